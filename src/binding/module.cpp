@@ -1,0 +1,7 @@
+#include <node.h>
+
+NODE_MODULE_INIT() {
+  (void)exports;
+  (void)module;
+  (void)context;
+}
