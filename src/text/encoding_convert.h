@@ -1,0 +1,68 @@
+// Converts text between code pages: every charset conversion of the module goes through EncodingConvert.
+//
+//   DataBuffer out;
+//   EncodingConvert().EncConvert(CodePage::utf8, 1252, text, length, out, log);
+//
+// Make one on the stack for a conversion. One object serves one thread at a time; any number of them may run at once.
+// Output is appended. The result is false when the code pages cannot be converted, and also when a character has no
+// form in the target; the output then still holds everything else.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+namespace tolvane {
+
+class DataBuffer;
+class LogBase;
+class StringBuffer;
+
+// The code pages that the module treats by name. All others stand in tables.
+namespace CodePage {
+inline constexpr uint32_t utf16le = 1200, utf16be = 1201, utf32le = 12000, utf32be = 12001, ascii = 20127, utf7 = 65000,
+                          utf8 = 65001, utf32leAlias = 65005, utf32beAlias = 65006;
+}
+
+class EncodingConvert {
+ public:
+  // From 0 or to 0: no conversion, the data is appended as it is. So are PDF files, whatever the code pages.
+  bool EncConvert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
+
+  // From and to the code page of the process. Bytes that are no valid text in a UTF-8 process are read as 1252.
+  bool EncConvertFromAnsi(uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
+  bool EncConvertToAnsi(uint32_t from, const void* data, size_t size, DataBuffer& out, LogBase& log);
+
+  // By charset name. An unknown name means UTF-8; an unknown source is logged.
+  bool convertFromCharset(const char* name, uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
+  bool convertFromCharset(const StringBuffer& name, uint32_t to, const void* data, size_t size, DataBuffer& out,
+                          LogBase& log);
+  bool convertToCharset(uint32_t from, const char* name, const void* data, size_t size, DataBuffer& out, LogBase& log);
+  bool convertToCharset(uint32_t from, const StringBuffer& name, const void* data, size_t size, DataBuffer& out,
+                        LogBase& log);
+
+  // The same with the byte-order mark of the target in front, where it has one (UTF-8, UTF-16).
+  bool EncConvertWithPreamble(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
+  bool convertToCharsetWithPreamble(uint32_t from, const char* name, const void* data, size_t size, DataBuffer& out,
+                                    LogBase& log);
+  bool convertToCharsetWithPreamble(uint32_t from, const StringBuffer& name, const void* data, size_t size,
+                                    DataBuffer& out, LogBase& log);
+
+  // What happens to bytes that cannot be decoded and to characters that the target lacks:
+  //   0 dropped; 1 replaced by the error bytes; 2 written as "&#x", the hexadecimal bytes and ";"; 6 a character is
+  //   written in the alternative code page; 7 the source bytes stay; 8 a single byte becomes the character of its value
+  void setErrorAction(uint32_t action) { m_errorAction = action; }
+  void setAltToCodePage(uint32_t codePage) { m_altToCodePage = codePage; }
+  void setErrorBytes(const void* bytes, int length);  // keeps the first 100
+
+  // Whether the last conversion met bytes that cannot be decoded or characters that cannot be encoded.
+  bool hasUnconvertible() const { return m_unconvertible; }
+
+ private:
+  friend class Conversion;
+  uint32_t m_errorAction = 0;
+  uint32_t m_altToCodePage = 0;
+  uint32_t m_errorLength = 0;
+  uint8_t m_errorBytes[100] = {};
+  bool m_unconvertible = false;
+};
+
+}  // namespace tolvane
