@@ -1,0 +1,167 @@
+#include "platform/system.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <string.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <atomic>
+
+namespace tolvane {
+
+// ---- clocks ----
+
+static int64_t readClock(clockid_t clock, int64_t unitsPerSecond) {
+  timespec t{};
+  clock_gettime(clock, &t);
+  return t.tv_sec * unitsPerSecond + t.tv_nsec / (1000000000 / unitsPerSecond);
+}
+
+int64_t monotonicMs() { return readClock(CLOCK_MONOTONIC, 1000); }
+uint32_t getTickCount() { return static_cast<uint32_t>(monotonicMs()); }
+int64_t currentUnixTime() { return readClock(CLOCK_REALTIME, 1); }
+int64_t currentTimeMs() { return readClock(CLOCK_REALTIME, 1000); }
+
+void sleepMs(uint32_t ms) {
+  timespec end{};
+  clock_gettime(CLOCK_MONOTONIC, &end);
+  end.tv_sec += ms / 1000;
+  end.tv_nsec += ms % 1000 * 1000000L;
+  if (end.tv_nsec >= 1000000000) {
+    end.tv_nsec -= 1000000000;
+    ++end.tv_sec;
+  }
+  while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+  }
+}
+
+// ---- code pages ----
+
+static std::atomic<int> ansiCodePage{65001};
+static std::atomic<int> oemCodePage{437};
+
+int getAnsiCodePage() { return ansiCodePage.load(std::memory_order_relaxed); }
+int getOemCodePage() { return oemCodePage.load(std::memory_order_relaxed); }
+void setAnsiCodePage(int codePage) { ansiCodePage = codePage; }
+void setOemCodePage(int codePage) { oemCodePage = codePage; }
+
+// ---- random bytes ----
+
+bool systemRandomBytes(void* out, size_t size) {
+  auto* p = static_cast<uint8_t*>(out);
+  while (size > 0) {
+    ssize_t n = getrandom(p, size, 0);
+    if (n < 0 && errno == EINTR) continue;
+    if (n <= 0) {
+      setLastErrorFromErrno(errno);
+      return false;
+    }
+    p += n;
+    size -= static_cast<size_t>(n);
+  }
+  return true;
+}
+
+uintptr_t openCryptoContext() { return 1; }
+
+// ---- last error ----
+
+static thread_local uint32_t lastNumber = 0;
+static thread_local int lastCause = 0;
+
+uint32_t getLastError() { return lastNumber; }
+
+const char* getLastErrorText() {
+  const char* text = strerrordesc_np(lastCause);  // unlike strerror, never in the host's language
+  return text ? text : "Unknown error";
+}
+
+void setLastError(uint32_t number, int cause) {
+  lastNumber = number;
+  lastCause = cause;
+}
+
+static bool parentIsMissing(const char* path) {
+  std::string parent(path);
+  while (!parent.empty() && parent.back() == '/') parent.pop_back();
+  size_t slash = parent.rfind('/');
+  if (slash == std::string::npos || slash == 0) return false;
+  parent.resize(slash);
+  struct stat info;
+  return stat(parent.c_str(), &info) != 0;
+}
+
+void setLastErrorFromErrno(int cause, const char* path) {
+  switch (cause) {
+    case 0:
+      return setLastError(kErrorNone);
+    case ENOENT:
+      return setLastError(path && parentIsMissing(path) ? kErrorPathNotFound : kErrorFileNotFound, cause);
+    case ENOTDIR:
+      return setLastError(kErrorPathNotFound, cause);
+    case EMFILE:
+    case ENFILE:
+      return setLastError(kErrorTooManyOpenFiles, cause);
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR:
+      return setLastError(kErrorAccessDenied, cause);
+    case EBUSY:
+    case ETXTBSY:
+      return setLastError(kErrorSharingViolation, cause);
+    default:
+      return setLastError(kErrorOther + static_cast<uint32_t>(cause), cause);
+  }
+}
+
+KeepLastError::KeepLastError() : m_number(lastNumber), m_cause(lastCause), m_errno(errno) {}
+
+KeepLastError::~KeepLastError() {
+  lastNumber = m_number;
+  lastCause = m_cause;
+  errno = m_errno;
+}
+
+// ---- C streams ----
+
+std::string nativePath(const char* path) {
+  std::string name(path ? path : "");
+  if (name.find('/') != std::string::npos || name.find('\\') == std::string::npos) return name;
+  bool share = name.compare(0, 2, "\\\\") == 0;
+  bool drive = name.size() > 2 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z' && name[1] == ':' && name[2] == '\\';
+  struct stat info;
+  if (share || drive || lstat(name.c_str(), &info) == 0) return name;
+  for (char& c : name)
+    if (c == '\\') c = '/';
+  return name;
+}
+
+static FILE* openStream(const std::string& name, const char* mode) {
+  FILE* file = fopen(name.c_str(), (std::string(mode) + "e").c_str());  // "e": not for programs that the host starts
+  if (!file) {
+    setLastErrorFromErrno(errno, name.c_str());
+    return nullptr;
+  }
+  struct stat info;
+  if (fstat(fileno(file), &info) == 0 && S_ISDIR(info.st_mode)) {
+    fclose(file);
+    setLastErrorFromErrno(EISDIR);
+    return nullptr;
+  }
+  return file;
+}
+
+FILE* fopenUtf8(const char* path, const char* mode) {
+  if (!path || !mode) return nullptr;
+  std::string name = nativePath(path);
+  FILE* file = openStream(name, mode);
+  if (file || getLastError() != kErrorFileNotFound) return file;
+  size_t cr = name.find('\r');
+  return cr == std::string::npos ? nullptr : openStream(name.substr(0, cr), mode);
+}
+
+}  // namespace tolvane

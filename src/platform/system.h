@@ -1,0 +1,79 @@
+// The small services that everything above takes from the operating system: clocks, sleep, names, code pages, the
+// environment, random bytes, and the error number of the thread's last failed call. Any thread may call everything
+// here.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+namespace tolvane {
+
+class LogBase;
+class ProgressMonitor;
+class StringBuffer;
+
+// Milliseconds that wrap after some 49 days. Intervals are unsigned differences: getTickCount() - start >= limit.
+uint32_t getTickCount();
+int64_t monotonicMs();  // the same clock without the wrap
+
+int64_t currentUnixTime();  // seconds since 1970, UTC
+int64_t currentTimeMs();    // milliseconds since 1970, UTC
+
+void sleepMs(uint32_t ms);
+// Sleeps in slices of 50 ms and ends early when the monitor reports an abort. Without a monitor it just sleeps.
+void sleepWithAbort(int ms, ProgressMonitor* monitor, LogBase& log);
+
+void getComputerName(StringBuffer& out);              // replaces what out holds; "Win32" when the name is not known
+void getUserName(StringBuffer& out);                  // appends; nothing when the name is not known
+bool getEnvVar(const char* name, StringBuffer& out);  // appends the value; an unset variable is an empty one
+
+// Text in "ANSI" is UTF-8 here, and the OEM code page is 437. Tests may set others.
+int getAnsiCodePage();
+int getOemCodePage();
+void setAnsiCodePage(int codePage);
+void setOemCodePage(int codePage);
+
+// Fills the block from the system's random source. False: the block must not be used.
+bool systemRandomBytes(void* out, size_t size);
+uintptr_t openCryptoContext();  // for callers that test it: always 1, since the random source needs no context
+
+// The last failure of the calling thread. A call into the system that fails sets it; one that succeeds leaves it.
+enum SystemError : uint32_t {
+  kErrorNone = 0,
+  kErrorFileNotFound = 2,
+  kErrorPathNotFound = 3,
+  kErrorTooManyOpenFiles = 4,
+  kErrorAccessDenied = 5,
+  kErrorNoMoreFiles = 18,
+  kErrorSharingViolation = 32,
+  kErrorOther = 65536,  // plus errno
+};
+uint32_t getLastError();
+const char* getLastErrorText();
+void setLastError(uint32_t number, int cause = 0);  // cause: the errno whose text is shown
+// The number for a failed file operation. With the path, a missing file is told from a missing directory.
+void setLastErrorFromErrno(int cause, const char* path = nullptr);
+
+// Keeps the last error over a scope that may call the system, such as writing a log.
+class KeepLastError {
+ public:
+  KeepLastError();
+  KeepLastError(const KeepLastError&) = delete;
+  KeepLastError& operator=(const KeepLastError&) = delete;
+  ~KeepLastError();
+
+ private:
+  uint32_t m_number;
+  int m_cause, m_errno;
+};
+
+// The file name that a caller's path stands for. "/" separates. Where a path holds only "\", these separate, unless a
+// file of exactly that name exists or the path begins with a drive or a share.
+std::string nativePath(const char* path);
+// Opens a file, never a directory. Null when an argument is null or the file does not open. A path that is not found is
+// tried again up to its first CR.
+FILE* fopenUtf8(const char* path, const char* mode);
+
+}  // namespace tolvane
