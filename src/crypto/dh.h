@@ -1,0 +1,29 @@
+// Diffie-Hellman key agreement modulo a prime. One thread at a time may use an object.
+#pragma once
+#include "core/object.h"
+#include "crypto/bignum.h"
+
+namespace tolvane {
+
+class DataBuffer;
+class LogBase;
+
+class TolvaneDh : public TolvaneObject {
+ public:
+  // The group. The first three forget all other numbers.
+  bool use_known_prime(int index);  // 1 to 8: the MODP groups of 768, 1024, 1536, 2048, 3072, 4096, 6144, 8192 bits
+  bool use_oakley_group(int groupNumber);  // 14: 2048 bits; any other: 1024 bits
+  bool gen_pg(int bits, int generator);    // a new safe prime
+  bool set_pg(const TolvaneBignum& p, const TolvaneBignum& g);
+  bool set_pg_bytes(const DataBuffer& p, const DataBuffer& g);
+  bool get_pge_bytes(DataBuffer& p, DataBuffer& g, DataBuffer& e) const;
+
+  bool create_E(int bits, LogBase& log);    // a new private number x, and E for the peer
+  bool find_K(const TolvaneBignum& peerE);  // the shared secret K; refuses values outside 2 to p - 2
+
+  TolvaneBignum m_g, m_p;
+  TolvaneBignum m_q, m_qmask;  // (p - 1) / 2, and as many one bits
+  TolvaneBignum m_x, m_E, m_K;
+};
+
+}  // namespace tolvane
