@@ -1,0 +1,178 @@
+#include "core/logger.h"
+
+#include "core/line_file.h"
+#include "core/string_buffer.h"
+#include "core/xstring.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+using Guard = std::lock_guard<std::mutex>;
+
+static thread_local constinit _qxLogger::Capture* capture = nullptr;
+
+// The start or end of a timed context. 0 stands for "not timed".
+static uint32_t tickIf(bool verbose) {
+  if (!verbose) return 0;
+  const uint32_t now = getTickCount();
+  return now ? now : 1;
+}
+
+void _qxLogger::getText(StringBuffer& out) {
+  Guard guard(m_lock);
+  m_tree.renderText(out);
+}
+
+void _qxLogger::getXml(StringBuffer& out) {
+  Guard guard(m_lock);
+  m_tree.renderXml(out);
+}
+
+void _qxLogger::getHtml(StringBuffer& out) {
+  Guard guard(m_lock);
+  m_tree.renderHtml(out);
+}
+
+bool _qxLogger::saveXmlToFile(const char* path) {
+  StringBuffer xml;
+  getXml(xml);
+  LogNull log;
+  return xml.saveToFile(path, log);
+}
+
+bool _qxLogger::LogError(const char* text) {
+  if (m_nullLogging || !text) return true;
+  Guard guard(m_lock);
+  m_tree.addError(text);
+  if (m_debugPath) writeDebugLine(text);
+  return true;
+}
+
+bool _qxLogger::LogInfo(const char* text) {
+  if (m_nullLogging || !text) return true;
+  Guard guard(m_lock);
+  m_tree.addInfo(text);
+  if (m_debugPath) writeDebugLine(text);
+  return true;
+}
+
+bool _qxLogger::LogRawEntry(const char* text) {
+  if (m_nullLogging || !text) return true;
+  Guard guard(m_lock);
+  m_tree.addRaw(text);
+  return true;
+}
+
+bool _qxLogger::clearLog() {
+  Guard guard(m_lock);
+  m_tree.reset();
+  m_debugDepth = 0;
+  return true;
+}
+
+bool _qxLogger::EnterContext(const char* name) {
+  if (m_nullLogging) return true;
+  if (!name) name = "";
+  Guard guard(m_lock);
+  m_tree.enterContext(name, tickIf(m_verboseLogging));
+  if (m_debugPath) writeDebugLine(std::string(name) + ":");
+  ++m_debugDepth;
+  return true;
+}
+
+bool _qxLogger::LeaveContext() {
+  if (m_nullLogging) return true;
+  Guard guard(m_lock);
+  leave();
+  return true;
+}
+
+void _qxLogger::leave() {
+  const uint32_t ms = m_tree.leaveContext(tickIf(m_verboseLogging));
+  if (m_debugPath) writeDebugLine(ms ? "(leaveContext " + std::to_string(ms) + "ms)" : "(leaveContext)");
+  if (m_debugDepth) --m_debugDepth;
+  if (m_tree.atRoot() && capture && &capture->m_logger == this) {
+    Guard guard(capture->m_intoLock);
+    capture->m_into.copyFrom(m_tree);
+    capture->m_taken = true;
+  }
+}
+
+bool _qxLogger::LogData(const char* tag, const char* value) {
+  if (m_nullLogging) return true;
+  if (!value) value = "(NULL)";
+  std::string_view name = tag ? tag : "";
+  const size_t first = name.find_first_not_of(" \t\r\n");
+  if (first == name.npos) return false;
+  name = name.substr(first, name.find_last_not_of(" \t\r\n") + 1 - first);
+  std::string withoutSpaces;
+  if (name.find(' ') != name.npos) {
+    withoutSpaces = name;
+    for (char& c : withoutSpaces) c = c == ' ' ? '_' : c;
+    name = withoutSpaces;
+  }
+  Guard guard(m_lock);
+  m_tree.addData(name, value);
+  if (m_debugPath) writeDebugLine(std::string(name) + ": " + value, true);
+  return true;
+}
+
+void _qxLogger::beginMethod(const char* name) {
+  m_abortCurrent = false;
+  Guard guard(m_lock);
+  m_tree.reset();
+  m_debugDepth = 0;
+  if (m_nullLogging) return;
+  m_tree.enterMethod(name, tickIf(m_verboseLogging), m_verboseLogging);
+  if (m_debugPath) writeDebugLine(std::string(name) + ":");
+  ++m_debugDepth;
+  if (m_debugPath)
+    for (const auto& line : methodHeader(m_verboseLogging)) writeDebugLine(line.tag + std::string(": ") + line.value);
+}
+
+void _qxLogger::endMethod(Outcome outcome) {
+  if (m_nullLogging) return;
+  Guard guard(m_lock);
+  if (outcome != Outcome::Silent) {
+    const char* text = outcome == Outcome::Success ? "Success." : "Failed.";
+    outcome == Outcome::Success ? m_tree.addInfo(text) : m_tree.addError(text);
+    if (m_debugPath) writeDebugLine(text);
+  }
+  leave();
+}
+
+void _qxLogger::writeDebugLine(std::string_view text, bool keepLineEnds) {
+  std::string line(4 * std::min(m_debugDepth, 50u), ' ');
+  line += text;
+  appendLineToFile(m_debugPath->c_str(), line, keepLineEnds);
+}
+
+void _qxLogger::setRootName(const char* name) {
+  Guard guard(m_lock);
+  m_tree.setRootName(name ? name : "");
+}
+
+void _qxLogger::getDebugLogFilePath(XString& out) {
+  Guard guard(m_lock);
+  out.setFromUtf8(m_debugPath ? m_debugPath->c_str() : "");
+}
+
+void _qxLogger::setDebugLogFilePath(const XString& path) {
+  Guard guard(m_lock);
+  m_debugPath = path.isEmpty() ? nullptr : std::make_unique<std::string>(path.getUtf8());
+}
+
+void _qxLogger::moveTree(_qxLogger& destination, _qxLogger& source) {
+  if (&destination == &source) return;
+  std::scoped_lock guard(destination.m_lock, source.m_lock);
+  destination.m_tree.takeFrom(source.m_tree);
+}
+
+_qxLogger::Capture::Capture(const _qxLogger& logger, _qxErrorLog& into, std::mutex& intoLock)
+    : m_logger(logger), m_into(into), m_intoLock(intoLock), m_outer(capture) {
+  capture = this;
+}
+
+_qxLogger::Capture::~Capture() { capture = m_outer; }
+
+}  // namespace tolvane

@@ -1,0 +1,67 @@
+// The log of a public object, which keeps the last call until the next one begins. Any thread may call everything here:
+// the engines of one call may run on several.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "core/error_log.h"
+#include "core/log_base.h"
+
+namespace tolvane {
+
+class _qxLogger : public LogBase {
+ public:
+  void getXml(StringBuffer& out) override;
+  void getHtml(StringBuffer& out) override;
+  void getText(StringBuffer& out) override;
+  bool saveXmlToFile(const char* path) override;
+  bool LogError(const char* text) override;
+  bool LogInfo(const char* text) override;
+  bool LogRawEntry(const char* text) override;
+  bool clearLog() override;
+  bool EnterContext(const char* name) override;
+  bool LeaveContext() override;
+  bool LogData(const char* tag, const char* value) override;
+
+  // The frame of a public method: empties the log and opens the method's context with its header lines.
+  void beginMethod(const char* name);
+  enum class Outcome : uint8_t { Silent, Failed, Success };
+  void endMethod(Outcome outcome);  // the last line of the method, then LeaveContext
+
+  void setRootName(const char* name);  // before clearLog
+  void getDebugLogFilePath(XString& out);
+  void setDebugLogFilePath(const XString& path);  // empty: no debug file
+
+  static void moveTree(_qxLogger& destination, _qxLogger& source);
+
+  // Keeps the tree of the calls that this thread makes on one object. With several tasks on an object, its log is
+  // soon that of the next call.
+  class Capture {
+   public:
+    Capture(const _qxLogger& logger, _qxErrorLog& into, std::mutex& intoLock);
+    Capture(const Capture&) = delete;
+    Capture& operator=(const Capture&) = delete;
+    ~Capture();
+    bool taken() const { return m_taken; }
+
+   private:
+    friend class _qxLogger;
+    const _qxLogger& m_logger;
+    _qxErrorLog& m_into;
+    std::mutex& m_intoLock;
+    Capture* m_outer;
+    bool m_taken = false;
+  };
+
+ private:
+  void leave();
+  void writeDebugLine(std::string_view text, bool keepLineEnds = false);
+
+  std::mutex m_lock;
+  _qxErrorLog m_tree;
+  uint32_t m_debugDepth = 0;
+  std::unique_ptr<std::string> m_debugPath;
+};
+
+}  // namespace tolvane
