@@ -1,6 +1,6 @@
 #include "core/line_file.h"
 
-#include <string>
+#include <ctime>
 
 #include "platform/system.h"
 
@@ -19,6 +19,17 @@ void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds
   bytes += "\r\n";
   fwrite(bytes.data(), 1, bytes.size(), file);  // in one piece: others may append to the same file
   fclose(file);
+}
+
+std::string localTimestamp(std::string format) {
+  const int64_t now = currentTimeMs();
+  const size_t ms = format.find("%L");
+  if (ms != format.npos) format.replace(ms, 2, std::to_string(1000 + now % 1000).substr(1));
+  const time_t seconds = now / 1000;
+  tm local{};
+  localtime_r(&seconds, &local);
+  char text[64];
+  return {text, strftime(text, sizeof text, format.c_str(), &local)};
 }
 
 }  // namespace tolvane

@@ -1,11 +1,15 @@
 // Log files that are written line by line. The file is open only while a line is written, so that anybody may read,
 // move or delete it meanwhile. A line that cannot be written is lost.
 #pragma once
+#include <string>
 #include <string_view>
 
 namespace tolvane {
 
 // Adds the line and CR LF. Line ends inside the text become CR LF too, unless they shall be kept.
 void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds = false);
+
+// The local time in a format of strftime; "%L" stands for the milliseconds.
+std::string localTimestamp(std::string format);
 
 }  // namespace tolvane

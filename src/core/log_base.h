@@ -42,13 +42,13 @@ class LogBase {
   void LogHex(const char* tag, uint32_t value);   // 0x1f
   void LogDataBool(const char* tag, bool value);  // True, False
   void LogDataSb(const char* tag, const StringBuffer& value);
-  bool LogDataX(const char* tag, const XString& value);
+  void LogDataX(const char* tag, const XString& value);  // nothing for an empty text
   void LogDataAnsi(const char* tag, const char* value);
   void LogDataBracketed(const char* tag, const char* value);
   void LogDataSbTrimmed(const char* tag, const StringBuffer& value);
-  bool LogDataSbTrimEnd(const char* tag, const StringBuffer& value);  // trimmed when it ends with white space
+  void LogDataSbTrimEnd(const char* tag, const StringBuffer& value);  // trimmed when it ends with white space
   void LogDataSbMax(const char* tag, const StringBuffer& value, uint32_t maxBytes);  // "..." stands for the rest
-  bool LogDataXMax(const char* tag, const XString& value, uint32_t maxBytes);
+  void LogDataXMax(const char* tag, const XString& value, uint32_t maxBytes);
   void LogDataBase64(const char* tag, const void* bytes, size_t size);
   void LogDataHex(const char* tag, const void* bytes, size_t size);  // upper case; "(empty)" for none
   void LogDataHexDb(const char* tag, const DataBuffer& bytes);
@@ -64,8 +64,6 @@ class LogBase {
   void LogLastWindowsError();  // what the platform layer kept of this thread's last failure
   void LogWindowsError(uint32_t code);
   void LogMemoryAllocFailed(uint32_t failurePoint, uint64_t numBytes);
-  void LogErrorBase64Text(const char* base64);
-  void LogInfoBase64Text(const char* base64);
 
   // Both flags can be set for a while and restored, 64 deep.
   void pushNullLogging(bool on) { m_nullStack.push(m_nullLogging, on); }

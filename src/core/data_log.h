@@ -1,0 +1,30 @@
+// A record of named pieces of data, such as what a socket sent and received, that can be read as text. Any thread may
+// call everything here.
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace tolvane {
+
+class DataBuffer;
+class StringBuffer;
+
+class DataLog {
+ public:
+  void addChunk(const char* name, const void* bytes, uint32_t size, uint32_t startOffset = 0);
+  void addChunkDb(const char* name, const DataBuffer& bytes, uint32_t startOffset = 0);
+  void clear();
+  // Appends all pieces, each after its name, in lines of some 80 characters. "hex", or escapes as in "a\x20b\r\n".
+  void render(const char* encoding, StringBuffer& out);
+
+ private:
+  struct Chunk {
+    std::string name, bytes;
+  };
+  std::mutex m_lock;
+  std::vector<Chunk> m_chunks;
+};
+
+}  // namespace tolvane
