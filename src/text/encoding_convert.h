@@ -58,6 +58,8 @@ class EncodingConvert {
 
  private:
   friend class Conversion;
+  bool convertPlain(uint32_t from, uint32_t to, const uint8_t* data, size_t size, DataBuffer& out);
+
   uint32_t m_errorAction = 0;
   uint32_t m_altToCodePage = 0;
   uint32_t m_errorLength = 0;

@@ -1,0 +1,23 @@
+// The character tables of the code pages. A table is made when it is first asked for, by whichever thread, and stays
+// for the life of the process.
+#pragma once
+#include <cstdint>
+
+namespace tolvane {
+
+struct CodePageTable {
+  bool ascii;      // bytes below 0x80 are ASCII
+  bool multiByte;  // a code is one byte, or a lead and a trail byte (lead * 256 + trail)
+  // Code to UTF-16 unit and back, 0 for none. A page of single bytes has only 256 codes.
+  const uint16_t* decode;
+  const uint16_t* encode;
+};
+
+// Null for a code page that has no table, and when memory runs out.
+const CodePageTable* codePageTable(uint32_t codePage);
+
+// What the seven-bit encodings for Japanese (50220) and Korean (50225) can hold, as codes of 932 and 949. For encoding
+// only.
+const CodePageTable* sevenBitTable(uint32_t codePage);
+
+}  // namespace tolvane

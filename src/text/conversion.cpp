@@ -1,0 +1,429 @@
+#include "text/conversion.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "core/cstring.h"
+#include "core/log_base.h"
+#include "text/utf.h"
+
+namespace tolvane {
+
+namespace {
+
+using Form = Conversion::Form;
+
+constexpr bool isUtf16(Form form) { return form == Form::utf16le || form == Form::utf16be; }
+constexpr bool isUtf32(Form form) { return form == Form::utf32le || form == Form::utf32be; }
+
+// Takes the byte-order mark off the start of the data. It also decides the byte order.
+void readByteOrderMark(Form& form, const uint8_t*& p, const uint8_t* end) {
+  const auto startsWith = [&](std::string_view mark) {
+    if (size_t(end - p) < mark.size() || std::memcmp(p, mark.data(), mark.size()) != 0) return false;
+    p += mark.size();
+    return true;
+  };
+  if (form == Form::utf8) {
+    startsWith("\xEF\xBB\xBF");
+  } else if (isUtf16(form)) {
+    if (startsWith("\xFE\xFF")) {
+      form = Form::utf16be;
+    } else if (startsWith("\xFF\xFE")) {
+      form = Form::utf16le;
+    }
+  } else if (isUtf32(form)) {
+    if (startsWith({"\0\0\xFE\xFF", 4})) {
+      form = Form::utf32be;
+    } else if (startsWith({"\xFF\xFE\0\0", 4})) {
+      form = Form::utf32le;
+    }
+  }
+}
+
+// The readers below turn bytes into UTF-16 units. They stop at the end of the bytes, when `out` has no room for another
+// pair of units, or at bytes that cannot be decoded, of which `bad` then is the number.
+
+uint8_t* readUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad) {
+  while (p < end && outEnd - out >= 4) {
+    if (*p < 0x80) {
+      const size_t run = utf::asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
+      p += run;
+      out += 2 * run;
+      while (p < end && outEnd - out >= 4 && *p < 0x80) out = utf::store16(out, *p++);
+      continue;
+    }
+    uint32_t c;
+    const int length = utf::readUtf8(p, end, c);
+    if (length == 0) {
+      bad = 1;
+      break;
+    }
+    p += length;
+    out = utf::storeUtf16(out, c);
+  }
+  return out;
+}
+
+uint8_t* readUtf16be(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  const size_t count = std::min(size_t(end - p), size_t(outEnd - out)) / 2;
+  for (size_t i = 0; i < count; i++) utf::store16(out + 2 * i, __builtin_bswap16(utf::load16(p + 2 * i)));
+  p = end - p == 1 ? end : p + 2 * count;
+  return out + 2 * count;
+}
+
+uint8_t* readUtf32(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, bool bigEndian,
+                   int& bad) {
+  for (; p < end && outEnd - out >= 4; p += 4) {
+    if (end - p < 4) {
+      p = end;
+      break;
+    }
+    uint32_t c;
+    std::memcpy(&c, p, 4);
+    if (bigEndian) c = __builtin_bswap32(c);
+    if (c > 0x10FFFF) {
+      bad = 4;
+      break;
+    }
+    out = utf::storeUtf16(out, c);
+  }
+  return out;
+}
+
+uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
+                         const uint8_t* outEnd, int& bad) {
+  end = std::min(end, p + (outEnd - out) / 2);
+  while (p < end) {
+    if (table.ascii && *p < 0x80) {
+      const size_t run = utf::asciiToUnits(p, size_t(end - p), out);
+      p += run;
+      out += 2 * run;
+      while (p < end && *p < 0x80) out = utf::store16(out, *p++);
+      continue;
+    }
+    const uint16_t unit = table.decode[*p];
+    if (unit == 0 && *p != 0) {
+      bad = 1;
+      break;
+    }
+    out = utf::store16(out, unit);
+    p++;
+  }
+  return out;
+}
+
+uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
+                   const uint8_t* outEnd, int& bad) {
+  while (p < end && outEnd - out >= 2) {
+    const uint8_t lead = *p;
+    if (lead < 0x80) {
+      const size_t run = utf::asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
+      p += run;
+      out += 2 * run;
+      while (p < end && outEnd - out >= 2 && *p < 0x80) out = utf::store16(out, *p++);
+      continue;
+    }
+    uint16_t unit = end - p > 1 ? table.decode[lead << 8 | p[1]] : 0;
+    const int length = unit ? 2 : 1;
+    if (unit == 0) unit = table.decode[lead];
+    if (unit == 0) {
+      bad = end - p > 1 ? 2 : 1;
+      break;
+    }
+    out = utf::store16(out, unit);
+    p += length;
+  }
+  return out;
+}
+
+}  // namespace
+
+bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetTable) {
+  const uint8_t* const end = p + size;
+  readByteOrderMark(m_from, p, end);
+  if (p == end) return true;
+  if (m_from == m_to && m_from != Form::table) return m_out.write(p, size_t(end - p));
+  if (m_from == Form::table && !(m_source = codePageTable(m_fromPage))) return false;
+  if (m_to == Form::table && !(m_target = targetTable ? targetTable : codePageTable(m_toPage))) return false;
+  // A character U+0000 is lost on its way into UTF-8, unless it comes from there or from UTF-32.
+  m_keepNul = m_from == Form::utf8 || isUtf32(m_from);
+  // Both allocations are only a start: the output grows where that isn't enough.
+  m_out.room(m_to == Form::utf16le ? 2 * size_t(end - p) + 4 : size_t(end - p) / (isUtf16(m_from) ? 2 : 1) + 4);
+
+  if (m_from == Form::utf16le) {
+    // Half a unit at the end is left out; only a code page or UTF-16 takes no offence.
+    const uint8_t* const last = end - ((end - p) & 1);
+    if (last != end && (p == last || m_to != Form::table) && m_to != Form::utf16be) m_whole = false;
+    while (p < last) {
+      const uint8_t* stop = size_t(last - p) > kBlock ? p + kBlock : last;
+      if (stop != last && utf::isHighSurrogate(utf::load16(stop - 2))) stop -= 2;
+      if (!write(p, stop)) return false;
+      p = stop;
+    }
+    return m_whole;
+  }
+  const bool done = m_to == Form::utf16le ? decodeInto(p, end) : throughBlocks(p, end);
+  return done && m_whole;
+}
+
+Conversion::Form Conversion::formOf(uint32_t codePage) {
+  switch (codePage) {
+    case CodePage::utf8:
+      return Form::utf8;
+    case CodePage::utf16le:
+      return Form::utf16le;
+    case CodePage::utf16be:
+      return Form::utf16be;
+    case CodePage::utf32le:
+    case CodePage::utf32leAlias:
+      return Form::utf32le;
+    case CodePage::utf32be:
+    case CodePage::utf32beAlias:
+      return Form::utf32be;
+    default:
+      return Form::table;
+  }
+}
+
+uint8_t* Conversion::read(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad) {
+  switch (m_from) {
+    case Form::utf8:
+      return readUtf8(p, end, out, outEnd, bad);
+    case Form::utf16be:
+      return readUtf16be(p, end, out, outEnd);
+    case Form::utf32le:
+    case Form::utf32be:
+      return readUtf32(p, end, out, outEnd, m_from == Form::utf32be, bad);
+    default:
+      return m_source->multiByte ? readPairs(*m_source, p, end, out, outEnd, bad)
+                                 : readSingleBytes(*m_source, p, end, out, outEnd, bad);
+  }
+}
+
+// Into UTF-16: straight into the output.
+bool Conversion::decodeInto(const uint8_t* p, const uint8_t* end) {
+  while (p < end) {
+    const size_t room = std::min<size_t>(2 * size_t(end - p) + 4, 16 << 20);
+    uint8_t* to = m_out.room(room);
+    if (!to) return false;
+    int bad = 0;
+    m_out.wroteUpTo(read(p, end, to, to + room, bad));
+    if (bad) {
+      const int skip = undecodable(p, bad);
+      if (skip < 0) return false;
+      p += skip;
+    }
+  }
+  return true;
+}
+
+// Into anything else: by way of a block of UTF-16 that stays in the processor's cache.
+bool Conversion::throughBlocks(const uint8_t* p, const uint8_t* end) {
+  const bool asciiToAscii =
+      (m_from == Form::utf8 || (m_source && m_source->ascii)) && (m_to == Form::utf8 || (m_target && m_target->ascii));
+  uint8_t block[kBlock];
+  size_t held = 0;
+  while (p < end) {
+    if (asciiToAscii && held == 0) {
+      const size_t run = utf::asciiRun(p, std::min(size_t(end - p), kBlock));
+      if (run && !m_out.write(p, run)) return false;
+      p += run;
+      if (run == kBlock) continue;
+    }
+    int bad = 0;
+    const uint8_t* stop = read(p, end, block + held, block + kBlock, bad);
+    const bool replaced = bad && action() != 0;
+    // The first half of a surrogate pair waits for the second one.
+    held = !replaced && p < end && stop != block && utf::isHighSurrogate(utf::load16(stop - 2)) ? 2 : 0;
+    if (!write(block, stop - held)) return false;
+    if (held) std::memcpy(block, stop - held, held);
+    if (bad) {
+      const int skip = undecodable(p, bad);
+      if (skip < 0) return false;
+      p += skip;
+    }
+  }
+  return held == 0 || write(block, block + held);
+}
+
+bool Conversion::write(const uint8_t* units, const uint8_t* end) {
+  switch (m_to) {
+    case Form::utf8:
+      return writeUtf8(units, end);
+    case Form::utf16be:
+      return writeUtf16be(units, end);
+    case Form::utf32le:
+    case Form::utf32be:
+      return writeUtf32(units, end);
+    default:
+      return writeCodes(units, end);
+  }
+}
+
+bool Conversion::writeUtf8(const uint8_t* units, const uint8_t* end) {
+  uint8_t* to = m_out.room(size_t(end - units) / 2 * 3);
+  if (!to) return false;
+  while (units < end) {
+    uint32_t c = utf::load16(units);
+    if (c < 0x80) {
+      const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
+      units += 2 * run;
+      to += run;
+      for (; units < end && (c = utf::load16(units)) < 0x80; units += 2) {
+        if (c || m_keepNul) *to++ = uint8_t(c);
+      }
+      continue;
+    }
+    units += 2;
+    if (utf::isHighSurrogate(c) && units < end && utf::isLowSurrogate(utf::load16(units))) {
+      c = utf::joinSurrogates(c, utf::load16(units));
+      units += 2;
+    }
+    to = utf::storeUtf8(to, c);
+  }
+  m_out.wroteUpTo(to);
+  return true;
+}
+
+bool Conversion::writeUtf16be(const uint8_t* units, const uint8_t* end) {
+  uint8_t* to = m_out.room(size_t(end - units));
+  if (!to) return false;
+  for (; units < end; units += 2) to = utf::store16(to, __builtin_bswap16(utf::load16(units)));
+  m_out.wroteUpTo(to);
+  return true;
+}
+
+bool Conversion::writeUtf32(const uint8_t* units, const uint8_t* end) {
+  uint8_t* to = m_out.room(size_t(end - units) * 2);
+  if (!to) return false;
+  while (units < end) {
+    uint32_t c = utf::load16(units);
+    units += 2;
+    if (utf::isHighSurrogate(c) && units < end && utf::isLowSurrogate(utf::load16(units))) {
+      c = utf::joinSurrogates(c, utf::load16(units));
+      units += 2;
+    }
+    if (c == 0 && !m_keepNul) continue;
+    if (m_to == Form::utf32be) c = __builtin_bswap32(c);
+    std::memcpy(to, &c, 4);
+    to += 4;
+  }
+  m_out.wroteUpTo(to);
+  return true;
+}
+
+bool Conversion::writeCodes(const uint8_t* units, const uint8_t* end) {
+  const uint16_t* const encode = m_target->encode;
+  while (units < end) {
+    uint8_t* to = m_out.room(size_t(end - units));
+    if (!to) return false;
+    while (units < end) {
+      const uint16_t unit = utf::load16(units);
+      if (unit < 0x80 && m_target->ascii) {
+        const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
+        units += 2 * run;
+        to += run;
+        for (uint16_t c; units < end && (c = utf::load16(units)) < 0x80; units += 2) *to++ = uint8_t(c);
+        continue;
+      }
+      const uint16_t code = encode[unit];
+      if (code == 0 && unit != 0) break;
+      utf::store16(to, code < 256 ? code : __builtin_bswap16(code));
+      to += code < 256 ? 1 : 2;
+      units += 2;
+    }
+    m_out.wroteUpTo(to);
+    if (units == end) break;
+    const bool pair =
+        end - units >= 4 && utf::isHighSurrogate(utf::load16(units)) && utf::isLowSurrogate(utf::load16(units + 2));
+    if (!unencodable(units, pair ? 4 : 2)) return false;
+    units += pair ? 4 : 2;
+  }
+  return true;
+}
+
+int Conversion::undecodable(const uint8_t* p, int bad) {
+  m_settings.m_unconvertible = true;
+  if (isUtf32(m_to) && m_from == Form::utf8) m_whole = false;
+  if (action() == 0) return bad == 4 ? 4 : 1;
+  // These three take one byte at a time; the others drop the pair.
+  if (bad == 2 && (m_fromPage == 1361 || m_fromPage == 10001 || m_fromPage == 52936)) bad = 1;
+  bool done = true;
+  switch (action()) {
+    case 1:
+      done = writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
+      break;
+    case 2:
+      done = writeHex(p, size_t(bad));
+      break;
+    case 7:
+      done = writeReplacement(p, size_t(bad), true);
+      break;
+    case 8:
+      if (bad == 1 && m_from != Form::utf8) {
+        const uint8_t unit[] = {*p, 0};
+        done = m_to == Form::utf16le ? m_out.write(unit, 2) : write(unit, unit + 2);
+      }
+      break;
+  }
+  return done ? bad : -1;
+}
+
+bool Conversion::unencodable(const uint8_t* units, int bytes) {
+  m_settings.m_unconvertible = true;
+  m_whole = false;
+  switch (action()) {
+    case 1:
+      return writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
+    case 2:
+    case 7: {
+      // The character as it stood in the source.
+      LogNull log;
+      DataBuffer source;
+      if (isUtf16(m_from)) {
+        source.append(units, size_t(bytes));
+      } else {
+        EncodingConvert().EncConvert(CodePage::utf16le, m_fromPage, units, size_t(bytes), source, log);
+      }
+      return action() == 2 ? writeHex(source.getData(), source.getSize())
+                           : writeReplacement(source.getData(), source.getSize(), true);
+    }
+    case 6: {
+      LogNull log;
+      DataBuffer other;
+      const uint32_t page = m_settings.m_altToCodePage ? m_settings.m_altToCodePage : m_toPage;
+      EncodingConvert().EncConvert(CodePage::utf16le, page, units, size_t(bytes), other, log);
+      return writeReplacement(other.getData(), other.getSize(), false);
+    }
+    default:
+      return true;
+  }
+}
+
+// Replacements reach the output as they are. In UTF-16 and UTF-32, where that would shift all that follows, each byte
+// becomes a character instead, unless the caller gave whole units.
+bool Conversion::writeReplacement(const uint8_t* bytes, size_t size, bool asText) {
+  const size_t unit = isUtf16(m_to) ? 2 : isUtf32(m_to) ? 4 : 1;
+  if (unit == 1 || (!asText && size % unit == 0)) return m_out.write(bytes, size);
+  for (size_t i = 0; i < size; i++) {
+    const uint8_t wide[] = {0, 0, 0, bytes[i], 0, 0, 0};
+    const bool littleEndian = m_to == Form::utf16le || m_to == Form::utf32le;
+    if (!m_out.write(littleEndian ? wide + 3 : wide + 4 - unit, unit)) return false;
+  }
+  return true;
+}
+
+bool Conversion::writeHex(const uint8_t* bytes, size_t size) {
+  static constexpr char kDigits[] = "0123456789ABCDEF";
+  uint8_t text[16] = {'&', '#', 'x'};
+  size_t length = 3;
+  for (size_t i = 0; i < size && i < 4; i++) {
+    text[length++] = uint8_t(kDigits[bytes[i] >> 4]);
+    text[length++] = uint8_t(kDigits[bytes[i] & 15]);
+  }
+  text[length++] = ';';
+  return writeReplacement(text, length, true);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,59 @@
+// The core of the code-page conversion: between any two code pages whose text is a row of characters. UTF-7, the
+// ISO-2022 family and Mac Arabic are brought into that form by encoding_convert.cpp, which is what callers use.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+#include "core/data_buffer.h"
+#include "text/appender.h"
+#include "text/code_pages.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+class Conversion {
+ public:
+  enum class Form { utf8, utf16le, utf16be, utf32le, utf32be, table };
+
+  // Output is appended. The result is false when a code page has no table, and when a character could not be encoded.
+  // With a table the target is encoded by that one instead of its own.
+  static bool convert(EncodingConvert& settings, uint32_t from, uint32_t to, const uint8_t* data, size_t size,
+                      DataBuffer& out, const CodePageTable* targetTable = nullptr) {
+    return Conversion(settings, from, to, out).run(data, size, targetTable);
+  }
+
+ private:
+  Conversion(EncodingConvert& settings, uint32_t from, uint32_t to, DataBuffer& out)
+      : m_settings(settings), m_fromPage(from), m_toPage(to), m_from(formOf(from)), m_to(formOf(to)), m_out(out) {}
+
+  static Form formOf(uint32_t codePage);
+  bool run(const uint8_t* p, size_t size, const CodePageTable* targetTable);
+
+  static constexpr size_t kBlock = 8192;  // bytes of UTF-16 between the two halves
+
+  uint8_t* read(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad);
+  bool decodeInto(const uint8_t* p, const uint8_t* end);
+  bool throughBlocks(const uint8_t* p, const uint8_t* end);
+  bool write(const uint8_t* units, const uint8_t* end);
+  bool writeUtf8(const uint8_t* units, const uint8_t* end);
+  bool writeUtf16be(const uint8_t* units, const uint8_t* end);
+  bool writeUtf32(const uint8_t* units, const uint8_t* end);
+  bool writeCodes(const uint8_t* units, const uint8_t* end);
+
+  uint32_t action() const { return m_settings.m_errorAction; }
+  int undecodable(const uint8_t* p, int bad);  // how many of the bytes to leave behind, or -1 without memory
+  bool unencodable(const uint8_t* units, int bytes);
+  bool writeReplacement(const uint8_t* bytes, size_t size, bool asText);
+  bool writeHex(const uint8_t* bytes, size_t size);
+
+  EncodingConvert& m_settings;
+  uint32_t m_fromPage, m_toPage;
+  Form m_from, m_to;
+  const CodePageTable* m_source = nullptr;
+  const CodePageTable* m_target = nullptr;
+  Appender<DataBuffer> m_out;
+  bool m_keepNul = false;
+  bool m_whole = true;  // everything could be encoded
+};
+
+}  // namespace tolvane

@@ -1,0 +1,151 @@
+#include "text/unicode.h"
+
+#include <array>
+
+#include "core/data_buffer.h"
+#include "text/appender.h"
+#include "text/utf.h"
+
+namespace tolvane {
+
+namespace {
+
+const uint8_t* bytesOf(const void* data) { return static_cast<const uint8_t*>(data); }
+
+constexpr bool isContinuation(uint8_t byte) { return (byte & 0xC0) == 0x80; }
+
+// How many bytes follow a lead byte, by its top bits alone.
+constexpr int trailingBytes(uint8_t lead) {
+  return lead < 0xC0 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : lead < 0xF8 ? 3 : lead < 0xFC ? 4 : 5;
+}
+
+#include "text/case_pairs.inc"
+
+// What has to be added to a unit to change its case. Units without another case share the first page.
+struct CaseTable {
+  std::array<uint8_t, 256> page{};
+  std::array<std::array<uint16_t, 256>, 20> add{};
+
+  template <size_t count>
+  explicit constexpr CaseTable(const uint16_t (&pairs)[count][2]) {
+    uint8_t pages = 1;
+    for (const auto& [from, to] : pairs) {
+      uint8_t& at = page[from >> 8];
+      if (at == 0) at = pages++;
+      add[at][from & 0xFF] = uint16_t(to - from);
+    }
+  }
+  uint16_t operator()(uint16_t unit) const { return uint16_t(unit + add[page[unit >> 8]][unit & 0xFF]); }
+};
+
+constexpr CaseTable kToLower(kLowerPairs), kToUpper(kUpperPairs);
+
+}  // namespace
+
+bool hasUtf8Bom(const void* data, size_t size) {
+  return data && size >= 3 && std::memcmp(data, "\xEF\xBB\xBF", 3) == 0;
+}
+
+bool isValidUtf8(const void* data, size_t size, uint32_t budget) {
+  if (!data || size == 0) return true;
+  const uint8_t* p = bytesOf(data);
+  const uint8_t* const end = p + size;
+  if (hasUtf8Bom(data, size)) p += 3;
+  const size_t wanted = budget ? budget : 131072;
+  const uint8_t* const last = size_t(end - p) < wanted ? end : p + wanted;
+  while (p < last) {
+    p += utf::asciiRun(p, size_t(last - p));
+    if (p == last) break;
+    const uint8_t lead = *p++;
+    if (lead < 0x80) continue;
+    const int trailing = trailingBytes(lead);
+    if (trailing < 1 || trailing > 3 || end - p < trailing) return false;
+    for (int i = 0; i < trailing; i++) {
+      if (!isContinuation(*p++)) return false;
+    }
+  }
+  return true;
+}
+
+bool isLegalUtf8(const uint8_t* sequence, int length) {
+  if (length < 1 || length > 4) return false;
+  uint32_t c;
+  return utf::readUtf8(sequence, sequence + length, c) == length;
+}
+
+int utf8SequenceLength(const void* data, int size) {
+  if (!data || size < 1) return 0;
+  const int announced = trailingBytes(*bytesOf(data)) + 1;
+  if (announced > size) return size;
+  return isLegalUtf8(bytesOf(data), announced) ? announced : 1;
+}
+
+bool utf8EncodeCodePoint(uint32_t codePoint, uint8_t* out, uint32_t& count) {
+  count = out ? uint32_t(utf::storeUtf8(out, codePoint < 0x200000 ? codePoint : 0xFFFD) - out) : 0;
+  return out != nullptr;
+}
+
+uint32_t utf8DecodeSequence(const void* data, uint32_t& index) {
+  const uint8_t* const p = bytesOf(data);
+  const uint32_t lead = p[index++];
+  if (lead < 0x80) return lead;
+  const uint32_t second = p[index++];
+  if (second == 0) return 0;
+  if (!(lead & 0x20)) return (lead & 0x1F) << 6 | (second & 0x3F);
+  const uint32_t third = p[index++];
+  if (third == 0) return 0;
+  const uint32_t three = (lead & 0x0F) << 12 | (second & 0x3F) << 6 | (third & 0x3F);
+  if (!(lead & 0x10)) return three;
+  const uint32_t fourth = p[index++];
+  if (fourth == 0) return 0;
+  const uint32_t c = three << 6 | (fourth & 0x3F);
+  return (((c >> 10) + 0xD7C0) & 0xFFFF) | (0xDC00 + (c & 0x3FF)) << 16;
+}
+
+bool utf32ToUtf8(const void* units, size_t unitCount, DataBuffer& out) {
+  Appender to(out);
+  const uint8_t* p = bytesOf(units);
+  for (size_t i = 0; i < unitCount; i++, p += 4) {
+    uint32_t unit;
+    std::memcpy(&unit, p, 4);
+    uint8_t* at = to.room(4);
+    if (!at) return false;
+    to.wroteUpTo(utf::storeUtf8(at, unit < 0x200000 ? unit : 0xFFFD));
+  }
+  return true;
+}
+
+bool utf32ToUtf8Db(const DataBuffer& data, DataBuffer& out) {
+  if (data.isEmpty()) return true;
+  return data.getSize() >= 4 && utf32ToUtf8(data.getData(), data.getSize() / 4, out);
+}
+
+bool utf8ToUtf32(bool bigEndian, const void* data, size_t size, DataBuffer& out) {
+  if (!data) return true;
+  Appender to(out);
+  const uint8_t* p = bytesOf(data);
+  const uint8_t* const end = p + size;
+  bool whole = true;
+  while (p < end) {
+    if (trailingBytes(*p) >= end - p) return false;
+    uint32_t c;
+    const int length = utf::readUtf8(p, end, c);
+    p += length ? length : 1;
+    if (length == 0) {
+      whole = false;
+      continue;
+    }
+    if (bigEndian) c = __builtin_bswap32(c);
+    if (!to.write(&c, 4)) return false;
+  }
+  return whole;
+}
+
+bool utf8ToUtf32Db(bool bigEndian, const DataBuffer& data, DataBuffer& out) {
+  return utf8ToUtf32(bigEndian, data.getData(), data.getSize(), out);
+}
+
+uint16_t toUpper16(uint16_t unit) { return kToUpper(unit); }
+uint16_t toLower16(uint16_t unit) { return kToLower(unit); }
+
+}  // namespace tolvane
