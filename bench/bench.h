@@ -1,0 +1,55 @@
+// Speed, side by side: the module and the program that a user would take instead, in turns within one run. Only the
+// ratio means anything on a shared machine.
+#pragma once
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+
+namespace bench {
+
+// Keeps the compiler from dropping a result.
+template <class T>
+void keep(const T& value) {
+  __asm__ volatile("" : : "g"(&value) : "memory");
+}
+
+// Seconds for one call.
+template <class Run>
+double once(Run run, long calls) {
+  const auto start = std::chrono::steady_clock::now();
+  for (long i = 0; i < calls; i++) run();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / double(calls);
+}
+
+// Prints the best of some turns for both sides. With bytes per call it prints MB/s, else microseconds.
+template <class Ours, class Theirs>
+void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns = 9) {
+  const long calls = std::max(1L, long(0.01 / std::max(once(ours, 1), 1e-9)));
+  double a = 1e9, b = 1e9;
+  for (int i = 0; i < turns; i++) {
+    a = std::min(a, once(ours, calls));
+    b = std::min(b, once(theirs, calls));
+  }
+  if (bytes)
+    printf("%-34s %10.0f MB/s %10.0f MB/s   x %.2f\n", name, bytes / a / 1e6, bytes / b / 1e6, b / a);
+  else
+    printf("%-34s %10.3f us   %10.3f us     x %.2f\n", name, a * 1e6, b * 1e6, b / a);
+  fflush(stdout);
+}
+
+// A function of a library on this machine, which the bench program loads for itself.
+template <class Function>
+Function* peer(const char* library, const char* name) {
+  void* handle = dlopen(library, RTLD_NOW);
+  void* found = handle ? dlsym(handle, name) : nullptr;
+  if (!found) {
+    fprintf(stderr, "%s\n", dlerror());
+    exit(1);
+  }
+  return reinterpret_cast<Function*>(found);
+}
+
+}  // namespace bench

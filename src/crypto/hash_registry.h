@@ -1,0 +1,36 @@
+// Every digest by its number: names, lengths, object identifiers and the digest itself. Any thread may call this.
+//
+//   1 SHA-1, 2 SHA-384, 3 SHA-512, 4 MD2, 5 MD5, 6 HAVAL, 7 SHA-256, 8 MD4, 9 to 12 RIPEMD-128, -160, -256 and -320,
+//   13 GOST R 34.11-94, 15 SHA-1 cut to 12 bytes, 16 the MD5 and SHA-1 of an SSL handshake
+//
+// There is nothing to compute behind 6, 13, 16 and unknown numbers: the functions over memory take SHA-1 for them, cut
+// to 16 bytes. Whoever must refuse them asks hashEngineFor first.
+#pragma once
+#include "crypto/hash_engine.h"
+
+namespace tolvane {
+
+class DataBuffer;
+class StringBuffer;
+
+const HashEngine* hashEngineFor(int hashId);  // null when there is none
+uint32_t hashDigestLength(int hashId);
+
+bool hashAlgorithmName(int hashId, StringBuffer& out);  // appends "sha256"; for numbers without a name "sha1" and false
+void hashAlgorithmDisplayName(int hashId, StringBuffer& out);        // replaces out by "SHA-256" or "None"
+void hashAlgorithmDisplayNameNoDash(int hashId, StringBuffer& out);  // "SHA256"
+
+// Both mean SHA-1 by every name they don't know.
+int hashAlgorithmIdFromName(const char* name);   // finds a SHA, MD2, MD5 or GOST name within longer ones
+int hashAlgorithmIdFromName2(const char* name);  // the exact name, in any case and with or without "-"
+
+int hashAlgorithmIdFromOid(const StringBuffer& oid);        // 0 for an unknown one
+void hashOidFromName(const char* name, StringBuffer& out);  // replaces out; empty when there is none
+
+// The whole digest, up to 64 bytes. A null output is left alone.
+void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);
+void hashBufferSet(const _qxBufferSet& pieces, int hashId, uint8_t* out);
+// Appends hashDigestLength bytes.
+void hashBytesToDb(const void* data, size_t length, int hashId, DataBuffer& out);
+
+}  // namespace tolvane
