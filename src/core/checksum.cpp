@@ -153,8 +153,10 @@ __attribute__((target("avx512f,avx512bw"))) void adlerAvx512(AdlerSums& s, const
     a = _mm512_add_epi32(a, _mm512_sad_epu8(x, zero));
     b = _mm512_add_epi32(b, _mm512_madd_epi16(_mm512_maddubs_epi16(x, weights), ones));
   }
-  s.a += uint32_t(_mm512_reduce_add_epi32(a));
-  s.b += uint32_t(_mm512_reduce_add_epi32(_mm512_add_epi32(b, _mm512_slli_epi32(before, 6))));
+  uint32_t sums[2][16];
+  _mm512_storeu_si512(sums[0], a);
+  _mm512_storeu_si512(sums[1], _mm512_add_epi32(b, _mm512_slli_epi32(before, 6)));
+  for (int i = 0; i < 16; i++) s.a += sums[0][i], s.b += sums[1][i];
 }
 
 }  // namespace

@@ -59,8 +59,7 @@ bool Hmac::doHMAC(const void* data, size_t length, const void* key, size_t keyLe
   return out;
 }
 
-bool Hmac::doHmacToDb(const void* data, size_t length, const void* key, size_t keyLength, int hashId,
-                      DataBuffer& out) {
+bool Hmac::doHmacToDb(const void* data, size_t length, const void* key, size_t keyLength, int hashId, DataBuffer& out) {
   uint8_t mac[64];
   doHMAC(data, length, key, keyLength, hashId, mac);
   return out.append(mac, hashDigestLength(hashId));
