@@ -2,6 +2,9 @@
 
 #include <string.h>
 
+#include "core/cpu.h"
+#include "crypto/limbs_ifma.h"
+
 namespace tolvane {
 
 using limbs::Scratch;
@@ -29,48 +32,47 @@ static void montgomeryMul(Limb* r, const Limb* a, const Limb* b, const Limb* m, 
   limbs::select(r, limbs::maskIf(borrow & (t[n] ^ 1)), t, r, n);
 }
 
-static Limb negativeInverse(Limb m) {  // -1/m mod 2^64 for odd m: each round doubles the number of right bits
+Limb negativeInverse(Limb m) {  // each round doubles the number of right bits
   Limb x = m;
   for (int i = 0; i < 5; ++i) x *= 2 - m * x;
   return 0 - x;
 }
 
-Montgomery::Montgomery(const Limb* m, size_t n, Modulus kind) : m_scratch(4 * n + 2), m_n(n) {
+bool powerOfTwoMod(Limb* r, size_t exponent, const Limb* m, size_t n, ModulusKind kind) {
+  const size_t bits = limbs::bitLength(m, n);
+  if (kind == kPublicModulus && bits > 64 * (n - 1)) {
+    Scratch power(exponent / 64 + 1);
+    if (power.data()) power.data()[exponent / 64] = Limb(1) << (exponent % 64);
+    return power.data() && limbs::divide(nullptr, r, power.data(), exponent / 64 + 1, m, n);
+  }
+  // Starts from the largest power of two below m, doubles it up to R times a small power, and squares from there on.
+  Scratch scratch(n + 1);
+  if (!scratch.data()) return false;
+  const size_t wanted = exponent - 64 * n;
+  size_t shift = 0;
+  while (wanted >> shift >= 64) ++shift;
+  size_t doublings = 64 * n - (bits - 1) + (wanted >> shift);
+  limbs::clear(r, n);
+  if (bits > 1) r[(bits - 1) / 64] = Limb(1) << ((bits - 1) % 64);
+  for (const Limb inverse = negativeInverse(m[0]);; doublings = wanted >> shift & 1) {
+    while (doublings--) limbs::addMod(r, r, r, m, n);
+    if (!shift) return true;
+    montgomeryMul(r, r, r, m, inverse, n, scratch.data());
+    --shift;
+  }
+}
+
+Montgomery::Montgomery(const Limb* m, size_t n, ModulusKind kind) : m_scratch(4 * n + 2), m_n(n) {
   Limb* memory = m_scratch.data();
   if (!memory) return;
   m_rr = memory + n;
   m_t = memory + 2 * n;
   m_inverse = negativeInverse(m[0]);
   memcpy(memory, m, n * sizeof(Limb));
-  m_m = memory;
-  if (kind == kSecretModulus || m[n - 1] == 0) {
-    powerOfTwo(m_rr, 128 * n);
-    return;
-  }
-  Scratch wide(2 * n + 1);
-  if (wide.data()) wide.data()[2 * n] = 1;
-  if (!wide.data() || !limbs::divide(nullptr, m_rr, wide.data(), 2 * n + 1, m_m, n)) m_m = nullptr;
+  if (powerOfTwoMod(m_rr, 128 * n, m, n, kind)) m_m = memory;
 }
 
 void Montgomery::mul(Limb* r, const Limb* a, const Limb* b) { montgomeryMul(r, a, b, m_m, m_inverse, m_n, m_t); }
-
-// Starts from the largest power of two below m, doubles it up to R times a small power, and squares from there on.
-void Montgomery::powerOfTwo(Limb* r, size_t exponent) {
-  const size_t bits = limbs::bitLength(m_m, m_n), wanted = exponent - 64 * m_n;
-  size_t shift = 0;
-  while (wanted >> shift >= 64) ++shift;
-  size_t doublings = 64 * m_n - (bits - 1) + (wanted >> shift);
-  limbs::clear(r, m_n);
-  if (bits == 1) return;  // modulo 1 all is 0
-  r[(bits - 1) / 64] = Limb(1) << ((bits - 1) % 64);
-  for (;;) {
-    while (doublings--) limbs::addMod(r, r, r, m_m, m_n);
-    if (!shift) return;
-    mul(r, r, r);
-    --shift;
-    doublings = wanted >> shift & 1;
-  }
-}
 
 void Montgomery::reduceProduct(Limb* r) {
   Limb above = 0;
@@ -169,7 +171,7 @@ bool Montgomery::powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimb
 }
 
 static bool power(const PowerJob& job, size_t n, size_t exponentLimbs, bool isPublic) {
-  Montgomery field(job.modulus, n, isPublic ? Montgomery::kPublicModulus : Montgomery::kSecretModulus);
+  Montgomery field(job.modulus, n, isPublic ? kPublicModulus : kSecretModulus);
   Scratch base(n);
   if (!field.ok() || !base.data()) return false;
   field.enter(base.data(), job.base);
@@ -179,13 +181,19 @@ static bool power(const PowerJob& job, size_t n, size_t exponentLimbs, bool isPu
   return done;
 }
 
+static bool useIfma(size_t n) { return n >= 8 && n <= ifma::kMaxModulusLimbs && cpuHas(kCpuAvx512 | kCpuAvx512Ifma); }
+
 bool powers(const PowerJob* jobs, size_t count, size_t n, size_t exponentLimbs) {
+  if (useIfma(n)) return ifma::powers(jobs, count, n, exponentLimbs, false);
   for (size_t i = 0; i < count; ++i) {
     if (!power(jobs[i], n, exponentLimbs, false)) return false;
   }
   return true;
 }
 
-bool powerPublic(const PowerJob& job, size_t n, size_t exponentLimbs) { return power(job, n, exponentLimbs, true); }
+bool powerPublic(const PowerJob& job, size_t n, size_t exponentLimbs) {
+  if (useIfma(n)) return ifma::powers(&job, 1, n, exponentLimbs, true);
+  return power(job, n, exponentLimbs, true);
+}
 
 }  // namespace tolvane

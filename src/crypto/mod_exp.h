@@ -6,12 +6,17 @@
 
 namespace tolvane {
 
+enum ModulusKind { kSecretModulus, kPublicModulus };  // a public one is set up faster
+
+Limb negativeInverse(Limb m);  // -1/m mod 2^64 for odd m
+// 2^exponent mod m for exponent >= 64 n. False when memory was missing.
+bool powerOfTwoMod(Limb* r, size_t exponent, const Limb* m, size_t n, ModulusKind kind);
+
 // Inside, x stands as x * R mod m with R = 2^(64 n). The product of two such numbers is one again, and the product of
 // such a number and a plain one is plain.
 class Montgomery {
  public:
-  enum Modulus { kSecretModulus, kPublicModulus };    // a public one is set up faster
-  Montgomery(const Limb* m, size_t n, Modulus kind);  // m is odd; its bit length may show
+  Montgomery(const Limb* m, size_t n, ModulusKind kind);  // m is odd; its bit length may show
 
   bool ok() { return m_m != nullptr; }  // false when memory was missing
   size_t size() const { return m_n; }
@@ -26,8 +31,6 @@ class Montgomery {
   // x^e mod m with x, and the result, in Montgomery form. r is not x. False when memory was missing.
   bool power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);
   bool powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);  // variable time: e and x are public
-
-  void powerOfTwo(Limb* r, size_t exponent);  // 2^exponent mod m as a plain number, for exponent >= 64 n
 
  private:
   void reduceProduct(Limb* r);  // what m_t holds, divided by R

@@ -26,7 +26,7 @@ int mp_int::mulModSecret(const mp_int& a, const mp_int& b, const mp_int& m, mp_i
   if (!m.isOdd() || m.m_negative || a.m_negative || b.m_negative) return kInvalid;
   const size_t n = m.m_used;
   if (a.m_used > n || b.m_used > n) return kInvalid;
-  Montgomery field(m.digits(), n, Montgomery::kPublicModulus);
+  Montgomery field(m.digits(), n, kPublicModulus);
   Scratch scratch(2 * n);
   Limb *x = scratch.data(), *y = x + n;
   if (!field.ok() || !x) return kNoMemory;

@@ -1,0 +1,10 @@
+// The system's source of random bytes. Any thread may call it.
+#pragma once
+#include <cstddef>
+
+namespace tolvane {
+
+// Waits until the system has gathered enough after its start. False only where there is no such source at all.
+bool getEntropy(void* dest, size_t count);
+
+}  // namespace tolvane
