@@ -1,0 +1,154 @@
+// How values cross between scripts and public methods: one Arg for each type of parameter.
+//
+// An input has get(), which converts and may throw into the script; ref(), which hands the value over after all inputs
+// were converted, since the toString of a later one can do anything; and push(), which copies it into a task.
+// An output has ref() and give(), which makes the JavaScript value. A class with a type of its own adds an Arg for it.
+#pragma once
+#include <node_buffer.h>
+
+#include <memory>
+#include <type_traits>
+
+#include "binding/environment.h"
+#include "core/cls_task.h"
+#include "core/data_buffer.h"
+#include "core/progress.h"
+#include "core/xstring.h"
+
+namespace tolvane::binding {
+
+using Result = v8::ReturnValue<Value>;
+
+bool toText(Isolate* isolate, Local<Value> value, XString& out);
+// Up to the first NUL. The result stays undefined when V8 cannot make the value.
+void giveText(Isolate* isolate, Result result, const XString& text);
+void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
+
+template <class P>
+struct Arg {
+  static_assert(sizeof(P) == 0, "A public method has no parameters of this type: see Arg in binding/convert.h");
+};
+
+template <>
+struct Arg<const XString&> {
+  XString v;
+  bool get(Isolate* isolate, Local<Value> value) { return toText(isolate, value, v); }
+  const XString& ref() { return v; }
+  void push(ClsTask& task) { task.pushStringArg(v); }
+};
+
+template <>
+struct Arg<int32_t> {
+  int32_t v;
+  bool get(Isolate* isolate, Local<Value> value) {
+    if (value->IsInt32()) {
+      v = value.As<v8::Int32>()->Value();
+      return true;
+    }
+    return value->Int32Value(isolate->GetCurrentContext()).To(&v);
+  }
+  int32_t ref() { return v; }
+  void push(ClsTask& task) { task.pushIntArg(v); }
+};
+
+template <>
+struct Arg<uint32_t> : Arg<int32_t> {
+  uint32_t ref() { return static_cast<uint32_t>(v); }
+  void push(ClsTask& task) { task.pushULongArg(ref()); }
+};
+
+template <>
+struct Arg<int64_t> {
+  int64_t v;
+  bool get(Isolate* isolate, Local<Value> value) { return value->IntegerValue(isolate->GetCurrentContext()).To(&v); }
+  int64_t ref() { return v; }
+};
+
+template <>
+struct Arg<double> {
+  double v;
+  bool get(Isolate* isolate, Local<Value> value) { return value->NumberValue(isolate->GetCurrentContext()).To(&v); }
+  double ref() { return v; }
+};
+
+template <>
+struct Arg<bool> {
+  bool v;
+  bool get(Isolate* isolate, Local<Value> value) {
+    v = value->BooleanValue(isolate);
+    return true;
+  }
+  bool ref() { return v; }
+  void push(ClsTask& task) { task.pushBoolArg(v); }
+};
+
+template <>
+struct Arg<const DataBuffer&> {  // a Buffer or another view, lent for the call
+  Local<v8::ArrayBufferView> view;
+  std::shared_ptr<v8::BackingStore> memory;  // stays although a callback may detach the Buffer
+  DataBuffer v;
+  bool get(Isolate* isolate, Local<Value> value);
+  const DataBuffer& ref();
+  void push(ClsTask& task) { task.pushBinaryArg(ref()); }
+};
+
+struct ObjectArg {
+  Wrap* wrap = nullptr;
+  ClsBase* held = nullptr;  // stays although a callback may give the JavaScript object another one
+  ObjectArg() = default;
+  ObjectArg(const ObjectArg&) = delete;
+  ObjectArg& operator=(const ObjectArg&) = delete;
+  ~ObjectArg() {
+    if (held) held->decRefCount();
+  }
+  bool take(Isolate* isolate, Local<Value> value, bool rightClass);
+  ClsBase* hold() {
+    held = wrap->pub;
+    held->incRefCount();
+    return held;
+  }
+  void push(ClsTask& task) { task.pushObjectArg(wrap->pub); }
+};
+
+template <class T>
+struct Arg<T*> : ObjectArg {
+  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstance(classId<T>, value)); }
+  T* ref() { return static_cast<T*>(hold()); }
+};
+
+template <>
+struct Arg<ClsBase*> : ObjectArg {  // an object of any class
+  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstanceOfAny(value)); }
+  ClsBase* ref() { return hold(); }
+};
+
+template <>
+struct Arg<ProgressEvent*> {
+  ProgressEvent* v = nullptr;
+  ProgressEvent* ref() { return v; }
+};
+
+template <>
+struct Arg<XString&> {
+  XString v;
+  XString& ref() { return v; }
+  void give(Isolate* isolate, Result result, bool ok) { ok ? giveText(isolate, result, v) : result.SetNull(); }
+};
+
+template <>
+struct Arg<DataBuffer&> {
+  DataBuffer v;
+  DataBuffer& ref() { return v; }
+  void give(Isolate* isolate, Result result, bool) { giveBytes(isolate, result, v); }  // what there is, also on failure
+};
+
+template <class P>
+concept Input = requires(Arg<P>& arg, Local<Value> value) {
+  arg.get(nullptr, value);
+};
+template <class P>
+concept Output = requires(Arg<P>& arg, Result result) {
+  arg.give(nullptr, result, true);
+};
+
+}  // namespace tolvane::binding
