@@ -66,7 +66,11 @@ class _qxHashMap : public NonRefCountedObj {
   bool insertKey(std::string_view key, TolvaneObject* value);
   TolvaneObject* find(std::string_view key) const;
   bool removeKey(std::string_view key);
-  std::vector<const Items::value_type*> listing() const;
+  struct Listed {
+    const std::string& key;
+    const StringBuffer* value;
+  };
+  bool list(std::vector<Listed>& items) const;  // in the order of listings; false without memory
 
   uint32_t m_bucketCount;
   uint64_t m_nextAge = 0;

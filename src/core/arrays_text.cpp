@@ -1,0 +1,103 @@
+// What the lists of texts do, and integers as a delimited text.
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "core/arrays.h"
+#include "core/cstring.h"
+#include "core/log_base.h"
+#include "core/number_text.h"
+#include "core/string_buffer.h"
+
+namespace tolvane {
+
+ExtPtrArraySb* ExtPtrArraySb::createNewObject() { return new (std::nothrow) ExtPtrArraySb; }
+
+bool ExtPtrArraySb::appendSb(StringBuffer* sb) { return (!sb || sb->isValidObject()) && appendObject(sb); }
+
+bool ExtPtrArraySb::appendString(const char* text) {
+  std::unique_ptr<StringBuffer> sb(StringBuffer::newSbFromStr(text));
+  return sb && appendSb(sb.get()) && sb.release();
+}
+
+StringBuffer* ExtPtrArraySb::sbAt(int index) const {
+  auto* sb = static_cast<StringBuffer*>(elementAt(index));
+  return sb && sb->isValidObject() ? sb : nullptr;
+}
+
+const char* ExtPtrArraySb::getStringPtr(int index) const {
+  StringBuffer* sb = sbAt(index);
+  return sb ? sb->getString() : nullptr;
+}
+
+bool ExtPtrArraySb::getStringCopy(int index, StringBuffer& out) const {
+  StringBuffer* sb = sbAt(index);
+  if (!sb) {
+    out.clear();
+    return false;
+  }
+  return out.setStringSb(*sb);
+}
+
+static bool anyText(const ExtPtrArraySb& list, auto matches) {
+  for (int i = 0; i < list.getSize(); ++i)
+    if (StringBuffer* sb = list.sbAt(i); sb && matches(*sb)) return true;
+  return false;
+}
+
+bool ExtPtrArraySb::containsString(const char* text) const { return containsStr(text, false); }
+
+bool ExtPtrArraySb::containsStr(const char* text, bool noCase) const {
+  if (!text) return false;
+  return anyText(*this, [&](StringBuffer& sb) { return noCase ? sb.equalsIgnoreCase(text) : sb.equals(text); });
+}
+
+bool ExtPtrArraySb::containsSubstring(const char* text, bool noCase) const {
+  return anyText(
+      *this, [&](StringBuffer& sb) { return noCase ? sb.containsSubstringNoCase(text) : sb.containsSubstring(text); });
+}
+
+void ExtPtrArraySb::sortStrings(bool ascending) {
+  TolvaneQSorter sorter;
+  sortWith(ascending ? 1 : 2, &sorter);
+}
+
+bool ExtPtrArraySb::splitAndAppend(const char* text, const char* delimiter) {
+  if (!text) return true;
+  const std::string_view all(text), mark(delimiter ? delimiter : "");
+  for (size_t from = 0; from < all.size();) {
+    size_t end = mark.empty() ? all.npos : all.find(mark, from);
+    std::string_view part = all.substr(from, end == all.npos ? end : end - from);
+    if (!part.empty()) {
+      std::unique_ptr<StringBuffer> sb(StringBuffer::newSbFromBytes(part.data(), part.size()));
+      if (!sb || !appendSb(sb.get())) return false;
+      sb.release();
+    }
+    if (end == all.npos) break;
+    from = end + mark.size();
+  }
+  return true;
+}
+
+void ExtPtrArraySb::logAll(LogBase& log, const char* tag) const {
+  for (int i = 0; i < getSize(); ++i)
+    if (StringBuffer* sb = sbAt(i)) log.LogDataSb(tag, *sb);
+}
+
+bool ExtIntArray::appendFromDelimited(const char* text, char delimiter) {
+  while (text && *text) {
+    const char* end = strchrnul(text, delimiter);
+    if (!append(parseDecimalInt(std::string(text, end).c_str()))) return false;
+    text = *end ? end + 1 : end;
+  }
+  return true;
+}
+
+void ExtIntArray::toDelimitedText(StringBuffer& out, char delimiter) const {
+  for (int i = 0; i < getSize(); ++i) {
+    if (i > 0) out.appendChar(delimiter);
+    out.appendInt(elementAt(i));
+  }
+}
+
+}  // namespace tolvane
