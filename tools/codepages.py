@@ -314,6 +314,8 @@ def spelled(page, base=({}, {})):
 def main():
     pages = {number: single_byte_page(True, *source) for number, source in ASCII_PAGES.items()}
     pages.update({number: single_byte_page(False, *source) for number, source in OTHER_PAGES.items()})
+    for number in (1256, 28596):        # Arabic pages without digits of their own
+        pages[number][1].update({zero + digit: 0x30 + digit for zero in (0x660, 0x6F0) for digit in range(10)})
     pages.update(multi_byte_pages())
     bases = {10001: 932, 51949: 949}
     lines = ['// Written by tools/codepages.py, which explains the form.\n'

@@ -25,9 +25,10 @@ class Appender {
   void wroteUpTo(uint8_t* end) { m_at = end; }
 
   bool write(const void* bytes, size_t n) {
+    if (n == 0) return true;
     uint8_t* to = room(n);
     if (!to) return false;
-    if (n) std::memcpy(to, bytes, n);
+    std::memcpy(to, bytes, n);
     m_at = to + n;
     return true;
   }
