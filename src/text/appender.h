@@ -63,4 +63,14 @@ class Appender {
   uint8_t* m_end = nullptr;
 };
 
+// The same for one piece whose greatest size is known: `write` gets the place and returns the end of what it wrote.
+template <class Buffer, class Write>
+bool appendInPlace(Buffer& out, size_t greatestSize, Write write) {
+  Appender to(out);
+  uint8_t* const at = to.room(greatestSize + 1);
+  if (!at) return false;
+  to.wroteUpTo(write(at));
+  return true;
+}
+
 }  // namespace tolvane

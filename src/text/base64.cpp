@@ -1,0 +1,192 @@
+#include "text/base64.h"
+
+#include <array>
+#include <cstring>
+
+#include "core/cpu.h"
+#include "core/simd.h"
+
+namespace tolvane::base64 {
+
+namespace {
+
+// Encoding: 12 bits give two characters at once.
+using Pairs = std::array<std::array<char, 2>, 4096>;
+constexpr Pairs pairsOf(const char* alphabet) {
+  Pairs pairs{};
+  for (size_t i = 0; i < pairs.size(); i++) pairs[i] = {alphabet[i >> 6], alphabet[i & 63]};
+  return pairs;
+}
+constexpr Pairs kStandardPairs = pairsOf(kStandard);
+
+// Decoding: the value of each character where it stands in a group of four. Others have a bit above all values.
+constexpr uint32_t kNoDigit = 1u << 24;
+constexpr auto kValues = [] {
+  std::array<std::array<uint32_t, 256>, 4> values{};
+  for (auto& place : values) place.fill(kNoDigit);
+  for (uint32_t i = 0; i < 64; i++) {
+    for (uint32_t place = 0; place < 4; place++) values[place][uint8_t(kStandard[i])] = i << (18 - 6 * place);
+  }
+  return values;
+}();
+
+// Vectors of 32 bytes, each half on its own.
+struct Halves {
+  alignas(32) int8_t bytes[32];
+  template <class F>
+  explicit constexpr Halves(F valueAt) : bytes{} {
+    for (int i = 0; i < 32; i++) bytes[i] = int8_t(valueAt(i % 16));
+  }
+  __attribute__((target("avx2"), always_inline)) __m256i load() const {
+    return _mm256_load_si256(reinterpret_cast<const __m256i*>(bytes));
+  }
+};
+
+// Each group of three bytes is spread so that every 16 bits hold the two digits that they give.
+constexpr Halves kSpread([](int i) { return i / 4 * 3 + (i % 4 == 0 ? 1 : i % 4 == 1 ? 0 : i % 4 == 2 ? 2 : 1); });
+
+// What has to be added to a digit's value for its character, by kind of character: see encodeAvx2.
+constexpr auto offsetsOf(const char* alphabet) {
+  return Halves([alphabet](int kind) {
+    return kind == 0    ? 'a' - 26
+           : kind <= 10 ? '0' - 52
+           : kind == 11 ? alphabet[62] - 62
+           : kind == 12 ? alphabet[63] - 63
+           : kind == 13 ? 'A'
+                        : 0;
+  });
+}
+constexpr Halves kStandardOffsets = offsetsOf(kStandard), kUrlOffsets = offsetsOf(kUrl);
+
+__attribute__((target("avx2"))) size_t encodeAvx2(const uint8_t* p, size_t n, uint8_t* out, const Halves& offsetTable) {
+  const __m256i spread = kSpread.load(), offsets = offsetTable.load();
+  size_t i = 0;
+  for (; i + 28 <= n; i += 24, out += 32) {
+    const __m256i bytes = _mm256_shuffle_epi8(
+        _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p + i))),
+                                _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + i + 12)), 1),
+        spread);
+    // The digits are moved to the low end of their bytes: two by a multiplication that shifts down, two that shifts up.
+    const __m256i odd =
+        _mm256_mulhi_epu16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x0FC0FC00)), _mm256_set1_epi32(0x04000040));
+    const __m256i even =
+        _mm256_mullo_epi16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x003F03F0)), _mm256_set1_epi32(0x01000010));
+    const __m256i digits = _mm256_or_si256(odd, even);
+    // Kind 13 for a capital, 0 for a small letter, 1 to 10 for a number, 11 and 12 for the two signs
+    const __m256i capital = _mm256_and_si256(_mm256_cmpgt_epi8(_mm256_set1_epi8(26), digits), _mm256_set1_epi8(13));
+    const __m256i kind = _mm256_or_si256(_mm256_subs_epu8(digits, _mm256_set1_epi8(51)), capital);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm256_add_epi8(digits, _mm256_shuffle_epi8(offsets, kind)));
+  }
+  return i;
+}
+
+// Which characters are digits depends on both halves of a byte. For the upper half there is a class, and for the lower
+// half the classes in which it stands for no digit.
+constexpr int classOf(int upper) {
+  return upper == 2 ? 1 : upper == 3 ? 2 : upper == 4 || upper == 6 ? 4 : upper == 5 || upper == 7 ? 8 : 16;
+}
+constexpr Halves kClass([](int upper) { return classOf(upper); });
+constexpr Halves kNotInClass([](int lower) {
+  int classes = 16;
+  for (int upper : {2, 3, 4, 5}) {
+    if (kValues[3][size_t(upper * 16 + lower)] == kNoDigit) classes |= classOf(upper);
+  }
+  return classes;
+});
+// From character to value, by the upper half; "/" looks one place further down.
+constexpr Halves kToValue([](int upper) {
+  constexpr int8_t steps[] = {0, 63 - '/', 62 - '+', 52 - '0', -'A', -'A', 26 - 'a', 26 - 'a'};
+  return upper < 8 ? steps[upper] : 0;
+});
+constexpr Halves kPack([](int i) { return i < 12 ? i / 3 * 4 + 2 - i % 3 : -1; });
+
+__attribute__((target("avx2"))) size_t decodeAvx2(const uint8_t* text, size_t n, uint8_t* out) {
+  const __m256i lowHalf = _mm256_set1_epi8(0x0F), classes = kClass.load(), notInClass = kNotInClass.load();
+  const __m256i toValue = kToValue.load(), pack = kPack.load();
+  size_t i = 0;
+  for (; i + 32 <= n; i += 32, out += 24) {
+    const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(text + i));
+    const __m256i upper = _mm256_and_si256(_mm256_srli_epi32(chars, 4), lowHalf);
+    const __m256i lower = _mm256_and_si256(chars, lowHalf);
+    if (!_mm256_testz_si256(_mm256_shuffle_epi8(classes, upper), _mm256_shuffle_epi8(notInClass, lower))) break;
+    const __m256i slash = _mm256_cmpeq_epi8(chars, _mm256_set1_epi8('/'));  // -1
+    const __m256i values = _mm256_add_epi8(chars, _mm256_shuffle_epi8(toValue, _mm256_add_epi8(upper, slash)));
+    const __m256i pairs = _mm256_maddubs_epi16(values, _mm256_set1_epi32(0x01400140));  // two digits: 12 bits
+    const __m256i groups = _mm256_madd_epi16(pairs, _mm256_set1_epi32(0x00011000));     // four: 24 bits
+    const __m256i bytes = _mm256_shuffle_epi8(groups, pack);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm256_castsi256_si128(bytes));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 12), _mm256_extracti128_si256(bytes, 1));
+  }
+  return i;
+}
+
+}  // namespace
+
+uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) {
+  const bool standard = alphabet == kStandard;
+  size_t i = 0;
+  if (n >= 28 && (standard || alphabet == kUrl) && cpuHas(kCpuAvx2)) {
+    i = encodeAvx2(p, n, out, standard ? kStandardOffsets : kUrlOffsets);
+    out += i / 3 * 4;
+  }
+  for (; i + 3 <= n; i += 3, out += 4) {
+    const uint32_t bits = uint32_t(p[i] << 16 | p[i + 1] << 8 | p[i + 2]);
+    if (standard) {
+      std::memcpy(out, &kStandardPairs[bits >> 12], 2);
+      std::memcpy(out + 2, &kStandardPairs[bits & 0xFFF], 2);
+    } else {
+      for (int digit = 0; digit < 4; digit++) out[digit] = uint8_t(alphabet[bits >> (18 - 6 * digit) & 63]);
+    }
+  }
+  if (i == n) return out;
+  const uint32_t bits = uint32_t(p[i] << 16 | (n - i == 2 ? p[i + 1] << 8 : 0));
+  out[0] = uint8_t(alphabet[bits >> 18]);
+  out[1] = uint8_t(alphabet[bits >> 12 & 63]);
+  out[2] = n - i == 2 ? uint8_t(alphabet[bits >> 6 & 63]) : '=';
+  out[3] = '=';
+  return out + 4;
+}
+
+uint8_t* decode(const uint8_t* text, size_t n, uint8_t* out) {
+  const uint8_t* p = text;
+  const uint8_t* const end = text + n;
+  const bool avx2 = cpuHas(kCpuAvx2);
+  uint32_t bits = 0;
+  int digits = 0;
+  while (p < end) {
+    if (digits == 0) {
+      if (avx2) {
+        const size_t done = decodeAvx2(p, size_t(end - p), out);
+        p += done;
+        out += done / 4 * 3;
+      }
+      while (end - p >= 4) {
+        const uint32_t group = kValues[0][p[0]] | kValues[1][p[1]] | kValues[2][p[2]] | kValues[3][p[3]];
+        if (group >= kNoDigit) break;
+        const uint32_t bytes = __builtin_bswap32(group << 8);
+        std::memcpy(out, &bytes, 4);
+        out += 3;
+        p += 4;
+      }
+      if (p == end) break;
+    }
+    // One by one, until a group is complete again
+    while (p < end && kValues[3][*p] == kNoDigit && *p != '=' && *p != 0) p++;
+    if (p == end || kValues[3][*p] == kNoDigit) break;
+    const uint32_t value = kValues[3][*p++];
+    bits = bits << 6 | value;
+    if (++digits < 4) continue;
+    *out++ = uint8_t(bits >> 16);
+    *out++ = uint8_t(bits >> 8);
+    *out++ = uint8_t(bits);
+    digits = 0;
+  }
+  if (digits == 2) *out++ = uint8_t(bits >> 4);
+  if (digits == 3) {
+    *out++ = uint8_t(bits >> 10);
+    *out++ = uint8_t(bits >> 2);
+  }
+  return out;
+}
+
+}  // namespace tolvane::base64

@@ -1,0 +1,53 @@
+// The encoding of a public object: a mode such as "base64", with the settings that some modes need, and the conversion
+// between bytes and text in it. Public classes with an EncodingMode property derive from _clsEncode and use it under
+// their lock; methods that take an encoding by name make one on the stack.
+#pragma once
+#include <cstdint>
+
+#include "core/string_buffer.h"
+#include "core/xstring.h"
+#include "text/encoding_mode.h"
+
+namespace tolvane {
+
+class DataBuffer;
+class LogBase;
+
+// Decodes text in a mode (all but "uu"), which may change the text. Without append it replaces what out holds.
+bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
+
+class _clsEncode {
+ public:
+  _clsEncode();
+  virtual ~_clsEncode() = default;
+
+  void get_EncodingMode(XString& out) const;
+  void put_EncodingMode(const XString& name);  // an unknown name changes nothing
+  void logEncodingMode(LogBase& log) const;
+  int32_t getMode() const { return m_mode; }
+  void setMode(int32_t mode) { m_mode = mode; }
+
+  // What a uuencoded text says about its file. Decoding sets them.
+  void get_UuFilename(XString& out) const { out.copyFromX(m_uuFilename); }
+  void put_UuFilename(const XString& name) { m_uuFilename.copyFromX(name); }
+  void get_UuMode(XString& out) const { out.setFromSbUtf8(m_uuMode); }
+  void put_UuMode(const XString& mode) { m_uuMode.setStringSb(mode.getUtf8Sb()); }
+  void getUuModeSb(StringBuffer& out) const { out.setStringSb(m_uuMode); }
+  void setUuModeSb(const StringBuffer& mode) { m_uuMode.setStringSb(mode); }
+  void put_Charset(const XString& charset) { m_charset.copyFromX(charset); }  // named in the words of modes "q" and "b"
+
+  // Without append they replace what out holds.
+  bool encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const;
+  bool decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
+  // The same for text, whose bytes are those of the given charset.
+  bool encodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) const;
+  bool decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
+
+ private:
+  int32_t m_mode = EncodingMode::base64;
+  StringBuffer m_uuMode;
+  XString m_uuFilename;
+  XString m_charset;
+};
+
+}  // namespace tolvane

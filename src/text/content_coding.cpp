@@ -1,0 +1,281 @@
+#include "text/content_coding.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "core/string_buffer.h"
+#include "text/appender.h"
+#include "text/base64.h"
+
+namespace tolvane {
+
+static const uint8_t* bytesOf(const void* p) { return static_cast<const uint8_t*>(p); }
+
+bool ContentCoding::encodeBase64(const void* data, size_t n, StringBuffer& out) const {
+  if (!data || n == 0) return true;
+  const uint8_t* p = bytesOf(data);
+  const size_t perLine = (m_lineLength + 3) / 4 * 3, lines = n / perLine + 1;
+  return appendInPlace(out, base64::encodedSize(n) + 2 * lines + 2, [&](uint8_t* to) {
+    for (; n >= perLine; p += perLine, n -= perLine) {
+      to = base64::encode(p, perLine, to);
+      *to++ = '\r';
+      *to++ = '\n';
+    }
+    to = base64::encode(p, n, to);
+    *to++ = '\r';
+    *to++ = '\n';
+    return to;
+  });
+}
+
+bool ContentCoding::encodeBase64WithAlphabet(const void* p, size_t n, const char* alphabet, StringBuffer& out) {
+  if (!p || n == 0) return true;
+  return appendInPlace(out, base64::encodedSize(n),
+                       [&](uint8_t* to) { return base64::encode(bytesOf(p), n, to, alphabet); });
+}
+
+bool ContentCoding::encodeBase64NoCrlf(const void* p, size_t n, StringBuffer& out) {
+  return encodeBase64WithAlphabet(p, n, base64::kStandard, out);
+}
+
+bool ContentCoding::encodeBase64Url(const void* p, size_t n, StringBuffer& out) {
+  return encodeBase64WithAlphabet(p, n, base64::kUrl, out);
+}
+
+char* ContentCoding::encodeBase64ToBlock(const void* p, size_t n, uint32_t& length) {
+  length = 0;
+  const size_t size = base64::encodedSize(n);
+  if (!p || n == 0 || size >= UINT32_MAX) return nullptr;
+  char* const block = static_cast<char*>(malloc(size + 1));
+  if (!block) return nullptr;
+  *base64::encode(bytesOf(p), n, reinterpret_cast<uint8_t*>(block)) = 0;
+  length = uint32_t(size);
+  return block;
+}
+
+uint32_t ContentCoding::encodedSizeEstimate(uint32_t n, uint32_t lineLength) {
+  const uint64_t digits = (4 * uint64_t(n) + 8) / 3;
+  return uint32_t(std::min<uint64_t>(digits + 3 + (lineLength ? 2 * (digits / lineLength) : 0), UINT32_MAX));
+}
+
+uint8_t* ContentCoding::decodeBase64ToBlock(const char* text, size_t n, uint32_t& length, bool& success) {
+  length = 0;
+  success = !text || n == 0;
+  if (success) return nullptr;
+  const size_t room = base64::decodedRoom(n);
+  uint8_t* const block = room < UINT32_MAX ? static_cast<uint8_t*>(malloc(room)) : nullptr;
+  if (!block) return nullptr;
+  success = true;
+  length = uint32_t(base64::decode(bytesOf(text), n, block) - block);
+  return block;
+}
+
+bool ContentCoding::decodeBase64(const char* text, size_t n, DataBuffer& out) {
+  out.clear();
+  if (!text || n == 0) return true;
+  return appendInPlace(out, base64::decodedRoom(n), [&](uint8_t* to) { return base64::decode(bytesOf(text), n, to); });
+}
+
+bool ContentCoding::decodeBase64AppendSb(const char* text, StringBuffer& out) {
+  if (!text || !*text) return true;
+  uint32_t length;
+  bool success;
+  uint8_t* const block = decodeBase64ToBlock(text, std::strlen(text), length, success);
+  success = success && out.appendN(block, length);
+  free(block);
+  return success;
+}
+
+namespace {
+
+constexpr bool isBase64Char(uint8_t c) {
+  return c == '\t' || c == '\n' || c == '\r' || c == ' ' || c == '=' || c == '+' || (c >= '/' && c <= '9') ||
+         (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+}
+
+}  // namespace
+
+bool ContentCoding::isBase64Text(const void* p, size_t n) {
+  return p && std::all_of(bytesOf(p), bytesOf(p) + n, isBase64Char);
+}
+
+bool ContentCoding::isUtf16LeBase64Text(const void* data, size_t n) {
+  const uint8_t* const p = bytesOf(data);
+  if (!p || n < 3) return false;
+  for (size_t i = 2; i < n; i += 2) {
+    if (!isBase64Char(p[i]) || (i + 1 < n && p[i + 1] != 0)) return false;
+  }
+  return true;
+}
+
+// Base32
+
+bool ContentCoding::encodeBase32(const void* data, size_t n, StringBuffer& out) {
+  static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
+  if (!data || n == 0) return true;
+  const uint8_t* p = bytesOf(data);
+  return appendInPlace(out, (n + 4) / 5 * 8, [&](uint8_t* to) {
+    for (; n > 0; to += 8) {
+      const size_t taken = std::min<size_t>(n, 5), digits = (taken * 8 + 4) / 5;
+      uint64_t group = 0;
+      for (size_t i = 0; i < 5; i++) group = group << 8 | (i < taken ? p[i] : 0);
+      for (size_t i = 0; i < 8; i++) to[i] = i < digits ? uint8_t(kDigits[group >> (35 - 5 * i) & 31]) : '=';
+      p += taken;
+      n -= taken;
+    }
+    return to;
+  });
+}
+
+bool ContentCoding::decodeBase32(const char* text, size_t n, DataBuffer& out) {
+  const auto valueOf = [](char c) -> uint64_t {
+    if (c >= 'A' && c <= 'Z') return uint64_t(c - 'A');
+    if (c >= 'a' && c <= 'z') return uint64_t(c - 'a');
+    if (c >= '2' && c <= '7') return uint64_t(c - '2' + 26);
+    return c == '=' ? 0 : 31;
+  };
+  if (!text) return true;
+  return appendInPlace(out, n / 8 * 5, [&](uint8_t* to) {
+    for (; n >= 8; text += 8, n -= 8) {
+      uint64_t group = 0;
+      for (int i = 0; i < 8; i++) group = group << 5 | valueOf(text[i]);
+      int bytes = 5;
+      for (const int place : {7, 5, 4, 2}) {  // the digits at which a shorter group can end
+        if (text[place] != '=') break;
+        bytes--;
+      }
+      for (int i = 0; i < bytes; i++) *to++ = uint8_t(group >> (32 - 8 * i));
+    }
+    return to;
+  });
+}
+
+// Base58: the bytes as one large number. Both ways work on 32 bits of it at a time, which is five digits.
+
+namespace {
+
+constexpr char kBase58[] = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
+constexpr uint32_t kFiveDigits = 58 * 58 * 58 * 58 * 58;
+
+}  // namespace
+
+bool ContentCoding::encodeBase58(const void* data, size_t n, StringBuffer& out, LogBase&) {
+  if (!data) return true;
+  const uint8_t* p = bytesOf(data);
+  const uint8_t* const end = p + n;
+  while (p < end && *p == 0) p++;
+  std::string digits(size_t(end - p) * 138 / 100 + 6, '1');
+  size_t at = digits.size();
+  // The number in words, the most significant one first; each division takes five digits off its end.
+  std::vector<uint32_t> words((size_t(end - p) + 3) / 4);
+  for (size_t i = 0; i < size_t(end - p); i++)
+    words[words.size() - 1 - i / 4] |= uint32_t(end[-1 - ptrdiff_t(i)]) << (8 * (i % 4));
+  for (size_t first = 0; first < words.size();) {
+    uint64_t rest = 0;
+    for (size_t i = first; i < words.size(); i++) {
+      rest = rest << 32 | words[i];
+      words[i] = uint32_t(rest / kFiveDigits);
+      rest %= kFiveDigits;
+    }
+    for (int i = 0; i < 5 && at > 0; i++, rest /= 58) digits[--at] = kBase58[rest % 58];
+    while (first < words.size() && words[first] == 0) first++;
+  }
+  const size_t leading = std::min(digits.find_first_not_of('1', at), digits.size());
+  const size_t zeros = size_t(p - bytesOf(data));
+  return out.append(std::string(zeros, '1')) && out.append(std::string_view(digits).substr(leading));
+}
+
+bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log) {
+  if (!text) return true;
+  size_t zeros = 0;
+  while (text[zeros] == '1') zeros++;
+  std::vector<uint32_t> words;  // the least significant one first
+  const auto multiplyAdd = [&words](uint32_t factor, uint32_t add) {
+    uint64_t carry = add;
+    for (uint32_t& word : words) {
+      carry += uint64_t(word) * factor;
+      word = uint32_t(carry);
+      carry >>= 32;
+    }
+    if (carry) words.push_back(uint32_t(carry));
+  };
+  uint32_t factor = 1, value = 0;
+  for (const char* p = text + zeros; *p; p++) {
+    const char* const digit = std::strchr(kBase58, *p);
+    if (!digit) {
+      log.LogError(uint8_t(*p) >= 0x80 ? "base58 decode error 1" : "base58 decode error 2");
+      return false;
+    }
+    value = value * 58 + uint32_t(digit - kBase58);
+    factor *= 58;
+    if (factor == kFiveDigits) {
+      multiplyAdd(factor, value);
+      factor = 1;
+      value = 0;
+    }
+  }
+  multiplyAdd(factor, value);
+  std::string bytes(zeros, '\0');
+  bool leading = true;
+  for (size_t i = words.size() * 4; i-- > 0;) {
+    const uint8_t byte = uint8_t(words[i / 4] >> (8 * (i % 4)));
+    leading = leading && byte == 0;
+    if (!leading) bytes += char(byte);
+  }
+  return out.append(bytes);
+}
+
+// Base43
+
+namespace {
+
+constexpr char kBase43[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ(),-./=";
+constexpr auto kBase43Values = [] {
+  std::array<uint8_t, 256> values{};
+  for (int c = 0; c < 256; c++) values[size_t(c)] = c >= '(' && c <= 'Z' ? 0 : 36;
+  for (uint8_t i = 0; i < 43; i++) values[uint8_t(kBase43[i])] = i;
+  return values;
+}();
+
+}  // namespace
+
+bool ContentCoding::encodeEda(const void* data, size_t n, StringBuffer& out) {
+  if (!data || n == 0) return true;
+  const uint8_t* p = bytesOf(data);
+  return appendInPlace(out, n / 2 * 3 + 2, [&](uint8_t* to) {
+    for (; n >= 2; p += 2, n -= 2) {
+      const int value = p[0] << 8 | p[1];
+      *to++ = uint8_t(kBase43[value / 1849]);
+      *to++ = uint8_t(kBase43[value % 1849 / 43]);
+      *to++ = uint8_t(kBase43[value % 43]);
+    }
+    if (n) {
+      *to++ = uint8_t(kBase43[*p / 43]);
+      *to++ = uint8_t(kBase43[*p % 43]);
+    }
+    return to;
+  });
+}
+
+bool ContentCoding::decodeEda(const char* text, size_t n, DataBuffer& out) {
+  const uint8_t* p = bytesOf(text);
+  if (!p || n < 2) return true;
+  return appendInPlace(out, n / 3 * 2 + 1, [&](uint8_t* to) {
+    for (; n >= 3; p += 3, n -= 3) {
+      const int value = (kBase43Values[p[0]] * 43 + kBase43Values[p[1]]) * 43 + kBase43Values[p[2]];
+      *to++ = uint8_t(value >> 8);
+      *to++ = uint8_t(value);
+    }
+    if (n == 2) *to++ = uint8_t(kBase43Values[p[0]] * 43 + kBase43Values[p[1]]);
+    return to;
+  });
+}
+
+}  // namespace tolvane
