@@ -50,11 +50,15 @@ const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, siz
 
 // Bytes.
 void reverseBytes(uint8_t* buf, size_t n);
-void toLowerLatin1(char* s);  // well-formed UTF-8 stays as it is; single bytes C0 to DF get their small letter
+// Both leave well-formed UTF-8 as it is and treat every other byte from C0 on as a letter of Latin-1.
+void toLowerLatin1(char* s);
+// Flips the case of the 26 letters from firstLetter on and of the 32 Latin-1 bytes from firstLatin on.
+void changeLatin1Case(char* s, size_t n, char firstLetter, uint8_t firstLatin);
 bool containsXmlSpecial(const char* s);  // "&", "<" or ">"
 bool isOctalFieldBytes(const uint8_t* p, int n);
 // The length (2 to 4) of the well-formed UTF-8 sequence of several bytes that starts at p, or 0.
 int wellFormedUtf8At(const char* p, size_t available);
+bool is7bit(const void* p, size_t n);  // every byte is below 80
 // For MACs, tags and password answers: takes the same time wherever the first difference lies.
 bool constantTimeEquals(const void* a, size_t aLen, const void* b, size_t bLen);
 

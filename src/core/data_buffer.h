@@ -106,7 +106,8 @@ class DataBuffer : public TolvaneObject {
   // Whose memory it is. Blocks come from malloc and go to free().
   void borrowData(void* p, uint32_t n);  // edits write through; growing moves the bytes to memory of its own
   void dropOwnership();                  // forgets the block, which someone else frees
-  uint8_t* releaseData();                // the caller frees it; borrowed bytes are copied first
+  // The caller frees the block; borrowed bytes are copied first. Null when there is no memory.
+  uint8_t* releaseData(uint32_t* outCapacity = nullptr);
   void takeOwnership(void* p, uint32_t n) { replaceData(p, n, n); }
   void replaceData(void* p, uint32_t size, uint32_t capacity);
   // Takes the bytes of other, which is empty afterwards; borrowed ones are copied.

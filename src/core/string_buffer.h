@@ -51,7 +51,7 @@ class StringBuffer : public NonRefCountedObj {
   char* getAppendPtr(size_t n) { return ensureCapacity(n) ? m_data + m_length : nullptr; }
   void addToSize(uint32_t n) { setLength(m_length + n); }
   void shrinkToFit();
-  void setSecureFlag(bool secure) { m_secure = secure; }  // a secure text is wiped wherever its memory is let go
+  void setSecureFlag(bool secure);  // a secure text is wiped wherever its memory is let go
   bool isSecure() const { return m_secure; }
 
   // Memory that goes to the caller, who releases it with free(); null when there is none left.
@@ -293,8 +293,14 @@ class StringBuffer : public NonRefCountedObj {
     m_length = n;
     m_data[n] = 0;
   }
+  bool splice(uint32_t index, uint32_t n, std::string_view repl);
+  // For results built from pieces: the NUL bytes at the end of a piece are kept.
+  bool appendPart(std::string_view part);
+  const char* findLastMatch(const char* find) const;
   template <class Keep>
   uint32_t keepIf(Keep keep);
+  template <class Find>
+  uint32_t replaceEach(size_t n, std::string_view repl, Find find);
 
   uint8_t m_alive = kAlive;
   bool m_secure = false;

@@ -1,0 +1,218 @@
+#include "core/cstring.h"
+
+#include <stdlib.h>
+#include <string.h>
+
+namespace tolvane {
+
+// ---- Comparison and copies ----
+
+static const char* orEmpty(const char* s) { return s ? s : ""; }
+
+size_t safeStrlen(const char* s) { return s ? strlen(s) : 0; }
+
+int safeStrcmp(const char* a, const char* b) { return strcmp(orEmpty(a), orEmpty(b)); }
+
+int safeStrncmp(const char* a, const char* b, size_t n) { return strncmp(orEmpty(a), orEmpty(b), n); }
+
+int safeStricmp(const char* a, const char* b) { return safeStrnicmp(a, b, SIZE_MAX); }
+
+int safeStrnicmp(const char* a, const char* b, size_t n) {
+  a = orEmpty(a);
+  b = orEmpty(b);
+  for (size_t i = 0; i < n; ++i) {
+    int difference = uint8_t(asciiLower(a[i])) - uint8_t(asciiLower(b[i]));
+    if (difference || !a[i]) return difference;
+  }
+  return 0;
+}
+
+bool equalsNoCase(const char* a, const char* b) { return a && b && safeStricmp(a, b) == 0; }
+
+bool equalsNoCaseN(const char* a, const char* b, int n) {
+  return a && b && (n < 1 || safeStrnicmp(a, b, size_t(n)) == 0);
+}
+
+void safeStrcpy(char* dst, const char* src) {
+  if (dst && src) memmove(dst, src, strlen(src) + 1);
+}
+
+void safeStrncpy(char* dst, const char* src, size_t n) {
+  if (!dst || !src) return;
+  size_t length = strnlen(src, n);
+  memmove(dst, src, length);
+  memset(dst + length, 0, n - length);
+}
+
+void safeMemcpy(void* dst, const void* src, size_t n) {
+  if (dst && src && n) memcpy(dst, src, n);
+}
+
+// ---- Search ----
+
+const char* safeStrchr(const char* s, int c) { return s ? strchr(s, c) : nullptr; }
+
+const char* safeStrrchr(const char* s, int c) { return s ? strrchr(s, c) : nullptr; }
+
+const char* strchrEither(const char* s, int c1, int c2) {
+  const char* at = safeStrchr(s, c1);
+  return at ? at : safeStrchr(s, c2);
+}
+
+const char* safeStrstr(const char* hay, const char* needle) { return strstr(orEmpty(hay), orEmpty(needle)); }
+
+const char* stristr(const char* hay, const char* needle) { return memFindNoCase(hay, needle, safeStrlen(hay)); }
+
+const char* memFind(const char* hay, const char* needle, size_t n) {
+  return hay ? static_cast<const char*>(findBytesIn(hay, n, orEmpty(needle), safeStrlen(needle))) : nullptr;
+}
+
+const char* memFindNoCase(const char* hay, const char* needle, size_t n) {
+  return hay && needle && *needle ? findNoCaseIn(hay, n, needle, strlen(needle)) : nullptr;
+}
+
+const char* memFindText(const char* buf, size_t n, const char* needle) {
+  return buf && needle && n ? memFind(buf, needle, n) : nullptr;
+}
+
+const void* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n) {
+  if (!hay || !needle || n > hayLen) return nullptr;
+  return n == 0 ? hay : memmem(hay, hayLen, needle, n);
+}
+
+const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, size_t n) {
+  if (!hay || !needle || n > hayLen) return nullptr;
+  if (n == 0) return hay;
+  const char* last = hay + (hayLen - n);  // the last place where it may start
+  const char lower = asciiLower(*needle), upper = asciiUpper(*needle);
+  // Both spellings of the first byte are looked for at the speed of memchr; a spelling that is passed is found anew.
+  const char* nextLower = nullptr;
+  const char* nextUpper = lower == upper ? last + 1 : nullptr;
+  for (const char* p = hay; p <= last; ++p) {
+    if (nextLower < p) {
+      auto at = static_cast<const char*>(memchr(p, lower, size_t(last - p) + 1));
+      nextLower = at ? at : last + 1;
+    }
+    if (nextUpper < p) {
+      auto at = static_cast<const char*>(memchr(p, upper, size_t(last - p) + 1));
+      nextUpper = at ? at : last + 1;
+    }
+    p = nextLower < nextUpper ? nextLower : nextUpper;
+    if (p > last) break;
+    size_t i = 1;
+    while (i < n && asciiLower(p[i]) == asciiLower(needle[i])) ++i;
+    if (i == n) return p;
+  }
+  return nullptr;
+}
+
+// ---- Bytes ----
+
+void reverseBytes(uint8_t* buf, size_t n) {
+  for (size_t i = 0; i < n / 2; ++i) {
+    uint8_t b = buf[i];
+    buf[i] = buf[n - 1 - i];
+    buf[n - 1 - i] = b;
+  }
+}
+
+void toLowerLatin1(char* s) { changeLatin1Case(s, safeStrlen(s), 'A', 0xC0); }
+
+void changeLatin1Case(char* s, size_t n, char firstLetter, uint8_t firstLatin) {
+  for (size_t i = 0; i < n; ++i) {
+    uint8_t b = uint8_t(s[i]);
+    if (b < 0x80) {
+      if (uint8_t(b - firstLetter) < 26) s[i] = char(b ^ 0x20);
+    } else if (int length = wellFormedUtf8At(s + i, n - i)) {
+      i += size_t(length) - 1;
+    } else if (uint8_t(b - firstLatin) < 0x20) {
+      s[i] = char(b ^ 0x20);
+    }
+  }
+}
+
+bool containsXmlSpecial(const char* s) { return s && strpbrk(s, "&<>"); }
+
+bool isOctalFieldBytes(const uint8_t* p, int n) {
+  for (int i = 0; i < n; ++i) {
+    if (p[i] != 0 && p[i] != ' ' && (p[i] < '0' || p[i] > '7')) return false;
+  }
+  return true;
+}
+
+bool is7bit(const void* p, size_t n) {
+  const char* bytes = static_cast<const char*>(p);
+  uint64_t word;
+  for (; n >= sizeof word; n -= sizeof word, bytes += sizeof word) {
+    memcpy(&word, bytes, sizeof word);
+    if (word & 0x8080808080808080) return false;
+  }
+  for (; n; --n, ++bytes) {
+    if (*bytes & 0x80) return false;
+  }
+  return true;
+}
+
+int wellFormedUtf8At(const char* text, size_t available) {
+  const uint8_t* p = reinterpret_cast<const uint8_t*>(text);
+  int length = available == 0 ? 0 : p[0] < 0xC2 ? 0 : p[0] < 0xE0 ? 2 : p[0] < 0xF0 ? 3 : p[0] < 0xF5 ? 4 : 0;
+  if (length == 0 || size_t(length) > available) return 0;
+  for (int i = 1; i < length; ++i) {
+    if ((p[i] & 0xC0) != 0x80) return 0;
+  }
+  // Overlong forms, surrogates, and what lies above U+10FFFF.
+  if ((p[0] == 0xE0 && p[1] < 0xA0) || (p[0] == 0xED && p[1] > 0x9F)) return 0;
+  if ((p[0] == 0xF0 && p[1] < 0x90) || (p[0] == 0xF4 && p[1] > 0x8F)) return 0;
+  return length;
+}
+
+bool constantTimeEquals(const void* a, size_t aLen, const void* b, size_t bLen) {
+  if (aLen != bLen) return false;
+  auto p = static_cast<const volatile uint8_t*>(a), q = static_cast<const volatile uint8_t*>(b);
+  uint8_t difference = 0;
+  for (size_t i = 0; i < aLen; ++i) difference = uint8_t(difference | (p[i] ^ q[i]));
+  return difference == 0;
+}
+
+// ---- Memory ----
+
+template <class T>
+static T* newArray(size_t n) {
+  return n && n <= SIZE_MAX / sizeof(T) ? static_cast<T*>(malloc(n * sizeof(T))) : nullptr;
+}
+
+uint8_t* newByteArray(size_t n) { return newArray<uint8_t>(n); }
+char* newCharArray(size_t n) { return newArray<char>(n); }
+uint16_t* newUint16Array(size_t n) { return newArray<uint16_t>(n); }
+uint32_t* newUint32Array(size_t n) { return newArray<uint32_t>(n); }
+uint64_t* newUint64Array(size_t n) { return newArray<uint64_t>(n); }
+uint8_t* newZeroedBytes(size_t n) { return n ? static_cast<uint8_t*>(calloc(n, 1)) : nullptr; }
+void freeArray(void* p) { free(p); }
+
+// ---- Wildcards ----
+
+bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
+  if (!text || !pattern) return false;
+  // On a mismatch the last "*" takes one byte more and the rest is tried again.
+  const char *retryPattern = nullptr, *retryText = nullptr;
+  while (*text) {
+    if (*pattern == '*') {
+      while (*pattern == '*') ++pattern;
+      if (!*pattern) return true;
+      retryPattern = pattern;
+      retryText = text;
+    } else if (*pattern && (*text == *pattern || (!caseSensitive && asciiLower(*text) == asciiLower(*pattern)))) {
+      ++text;
+      ++pattern;
+    } else if (retryPattern) {
+      pattern = retryPattern;
+      text = ++retryText;
+    } else {
+      return false;
+    }
+  }
+  while (*pattern == '*') ++pattern;
+  return !*pattern;
+}
+
+}  // namespace tolvane
