@@ -165,11 +165,9 @@ bool DataBuffer::prepend(const void* p, size_t n) {
   if (!p || n == 0) return true;
   if (n > UINT32_MAX - m_size) return false;
   uintptr_t offset = uintptr_t(p) - uintptr_t(m_data);
-  bool own = offset < m_capacity && !m_borrowed;
+  bool own = offset < m_capacity;
   if (n > m_capacity - m_size && !reallocate(m_size + n)) return false;
-  if (own) {  // the bytes to insert move up together with the rest
-    p = m_data + offset + n;
-  }
+  if (own) p = m_data + offset + n;  // the bytes to insert move up together with the rest
   if (m_size) memmove(m_data + n, m_data, m_size);
   memmove(m_data, p, n);
   m_size += uint32_t(n);

@@ -1,0 +1,66 @@
+#include "core/cstring.h"
+
+#include <fnmatch.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+using namespace tolvane;
+
+TEST(CString, MatchesWildcardsLikeFnmatch) {
+  std::mt19937 random(1);
+  auto make = [&](size_t n, const char* letters, size_t count) {
+    std::string s;
+    while (s.size() < n) s += letters[random() % count];
+    return s;
+  };
+  for (int i = 0; i < 20000; ++i) {
+    std::string text = make(random() % 9, "abA", 3), pattern = make(random() % 7, "*ab*A", 5);
+    ASSERT_EQ(wildcardMatch(text.c_str(), pattern.c_str(), true), fnmatch(pattern.c_str(), text.c_str(), 0) == 0)
+        << text << " " << pattern;
+  }
+  EXPECT_TRUE(wildcardMatch("report.TXT", "*.txt", false));
+  EXPECT_FALSE(wildcardMatch("report.TXT", "*.txt", true));
+  EXPECT_FALSE(wildcardMatch("abc", "a?c", true));
+  EXPECT_FALSE(wildcardMatch(nullptr, "*", true));
+}
+
+TEST(CString, FindsTexts) {
+  EXPECT_STREQ(stristr("one TWO three", "two"), "TWO three");
+  EXPECT_STREQ(stristr("xx1aXAxab", "xAb"), "xab");
+  EXPECT_EQ(stristr("text", ""), nullptr);
+  EXPECT_EQ(stristr(nullptr, "a"), nullptr);
+  EXPECT_STREQ(strchrEither("xbxa", 'a', 'b'), "a");
+  EXPECT_EQ(memFind("abc", "abc", 2), nullptr);
+  EXPECT_STREQ(memFind("abc", "", 2), "abc");
+  EXPECT_EQ(memFindText("abc", 0, ""), nullptr);
+  EXPECT_EQ(memFindNoCase("xxAB", "ab", 3), nullptr);
+  EXPECT_STREQ(memFindNoCase("xxAB", "ab", 4), "AB");
+}
+
+TEST(CString, CopiesAndCompares) {
+  char to[9] = "????????";
+  safeStrncpy(to, "abcde", 3);
+  EXPECT_STREQ(to, "abc?????");
+  safeStrncpy(to, "abcde", 8);
+  EXPECT_EQ(std::string(to, 9), std::string("abcde\0\0\0\0", 9));
+  EXPECT_TRUE(equalsNoCaseN("abX", "ABy", 2));
+  EXPECT_TRUE(equalsNoCaseN("ab", "AB", 9));
+  EXPECT_FALSE(equalsNoCaseN("ab", "ABc", 3));
+  EXPECT_FALSE(equalsNoCase(nullptr, nullptr));
+  EXPECT_GT(safeStrcmp("\x80", "a"), 0);
+  EXPECT_TRUE(constantTimeEquals("abc", 3, "abc", 3));
+  EXPECT_FALSE(constantTimeEquals("abc", 3, "abd", 3));
+  EXPECT_FALSE(constantTimeEquals("abc", 3, "ab", 2));
+}
+
+TEST(CString, KnowsWellFormedUtf8) {
+  const struct {
+    const char* text;
+    int length;
+  } kCases[] = {
+      {"\xC3\xA9", 2},     {"\xE2\x82\xAC", 3}, {"\xF0\x9F\x98\x80", 4}, {"a", 0},        {"\xC3", 0}, {"\xC0\x80", 0},
+      {"\xE0\x80\x80", 0}, {"\xED\xA0\x80", 0}, {"\xF4\x90\x80\x80", 0}, {"\xE9t\xE9", 0}};
+  for (auto& c : kCases) EXPECT_EQ(wellFormedUtf8At(c.text, strlen(c.text)), c.length) << c.text;
+}
