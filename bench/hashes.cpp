@@ -10,7 +10,7 @@ using namespace tolvane;
 int main() {
   constexpr char kCrypto[] = "libcrypto.so.3", kZlib[] = "libz.so.1";
   auto* digest = bench::peer<int(const void*, size_t, uint8_t*, unsigned*, const void*, void*)>(kCrypto, "EVP_Digest");
-  auto* named = bench::peer<const void*(const char*)>(kCrypto, "EVP_get_digestbyname");
+  auto* fetch = bench::peer<const void*(void*, const char*, const char*)>(kCrypto, "EVP_MD_fetch");
   auto* crc = bench::peer<unsigned long(unsigned long, const uint8_t*, unsigned)>(kZlib, "crc32");
   auto* adler = bench::peer<unsigned long(unsigned long, const uint8_t*, unsigned)>(kZlib, "adler32");
   std::vector<uint8_t> data(1 << 20, 'x');
@@ -22,7 +22,7 @@ int main() {
   } rows[] = {{"md5", kMd5Engine},       {"sha1", kSha1Engine},     {"sha256", kSha256Engine},
               {"sha384", kSha384Engine}, {"sha512", kSha512Engine}, {"ripemd160", kRipemd160Engine}};
   for (const auto& [name, engine] : rows) {
-    const void* type = named(name);
+    const void* type = fetch(nullptr, name, nullptr);
     for (size_t size : {size_t(16), size_t(55), size_t(1000), data.size()}) {
       char label[64];
       snprintf(label, sizeof label, "%s, %zu bytes", name, size);
