@@ -59,54 +59,27 @@ void compressSha256(HashChain& chain, const uint8_t* p, size_t length) {
 }
 
 void sha512Plain(HashChain& chain, const uint8_t* p, size_t length) { sha2<Sha512>(chain, p, length); }
-__attribute__((target("bmi,bmi2"))) void sha512Bmi2(HashChain& chain, const uint8_t* p, size_t length) {
-  sha2<Sha512>(chain, p, length);
-}
 
-// The words of the later rounds depend on the message alone. So those of several blocks are worked out side by side,
-// one block in each lane, before the blocks take their turns. Returns the length that is done.
-template <class V>
-[[gnu::always_inline]] inline size_t sha512Ahead(HashChain& chain, const uint8_t* p, size_t length) {
-  constexpr int lanes = sizeof(V) / 8;
-  size_t done = 0;
-  for (; length - done >= 128 * lanes; done += 128 * lanes) {
-    V w[16], words[80];
-    for (int lane = 0; lane < lanes; lane++)
-      for (int i = 0; i < 16; i++) w[i][lane] = readUint64(false, p + done + 128 * lane + 8 * i);
-    unrolled<80>([&](auto number) __attribute__((always_inline)) {
-      constexpr int i = number;
-      if constexpr (i >= 16) sha2Extend<Sha512, i>(w);
-      words[i] = w[i & 15] + Sha512::constant(i);
-    });
-    for (int lane = 0; lane < lanes; lane++) {
-      uint64_t s[8];
-      memcpy(s, chain.w64, sizeof s);
-      const uint64_t* const word = reinterpret_cast<const uint64_t*>(words) + lane;
-      sha2Rounds<Sha512>(
-          s, [&](auto i) __attribute__((always_inline)) { return word[lanes * i]; });
-      for (int i = 0; i < 8; i++) chain.w64[i] += s[i];
-    }
+[[gnu::always_inline]] inline void sha512Paired(HashChain& chain, const uint8_t* p, size_t length) {
+  auto& state = reinterpret_cast<uint64_t(&)[8]>(chain);
+  for (; length; p += 128, length -= 128) {
+    Sha512Pair w[8];
+    for (int i = 0; i < 8; i++) w[i] = Sha512Pair{readUint64(false, p + 16 * i), readUint64(false, p + 16 * i + 8)};
+    sha512Block(state, w);
   }
-  return done;
 }
-
-using Four = uint64_t __attribute__((vector_size(32)));
-using Eight = uint64_t __attribute__((vector_size(64)));
-__attribute__((target("avx2,bmi,bmi2"))) size_t sha512Avx2(HashChain& chain, const uint8_t* p, size_t length) {
-  return sha512Ahead<Four>(chain, p, length);
+__attribute__((target("avx2,bmi,bmi2"))) void sha512Avx2(HashChain& chain, const uint8_t* p, size_t length) {
+  sha512Paired(chain, p, length);
 }
-__attribute__((target("avx512f,avx512vl,avx2,bmi,bmi2"))) size_t sha512Avx512(HashChain& chain, const uint8_t* p,
-                                                                              size_t length) {
-  return sha512Ahead<Eight>(chain, p, length);
+__attribute__((target("avx512f,avx512vl,avx2,bmi,bmi2"))) void sha512Avx512(HashChain& chain, const uint8_t* p,
+                                                                            size_t length) {
+  sha512Paired(chain, p, length);
 }
 
 void compressSha512(HashChain& chain, const uint8_t* p, size_t length) {
-  size_t done = 0;
-  if (length >= 1024 && cpuHas(kCpuAvx512 | kCpuBmi2))
-    done = sha512Avx512(chain, p, length);
-  else if (length >= 512 && cpuHas(kCpuAvx2 | kCpuBmi2))
-    done = sha512Avx2(chain, p, length);
-  if (length > done) (cpuHas(kCpuBmi2) ? sha512Bmi2 : sha512Plain)(chain, p + done, length - done);
+  if (cpuHas(kCpuAvx512 | kCpuBmi2)) return sha512Avx512(chain, p, length);
+  if (cpuHas(kCpuAvx2 | kCpuBmi2)) return sha512Avx2(chain, p, length);
+  sha512Plain(chain, p, length);
 }
 
 }  // namespace

@@ -83,6 +83,33 @@ TOLVANE_INLINE void sha2Block(V (&state)[8], V (&w)[16]) {
   for (int i = 0; i < 8; i++) state[i] += s[i];
 }
 
+// SHA-512 of one message, with the words of the block in pairs: while numbers run the rounds, the vector units prepare
+// the words of the later ones.
+using Sha512Pair = uint64_t __attribute__((vector_size(16)));
+
+TOLVANE_INLINE void sha512Block(uint64_t (&state)[8], Sha512Pair (&w)[8]) {
+  const auto constants = [](int i) __attribute__((always_inline)) {
+    return Sha512Pair{Sha512::constant(i), Sha512::constant(i + 1)};
+  };
+  Sha512Pair ready[8];
+  for (int i = 0; i < 8; i++) ready[i] = w[i] + constants(2 * i);
+  uint64_t s[8];
+  for (int i = 0; i < 8; i++) s[i] = state[i];
+  sha2Rounds<Sha512>(
+      s, [&](auto number) __attribute__((always_inline)) {
+        constexpr int i = number, k = i / 2 & 7;
+        const uint64_t word = ready[k][i & 1];
+        if constexpr (i % 2 && i < 64) {
+          constexpr Sha512Pair across{1, 2};
+          w[k] += Sha512::mix0(__builtin_shuffle(w[k], w[(k + 1) & 7], across)) + Sha512::mix1(w[(k + 7) & 7]) +
+                  __builtin_shuffle(w[(k + 4) & 7], w[(k + 5) & 7], across);
+          ready[k] = w[k] + constants(i + 15);
+        }
+        return word;
+      });
+  for (int i = 0; i < 8; i++) state[i] += s[i];
+}
+
 template <class V>
 TOLVANE_INLINE void sha1Block(V (&state)[5], V (&w)[16]) {
   const auto left = [](const V& x, int n) __attribute__((always_inline)) { return x << n | x >> (32 - n); };

@@ -1,0 +1,79 @@
+#include <algorithm>
+
+#include "core/cpu.h"
+#include "core/data_buffer.h"
+#include "core/data_buffer_view.h"
+#include "core/string_buffer.h"
+#include "crypto/hash_registry.h"
+#include "crypto/hmac.h"
+#include "crypto/pbkdf2.h"
+#include "vectors.h"
+
+using namespace tolvane;
+
+TEST(Hmac, Vectors) {
+  for (const auto& row : readVectors("hmacs.txt")) {
+    const int id = hashAlgorithmIdFromName2(row[0].c_str());
+    const Bytes key = message(row[1]), data = message(row[2]);
+    const std::string name = row[0] + " " + row[1] + " " + row[2];
+    uint8_t out[64];
+    ASSERT_TRUE(Hmac::doHMAC(data.data(), data.size(), key.data(), key.size(), id, out));
+    ASSERT_EQ(hex(out, hashDigestLength(id)), row[3]) << name;
+
+    // The same in pieces; the first entry belongs to the function.
+    _qxBufferSet pieces;
+    const uint32_t half = uint32_t(data.size() / 2);
+    pieces.m_data[1] = data.data();
+    pieces.m_len[1] = half;
+    pieces.m_data[2] = data.data() + half;
+    pieces.m_len[2] = uint32_t(data.size()) - half;
+    pieces.m_count = 3;
+    DataBuffer mac;
+    mac.appendChar('x');
+    ASSERT_TRUE(Hmac::doHmacBufferSetToDb(pieces, key.data(), key.size(), id, mac));
+    ASSERT_EQ("78" + row[3], hex(mac.getData(), mac.getSize())) << name;
+
+    // A kept key serves several messages.
+    const HmacKey kept(id, key.data(), key.size());
+    HmacState state(kept);
+    for (int i = 0; i < 2; i++) {
+      state.update(data.data(), data.size());
+      state.final(out);
+      ASSERT_EQ(hex(out, kept.length()), row[3]) << name;
+    }
+  }
+}
+
+// Peers cut the MAC once, at its end: the first 12 bytes of HMAC-SHA-1.
+TEST(Hmac, Sha1CutTo96Bits) {
+  const Bytes key = message("[20]"), data = message("[100]");
+  uint8_t whole[20], cut[20] = {};
+  Hmac::sha1Hmac(key.data(), key.size(), data.data(), data.size(), whole);
+  EXPECT_TRUE(Hmac::doHMAC(data.data(), data.size(), key.data(), key.size(), 15, cut));
+  EXPECT_EQ(hex(cut, 20), hex(whole, 12) + std::string(16, '0'));
+  EXPECT_FALSE(Hmac::doHMAC(data.data(), data.size(), key.data(), key.size(), 7, nullptr));
+}
+
+TEST(Hmac, NamesOfMacs) {
+  const std::pair<const char*, int> rows[] = {{" Poly-1305 ", 2}, {"POLY", 2}, {"UMAC", 3},
+                                              {"h-mac", 1},       {"xyz", 1},  {"", 1}};
+  for (const auto& [name, id] : rows) EXPECT_EQ(macAlgorithmIdFromName(name), id) << name;
+  StringBuffer names;
+  for (int id : {1, 2, 3, 7}) macAlgorithmName(id, names);
+  EXPECT_STREQ(names.getString(), "hmacpoly1305umachmac");
+}
+
+// Each row takes the way of several kinds of processor.
+TEST(Pbkdf2, Vectors) {
+  const uint32_t sha = kCpuSha | kCpuSse41, wide = kCpuAvx2 | kCpuBmi2;
+  for (uint32_t allowed : {0u, sha, wide, wide | kCpuAvx512, ~0u}) {
+    CpuMask mask(allowed);
+    for (const auto& row : readVectors("pbkdf2.txt")) {
+      const Bytes password = message(row[1]), salt = message(row[2]);
+      Bytes key(row[4].size() / 2 + 1, 0xAA);
+      pbkdf2(hashAlgorithmIdFromName2(row[0].c_str()), password.data(), password.size(), salt.data(), salt.size(),
+             uint32_t(std::stoul(row[3])), key.data(), key.size() - 1);
+      ASSERT_EQ(hex(key.data(), key.size()), row[4] + "aa") << row[0] << " " << row[3] << ", features " << allowed;
+    }
+  }
+}
