@@ -6,6 +6,7 @@
 #include "core/xstring.h"
 #include "crypto/md.h"
 #include "crypto/random.h"
+#include "text/content_coding.h"
 
 namespace tolvane {
 
@@ -25,7 +26,7 @@ static void passwordKey(const void* password, size_t length, DataBuffer& key) {
   uint8_t digests[32];
   StringBuffer base64;
   base64.setSecureFlag(true);
-  DataBuffer::encodeBytes("base64", password, length, base64);
+  ContentCoding::encodeBase64NoCrlf(password, length, base64);
   _qxMd5::digestBytes(password, length, digests);
   _qxMd5::digestSb(base64, digests + 16);
   key.setSecureFlag(true);

@@ -20,7 +20,8 @@ struct LastError : LogBase {
 std::string hashOf(const std::string& password, const char* salt, std::string* error = nullptr) {
   LastError log;
   StringBuffer out("old");
-  EXPECT_EQ(_qxBcrypt().bcryptHash(password.c_str(), salt, out, log), out.getSize() != 0);
+  const bool ok = _qxBcrypt().bcryptHash(password.c_str(), salt, out, log);
+  EXPECT_EQ(ok, out.getSize() != 0);
   if (error) *error = log.last;
   return out.getString();
 }

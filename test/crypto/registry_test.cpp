@@ -85,7 +85,8 @@ TEST(HashRegistry, EveryNumberDigests) {
     EXPECT_EQ(appended.getSize(), hashDigestLength(id));
     EXPECT_TRUE(appended.equalsBytes(whole, hashDigestLength(id))) << id;
     EXPECT_TRUE(appended.equalsBytes(joined, hashDigestLength(id))) << id;
-    if (!hashEngineFor(id) || id == 15) EXPECT_TRUE(appended.equalsBytes(sha1, hashDigestLength(id))) << id;
+    const bool isSha1 = !hashEngineFor(id) || hashEngineFor(id) == &kSha1Engine;
+    EXPECT_EQ(appended.equalsBytes(sha1, hashDigestLength(id)), isSha1) << id;
   }
 }
 
