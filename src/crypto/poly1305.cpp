@@ -52,86 +52,87 @@ Limbs toLimbs(const uint64_t (&h)[3]) {
 
 #define TOLVANE_IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma"), always_inline))
 
-struct Vector {
-  __m512i v[3];
+using Eight = uint64_t __attribute__((vector_size(64)));
+struct Numbers {
+  Eight a, b, c;
 };
 
-// x * y, where y1 and y2 come times 20 too: what passes 2^130 returns times 5, and a limb of 42 bits shifts it by 4.
-TOLVANE_IFMA inline Vector multiplyEight(const Vector& x, const Vector& y, __m512i y1Folded, __m512i y2Folded) {
-  const __m512i zero = _mm512_setzero_si512();
-  const __m512i factors[3][3] = {{y.v[0], y2Folded, y1Folded}, {y.v[1], y.v[0], y2Folded}, {y.v[2], y.v[1], y.v[0]}};
-  __m512i low[3], high[3];
-  for (int i = 0; i < 3; i++) {
-    low[i] = _mm512_madd52lo_epu64(zero, x.v[0], factors[i][0]);
-    high[i] = _mm512_madd52hi_epu64(zero, x.v[0], factors[i][0]);
-    for (int k = 1; k < 3; k++) {
-      low[i] = _mm512_madd52lo_epu64(low[i], x.v[k], factors[i][k]);
-      high[i] = _mm512_madd52hi_epu64(high[i], x.v[k], factors[i][k]);
-    }
-  }
-  const __m512i mask44 = _mm512_set1_epi64(int64_t(kMask44)), mask42 = _mm512_set1_epi64(int64_t(kMask42));
-  const auto carry = [&](__m512i lowPart, __m512i highPart, int bits) TOLVANE_IFMA {
-    return _mm512_add_epi64(_mm512_srli_epi64(lowPart, unsigned(bits)),
-                            _mm512_slli_epi64(highPart, unsigned(52 - bits)));
-  };
-  Vector out;
-  low[1] = _mm512_add_epi64(low[1], carry(low[0], high[0], 44));
-  low[2] = _mm512_add_epi64(low[2], carry(low[1], high[1], 44));
-  const __m512i over = carry(low[2], high[2], 42);
-  out.v[0] = _mm512_add_epi64(_mm512_and_si512(low[0], mask44), _mm512_add_epi64(over, _mm512_slli_epi64(over, 2)));
-  out.v[1] = _mm512_add_epi64(_mm512_and_si512(low[1], mask44), _mm512_srli_epi64(out.v[0], 44));
-  out.v[0] = _mm512_and_si512(out.v[0], mask44);
-  out.v[2] = _mm512_and_si512(low[2], mask42);
-  return out;
+TOLVANE_IFMA inline Eight low(Eight sum, Eight x, Eight y) {
+  return Eight(_mm512_madd52lo_epu64(__m512i(sum), __m512i(x), __m512i(y)));
+}
+TOLVANE_IFMA inline Eight high(Eight sum, Eight x, Eight y) {
+  return Eight(_mm512_madd52hi_epu64(__m512i(sum), __m512i(x), __m512i(y)));
 }
 
-// Takes a multiple of 128 bytes. Lane by lane the sum is multiplied by r^8; at the end each lane gets the power that
-// its last block is away from the end.
+// x * y. What passes 2^130 returns times 5, and as the upper limb has 42 bits, another factor of 4 comes from the
+// shift.
+TOLVANE_IFMA inline Numbers times(const Numbers& x, const Numbers& y) {
+  const Eight none{}, foldedB = y.b * 20, foldedC = y.c * 20;
+  Eight a = low(low(low(none, x.a, y.a), x.b, foldedC), x.c, foldedB);
+  Eight b = low(low(low(none, x.a, y.b), x.b, y.a), x.c, foldedC);
+  Eight c = low(low(low(none, x.a, y.c), x.b, y.b), x.c, y.a);
+  const Eight overA = high(high(high(none, x.a, y.a), x.b, foldedC), x.c, foldedB);
+  const Eight overB = high(high(high(none, x.a, y.b), x.b, y.a), x.c, foldedC);
+  const Eight overC = high(high(high(none, x.a, y.c), x.b, y.b), x.c, y.a);
+  b += (a >> 44) + (overA << 8);
+  c += (b >> 44) + (overB << 8);
+  a = (a & kMask44) + ((c >> 42) + (overC << 10)) * 5;
+  return {a & kMask44, (b & kMask44) + (a >> 44), c & kMask42};
+}
+
+TOLVANE_IFMA inline Numbers plus(const Numbers& x, const Numbers& y) { return {x.a + y.a, x.b + y.b, x.c + y.c}; }
+
+// Eight blocks; block i stands in lane kLanes[i].
+constexpr int kLanes[8] = {0, 2, 4, 6, 1, 3, 5, 7};
+TOLVANE_IFMA inline Numbers loadBlocks(const uint8_t* p) {
+  const __m512i first = _mm512_loadu_si512(p), second = _mm512_loadu_si512(p + 64);
+  const Eight lower = Eight(_mm512_unpacklo_epi64(first, second)), upper = Eight(_mm512_unpackhi_epi64(first, second));
+  return {lower & kMask44, (lower >> 44 | upper << 20) & kMask44, upper >> 24 | uint64_t(1) << 40};
+}
+
+// Takes a multiple of 128 bytes. Each lane sums up its own blocks and multiplies by the power of r that lies between
+// them; at the end it gets the power that its last block is away from the end. Longer messages run two such sums, since
+// a single one waits for its own results.
 __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma"))) void addBlocksIfma(uint64_t (&h)[3],
                                                                                    const uint64_t (&r)[2],
                                                                                    const uint8_t* p, size_t length) {
-  constexpr int kBlockOfLane[8] = {0, 4, 1, 5, 2, 6, 3, 7};
-  Limbs powers[9];  // of r; [0] is not used
+  Numbers last{}, sum{};
+  Limbs limbs{};
   uint64_t power[3] = {r[0], r[1], 0};
-  for (int i = 1; i <= 8; i++, multiply(power, r)) powers[i] = toLimbs(power);
+  for (int i = 7; i >= 0; i--, multiply(power, r)) {
+    limbs = toLimbs(power);
+    last.a[kLanes[i]] = limbs.v[0];
+    last.b[kLanes[i]] = limbs.v[1];
+    last.c[kLanes[i]] = limbs.v[2];
+  }
+  const Numbers by8 = {Eight{} + limbs.v[0], Eight{} + limbs.v[1], Eight{} + limbs.v[2]};
+  const Limbs start = toLimbs(h);
+  sum.a[0] = start.v[0];
+  sum.b[0] = start.v[1];
+  sum.c[0] = start.v[2];
 
-  Vector sum, byEight, last;
-  for (int limb = 0; limb < 3; limb++) {
-    alignas(64) uint64_t lanes[8];
-    for (int lane = 0; lane < 8; lane++) lanes[lane] = powers[8 - kBlockOfLane[lane]].v[limb];
-    last.v[limb] = _mm512_load_si512(lanes);
-    byEight.v[limb] = _mm512_set1_epi64(int64_t(powers[8].v[limb]));
-    sum.v[limb] = _mm512_zextsi128_si512(_mm_cvtsi64_si128(int64_t(toLimbs(h).v[limb])));
+  sum = plus(sum, loadBlocks(p));
+  p += 128;
+  length -= 128;
+  if (length >= 512) {
+    const Numbers by16 = times(by8, by8);
+    Numbers other = loadBlocks(p);
+    for (p += 128, length -= 128; length >= 256; p += 256, length -= 256) {
+      sum = plus(times(sum, by16), loadBlocks(p));
+      other = plus(times(other, by16), loadBlocks(p + 128));
+    }
+    sum = plus(times(sum, by8), other);
   }
-  const auto timesTwenty = [&](__m512i x) TOLVANE_IFMA {
-    return _mm512_add_epi64(_mm512_slli_epi64(x, 4), _mm512_slli_epi64(x, 2));
-  };
-  const __m512i folded1 = timesTwenty(byEight.v[1]), folded2 = timesTwenty(byEight.v[2]);
-  const __m512i mask44 = _mm512_set1_epi64(int64_t(kMask44)), mark = _mm512_set1_epi64(int64_t(1) << 40);
-  for (;; p += 128) {
-    const __m512i a = _mm512_loadu_si512(p), b = _mm512_loadu_si512(p + 64);
-    const __m512i low = _mm512_unpacklo_epi64(a, b), high = _mm512_unpackhi_epi64(a, b);
-    sum.v[0] = _mm512_add_epi64(sum.v[0], _mm512_and_si512(low, mask44));
-    sum.v[1] = _mm512_add_epi64(
-        sum.v[1], _mm512_and_si512(_mm512_or_si512(_mm512_srli_epi64(low, 44), _mm512_slli_epi64(high, 20)), mask44));
-    sum.v[2] = _mm512_add_epi64(sum.v[2], _mm512_or_si512(_mm512_srli_epi64(high, 24), mark));
-    length -= 128;
-    if (!length) break;
-    sum = multiplyEight(sum, byEight, folded1, folded2);
-  }
-  sum = multiplyEight(sum, last, timesTwenty(last.v[1]), timesTwenty(last.v[2]));
+  for (; length; p += 128, length -= 128) sum = plus(times(sum, by8), loadBlocks(p));
+  sum = times(sum, last);
 
   uint64_t total[3] = {};
-  for (int limb = 0; limb < 3; limb++) {
-    alignas(64) uint64_t lanes[8];
-    _mm512_store_si512(lanes, sum.v[limb]);
-    for (uint64_t lane : lanes) total[limb] += lane;
-  }
-  const Wide low = Wide(total[0]) + (Wide(total[1]) << 44);
-  const Wide high = (Wide(total[2]) << 24) + uint64_t(low >> 64);
-  const uint64_t top = uint64_t(high >> 64);
-  const Wide folded = Wide(uint64_t(low)) + (top >> 2) * 5;
-  const Wide carried = Wide(uint64_t(high)) + uint64_t(folded >> 64);
+  for (int lane = 0; lane < 8; lane++) total[0] += sum.a[lane], total[1] += sum.b[lane], total[2] += sum.c[lane];
+  const Wide lower = Wide(total[0]) + (Wide(total[1]) << 44);
+  const Wide upper = (Wide(total[2]) << 24) + uint64_t(lower >> 64);
+  const uint64_t top = uint64_t(upper >> 64);
+  const Wide folded = Wide(uint64_t(lower)) + (top >> 2) * 5;
+  const Wide carried = Wide(uint64_t(upper)) + uint64_t(folded >> 64);
   h[0] = uint64_t(folded);
   h[1] = uint64_t(carried);
   h[2] = (top & 3) + uint64_t(carried >> 64);
