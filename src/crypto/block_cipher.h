@@ -1,0 +1,25 @@
+// What the block ciphers that work one block at a time have in common. Self offers encryptOne and decryptOne, which
+// take a block from `in` to `out`; both may be the same memory.
+#pragma once
+#include "crypto/cipher.h"
+
+namespace tolvane {
+
+template <class Self>
+class BlockCipher : public _qxCrypt {
+ public:
+  void encryptBlocks(const uint8_t* in, uint8_t* out, size_t blocks) const final {
+    for (const size_t size = m_blockSize; blocks; --blocks, in += size, out += size) self().encryptOne(in, out);
+  }
+  void decryptBlocks(const uint8_t* in, uint8_t* out, size_t blocks) const final {
+    for (const size_t size = m_blockSize; blocks; --blocks, in += size, out += size) self().decryptOne(in, out);
+  }
+
+ protected:
+  BlockCipher(const char* name, int32_t id, uint32_t blockSize) : _qxCrypt(name, id, blockSize, blockSize) {}
+
+ private:
+  const Self& self() const { return static_cast<const Self&>(*this); }
+};
+
+}  // namespace tolvane
