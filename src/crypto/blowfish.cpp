@@ -1,0 +1,55 @@
+#include "crypto/blowfish.h"
+
+#include <string.h>
+
+#include <algorithm>
+
+#include "core/byte_order.h"
+#include "core/log_base.h"
+
+namespace tolvane {
+
+template <bool isOld>
+BlowfishCipher<isOld>::BlowfishCipher()
+    : BlockCipher<BlowfishCipher>(isOld ? "blowfish" : "blowfish2", isOld ? kCipherOldBlowfish : kCipherBlowfish, 8) {
+  m_core.reset();
+}
+
+template <bool isOld>
+BlowfishCipher<isOld>::~BlowfishCipher() {
+  explicit_bzero(&m_core, sizeof m_core);
+}
+
+template <bool isOld>
+bool BlowfishCipher<isOld>::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
+  const LogContextExitor scope(log, "initCrypt_blowfish");
+  uint8_t key[56];
+  const size_t length = size_t(std::clamp(settings.m_keyLength / 8, 1, 56));
+  settings.copyKey(key, length);
+  m_core.reset();
+  m_core.expand(key, length);
+  explicit_bzero(key, sizeof key);
+  this->keyed(settings, context);
+  return true;
+}
+
+template <bool isOld>
+void BlowfishCipher<isOld>::encryptOne(const uint8_t* in, uint8_t* out) const {
+  uint32_t left = readUint32(isOld, in), right = readUint32(isOld, in + 4);
+  m_core.encrypt(left, right);
+  writeUint32(isOld, left, out);
+  writeUint32(isOld, right, out + 4);
+}
+
+template <bool isOld>
+void BlowfishCipher<isOld>::decryptOne(const uint8_t* in, uint8_t* out) const {
+  uint32_t left = readUint32(isOld, in), right = readUint32(isOld, in + 4);
+  m_core.decrypt(left, right);
+  writeUint32(isOld, left, out);
+  writeUint32(isOld, right, out + 4);
+}
+
+template class BlowfishCipher<false>;
+template class BlowfishCipher<true>;
+
+}  // namespace tolvane

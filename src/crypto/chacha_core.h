@@ -1,0 +1,16 @@
+// The ChaCha20 key stream on plain memory.
+//
+// The state is 16 words: a constant, the key in 4 to 11, the block counter in 12 and the nonce behind it. The counter
+// carries into word 13, so that both forms of the cipher work: a counter of 32 bits with a nonce of 96, which users
+// never let wrap, and one of 64 bits with a nonce of 64.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+namespace tolvane {
+
+void chachaSetKey(uint32_t* state, const uint8_t* key, size_t keyBytes);  // 16 or 32; sets words 0 to 11
+// out = in xor key stream; `out` may be `in`. A call always begins with a new block of the key stream.
+void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length);
+
+}  // namespace tolvane

@@ -1,0 +1,20 @@
+// RC2. The key has up to 128 bytes; how many bits of it count is a setting of its own, which peers must agree on.
+#pragma once
+#include "crypto/block_cipher.h"
+
+namespace tolvane {
+
+class _qxCryptRc2 : public BlockCipher<_qxCryptRc2> {
+ public:
+  _qxCryptRc2() : BlockCipher("rc2", kCipherRc2, 8) {}
+  ~_qxCryptRc2() override;
+  bool initCrypt(bool encrypt, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) override;
+
+  void encryptOne(const uint8_t* in, uint8_t* out) const;
+  void decryptOne(const uint8_t* in, uint8_t* out) const;
+
+ private:
+  uint16_t m_key[64] = {};
+};
+
+}  // namespace tolvane
