@@ -1,0 +1,46 @@
+// What a provider of cryptography says about one of its algorithms, and which provider an object uses. Both come from
+// systems that keep such providers; their numbers (ALG_ID) hold the class of the algorithm in three bits.
+#pragma once
+#include <cstdint>
+
+#include "core/object.h"
+#include "core/string_buffer.h"
+
+namespace tolvane {
+
+class CryptoAlg : public TolvaneObject {
+ public:
+  CryptoAlg(uint32_t algorithmId, uint32_t keyLength, const char* name)
+      : m_algorithmId(algorithmId), m_keyLength(keyLength), m_name(name) {}
+
+  const char* getName() const { return m_name.getString(); }
+  bool isEncryption() const { return algorithmClass() == 0x4000 || algorithmClass() == 0x6000; }
+  bool isHash() const { return algorithmClass() == 0x8000; }
+  bool isKeyExchange() const { return algorithmClass() == 0xA000; }
+  bool isSignature() const { return algorithmClass() == 0x2000; }
+
+  // Appends the object identifier. An unknown digest or cipher gives that of SHA-1 or RC2 and false; other classes
+  // have none.
+  bool getOid(StringBuffer& out) const;
+
+  const uint32_t m_algorithmId;
+  const uint32_t m_keyLength;  // bits
+
+ private:
+  uint32_t algorithmClass() const { return m_algorithmId & 0xE000; }
+
+  StringBuffer m_name;
+};
+
+class CryptoSettings2 {
+ public:
+  void copyFrom(const CryptoSettings2& other) {
+    m_provider.setStringSb(other.m_provider);
+    m_keyContainer.setStringSb(other.m_keyContainer);
+  }
+
+  StringBuffer m_provider;  // empty: the default one
+  StringBuffer m_keyContainer;
+};
+
+}  // namespace tolvane
