@@ -46,7 +46,7 @@ class ExtPtrArray : public NonRefCountedObj {
   bool moveAllFrom(ExtPtrArray& src);  // leaves out nulls, takes over the borrowed flag
   void sortWith(int mode, TolvaneQSorter* sorter);
 
- private:
+ protected:
   std::vector<TolvaneObject*> m_items;
 };
 

@@ -1,10 +1,13 @@
 // What the lists of texts do, and integers as a delimited text.
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <string>
 
 #include "core/arrays.h"
+#include "core/byte_order.h"
 #include "core/cstring.h"
+#include "core/grow.h"
 #include "core/log_base.h"
 #include "core/number_text.h"
 #include "core/string_buffer.h"
@@ -58,8 +61,30 @@ bool ExtPtrArraySb::containsSubstring(const char* text, bool noCase) const {
 }
 
 void ExtPtrArraySb::sortStrings(bool ascending) {
-  TolvaneQSorter sorter;
-  sortWith(ascending ? 1 : 2, &sorter);
+  struct Entry {
+    uint64_t head;  // the first bytes decide most comparisons without a look at the text
+    StringBuffer* sb;
+  };
+  std::vector<Entry> entries;
+  bool plain = tryToGrow([&] { entries.reserve(m_items.size()); });
+  for (int i = 0; plain && i < getSize(); ++i) {
+    StringBuffer* sb = sbAt(i);
+    plain = sb != nullptr;
+    if (!plain) break;
+    char head[8] = {};
+    std::memcpy(head, sb->getString(), strnlen(sb->getString(), 8));
+    entries.push_back({readUint64(false, head), sb});
+  }
+  if (!plain) {  // null elements keep no order that std::sort could follow
+    TolvaneQSorter sorter;
+    return sortWith(ascending ? 1 : 2, &sorter);
+  }
+  auto before = [](const Entry& a, const Entry& b) {
+    return a.head != b.head ? a.head < b.head : std::strcmp(a.sb->getString(), b.sb->getString()) < 0;
+  };
+  std::stable_sort(entries.begin(), entries.end(),
+                   [&](const Entry& a, const Entry& b) { return ascending ? before(a, b) : before(b, a); });
+  for (size_t i = 0; i < entries.size(); ++i) m_items[i] = entries[i].sb;
 }
 
 bool ExtPtrArraySb::splitAndAppend(const char* text, const char* delimiter) {

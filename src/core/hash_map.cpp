@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "core/arrays.h"
 #include "core/grow.h"
@@ -21,17 +22,14 @@ _qxHashMap* _qxHashMap::createNewObject(uint32_t bucketCount) { return new (std:
 // ---- keys ----
 
 bool _qxHashMap::insertKey(std::string_view key, TolvaneObject* value) {
-  auto found = m_items.find(key);
-  if (found == m_items.end()) {
-    bool ok = tryToGrow([&] { m_items.emplace(key, Value{value, m_nextAge}); });
-    m_nextAge += ok;
-    return ok;
-  }
-  TolvaneObject* old = found->second.object;
-  if (old == value) return true;
-  found->second.object = value;
-  TolvaneObject::deleteObject(old);
-  return true;
+  TolvaneObject* old = nullptr;
+  bool ok = tryToGrow([&] {
+    auto [item, isNew] = m_items.try_emplace(std::string(key), Value{value, m_nextAge});
+    m_nextAge += isNew;
+    old = std::exchange(item->second.object, value);
+  });
+  if (old != value) TolvaneObject::deleteObject(old);
+  return ok;
 }
 
 bool _qxHashMap::insert(const char* key, TolvaneObject* value) { return key && insertKey(key, value); }

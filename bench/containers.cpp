@@ -1,0 +1,64 @@
+// The containers beside those of the standard library.
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "bench.h"
+#include "core/arrays.h"
+#include "core/hash_map.h"
+#include "core/string_buffer.h"
+#include "core/string_table.h"
+
+using namespace tolvane;
+
+int main() {
+  std::vector<std::string> keys;
+  for (uint32_t i = 0; i < 1000000; ++i) keys.push_back("key" + std::to_string(i * 2654435761u));
+
+  bench::compare(
+      "a million keys with texts", 0,
+      [&] {
+        _qxHashMap map;
+        for (auto& key : keys) map.insertString(key.c_str(), "value");
+        for (auto& key : keys) bench::keep(map.lookup(key.c_str()));
+      },
+      [&] {
+        std::unordered_map<std::string, std::string*> map;
+        for (auto& key : keys) map[key] = new std::string("value");
+        for (auto& key : keys) bench::keep(map.find(key)->second);
+        for (auto& item : map) delete item.second;
+      },
+      3);
+
+  ExtPtrArraySb texts;
+  texts.ownsObjects = true;
+  for (size_t i = 0; i < 100000; ++i) texts.appendString(keys[i].c_str());
+  bench::compare(
+      "sorting 100,000 texts", 0,
+      [&] {
+        ExtPtrArraySb copy;
+        for (int i = 0; i < texts.getSize(); ++i) copy.appendSb(texts.sbAt(i));
+        copy.sortStrings(true);
+      },
+      [&] {
+        std::vector<const std::string*> copy;
+        for (size_t i = 0; i < 100000; ++i) copy.push_back(&keys[i]);
+        std::stable_sort(copy.begin(), copy.end(), [](auto* a, auto* b) { return *a < *b; });
+      });
+
+  std::string lines;
+  for (auto& key : keys) lines += key + "\r\n";
+  bench::compare(
+      "splitting lines", double(lines.size()),
+      [&] {
+        _qxStringTable table;
+        table.appendLines(lines.c_str());
+      },
+      [&] {
+        std::vector<std::string> table;
+        for (size_t from = 0, to; (to = lines.find("\r\n", from)) != lines.npos; from = to + 2)
+          table.emplace_back(lines, from, to - from);
+      },
+      3);
+}
