@@ -96,7 +96,6 @@ void Montgomery::reduce(Limb* r, const Limb* wide) {
   limbs::copy(m_t, wide, 2 * m_n);
   reduceProduct(r);
   enter(r, r);
-  enter(r, r);
 }
 
 // Bits first to first + count - 1 of a number; bits above its end are 0. The position is public.

@@ -26,7 +26,7 @@ class Montgomery {
   void enter(Limb* r, const Limb* a) { mul(r, a, m_rr); }  // any a < R
   void leave(Limb* r, const Limb* a);
   void one(Limb* r) { leave(r, m_rr); }    // R mod m
-  void reduce(Limb* r, const Limb* wide);  // wide mod m, in Montgomery form, for 2 n limbs below m * R
+  void reduce(Limb* r, const Limb* wide);  // wide mod m, plain, for 2 n limbs below m * R
 
   // x^e mod m with x, and the result, in Montgomery form. r is not x. False when memory was missing.
   bool power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);

@@ -91,6 +91,7 @@ class mp_int {
   // isPrimeRandom as well.
   static bool isPrime(const mp_int& a, int rounds, bool* result);
   static bool isPrimeRandom(const mp_int& a, int rounds, bool* result);  // Miller-Rabin rounds to random bases
+  static bool hasSmallFactor(const mp_int& a);  // one of the first 256 primes, which may be the number itself
   // The tests to the bases first to end - 1, counted in the table of the first 256 primes.
   static bool fermatSmallPrimes(const mp_int& a, int first, int end, bool* result);
   static bool millerRabinSmallPrimes(const mp_int& a, int first, int end, bool* result);

@@ -22,12 +22,12 @@ static constexpr std::array<uint32_t, 256> kSmallPrimes = smallPrimes();
 static_assert(kSmallPrimes.back() == 1619);
 
 // One division by a product of small primes answers for all of them.
-static bool hasSmallFactor(const mp_int& a) {
+bool mp_int::hasSmallFactor(const mp_int& a) {
   for (size_t i = 0; i < kSmallPrimes.size();) {
     uint64_t product = 1;
     const size_t first = i;
     while (i < kSmallPrimes.size() && product < UINT64_MAX / kSmallPrimes[i]) product *= kSmallPrimes[i++];
-    const uint64_t rest = mp_int::modDigit(a, product);
+    const uint64_t rest = modDigit(a, product);
     for (size_t j = first; j < i; ++j) {
       if (rest % kSmallPrimes[j] == 0) return true;
     }

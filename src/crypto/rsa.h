@@ -44,7 +44,7 @@ class Rsa2 {
 
   // Signatures of a hash. The signature is as long as the modulus.
   static bool padAndSignHash(const void* hash, size_t hashLen, int padding, int hashId, const rsa_key& key, int keyType,
-                             bool zeroExtend, DataBuffer& out, LogBase& log);
+                             DataBuffer& out, LogBase& log);
   static bool signPss(const void* hash, size_t hashLen, const rsa_key& key, int hashId, DataBuffer& out, LogBase& log);
   // Lenient: finds the hash algorithm by itself and accepts signatures in reversed byte order.
   static bool verifyHash(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int padding, int pssHashId,
@@ -60,9 +60,9 @@ class Rsa2 {
   // may be shorter than the hash where a signer dropped leading zeros.
   static bool readDigestInfo(const DataBuffer& block, int& hashId, DataBuffer& digest);
 
-  // Signatures of short data without a hash algorithm.
-  static bool rsa_pad_and_sign(const void* data, size_t dataLen, const rsa_key& key, int keyType, bool zeroExtend,
-                               DataBuffer& out, LogBase& log);
+  // Signatures of short data without a hash algorithm, as long as the modulus too.
+  static bool rsa_pad_and_sign(const void* data, size_t dataLen, const rsa_key& key, int keyType, DataBuffer& out,
+                               LogBase& log);
   static bool rsa_unsign(const void* sig, size_t sigLen, DataBuffer& out, const rsa_key& key, int keyType,
                          LogBase& log);
   static bool signSslSig(const void* data, size_t dataLen, const rsa_key& key, DataBuffer& out, LogBase& log);

@@ -1,5 +1,7 @@
 // An RSA key, public or private, and its file forms. A key belongs to one owner.
 #pragma once
+#include <new>
+
 #include "core/data_buffer.h"
 #include "crypto/key_base.h"
 #include "crypto/mp_int.h"
@@ -8,8 +10,12 @@ namespace tolvane {
 
 class rsa_key : public _qxKeyBase {
  public:
-  static rsa_key* createNew();  // null when memory runs out
-  void clear();
+  static rsa_key* createNew() { return new (std::nothrow) rsa_key; }  // null when memory runs out
+  void clear() {
+    keyType = 0;
+    for (mp_int* number : {&e, &n, &d, &p, &q, &dP, &dQ, &qInv}) mp_int::zero(*number);
+    clearKeyAttributes();
+  }
   bool copyFrom(const rsa_key& other);
   uint32_t getModulusBitLen() const { return uint32_t(mp_int::countBits(n)); }  // 0: no key is loaded
   bool isPrivate() const { return keyType == 1; }

@@ -1,6 +1,6 @@
 // The blocks that RSA signs and encrypts: PKCS#1 v1.5, OAEP and PSS (RFC 8017). Hashes are given by their numeric ids.
 // Encoders empty their output first, decoders append to it. Any thread may call the functions.
-// Decoders of encrypted blocks take the same time and log the same line whatever is wrong with a block.
+// Decoders of encrypted blocks take the same time whatever is wrong with a block, and don't tell what it was.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -1,0 +1,83 @@
+// RSA keys in the forms of .NET assemblies and SSH.
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "core/xstring.h"
+#include "crypto/hash_registry.h"
+#include "crypto/rsa.h"
+
+namespace tolvane {
+
+// A key blob of the Windows CryptoAPI: a header, then all numbers in little-endian order.
+bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
+  out.clear();
+  if (path.endsWithUtf8(".pem", true)) {
+    log.LogError("This is a PEM file, not a .snk file.");
+    return false;
+  }
+  DataBuffer file;
+  file.setSecureFlag(true);
+  if (!file.loadFileX(path, log)) {
+    log.LogError("Failed to get data from file");
+    return false;
+  }
+  uint32_t position = 8, magic, bits, exponent;
+  if (!file.parseUint32(position, false, magic)) {
+    log.LogError("failed to get magic");
+    return false;
+  }
+  if (magic != 0x52534131 && magic != 0x52534132) position = 24;  // neither RSA1 nor RSA2: 12 bytes stand in front
+  if (!file.parseUint32(position, true, bits) || !file.parseUint32(position, true, exponent)) return false;
+
+  out.setSecureFlag(true);
+  const auto appendElement = [&out](const char* tag, const DataBuffer& value) {
+    out.appendChar('<');
+    out.append(tag);
+    out.appendChar('>');
+    out.appendBase64(value.getData(), value.getSize());
+    out.append("</");
+    out.append(tag);
+    out.appendChar('>');
+  };
+  const struct {
+    const char* tag;
+    uint32_t share;  // the modulus's bits by this number give the length in bytes
+  } fields[] = {{"Modulus", 8}, {"P", 16}, {"Q", 16}, {"DP", 16}, {"DQ", 16}, {"InverseQ", 16}, {"D", 8}};
+  out.append("<RSAKeyValue>");
+  for (const auto& field : fields) {
+    DataBuffer bytes;
+    bytes.setSecureFlag(true);
+    if (!file.parseBytes(position, bits / field.share, bytes)) {
+      out.secureClear();
+      return false;
+    }
+    bytes.reverseBytes();
+    appendElement(field.tag, bytes);
+    if (&field != fields) continue;
+    bytes.clear();
+    mp_int::appendUnsignedBytes(mp_int(exponent), bytes);
+    appendElement("Exponent", bytes);
+  }
+  return out.append("</RSAKeyValue>");
+}
+
+bool Rsa2::sshFingerprint(const rsa_key& key, StringBuffer& out) {
+  out.clear();
+  DataBuffer blob;
+  blob.appendUint32_be(7);
+  blob.appendStr("ssh-rsa");
+  for (const mp_int* number : {&key.e, &key.n}) {
+    const uint32_t size = uint32_t(mp_int::countBits(*number)) / 8 + 1;  // room for a sign bit
+    if (!blob.appendUint32_be(size) || !mp_int::appendPaddedBytes(*number, size, blob)) return false;
+  }
+  uint8_t digest[16];
+  hashBytes(blob.getData(), blob.getSize(), 5, digest);
+  out.append("ssh-rsa ");
+  out.appendUint32(key.getModulusBitLen());
+  out.appendChar(' ');
+  StringBuffer hex;
+  DataBuffer::hexEncodeToSb(digest, sizeof digest, true, hex);
+  hex.toLowerCase();
+  return out.appendSb(hex);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,170 @@
+#include "crypto/mp_int.h"
+
+#include <gtest/gtest.h>
+#include <stdio.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+#include "core/cpu.h"
+
+using namespace tolvane;
+
+namespace {
+
+std::mt19937_64 random64(1);
+
+// Random limbs with long runs of equal bits, which reach the rare corrections of a division.
+mp_int randomNumber(size_t maxLimbs, bool withSign = true) {
+  std::vector<Limb> limbs(random64() % maxLimbs + 1);
+  for (Limb& limb : limbs) {
+    const uint64_t kind = random64() % 8;
+    limb = kind == 0 ? 0 : kind == 1 ? ~Limb(0) : kind == 2 ? Limb(1) << (random64() % 64) : random64();
+  }
+  mp_int number;
+  number.setLimbs(limbs.data(), limbs.size());
+  if (withSign && random64() % 2) mp_int::sub(mp_int(), number, number);
+  return number;
+}
+
+std::string hex(const mp_int& a) {
+  std::vector<Limb> limbs(a.limbCount() + 1);
+  a.toLimbs(limbs.data(), limbs.size());
+  std::string text = a.isNegative() ? "-0x0" : "0x0";
+  char digits[17];
+  for (size_t i = a.limbCount(); i-- > 0;) {
+    snprintf(digits, sizeof digits, "%016lx", limbs[i]);
+    text += digits;
+  }
+  return text;
+}
+
+// Hands one true statement a line to Python, whose integers have no limit either.
+class Python {
+ public:
+  Python()
+      : m_pipe(popen("python3 -c 'import sys, math\n"
+                     "bad = [line for line in sys.stdin if not eval(line)]\n"
+                     "print(*bad[:3], end=\"\")\n"
+                     "sys.exit(len(bad) > 0)'",
+                     "w")) {}
+  void expect(const std::string& statement) { fprintf(m_pipe, "%s\n", statement.c_str()); }
+  int close() { return pclose(m_pipe); }
+
+ private:
+  FILE* m_pipe;
+};
+
+}  // namespace
+
+TEST(MpInt, ArithmeticAgreesWithPython) {
+  Python python;
+  for (int i = 0; i < 8000; ++i) {
+    const mp_int a = randomNumber(20), b = randomNumber(i % 2 ? 20 : 2);
+    const std::string x = hex(a), y = hex(b);
+    mp_int c, q, r;
+    ASSERT_EQ(0, mp_int::add(a, b, c));
+    python.expect(x + "+" + y + "==" + hex(c));
+    c = a;
+    ASSERT_EQ(0, mp_int::sub(b, c, c));
+    python.expect(y + "-" + x + "==" + hex(c));
+    ASSERT_EQ(0, mp_int::mul(a, b, c));
+    python.expect(x + "*" + y + "==" + hex(c));
+    const int bits = int(random64() % 200);
+    ASSERT_EQ(0, mp_int::mulPow2(a, bits, c));
+    python.expect(x + "*2**" + std::to_string(bits) + "==" + hex(c));
+    c = b;
+    ASSERT_EQ(0, mp_int::divPow2(c, bits, c, &r));
+    python.expect(y + "==" + hex(c) + "*2**" + std::to_string(bits) + "+" + hex(r));
+    python.expect("abs(" + hex(r) + ")<2**" + std::to_string(bits));
+    if (b.isZero()) continue;
+    ASSERT_EQ(0, mp_int::div(a, b, &q, &r));
+    python.expect("(lambda a,b,q,r: a==q*b+r and abs(r)<abs(b) and a*r>=0)(" + x + "," + y + "," + hex(q) + "," +
+                  hex(r) + ")");
+    ASSERT_EQ(0, mp_int::gcd(a, b, c));
+    python.expect("math.gcd(" + x + "," + y + ")==" + hex(c));
+    if (b.isNegative()) continue;
+    const int code = mp_int::invMod(a, b, r);
+    if (mp_int::compareDigit(c, 1) == 0) {
+      ASSERT_EQ(0, code);
+      python.expect("pow(" + x + ",-1," + y + ")==" + hex(r));
+    } else {
+      ASSERT_EQ(mp_int::kInvalid, code);
+    }
+  }
+  EXPECT_EQ(0, python.close());
+}
+
+TEST(MpInt, PowersAgreeWithPythonOnEveryPath) {
+  Python python;
+  for (const uint32_t features : {0u, uint32_t(kCpuBmi2 | kCpuAdx), ~0u}) {
+    const CpuMask mask(features);
+    for (int i = 0; i < 600; ++i) {
+      const size_t size = i < 500 ? 6 : 70;
+      const mp_int g = randomNumber(size), x = randomNumber(size < 10 ? size : 3, false);
+      mp_int p = randomNumber(size, false), y, z;
+      if (i % 8 && !p.isOdd()) mp_int::addDigit(p, 1, p);
+      if (p.isZero()) continue;
+      ASSERT_EQ(0, mp_int::exptMod(g, x, p, y));
+      ASSERT_EQ(0, mp_int::exptModPublic(g, x, p, z));
+      python.expect("pow(" + hex(g) + "," + hex(x) + "," + hex(p) + ")==" + hex(y) + "==" + hex(z));
+      if (!p.isOdd()) continue;
+      mp_int::mod(g, p, z);
+      ASSERT_EQ(0, mp_int::mulModSecret(y, z, p, y));
+      python.expect("pow(" + hex(g) + "," + hex(x) + "+1," + hex(p) + ")==" + hex(y));
+    }
+  }
+  EXPECT_EQ(0, python.close());
+}
+
+TEST(MpInt, SmallValuesAndInvalidOnes) {
+  mp_int r;
+  EXPECT_EQ(0, mp_int::subDigit(mp_int(3), 5, r));
+  EXPECT_EQ(0, mp_int::compare(r, r));
+  EXPECT_TRUE(r.isNegative());
+  EXPECT_EQ(0, mp_int::addDigit(r, 2, r));
+  EXPECT_TRUE(r.isZero() && !r.isNegative());
+  EXPECT_EQ(mp_int::kInvalid, mp_int::div(mp_int(5), mp_int(), &r, nullptr));
+  EXPECT_EQ(mp_int::kInvalid, mp_int::mod(mp_int(5), mp_int(), r));
+  EXPECT_EQ(mp_int::kInvalid, mp_int::exptMod(mp_int(5), mp_int(2), mp_int(), r));
+  EXPECT_EQ(mp_int::kInvalid, mp_int::invMod(mp_int(2), mp_int(4), r));
+  EXPECT_EQ(0, mp_int::lcm(mp_int(), mp_int(5), r));
+  EXPECT_TRUE(r.isZero());
+  EXPECT_EQ(mp_int::kInvalid, mp_int::lcm(mp_int(), mp_int(), r));
+}
+
+TEST(MpInt, Primes) {
+  const struct {
+    uint64_t number;
+    bool prime;
+  } cases[] = {{0, false},
+               {1, false},
+               {2, true},
+               {3, true},
+               {4, false},
+               {561, false},
+               {1619, true},
+               {1621, true},
+               {1623, false},
+               {2621161, false},              // 1619 * 1619
+               {3215031751, false},           // passes the bases 2, 3, 5 and 7
+               {3825123056546413051, false},  // passes the bases 2 to 31
+               {18446744073709551557u, true}};
+  for (const auto& c : cases) {
+    bool prime = !c.prime;
+    EXPECT_TRUE(mp_int::isPrime(mp_int(c.number), 12, &prime)) << c.number;
+    EXPECT_EQ(c.prime, prime) << c.number;
+    EXPECT_TRUE(mp_int::isPrimeRandom(mp_int(c.number), 12, &prime)) << c.number;
+    EXPECT_EQ(c.prime, prime) << c.number;
+  }
+  bool prime;
+  EXPECT_FALSE(mp_int::isPrime(mp_int(7), 0, &prime));
+  EXPECT_FALSE(mp_int::isPrime(mp_int(7), 257, &prime));
+  int passed;
+  EXPECT_EQ(0, mp_int::fermatTest(mp_int(341), mp_int(2), &passed));
+  EXPECT_EQ(1, passed);
+  EXPECT_EQ(0, mp_int::millerRabinTest(mp_int(341), mp_int(2), &passed));
+  EXPECT_EQ(0, passed);
+  EXPECT_EQ(mp_int::kInvalid, mp_int::millerRabinTest(mp_int(341), mp_int(1), &passed));
+}

@@ -1,0 +1,87 @@
+#include "crypto/random.h"
+
+#include <gtest/gtest.h>
+#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <set>
+#include <thread>
+#include <vector>
+
+using namespace tolvane;
+
+using Bytes = std::array<uint8_t, 32>;
+
+static Bytes draw() {
+  Bytes bytes;
+  fillGlobalRandomBytes(bytes.size(), bytes.data());
+  return bytes;
+}
+
+TEST(Random, ForkedProcessesDrawTheirOwnNumbers) {
+  draw();  // both sides now hold the same buffer
+  int pipes[2];
+  ASSERT_EQ(0, pipe(pipes));
+  const pid_t child = fork();
+  if (child == 0) {
+    const Bytes bytes = draw();
+    _exit(write(pipes[1], bytes.data(), bytes.size()) != ssize_t(bytes.size()));
+  }
+  const Bytes ours = draw();
+  Bytes theirs{};
+  EXPECT_EQ(ssize_t(theirs.size()), read(pipes[0], theirs.data(), theirs.size()));
+  EXPECT_NE(ours, theirs);
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(0, status);
+  close(pipes[0]);
+  close(pipes[1]);
+}
+
+TEST(Random, ThreadsNeverShareNumbers) {
+  std::vector<std::vector<Bytes>> drawn(8);
+  std::vector<std::thread> threads;
+  for (auto& mine : drawn) {
+    threads.emplace_back([&mine] {
+      for (int i = 0; i < 5000; ++i) mine.push_back(draw());
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  std::set<Bytes> all;
+  for (const auto& mine : drawn) all.insert(mine.begin(), mine.end());
+  EXPECT_EQ(40000u, all.size());
+}
+
+// Every bit of every size of draw, from the buffer and past it, is set about half of the time.
+TEST(Random, AllBytesOfADrawAreFilled) {
+  for (const size_t size : {1, 3, 200, 1000, 5000}) {
+    std::vector<uint8_t> ones(size), zeros(size), bytes(size);
+    for (int i = 0; i < 64; ++i) {
+      fillGlobalRandomBytes(size, bytes.data());
+      for (size_t j = 0; j < size; ++j) {
+        ones[j] |= bytes[j];
+        zeros[j] |= uint8_t(~bytes[j]);
+      }
+    }
+    EXPECT_EQ(std::vector<uint8_t>(size, 255), ones) << size;
+    EXPECT_EQ(std::vector<uint8_t>(size, 255), zeros) << size;
+  }
+}
+
+TEST(Random, RangesIncludeBothEnds) {
+  std::set<uint32_t> seen;
+  for (int i = 0; i < 500; ++i) seen.insert(globalRandomIntInRange(5, 9));
+  EXPECT_EQ((std::set<uint32_t>{5, 6, 7, 8, 9}), seen);
+  EXPECT_EQ(7u, globalRandomIntInRange(7, 7));
+  uint32_t high = 0;
+  for (int i = 0; i < 100; ++i) high |= globalRandomIntInRange(0, UINT32_MAX);
+  EXPECT_EQ(UINT32_MAX, high);
+}
+
+TEST(Random, SerialsCountFromOne) {
+  const uint32_t first = nextGlobalSerial();
+  EXPECT_NE(0u, first);
+  EXPECT_EQ(first + 1, nextGlobalSerial());
+}
