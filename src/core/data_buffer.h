@@ -200,6 +200,7 @@ class DataBuffer : public TolvaneObject {
   void freeBlock();             // wipes and frees what it owns; leaves the members as they are
   void forget();                // no memory, not borrowed
   void wipeTail(uint32_t from, uint32_t n);
+  bool toUtf8From(uint32_t codePage, LogBase& log);  // unchanged when it fails
 
   uint32_t m_size = 0;
   uint32_t m_capacity = 0;

@@ -297,6 +297,12 @@ class StringBuffer : public NonRefCountedObj {
   // For results built from pieces: the NUL bytes at the end of a piece are kept.
   bool appendPart(std::string_view part);
   const char* findLastMatch(const char* find) const;
+  bool percentEncode(const char* keep, bool plusForSpace);
+  void decodeHtmlEntities(bool utf8);
+  template <class Convert>
+  bool convertWith(Convert convert);
+  template <class Replace>
+  uint32_t rewrite(size_t start, const char* set, Replace replace);
   template <class Keep>
   uint32_t keepIf(Keep keep);
   template <class Find>

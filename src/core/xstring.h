@@ -182,8 +182,17 @@ class XString : public TolvaneObject {
 
   void makeUtf8() const;
   void makeAnsi() const;
-  void makeUtf16() const;
-  void makeUtf32() const;
+  void makeWide(bool utf16) const;
+  void keepUtf8() const;  // makes this form the only one
+  void keepAnsi() const;
+  void keepWide() const;
+  void resetForms() const;
+  bool setUtf8(std::string_view text);
+  bool appendUnits(bool utf16, const void* units, size_t bytes);
+  StringBuffer& asciiTarget();
+  template <class Change>
+  void changeCase(Change change, char firstLetter, uint8_t firstLatin);
+  static uint32_t countUtf16Units(std::string_view utf8);
 
   volatile uint32_t m_tag = kAlive;
   // The forms and what is current among them: changed by readers too.
