@@ -7,44 +7,25 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <mutex>
 #include <stdexcept>
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
+#include "crypto/chacha_core.h"
 #include "platform/random.h"
 
 namespace tolvane {
 
 static constexpr size_t kKeySize = 32, kBlockSize = 64;
 
-static void quarterRound(uint32_t& a, uint32_t& b, uint32_t& c, uint32_t& d) {
-  a += b, d = std::rotl(d ^ a, 16);
-  c += d, b = std::rotl(b ^ c, 12);
-  a += b, d = std::rotl(d ^ a, 8);
-  c += d, b = std::rotl(b ^ c, 7);
-}
-
 static void chachaStream(const uint8_t key[kKeySize], uint8_t* out, size_t count) {
-  uint32_t start[16] = {0x61707865, 0x3320646e, 0x79622d32, 0x6b206574}, x[16];
-  memcpy(start + 4, key, kKeySize);
-  while (count) {
-    memcpy(x, start, sizeof x);
-    for (int i = 0; i < 10; ++i) {
-      for (int j = 0; j < 4; ++j) quarterRound(x[j], x[4 + j], x[8 + j], x[12 + j]);
-      for (int j = 0; j < 4; ++j) quarterRound(x[j], x[4 + (j + 1) % 4], x[8 + (j + 2) % 4], x[12 + (j + 3) % 4]);
-    }
-    for (int i = 0; i < 16; ++i) x[i] += start[i];
-    const size_t n = std::min(count, kBlockSize);
-    memcpy(out, x, n);
-    out += n;
-    count -= n;
-    if (++start[12] == 0) ++start[13];
-  }
-  explicit_bzero(start, sizeof start);
-  explicit_bzero(x, sizeof x);
+  uint32_t state[16] = {};
+  chachaSetKey(state, key, kKeySize);
+  memset(out, 0, count);
+  chachaXor(state, out, out, count);
+  explicit_bzero(state, sizeof state);
 }
 
 namespace {
