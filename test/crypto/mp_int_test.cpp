@@ -8,6 +8,9 @@
 #include <vector>
 
 #include "core/cpu.h"
+#include "core/data_buffer.h"
+#include "core/string_buffer.h"
+#include "crypto/bignum.h"
 
 using namespace tolvane;
 
@@ -167,4 +170,119 @@ TEST(MpInt, Primes) {
   EXPECT_EQ(0, mp_int::millerRabinTest(mp_int(341), mp_int(2), &passed));
   EXPECT_EQ(0, passed);
   EXPECT_EQ(mp_int::kInvalid, mp_int::millerRabinTest(mp_int(341), mp_int(1), &passed));
+}
+
+TEST(MpInt, Texts) {
+  const struct {
+    const char* text;
+    int radix;
+    const char* read;  // in the same radix
+  } cases[] = {{"255", 10, "255"},
+               {"-10", 10, "-10"},
+               {"-0", 10, "0"},
+               {"12x4", 10, "12"},
+               {"", 10, "0"},
+               {"1Zz", 36, "1Z"},
+               {"ff", 16, "FF"},
+               {"/", 64, "/"},
+               {"10", 64, "10"},
+               {"az", 64, "az"},
+               {"101", 2, "101"},
+               {"+5", 10, "0"},
+               {" 5", 10, "0"},
+               {"-340282366920938463463374607431768211456", 10, "-340282366920938463463374607431768211456"},
+               {"10000000000000000000000000000000000000001", 10, "10000000000000000000000000000000000000001"}};
+  for (const auto& c : cases) {
+    mp_int number;
+    StringBuffer text;
+    EXPECT_TRUE(mp_int::loadRadixString(number, c.text, c.radix)) << c.text;
+    EXPECT_EQ(0, mp_int::toRadixString(number, text, c.radix));
+    EXPECT_STREQ(c.read, text.getString());
+  }
+  mp_int number;
+  StringBuffer text;
+  EXPECT_FALSE(mp_int::loadRadixString(number, "1", 65));
+  EXPECT_EQ(mp_int::kInvalid, mp_int::toRadixString(number, text, 1));
+  EXPECT_FALSE(mp_int::toBase64(number, text));
+  mp_int::toHexString(number, text);
+  mp_int::toHexString(mp_int(0xABC), text);
+  EXPECT_STREQ("000ABC", text.getString());
+
+  EXPECT_TRUE(mp_int::loadBase64Url(number, " AQAB\n"));
+  EXPECT_EQ(65537u, mp_int::getUint32(number));
+  EXPECT_TRUE(mp_int::loadBase64Url(number, "_-8"));  // FFEF
+  EXPECT_EQ(0xFFEFu, mp_int::getUint32(number));
+  text.clear();
+  EXPECT_TRUE(mp_int::toBase64(number, text));
+  EXPECT_TRUE(mp_int::toBase64Url(number, text));
+  EXPECT_STREQ("/+8=_-8", text.getString());
+  EXPECT_FALSE(mp_int::loadBase64(number, ""));
+}
+
+TEST(MpInt, Bytes) {
+  const uint8_t bytes[] = {0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+  mp_int number;
+  DataBuffer out;
+  EXPECT_TRUE(mp_int::loadUnsignedBytes(number, bytes, sizeof bytes));
+  EXPECT_TRUE(mp_int::appendUnsignedBytes(number, out));
+  EXPECT_TRUE(out.equalsBytes(bytes + 2, 9));
+  EXPECT_FALSE(mp_int::appendPaddedBytes(number, 8, out));
+  EXPECT_TRUE(mp_int::appendPaddedBytes(number, 11, out));
+  EXPECT_EQ(20u, out.getSize());
+  EXPECT_TRUE(mp_int::loadUnsignedBytes(number, nullptr, 0) && number.isZero());
+  EXPECT_TRUE(mp_int::appendUnsignedBytes(number, out));
+  EXPECT_EQ(20u, out.getSize());
+}
+
+TEST(Bignum, Forms) {
+  const struct {
+    const char *bytes, *plain, *prefixed, *ssh;
+  } cases[] = {{"00000100", "0100", "00090100", "0100"},
+               {"80", "80", "000880", "0080"},
+               {"01FF", "01FF", "000901FF", "01FF"},
+               {"7F", "7F", "00077F", "7F"},
+               {"00", "00", "000100", ""},
+               {"0102030405", "0102030405", "00210102030405", "0102030405"}};
+  const auto hex = [](bool (TolvaneBignum::*write)(DataBuffer&) const, const TolvaneBignum& number) {
+    DataBuffer out;
+    StringBuffer text;
+    EXPECT_TRUE((number.*write)(out));
+    out.toHexString(text);
+    return std::string(text.getString());
+  };
+  for (const auto& c : cases) {
+    DataBuffer bytes;
+    bytes.appendEncoded(c.bytes, "hex");
+    TolvaneBignum number, again;
+    ASSERT_TRUE(number.loadBytes(bytes.getData(), bytes.getSize()));
+    EXPECT_EQ(c.plain, hex(&TolvaneBignum::appendBytes, number));
+    EXPECT_EQ(c.prefixed, hex(&TolvaneBignum::appendBitPrefixed, number));
+    EXPECT_EQ(c.ssh, hex(&TolvaneBignum::appendMpintBody, number));
+    bytes.clear();
+    number.appendBitPrefixed(bytes);
+    EXPECT_TRUE(again.loadBitPrefixed(bytes.getData(), bytes.getSize()));
+    EXPECT_EQ(0, number.compare(again));
+    EXPECT_FALSE(again.loadBitPrefixed(bytes.getData(), bytes.getSize() - 1));
+  }
+}
+
+TEST(Bignum, BitsAndShifts) {
+  TolvaneBignum number, other;
+  EXPECT_EQ(1u, number.bitCount());
+  EXPECT_FALSE(number.setUint32(0));
+  number.setPowerOfTwo(32);
+  number.setBit(1, 1);
+  EXPECT_FALSE(number.setBit(64, 1));
+  EXPECT_TRUE(number.shiftRightInto(other, 1));  // 2^31 + 1
+  EXPECT_EQ(0x80000001u, other.getUint32());
+  EXPECT_TRUE(number.shiftRightInto(other, 32));
+  EXPECT_EQ(1u, other.getUint32());
+  EXPECT_FALSE(number.shiftRightInto(other, 33));
+  EXPECT_TRUE(other.setBitMask(number));  // 2^33 - 1
+  EXPECT_EQ(33u, other.bitCount());
+  EXPECT_EQ(UINT32_MAX, other.getUint32());
+  EXPECT_EQ(1, other.compare(number));
+  mp_int value;
+  EXPECT_TRUE(other.toMpInt(value) && number.fromMpInt(value));
+  EXPECT_EQ(0, other.compare(number));
 }

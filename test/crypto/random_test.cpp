@@ -7,8 +7,13 @@
 
 #include <array>
 #include <set>
+#include <string>
 #include <thread>
 #include <vector>
+
+#include "core/log_base.h"
+#include "core/string_buffer.h"
+#include "crypto/prng_fortuna.h"
 
 using namespace tolvane;
 
@@ -84,4 +89,49 @@ TEST(Random, SerialsCountFromOne) {
   const uint32_t first = nextGlobalSerial();
   EXPECT_NE(0u, first);
   EXPECT_EQ(first + 1, nextGlobalSerial());
+}
+
+template <class Prng>
+static std::string generate(Prng& prng, uint32_t count) {
+  LogNull log;
+  DataBuffer out;
+  EXPECT_TRUE(prng.genRandom(count, out, log));
+  return std::string(out.view());
+}
+
+TEST(Fortuna, EqualStatesStillDrawDifferentNumbers) {
+  LogNull log;
+  std::set<std::string> drawn;
+  _qxPrngFortuna first, second;
+  for (_qxPrngFortuna* prng : {&first, &second}) {
+    prng->start(log);
+    EXPECT_TRUE(prng->addEntropy("the same entropy", 16, log));
+    for (int i = 0; i < 30; ++i) drawn.insert(generate(*prng, 32));
+  }
+  EXPECT_EQ(60u, drawn.size());
+  EXPECT_EQ(5000u, generate(first, 5000).size());
+  EXPECT_EQ("", generate(first, 0));
+}
+
+TEST(Fortuna, PoolsAreExportedAndImported) {
+  LogNull log;
+  _qxPrngFortuna prng;
+  StringBuffer text, again;
+  EXPECT_TRUE(prng.exportEntropy(text, log));
+  EXPECT_EQ(0u, text.getSize());
+  for (int i = 0; i < 3; ++i) prng.addEntropy("entropy", 7, log);
+  EXPECT_TRUE(prng.exportEntropy(text, log));
+  EXPECT_TRUE(prng.exportEntropy(again, log));
+  EXPECT_EQ(128u, text.getSize());  // three digests
+  EXPECT_STRNE(text.getString(), again.getString());
+  _qxPrngFortuna other;
+  EXPECT_TRUE(other.importEntropy(text.getString(), log));
+  EXPECT_TRUE(other.exportEntropy(again, log));
+  EXPECT_EQ(128u, again.getSize());
+
+  _qxPrngR250 shared;
+  EXPECT_TRUE(shared.exportEntropy(text, log));
+  EXPECT_EQ(44u, text.getSize());
+  EXPECT_TRUE(shared.importEntropy(text.getString(), log));
+  EXPECT_EQ(20u, generate(shared, 20).size());
 }
