@@ -43,7 +43,7 @@ class ClsBase : public RefCountedObject {
 
   // These take no lock, so that they work while a call is running.
   bool get_LastMethodSuccess() const { return m_lastMethodSuccess; }
-  void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess = ok; }
+  void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess.store(ok, std::memory_order_relaxed); }
   int32_t get_HeartbeatMs() const { return static_cast<int32_t>(m_heartbeatMs); }
   void put_HeartbeatMs(int32_t ms) { m_heartbeatMs = ms; }
   int32_t get_PercentDoneScale() const { return m_percentDoneScale; }

@@ -13,7 +13,7 @@ template <class Change>
 bool ClsBinData::change(Change change) {
   const CritSecExitor lock(this);
   const bool ok = change(m_bytes);
-  m_heapBytes = m_bytes.getCapacity();
+  m_heapBytes.store(m_bytes.getCapacity(), std::memory_order_relaxed);
   return ok;
 }
 

@@ -4,9 +4,11 @@
 #include <new>
 #include <string>
 
+#include "core/arrays.h"
 #include "core/cls_string_builder.h"
 #include "core/cls_string_table.h"
 #include "core/string_buffer.h"
+#include "text/content_coding.h"
 
 namespace tolvane {
 
@@ -25,6 +27,22 @@ bool ClsHashtable::AddStr(const XString& key, const XString& value) {
 bool ClsHashtable::AddInt(const XString& key, int32_t value) {
   const CritSecExitor lock(this);
   return map().insertString(key.getUtf8(), std::to_string(value).c_str());
+}
+
+bool ClsHashtable::AddQueryParams(const XString& queryParams) {
+  ExtPtrArraySb params;
+  params.ownsObjects = true;
+  if (!queryParams.getUtf8Sb().split(params, '&', true, true)) return false;
+  const CritSecExitor lock(this);
+  for (int i = 0; i < params.getSize(); ++i) {
+    const std::string_view param = params.sbAt(i)->view();
+    const size_t equals = std::min(param.find('='), param.size());
+    StringBuffer key(param.substr(0, equals)), value(param.substr(std::min(equals + 1, param.size())));
+    ContentCoding::urlDecodeSb(key);
+    ContentCoding::urlDecodeSb(value);
+    if (!map().insertString(key.getString(), value.getString())) return false;
+  }
+  return true;
 }
 
 bool ClsHashtable::Contains(const XString& key) {

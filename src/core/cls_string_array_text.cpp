@@ -1,10 +1,9 @@
-// StringArray as lines of a text, as files, and in its serialized form.
+// StringArray as lines of a text and in its serialized form.
 #include <algorithm>
 
 #include "core/cls_string_array.h"
 #include "core/light_frame.h"
 #include "core/string_buffer.h"
-#include "text/charset.h"
 
 namespace tolvane {
 
@@ -24,30 +23,6 @@ bool ClsStringArray::LoadFromText(const XString& text) {
   MethodFrame frame(*this, "LoadFromText");
   addLines(text.view());
   return frame.done(true);
-}
-
-bool ClsStringArray::LoadFromFile(const XString& path) {
-  const LightFrame frame(this, m_log, "LoadFromFile");
-  frame.log.LogDataX("path", path);
-  StringBuffer text;
-  const bool ok = text.loadFromFile(path, frame.log);
-  if (ok) {
-    if (!text.isValidUtf8()) text.ansiToUtf8();
-    addLines(text.view());
-  }
-  logSuccessFailed(ok);
-  return ok;
-}
-
-bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
-  const LightFrame frame(this, m_log, "LoadFromFile2");
-  frame.log.LogDataX("path", path);
-  frame.log.LogDataX("charset", charset);
-  XString text;
-  const bool ok = text.loadTextFile(path.getUtf8(), charset.getUtf8(), &frame.log);
-  if (ok) addLines(text.view());
-  logSuccessFailed(ok);
-  return ok;
 }
 
 // Each text on a line of its own, without a line end after the last.
@@ -75,21 +50,32 @@ bool ClsStringArray::SaveToText(XString& out) {
   return toXString(out);
 }
 
-bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
-  const LightFrame frame(this, m_log, "SaveNthToFile");
-  return has(index) && StringBuffer(std::string_view(m_texts[index])).saveToFile(path.getUtf8(), frame.log);
+// Each text in base64, with "," between them.
+bool ClsStringArray::Serialize(XString& out) {
+  const LightFrame frame(this, m_log, "Serialize");
+  StringBuffer all;
+  for (const std::string& text : m_texts) {
+    if (&text != &m_texts.front()) all.appendChar(',');
+    StringBuffer encoded;
+    DataBuffer::encodeBytes("base64_mime", text.data(), text.size(), encoded);
+    encoded.trimWhitespace();
+    all.appendSb(encoded);
+  }
+  return out.takeUtf8Sb(all);
 }
 
-bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
-  const LightFrame frame(this, m_log, "SaveToFile2");
-  const LogContextExitor context(frame.log, "saveToFile2");
-  _qxCharset named;
-  named.setByName(charset.getUtf8());
-  XString text;
-  const bool ok = toXString(text) &&
-                  text.saveToFile(path.getUtf8(), charset.getUtf8(), named.getBomChoice() == _qxCharset::bomWanted);
-  logSuccessFailed(ok);
-  return ok;
+bool ClsStringArray::AppendSerialized(const XString& encoded) {
+  const LightFrame frame(this, m_log, "AppendSerialized");
+  const std::string_view all = encoded.view();
+  for (size_t start = 0; !all.empty() && start <= all.size();) {
+    const size_t end = std::min(all.find(',', start), all.size());
+    const std::string field(all.substr(start, end - start));
+    DataBuffer text;
+    text.appendEncoded(field.c_str(), "base64");
+    add(text.view());
+    start = end + 1;
+  }
+  return true;
 }
 
 }  // namespace tolvane

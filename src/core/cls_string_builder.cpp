@@ -10,7 +10,7 @@ template <class Change>
 auto ClsStringBuilder::change(Change change) {
   const CritSecExitor lock(this);
   const auto result = change(m_text);
-  m_heapBytes = m_text.getSizeUtf8();
+  m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
   return result;
 }
 

@@ -1,0 +1,50 @@
+// StringArray in files, one text a line.
+#include "core/cls_string_array.h"
+#include "core/light_frame.h"
+#include "core/string_buffer.h"
+#include "text/charset.h"
+
+namespace tolvane {
+
+bool ClsStringArray::LoadFromFile(const XString& path) {
+  const LightFrame frame(this, m_log, "LoadFromFile");
+  frame.log.LogDataX("path", path);
+  StringBuffer text;
+  const bool ok = text.loadFromFile(path, frame.log);
+  if (ok) {
+    if (!text.isValidUtf8()) text.ansiToUtf8();
+    addLines(text.view());
+  }
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
+  const LightFrame frame(this, m_log, "LoadFromFile2");
+  frame.log.LogDataX("path", path);
+  frame.log.LogDataX("charset", charset);
+  XString text;
+  const bool ok = text.loadTextFile(path.getUtf8(), charset.getUtf8(), &frame.log);
+  if (ok) addLines(text.view());
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
+  const LightFrame frame(this, m_log, "SaveNthToFile");
+  return has(index) && StringBuffer(std::string_view(m_texts[index])).saveToFile(path.getUtf8(), frame.log);
+}
+
+bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
+  const LightFrame frame(this, m_log, "SaveToFile2");
+  const LogContextExitor context(frame.log, "saveToFile2");
+  _qxCharset named;
+  named.setByName(charset.getUtf8());
+  XString text;
+  const bool ok = toXString(text) &&
+                  text.saveToFile(path.getUtf8(), charset.getUtf8(), named.getBomChoice() == _qxCharset::bomWanted);
+  logSuccessFailed(ok);
+  return ok;
+}
+
+}  // namespace tolvane
