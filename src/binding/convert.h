@@ -32,6 +32,7 @@ struct Arg {
 template <>
 struct Arg<const XString&> {
   XString v;
+  Arg() {}  // not "= default", which would clear the whole object first
   bool get(Isolate* isolate, Local<Value> value) { return toText(isolate, value, v); }
   const XString& ref() { return v; }
   void push(ClsTask& task) { task.pushStringArg(v); }
@@ -94,7 +95,7 @@ struct Arg<const DataBuffer&> {  // a Buffer or another view, lent for the call
 
 struct ObjectArg {
   Wrap* wrap = nullptr;
-  ClsBase* held = nullptr;  // stays although a callback may give the JavaScript object another one
+  ClsBase* held = nullptr;
   ObjectArg() = default;
   ObjectArg(const ObjectArg&) = delete;
   ObjectArg& operator=(const ObjectArg&) = delete;
@@ -102,10 +103,9 @@ struct ObjectArg {
     if (held) held->decRefCount();
   }
   bool take(Isolate* isolate, Local<Value> value, bool rightClass);
-  ClsBase* hold() {
+  void hold() {
     held = wrap->pub;
     held->incRefCount();
-    return held;
   }
   void push(ClsTask& task) { task.pushObjectArg(wrap->pub); }
 };
@@ -113,13 +113,13 @@ struct ObjectArg {
 template <class T>
 struct Arg<T*> : ObjectArg {
   bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstance(classId<T>, value)); }
-  T* ref() { return static_cast<T*>(hold()); }
+  T* ref() { return static_cast<T*>(wrap->pub); }
 };
 
 template <>
 struct Arg<ClsBase*> : ObjectArg {  // an object of any class
   bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstanceOfAny(value)); }
-  ClsBase* ref() { return hold(); }
+  ClsBase* ref() { return wrap->pub; }
 };
 
 template <>
@@ -131,6 +131,7 @@ struct Arg<ProgressEvent*> {
 template <>
 struct Arg<XString&> {
   XString v;
+  Arg() {}
   XString& ref() { return v; }
   void give(Isolate* isolate, Result result, bool ok) { ok ? giveText(isolate, result, v) : result.SetNull(); }
 };

@@ -170,12 +170,14 @@ struct Bind {
     if (!convert<P...>(info, args)) return;
 
     ClsBase* pub = wrap->pub;
-    const RefHolder hold(pub);  // a callback may give the JavaScript object another one
     const auto invoke = [&]() -> R {
       return std::apply([&](auto&... arg) { return std::invoke(callable<M>(), *static_cast<Own*>(pub), arg.ref()...); },
                         args);
     };
     if constexpr (hasEvents<P...>) {
+      // The script's functions can give the JavaScript objects of this call other public objects.
+      const RefHolder hold(pub);
+      std::apply([](auto&... arg) { (holdObject(arg), ...); }, args);
       ProgressBridge events(isolate, info.Holder());
       std::get<Arg<ProgressEvent*>>(args).v = &events;
       pub->put_LastMethodSuccess(finish<flag, R, P...>(info, pub, invoke, args));
@@ -228,6 +230,10 @@ struct Bind {
   template <class A>
   static void giveOutput(Isolate* isolate, Result result, A& arg, bool ok) {
     if constexpr (requires { arg.give(isolate, result, ok); }) arg.give(isolate, result, ok);
+  }
+  template <class A>
+  static void holdObject(A& arg) {
+    if constexpr (std::is_base_of_v<ObjectArg, A>) arg.hold();
   }
   template <class A>
   static void reportObject(Isolate* isolate, A& arg) {

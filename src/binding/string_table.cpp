@@ -1,0 +1,21 @@
+#include "binding/wrap.h"
+#include "core/cls_string_builder.h"
+#include "core/cls_string_table.h"
+
+namespace tolvane::binding {
+
+struct JsStringTable : Bind<ClsStringTable> {
+  static constexpr Row rows[] = {
+      prop<&ClsStringTable::get_Count>("Count"),
+      method<&ClsStringTable::Append>("Append"),
+      method<&ClsStringTable::AppendFromSb>("AppendFromSb"),
+      call<&ClsStringTable::Clear>("Clear"),
+      method<&ClsStringTable::FindSubstring>("FindSubstring"),
+      method<&ClsStringTable::IntAt>("IntAt"),
+      method<&ClsStringTable::SplitAndAppend>("SplitAndAppend"),
+      method<&ClsStringTable::StringAt>("StringAt"),
+  };
+};
+static const Register<JsStringTable> registration("StringTable");
+
+}  // namespace tolvane::binding

@@ -1,0 +1,50 @@
+'use strict';
+const test = require('node:test');
+const assert = require('node:assert');
+const { BinData, StringBuilder } = require('../../..');
+
+const of = (bytes) => {
+  const bd = new BinData();
+  bd.LoadBinary(Buffer.from(bytes));
+  return bd;
+};
+
+test('what is appended stands at the end in the right bytes', () => {
+  for (const [method, args, hex] of [
+    ['AppendByte', [254], 'fe'], ['AppendByte', [300], 'ff'], ['AppendByte', [-1], 'ff'], ['AppendByte', [0], '00'],
+    ['AppendInt2', [0x1234, true], '3412'], ['AppendInt2', [0x1234, false], '1234'],
+    ['AppendInt4', [1, false], '00000001'], ['AppendInt4', [-2, true], 'feffffff'],
+    ['AppendString', ['é€', 'windows-1252'], 'e980'], ['AppendString', ['é', 'utf-16be'], '00e9'],
+    ['AppendEncoded', ['AP8=', 'base64'], '00ff'], ['AppendEncoded', ['a%20b', 'url'], '612062'],
+    ['AppendBom', ['utf-8'], 'efbbbf'], ['AppendBom', ['utf-16'], 'fffe'], ['AppendBom', ['windows-1252'], ''],
+  ]) {
+    const bd = of([7]);
+    assert.ok(bd[method](...args), method);
+    assert.strictEqual(bd.GetBinary().toString('hex'), '07' + hex, `${method}(${args})`);
+  }
+  const bd = of([7]);
+  assert.ok(!bd.AppendBom('no such charset') && !bd.AppendString('x', 'no such charset'));
+  assert.ok(bd.AppendBd(bd) && bd.AppendBd(bd));
+  assert.strictEqual(bd.NumBytes, 4);
+});
+
+test('parts are read and removed within the content', () => {
+  const bd = of([1, 2, 3, 4, 5]);
+  assert.deepStrictEqual([...bd.GetBinaryChunk(2, 100)], [3, 4, 5]);
+  assert.ok(bd.GetBinaryChunk(5, 1).length === 0 && !bd.LastMethodSuccess);
+  assert.deepStrictEqual([bd.GetEncodedChunk(3, 9, 'hex'), bd.GetEncodedChunk(5, 1, 'hex')], ['0405', null]);
+  assert.deepStrictEqual([bd.RemoveChunk(-1, 1), bd.RemoveChunk(1, 2), bd.RemoveChunk(50, 2)].slice(0, 2), [false, true]);
+  assert.deepStrictEqual([...bd.GetBinary()], [1, 4, 5]);
+  assert.ok(bd.RemoveChunk(1, 2 ** 31 - 1) && bd.NumBytes === 1);
+  assert.ok(!bd.ContentsEqual(of([2])) && bd.LastMethodSuccess && bd.ContentsEqual(bd));
+});
+
+test('text comes out in a charset or an encoding', () => {
+  const sb = new StringBuilder();
+  const bd = of(Buffer.from('é'));
+  assert.deepStrictEqual([bd.GetString('utf-8'), bd.GetString(''), bd.GetString('windows-1252')], ['é', 'é', 'Ã©']);
+  assert.ok(bd.GetEncodedSb('hex', sb) && bd.GetEncodedSb('hexlower', sb));
+  assert.strictEqual(sb.GetAsString(), 'C3A9c3a9');
+  assert.strictEqual(bd.GetEncoded('no such encoding'), 'w6k=');
+  assert.ok(new BinData().GetEncoded('base64') === '');
+});

@@ -1,0 +1,34 @@
+'use strict';
+const test = require('node:test');
+const assert = require('node:assert');
+const { Global, Log } = require('../../..');
+
+test('Log collects what a script writes', () => {
+  const log = new Log();
+  log.Clear('mine');
+  log.EnterContext('outer');
+  log.LogInfo('info');
+  log.LogInt('int', 2 ** 40);
+  log.LogInt64('int64', 2 ** 40);
+  log.LogDataMax('max', 'abcdef', 3);
+  log.LogDataHex('hex', Buffer.from([1, 255]));
+  log.LogDataHex('none', Buffer.alloc(0));
+  log.LeaveContext();
+  assert.ok(log.LastMethodSuccess);
+  assert.deepStrictEqual(log.LastErrorText.split(/\r?\n/).map((line) => line.trim()).filter(Boolean),
+    ['mine:', 'outer:', 'info', 'int: 0', 'int64: 1099511627776', 'max: abc...', 'hex: 01FF', 'none: (empty)', '--outer', '--mine']);
+});
+
+test('Global settings belong to the process', () => {
+  const [one, two] = [new Global(), new Global()];
+  assert.deepStrictEqual([two.DefaultNtlmVersion, two.MaxThreads, two.DnsTimeToLive, two.ThreadPoolLogPath], [2, 100, 0, '']);
+  for (const [set, kept] of [[0, 1], [1000, 500], [100, 100]]) {
+    one.MaxThreads = set;
+    assert.strictEqual(two.MaxThreads, kept);
+  }
+  const codePage = one.AnsiCodePage;
+  one.AnsiCodePage = 437;
+  assert.strictEqual(two.AnsiCodePage, codePage);
+  one.ThreadPoolLogPath = '  ';
+  assert.ok(!two.ThreadPoolLogLine('x') && !two.LastMethodSuccess);
+});

@@ -1,0 +1,91 @@
+'use strict';
+const test = require('node:test');
+const assert = require('node:assert');
+const { BinData, StringBuilder } = require('../../..');
+
+const of = (text) => {
+  const sb = new StringBuilder();
+  sb.SetString(text);
+  return sb;
+};
+
+test('every operation gives its result and leaves the right text', () => {
+  // text, method, arguments, result, text afterwards (none: unchanged)
+  const cases = [
+    ['ab', 'Append', ['cü'], true, 'abcü'],
+    ['ab', 'AppendLine', ['c', true], true, 'abc\r\n'],
+    ['ab', 'AppendLine', ['c', false], true, 'abc\n'],
+    ['ab', 'AppendInt', [-7], true, 'ab-7'],
+    ['ab', 'Prepend', ['ü'], true, 'üab'],
+    ['Das Öl', 'Contains', ['das', true], false],
+    ['Das Öl', 'Contains', ['das', false], true],
+    ['слово и дело', 'ContainsWord', ['дело', true], true],
+    ['слово и дело', 'ContainsWord', ['тело', true], false],
+    ['a word', 'ContainsWord', ['wor', true], false],
+    ['Élan', 'ContentsEqual', ['éLAN', false], true],
+    ['Élan', 'ContentsEqual', ['éLAN', true], false],
+    ['Élan', 'StartsWith', ['é', false], true],
+    ['Élan', 'EndsWith', ['AN', false], true],
+    ['a<b>c</b><b>d</b>', 'GetBetween', ['<b>', '</b>'], 'c'],
+    ['a<b>c', 'GetBetween', ['<b>', '</b>'], null],
+    ['x=1 y=2;', 'GetAfterBetween', ['x', 'y=', ';'], '2'],
+    ['x=1 y=2;', 'GetAfterBetween', ['z', 'y=', ';'], null],
+    ['a,"b,c",d', 'GetNth', [1, ',', true, false], 'b,c'],
+    ['a,b', 'GetNth', [5, ',', false, false], null],
+    ['a,b', 'SetNth', [1, 'x', ',', false, false], true, 'a,x'],
+    ['1\n2\n3\n', 'LastNLines', [1, false], ''],
+    ['1\n2\n3\n', 'LastNLines', [2, true], '3\r\n'],
+    ['1\n2\n3', 'LastNLines', [5, false], '1\n2\n3'],
+    ['a/b/c', 'GetAfterFinal', ['/', true], 'c', 'a/b'],
+    ['a/b/c', 'GetAfterFinal', ['-', true], 'a/b/c', ''],
+    ['a/b/c', 'GetBefore', ['/', true], 'a', 'b/c'],
+    ['a/b/c', 'GetBefore', ['-', false], 'a/b/c'],
+    ['a/b/c', 'RemoveAfterFinal', ['/'], true, 'a/b'],
+    ['a/b/c', 'RemoveAfterFinal', [''], false],
+    ['a/b/c', 'RemoveBefore', ['/'], true, 'b/c'],
+    ['a-a', 'Replace', ['a', 'bb'], 2, 'bb-bb'],
+    ['a-a', 'Replace', ['x', 'bb'], 0],
+    ['a-a', 'ReplaceI', ['a', -12], 2, '-12--12'],
+    ['Größe Größen кот', 'ReplaceWord', ['Größe', 'ж'], 1, 'ж Größen кот'],
+    ['a-a', 'ReplaceFirst', ['a', 'b'], true, 'b-a'],
+    ['a/b/c', 'ReplaceAfterFinal', ['/', 'x'], true, 'a/b/x'],
+    ['a<b>c', 'ReplaceAllBetween', ['<', '>', 'x', false], true, 'a<x>c'],
+    ['a<b>c', 'ReplaceAllBetween', ['<', '>', 'x', true], true, 'axc'],
+    ['a<a>a<a', 'ReplaceBetween', ['<', '>', 'a', 'b'], 1, 'a<b>a<a'],
+    ['&lt;b&gt; &eacute;&#8364;', 'EntityDecode', [], true, '<b> é€'],
+    ['a\nb\r\n', 'ToCRLF', [], true, 'a\r\nb\r\n'],
+    ['a\r\nb', 'ToLF', [], true, 'a\nb'],
+    ['ÄÖ Ж', 'ToLowercase', [], true, 'äö ж'],
+    ['äö ж', 'ToUppercase', [], true, 'ÄÖ Ж'],
+    [' \t a \r\n', 'Trim', [], true, 'a'],
+    [' \t\r\na', 'TrimInsideSpaces', [], true, ' a'],
+    ['é', 'GetEncoded', ['hex', 'windows-1252'], 'E9'],
+    ['é', 'GetEncoded', ['base64', 'utf-8'], 'w6k='],
+    ['é', 'Encode', ['url', 'utf-8'], true, '%C3%A9'],
+    ['%C3%A9', 'Decode', ['url', 'utf-8'], true, 'é'],
+    ['bücher', 'PunyEncode', [], true, 'bcher-kva'],
+    ['bcher-kva', 'PunyDecode', [], true, 'bücher'],
+  ];
+  for (const [text, method, args, result, after = text] of cases) {
+    const sb = of(text);
+    const what = `${JSON.stringify(text)}.${method}(${args.map((a) => JSON.stringify(a)).join(', ')})`;
+    assert.strictEqual(sb[method](...args), result, what);
+    assert.strictEqual(sb.LastMethodSuccess, result !== null && !(result === false && /^Remove/.test(method)), what);
+    assert.strictEqual(sb.GetAsString(), after, what);
+  }
+});
+
+test('other objects give and take', () => {
+  const sb = of('Grüße 😀');
+  assert.ok(sb.AppendSb(sb) && sb.ContentsEqualSb(of('grÜSSE'.replace('SS', 'ß') + ' 😀Grüße 😀'), false));
+  assert.strictEqual(sb.Length, sb.GetAsString().length);
+  const bytes = new BinData();
+  assert.strictEqual(sb.AppendBd(bytes, 'utf-8', 0, 0), false);
+  bytes.AppendEncoded('616263', 'hex');
+  sb.Clear();
+  assert.ok(sb.AppendBd(bytes, 'utf-8', 0, 0) && sb.AppendBd(bytes, 'utf-8', 1, 1) && sb.AppendBd(bytes, 'utf-8', 2, 0));
+  for (const [offset, n] of [[3, 0], [0, 4], [-1, 1], [1, -1]]) assert.strictEqual(sb.AppendBd(bytes, 'utf-8', offset, n), false);
+  assert.strictEqual(sb.GetAsString(), 'abcbc');
+  assert.deepStrictEqual(of('AP8=').GetDecoded('base64'), Buffer.from([0, 255]));
+  assert.deepStrictEqual(['', 'ab+/=\r\n', 'a=b', 'a-b'].map((text) => of(text).IsBase64), [true, true, false, false]);
+});
