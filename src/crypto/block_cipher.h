@@ -1,9 +1,16 @@
 // What the block ciphers that work one block at a time have in common. Self offers encryptOne and decryptOne, which
 // take a block from `in` to `out`; both may be the same memory.
 #pragma once
+#include "core/byte_order.h"
 #include "crypto/cipher.h"
 
 namespace tolvane {
+
+// Two halves in one write: a mode that reads the block back at once would have to wait for two.
+inline void writeHalves(bool littleEndian, uint32_t first, uint32_t second, uint8_t* out) {
+  if (!littleEndian) first = swapBytes(first), second = swapBytes(second);
+  writeUint64(true, uint64_t{second} << 32 | first, out);
+}
 
 template <class Self>
 class BlockCipher : public _qxCrypt {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "core/byte_order.h"
 #include "core/log_base.h"
 
 namespace tolvane {
@@ -37,16 +36,14 @@ template <bool isOld>
 void BlowfishCipher<isOld>::encryptOne(const uint8_t* in, uint8_t* out) const {
   uint32_t left = readUint32(isOld, in), right = readUint32(isOld, in + 4);
   m_core.encrypt(left, right);
-  writeUint32(isOld, left, out);
-  writeUint32(isOld, right, out + 4);
+  writeHalves(isOld, left, right, out);
 }
 
 template <bool isOld>
 void BlowfishCipher<isOld>::decryptOne(const uint8_t* in, uint8_t* out) const {
   uint32_t left = readUint32(isOld, in), right = readUint32(isOld, in + 4);
   m_core.decrypt(left, right);
-  writeUint32(isOld, left, out);
-  writeUint32(isOld, right, out + 4);
+  writeHalves(isOld, left, right, out);
 }
 
 template class BlowfishCipher<false>;

@@ -7,6 +7,7 @@
 #include "core/cstring.h"
 #include "core/log_base.h"
 #include "crypto/chacha_core.h"
+#include "crypto/modes.h"
 
 namespace tolvane {
 
@@ -29,15 +30,25 @@ bool _qxCryptChaCha::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* 
   return true;
 }
 
+_qxCryptChaCha::~_qxCryptChaCha() { explicit_bzero(m_ahead, sizeof m_ahead); }
+
 bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length,
                                  bool encrypting) {
   if (context.m_message != MessageState::Begun) {
     chachaXor(context.m_chacha, in, out, length);
     return true;
   }
+  const bool isFirst = m_cipherBytes == 0;
   m_cipherBytes += length;
+  size_t n = isFirst ? std::min(length, m_aheadBytes - 64) : 0;
+  if (n) {
+    if (!encrypting) m_mac.update(in, n);
+    xorBytes(out, in, m_ahead + 64, n);
+    if (encrypting) m_mac.update(out, n);
+    context.m_chacha[12] += uint32_t((n + 63) / 64);
+  }
   constexpr size_t step = 8192;  // stays in the first cache between the two passes
-  for (size_t n; length; length -= n, in += n, out += n) {
+  for (in += n, out += n, length -= n; length; length -= n, in += n, out += n) {
     n = std::min(length, step);
     if (!encrypting) m_mac.update(in, n);
     chachaXor(context.m_chacha, in, out, n);
@@ -60,10 +71,12 @@ bool _qxCryptChaCha::aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings
   chachaSetKey(state, settings.m_secretKey.getData(), 32);
   state[12] = 0;
   memcpy(state + 13, settings.m_iv.getData(), 12);
-  uint8_t key[64] = {};
-  chachaXor(state, key, key, sizeof key);
-  m_mac.init(key);
-  explicit_bzero(key, sizeof key);
+  m_aheadBytes = chachaStep();
+  memset(m_ahead, 0, m_aheadBytes);
+  chachaXor(state, m_ahead, m_ahead, m_aheadBytes);
+  m_mac.init(m_ahead);
+  state[12] = 1;
+  memcpy(context.m_chacha, state, sizeof state);
   explicit_bzero(state, sizeof state);
   static constexpr uint8_t zeros[16] = {};
   const uint32_t aadBytes = settings.m_aad.getSize();

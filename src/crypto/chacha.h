@@ -1,5 +1,5 @@
-// ChaCha20, alone and with Poly1305 as mode AEAD. Keys have 32 bytes, without Poly1305 also 16; 12 bytes of the IV count.
-// The key stream lies in the context. An object serves one AEAD message at a time.
+// ChaCha20, alone and with Poly1305 as mode AEAD. Keys have 32 bytes, without Poly1305 also 16; 12 bytes of the IV
+// count. The key stream lies in the context. An object serves one AEAD message at a time.
 #pragma once
 #include "crypto/cipher.h"
 #include "crypto/poly1305.h"
@@ -9,6 +9,7 @@ namespace tolvane {
 class _qxCryptChaCha : public _qxCrypt {
  public:
   _qxCryptChaCha() : _qxCrypt("chacha20", kCipherChaCha, 1, 64) {}
+  ~_qxCryptChaCha() override;
   bool initCrypt(bool encrypt, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) override;
 
   bool aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) override;
@@ -26,6 +27,9 @@ class _qxCryptChaCha : public _qxCrypt {
 
   _qxPoly1305 m_mac;
   uint64_t m_cipherBytes = 0;
+  // The first blocks of a message's key stream, which come with the key of the tag at no cost.
+  uint8_t m_ahead[1024] = {};
+  size_t m_aheadBytes = 0;
 };
 
 }  // namespace tolvane

@@ -12,7 +12,7 @@ namespace tolvane {
 namespace sse {
 #define TARGET
 using V [[gnu::vector_size(16)]] = uint32_t;
-constexpr uint32_t kLanes = 4;
+constexpr uint32_t kLanes = 4, kGroups = 1;
 
 template <int n>
 static inline V rotate(V x) {
@@ -44,7 +44,7 @@ static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t* out) 
 namespace avx2 {
 #define TARGET __attribute__((target("avx2")))
 using V [[gnu::vector_size(32)]] = uint32_t;
-constexpr uint32_t kLanes = 8;
+constexpr uint32_t kLanes = 8, kGroups = 1;
 
 template <int n>
 TARGET static inline V rotate(V x) {
@@ -87,7 +87,7 @@ TARGET static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t
 namespace avx512 {
 #define TARGET __attribute__((target("avx512f,avx512bw,avx512vl,avx512dq")))
 using V [[gnu::vector_size(64)]] = uint32_t;
-constexpr uint32_t kLanes = 16;
+constexpr uint32_t kLanes = 16, kGroups = 2;
 
 template <int n>
 TARGET static inline V rotate(V x) {
@@ -133,5 +133,7 @@ void chachaSetKey(uint32_t* state, const uint8_t* key, size_t keyBytes) {
 void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   (cpuHas(kCpuAvx512) ? avx512::run : cpuHas(kCpuAvx2) ? avx2::run : sse::run)(state, in, out, length);
 }
+
+size_t chachaStep() { return cpuHas(kCpuAvx512) ? 1024 : cpuHas(kCpuAvx2) ? 512 : 256; }
 
 }  // namespace tolvane

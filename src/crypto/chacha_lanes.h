@@ -1,5 +1,6 @@
 // The body of chachaXor for one width of registers. chacha_core.cpp includes it once for each, inside a namespace that
-// defines the vector type V (32-bit numbers, one for each of kLanes blocks), TARGET, rotate<n> and storeBlocks.
+// defines TARGET, the vector type V (32-bit numbers, one for each of kLanes blocks), rotate<n>, xorBlocks and kGroups:
+// how many such states fit into the registers. One alone would leave the processor waiting for its own results.
 
 template <int a, int b, int c, int d>
 TARGET static inline void quarterRound(V (&x)[16]) {
@@ -9,39 +10,56 @@ TARGET static inline void quarterRound(V (&x)[16]) {
   x[c] += x[d], x[b] = rotate<7>(x[b] ^ x[c]);
 }
 
-TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+// Takes up to 64 * kLanes * groups bytes.
+template <uint32_t groups>
+TARGET static void pass(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   constexpr size_t size = 64 * kLanes;
-  V lane;
+  V lane, x[groups][16], low[groups], high[groups];  // the counter, which differs from lane to lane
   for (uint32_t i = 0; i < kLanes; ++i) lane[i] = i;
-  while (length) {
-    V start[16], x[16];
+#pragma GCC unroll 2
+  for (uint32_t g = 0; g < groups; ++g) {
 #pragma GCC unroll 16
-    for (int i = 0; i < 16; ++i) start[i] = state[i] - V{};
-    start[12] += lane;
-    start[13] -= V(start[12] < lane);  // true is -1
-#pragma GCC unroll 16
-    for (int i = 0; i < 16; ++i) x[i] = start[i];
-    for (int i = 0; i < 10; ++i) {
-      quarterRound<0, 4, 8, 12>(x), quarterRound<1, 5, 9, 13>(x);
-      quarterRound<2, 6, 10, 14>(x), quarterRound<3, 7, 11, 15>(x);
-      quarterRound<0, 5, 10, 15>(x), quarterRound<1, 6, 11, 12>(x);
-      quarterRound<2, 7, 8, 13>(x), quarterRound<3, 4, 9, 14>(x);
+    for (int i = 0; i < 16; ++i) x[g][i] = state[i] - V{};
+    const V steps = lane + g * kLanes;
+    low[g] = x[g][12] += steps;
+    high[g] = x[g][13] -= V(low[g] < steps);  // true is -1
+  }
+  for (int i = 0; i < 10; ++i) {
+#pragma GCC unroll 2
+    for (auto& y : x) {
+      quarterRound<0, 4, 8, 12>(y), quarterRound<1, 5, 9, 13>(y);
+      quarterRound<2, 6, 10, 14>(y), quarterRound<3, 7, 11, 15>(y);
     }
+#pragma GCC unroll 2
+    for (auto& y : x) {
+      quarterRound<0, 5, 10, 15>(y), quarterRound<1, 6, 11, 12>(y);
+      quarterRound<2, 7, 8, 13>(y), quarterRound<3, 4, 9, 14>(y);
+    }
+  }
+#pragma GCC unroll 2
+  for (uint32_t g = 0; g < groups; ++g) {
 #pragma GCC unroll 16
-    for (int i = 0; i < 16; ++i) x[i] += start[i];
-
+    for (int i = 0; i < 16; ++i) x[g][i] += i == 12 ? low[g] : i == 13 ? high[g] : state[i] - V{};
     const size_t n = length < size ? length : size;
-    const uint64_t next = (uint64_t{state[13]} << 32 | state[12]) + (n + 63) / 64;
-    state[12] = uint32_t(next), state[13] = uint32_t(next >> 32);
     if (n == size) {
-      xorBlocks(x, in, out);
-    } else {
+      xorBlocks(x[g], in, out);
+    } else if (n) {
       uint8_t rest[size];
       memcpy(rest, in, n);
-      xorBlocks(x, rest, rest);
+      xorBlocks(x[g], rest, rest);
       memcpy(out, rest, n);
       explicit_bzero(rest, sizeof rest);
     }
     in += n, out += n, length -= n;
+  }
+}
+
+TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+  constexpr size_t size = 64 * kLanes;
+  for (size_t n; length; length -= n, in += n, out += n) {
+    n = length < size * kGroups ? length : size * kGroups;
+    (n > size ? pass<kGroups> : pass<1>)(state, in, out, n);
+    const uint64_t next = (uint64_t{state[13]} << 32 | state[12]) + (n + 63) / 64;
+    state[12] = uint32_t(next), state[13] = uint32_t(next >> 32);
   }
 }

@@ -4,7 +4,6 @@
 
 #include <array>
 
-#include "core/byte_order.h"
 #include "core/log_base.h"
 
 namespace tolvane {
@@ -89,8 +88,7 @@ void _qxCryptDes::run(const RoundKey* key, const uint8_t* in, uint8_t* out) cons
   exchange(right, left, 2, 0x33333333);
   exchange(left, right, 16, 0x0000FFFF);
   exchange(left, right, 4, 0x0F0F0F0F);
-  writeUint32(false, left, out);
-  writeUint32(false, right, out + 4);
+  writeHalves(false, left, right, out);
 }
 
 // --- Keys -----------------------------------------------------------------------------------------------------------

@@ -64,8 +64,7 @@ void _qxCryptRc2::encryptOne(const uint8_t* in, uint8_t* out) const {
       d = uint16_t(d + m_key[c & 63]);
     }
   }
-  r[0] = a, r[1] = b, r[2] = c, r[3] = d;
-  memcpy(out, r, 8);
+  writeHalves(true, uint32_t{b} << 16 | a, uint32_t{d} << 16 | c, out);
 }
 
 void _qxCryptRc2::decryptOne(const uint8_t* in, uint8_t* out) const {
@@ -85,8 +84,7 @@ void _qxCryptRc2::decryptOne(const uint8_t* in, uint8_t* out) const {
     b = uint16_t(left(b, 14) - k[1] - (a & d) - (~a & c));
     a = uint16_t(left(a, 15) - k[0] - (d & c) - (~d & b));
   }
-  r[0] = a, r[1] = b, r[2] = c, r[3] = d;
-  memcpy(out, r, 8);
+  writeHalves(true, uint32_t{b} << 16 | a, uint32_t{d} << 16 | c, out);
 }
 
 }  // namespace tolvane

@@ -128,8 +128,8 @@ void _qxCryptTwofish::encryptOne(const uint8_t* in, uint8_t* out) const {
     a = right(a ^ (x + y + k[2]), 1);
     b = left(b, 1) ^ (x + 2 * y + k[3]);
   }
-  r[0] = c ^ m_keys[4], r[1] = d ^ m_keys[5], r[2] = a ^ m_keys[6], r[3] = b ^ m_keys[7];
-  memcpy(out, r, 16);
+  writeHalves(true, c ^ m_keys[4], d ^ m_keys[5], out);
+  writeHalves(true, a ^ m_keys[6], b ^ m_keys[7], out + 8);
 }
 
 void _qxCryptTwofish::decryptOne(const uint8_t* in, uint8_t* out) const {
@@ -144,8 +144,8 @@ void _qxCryptTwofish::decryptOne(const uint8_t* in, uint8_t* out) const {
     c = left(c, 1) ^ (x + y + k[0]);
     d = right(d ^ (x + 2 * y + k[1]), 1);
   }
-  r[0] = a ^ m_keys[0], r[1] = b ^ m_keys[1], r[2] = c ^ m_keys[2], r[3] = d ^ m_keys[3];
-  memcpy(out, r, 16);
+  writeHalves(true, a ^ m_keys[0], b ^ m_keys[1], out);
+  writeHalves(true, c ^ m_keys[2], d ^ m_keys[3], out + 8);
 }
 
 }  // namespace tolvane
