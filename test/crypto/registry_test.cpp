@@ -74,7 +74,7 @@ TEST(HashRegistry, EveryNumberDigests) {
   pieces.m_data[1] = "c";
   pieces.m_len[1] = 1;
   pieces.m_count = 2;
-  uint8_t sha1[20];
+  uint8_t sha1[64] = {};
   _qxSha1::digestBytes("abc", 3, sha1);
   for (int id = 0; id <= 17; id++) {
     uint8_t whole[64], joined[64];
