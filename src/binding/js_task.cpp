@@ -91,8 +91,8 @@ class TaskRun {
   void* m_endedArgument = nullptr;
 };
 
-// Node waits at its exit for the threads of the pool. A task that is just about to start, or the next one of a chain, has
-// to be asked again.
+// Node waits at its exit for the threads of the pool. A task that is just about to start, or the next one of a chain,
+// has to be asked again.
 void stopTasks(void*) {
   const auto allStopped = [] {
     bool all = true;

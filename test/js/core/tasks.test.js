@@ -1,0 +1,134 @@
+'use strict';
+// Progress functions, Async twins and tasks, seen with a class that was made for it (probe.cpp).
+const test = require('node:test');
+const assert = require('node:assert');
+const path = require('node:path');
+const { AsyncLocalStorage } = require('node:async_hooks');
+const { execFileSync } = require('node:child_process');
+const { Worker } = require('node:worker_threads');
+const module_ = path.join(__dirname, '../../../build/default/probe.node');
+const { Probe, Task, TaskChain } = require(module_);
+
+const finished = (task) => new Promise((resolve) => assert.strictEqual(task.Run(resolve), true));
+const numbered = (number) => Object.assign(new Probe(), { Number: number });
+
+test('progress comes to the functions of the object, whose answer can stop the call', () => {
+  const probe = new Probe();
+  const seen = [];
+  probe.PercentDone = function (...args) { seen.push(this === globalThis, ...args); };
+  probe.ProgressInfo = (...args) => { seen.push(args.join()); };
+  assert.ok(probe.AbortCheck === undefined && probe.Work(20));
+  assert.ok([true, 25, 100, 'step,done'].every((x) => seen.includes(x)), seen.join(' '));
+  const stop = () => 'yes';
+  probe.AbortCheck = stop;
+  probe.AbortCheck = null; // no function: changes nothing
+  assert.ok(probe.AbortCheck === stop && !probe.Work(60000) && !probe.LastMethodSuccess);
+});
+
+test('a progress function may throw, call the object and change what the call was given', () => {
+  const probe = numbered(1);
+  let calls = 0;
+  probe.PercentDone = () => { throw new Error(`call ${++calls}`); };
+  assert.throws(() => probe.Work(20), { message: 'call 1' });
+  assert.ok(calls > 1 && probe.LastMethodSuccess, 'the work went on');
+  probe.PercentDone = () => { probe.PercentDone = () => {}; probe.Work(5); };
+  assert.ok(probe.Work(10));
+
+  const other = numbered(10);
+  const bytes = new Uint8Array(new ArrayBuffer(8)).fill(100);
+  const task = probe.MakeAsync(7);
+  assert.ok(task.Run());
+  probe.AbortCheck = () => {
+    structuredClone(bytes.buffer, { transfer: [bytes.buffer] });
+    other.LoadTaskResult(task);
+    probe.LoadTaskResult(task);
+  };
+  assert.strictEqual(probe.Sum(bytes, other), '811');
+  assert.deepStrictEqual([bytes.length, probe.Number, other.Number], [0, 7, 7]);
+  probe.Number = 8;
+  assert.strictEqual(other.Number, 8, 'both have the result of the task');
+});
+
+test('a method that throws has failed', () => {
+  const probe = new Probe();
+  assert.ok(probe.Throw() === false && !probe.LastMethodSuccess);
+  assert.match(probe.LastErrorText, /Throw:[^]*Out of memory/);
+  const task = probe.ThrowAsync();
+  task.Run();
+  assert.ok(task.Finished && !task.TaskSuccess);
+});
+
+test('a task gives what the method gives', () => {
+  const probe = new Probe();
+  for (const [method, args, type, get, result, success] of [
+    ['Work', [5], 'bool', 'GetResultBool', true, true],
+    ['Sum', [Buffer.from([1, 2]), numbered(3)], 'string', 'GetResultString', '6', true],
+    ['Bytes', [3], 'bytes', 'GetResultBytes', Buffer.from('xxx'), true],
+    ['Bytes', [-1], 'bytes', 'GetResultBytes', Buffer.alloc(0), false],
+    ['Unsigned', [], 'ulong', 'GetResultInt', 0x80000001 | 0, true],
+    ['Count', [-3], 'int', 'GetResultInt', -3, false],
+    ['Make', [5], 'object', 'GetResultString', null, true],
+    ['Make', [-5], 'object', 'GetResultString', null, false],
+  ]) {
+    const task = probe[method + 'Async'](...args);
+    assert.ok(task instanceof Task && task.Inert && task.Status === 'loaded' && !probe.LastMethodSuccess);
+    assert.match(probe.LastErrorText, new RegExp(`${method}:[^]*Success\\.`));
+    assert.ok(task.Run() && task.Finished && !task.Run(), method);
+    assert.deepStrictEqual([task.ResultType, task.TaskSuccess, task[get]()], [type, success, result], method);
+  }
+  assert.throws(() => probe.SumAsync(Buffer.alloc(1), {}), { name: 'TypeError', message: 'Null object argument' });
+  assert.throws(() => probe.LoadTaskResult(probe), { name: 'TypeError', message: 'Null object argument' });
+  probe.LoadTaskResult(probe.MakeAsync(1)); // has not run
+  assert.ok(!probe.LastMethodSuccess && probe.ByHand('4') === 4);
+});
+
+test('tasks run beside the script and call it back', async () => {
+  const probe = new Probe();
+  const store = new AsyncLocalStorage();
+  const task = probe.WorkAsync(50);
+  task.UserData = 'mine';
+  const done = await store.run('kept', () => new Promise((resolve) => task.Run((t) => resolve([t, store.getStore()]))));
+  assert.ok(done[0] instanceof Task && done[0] !== task && done[0].UserData === 'mine' && done[0].TaskSuccess);
+  assert.strictEqual(done[1], 'kept');
+  const again = await finished(task); // it has run
+  assert.ok(again.Finished && /loaded state/.test(again.LastErrorText));
+
+  const long = probe.WorkAsync(60000);
+  setTimeout(() => assert.ok(long.Live && long.Cancel()), 30);
+  assert.strictEqual((await finished(long)).Status, 'aborted');
+
+  const chain = new TaskChain();
+  assert.ok(chain.Append(probe.WorkAsync(5)) && chain.Append(probe.BytesAsync(-1)) && chain.Append(probe.WorkAsync(5)));
+  assert.strictEqual((await finished(chain)).Status, 'aborted');
+  assert.deepStrictEqual([0, 1, 2].map((i) => chain.GetTask(i).Status), ['completed', 'completed', 'loaded']);
+  assert.ok(chain.GetTask(3) === null && !chain.Append(chain.GetTask(0)));
+});
+
+test('a worker can end while its tasks and calls run', async () => {
+  const end = async (script) => {
+    const worker = new Worker(`const { Probe, TaskChain } = require(${JSON.stringify(module_)});
+      const started = () => require('node:worker_threads').parentPort.postMessage(0);
+      const probe = new Probe(); ${script}`, { eval: true });
+    await new Promise((resolve) => worker.once('message', resolve));
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    assert.strictEqual(await worker.terminate(), 1);
+  };
+  const live = new Probe().Live;
+  await end('for (let i = 0; i < 8; i++) new Probe().WorkAsync(60000).Run(() => process.abort()); started();');
+  await end(`const chain = new TaskChain(); chain.StopOnFailedTask = false;
+    for (let i = 0; i < 9; i++) chain.Append(probe.WorkAsync(60000)); chain.Run(() => process.abort()); started();`);
+  await end('probe.PercentDone = () => {}; started(); probe.Work(60000);');
+  assert.ok(new Probe().Live <= live + 1, 'its objects are gone');
+});
+
+test('the process ends without waiting for tasks, and reports what a callback throws', () => {
+  const run = (script) => execFileSync(process.execPath, ['--expose-gc', '-e',
+    `const { Probe } = require(${JSON.stringify(module_)}); const probe = new Probe(); ${script}`], { encoding: 'utf8', timeout: 20000 });
+  run('for (let i = 0; i < 9; i++) new Probe().WorkAsync(60000).Run(() => {}); setTimeout(process.exit, 20);');
+  run('probe.WorkAsync(60000).Run(() => {}); process.exit();');
+  run('probe.PercentDone = () => process.exit(); probe.Work(60000);');
+  assert.strictEqual(run(`process.on('uncaughtException', (e) => console.log(e.message));
+    probe.WorkAsync(1).Run(() => { throw new Error('mine'); });`), 'mine\n');
+  assert.strictEqual(run(`for (let i = 0; i < 500; i++) { const p = new Probe(); p.AbortCheck = () => p; p.MakeAsync(1).Run(); }
+    setTimeout(() => { gc(); console.log(probe.Live < 50); }, 10);`), 'true\n');
+});
