@@ -259,13 +259,11 @@ static uint32_t slicedSubWord(uint32_t word) {
   return word;
 }
 
-void AesKey::set(const uint8_t* key, int bits) {
-  rounds = bits / 32 + 6;
-  fast = aesFast(rounds);
-  const int n = bits / 32, total = 4 * (rounds + 1);
-  const auto subWord = fast ? aesSubWord : slicedSubWord;
+static void expandKey(AesKey& key, const uint8_t* bytes, int bits) {
+  const int n = bits / 32, total = 4 * (key.rounds + 1);
+  const auto subWord = key.fast ? aesSubWord : slicedSubWord;
   uint32_t w[60];
-  memcpy(w, key, static_cast<size_t>(4 * n));
+  memcpy(w, bytes, static_cast<size_t>(4 * n));
   uint8_t constant = 1;
   for (int i = n; i < total; ++i) {
     uint32_t t = w[i - 1];
@@ -277,8 +275,14 @@ void AesKey::set(const uint8_t* key, int bits) {
     }
     w[i] = w[i - n] ^ t;
   }
-  memcpy(enc, w, static_cast<size_t>(4 * total));
+  memcpy(key.enc, w, static_cast<size_t>(4 * total));
   explicit_bzero(w, sizeof w);
+}
+
+void AesKey::set(const uint8_t* key, int bits) {
+  rounds = bits / 32 + 6;
+  fast = aesFast(rounds);
+  fast&& bits != 192 ? aesExpandKey(*this, key) : expandKey(*this, key, bits);
   if (fast) return aesInvertKeys(*this);
   for (int i = 0; i <= rounds; ++i) {
     uint8_t blocks[64];

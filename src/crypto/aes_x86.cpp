@@ -27,6 +27,35 @@ TARGET uint32_t aesSubWord(uint32_t word) {
       _mm_cvtsi128_si32(_mm_aesenclast_si128(_mm_set1_epi32(static_cast<int>(word)), _mm_setzero_si128())));
 }
 
+// The four words that follow `words` by the same rule as they follow each other. `before` ends with the last word so
+// far.
+template <bool turned>
+TARGET static inline __m128i nextWords(__m128i words, __m128i before, int constant) {
+  words = _mm_xor_si128(words, _mm_slli_si128(words, 4));
+  words = _mm_xor_si128(words, _mm_slli_si128(words, 8));
+  const __m128i last = _mm_shuffle_epi8(before, _mm_set1_epi32(turned ? 0x0C0F0E0D : 0x0F0E0D0C));
+  return _mm_xor_si128(words, _mm_aesenclast_si128(last, _mm_set1_epi32(constant)));
+}
+
+TARGET void aesExpandKey(AesKey& key, const uint8_t* bytes) {
+  int constant = 1;
+  __m128i k = load(bytes);
+  store(key.enc[0], k);
+  if (key.rounds == 10) {
+    for (int i = 1; i <= 10; ++i) {
+      store(key.enc[i], k = nextWords<true>(k, k, constant));
+      constant = constant < 0x80 ? constant << 1 : 0x1B;
+    }
+    return;
+  }
+  __m128i other = load(bytes + 16);
+  store(key.enc[1], other);
+  for (int i = 2; i <= 14; i += 2, constant <<= 1) {
+    store(key.enc[i], k = nextWords<true>(k, other, constant));
+    if (i < 14) store(key.enc[i + 1], other = nextWords<false>(other, k, 0));
+  }
+}
+
 TARGET void aesInvertKeys(AesKey& key) {
   const int last = key.rounds;
   memcpy(key.dec[0], key.enc[last], 16);

@@ -30,7 +30,9 @@ struct AesFast {
 const AesFast* aesFast(int rounds);
 
 uint32_t aesSubWord(uint32_t word);  // for the key schedule
-void aesInvertKeys(AesKey& key);     // fills key.dec
+// Fills key.enc from a key of 128 or 256 bits; those of 192 don't fit into whole registers.
+void aesExpandKey(AesKey& key, const uint8_t* bytes);
+void aesInvertKeys(AesKey& key);  // fills key.dec
 void aesEncryptOne(const AesKey& key, const uint8_t* in, uint8_t* out);
 void aesCbcEncrypt(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t blocks);
 

@@ -52,6 +52,10 @@ int cryptAlgorithmIdFromName(const char* name) {
 _qxSymSettings::_qxSymSettings() {
   m_secretKey.setSecureFlag(true);
   m_iv.setSecureFlag(true);
+  // Left to themselves, buffers start large; wiping that would take longer than to encrypt a short message.
+  m_secretKey.ensureBuffer(64);
+  m_iv.ensureBuffer(16);
+  m_authTag.ensureBuffer(16);
 }
 
 void _qxSymSettings::setIVBytes(const uint8_t* iv, uint32_t length) {

@@ -168,6 +168,13 @@ class _qxCrypt : public NonRefCountedObj {
   bool decryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,
                     DataBuffer& output, LogBase& log);
 
+  // A source, or its first totalBytes bytes, as one message; in mode AEAD the tag follows the cipher text. A decryption
+  // that fails at the end has already written what it could not verify.
+  bool encryptSourceToOutput(_qxSymSettings& settings, DataSource& source, uint64_t totalBytes, _qxOutput& output,
+                             ProgressMonitor* progress, LogBase& log);
+  bool decryptSourceToOutput(_qxSymSettings& settings, DataSource& source, uint64_t totalBytes, _qxOutput& output,
+                             ProgressMonitor* progress, LogBase& log);
+
   // One message in mode AEAD. The decryption's end is false when the tag is not the settings' tag.
   virtual bool aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
   virtual bool aead_encrypt_finalize(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
@@ -216,6 +223,8 @@ class _qxCrypt : public NonRefCountedObj {
   bool cutsLastBlock(const _qxSymSettings& settings) const;  // the cipher text is as long as the text
   uint32_t paddingBlock(const _qxSymSettings& settings, uint32_t length) const;
 
+  bool cryptSource(bool encrypting, _qxSymSettings& settings, DataSource& source, uint64_t totalBytes,
+                   _qxOutput& output, ProgressMonitor* progress, LogBase& log);
   bool beginIfNew(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
   bool cryptUnits(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, const DataBuffer& input,
                   DataBuffer& output, LogBase& log);

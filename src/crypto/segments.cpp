@@ -197,7 +197,8 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const uint32_t block = paddingBlock(settings, length), whole = length - length % block;
   DataBuffer tail;
   tail.setSecureFlag(true);
-  if (!output.getAppendPtr(size_t{length} + 32) || !tail.append(data + whole, length - whole)) return false;
+  if (!output.getAppendPtr(size_t{length} + 32) || !tail.ensureBuffer(32) || !tail.append(data + whole, length - whole))
+    return false;
   const uint32_t added = tail.appendPadding(cuts ? 3 : settings.m_paddingScheme, int(block));
   if (!cryptSegment(true, &context, settings, data, whole, output, log) ||
       !cryptSegment(true, &context, settings, tail.getData(), tail.getSize(), output, log))
@@ -213,7 +214,7 @@ bool _qxCrypt::decryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
     if (!cutsLastBlock(settings)) return cryptSegment(false, &context, settings, data, length, output, log);
     const uint32_t whole = length - length % m_blockSize;
     DataBuffer tail;
-    if (!tail.append(data + whole, length - whole)) return false;
+    if (!tail.ensureBuffer(16) || !tail.append(data + whole, length - whole)) return false;
     const uint32_t added = tail.appendPadding(3, int(m_blockSize));
     if (!cryptSegment(false, &context, settings, data, whole, output, log) ||
         !cryptSegment(false, &context, settings, tail.getData(), tail.getSize(), output, log))
