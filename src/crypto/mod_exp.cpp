@@ -4,6 +4,7 @@
 
 #include "core/cpu.h"
 #include "crypto/limbs_ifma.h"
+#include "crypto/limbs_x64.h"
 
 namespace tolvane {
 
@@ -11,8 +12,9 @@ using limbs::Scratch;
 using Wide = unsigned __int128;
 
 // r = a * b / 2^(64 n) mod m. Each round adds one limb's row of the product and the multiple of m that clears the
-// lowest limb. t has n + 1 limbs; r may be a or b.
+// lowest limb. t has 2 n limbs; r may be a or b.
 static void montgomeryMul(Limb* r, const Limb* a, const Limb* b, const Limb* m, Limb inverse, size_t n, Limb* t) {
+  if (n % 8 == 0 && cpuHas(kCpuBmi2 | kCpuAdx)) return x64::montgomeryMul(r, a, b, m, inverse, n, t);
   limbs::clear(t, n + 1);
   for (size_t i = 0; i < n; ++i) {
     const Limb factor = b[i];
@@ -46,7 +48,7 @@ bool powerOfTwoMod(Limb* r, size_t exponent, const Limb* m, size_t n, ModulusKin
     return power.data() && limbs::divide(nullptr, r, power.data(), exponent / 64 + 1, m, n);
   }
   // Starts from the largest power of two below m, doubles it up to R times a small power, and squares from there on.
-  Scratch scratch(n + 1);
+  Scratch scratch(2 * n);
   if (!scratch.data()) return false;
   const size_t wanted = exponent - 64 * n;
   size_t shift = 0;
