@@ -40,6 +40,31 @@ Limb maskIfBelow(const Limb* a, const Limb* b, size_t n) {
   return maskIf(borrow);
 }
 
+// The carry stays in the processor's flag from limb to limb, which no compiler does by itself.
+#ifdef __x86_64__
+// clang-format off
+#define ADD_OR_SUBTRACT(instruction)                       \
+  Limb carry = 0, i = 0, limb;                             \
+  if (n == 0) return 0;                                    \
+  __asm__ volatile(                                        \
+      "clc\n"                                              \
+      "1: movq (%[a], %[i], 8), %[limb]\n" instruction     \
+      " (%[b], %[i], 8), %[limb]\n"                        \
+      "movq %[limb], (%[r], %[i], 8)\n"                    \
+      "leaq 1(%[i]), %[i]\n"                               \
+      "decq %[n]\n"                                        \
+      "jnz 1b\n"                                           \
+      "adcq %[carry], %[carry]\n"                          \
+      : [i] "+r"(i), [n] "+r"(n), [carry] "+r"(carry), [limb] "=&r"(limb) \
+      : [a] "r"(a), [b] "r"(b), [r] "r"(r)                 \
+      : "cc", "memory");                                   \
+  return carry;
+
+Limb add(Limb* r, const Limb* a, const Limb* b, size_t n) { ADD_OR_SUBTRACT("adcq") }
+Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n) { ADD_OR_SUBTRACT("sbbq") }
+#undef ADD_OR_SUBTRACT
+// clang-format on
+#else
 Limb add(Limb* r, const Limb* a, const Limb* b, size_t n) {
   Limb carry = 0;
   for (size_t i = 0; i < n; ++i) {
@@ -55,6 +80,7 @@ Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n) {
   for (size_t i = 0; i < n; ++i) r[i] = subBorrow(a[i], b[i], borrow);
   return borrow;
 }
+#endif
 
 Limb shiftLeft1(Limb* r, const Limb* a, size_t n) {
   Limb carry = 0;

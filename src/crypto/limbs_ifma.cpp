@@ -12,7 +12,9 @@
 
 // The compiler's own header leaves the unused operand of some instructions undefined, and warns of it.
 #pragma GCC diagnostic ignored "-Wuninitialized"
+#ifndef __clang__
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 
 #define IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma,bmi2")))
 

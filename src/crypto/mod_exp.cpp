@@ -14,7 +14,9 @@ using Wide = unsigned __int128;
 // r = a * b / 2^(64 n) mod m. Each round adds one limb's row of the product and the multiple of m that clears the
 // lowest limb. t has 2 n limbs; r may be a or b.
 static void montgomeryMul(Limb* r, const Limb* a, const Limb* b, const Limb* m, Limb inverse, size_t n, Limb* t) {
-  if (n % 8 == 0 && cpuHas(kCpuBmi2 | kCpuAdx)) return x64::montgomeryMul(r, a, b, m, inverse, n, t);
+  if (n % 8 == 0 && cpuHas(kCpuBmi2 | kCpuAdx)) {
+    return a == b ? x64::montgomerySquare(r, a, m, inverse, n, t) : x64::montgomeryMul(r, a, b, m, inverse, n, t);
+  }
   limbs::clear(t, n + 1);
   for (size_t i = 0; i < n; ++i) {
     const Limb factor = b[i];
@@ -110,11 +112,20 @@ static Limb bitsAt(const Limb* a, size_t n, size_t first, size_t count) {
 
 // r = table[index]: reads the whole table, so that the memory touched tells nothing.
 static void selectEntry(Limb* r, const Limb* table, size_t entries, size_t n, Limb index) {
-  limbs::clear(r, n);
-  for (size_t entry = 0; entry < entries; ++entry) {
-    const Limb mask = limbs::maskIfEqual(entry, index);
-    for (size_t i = 0; i < n; ++i) r[i] |= table[entry * n + i] & mask;
+  using Pair = Limb __attribute__((vector_size(16), aligned(8)));
+  Limb masks[32];
+  for (size_t entry = 0; entry < entries; ++entry) masks[entry] = limbs::maskIfEqual(entry, index);
+  size_t i = 0;
+  for (; i + 2 <= n; i += 2) {
+    Pair found = {};
+    for (size_t entry = 0; entry < entries; ++entry) {
+      found |= *reinterpret_cast<const Pair*>(table + entry * n + i) & Pair{masks[entry], masks[entry]};
+    }
+    *reinterpret_cast<Pair*>(r + i) = found;
   }
+  if (i == n) return;
+  r[i] = 0;
+  for (size_t entry = 0; entry < entries; ++entry) r[i] |= table[entry * n + i] & masks[entry];
 }
 
 bool Montgomery::power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs) {
