@@ -1,0 +1,128 @@
+#include "io/file_handle.h"
+
+#include <algorithm>
+
+#include "core/log_base.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+static bool failed(const char* message, LogBase& log) {
+  log.LogError(message);
+  log.LogLastWindowsError();
+  return false;
+}
+
+void TolvaneHandle::closeHandle() {
+  closeFile(m_file);
+  m_file = kNoFile;
+}
+
+void TolvaneHandle::takeHandle(TolvaneHandle& other) {
+  if (this == &other) return;
+  closeHandle();
+  m_file = other.m_file;
+  other.m_file = kNoFile;
+}
+
+int64_t TolvaneHandle::fileSize64(LogBase& log) const {
+  FileStatus status;
+  if (!isHandleOpen()) return -1;
+  if (fileStatus(m_file, status)) return static_cast<int64_t>(status.size);
+  failed("Failed to get file size (64)", log);
+  return -1;
+}
+
+uint32_t TolvaneHandle::fileSize32(LogBase& log) const {
+  return static_cast<uint32_t>(std::min<uint64_t>(static_cast<uint64_t>(fileSize64(log)), UINT32_MAX));
+}
+
+int64_t TolvaneHandle::getPosition64(LogBase& log) const {
+  if (!isHandleOpen()) return -1;
+  const int64_t position = seekFile(m_file, 0, SeekFrom::Here);
+  if (position < 0) failed("Failed to get file position (2)", log);
+  return position;
+}
+
+static bool seek(int file, int64_t offset, SeekFrom from, const char* message, LogBase& log) {
+  if (file == kNoFile) return false;
+  if (seekFile(file, offset, from) >= 0) return true;
+  failed(message, log);
+  log.LogDataInt64("position", offset);
+  return false;
+}
+
+bool TolvaneHandle::setFilePointerAbsolute(int64_t offset, LogBase& log) {
+  return seek(m_file, offset, SeekFrom::Start, "Failed to SetFilePointer to absolute file position", log);
+}
+
+bool TolvaneHandle::setFilePointerRelative(int64_t distance, LogBase& log) {
+  return seek(m_file, distance, SeekFrom::Here, "Failed to SetFilePointer to relative file position", log);
+}
+
+bool TolvaneHandle::setFilePointerToEnd(LogBase& log) {
+  return seek(m_file, 0, SeekFrom::End, "Failed to SetFilePointer to end of file.", log);
+}
+
+bool TolvaneHandle::truncateAt(int64_t size, LogBase& log) {
+  if (!setFilePointerAbsolute(size, log)) return false;
+  if (truncateFile(m_file, static_cast<uint64_t>(size))) return true;
+  failed("Failed to SetEndOfFile", log);
+  log.LogDataInt64("position", size);
+  return false;
+}
+
+bool TolvaneHandle::readBytes(void* out, uint32_t n, uint32_t& numRead, bool& endOfFile, LogBase& log) {
+  numRead = 0;
+  endOfFile = false;
+  if (!out || !isHandleOpen()) {
+    log.LogError(out ? "No file is open." : "NULL buf pointer.");
+    return false;
+  }
+  const int64_t got = readFile(m_file, out, n);
+  if (got < 0) {
+    log.LogLastWindowsError();
+    return false;
+  }
+  numRead = static_cast<uint32_t>(got);
+  endOfFile = numRead < n;
+  return true;
+}
+
+bool TolvaneHandle::writeBytes(const void* bytes, uint64_t n, LogBase& log, uint64_t* numWritten) {
+  if (numWritten) *numWritten = 0;
+  if (!isHandleOpen()) {
+    log.LogError("Failed to write because file is not open.");
+    return false;
+  }
+  const int64_t written = writeFile(m_file, bytes, n);
+  if (numWritten && written > 0) *numWritten = static_cast<uint64_t>(written);
+  if (written == static_cast<int64_t>(n)) return true;
+  LogContextExitor context(log, "WriteFileError");
+  log.LogLastWindowsError();
+  return false;
+}
+
+bool TolvaneHandle::getFileTimes(int64_t& created, int64_t& accessed, int64_t& modified) const {
+  FileStatus status;
+  if (!isHandleOpen() || !fileStatus(m_file, status)) return false;
+  created = status.created;
+  accessed = status.accessed;
+  modified = status.modified;
+  return true;
+}
+
+bool TolvaneHandle::getFileLastModTime(int64_t& modified, LogBase& log) const {
+  int64_t created, accessed;
+  return getFileTimes(created, accessed, modified) || failed("Failed to get file last modification time.", log);
+}
+
+bool TolvaneHandle::setFileTimes(int64_t accessed, int64_t modified, LogBase& log) {
+  if (!isHandleOpen()) {
+    log.LogError("Cannot set file time because file is not open.");
+    return false;
+  }
+  return tolvane::setFileTimes(m_file, accessed, modified) || failed("Failed to set file time.", log);
+}
+
+}  // namespace tolvane

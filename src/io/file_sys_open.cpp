@@ -1,0 +1,135 @@
+// Opening files, and reading or writing them whole.
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "io/file_sys.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+static OpenError openErrorOf(uint32_t systemError) {
+  switch (systemError) {
+    case kErrorAccessDenied:
+    case kErrorSharingViolation:
+      return kOpenDenied;
+    case kErrorPathNotFound:
+      return kOpenNoDirectory;
+    default:
+      return kOpenOtherError;
+  }
+}
+
+bool FileSys::open(TolvaneHandle& out, const char* path, const FileOpen& how, uint32_t& error, LogBase& log) {
+  error = kOpenOk;
+  if (!path || !*path) {
+    log.LogError("openFileWin32: file path is empty.");
+    error = kOpenOtherError;
+    return false;
+  }
+  const std::string name = nativePath(path);
+  int file = openFile(name.c_str(), how);
+  for (int retry = 0; file == kNoFile && getLastError() == kErrorSharingViolation && retry < 3; retry++) {
+    sleepMs(50);  // whoever has it may be about to close it
+    file = openFile(name.c_str(), how);
+  }
+  if (file != kNoFile) {
+    TolvaneHandle opened(file);
+    out.takeHandle(opened);
+    return true;
+  }
+  error = openErrorOf(getLastError());
+  KeepLastError keep;
+  log.LogError("Failed to open file (3)");
+  log.LogData("localWindowsFilePath", name.c_str());
+  log.LogData("osErrorInfo", getLastErrorText());
+  return false;
+}
+
+static uint32_t newFileMode(FileSys::Open how) { return how.ownerOnly ? 0600 : 0666; }
+
+bool FileSys::openForReadInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log) {
+  return open(out, path, {.read = true}, error, log);
+}
+
+bool FileSys::openForWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+  const FileOpen options{.write = true, .missing = FileOpen::Missing::Create, .truncate = true,
+                         .exclusive = how.exclusive, .mode = newFileMode(how)};
+  return open(out, path, options, error, log);
+}
+
+bool FileSys::openForReadWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .exclusive = how.exclusive,
+                         .mode = newFileMode(how)};
+  return open(out, path, options, error, log);
+}
+
+bool FileSys::openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log) {
+  // Positioned at the end once: scripts and sinks seek back afterwards and overwrite.
+  return openForReadWriteInto(out, path, {}, error, log) && out.setFilePointerToEnd(log);
+}
+
+bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .truncate = true,
+                         .exclusive = true, .mode = newFileMode(how)};
+  LogNull quiet;
+  if (open(out, path, options, error, quiet)) return true;
+  // A file whose permissions forbid writing is replaced by a new one.
+  const bool isProtected = getLastError() == kErrorAccessDenied && deleteFileUtf8(path, &quiet);
+  return open(out, path, options, error, isProtected ? quiet : log);
+}
+
+bool FileSys::createNewInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::MustCreate,
+                         .exclusive = how.exclusive, .mode = newFileMode(how)};
+  return open(out, path, options, error, log);
+}
+
+bool FileSys::openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& log) {
+  uint32_t error = kOpenOk;
+  return open(out, path, {.read = true, .directory = true}, error, log);
+}
+
+// ---- whole files ----
+
+static bool writeFailed(const char* path, const char* message, LogBase& log) {
+  log.LogData("filename", path);
+  log.LogError(message);
+  return false;
+}
+
+bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, Open how) {
+  LogNull quiet;
+  LogBase& out = log ? *log : quiet;
+  if (!path || !*path) return false;
+  TolvaneHandle file;
+  uint32_t error = kOpenOk;
+  if (!openForWriteInto(file, path, how, error, out)) return writeFailed(path, "Failed to write complete file (7)", out);
+  if (!bytes || n == 0 || file.writeBytes(bytes, n, out)) return true;
+  return writeFailed(path, "Failed to write complete file (1)", out);
+}
+
+bool FileSys::writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log, Open how) {
+  return writeFileUtf8(path, bytes.getData(), bytes.getSize(), log, how);
+}
+
+bool FileSys::writeFileWithHeader(const char* path, const DataBuffer& header, const DataBuffer& data, LogBase* log) {
+  LogNull quiet;
+  LogBase& out = log ? *log : quiet;
+  TolvaneHandle file;
+  uint32_t error = kOpenOk;
+  if (!path || !*path || !openForWriteInto(file, path, {}, error, out)) return false;
+  if (!file.writeBytes(header.getData(), header.getSize(), out)) return writeFailed(path, "Failed to write header", out);
+  if (file.writeBytes(data.getData(), data.getSize(), out)) return true;
+  return writeFailed(path, "Failed to write file data after header.", out);
+}
+
+bool FileSys::appendFileX(const XString& path, const void* bytes, uint64_t n, LogBase* log) {
+  if (!bytes || n == 0) return true;
+  LogNull quiet;
+  LogBase& out = log ? *log : quiet;
+  TolvaneHandle file;
+  uint32_t error = kOpenOk;
+  if (!openForAppendInto(file, path.getUtf8(), error, out)) return false;
+  return file.writeBytes(bytes, n, out) || writeFailed(path.getUtf8(), "Failed to write complete file (2)", out);
+}
+
+}  // namespace tolvane
