@@ -11,6 +11,7 @@
 #include "core/xstring.h"
 #include "io/file_sys.h"
 #include "io/output.h"
+#include "platform/system.h"
 
 namespace tolvane {
 

@@ -2,8 +2,6 @@
 
 #include <string.h>
 
-#include <unordered_set>
-
 #include "core/log_base.h"
 #include "platform/system.h"
 
@@ -65,7 +63,7 @@ FileSys::PathKind FileSys::getPathKind(const char* path, LogBase& log) {
 
 uint32_t FileSys::fileAttributes(const char* path, const FileStatus& status) {
   const char* slash = strrchr(path, '/');
-  uint32_t attributes = status.kind == FileKind::Directory ? kAttributeDirectory : kAttributeArchive;
+  uint32_t attributes = status.kind == FileKind::Directory ? uint32_t{kAttributeDirectory} : kAttributeArchive;
   if (!(status.mode & 0200)) attributes |= kAttributeReadOnly;
   if (*(slash ? slash + 1 : path) == '.') attributes |= kAttributeHidden;
   if (status.isLink) attributes |= kAttributeLink;

@@ -22,6 +22,11 @@ class StringBuffer;
 // Why a file did not open.
 enum OpenError : uint32_t { kOpenOk = 0, kOpenDenied = 1, kOpenNoDirectory = 2, kOpenOtherError = 3 };
 
+struct OpenHow {
+  bool exclusive = false;  // nobody else may have it open
+  bool ownerOnly = false;  // a new file is for its owner alone: keys, passwords, cookies
+};
+
 enum FileAttribute : uint32_t {
   kAttributeReadOnly = 0x1,  // the owner may not write
   kAttributeHidden = 0x2,    // the name begins with "."
@@ -91,23 +96,19 @@ class FileSys {
 
   // ---- opening ----
 
-  struct Open {
-    bool exclusive = false;  // nobody else may have it open
-    bool ownerOnly = false;  // a new file is for its owner alone: keys, passwords, cookies
-  };
   static bool openForReadInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log);
-  static bool openForWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log);
-  static bool openForReadWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log);
+  static bool openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
+  static bool openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log);
   // An empty file in place of what stands there, which keeps its owner, permissions and links.
-  static bool openReplacingInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log);
-  static bool createNewInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log);
+  static bool openReplacingInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
+  static bool createNewInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& log);
 
   // ---- whole files ----
 
-  static bool writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log = nullptr, Open how = {});
-  static bool writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log = nullptr, Open how = {});
+  static bool writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log = nullptr, OpenHow how = {});
+  static bool writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log = nullptr, OpenHow how = {});
   static bool writeFileWithHeader(const char* path, const DataBuffer& header, const DataBuffer& data, LogBase* log = nullptr);
   static bool appendFileX(const XString& path, const void* bytes, uint64_t n, LogBase* log = nullptr);
   static bool hashFile(int hashId, const char* path, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);

@@ -44,19 +44,19 @@ bool FileSys::open(TolvaneHandle& out, const char* path, const FileOpen& how, ui
   return false;
 }
 
-static uint32_t newFileMode(FileSys::Open how) { return how.ownerOnly ? 0600 : 0666; }
+static uint32_t newFileMode(OpenHow how) { return how.ownerOnly ? 0600 : 0666; }
 
 bool FileSys::openForReadInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log) {
   return open(out, path, {.read = true}, error, log);
 }
 
-bool FileSys::openForWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+bool FileSys::openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
   const FileOpen options{.write = true, .missing = FileOpen::Missing::Create, .truncate = true,
                          .exclusive = how.exclusive, .mode = newFileMode(how)};
   return open(out, path, options, error, log);
 }
 
-bool FileSys::openForReadWriteInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+bool FileSys::openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
   const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .exclusive = how.exclusive,
                          .mode = newFileMode(how)};
   return open(out, path, options, error, log);
@@ -67,7 +67,7 @@ bool FileSys::openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& 
   return openForReadWriteInto(out, path, {}, error, log) && out.setFilePointerToEnd(log);
 }
 
-bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
   const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .truncate = true,
                          .exclusive = true, .mode = newFileMode(how)};
   LogNull quiet;
@@ -77,7 +77,7 @@ bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, Open how, 
   return open(out, path, options, error, isProtected ? quiet : log);
 }
 
-bool FileSys::createNewInto(TolvaneHandle& out, const char* path, Open how, uint32_t& error, LogBase& log) {
+bool FileSys::createNewInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
   const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::MustCreate,
                          .exclusive = how.exclusive, .mode = newFileMode(how)};
   return open(out, path, options, error, log);
@@ -96,7 +96,7 @@ static bool writeFailed(const char* path, const char* message, LogBase& log) {
   return false;
 }
 
-bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, Open how) {
+bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
   if (!path || !*path) return false;
@@ -107,7 +107,7 @@ bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, Log
   return writeFailed(path, "Failed to write complete file (1)", out);
 }
 
-bool FileSys::writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log, Open how) {
+bool FileSys::writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log, OpenHow how) {
   return writeFileUtf8(path, bytes.getData(), bytes.getSize(), log, how);
 }
 

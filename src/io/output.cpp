@@ -131,7 +131,7 @@ bool OutputFile::open(const char* path, Existing existing, uint32_t& error, LogB
   CritSecExitor lock(this);
   m_path.setFromUtf8(path);
   m_rawBytesWritten = 0;
-  const FileSys::Open how{.exclusive = true, .ownerOnly = ownerOnly};
+  const OpenHow how{.exclusive = true, .ownerOnly = ownerOnly};
   return existing == kReplace ? FileSys::openReplacingInto(m_file, path, how, error, log)
                               : FileSys::openForAppendInto(m_file, path, error, log);
 }
