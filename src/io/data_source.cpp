@@ -17,7 +17,9 @@ namespace tolvane {
 
 constexpr uint32_t kBlockSize = 1 << 17;
 
-static std::unique_ptr<uint8_t[]> newBlock() { return std::unique_ptr<uint8_t[]>(new (std::nothrow) uint8_t[kBlockSize]); }
+static std::unique_ptr<uint8_t[]> newBlock() {
+  return std::unique_ptr<uint8_t[]>(new (std::nothrow) uint8_t[kBlockSize]);
+}
 
 // ---- DataSource ----
 
@@ -70,8 +72,8 @@ bool DataSource::reportRead(uint32_t n, _qxIoParams& io, const char* abortMessag
 bool DataSource::readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
                               uint32_t timeoutMs, LogBase& log) {
   if (!readSource(out, maxBytes, numRead, endOfStream, io, timeoutMs, log)) return false;
-  return numRead == 0 || (countRead(out, numRead, log) &&
-                          reportRead(numRead, io, "Source read aborted by application callback.", log));
+  return numRead == 0 ||
+         (countRead(out, numRead, log) && reportRead(numRead, io, "Source read aborted by application callback.", log));
 }
 
 bool DataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, ProgressMonitor* monitor, LogBase& log) {
@@ -359,8 +361,10 @@ bool MemoryDataSource::seekSource(int64_t position, LogBase&) {
 }
 
 bool MemoryDataSource::skip(int64_t distance, LogBase& log) {
-  if (distance > 0 && static_cast<uint64_t>(distance) >= remainingSize()) m_position = m_length;
-  else seekSource(static_cast<int64_t>(m_position) + distance, log);
+  if (distance > 0 && static_cast<uint64_t>(distance) >= remainingSize())
+    m_position = m_length;
+  else
+    seekSource(static_cast<int64_t>(m_position) + distance, log);
   return true;
 }
 

@@ -87,7 +87,7 @@ class FileDataSource : public DataSource, private TolvaneCritSec {
   bool getFileTimes(int64_t& created, int64_t& accessed, int64_t& modified);
   uint32_t getPosixMode();
 
-  bool m_fileNotFound = false;   // why the last open failed
+  bool m_fileNotFound = false;  // why the last open failed
   bool m_accessDenied = false;
 
   using DataSource::readSource;

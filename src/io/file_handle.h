@@ -1,5 +1,5 @@
-// An open file, closed when the object goes. One thread at a time may use a handle; sources and sinks lock around theirs.
-// A closed handle makes every operation fail.
+// An open file, closed when the object goes. One thread at a time may use a handle; sources and sinks lock around
+// theirs. A closed handle makes every operation fail.
 #pragma once
 #include <cstdint>
 
@@ -22,8 +22,8 @@ class TolvaneHandle {
   void takeHandle(TolvaneHandle& other);  // other is closed afterwards
   int descriptor() const { return m_file; }
 
-  int64_t fileSize64(LogBase& log) const;    // -1 when it cannot be had
-  uint32_t fileSize32(LogBase& log) const;   // 0xFFFFFFFF likewise, and for larger files
+  int64_t fileSize64(LogBase& log) const;     // -1 when it cannot be had
+  uint32_t fileSize32(LogBase& log) const;    // 0xFFFFFFFF likewise, and for larger files
   int64_t getPosition64(LogBase& log) const;  // -1 on failure
   bool setFilePointerAbsolute(int64_t offset, LogBase& log);
   bool setFilePointerRelative(int64_t distance, LogBase& log);

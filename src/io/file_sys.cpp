@@ -102,7 +102,7 @@ uint32_t FileSys::getPosixMode(const char* path, bool& ok) {
 }
 
 bool FileSys::applyPosixWriteBit(const char* path, uint8_t mode) {
-  return setFileAttributesUtf8(path, mode & 0200 ? 0 : kAttributeReadOnly);
+  return setFileAttributesUtf8(path, mode & 0200 ? 0u : kAttributeReadOnly);
 }
 
 int64_t FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
@@ -187,9 +187,9 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
     for (const DirectoryEntry& entry : entries) {
       const std::string path = joinName(parent, entry.name);
       FileStatus status;
-      const bool isDirectory = entry.kindKnown ? entry.kind == FileKind::Directory
-                                               : fileStatus(path.c_str(), status) && !status.isLink &&
-                                                     status.kind == FileKind::Directory;
+      const bool isDirectory =
+          entry.kindKnown ? entry.kind == FileKind::Directory
+                          : fileStatus(path.c_str(), status) && !status.isLink && status.kind == FileKind::Directory;
       if (isDirectory) {
         directories.push_back(path);
       } else if (!deleteFile(path.c_str())) {
@@ -336,7 +336,8 @@ bool FileSys::createSymbolicLink(const XString& target, const XString& link, Log
   getFullPath(target, full);
   FileStatus found;
   if (!fileStatus(full.getUtf8(), found)) return failed(&log, "targetFull", full.getUtf8());
-  return makeSymbolicLink(full.getUtf8(), nativePath(link.getUtf8()).c_str()) || failed(&log, "linkPath", link.getUtf8());
+  return makeSymbolicLink(full.getUtf8(), nativePath(link.getUtf8()).c_str()) ||
+         failed(&log, "linkPath", link.getUtf8());
 }
 
 bool FileSys::getSymbolicLinkTarget(const XString& path, XString& out, LogBase& log) {

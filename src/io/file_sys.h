@@ -1,8 +1,9 @@
-// The rules that every file operation of the module follows: which file a path means, how files are opened, replaced and
-// deleted, and how names that came from outside are kept inside their directory. Any thread may call everything here.
+// The rules that every file operation of the module follows: which file a path means, how files are opened, replaced
+// and deleted, and how names that came from outside are kept inside their directory. Any thread may call everything
+// here.
 //
-// Paths are UTF-8 with "/" between their parts. A path that a caller gives may also separate with "\" alone (nativePath in
-// platform/system.h). Names read from the disk are joined with joinName and used byte for byte. Names from archives,
+// Paths are UTF-8 with "/" between their parts. A path that a caller gives may also separate with "\" alone (nativePath
+// in platform/system.h). Names read from the disk are joined with joinName and used byte for byte. Names from archives,
 // servers and mail go through combineInside.
 #pragma once
 #include <cstdint>
@@ -39,11 +40,11 @@ class FileSys {
  public:
   // ---- paths as text; only getFullPath and the current directory ask the system ----
 
-  static void getFullPath(const XString& path, XString& out);          // absolute and folded: for comparing and showing
-  static void getFinalPathPart(const XString& path, XString& out);     // a/b.txt: b.txt; a/: nothing
-  static void removeFilenamePart(XString& path);                       // a/b.txt: a/
-  static void toParentDirectory(XString& path);                        // a/b and a/b/: a/
-  static void stripPathRoot(XString& path);                            // /a, c:\a and \\server\share\a: a
+  static void getFullPath(const XString& path, XString& out);       // absolute and folded: for comparing and showing
+  static void getFinalPathPart(const XString& path, XString& out);  // a/b.txt: b.txt; a/: nothing
+  static void removeFilenamePart(XString& path);                    // a/b.txt: a/
+  static void toParentDirectory(XString& path);                     // a/b and a/b/: a/
+  static void stripPathRoot(XString& path);                         // /a, c:\a and \\server\share\a: a
   static void combineDirAndFilename(const XString& dir, const XString& name, XString& out);
   static void combineDirAndFilePart(const XString& dir, const XString& path, XString& out);
   static void resolveAgainstDir(const XString& dir, const XString& path, XString& out);
@@ -62,7 +63,14 @@ class FileSys {
   static bool fileExistsX(const XString& path, bool& couldNotTell, LogBase* log = nullptr);
   static bool IsExistingDirectory(const XString& path, bool& failed, LogBase* log = nullptr);
   static bool isSameFile(const char* a, const char* b);
-  enum PathKind : int { kError = -1, kMissing = 0, kRegularFile = 1, kDirectory = 2, kSymbolicLink = 3, kOtherKind = 99 };
+  enum PathKind : int {
+    kError = -1,
+    kMissing = 0,
+    kRegularFile = 1,
+    kDirectory = 2,
+    kSymbolicLink = 3,
+    kOtherKind = 99
+  };
   static PathKind getPathKind(const char* path, LogBase& log);
   static uint32_t fileAttributes(const char* path, const FileStatus& status);
   static bool getFileAttributesX(const XString& path, uint32_t& attributes, uint32_t& error, LogBase* log = nullptr);
@@ -73,7 +81,9 @@ class FileSys {
   static uint32_t fileSizeUtf8_32(const char* path, LogBase* log, bool& ok);
   static bool getFileTimes(const char* path, int64_t& created, int64_t& accessed, int64_t& modified, LogBase& log);
   static bool setFileTimes(const char* path, int64_t accessed, int64_t modified, LogBase& log);
-  static bool setAllFileTimes(const char* path, int64_t time, LogBase& log) { return setFileTimes(path, time, time, log); }
+  static bool setAllFileTimes(const char* path, int64_t time, LogBase& log) {
+    return setFileTimes(path, time, time, log);
+  }
 
   // ---- changes to the file system ----
 
@@ -109,7 +119,8 @@ class FileSys {
 
   static bool writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log = nullptr, OpenHow how = {});
   static bool writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log = nullptr, OpenHow how = {});
-  static bool writeFileWithHeader(const char* path, const DataBuffer& header, const DataBuffer& data, LogBase* log = nullptr);
+  static bool writeFileWithHeader(const char* path, const DataBuffer& header, const DataBuffer& data,
+                                  LogBase* log = nullptr);
   static bool appendFileX(const XString& path, const void* bytes, uint64_t n, LogBase* log = nullptr);
   static bool hashFile(int hashId, const char* path, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
 

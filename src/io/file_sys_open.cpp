@@ -51,13 +51,19 @@ bool FileSys::openForReadInto(TolvaneHandle& out, const char* path, uint32_t& er
 }
 
 bool FileSys::openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
-  const FileOpen options{.write = true, .missing = FileOpen::Missing::Create, .truncate = true,
-                         .exclusive = how.exclusive, .mode = newFileMode(how)};
+  const FileOpen options{.write = true,
+                         .missing = FileOpen::Missing::Create,
+                         .truncate = true,
+                         .exclusive = how.exclusive,
+                         .mode = newFileMode(how)};
   return open(out, path, options, error, log);
 }
 
 bool FileSys::openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
-  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .exclusive = how.exclusive,
+  const FileOpen options{.read = true,
+                         .write = true,
+                         .missing = FileOpen::Missing::Create,
+                         .exclusive = how.exclusive,
                          .mode = newFileMode(how)};
   return open(out, path, options, error, log);
 }
@@ -68,8 +74,12 @@ bool FileSys::openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& 
 }
 
 bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
-  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::Create, .truncate = true,
-                         .exclusive = true, .mode = newFileMode(how)};
+  const FileOpen options{.read = true,
+                         .write = true,
+                         .missing = FileOpen::Missing::Create,
+                         .truncate = true,
+                         .exclusive = true,
+                         .mode = newFileMode(how)};
   LogNull quiet;
   if (open(out, path, options, error, quiet)) return true;
   // A file whose permissions forbid writing is replaced by a new one.
@@ -78,8 +88,11 @@ bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, OpenHow ho
 }
 
 bool FileSys::createNewInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
-  const FileOpen options{.read = true, .write = true, .missing = FileOpen::Missing::MustCreate,
-                         .exclusive = how.exclusive, .mode = newFileMode(how)};
+  const FileOpen options{.read = true,
+                         .write = true,
+                         .missing = FileOpen::Missing::MustCreate,
+                         .exclusive = how.exclusive,
+                         .mode = newFileMode(how)};
   return open(out, path, options, error, log);
 }
 
@@ -102,7 +115,8 @@ bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, Log
   if (!path || !*path) return false;
   TolvaneHandle file;
   uint32_t error = kOpenOk;
-  if (!openForWriteInto(file, path, how, error, out)) return writeFailed(path, "Failed to write complete file (7)", out);
+  if (!openForWriteInto(file, path, how, error, out))
+    return writeFailed(path, "Failed to write complete file (7)", out);
   if (!bytes || n == 0 || file.writeBytes(bytes, n, out)) return true;
   return writeFailed(path, "Failed to write complete file (1)", out);
 }
@@ -117,7 +131,8 @@ bool FileSys::writeFileWithHeader(const char* path, const DataBuffer& header, co
   TolvaneHandle file;
   uint32_t error = kOpenOk;
   if (!path || !*path || !openForWriteInto(file, path, {}, error, out)) return false;
-  if (!file.writeBytes(header.getData(), header.getSize(), out)) return writeFailed(path, "Failed to write header", out);
+  if (!file.writeBytes(header.getData(), header.getSize(), out))
+    return writeFailed(path, "Failed to write header", out);
   if (file.writeBytes(data.getData(), data.getSize(), out)) return true;
   return writeFailed(path, "Failed to write file data after header.", out);
 }

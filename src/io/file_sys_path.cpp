@@ -43,8 +43,10 @@ static std::string folded(std::string_view path) {
     size_t end = path.find('/', i);
     if (end == std::string_view::npos) end = path.size();
     const std::string_view part = path.substr(i, end - i);
-    if (part == "..") result.resize(result.empty() ? 0 : result.rfind('/'));
-    else if (!part.empty() && part != ".") result.append("/").append(part);
+    if (part == "..")
+      result.resize(result.empty() ? 0 : result.rfind('/'));
+    else if (!part.empty() && part != ".")
+      result.append("/").append(part);
     i = end + 1;
   }
   return result.empty() ? "/" : result;
@@ -82,8 +84,10 @@ static bool hasDrive(std::string_view path) {
 
 static std::string withoutRoot(std::string_view path) {
   std::string text = withSlashes(path);
-  if (text.starts_with("//?/UNC/")) text.replace(0, 8, "//");
-  else if (text.starts_with("//?/") || text.starts_with("//./")) text.erase(0, 4);
+  if (text.starts_with("//?/UNC/"))
+    text.replace(0, 8, "//");
+  else if (text.starts_with("//?/") || text.starts_with("//./"))
+    text.erase(0, 4);
   size_t start = 0;
   if (text.starts_with("//")) {  // the names of a server and of its share
     for (int name = 0; name < 2; name++) {

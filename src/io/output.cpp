@@ -36,9 +36,10 @@ void _qxOutput::updateStatistics(uint32_t n) {
   if (const uint32_t elapsed = getTickCount() - m_startTick; s.bytesPerSecond && elapsed)
     *s.bytesPerSecond = static_cast<uint32_t>(static_cast<double>(*s.byteTotal) * 1000 / elapsed);
   if (s.percentDone)
-    *s.percentDone = s.expectedTotal < 1 ? 0
-                                         : static_cast<uint32_t>(static_cast<double>(*s.byteTotal) * 100 /
-                                                                 static_cast<double>(s.expectedTotal));
+    *s.percentDone =
+        s.expectedTotal < 1
+            ? 0
+            : static_cast<uint32_t>(static_cast<double>(*s.byteTotal) * 100 / static_cast<double>(s.expectedTotal));
 }
 
 bool _qxOutput::abortedBy(uint32_t n, _qxIoParams& io, LogBase& log) {
@@ -248,8 +249,10 @@ bool OutputPipeCrlf::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io,
     const uint8_t c = from[i];
     if (m_mode == kToLf) {
       // A CR becomes an LF at once; an LF that follows it says nothing new.
-      if (c == '\r') converted[size++] = '\n';
-      else if (c != '\n' || previous != '\r') converted[size++] = c;
+      if (c == '\r')
+        converted[size++] = '\n';
+      else if (c != '\n' || previous != '\r')
+        converted[size++] = c;
     } else {
       if (c == '\n' && previous != '\r') converted[size++] = '\r';
       if (c != '\n' && previous == '\r' && m_mode == kToCrlf) converted[size++] = '\n';

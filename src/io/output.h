@@ -26,7 +26,9 @@ class _qxOutput {
   virtual ~_qxOutput();
 
   // The raw write of a kind of sink. This one drops everything.
-  virtual bool _writeBytes(const void* /*bytes*/, uint32_t /*n*/, _qxIoParams& /*io*/, LogBase& /*log*/) { return true; }
+  virtual bool _writeBytes(const void* /*bytes*/, uint32_t /*n*/, _qxIoParams& /*io*/, LogBase& /*log*/) {
+    return true;
+  }
   virtual bool seekToEnd(LogBase& /*log*/) { return true; }
   virtual bool setFilePointer(int64_t /*position*/, LogBase& /*log*/) { return true; }
   virtual int64_t getPosition() { return 0; }
@@ -41,9 +43,15 @@ class _qxOutput {
   bool writeStr(const char* text, _qxIoParams& io, LogBase& log);
 
   // Numbers, least significant byte first. These neither report progress nor ask for an abort.
-  bool writeUInt16Le(uint16_t value, _qxIoParams& io, LogBase& log) { return writeNumber(&value, sizeof value, io, log); }
-  bool writeUInt32Le(uint32_t value, _qxIoParams& io, LogBase& log) { return writeNumber(&value, sizeof value, io, log); }
-  bool writeUInt64Le(uint64_t value, _qxIoParams& io, LogBase& log) { return writeNumber(&value, sizeof value, io, log); }
+  bool writeUInt16Le(uint16_t value, _qxIoParams& io, LogBase& log) {
+    return writeNumber(&value, sizeof value, io, log);
+  }
+  bool writeUInt32Le(uint32_t value, _qxIoParams& io, LogBase& log) {
+    return writeNumber(&value, sizeof value, io, log);
+  }
+  bool writeUInt64Le(uint64_t value, _qxIoParams& io, LogBase& log) {
+    return writeNumber(&value, sizeof value, io, log);
+  }
 
   void setTransform(DataTransform* transform);  // owned from now on
   void forgetTransform() { m_transform = nullptr; }
@@ -150,7 +158,9 @@ class OutputPipeCrlf : public _qxOutput {
 
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
   bool seekToEnd(LogBase& log) override { return !m_next || m_next->seekToEnd(log); }
-  bool setFilePointer(int64_t position, LogBase& log) override { return !m_next || m_next->setFilePointer(position, log); }
+  bool setFilePointer(int64_t position, LogBase& log) override {
+    return !m_next || m_next->setFilePointer(position, log);
+  }
   int64_t getPosition() override { return m_next ? m_next->getPosition() : 0; }
   bool resetOutput(LogBase& log) override { return !m_next || m_next->resetOutput(log); }
 

@@ -143,7 +143,8 @@ int64_t readFileSome(int file, void* out, size_t n) {
 }
 
 int64_t writeFile(int file, const void* bytes, size_t n) {
-  return inSteps(n, [=](size_t done, size_t more) { return write(file, static_cast<const char*>(bytes) + done, more); });
+  return inSteps(n,
+                 [=](size_t done, size_t more) { return write(file, static_cast<const char*>(bytes) + done, more); });
 }
 
 int64_t seekFile(int file, int64_t offset, SeekFrom from) {
@@ -165,8 +166,10 @@ bool syncFile(int file) {
 
 static timespec timeOrKeep(int64_t seconds) {
   timespec time{};
-  if (seconds == kKeepTime) time.tv_nsec = UTIME_OMIT;
-  else time.tv_sec = seconds;
+  if (seconds == kKeepTime)
+    time.tv_nsec = UTIME_OMIT;
+  else
+    time.tv_sec = seconds;
   return time;
 }
 

@@ -69,8 +69,8 @@ bool setFileMode(int file, uint32_t mode);
 bool deleteFile(const char* path);  // a file or a link, never a directory
 bool makeDirectory(const char* path, uint32_t mode = 0777);
 bool makeDirectoryAt(int directory, const char* name, uint32_t mode = 0777);
-bool removeDirectory(const char* path);  // an empty one
-bool renameFile(const char* from, const char* to);         // fails when the target exists
+bool removeDirectory(const char* path);                      // an empty one
+bool renameFile(const char* from, const char* to);           // fails when the target exists
 bool renameFileReplacing(const char* from, const char* to);  // within one file system
 // Content, permissions and times, in a new or emptied file. The copy happens inside the system where it can.
 bool copyFileContent(int from, int to);
