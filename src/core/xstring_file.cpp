@@ -1,0 +1,64 @@
+// Text files in any charset.
+#include <string>
+
+#include "core/cstring.h"
+#include "core/log_base.h"
+#include "core/xstring.h"
+#include "io/file_sys.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+
+namespace tolvane {
+
+bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) {
+  LogNull quiet;
+  LogBase& out = log ? *log : quiet;
+  weakClear();
+  DataBuffer bytes;
+  if (!bytes.loadFileUtf8(path, log)) return false;
+  std::string name(charset ? charset : "");
+  constexpr std::string_view kVerify = "-verify";
+  if (name.ends_with(kVerify)) {
+    name.resize(name.size() - kVerify.size());
+    if (name == "utf-8" && !isValidUtf8(bytes.getData(), bytes.getSize())) {
+      out.LogError("Is not valid utf-8.");
+      return false;
+    }
+    const int32_t codePage = codePageFromName(name.c_str());
+    DataBuffer trial;
+    EncodingConvert converter;
+    if (name != "utf-8" && codePage > 0 &&
+        !converter.EncConvert(static_cast<uint32_t>(codePage), CodePage::utf32le, bytes.getData(), bytes.getSize(),
+                              trial, quiet)) {
+      out.LogError("Bytes are not valid for the charset.");
+      out.LogData("charset", name.c_str());
+      return false;
+    }
+  }
+  return setFromDbCharset(name.c_str(), bytes, log);
+}
+
+static bool charsetBytes(const XString& text, const char* charset, bool withBom, DataBuffer& out) {
+  if (!charset || equalsNoCase(charset, "ansi")) return out.appendSb(text.getAnsiSb());
+  return text.getConvertedMaybePreamble(charset, withBom, out);
+}
+
+bool XString::saveToFile(const char* path, const char* charset, bool withBom) const {
+  DataBuffer bytes;
+  return charsetBytes(*this, charset, withBom, bytes) && FileSys::writeFileDb(path, bytes);
+}
+
+bool XString::saveToFileIfChanged(const char* path, const char* charset, bool withBom) const {
+  DataBuffer bytes, existing;
+  if (!charsetBytes(*this, charset, withBom, bytes)) return false;
+  if (FileSys::fileExistsUtf8(path) && existing.loadFileUtf8(path, nullptr) && existing.equals(bytes)) return true;
+  return FileSys::writeFileDb(path, bytes);
+}
+
+bool XString::saveToFileX(const XString& path, const XString& charset, LogBase* log) const {
+  DataBuffer bytes;
+  return getConverted(charset.getUtf8(), bytes) && FileSys::writeFileDb(path.getUtf8(), bytes, log);
+}
+
+}  // namespace tolvane
