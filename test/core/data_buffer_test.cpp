@@ -20,6 +20,7 @@ TEST(DataBuffer, AgreesWithStdString) {
     db.setSecureFlag(seed % 3 == 0);
     for (int step = 0; step < 400; ++step) {
       const int operation = int(below(14));
+      if (expected.size() > 60000) db.shorten(uint32_t(expected.size()) - 50), expected.resize(50);
       uint32_t from = below(expected.size()), n = below(expected.size() - from), to = below(expected.size());
       const std::string part = expected.substr(from, n);
       switch (operation) {
@@ -30,7 +31,6 @@ TEST(DataBuffer, AgreesWithStdString) {
         case 1:
           ASSERT_TRUE(db.appendDb(db));
           expected += expected;
-          if (expected.size() > 60000) db.shorten(uint32_t(expected.size()) - 50), expected.resize(50);
           break;
         case 2:
           ASSERT_TRUE(db.insertAt(to, db.getData() + from, n));
