@@ -62,8 +62,12 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     return true;
   }
   if (memchr(m_data, 0, m_size < 200 ? m_size : 200)) {
+    // The first character is "<", so the NUL bytes around it tell the form.
+    const uint32_t first = byteAt(0)   ? byteAt(1) || byteAt(2) ? CodePage::utf16le : CodePage::utf32le
+                           : byteAt(1) ? CodePage::utf16be
+                                       : CodePage::utf32be;
     LogNull none;
-    for (uint32_t codePage : {CodePage::utf16le, CodePage::utf16be, CodePage::utf32le, CodePage::utf32be}) {
+    for (uint32_t codePage : {first, CodePage::utf16le, CodePage::utf16be, CodePage::utf32le, CodePage::utf32be}) {
       if (toUtf8From(codePage, none)) return true;
     }
   }

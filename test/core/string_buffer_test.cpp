@@ -28,7 +28,6 @@ TEST(StringBuffer, AgreesWithStdString) {
         case 0:
           ASSERT_TRUE(sb.append(sb.pointerAt(from)));
           expected += tail;
-          if (expected.size() > 20000) sb.shorten(uint32_t(expected.size()) - 50), expected.resize(50);
           break;
         case 1:
           ASSERT_TRUE(sb.appendN(sb.pointerAt(from), n));
@@ -110,6 +109,7 @@ TEST(StringBuffer, AgreesWithStdString) {
           expected.append(n, 'x');
           break;
       }
+      if (expected.size() > 20000) sb.shorten(uint32_t(expected.size()) - 50), expected.resize(50);
       ASSERT_EQ(sb.view(), expected) << "seed " << seed << ", step " << step << ", operation " << operation;
       ASSERT_EQ(strlen(sb.getString()), expected.size());
     }
