@@ -103,7 +103,6 @@ TEST(DataBuffer, AgreesWithStdString) {
           expected.append(n, 7);
           break;
       }
-      if (expected.size() > 60000) db.shorten(uint32_t(expected.size()) - 50), expected.resize(50);
       ASSERT_EQ(db.view(), expected) << "seed " << seed << ", step " << step << ", operation " << operation;
     }
   }
