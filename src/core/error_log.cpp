@@ -53,8 +53,8 @@ _qxErrorLog::Record* _qxErrorLog::append(Kind kind, std::string_view tag, std::s
              0,
              m_innermost};
   char* texts = reinterpret_cast<char*>(record + 1);
-  memcpy(texts, tag.data(), tag.size());
-  memcpy(texts + tag.size(), text.data(), text.size());
+  tag.copy(texts, tag.size());
+  text.copy(texts + tag.size(), text.size());
   m_size += static_cast<uint32_t>(size);
   return record;
 }
