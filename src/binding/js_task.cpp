@@ -15,8 +15,11 @@ class TaskRun {
         m_classId(id),
         m_callback(isolate, callback),
         m_context(isolate, isolate->GetCurrentContext()),
-        m_resource(isolate, Object::New(isolate), "TolvaneTask"),
+        m_environment(node::GetCurrentEnvironment(isolate->GetCurrentContext())),
         m_hook(node::AddEnvironmentCleanupHook(isolate, environmentEnds, this)) {
+    const Local<Object> resource = Object::New(isolate);  // carries the AsyncLocalStorage of the caller
+    m_resource.Reset(isolate, resource);
+    m_asyncContext = node::EmitAsyncInit(isolate, resource, "TolvaneTask");
     m_task->incRefCount();
     m_request.data = this;
     environment->runs.insert(this);
@@ -36,6 +39,7 @@ class TaskRun {
   ~TaskRun() {
     if (environment) environment->runs.erase(this);
     m_task->decRefCount();
+    node::EmitAsyncDestroy(m_environment, m_asyncContext);
     node::RemoveEnvironmentCleanupHook(std::move(m_hook));
   }
 
@@ -64,8 +68,7 @@ class TaskRun {
     Local<Object> object;
     if (!adopt(isolate, m_classId, m_task).ToLocal(&object)) return;
     Local<Value> argument = object;
-    const node::CallbackScope asCallback(isolate, m_resource.get_resource(),
-                                         {m_resource.get_async_id(), m_resource.get_trigger_async_id()});
+    const node::CallbackScope asCallback(isolate, m_resource.Get(isolate), m_asyncContext);
     // What the function throws becomes an "uncaughtException".
     [[maybe_unused]] const v8::MaybeLocal<Value> ignored =
         m_callback.Get(isolate)->Call(context, context->Global(), 1, &argument);
@@ -84,7 +87,9 @@ class TaskRun {
   int m_classId;
   v8::Global<v8::Function> m_callback;
   v8::Global<v8::Context> m_context;
-  node::AsyncResource m_resource;
+  v8::Global<Object> m_resource;
+  node::async_context m_asyncContext;
+  node::Environment* m_environment;
   node::AsyncCleanupHookHandle m_hook;
   std::atomic<bool> m_done{false};
   void (*m_ended)(void*) = nullptr;
