@@ -27,8 +27,10 @@ struct JsBinData : Bind<ClsBinData> {
       method<&ClsBinData::GetString>("GetString"),
       method<&ClsBinData::LoadBinary>("LoadBinary"),
       method<&ClsBinData::LoadEncoded>("LoadEncoded"),
+      method<&ClsBinData::LoadFile>("LoadFile"),
       answer<&ClsBinData::RemoveChunk>("RemoveChunk"),
       method<&ClsBinData::SecureClear>("SecureClear"),
+      method<&ClsBinData::WriteFile>("WriteFile"),
   };
 };
 static const Register<JsBinData> registration("BinData", Log::Hidden);

@@ -34,6 +34,7 @@ struct JsStringBuilder : Bind<ClsStringBuilder> {
       method<&ClsStringBuilder::GetEncoded>("GetEncoded"),
       method<&ClsStringBuilder::GetNth>("GetNth"),
       method<&ClsStringBuilder::LastNLines>("LastNLines"),
+      method<&ClsStringBuilder::LoadFile>("LoadFile"),
       method<&ClsStringBuilder::Prepend>("Prepend"),
       method<&ClsStringBuilder::PunyDecode>("PunyDecode"),
       method<&ClsStringBuilder::PunyEncode>("PunyEncode"),
@@ -56,6 +57,8 @@ struct JsStringBuilder : Bind<ClsStringBuilder> {
       method<&ClsStringBuilder::ToUppercase>("ToUppercase"),
       method<&ClsStringBuilder::Trim>("Trim"),
       method<&ClsStringBuilder::TrimInsideSpaces>("TrimInsideSpaces"),
+      method<&ClsStringBuilder::WriteFile>("WriteFile"),
+      method<&ClsStringBuilder::WriteFileIfModified>("WriteFileIfModified"),
   };
 };
 static const Register<JsStringBuilder> registration("StringBuilder", Log::Hidden);

@@ -8,10 +8,12 @@ struct JsStringTable : Bind<ClsStringTable> {
   static constexpr Row rows[] = {
       prop<&ClsStringTable::get_Count>("Count"),
       method<&ClsStringTable::Append>("Append"),
+      method<&ClsStringTable::AppendFromFile>("AppendFromFile"),
       method<&ClsStringTable::AppendFromSb>("AppendFromSb"),
       call<&ClsStringTable::Clear>("Clear"),
       method<&ClsStringTable::FindSubstring>("FindSubstring"),
       method<&ClsStringTable::IntAt>("IntAt"),
+      method<&ClsStringTable::SaveToFile>("SaveToFile"),
       method<&ClsStringTable::SplitAndAppend>("SplitAndAppend"),
       method<&ClsStringTable::StringAt>("StringAt"),
   };

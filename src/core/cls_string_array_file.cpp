@@ -2,6 +2,7 @@
 #include "core/cls_string_array.h"
 #include "core/light_frame.h"
 #include "core/string_buffer.h"
+#include "io/file_sys.h"
 #include "text/charset.h"
 
 namespace tolvane {
@@ -33,6 +34,17 @@ bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) 
 bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
   const LightFrame frame(this, m_log, "SaveNthToFile");
   return has(index) && StringBuffer(std::string_view(m_texts[index])).saveToFile(path.getUtf8(), frame.log);
+}
+
+// Here the last text has its line end, too.
+bool ClsStringArray::SaveToFile(const XString& path) {
+  const LightFrame frame(this, m_log, "SaveToFile");
+  std::string all;
+  for (const std::string& text : m_texts) all.append(text).append(m_crlf ? "\r\n" : "\n");
+  const bool ok = FileSys::ensureFileUtf8(path.getUtf8(), frame.log) &&
+                  FileSys::writeFileUtf8(path.getUtf8(), all.data(), all.size(), &frame.log);
+  logSuccessFailed(ok);
+  return ok;
 }
 
 bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {

@@ -1,6 +1,9 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { BinData, StringBuilder } = require('../../..');
 
 const of = (bytes) => {
@@ -47,4 +50,18 @@ test('text comes out in a charset or an encoding', () => {
   assert.strictEqual(sb.GetAsString(), 'C3A9c3a9');
   assert.strictEqual(bd.GetEncoded('no such encoding'), 'w6k=');
   assert.ok(new BinData().GetEncoded('base64') === '');
+});
+
+test('files are loaded and written whole', (t) => {
+  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'bin-data-'));
+  t.after(() => fs.rmSync(dir, { recursive: true }));
+  const file = path.join(dir, 'ä b.bin');
+  const bytes = Buffer.from([0, 10, 13, 255]);
+  assert.ok(of(bytes).WriteFile(file));
+  assert.deepStrictEqual(fs.readFileSync(file), bytes);
+  const bd = of([1]);
+  assert.ok(bd.LoadFile(file));
+  assert.deepStrictEqual(bd.GetBinary(), bytes);
+  assert.ok(!bd.LoadFile(path.join(dir, 'missing')) && bd.NumBytes === 0);
+  assert.ok(!bd.WriteFile(path.join(dir, 'no', 'such')));
 });

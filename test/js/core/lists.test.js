@@ -1,6 +1,9 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { Hashtable, StringArray, StringBuilder, StringTable } = require('../../..');
 
 const texts = (list, get = 'GetString') => Array.from({ length: list.Count }, (_, i) => list[get](i));
@@ -43,16 +46,27 @@ test('StringArray: items are found, changed and removed', () => {
   assert.ok(list.Count === 0 && list.Pop() === null && !list.LastMethodSuccess);
 });
 
-test('StringArray: as text and serialized', () => {
+test('StringArray: as text, serialized, in files', (t) => {
+  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'lists-'));
+  t.after(() => fs.rmSync(dir, { recursive: true }));
   const list = new StringArray();
   list.LoadFromText('a\r\n\r\nb\r\n');
   assert.deepStrictEqual(texts(list), ['a', '', 'b']);
   assert.strictEqual(list.SaveToText(), 'a\r\n\r\nb');
+  const file = path.join(dir, 'new', 'list.txt');
+  assert.ok(list.SaveToFile(file), list.LastErrorText);
+  assert.strictEqual(fs.readFileSync(file, 'latin1'), 'a\r\n\r\nb\r\n');
+  list.SplitAndAppend('--é--ж', '--');
+  assert.ok(list.SaveToFile2(file, 'bom-utf-8'));
+  assert.strictEqual(fs.readFileSync(file, 'latin1').slice(0, 4), '\xEF\xBB\xBFa');
+  const back = new StringArray();
+  assert.ok(back.LoadFromFile(file) && !back.LoadFromFile(file + '.no'));
+  assert.match(back.LastErrorText, /LoadFromFile:[^]*path: .*list\.txt\.no[^]*Failed\./);
+  assert.deepStrictEqual(texts(back), ['a', '', 'b', 'é', 'ж']);
   const serialized = arrayOf(['hello', '']).Serialize();
   assert.strictEqual(serialized, 'aGVsbG8=,');
-  const back = new StringArray();
   assert.ok(back.AppendSerialized(serialized));
-  assert.deepStrictEqual(texts(back), ['hello', '']);
+  assert.deepStrictEqual(texts(back).slice(5), ['hello', '']);
 });
 
 test('StringTable: lines, parts and searches', () => {
