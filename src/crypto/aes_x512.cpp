@@ -208,8 +208,10 @@ struct Hash {
   template <size_t n>
   INLINE void add(const Lanes<n>& data, size_t used) {
     const Lanes<n> powers = load<n>(key.powers[16 - used], used);  // 0 for what lies behind the last block
-    Products p = Products::of(_mm512_xor_si512(reverse(data.v[0]), _mm512_zextsi128_si512(value)), powers.v[0]);
+    // The first part waits for the hash so far and comes last.
+    Products p{};
     _Pragma("GCC unroll 3") for (size_t i = 1; i < n; ++i) p.add(Products::of(reverse(data.v[i]), powers.v[i]));
+    p.add(Products::of(_mm512_xor_si512(reverse(data.v[0]), _mm512_zextsi128_si512(value)), powers.v[0]));
     const __m512i x = p.reduced();
     const __m256i half = _mm256_xor_si256(_mm512_castsi512_si256(x), _mm512_extracti64x4_epi64(x, 1));
     value = _mm_xor_si128(_mm256_castsi256_si128(half), _mm256_extracti128_si256(half, 1));
@@ -235,14 +237,30 @@ struct Gcm {
   Keys<rounds> keys;
   Counter counter;
   Hash hash;
+  Lanes<4> last = {};  // cipher text of the last full pass: it is hashed while the next blocks are encrypted
+  bool hasLast = false;
+
+  INLINE void flush() {
+    if (hasLast) hash.add(last, 16);
+    hasLast = false;
+  }
   template <size_t n>
   INLINE void pass(const uint8_t* in, uint8_t* out, size_t used) {
     Lanes<n> x = counter.take<n>(used);
     const Lanes<n> data = load<n>(in, used);
     keys.encrypt(x);
+    flush();
     EACH x.v[i] = _mm512_xor_si512(x.v[i], data.v[i]);
     store(out, x, used);
-    hash.add(encrypting ? x : data, used);
+    if (!encrypting) return hash.add(data, used);
+    if constexpr (n == 4) {
+      if (used == 16) {
+        last = x;
+        hasLast = true;
+        return;
+      }
+    }
+    hash.add(x, used);
   }
 };
 
@@ -251,6 +269,7 @@ TARGET static void gcm(const AesKey& key, const GhashKey& hashKey, uint8_t* hash
                        uint8_t* out, size_t blocks) {
   Gcm<rounds, encrypting> kernel{Keys<rounds>(key.enc), Counter(counter), Hash(hashKey, hash)};
   drive(kernel, in, out, blocks);
+  kernel.flush();
   kernel.counter.save(counter);
   kernel.hash.save(hash);
 }
