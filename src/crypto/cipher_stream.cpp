@@ -3,6 +3,8 @@
 
 #include "core/log_base.h"
 #include "crypto/cipher.h"
+#include "io/data_source.h"
+#include "io/output.h"
 
 namespace tolvane {
 
@@ -40,7 +42,7 @@ bool _qxCrypt::cryptUnits(bool encrypting, _qxCryptContext& context, _qxSymSetti
     if (!cryptSegment(encrypting, &context, settings, data, whole, output, log)) return false;
     data += whole, length -= whole;
   }
-  return pending.append(data, length);
+  return pending.ensureBuffer(2 * m_streamingUnit) && pending.append(data, length);
 }
 
 bool _qxCrypt::encryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,
@@ -71,6 +73,68 @@ bool _qxCrypt::decryptChunk(_qxCryptContext& context, _qxSymSettings& settings, 
                       : decryptLast(context, settings, last.getData(), last.getSize(), output, log);
   pending.clear();
   return ok;
+}
+
+// --- From a source to a sink ----------------------------------------------------------------------------------------
+
+static constexpr uint32_t kStep = 64000;  // whole units of every cipher
+
+// Replaces `out` by the next bytes, up to a step. Nothing is left when it comes back empty.
+static bool readStep(DataSource& source, uint64_t& left, DataBuffer& out, ProgressMonitor* progress, LogBase& log) {
+  out.clear();
+  while (out.isEmpty() && left && !source.endOfStream()) {
+    uint8_t* const room = out.getAppendPtr(kStep);
+    if (!room) {
+      log.LogError("Unable to allocate input buffer.");
+      return false;
+    }
+    uint32_t n = 0;
+    if (!source.readSource(room, uint32_t(std::min<uint64_t>(left, kStep)), n, progress, log)) {
+      log.LogError("Failed to read next chunk from data source");
+      return false;
+    }
+    out.addToSize(n);
+    left -= n;
+  }
+  return true;
+}
+
+// One step is read ahead, so that the last one is known to be the last.
+bool _qxCrypt::cryptSource(bool encrypting, _qxSymSettings& settings, DataSource& source, uint64_t totalBytes,
+                           _qxOutput& output, ProgressMonitor* progress, LogBase& log) {
+  _qxCryptContext context;
+  context.loadInitialIv(m_blockSize, settings);
+  if (!initCrypt(encrypting, settings, &context, log)) return false;
+  DataBuffer steps[2], result;
+  uint64_t left = totalBytes;
+  if (!readStep(source, left, steps[0], progress, log)) return false;
+  if (steps[0].isEmpty() && encrypting && !settings.isAeadMode())  // padding alone
+    return encryptAll(settings, steps[0], result, log) && output.writeDbPM(result, progress, log);
+  for (int i = 0;; i ^= 1) {
+    if (!readStep(source, left, steps[i ^ 1], progress, log)) return false;
+    const bool isFinal = steps[i ^ 1].isEmpty();
+    result.clear();
+    if (!(encrypting ? encryptChunk(context, settings, isFinal, steps[i], result, log)
+                     : decryptChunk(context, settings, isFinal, steps[i], result, log))) {
+      log.LogError(encrypting ? "Failed to encrypt data source to output..."
+                              : "Failed to decrypt data source to output...");
+      return false;
+    }
+    if (!output.writeDbPM(result, progress, log)) return false;
+    if (isFinal) return true;
+  }
+}
+
+bool _qxCrypt::encryptSourceToOutput(_qxSymSettings& settings, DataSource& source, uint64_t totalBytes,
+                                     _qxOutput& output, ProgressMonitor* progress, LogBase& log) {
+  const LogContextExitor scope(log, "encryptSourceToOutput");
+  return cryptSource(true, settings, source, totalBytes, output, progress, log);
+}
+
+bool _qxCrypt::decryptSourceToOutput(_qxSymSettings& settings, DataSource& source, uint64_t totalBytes,
+                                     _qxOutput& output, ProgressMonitor* progress, LogBase& log) {
+  const LogContextExitor scope(log, "decryptSourceToOutput");
+  return cryptSource(false, settings, source, totalBytes, output, progress, log);
 }
 
 }  // namespace tolvane
