@@ -139,12 +139,12 @@ void decodeQ(std::string_view text, DataBuffer& out) {
 // word. What follows a word that is cut off is left out.
 template <class Plain, class Word>
 void readEncodedWords(std::string_view text, Plain plain, Word word) {
-  const auto addPlain = [&](std::string_view part) {
-    if (!allBlank(part)) plain(part);
-  };
-  for (;;) {
+  for (bool behindWord = false;; behindWord = true) {
     const size_t start = text.find("=?");
-    addPlain(text.substr(0, start));
+    const std::string_view before = text.substr(0, start);
+    const bool folded =
+        behindWord && start != std::string_view::npos && std::all_of(before.begin(), before.end(), isTextSpace);
+    if (!allBlank(before) && !folded) plain(before);
     if (start == std::string_view::npos) return;
     text.remove_prefix(start + 2);
     const size_t charsetEnd = text.find('?');

@@ -1,0 +1,274 @@
+#include "text/encoding_convert.h"
+
+#include <gtest/gtest.h>
+#include <iconv.h>
+
+#include <string>
+#include <vector>
+
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "text/code_pages.h"
+
+using namespace tolvane;
+using namespace std::string_literals;
+
+namespace {
+
+struct Converted {
+  std::string bytes;
+  bool result = true;
+  bool unconvertible = false;
+  bool operator==(const Converted&) const = default;
+};
+
+void PrintTo(const Converted& c, std::ostream* out) {
+  for (unsigned char b : c.bytes) *out << "0123456789ABCDEF"[b >> 4] << "0123456789ABCDEF"[b & 15] << ' ';
+  *out << (c.result ? "true" : "false") << (c.unconvertible ? ", unconvertible" : "");
+}
+
+Converted convert(uint32_t from, uint32_t to, const std::string& text, uint32_t action = 0,
+                  const std::string& error = {}, uint32_t alternative = 0) {
+  LogNull log;
+  DataBuffer out;
+  out.appendStr("kept");
+  EncodingConvert convert;
+  convert.setErrorAction(action);
+  convert.setErrorBytes(error.data(), int(error.size()));
+  convert.setAltToCodePage(alternative);
+  const bool result = convert.EncConvert(from, to, text.data(), text.size(), out, log);
+  EXPECT_EQ(out.view().substr(0, 4), "kept");
+  return {std::string(out.view().substr(4)), result, convert.hasUnconvertible()};
+}
+
+constexpr char kEmoji[] = "\xF0\x9F\x98\x80";
+
+}  // namespace
+
+TEST(EncodingConvert, BetweenUnicodeForms) {
+  const struct {
+    uint32_t codePage;
+    std::string bytes;
+  } forms[] = {
+      {65001, "A\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80"},
+      {1200, "A\0\xE9\0\xAC\x20\x3D\xD8\x00\xDE"s},
+      {1201, "\0A\0\xE9\x20\xAC\xD8\x3D\xDE\0"s},
+      {12000, "A\0\0\0\xE9\0\0\0\xAC\x20\0\0\x00\xF6\x01\0"s},
+      {12001, "\0\0\0A\0\0\0\xE9\0\0\x20\xAC\0\x01\xF6\0"s},
+      {65000, "A+AOkgrNg93gA-"},
+  };
+  for (const auto& from : forms) {
+    for (const auto& to : forms) {
+      EXPECT_EQ(convert(from.codePage, to.codePage, from.bytes), (Converted{to.bytes}))
+          << from.codePage << " " << to.codePage;
+    }
+  }
+}
+
+TEST(EncodingConvert, Rules) {
+  const struct {
+    uint32_t from, to;
+    std::string text;
+    Converted expected;
+    uint32_t action = 0;
+    std::string errorBytes = {};
+    uint32_t alternative = 0;
+  } cases[] = {
+      // Nothing to convert, and what is never converted
+      {1252, 1252, "\x81", {"\x81"}},
+      {0, 65001, "\xE9", {"\xE9"}},
+      {1252, 0, "\xE9", {"\xE9"}},
+      {1252, 65001, "%PDF-1.\xE9", {"%PDF-1.\xE9"}},
+      {1, 65001, "QQ==", {"", false}},
+      {1252, 20000, "A", {"", false}},
+      // Byte-order marks
+      {1200, 65001, "\xFE\xFF\0A"s, {"A"}},
+      {1201,
+       65001,
+       "\xFF\xFE"
+       "A\0"s,
+       {"A"}},
+      {12000, 1252, "\0\0\xFE\xFF\0\0\0A"s, {"A"}},
+      {65001,
+       1252,
+       "\xEF\xBB\xBF"
+       "A",
+       {"A"}},
+      {65001, 1252, "\xEF\xBB\xBF", {""}},
+      // What a page lacks, in a whole character each time
+      {65001, 28591, "A\xE2\x82\xAC", {"A\x80"}},
+      {65001, 28597, "A\xE4\xB8\x80", {"A", false, true}},
+      {1200, 1252, "\x00\x4E"s, {"?", false, true}, 1, "?"},
+      {65001, 1252, "<"s + kEmoji + ">", {"<?>", false, true}, 1, "?"},
+      {1200, 20127, "\xAC\x20", {"&#xAC20;", false, true}, 2},
+      {65001, 1252, "<"s + kEmoji + ">", {"<&#xF09F9880;>", false, true}, 2},
+      {932, 1252, "\x88\x9F", {"&#x889F;", false, true}, 2},
+      {65001, 1252, "<"s + kEmoji + ">", {"<"s + kEmoji + ">", false, true}, 6, "", 65001},
+      {65001, 1252, "<"s + kEmoji + ">", {"<"s + kEmoji + ">", false, true}, 7},
+      // Bytes that are no text: never a failure, always flagged
+      {1252,
+       65001,
+       "A\x81"
+       "B",
+       {"AB", true, true}},
+      {1252,
+       65001,
+       "A\x81"
+       "B",
+       {"A\x81"
+        "B",
+        true, true},
+       7},
+      {1252,
+       65001,
+       "A\x81"
+       "B",
+       {"A&#x81;B", true, true},
+       2},
+      {1252,
+       1251,
+       "A\x81"
+       "B",
+       {"A(none)B", true, true},
+       1,
+       "(none)"},
+      {1252, 1200, "A\x81", {"A\0"s, true, true}},
+      {1252, 1200, "A\x81", {"A\0\x81\0"s, true, true}, 8},
+      {1252,
+       1200,
+       "\x81"
+       "A",
+       {"?\0A\0"s, true, true},
+       1,
+       "?"},
+      {1252,
+       1201,
+       "\x81"
+       "A",
+       {"\0&\0#\0x\0"
+        "8\0"
+        "1\0;\0A"s,
+        true, true},
+       2},
+      {932,
+       65001,
+       "A\x81\x20"
+       "B",
+       {"A B", true, true}},
+      {932,
+       65001,
+       "A\x81\x20"
+       "B",
+       {"A?B", true, true},
+       1,
+       "?"},
+      {932, 65001, "A\x81", {"A", true, true}},
+      {20127,
+       65001,
+       "A\xC3\xA9"
+       "B",
+       {"AB", true, true}},
+      {20127, 1252, "A\xE9", {"A\xE9"}},
+      // Malformed UTF-8: a byte at a time, and the next character survives
+      {65001, 1252, "\xC3(\xC3\xA9", {"(\xE9", true, true}},
+      {65001, 1252, "\xC0\xAF\xE0\x80\xAF\xF4\x90\x80\x80.", {".", true, true}},
+      {65001, 1252, "a\xE2\x82", {"a??", true, true}, 1, "?"},
+      {65001, 12000, "a\x80", {"a\0\0\0"s, false, true}},
+      // Surrogates: alone they keep their three-byte form
+      {1200,
+       65001,
+       "\x00\xD8"
+       "A\0"s,
+       {"\xED\xA0\x80"
+        "A"}},
+      {65001,
+       1200,
+       "\xED\xA0\x80"
+       "A",
+       {"\x00\xD8"
+        "A\0"s}},
+      // Half a unit at the end
+      {1200, 65001, "A\0B"s, {"A", false}},
+      {1200, 1252, "A\0B"s, {"A"}},
+      {1200, 1252, "A", {"", false}},
+      {1201, 65001, "\0AB"s, {"A"}},
+      // Beyond Unicode
+      {12000, 65001, "A\0\0\0\0\0\x11\0B\0\0\0"s, {"AB", true, true}},
+      // Arabic: digits become ASCII where a page has no others, and turn round in Mac texts
+      {1200, 1256, "\x61\x06\xF2\x06", {"12"}},
+      {10004, 65001, "\xB1\xB2", {"21"}},
+      {10004,
+       65001,
+       "\xC7\xB1\xB2\xC8",
+       {"\xD8\xA7"
+        "21"
+        "\xD8\xA8"}},
+      // The seven-bit encodings
+      {50220,
+       65001,
+       "\x1B$B0!\x1B(BA",
+       {"\xE4\xBA\x9C"
+        "A"}},
+      {65001,
+       50220,
+       "\xE4\xBA\x9C"
+       "A",
+       {"\x1B$B0!\x1B(BA"}},
+      {65001, 50220, "\xE4\xBA\x9C\xC3\xA9", {"\x1B$B0!\x1B(B?", false, true}, 1, "?"},
+      {65001, 50220, "a\xEE\x80\x80", {"a", false, true}},  // user-defined
+      {50225,
+       65001,
+       "\x1B$)C\x0E"
+       "0!\x0F"
+       "A",
+       {"\xEA\xB0\x80"
+        "A"}},
+      {65001,
+       50225,
+       "\xEA\xB0\x80",
+       {"\x1B$)C\x0E"
+        "0!\x0F"}},
+      {65001, 50225, "a\xEB\x98\xA0", {"\x1B$)Ca", false, true}},  // only in the larger Korean page
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(convert(c.from, c.to, c.text, c.action, c.errorBytes, c.alternative), c.expected)
+        << c.from << " to " << c.to << ", action " << c.action << ": " << testing::PrintToString(Converted{c.text});
+  }
+}
+
+// Every length around the steps of the fast paths and of the blocks, with a pair of surrogates that wanders through.
+TEST(EncodingConvert, LongTexts) {
+  for (const uint32_t codePage : {1200u, 1201u, 12000u, 936u}) {
+    for (size_t length : {15, 16, 17, 63, 64, 4093, 4094, 4095, 4096, 4097, 8191, 8192, 20000}) {
+      std::string text(length, 'x');
+      text += codePage == 936 ? "\xE4\xBA\x9C" : kEmoji;
+      text += std::string(40, 'y') + "\xC3\xA9";
+      const Converted there = convert(65001, codePage, text);
+      EXPECT_TRUE(there.result);
+      EXPECT_EQ(convert(codePage, 65001, there.bytes).bytes, text) << codePage << " " << length;
+    }
+  }
+}
+
+TEST(EncodingConvert, Preambles) {
+  LogNull log;
+  DataBuffer out;
+  EncodingConvert convert;
+  EXPECT_TRUE(convert.convertToCharsetWithPreamble(65001, "utf-16be", "A", 1, out, log));
+  EXPECT_TRUE(convert.convertToCharsetWithPreamble(65001, "no such", "A", 1, out, log));
+  EXPECT_TRUE(convert.EncConvertWithPreamble(1252, 28605, "A", 1, out, log));
+  EXPECT_EQ(out.view(),
+            "\xFE\xFF\0A\xEF\xBB\xBF"
+            "AA"s);
+}
+
+// Bytes of the process's own code page, UTF-8, may come from anywhere.
+TEST(EncodingConvert, FromAnsi) {
+  LogNull log;
+  DataBuffer out;
+  EXPECT_TRUE(EncodingConvert().EncConvertFromAnsi(28605, "\xC3\xA9\xE2\x82\xAC", 5, out, log));
+  EXPECT_TRUE(EncodingConvert().EncConvertFromAnsi(65001, "caf\xE9", 4, out, log));
+  EXPECT_EQ(out.view(),
+            "\xE9\xA4"
+            "caf\xC3\xA9");
+}

@@ -1,0 +1,84 @@
+#include "text/unicode.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/cpu.h"
+#include "core/data_buffer.h"
+
+using namespace tolvane;
+using namespace std::string_literals;
+
+TEST(Unicode, Utf8Checks) {
+  const struct {
+    std::string text;
+    bool valid;
+    int sequence;
+  } cases[] = {
+      {"A\x7F"
+       "B",
+       true, 1},
+      {"\xC3(", false, 1},
+      {"\xE2\x82", false, 2},
+      {"\xC0\x80", true, 1},
+      {"\xE2\x82\xAC", true, 3},
+      {"\xE2(\xA1", false, 1},
+      {"\xF0\x9F\x98\x80", true, 4},
+      {"\x80", false, 1},
+      {"\xF8\x80\x80\x80\x80", false, 1},
+      {"\xED\xA0\x80", true, 3},
+      {"\xF4\x90\x80\x80", true, 1},
+      {"\xEF\xBB\xBF"
+       "A",
+       true, 3},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(isValidUtf8(c.text.data(), c.text.size()), c.valid) << c.text;
+    EXPECT_EQ(isValidUtf8((std::string(100, 'a') + c.text).data(), 100 + c.text.size()), c.valid) << c.text;
+    EXPECT_EQ(utf8SequenceLength(c.text.data(), int(c.text.size())), c.sequence) << c.text;
+  }
+  EXPECT_TRUE(isValidUtf8("AB\xFF", 3, 2));
+  EXPECT_TRUE(isValidUtf8(nullptr, 0));
+}
+
+TEST(Unicode, OneCharacter) {
+  uint8_t bytes[4];
+  uint32_t count;
+  EXPECT_TRUE(utf8EncodeCodePoint(0x200000, bytes, count));
+  EXPECT_EQ(std::string(bytes, bytes + count), "\xEF\xBF\xBD");
+  for (uint32_t c : {0x41u, 0xE9u, 0x20ACu, 0x1F600u, 0x10FFFFu}) {
+    utf8EncodeCodePoint(c, bytes, count);
+    EXPECT_TRUE(isLegalUtf8(bytes, int(count)));
+    uint32_t index = 0;
+    const uint32_t units = utf8DecodeSequence(bytes, index);
+    EXPECT_EQ(index, count);
+    EXPECT_EQ(c < 0x10000 ? units : ((units & 0x3FF) << 10) + (units >> 16 & 0x3FF) + 0x10000, c);
+  }
+  uint32_t index = 0;
+  EXPECT_EQ(utf8DecodeSequence("\xC3\0", index), 0u);
+  EXPECT_EQ(index, 2u);
+}
+
+TEST(Unicode, Utf32) {
+  DataBuffer out;
+  EXPECT_FALSE(utf8ToUtf32(false,
+                           "A\x80"
+                           "B",
+                           3, out));
+  EXPECT_EQ(out.view(), "A\0\0\0B\0\0\0"s);
+  out.clear();
+  EXPECT_FALSE(utf8ToUtf32(true, "\xF0\x9F\x98", 3, out));
+  EXPECT_TRUE(utf8ToUtf32(true, "\xF0\x9F\x98\x80", 4, out));
+  EXPECT_EQ(out.view(), "\0\x01\xF6\0"s);
+}
+
+TEST(Unicode, Case) {
+  const uint16_t lower[][2] = {{'A', 'a'},       {'_', '_'},       {0xC9, 0xE9},    {0xD7, 0xD7},
+                               {0xA0, 0xA0},     {0xDF, 0xDF},     {0x130, 0x69},   {0x416, 0x436},
+                               {0x10A0, 0x2D00}, {0xFF21, 0xFF41}, {0xFFFF, 0xFFFF}};
+  for (const auto& [from, to] : lower) EXPECT_EQ(toLower16(from), to) << from;
+  const uint16_t upper[][2] = {{'z', 'Z'},     {0xFF, 0x178},  {0xF7, 0xF7},     {0xB5, 0x39C},
+                               {0x390, 0x390}, {0x3C2, 0x3A3}, {0x10D0, 0x10D0}, {0, 0}};
+  for (const auto& [from, to] : upper) EXPECT_EQ(toUpper16(from), to) << from;
+}
