@@ -54,7 +54,7 @@ TEST(EncodingModes, BothWays) {
       {"url", "%FB%FF%20caf%C3%A9,"},
       {"url_rfc2396", "%FB%FF%20caf%C3%A9%2C"},
       {"base32", "7P7SAY3BM3B2SLA="},
-      {"decimal", "4648479498506087180588"},
+      {"decimal", "4648516565450010896684"},
       {"declist", "251,255,32,99,97,102,195,169,44"},
       {"uu", "begin 644 file.dat\r\n)^_\\@8V%FPZDL\r\n`\r\nend\r\n"},
   };
