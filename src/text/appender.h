@@ -11,6 +11,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/large_pages.h"
+
 namespace tolvane {
 
 template <class Buffer>
@@ -46,12 +48,15 @@ class Appender {
   }
 
  private:
+  static constexpr size_t kLargeBlock = 8 << 20;
+
   __attribute__((noinline)) uint8_t* grow(size_t n) {
     commit();
     // Half as much again each time, so that long outputs aren't moved for every block.
     size_t wanted = std::max(n, std::min<size_t>(m_buffer.getSize() / 2 + 64, 64 << 20));
     void* at = m_buffer.getAppendPtr(wanted);
     if (!at) at = m_buffer.getAppendPtr(wanted = n);
+    if (at && wanted >= kLargeBlock) preferLargePages(at, wanted);
     m_start = m_at = static_cast<uint8_t*>(at);
     m_end = at ? m_at + wanted : nullptr;
     return m_at;

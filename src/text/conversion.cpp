@@ -7,6 +7,7 @@
 #include "core/cstring.h"
 #include "core/log_base.h"
 #include "text/utf.h"
+#include "text/utf_vector.h"
 
 namespace tolvane {
 
@@ -45,22 +46,26 @@ void readByteOrderMark(Form& form, const uint8_t*& p, const uint8_t* end) {
 // pair of units, or at bytes that cannot be decoded, of which `bad` then is the number.
 
 uint8_t* readUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad) {
+  const bool vectors = utf::vectorsAvailable();
   while (p < end && outEnd - out >= 4) {
-    if (*p < 0x80) {
+    if (vectors && outEnd - out >= 256) {
+      out = utf::utf8ToUnits(p, end, out, outEnd - 32);
+    } else {
       const size_t run = utf::asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
       p += run;
       out += 2 * run;
-      while (p < end && outEnd - out >= 4 && *p < 0x80) out = utf::store16(out, *p++);
-      continue;
     }
-    uint32_t c;
-    const int length = utf::readUtf8(p, end, c);
-    if (length == 0) {
-      bad = 1;
-      break;
+    // Up to the next full vector, or to what stopped the last one
+    for (int i = 0; i < 16 && p < end && outEnd - out >= 4; i++) {
+      uint32_t c;
+      const int length = utf::readUtf8(p, end, c);
+      if (length == 0) {
+        bad = 1;
+        return out;
+      }
+      p += length;
+      out = utf::storeUtf16(out, c);
     }
-    p += length;
-    out = utf::storeUtf16(out, c);
   }
   return out;
 }
@@ -95,20 +100,28 @@ uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const ui
                          const uint8_t* outEnd, int& bad) {
   end = std::min(end, p + (outEnd - out) / 2);
   while (p < end) {
-    if (table.ascii && *p < 0x80) {
+    if (table.ascii) {
       const size_t run = utf::asciiToUnits(p, size_t(end - p), out);
       p += run;
       out += 2 * run;
-      while (p < end && *p < 0x80) out = utf::store16(out, *p++);
-      continue;
     }
-    const uint16_t unit = table.decode[*p];
-    if (unit == 0 && *p != 0) {
-      bad = 1;
-      break;
+    bool gap = false;
+    for (; end - p >= 16 && !gap; p += 16, out += 32) {
+      for (int i = 0; i < 16; i++) {
+        const uint16_t unit = table.decode[p[i]];
+        utf::store16(out + 2 * i, unit);
+        gap |= unit == 0;
+      }
+      if (gap) break;
     }
-    out = utf::store16(out, unit);
-    p++;
+    for (int i = 0; i < 16 && p < end; i++, p++) {
+      const uint16_t unit = table.decode[*p];
+      if (unit == 0 && *p != 0) {
+        bad = 1;
+        return out;
+      }
+      out = utf::store16(out, unit);
+    }
   }
   return out;
 }
@@ -133,6 +146,37 @@ uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t*
     }
     out = utf::store16(out, unit);
     p += length;
+  }
+  return out;
+}
+
+// Writes the codes of the units up to the first that has none.
+uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const uint8_t* end, uint8_t* out) {
+  const uint16_t* const encode = table.encode;
+  while (units < end) {
+    if (table.ascii) {
+      const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, out);
+      units += 2 * run;
+      out += run;
+    }
+    while (!table.multiByte && end - units >= 32) {
+      bool gap = false;
+      for (int i = 0; i < 16; i++) {
+        const uint16_t code = encode[utf::load16(units + 2 * i)];
+        out[i] = uint8_t(code);
+        gap |= code == 0;
+      }
+      if (gap) break;
+      units += 32;
+      out += 16;
+    }
+    for (int i = 0; i < 64 && units < end; i++, units += 2) {
+      const uint16_t unit = utf::load16(units), code = encode[unit];
+      if (code == 0 && unit != 0) return out;
+      const bool two = code > 0xFF;
+      utf::store16(out, two ? __builtin_bswap16(code) : code);
+      out += 1 + two;
+    }
   }
   return out;
 }
@@ -262,25 +306,23 @@ bool Conversion::write(const uint8_t* units, const uint8_t* end) {
 }
 
 bool Conversion::writeUtf8(const uint8_t* units, const uint8_t* end) {
-  uint8_t* to = m_out.room(size_t(end - units) / 2 * 3);
+  uint8_t* to = m_out.room(size_t(end - units) / 2 * 3 + 16);
   if (!to) return false;
+  const bool vectors = utf::vectorsAvailable();
   while (units < end) {
-    uint32_t c = utf::load16(units);
-    if (c < 0x80) {
-      const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
-      units += 2 * run;
-      to += run;
-      for (; units < end && (c = utf::load16(units)) < 0x80; units += 2) {
-        if (c || m_keepNul) *to++ = uint8_t(c);
-      }
-      continue;
-    }
-    units += 2;
-    if (utf::isHighSurrogate(c) && units < end && utf::isLowSurrogate(utf::load16(units))) {
-      c = utf::joinSurrogates(c, utf::load16(units));
+    const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
+    units += 2 * run;
+    to += run;
+    if (vectors) to = utf::unitsToUtf8(units, end, to);
+    for (int i = 0; i < 8 && units < end; i++) {
+      uint32_t c = utf::load16(units);
       units += 2;
+      if (utf::isHighSurrogate(c) && units < end && utf::isLowSurrogate(utf::load16(units))) {
+        c = utf::joinSurrogates(c, utf::load16(units));
+        units += 2;
+      }
+      if (c || m_keepNul) to = utf::storeUtf8(to, c);
     }
-    to = utf::storeUtf8(to, c);
   }
   m_out.wroteUpTo(to);
   return true;
@@ -314,26 +356,10 @@ bool Conversion::writeUtf32(const uint8_t* units, const uint8_t* end) {
 }
 
 bool Conversion::writeCodes(const uint8_t* units, const uint8_t* end) {
-  const uint16_t* const encode = m_target->encode;
   while (units < end) {
-    uint8_t* to = m_out.room(size_t(end - units));
+    uint8_t* to = m_out.room(size_t(end - units) + 2);
     if (!to) return false;
-    while (units < end) {
-      const uint16_t unit = utf::load16(units);
-      if (unit < 0x80 && m_target->ascii) {
-        const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
-        units += 2 * run;
-        to += run;
-        for (uint16_t c; units < end && (c = utf::load16(units)) < 0x80; units += 2) *to++ = uint8_t(c);
-        continue;
-      }
-      const uint16_t code = encode[unit];
-      if (code == 0 && unit != 0) break;
-      utf::store16(to, code < 256 ? code : __builtin_bswap16(code));
-      to += code < 256 ? 1 : 2;
-      units += 2;
-    }
-    m_out.wroteUpTo(to);
+    m_out.wroteUpTo(encodeUnits(*m_target, units, end, to));
     if (units == end) break;
     const bool pair =
         end - units >= 4 && utf::isHighSurrogate(utf::load16(units)) && utf::isLowSurrogate(utf::load16(units + 2));

@@ -1,0 +1,11 @@
+// Large blocks of memory that are about to be filled. Any thread.
+#pragma once
+#include <cstddef>
+
+namespace tolvane {
+
+// Lets the system back the block with large pages where it can, which makes the first write to it several times as fast
+// from some megabytes on. Never fails and changes no byte.
+void preferLargePages(void* p, size_t size);
+
+}  // namespace tolvane
