@@ -6,6 +6,8 @@
 
 #include "core/cpu.h"
 #include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "text/encoding_convert.h"
 
 using namespace tolvane;
 using namespace std::string_literals;
@@ -81,4 +83,40 @@ TEST(Unicode, Case) {
   const uint16_t upper[][2] = {{'z', 'Z'},     {0xFF, 0x178},  {0xF7, 0xF7},     {0xB5, 0x39C},
                                {0x390, 0x390}, {0x3C2, 0x3A3}, {0x10D0, 0x10D0}, {0, 0}};
   for (const auto& [from, to] : upper) EXPECT_EQ(toUpper16(from), to) << from;
+}
+
+// The vector paths and the plain ones, over texts that mix all lengths of characters with errors.
+TEST(Unicode, BothPathsAgree) {
+  static const char* const pieces[] = {"a",
+                                       "hello, world. ",
+                                       "\xC3\xA9",
+                                       "\xD0\x96\xD0\xB8",
+                                       "\xE6\x97",
+                                       "\xE6\x97\xA5",
+                                       "\xF0\x9F\x98\x80",
+                                       "\xED\xA0\x80",
+                                       "\xC0\xAF",
+                                       "\xF4\x90\x80\x80",
+                                       "\x80",
+                                       "\xE0\x80\xAF"};
+  LogNull log;
+  uint32_t random = 1;
+  for (int round = 0; round < 3000; round++) {
+    std::string text;
+    const int kinds = 1 + round % 12;
+    while (text.size() < 300) text += pieces[((random = random * 1103515245 + 12345) >> 16 & 0x7FFF) % uint32_t(kinds)];
+    DataBuffer fast, fastBack, plain, plainBack;
+    const auto convert = [&](DataBuffer& units, DataBuffer& back) {
+      EncodingConvert().EncConvert(65001, 1200, text.data(), text.size(), units, log);
+      EncodingConvert().EncConvert(1200, 65001, units.getData(), units.getSize(), back, log);
+    };
+    convert(fast, fastBack);
+    const CpuMask mask(0);
+    convert(plain, plainBack);
+    ASSERT_TRUE(fast.equals(plain)) << testing::PrintToString(text);
+    ASSERT_TRUE(fastBack.equals(plainBack)) << testing::PrintToString(text);
+    if (kinds <= 4) {
+      EXPECT_EQ(fastBack.view(), text);
+    }
+  }
 }
