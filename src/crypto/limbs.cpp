@@ -9,6 +9,13 @@ namespace tolvane::limbs {
 
 using Wide = unsigned __int128;
 
+__attribute__((noinline)) bool reveal(Limb mask) {
+  __asm__ goto("testq %0, %0\n\tjz %l1" : : "r"(mask) : "cc" : no);
+  return true;
+no:
+  return false;
+}
+
 void clear(Limb* r, size_t n) { memset(r, 0, n * sizeof(Limb)); }
 void copy(Limb* r, const Limb* a, size_t n) { memmove(r, a, n * sizeof(Limb)); }
 

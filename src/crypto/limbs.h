@@ -25,6 +25,10 @@ inline Limb maskIf(Limb bit) {  // bit is 0 or 1
 inline Limb maskIfZero(Limb value) { return maskIf((~value & (value - 1)) >> 63); }
 inline Limb maskIfEqual(Limb a, Limb b) { return maskIfZero(a ^ b); }
 
+// Turns a mask into a decision. Only here does the path depend on a secret, and on that one bit: the tests that look
+// for such dependences know this function by its name.
+bool reveal(Limb mask);
+
 void clear(Limb* r, size_t n);
 void copy(Limb* r, const Limb* a, size_t n);
 void select(Limb* r, Limb mask, const Limb* a, const Limb* b, size_t n);  // r = mask ? a : b

@@ -117,6 +117,7 @@ class mp_int {
   bool toLimbs(Limb* out, size_t n) const;
   bool setLimbs(const Limb* limbs, size_t n);
   size_t limbCount() const { return m_used; }
+  const Limb* limbs() const { return digits(); }  // limbCount() of them
 
  private:
   Limb* digits() { return m_heap ? m_heap : &m_inline; }

@@ -128,7 +128,7 @@ bool oaep_decode(const void* block, size_t blockLen, const void* label, size_t l
     searching &= ~found;
   }
   good &= ~searching;
-  return good && out.append(data + start, dataLen - size_t(start));
+  return limbs::reveal(good) && out.append(data + start, dataLen - size_t(start));
 }
 
 // PSS: masked data, a hash, BC. The data are zeros, 1 and the salt; the hash covers the message's hash and the salt.
@@ -291,7 +291,7 @@ bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t 
   }
   good &= ~searching & ~maskIf((start - 11) >> 63);  // 8 padding bytes at least
   good &= ~(isType2 & maskIfEqual(start, k));        // an encrypted block holds a message
-  if (!good) {
+  if (!limbs::reveal(good)) {
     log.LogError(blockType == 2        ? "Invalid PKCS v1.5 PS length"
                  : start && start < 11 ? "ps_len is too short for PKCS1.5 padding."
                                        : "Invalid PKCS v1.5 PS separator");

@@ -53,7 +53,8 @@ static bool isRight(const rsa_key& key, const Limb* modulus, const Limb* x, cons
   Scratch scratch(n + key.e.limbCount());
   Limb *check = scratch.data(), *e = check + n;
   if (!check || key.e.isZero() || !key.e.toLimbs(e, key.e.limbCount())) return false;
-  return powerPublic({check, result, e, modulus}, n, key.e.limbCount()) && limbs::maskIfEqual(check, x, n);
+  return powerPublic({check, result, e, modulus}, n, key.e.limbCount()) &&
+         limbs::reveal(limbs::maskIfEqual(check, x, n));
 }
 
 // x^d mod n, for x < n; both have as many limbs as the modulus. Constant time. The result is checked with the public
