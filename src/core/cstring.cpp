@@ -3,6 +3,9 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "core/arrays.h"
+#include "core/string_buffer.h"
+
 namespace tolvane {
 
 // ---- Comparison and copies ----
@@ -213,6 +216,56 @@ bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
   }
   while (*pattern == '*') ++pattern;
   return !*pattern;
+}
+
+bool matchesAnyPattern(const StringBuffer& text, const ExtPtrArraySb& patterns, bool caseSensitive) {
+  for (int i = 0; i < patterns.getSize(); ++i) {
+    const StringBuffer* pattern = patterns.sbAt(i);
+    if (pattern && !pattern->isEmpty() && text.matchesWildcard(pattern->getString(), caseSensitive)) return true;
+  }
+  return false;
+}
+
+// ---- Protocol versions ----
+
+static constexpr struct {
+  int code;
+  const char* name;
+} kSslProtocols[] = {{0, "DEFAULT"},
+                     {30, "SSL 3.0"},
+                     {31, "TLS 1.0"},
+                     {32, "TLS 1.1"},
+                     {33, "TLS 1.2"},
+                     {100, "TLS 1.0 or lower"},
+                     {111, "TLS 1.1 or lower"},
+                     {331, "TLS 1.0 or higher"},
+                     {332, "TLS 1.1 or higher"},
+                     {333, "TLS 1.2 or higher"}};
+
+void sslProtocolName(int code, StringBuffer& out) {
+  out.setString(kSslProtocols[0].name);
+  for (auto& row : kSslProtocols) {
+    if (row.code == code) out.setString(row.name);
+  }
+}
+
+int sslProtocolFromName(const StringBuffer& name) {
+  // Blanks and points do not count: "tls12orhigher" is understood as well.
+  const auto plain = [](const char* text, StringBuffer& out) {
+    out.setString(text);
+    out.trimWhitespace();
+    out.removeChar(' ');
+    out.removeChar('.');
+  };
+  StringBuffer asked, known;
+  plain(name.getString(), asked);
+  if (asked.equalsIgnoreCase("tls12orlower")) return 33;  // there is no setting for these two
+  if (asked.equalsIgnoreCase("ssl30orlower")) return 30;
+  for (auto& row : kSslProtocols) {
+    plain(row.name, known);
+    if (asked.equalsIgnoreCaseSb(known)) return row.code;
+  }
+  return 0;
 }
 
 }  // namespace tolvane

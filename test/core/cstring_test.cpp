@@ -6,6 +6,9 @@
 #include <random>
 #include <string>
 
+#include "core/arrays.h"
+#include "core/string_buffer.h"
+
 using namespace tolvane;
 
 TEST(CString, MatchesWildcardsLikeFnmatch) {
@@ -63,4 +66,34 @@ TEST(CString, KnowsWellFormedUtf8) {
       {"\xC3\xA9", 2},     {"\xE2\x82\xAC", 3}, {"\xF0\x9F\x98\x80", 4}, {"a", 0},        {"\xC3", 0}, {"\xC0\x80", 0},
       {"\xE0\x80\x80", 0}, {"\xED\xA0\x80", 0}, {"\xF4\x90\x80\x80", 0}, {"\xE9t\xE9", 0}};
   for (auto& c : kCases) EXPECT_EQ(wellFormedUtf8At(c.text, strlen(c.text)), c.length) << c.text;
+}
+
+TEST(CString, NamesProtocolVersions) {
+  const struct {
+    const char* name;
+    int code;
+  } kCases[] = {{"TLS 1.2 or higher", 333},
+                {" tls12ORhigher\t", 333},
+                {"TLS 1.1 or lower", 111},
+                {"TLS 1.0", 31},
+                {"SSL 3.0", 30},
+                {"SSL 3.0 or higher", 0},
+                {"TLS 1.2 or lower", 33},
+                {"TLS 9", 0}};
+  for (auto& c : kCases) EXPECT_EQ(sslProtocolFromName(StringBuffer(c.name)), c.code) << c.name;
+  StringBuffer out;
+  sslProtocolName(331, out);
+  EXPECT_STREQ(out.getString(), "TLS 1.0 or higher");
+  sslProtocolName(5, out);
+  EXPECT_STREQ(out.getString(), "DEFAULT");
+}
+
+TEST(CString, TriesEveryPattern) {
+  ExtPtrArraySb patterns;
+  patterns.ownsObjects = true;
+  EXPECT_FALSE(matchesAnyPattern(StringBuffer(""), patterns, true));
+  patterns.appendString("");
+  patterns.appendString("*.txt");
+  EXPECT_FALSE(matchesAnyPattern(StringBuffer(""), patterns, true));
+  EXPECT_TRUE(matchesAnyPattern(StringBuffer("a.TXT"), patterns, false));
 }
