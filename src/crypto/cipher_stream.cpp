@@ -28,6 +28,7 @@ bool _qxCrypt::cryptUnits(bool encrypting, _qxCryptContext& context, _qxSymSetti
   const uint64_t total = uint64_t{pending.getSize()} + length;
   const uint32_t keep = !encrypting && settings.m_cipherMode == kModeAead ? kTagBytes : 0;
   uint64_t usable = total > keep ? (total - keep) / m_streamingUnit * m_streamingUnit : 0;
+  if (!usable && !encrypting && log.m_verboseLogging) log.LogInfo("Not enough accumulated input for a single block...");
   if (usable && !pending.isEmpty()) {
     const uint32_t have = pending.getSize(), filled = (have + m_streamingUnit - 1) / m_streamingUnit * m_streamingUnit;
     const uint32_t take = uint32_t(std::min<uint64_t>(usable, filled)), more = take > have ? take - have : 0;
@@ -61,6 +62,7 @@ bool _qxCrypt::encryptChunk(_qxCryptContext& context, _qxSymSettings& settings, 
 
 bool _qxCrypt::decryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,
                             DataBuffer& output, LogBase& log) {
+  const LogContextExitor scope(log, "decryptChunk", log.m_verboseLogging);
   DataBuffer& pending = context.m_pending;
   if (input.isEmpty() && !settings.isAeadMode() && (!isFinal || pending.isEmpty())) return true;
   if (m_algorithmId == kCipherNone) return output.appendDb(input);

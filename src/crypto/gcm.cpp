@@ -70,6 +70,7 @@ bool gcm_decrypt_setup(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSetting
 
 bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, size_t length, uint8_t* out,
                  bool encrypting, LogBase& log) {
+  const LogContextExitor scope(log, "gcm_process", log.m_verboseLogging);
   GcmContext& gcm = context.m_gcm;
   if (context.m_message != MessageState::Begun) {
     log.LogError("invalid GCM mode");
@@ -114,6 +115,7 @@ bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, 
 }
 
 static bool finish(_qxCrypt& cipher, _qxCryptContext& context, uint8_t* tag, LogBase& log) {
+  const LogContextExitor scope(log, "gcm_done");
   GcmContext& gcm = context.m_gcm;
   if (context.m_message != MessageState::Begun) {
     log.LogError("invalid GCM mode");
@@ -130,6 +132,7 @@ static bool finish(_qxCrypt& cipher, _qxCryptContext& context, uint8_t* tag, Log
 }
 
 bool gcm_encrypt_finalize(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
+  const LogContextExitor scope(log, "gcm_encrypt_finalize", log.m_verboseLogging);
   uint8_t tag[16];
   if (!finish(cipher, context, tag, log)) return false;
   settings.m_authTag.clear();
@@ -137,6 +140,7 @@ bool gcm_encrypt_finalize(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSett
 }
 
 bool gcm_decrypt_finalize(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
+  const LogContextExitor scope(log, "gcm_decrypt_finalize", log.m_verboseLogging);
   uint8_t tag[16];
   if (!finish(cipher, context, tag, log)) return false;
   const DataBuffer& expected = settings.m_authTag;

@@ -153,8 +153,7 @@ bool _qxCrypt::cutsLastBlock(const _qxSymSettings& settings) const {
          (settings.m_cipherMode == kModeCfb || settings.m_cipherMode == kModeOfb);
 }
 
-// The old Blowfish pads data of whole blocks as if its blocks had 16 bytes, and so do the messages that were made with
-// it.
+// The old Blowfish pads data of whole blocks as if its blocks had 16 bytes. Stored messages rely on it.
 uint32_t _qxCrypt::paddingBlock(const _qxSymSettings& settings, uint32_t length) const {
   const bool isCounted = settings.m_paddingScheme == 0 || settings.m_paddingScheme == 1;
   return m_algorithmId == kCipherOldBlowfish && isCounted && length % 8 == 0 ? 16 : m_blockSize;
@@ -191,7 +190,8 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
                            DataBuffer& output, LogBase& log) {
   const bool cuts = cutsLastBlock(settings);
   if (!cuts && !usesPadding(settings)) {
-    return cryptSegment(true, &context, settings, data, length, output, log) &&
+    return (cryptSegment(true, &context, settings, data, length, output, log) ||
+            fail(log, "encrypt segment failed.")) &&
            endMessage(true, context, settings, log);
   }
   const uint32_t block = paddingBlock(settings, length), whole = length - length % block;
@@ -202,7 +202,7 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const uint32_t added = tail.appendPadding(cuts ? 3 : settings.m_paddingScheme, int(block));
   if (!cryptSegment(true, &context, settings, data, whole, output, log) ||
       !cryptSegment(true, &context, settings, tail.getData(), tail.getSize(), output, log))
-    return false;
+    return fail(log, "encrypt segment failed.");
   if (cuts) output.shorten(added);
   return true;
 }
@@ -222,7 +222,7 @@ bool _qxCrypt::decryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
     output.shorten(added);
     return true;
   };
-  if (!run() || !endMessage(false, context, settings, log)) {
+  if (!(run() || fail(log, "decryptSegment failed.")) || !endMessage(false, context, settings, log)) {
     // Nothing that failed its check leaves this function.
     const uint32_t added = output.getSize() - before;
     if (added) explicit_bzero(output.getData() + before, added);
@@ -239,8 +239,7 @@ bool _qxCrypt::encryptAll(_qxSymSettings& settings, const DataBuffer& input, Dat
   _qxCryptContext context;
   context.loadInitialIv(m_blockSize, settings);
   return initCrypt(true, settings, &context, log) && beginMessage(true, context, settings, log) &&
-         (encryptLast(context, settings, input.getData(), input.getSize(), output, log) ||
-          fail(log, "encrypt segment failed."));
+         encryptLast(context, settings, input.getData(), input.getSize(), output, log);
 }
 
 bool _qxCrypt::decryptAll(_qxSymSettings& settings, const DataBuffer& input, DataBuffer& output, LogBase& log) {
@@ -250,8 +249,7 @@ bool _qxCrypt::decryptAll(_qxSymSettings& settings, const DataBuffer& input, Dat
   context.loadInitialIv(m_blockSize, settings);
   if (!initCrypt(false, settings, &context, log)) return fail(log, "initCrypt failed.");
   return beginMessage(false, context, settings, log) &&
-         (decryptLast(context, settings, input.getData(), input.getSize(), output, log) ||
-          fail(log, "decryptSegment failed."));
+         decryptLast(context, settings, input.getData(), input.getSize(), output, log);
 }
 
 }  // namespace tolvane
