@@ -59,12 +59,13 @@ _qxSymSettings::_qxSymSettings() {
 }
 
 void _qxSymSettings::setIVBytes(const uint8_t* iv, uint32_t length) {
-  m_iv.clear();
   m_wholeIv.clear();
-  if (!iv) return;
+  if (!iv || !m_iv.ensureBuffer(16)) return m_iv.clear();
   m_ivLength = length;
-  m_iv.append(iv, std::min(length, 16u));
-  if (length < 16) m_iv.appendCharN(0, 16 - length);
+  m_iv.setDataSize(16);
+  const uint32_t used = std::min(length, 16u);
+  memcpy(m_iv.getData(), iv, used);
+  memset(m_iv.getData() + used, 0, 16 - used);
   if (length > 16) m_wholeIv.append(iv, length);
 }
 

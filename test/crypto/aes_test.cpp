@@ -64,6 +64,26 @@ TEST(Aes, GcmOfWholeBuffers) {
   EXPECT_FALSE(aesGcmDecrypt(key, iv, aad, cipherText, tag, back, noLog));
 }
 
+// Code that fills m_iv itself must not end up with the IV of nobody.
+TEST(Aes, GcmTakesAnIvHoweverItWasSet) {
+  DataBuffer key, iv, text, cipherText, tag;
+  set(key, message("[32]"));
+  set(iv, message("[12]"));
+  set(text, message("[40]"));
+  ASSERT_TRUE(aesGcmEncrypt(key, iv, DataBuffer(), text, cipherText, tag, noLog));
+  _qxCryptAes2 aes;
+  _qxSymSettings settings;
+  settings.m_cipherMode = kModeGcm;
+  settings.m_secretKey.appendDb(key);
+  settings.m_iv.appendDb(iv);
+  for (int i = 0; i < 2; ++i) {
+    DataBuffer again;
+    ASSERT_TRUE(aes.encryptAll(settings, text, again, noLog));
+    EXPECT_TRUE(again.equals(cipherText));
+    EXPECT_TRUE(settings.m_authTag.equals(tag));
+  }
+}
+
 TEST(Aes, BytesAndTextUnderPasswords) {
   DataBuffer none, key, text, encrypted, back;
   set(key, message("[32]"));
