@@ -1,0 +1,119 @@
+#include "core/hash_map.h"
+
+#include <gtest/gtest.h>
+
+#include "core/arrays.h"
+#include "core/pairs.h"
+#include "core/string_buffer.h"
+#include "core/string_table.h"
+#include "core/xstring.h"
+
+using namespace tolvane;
+
+namespace {
+
+TEST(HashMap, OwnsItsValues) {
+  int alive = 0;
+  struct Watched : TolvaneObject {
+    explicit Watched(int& alive) : m_alive(alive) { ++m_alive; }
+    ~Watched() override { --m_alive; }
+    int& m_alive;
+  };
+  {
+    _qxHashMap map;
+    auto* value = new Watched(alive);
+    EXPECT_TRUE(map.insert("a", value));
+    EXPECT_TRUE(map.insert("a", value));  // the same object again stays
+    EXPECT_EQ(map.lookup("a"), value);
+    EXPECT_TRUE(map.insert("a", new Watched(alive)));
+    EXPECT_EQ(alive, 1);
+    map.insert("b", new Watched(alive));
+    EXPECT_TRUE(map.remove("a"));
+    EXPECT_FALSE(map.remove("a"));
+    EXPECT_EQ(alive, 1);
+  }
+  EXPECT_EQ(alive, 0);
+}
+
+TEST(HashMap, TellsAnAbsentKeyFromANullValue) {
+  _qxHashMap map;
+  StringBuffer out("old");
+  EXPECT_TRUE(map.addKey("seen"));
+  EXPECT_FALSE(map.addKey(nullptr));
+  EXPECT_TRUE(map.contains("seen"));
+  EXPECT_FALSE(map.contains("Seen"));
+  EXPECT_EQ(map.lookup("seen"), nullptr);
+  EXPECT_FALSE(map.lookupString("seen", out));
+  EXPECT_STREQ(out.getString(), "");
+  map.insertString("seen", "twice");
+  EXPECT_TRUE(map.lookupString("seen", out));
+  EXPECT_STREQ(out.getString(), "twice");
+}
+
+std::string keysOf(const _qxHashMap& map) {
+  _qxStringTable table;
+  EXPECT_TRUE(map.exportKeysToStringTable(table));
+  StringBuffer text;
+  table.toCrlfText(text);
+  text.replaceAllOccurrences("\r\n", " ");
+  return text.getString();
+}
+
+// The hashes are 177670 ("a"), 177671 ("b"), 177550 ("\xE9") and 5857809 ("\xC3\xA9"): buckets 11, 12, 93 and 11 of
+// 101.
+TEST(HashMap, ListsKeysInAFixedOrder) {
+  _qxHashMap map(50);
+  for (const char* key : {"\xE9", "b", "a", "\xC3\xA9"}) map.insertString(key, "");
+  EXPECT_EQ(keysOf(map), "\xC3\xA9 a b \xE9 ");
+
+  // With 177670 - 177550 = 120 buckets those two share one, and the latest comes first, wherever it was replaced.
+  for (auto order : {std::pair("a", "\xE9"), std::pair("\xE9", "a")}) {
+    _qxHashMap shared(120);
+    shared.insertString(order.first, "1");
+    shared.insertString(order.second, "2");
+    shared.insertString(order.first, "3");
+    EXPECT_EQ(keysOf(shared), std::string(order.second) + " " + order.first + " ");
+  }
+}
+
+TEST(HashMap, ExportsKeysWithValues) {
+  _qxHashMap map;
+  map.insertString("a", "1");
+  map.insertString("b", "2");
+  ExtPtrArraySb keys, values;
+  ExtPtrArray pairs;
+  keys.ownsObjects = values.ownsObjects = pairs.ownsObjects = true;
+  EXPECT_TRUE(map.exportKeysAndValues(keys, values));
+  EXPECT_TRUE(map.exportToPairArray(pairs));
+  EXPECT_EQ(keys.getSize(), 2);
+  for (int i = 0; i < keys.getSize(); ++i) {
+    auto* pair = static_cast<StringPair*>(pairs.elementAt(i));
+    EXPECT_STREQ(pair->getKey(), keys.getStringPtr(i));
+    EXPECT_STREQ(pair->getValue(), values.getStringPtr(i));
+  }
+  map.addKey("c");
+  EXPECT_FALSE(map.exportKeysAndValues(keys, values));
+}
+
+TEST(HashMap, DumpsAsXml) {
+  _qxHashMap map;
+  map.insertString("<k>", "a&\xC3\xA9");
+  XString xml;
+  EXPECT_TRUE(map.toXml(xml));
+  EXPECT_STREQ(xml.getUtf8(),
+               "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n"
+               "<e><k>&lt;k&gt;</k><v>a&amp;&Atilde;&copy;</v></e>\r\n</hashtable>\r\n");
+}
+
+TEST(StringSeen, RemembersTexts) {
+  std::unique_ptr<StringSeen> seen(StringSeen::createNewObject(10));
+  StringBuffer text("abc");
+  EXPECT_TRUE(seen->addString(text));
+  EXPECT_FALSE(seen->addString(text));
+  EXPECT_TRUE(seen->contains("abc"));
+  EXPECT_FALSE(seen->contains("abd"));
+  seen->removeString(text);
+  EXPECT_FALSE(seen->containsSb(text));
+}
+
+}  // namespace
