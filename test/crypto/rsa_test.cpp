@@ -11,6 +11,7 @@
 
 #include "core/cpu.h"
 #include "core/log_base.h"
+#include "core/xstring.h"
 #include "crypto/hash_registry.h"
 #include "crypto/random.h"
 
@@ -29,10 +30,11 @@ class OpenSsl {
   }
   ~OpenSsl() { std::filesystem::remove_all(m_directory); }
 
-  bool run(const std::string& arguments) {  // its output goes into the file "out"
-    const std::string command = "cd " + m_directory + " && openssl " + arguments + " > out 2> errors";
-    return system(command.c_str()) == 0;
+  bool run(const std::string& arguments) { return shell("openssl " + arguments); }
+  bool shell(const std::string& command) {  // its output goes into the file "out"
+    return system(("cd " + m_directory + " && " + command + " > out 2> errors").c_str()) == 0;
   }
+  std::string path(const char* file) { return m_directory + "/" + file; }
   std::string read(const char* file) {
     std::ostringstream content;
     content << std::ifstream(m_directory + "/" + file).rdbuf();
@@ -163,6 +165,38 @@ TEST(Rsa, SignaturesAndCiphertextsAreExchangedWithOpenSsl) {
       EXPECT_EQ("a secret", plain.view());
     }
   }
+}
+
+TEST(Rsa, FormsOfDotNetAndSsh) {
+  OpenSsl openSsl;
+  rsa_key key;
+  ASSERT_TRUE(openSsl.makeKey(1024, 65537, key));
+  StringBuffer xml, fingerprint;
+  XString path;
+  EXPECT_TRUE(openSsl.run("rsa -in k.pem -outform 'MS PRIVATEKEYBLOB' -out k.snk"));
+  path.setFromUtf8(openSsl.path("k.snk").c_str());
+  ASSERT_TRUE(Rsa2::snkToXml(path, xml, quiet));
+  std::string expected = "<RSAKeyValue>";
+  const std::pair<const char*, const mp_int*> elements[] = {
+      {"Modulus", &key.n}, {"Exponent", &key.e}, {"P", &key.p},           {"Q", &key.q},
+      {"DP", &key.dP},     {"DQ", &key.dQ},      {"InverseQ", &key.qInv}, {"D", &key.d}};
+  for (const auto& [tag, number] : elements) {
+    DataBuffer bytes;
+    StringBuffer value;
+    const size_t size = number == &key.e ? 3 : number == &key.n || number == &key.d ? 128 : 64;
+    mp_int::appendPaddedBytes(*number, size, bytes);
+    value.appendBase64(bytes.getData(), bytes.getSize());
+    expected += std::string("<") + tag + ">" + value.getString() + "</" + tag + ">";
+  }
+  EXPECT_EQ(expected + "</RSAKeyValue>", xml.getString());
+  path.setFromUtf8("key.PEM");
+  EXPECT_FALSE(Rsa2::snkToXml(path, xml, quiet));
+
+  ASSERT_TRUE(openSsl.shell("chmod 600 k.pem && ssh-keygen -l -E md5 -f k.pem")) << openSsl.read("errors");
+  ASSERT_TRUE(Rsa2::sshFingerprint(key, fingerprint));
+  const std::string text(fingerprint.getString());  // ssh-rsa 1024 xx:xx..., and theirs: 1024 MD5:xx:xx... comment
+  EXPECT_EQ("ssh-rsa 1024 ", text.substr(0, 13));
+  EXPECT_EQ("1024 MD5:" + text.substr(13), openSsl.read("out").substr(0, 9 + 47));
 }
 
 class RsaKey : public testing::Test {
