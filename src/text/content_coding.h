@@ -12,6 +12,8 @@ namespace tolvane {
 class DataBuffer;
 class LogBase;
 class StringBuffer;
+class _qxIoParams;
+class _qxOutput;
 
 class ContentCoding {
  public:
@@ -22,6 +24,7 @@ class ContentCoding {
   // Base64. The first one writes lines that end in CR LF, the last one too; a full last line is followed by an empty
   // one, which PEM text must not have.
   bool encodeBase64(const void* p, size_t n, StringBuffer& out) const;
+  bool encodeBase64ToOutput(const void* p, size_t n, _qxOutput& out, _qxIoParams& io, LogBase& log) const;
   static bool encodeBase64NoCrlf(const void* p, size_t n, StringBuffer& out);
   static bool encodeBase64Url(const void* p, size_t n, StringBuffer& out);  // "-" and "_", with padding
   static bool encodeBase64WithAlphabet(const void* p, size_t n, const char* alphabet, StringBuffer& out);
@@ -43,6 +46,7 @@ class ContentCoding {
   static bool decodeEda(const char* text, size_t n, DataBuffer& out);
 
   bool encodeQuotedPrintable(const void* p, size_t n, StringBuffer& out) const;
+  bool encodeQuotedPrintableToOutput(const void* p, size_t n, _qxOutput& out, _qxIoParams& io, LogBase& log) const;
   bool decodeQuotedPrintable(const void* p, size_t n, DataBuffer& out) const;  // false for no text
 
   // Encoded words of mail headers, =?charset?B?...?=. The folded ones cut long texts into several words on lines of

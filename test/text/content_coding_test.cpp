@@ -9,6 +9,7 @@
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
+#include "io/output.h"
 
 using namespace tolvane;
 using namespace std::string_literals;
@@ -195,6 +196,23 @@ TEST(OtherEncodings, Base32Base58Base43) {
   DataBuffer out;
   for (const char* text : {"0", "1O", "aI", "l", "a b", "\xC3\xA9"})
     EXPECT_FALSE(ContentCoding::decodeBase58(text, out, log)) << text;
+}
+
+TEST(OtherEncodings, IntoASink) {
+  LogNull log;
+  _qxIoParams io;
+  std::string text = sample(250000);
+  for (size_t i = 5000; i < text.size(); i += 5000) text.replace(i, 2, "\r\n");
+  const ContentCoding coding;
+  StringBuffer base64, quoted;
+  DataBuffer base64Written, quotedWritten;
+  OutputDataBuffer base64Sink(base64Written), quotedSink(quotedWritten);
+  coding.encodeBase64(text.data(), text.size(), base64);
+  coding.encodeQuotedPrintable(text.data(), text.size(), quoted);
+  EXPECT_TRUE(coding.encodeBase64ToOutput(text.data(), text.size(), base64Sink, io, log));
+  EXPECT_TRUE(coding.encodeQuotedPrintableToOutput(text.data(), text.size(), quotedSink, io, log));
+  EXPECT_TRUE(base64Written.view() == base64.view());
+  EXPECT_TRUE(quotedWritten.view() == quoted.view());
 }
 
 // The same bytes, written by other programs and read by them.
