@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include "core/arrays.h"
+#include "core/simd.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
@@ -78,35 +79,50 @@ const char* memFindText(const char* buf, size_t n, const char* needle) {
   return buf && needle && n ? memFind(buf, needle, n) : nullptr;
 }
 
+// Looks at 16 places at a time, and compares the rest only where the first and the last byte fit. Needs n > 0.
+template <bool kNoCase>
+static const char* findFrom(const char* hay, size_t places, const char* needle, size_t n) {
+  const auto same = [=](const char* p) {
+    if (!kNoCase) return n < 3 || memcmp(p + 1, needle + 1, n - 2) == 0;
+    for (size_t i = 1; i + 1 < n; ++i) {
+      if (asciiLower(p[i]) != asciiLower(needle[i])) return false;
+    }
+    return true;
+  };
+  // The bit that tells small letters from capitals, where the byte is a letter.
+  const auto ignored = [](char c) { return kNoCase && isAsciiAlpha(c) ? char(0x20) : char(0); };
+  const char firstBit = ignored(needle[0]), lastBit = ignored(needle[n - 1]);
+  const char first = char(needle[0] | firstBit), last = char(needle[n - 1] | lastBit);
+  const __m128i firstBits = _mm_set1_epi8(firstBit), lastBits = _mm_set1_epi8(lastBit);
+  const __m128i firsts = _mm_set1_epi8(first), lasts = _mm_set1_epi8(last);
+  const char* p = hay;
+  for (; places >= 16; places -= 16, p += 16) {
+    const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    const __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + n - 1));
+    const __m128i fits = _mm_and_si128(_mm_cmpeq_epi8(_mm_or_si128(a, firstBits), firsts),
+                                       _mm_cmpeq_epi8(_mm_or_si128(b, lastBits), lasts));
+    for (uint32_t mask = uint32_t(_mm_movemask_epi8(fits)); mask; mask &= mask - 1) {
+      const char* at = p + __builtin_ctz(mask);
+      if (same(at)) return at;
+    }
+  }
+  for (; places; --places, ++p) {
+    if (char(p[0] | firstBit) == first && char(p[n - 1] | lastBit) == last && same(p)) return p;
+  }
+  return nullptr;
+}
+
 const void* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n) {
   if (!hay || !needle || n > hayLen) return nullptr;
-  return n == 0 ? hay : memmem(hay, hayLen, needle, n);
+  if (n == 0) return hay;
+  if (n == 1) return memchr(hay, *static_cast<const char*>(needle), hayLen);
+  if (n > 64) return memmem(hay, hayLen, needle, n);  // never slow, whatever the texts
+  return findFrom<false>(static_cast<const char*>(hay), hayLen - n + 1, static_cast<const char*>(needle), n);
 }
 
 const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, size_t n) {
   if (!hay || !needle || n > hayLen) return nullptr;
-  if (n == 0) return hay;
-  const char* last = hay + (hayLen - n);  // the last place where it may start
-  const char lower = asciiLower(*needle), upper = asciiUpper(*needle);
-  // Both spellings of the first byte are looked for at the speed of memchr; a spelling that is passed is found anew.
-  const char* nextLower = nullptr;
-  const char* nextUpper = lower == upper ? last + 1 : nullptr;
-  for (const char* p = hay; p <= last; ++p) {
-    if (nextLower < p) {
-      auto at = static_cast<const char*>(memchr(p, lower, size_t(last - p) + 1));
-      nextLower = at ? at : last + 1;
-    }
-    if (nextUpper < p) {
-      auto at = static_cast<const char*>(memchr(p, upper, size_t(last - p) + 1));
-      nextUpper = at ? at : last + 1;
-    }
-    p = nextLower < nextUpper ? nextLower : nextUpper;
-    if (p > last) break;
-    size_t i = 1;
-    while (i < n && asciiLower(p[i]) == asciiLower(needle[i])) ++i;
-    if (i == n) return p;
-  }
-  return nullptr;
+  return n == 0 ? hay : findFrom<true>(hay, hayLen - n + 1, needle, n);
 }
 
 // ---- Bytes ----

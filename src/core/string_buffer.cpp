@@ -90,14 +90,6 @@ bool StringBuffer::appendGrowing(const void* bytes, size_t n) {
   return appendN(own ? m_data + offset : bytes, n);
 }
 
-bool StringBuffer::appendPart(std::string_view part) {
-  if (part.empty()) return true;
-  if (!ensureCapacity(part.size())) return false;
-  memcpy(m_data + m_length, part.data(), part.size());
-  setLength(m_length + uint32_t(part.size()));
-  return true;
-}
-
 void StringBuffer::dropTrailingNuls() {
   while (m_length && m_data[m_length - 1] == 0) --m_length;
 }

@@ -295,7 +295,12 @@ class StringBuffer : public NonRefCountedObj {
   }
   bool splice(uint32_t index, uint32_t n, std::string_view repl);
   // For results built from pieces: the NUL bytes at the end of a piece are kept.
-  bool appendPart(std::string_view part);
+  bool appendPart(std::string_view part) {
+    if (part.size() >= m_capacity - m_length && !ensureCapacity(part.size())) return false;
+    if (!part.empty()) std::memcpy(m_data + m_length, part.data(), part.size());
+    setLength(m_length + uint32_t(part.size()));
+    return true;
+  }
   const char* findLastMatch(const char* find) const;
   bool percentEncode(const char* keep, bool plusForSpace);
   void decodeHtmlEntities(bool utf8);

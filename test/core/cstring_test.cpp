@@ -42,6 +42,23 @@ TEST(CString, FindsTexts) {
   EXPECT_STREQ(memFindNoCase("xxAB", "ab", 4), "AB");
 }
 
+TEST(CString, FindsWhatStdStringFinds) {
+  std::mt19937 random(2);
+  for (int i = 0; i < 30000; ++i) {
+    std::string hay, needle, small, smallNeedle;
+    for (size_t n = random() % 60; n--;) hay += "abAB@`"[random() % 6];
+    for (size_t n = random() % 4; n--;) needle += "abAB@`"[random() % 6];
+    if (i % 100 == 0) needle = std::string(70, 'a'), hay += needle;
+    for (char c : hay) small += asciiLower(c);
+    for (char c : needle) smallNeedle += asciiLower(c);
+    const std::string exact(hay);  // no spare byte behind it
+    auto at = static_cast<const char*>(findBytesIn(exact.data(), exact.size(), needle.data(), needle.size()));
+    ASSERT_EQ(at ? size_t(at - exact.data()) : std::string::npos, hay.find(needle)) << hay << " " << needle;
+    at = findNoCaseIn(exact.data(), exact.size(), needle.data(), needle.size());
+    ASSERT_EQ(at ? size_t(at - exact.data()) : std::string::npos, small.find(smallNeedle)) << hay << " " << needle;
+  }
+}
+
 TEST(CString, CopiesAndCompares) {
   char to[9] = "????????";
   safeStrncpy(to, "abcde", 3);

@@ -1,0 +1,93 @@
+// Strings and buffers beside std::string.
+#include <string>
+
+#include "bench.h"
+#include "core/cstring.h"
+#include "core/data_buffer.h"
+#include "core/string_buffer.h"
+
+using namespace tolvane;
+
+int main() {
+  bench::compare(
+      "short texts, made and dropped", 0,
+      [] {
+        StringBuffer sb;
+        sb.append("Content-Type: ");
+        sb.append("text/plain");
+        sb.append("\r\n");
+        bench::keep(sb);
+      },
+      [] {
+        std::string s;
+        s.append("Content-Type: ");
+        s.append("text/plain");
+        s.append("\r\n");
+        bench::keep(s);
+      });
+  for (size_t total : {10000u, 1000000u, 100000000u}) {
+    char name[60];
+    snprintf(name, sizeof name, "words appended, %zu bytes", total);
+    bench::compare(
+        name, double(total),
+        [=] {
+          StringBuffer sb;
+          for (size_t n = 0; n < total; n += 10) sb.append("ten bytes ");
+          bench::keep(sb);
+        },
+        [=] {
+          std::string s;
+          for (size_t n = 0; n < total; n += 10) s.append("ten bytes ");
+          bench::keep(s);
+        });
+    snprintf(name, sizeof name, "single bytes, %zu", total);
+    bench::compare(
+        name, double(total),
+        [=] {
+          DataBuffer db;
+          for (size_t n = 0; n < total; ++n) db.appendChar(uint8_t(n));
+          bench::keep(db);
+        },
+        [=] {
+          std::string s;
+          for (size_t n = 0; n < total; ++n) s.push_back(char(n));
+          bench::keep(s);
+        });
+    snprintf(name, sizeof name, "blocks of 1400, %zu bytes", total);
+    char block[1400] = {};
+    bench::compare(
+        name, double(total),
+        [&] {
+          DataBuffer db;
+          for (size_t n = 0; n < total; n += sizeof block) db.append(block, sizeof block);
+          bench::keep(db);
+        },
+        [&] {
+          std::string s;
+          for (size_t n = 0; n < total; n += sizeof block) s.append(block, sizeof block);
+          bench::keep(s);
+        });
+  }
+
+  std::string text;
+  while (text.size() < 1000000) text += "The quick brown fox jumps over the lazy dog. ";
+  const StringBuffer sb(text);
+  bench::compare(
+      "replacing in a text", double(text.size()),
+      [&] {
+        StringBuffer copy(text);
+        copy.replaceAllOccurrences("fox", "badger");
+        bench::keep(copy);
+      },
+      [&] {
+        std::string out;
+        size_t from = 0;
+        for (size_t at; (at = text.find("fox", from)) != text.npos; from = at + 3)
+          out.append(text, from, at - from).append("badger");
+        out.append(text, from);
+        bench::keep(out);
+      });
+  bench::compare(
+      "searching without case", double(text.size()), [&] { bench::keep(sb.containsSubstringNoCase("LAZY CAT")); },
+      [&] { bench::keep(strcasestr(text.c_str(), "LAZY CAT")); });
+}
