@@ -1,6 +1,7 @@
 #include "core/cls_string_array.h"
 
 #include <algorithm>
+#include <bit>
 #include <functional>
 #include <new>
 #include <unordered_set>
@@ -15,20 +16,48 @@ namespace tolvane {
 ClsStringArray* ClsStringArray::createNew() { return new (std::nothrow) ClsStringArray; }
 
 void ClsStringArray::Index::make(const std::vector<std::string>& texts) {
-  if (m_made) return;
-  m_made = true;
-  m_counts.reserve(texts.size());
+  if (!m_slots.empty()) return;
+  m_slots.resize(std::bit_ceil(texts.size() * 2 + 64));
   for (const std::string& text : texts) add(text);
 }
 
 void ClsStringArray::Index::forget() {
-  m_counts.clear();
-  m_made = false;
+  m_slots = {};
+  m_used = 0;
+}
+
+const ClsStringArray::Index::Slot& ClsStringArray::Index::slot(uint64_t fingerprint) const {
+  const size_t mask = m_slots.size() - 1;
+  size_t i = (fingerprint >> 20) & mask;
+  while (m_slots[i].fingerprint != 0 && m_slots[i].fingerprint != fingerprint) i = (i + 1) & mask;
+  return m_slots[i];
+}
+
+void ClsStringArray::Index::add(std::string_view text) {
+  if (m_slots.empty()) return;
+  const uint64_t print = fingerprint(text);
+  auto& found = const_cast<Slot&>(slot(print));
+  ++found.count;
+  if (found.fingerprint == print) return;
+  found.fingerprint = print;
+  if (++m_used * 2 > m_slots.size()) grow();
 }
 
 void ClsStringArray::Index::remove(std::string_view text) {
-  const auto found = m_counts.find(fingerprint(text));
-  if (found != m_counts.end() && --found->second == 0) m_counts.erase(found);
+  if (m_slots.empty()) return;
+  auto& found = const_cast<Slot&>(slot(fingerprint(text)));
+  if (found.count > 0) --found.count;  // the slot stays taken until the next growth
+}
+
+void ClsStringArray::Index::grow() {
+  std::vector<Slot> old(m_slots.size() * 2);
+  old.swap(m_slots);
+  m_used = 0;
+  for (const Slot& kept : old) {
+    if (kept.count == 0) continue;
+    const_cast<Slot&>(slot(kept.fingerprint)) = kept;
+    ++m_used;
+  }
 }
 
 bool ClsStringArray::contains(std::string_view text) {

@@ -2,7 +2,6 @@
 #pragma once
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "core/cls_base.h"
@@ -70,19 +69,23 @@ class ClsStringArray : public ClsBase {
   // How often each text is in the list, by fingerprint: made when the first question comes, then kept current.
   class Index {
    public:
-    bool isMade() const { return m_made; }
     void make(const std::vector<std::string>& texts);
     void forget();
-    void add(std::string_view text) {
-      if (m_made) ++m_counts[fingerprint(text)];
-    }
+    void add(std::string_view text);
     void remove(std::string_view text);
-    bool contains(std::string_view text) const { return m_counts.count(fingerprint(text)) != 0; }
+    bool contains(std::string_view text) const { return slot(fingerprint(text)).count != 0; }
 
    private:
-    static uint64_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text); }
-    std::unordered_map<uint64_t, uint32_t> m_counts;
-    bool m_made = false;
+    struct Slot {
+      uint64_t fingerprint = 0;  // 0: free
+      uint32_t count = 0;
+    };
+    static uint64_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text) | 1; }
+    const Slot& slot(uint64_t fingerprint) const;
+    void grow();
+
+    std::vector<Slot> m_slots;  // a power of two, at least half of them free; none before make
+    size_t m_used = 0;
   };
 
   // All of these need the lock.
