@@ -19,23 +19,15 @@ function compare(what, times, ours, theirs) {
 }
 
 const sb = new StringBuilder();
-const buffer = Buffer.from('some bytes');
-const other = Buffer.from('some bytez');
-const short = 'a short text';
-
-compare('a number in and out / buffer.compare', 1e6,
-  (n) => { for (let i = 0; i < n; i++) sb.IntValue = i; },
-  (n) => { for (let i = 0; i < n; i++) buffer.compare(other); });
-
-compare('a property / buffer.compare', 1e6,
-  (n) => { for (let i = 0; i < n; i++) sb.IntValue; },
-  (n) => { for (let i = 0; i < n; i++) buffer.compare(other); });
-
 const list = new StringArray();
-for (let i = 0; i < 10; i++) list.Append(short);
-compare('a number in, a short text out / buffer.toString', 1e6,
-  (n) => { for (let i = 0; i < n; i++) list.GetString(5); },
-  (n) => { for (let i = 0; i < n; i++) buffer.toString(); });
+const short = 'a short text';
+list.Append(short);
+const buffer = Buffer.from(short);
+const other = Buffer.from('a short texu');
+
+compare('a number in, a number out / buffer.compare', 1e6,
+  (n) => { for (let i = 0; i < n; i++) list.GetStringLen(0); },
+  (n) => { for (let i = 0; i < n; i++) buffer.compare(other); });
 
 compare('a short text in and out / Buffer.from, toString', 1e6,
   (n) => { for (let i = 0; i < n; i++) sb.SetString(short) && sb.GetAsString(); },
@@ -49,11 +41,11 @@ for (const [name, text] of [['ASCII', 'plain text '.repeat(100)], ['Cyrillic', '
     (n) => { for (let i = 0; i < n; i++) bytes.toString(); });
 }
 
+const texts = Array.from({ length: 1e6 }, (_, i) => 'text ' + (i % 500000));
 compare('a million short texts: Append / push, join', 1e6,
-  (n) => { const b = new StringBuilder(); for (let i = 0; i < n; i++) b.Append(short); b.GetAsString(); },
-  (n) => { const parts = []; for (let i = 0; i < n; i++) parts.push(short); parts.join(''); });
+  () => { const b = new StringBuilder(); for (const text of texts) b.Append(text); b.GetAsString(); },
+  () => { const parts = []; for (const text of texts) parts.push(text); parts.join(''); });
 
-const names = Array.from({ length: 1e6 }, (_, i) => 'name' + (i % 500000));
 compare('a million short texts: Unique / Set', 1e6,
-  () => { const a = new StringArray(); a.Unique = true; for (const name of names) a.Append(name); },
-  () => { const s = new Set(); for (const name of names) s.add(name); });
+  () => { const a = new StringArray(); a.Unique = true; for (const text of texts) a.Append(text); },
+  () => { const s = new Set(); for (const text of texts) s.add(text); });

@@ -14,6 +14,10 @@ static bool isAscii(const void* text, size_t n) {
   const char* p = static_cast<const char*>(text);
   __m128i seen = _mm_setzero_si128();
   for (; n >= 16; p += 16, n -= 16) seen = _mm_or_si128(seen, _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)));
+  if (n >= 8) {
+    seen = _mm_or_si128(seen, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)));
+    p += 8, n -= 8;
+  }
   char rest = 0;
   while (n > 0) rest |= p[--n];
   return rest >= 0 && _mm_movemask_epi8(seen) == 0;
