@@ -2,6 +2,7 @@
 
 #include <emmintrin.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -23,43 +24,31 @@ static bool isAscii(const void* text, size_t n) {
   return rest >= 0 && _mm_movemask_epi8(seen) == 0;
 }
 
-// Room for a text on its way from V8, which becomes the memory of a long one.
-class TextRoom {
- public:
-  explicit TextRoom(size_t n) : m_capacity(n) {
-    if (n > sizeof m_small) m_bytes = static_cast<char*>(malloc(n));
-  }
-  TextRoom(const TextRoom&) = delete;
-  TextRoom& operator=(const TextRoom&) = delete;
-  ~TextRoom() {
-    if (m_bytes != m_small) free(m_bytes);
-  }
-  char* bytes() { return m_bytes; }  // null when memory ran out
-  bool moveTo(XString& out, size_t n) {
-    n = strnlen(m_bytes, n);
-    if (m_bytes == m_small) return out.appendUtf8N(m_small, n);
-    DataBuffer text;
-    text.replaceData(m_bytes, static_cast<uint32_t>(n), static_cast<uint32_t>(m_capacity));
-    m_bytes = m_small;
-    return out.takeUtf8Db(text);
-  }
-
- private:
-  char m_small[512];
-  char* m_bytes = m_small;
-  size_t m_capacity;
-};
-
-static char* latin1ToUtf8(const char* text, size_t n, char* out) {
-  for (; n > 0; ++text, --n) {
-    const auto c = static_cast<uint8_t>(*text);
-    if (c >= 0x80) *out++ = static_cast<char>(0xC0 | c >> 6);
-    *out++ = static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
-  }
-  return out;
+ScriptText::~ScriptText() {
+  if (m_bytes != m_small) free(m_bytes);
 }
 
-bool toText(Isolate* isolate, Local<Value> value, XString& out) {
+bool ScriptText::reserve(Isolate* isolate, size_t n) {
+  if (n <= sizeof m_small) return true;
+  char* bytes = static_cast<char*>(malloc(n));
+  if (!bytes) return typeError(isolate, "Argument is too long");
+  m_bytes = bytes;
+  m_capacity = n;
+  return true;
+}
+
+// Makes two bytes of each Latin-1 letter, from the end on. There is room for as many bytes again.
+static size_t widenLatin1(char* text, size_t n) {
+  const size_t size = n + static_cast<size_t>(std::count_if(text, text + n, [](char c) { return c < 0; }));
+  for (char* out = text + size; n > 0;) {
+    const auto c = static_cast<uint8_t>(text[--n]);
+    *--out = static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
+    if (c >= 0x80) *--out = static_cast<char>(0xC0 | c >> 6);
+  }
+  return size;
+}
+
+bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   Local<String> text;
   if (value->IsString()) {
     text = value.As<String>();
@@ -67,22 +56,30 @@ bool toText(Isolate* isolate, Local<Value> value, XString& out) {
     return false;
   }
   const auto n = static_cast<size_t>(text->Length());
-  const auto tooLong = [&] { return typeError(isolate, "Argument is too long"); };
+  size_t size;
   if (text->IsOneByte()) {
-    TextRoom room(n);
-    if (!room.bytes()) return tooLong();
-    text->WriteOneByte(isolate, reinterpret_cast<uint8_t*>(room.bytes()), 0, static_cast<int>(n),
+    if (!reserve(isolate, n * 2)) return false;
+    text->WriteOneByte(isolate, reinterpret_cast<uint8_t*>(m_bytes), 0, static_cast<int>(n),
                        String::NO_NULL_TERMINATION);
-    if (isAscii(room.bytes(), n)) return room.moveTo(out, n);
-    TextRoom utf8(n * 2);
-    if (!utf8.bytes()) return tooLong();
-    return utf8.moveTo(out, static_cast<size_t>(latin1ToUtf8(room.bytes(), n, utf8.bytes()) - utf8.bytes()));
+    size = isAscii(m_bytes, n) ? n : widenLatin1(m_bytes, n);
+  } else {
+    if (!reserve(isolate, n * 3)) return false;  // measuring first would cost a second pass
+    size = static_cast<size_t>(text->WriteUtf8(isolate, m_bytes, static_cast<int>(n * 3), nullptr,
+                                               String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8));
   }
-  TextRoom utf8(n * 3);  // measuring first would cost a second pass
-  if (!utf8.bytes()) return tooLong();
-  const int size = text->WriteUtf8(isolate, utf8.bytes(), static_cast<int>(n * 3), nullptr,
-                                   String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
-  return utf8.moveTo(out, static_cast<size_t>(size));
+  size = strnlen(m_bytes, size);
+  m_text = {m_bytes, size};
+  if (m_text.starts_with("\xEF\xBB\xBF")) m_text.remove_prefix(3);
+  return true;
+}
+
+bool ScriptText::moveTo(XString& out) {
+  if (m_bytes == m_small) return out.appendUtf8N(m_text.data(), m_text.size());
+  DataBuffer bytes;
+  bytes.replaceData(m_bytes, static_cast<uint32_t>(m_text.data() + m_text.size() - m_bytes),
+                    static_cast<uint32_t>(m_capacity));
+  m_bytes = m_small;
+  return out.takeUtf8Db(bytes);
 }
 
 // Writes the UTF-16 units of a UTF-8 text and returns their number, or -1 for an ill-formed text.
@@ -139,15 +136,10 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
-void giveText(Isolate* isolate, Result result, const XString& text) {
+Local<String> makeText(Isolate* isolate, const XString& text) {
   const char* utf8 = text.getUtf8();
   const size_t n = strlen(utf8);
-  Local<String> string;
-  if (n == 0) {
-    result.SetEmptyString();
-  } else if (makeString(isolate, utf8, n).ToLocal(&string)) {
-    result.Set(string);
-  }
+  return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8, n).FromMaybe(Local<String>());
 }
 
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes) {

@@ -7,6 +7,7 @@
 #include <node_buffer.h>
 
 #include <memory>
+#include <string_view>
 #include <type_traits>
 
 #include "binding/environment.h"
@@ -19,9 +20,27 @@ namespace tolvane::binding {
 
 using Result = v8::ReturnValue<Value>;
 
-bool toText(Isolate* isolate, Local<Value> value, XString& out);
-// Up to the first NUL. The result stays undefined when V8 cannot make the value.
-void giveText(Isolate* isolate, Result result, const XString& text);
+// A script's text as UTF-8: up to the first NUL, without a byte-order mark, well-formed.
+class ScriptText {
+ public:
+  ScriptText() {}  // not "= default", which would clear the whole object first
+  ScriptText(const ScriptText&) = delete;
+  ScriptText& operator=(const ScriptText&) = delete;
+  ~ScriptText();
+  bool read(Isolate* isolate, Local<Value> value);
+  std::string_view view() const { return m_text; }
+  bool moveTo(XString& out);  // the end of it
+
+ private:
+  bool reserve(Isolate* isolate, size_t n);
+  char* m_bytes = m_small;
+  size_t m_capacity = sizeof m_small;
+  std::string_view m_text;
+  char m_small[512];
+};
+
+// Up to the first NUL. Empty when V8 cannot make the text; the script's result then stays undefined.
+Local<v8::String> makeText(Isolate* isolate, const XString& text);
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
 
 template <class P>
@@ -32,10 +51,21 @@ struct Arg {
 template <>
 struct Arg<const XString&> {
   XString v;
-  Arg() {}  // not "= default", which would clear the whole object first
-  bool get(Isolate* isolate, Local<Value> value) { return toText(isolate, value, v); }
+  Arg() {}
+  bool get(Isolate* isolate, Local<Value> value) {
+    ScriptText text;
+    return text.read(isolate, value) && text.moveTo(v);
+  }
   const XString& ref() { return v; }
   void push(ClsTask& task) { task.pushStringArg(v); }
+};
+
+template <>
+struct Arg<std::string_view> {  // the quickest way in for a text that is only read
+  ScriptText v;
+  Arg() {}
+  bool get(Isolate* isolate, Local<Value> value) { return v.read(isolate, value); }
+  std::string_view ref() { return v.view(); }
 };
 
 template <>
@@ -133,7 +163,25 @@ struct Arg<XString&> {
   XString v;
   Arg() {}
   XString& ref() { return v; }
-  void give(Isolate* isolate, Result result, bool ok) { ok ? giveText(isolate, result, v) : result.SetNull(); }
+  void give(Isolate* isolate, Result result, bool ok) {
+    if (!ok) return result.SetNull();
+    const Local<v8::String> string = makeText(isolate, v);
+    if (!string.IsEmpty()) result.Set(string);
+  }
+};
+
+// An output for a long text that the object lends while it is locked: it goes into V8 without a copy in between.
+struct LentText {
+  Local<v8::String> string;
+  void set(const XString& text) { string = makeText(environment->isolate, text); }
+};
+template <>
+struct Arg<LentText&> {
+  LentText v;
+  LentText& ref() { return v; }
+  void give(Isolate*, Result result, bool) {
+    if (!v.string.IsEmpty()) result.Set(v.string);
+  }
 };
 
 template <>

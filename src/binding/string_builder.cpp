@@ -4,12 +4,17 @@
 
 namespace tolvane::binding {
 
+static bool getAsString(ClsStringBuilder& sb, LentText& out) {
+  sb.withText([&](const XString& text) { out.set(text); });
+  return true;
+}
+
 struct JsStringBuilder : Bind<ClsStringBuilder> {
   static constexpr Row rows[] = {
       prop<&ClsStringBuilder::get_IntValue, &ClsStringBuilder::put_IntValue>("IntValue"),
       prop<&ClsStringBuilder::get_IsBase64>("IsBase64"),
       prop<&ClsStringBuilder::get_Length>("Length"),
-      method<&ClsStringBuilder::Append>("Append"),
+      method<&ClsStringBuilder::appendUtf8>("Append"),
       method<&ClsStringBuilder::AppendBd>("AppendBd"),
       method<&ClsStringBuilder::AppendEncoded>("AppendEncoded"),
       method<&ClsStringBuilder::AppendInt>("AppendInt"),
@@ -27,7 +32,7 @@ struct JsStringBuilder : Bind<ClsStringBuilder> {
       method<&ClsStringBuilder::EntityDecode>("EntityDecode"),
       method<&ClsStringBuilder::GetAfterBetween>("GetAfterBetween"),
       method<&ClsStringBuilder::GetAfterFinal>("GetAfterFinal"),
-      method<&ClsStringBuilder::GetAsString>("GetAsString"),
+      method<getAsString>("GetAsString"),
       method<&ClsStringBuilder::GetBefore>("GetBefore"),
       method<&ClsStringBuilder::GetBetween>("GetBetween"),
       method<&ClsStringBuilder::GetDecoded>("GetDecoded"),

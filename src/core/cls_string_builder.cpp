@@ -47,6 +47,10 @@ bool ClsStringBuilder::Append(const XString& value) {
   return change([&](XString& text) { return text.appendX(value); });
 }
 
+bool ClsStringBuilder::appendUtf8(std::string_view value) {
+  return change([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
+}
+
 bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {

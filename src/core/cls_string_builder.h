@@ -24,6 +24,7 @@ class ClsStringBuilder : public ClsBase {
 
   // Adding and replacing.
   bool Append(const XString& value);
+  bool appendUtf8(std::string_view value);
   bool AppendBd(ClsBinData* bytes, const XString& charset, int32_t offset, int32_t numBytes);
   bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
   bool AppendInt(int32_t value);
@@ -37,6 +38,11 @@ class ClsStringBuilder : public ClsBase {
 
   // Reading and testing.
   bool GetAsString(XString& out);
+  template <class Use>
+  void withText(Use use) {  // under the lock, for a short look without a copy
+    const CritSecExitor lock(this);
+    use(static_cast<const XString&>(m_text));
+  }
   bool Contains(const XString& part, bool caseSensitive);
   bool ContainsWord(const XString& word, bool caseSensitive);
   bool ContentsEqual(const XString& text, bool caseSensitive);
