@@ -18,30 +18,6 @@ using Form = Conversion::Form;
 constexpr bool isUtf16(Form form) { return form == Form::utf16le || form == Form::utf16be; }
 constexpr bool isUtf32(Form form) { return form == Form::utf32le || form == Form::utf32be; }
 
-// Takes the byte-order mark off the start of the data. It also decides the byte order.
-void readByteOrderMark(Form& form, const uint8_t*& p, const uint8_t* end) {
-  const auto startsWith = [&](std::string_view mark) {
-    if (size_t(end - p) < mark.size() || std::memcmp(p, mark.data(), mark.size()) != 0) return false;
-    p += mark.size();
-    return true;
-  };
-  if (form == Form::utf8) {
-    startsWith("\xEF\xBB\xBF");
-  } else if (isUtf16(form)) {
-    if (startsWith("\xFE\xFF")) {
-      form = Form::utf16be;
-    } else if (startsWith("\xFF\xFE")) {
-      form = Form::utf16le;
-    }
-  } else if (isUtf32(form)) {
-    if (startsWith({"\0\0\xFE\xFF", 4})) {
-      form = Form::utf32be;
-    } else if (startsWith({"\xFF\xFE\0\0", 4})) {
-      form = Form::utf32le;
-    }
-  }
-}
-
 // The readers below turn bytes into UTF-16 units. They stop at the end of the bytes, when `out` has no room for another
 // pair of units, or at bytes that cannot be decoded, of which `bad` then is the number.
 
@@ -183,9 +159,29 @@ uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const ui
 
 }  // namespace
 
+uint32_t Conversion::readByteOrderMark(uint32_t codePage, const uint8_t*& p, const uint8_t* end) {
+  const auto startsWith = [&](std::string_view mark) {
+    if (size_t(end - p) < mark.size() || std::memcmp(p, mark.data(), mark.size()) != 0) return false;
+    p += mark.size();
+    return true;
+  };
+  const Form form = formOf(codePage);
+  if (form == Form::utf8) startsWith("\xEF\xBB\xBF");
+  if (isUtf16(form)) {
+    if (startsWith("\xFE\xFF")) return CodePage::utf16be;
+    if (startsWith("\xFF\xFE")) return CodePage::utf16le;
+  }
+  if (isUtf32(form)) {
+    if (startsWith({"\0\0\xFE\xFF", 4})) return CodePage::utf32be;
+    if (startsWith({"\xFF\xFE\0\0", 4})) return CodePage::utf32le;
+    return form == Form::utf32be ? CodePage::utf32be : CodePage::utf32le;
+  }
+  return codePage;
+}
+
 bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetTable) {
   const uint8_t* const end = p + size;
-  readByteOrderMark(m_from, p, end);
+  if (!m_settings.m_isLaterPiece) m_from = formOf(readByteOrderMark(m_fromPage, p, end));
   if (p == end) return true;
   if (m_from == m_to && m_from != Form::table) return m_out.write(p, size_t(end - p));
   if (m_from == Form::table && !(m_source = codePageTable(m_fromPage))) return false;

@@ -22,6 +22,9 @@ class Conversion {
     return Conversion(settings, from, to, out).run(data, size, targetTable);
   }
 
+  // Moves p behind a byte-order mark. Returns the code page for the text behind it, which the mark may have changed.
+  static uint32_t readByteOrderMark(uint32_t codePage, const uint8_t*& p, const uint8_t* end);
+
  private:
   Conversion(EncodingConvert& settings, uint32_t from, uint32_t to, DataBuffer& out)
       : m_settings(settings), m_fromPage(from), m_toPage(to), m_from(formOf(from)), m_to(formOf(to)), m_out(out) {}

@@ -59,12 +59,16 @@ void normaliseMacArabic(uint8_t* p, size_t size) {
 
 }  // namespace
 
+bool EncodingConvert::isPdf(const uint8_t* data, size_t size) {
+  return size > 6 && std::memcmp(data, "%PDF-1", 6) == 0;
+}
+
 bool EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                  LogBase& log) {
   m_unconvertible = false;
   if (!data || size == 0) return true;
   const uint8_t* const bytes = static_cast<const uint8_t*>(data);
-  if (size > 6 && std::memcmp(bytes, "%PDF-1", 6) == 0) return out.append(data, size);
+  if (isPdf(bytes, size) && !m_isLaterPiece) return out.append(data, size);
   if (to == 0) to = from;
   if (from == 0 || from == to) return out.append(data, size);
   if ((from < 100 && from != 37) || (to < 100 && to != 37)) return false;

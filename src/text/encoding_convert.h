@@ -58,6 +58,8 @@ class EncodingConvert {
 
  private:
   friend class Conversion;
+  friend class EncodingStream;
+  static bool isPdf(const uint8_t* data, size_t size);
   bool convertPlain(uint32_t from, uint32_t to, const uint8_t* data, size_t size, DataBuffer& out);
 
   uint32_t m_errorAction = 0;
@@ -65,6 +67,7 @@ class EncodingConvert {
   uint32_t m_errorLength = 0;
   uint8_t m_errorBytes[100] = {};
   bool m_unconvertible = false;
+  bool m_isLaterPiece = false;  // of a longer text: a byte-order mark or "%PDF-1" at the start means nothing
 };
 
 }  // namespace tolvane

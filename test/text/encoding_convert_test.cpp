@@ -8,7 +8,7 @@
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "text/code_pages.h"
+#include "text/encoding_stream.h"
 
 using namespace tolvane;
 using namespace std::string_literals;
@@ -271,4 +271,37 @@ TEST(EncodingConvert, FromAnsi) {
   EXPECT_EQ(out.view(),
             "\xE9\xA4"
             "caf\xC3\xA9");
+}
+
+// Texts cut into pieces at every place, and into many small ones.
+TEST(EncodingStream, IsAsOneConversion) {
+  const std::string utf8 =
+      "\xEF\xBB\xBF"
+      "Gr\xC3\xBC\xC3\x9F"
+      "e\r\n\xE6\x97\xA5\xE6\x9C\xAC, \xF0\x9F\x98\x80 0\xE4\xBA\x9C\xE3\x82\xA2.\r\nend";
+  LogNull log;
+  for (const uint32_t from : {65001u, 1200u, 1201u, 12000u, 932u, 51932u, 936u, 65000u, 50220u, 1252u}) {
+    for (const uint32_t to : {65001u, 1201u, 932u, 50220u}) {
+      std::string text = convert(65001, from, from == 65001 ? utf8 : utf8.substr(3)).bytes;
+      if (from == 1200) text = "\xFE\xFF" + convert(65001, 1201, utf8).bytes;  // the mark decides
+      const Converted whole = convert(from, to, text);
+      for (size_t step = 1; step < text.size(); step++) {
+        EncodingConvert settings;
+        EncodingStream stream(settings, from, to);
+        DataBuffer out;
+        for (size_t at = 0; at < text.size(); at += step) {
+          stream.convert(text.data() + at, std::min(step, text.size() - at), at + step >= text.size(), out, log);
+        }
+        EXPECT_EQ(out.view(), whole.bytes) << from << " to " << to << ", " << step;
+        EXPECT_EQ(stream.hasUnconvertible(), whole.unconvertible);
+      }
+    }
+  }
+  EncodingConvert settings;
+  EncodingStream stream(settings, 1252, 65001);
+  DataBuffer out;
+  stream.convert("%PDF", 4, false, out, log);
+  stream.convert("-1.4 \xE9", 6, false, out, log);
+  stream.convert("\xE9", 1, true, out, log);
+  EXPECT_EQ(out.view(), "%PDF-1.4 \xE9\xE9");
 }
