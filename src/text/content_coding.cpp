@@ -35,6 +35,14 @@ bool ContentCoding::encodeBase64(const void* data, size_t n, StringBuffer& out) 
   });
 }
 
+bool ContentCoding::encodePemLines(const void* p, size_t n, StringBuffer& out) {
+  ContentCoding lines;
+  lines.setLineLength(64);
+  if (!lines.encodeBase64(p, n, out)) return false;
+  if (out.view().ends_with("\r\n\r\n")) out.shorten(2);
+  return true;
+}
+
 bool ContentCoding::encodeBase64WithAlphabet(const void* p, size_t n, const char* alphabet, StringBuffer& out) {
   if (!p || n == 0) return true;
   return appendInPlace(out, base64::encodedSize(n),

@@ -22,8 +22,9 @@ class ContentCoding {
   void setEntityEscapes(bool on) { m_entityEscapes = on; }            // quoted-printable "=0000E9;" is read as "&#233;"
 
   // Base64. The first one writes lines that end in CR LF, the last one too; a full last line is followed by an empty
-  // one, which PEM text must not have.
+  // one. PEM text must not have that.
   bool encodeBase64(const void* p, size_t n, StringBuffer& out) const;
+  static bool encodePemLines(const void* p, size_t n, StringBuffer& out);  // 64 characters each, no empty one
   bool encodeBase64ToOutput(const void* p, size_t n, _qxOutput& out, _qxIoParams& io, LogBase& log) const;
   static bool encodeBase64NoCrlf(const void* p, size_t n, StringBuffer& out);
   static bool encodeBase64Url(const void* p, size_t n, StringBuffer& out);  // "-" and "_", with padding

@@ -119,6 +119,17 @@ TEST(Base64, Lines) {
   EXPECT_EQ(lines(0, 76), "");
 }
 
+// An octet string in PEM form, with the last line short, full and just begun.
+TEST(Base64, OpensslReadsPemLines) {
+  for (const size_t length : {3, 46, 47, 48, 49, 50, 95, 96, 97}) {
+    const std::string der = "\x04" + std::string(1, char(length - 2)) + std::string(length - 2, 'x');
+    const std::string body =
+        encoded([&](StringBuffer& out) { return ContentCoding::encodePemLines(der.data(), der.size(), out); });
+    const std::string pem = "-----BEGIN DATA-----\r\n" + body + "-----END DATA-----\r\n";
+    EXPECT_EQ(pipeThrough("openssl asn1parse -noout -out /dev/stdout", pem), der) << length;
+  }
+}
+
 TEST(QuotedPrintable, Rules) {
   const struct {
     std::string text, encoded;
