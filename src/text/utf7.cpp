@@ -50,7 +50,8 @@ bool encode(const Variant& variant, const void* data, size_t size, DataBuffer& o
     if (unit < 0x80 && variant.direct[unit]) {
       if (shifted) endRun(at);
       *at++ = uint8_t(unit);
-    } else if (!shifted && unit == uint8_t(variant.shift)) {
+    } else if (unit == uint8_t(variant.shift) && (!shifted || &variant == &kImap)) {
+      if (shifted) endRun(at);  // servers refuse an encoded "&"
       *at++ = uint8_t(variant.shift);
       *at++ = '-';
     } else {

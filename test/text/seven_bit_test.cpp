@@ -120,7 +120,7 @@ TEST(SevenBit, Utf7) {
       {"A+B", "A+-B", "A+B"},
       {"&", "+ACY-", "&-"},
       {"\xC3\xA9", "+AOk-", "&AOk-"},
-      {"\xC3\xA9+\xC3\xA9&", "+AOkAKwDpACY-", "&AOk-+&AOkAJg-"},
+      {"\xC3\xA9+\xC3\xA9&", "+AOkAKwDpACY-", "&AOk-+&AOk-&-"},
       {"Entw\xC3\xBCrfe/~x\\", "Entw+APw-rfe/+AH4-x+AFw-", "Entw&APw-rfe/~x\\"},
       {"\xF0\x9F\x98\x80", "+2D3eAA-", "&2D3eAA-"},
   };
