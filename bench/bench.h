@@ -24,10 +24,12 @@ double once(Run run, long calls) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / double(calls);
 }
 
-// Prints the best of some turns for both sides. With bytes per call it prints MB/s, else microseconds.
+// Prints the best of many short turns for both sides: on a busy machine only a few go undisturbed. With bytes per call
+// it prints MB/s, else microseconds.
 template <class Ours, class Theirs>
-void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns = 9) {
-  const long calls = std::max(1L, long(0.01 / std::max(once(ours, 1), 1e-9)));
+void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns = 200) {
+  once(ours, 1);
+  const long calls = std::max(1L, long(0.0002 / std::max(once(ours, 1), 1e-9)));
   double a = 1e9, b = 1e9;
   for (int i = 0; i < turns; i++) {
     a = std::min(a, once(ours, calls));

@@ -18,14 +18,14 @@ uint32_t adler32(uint32_t adler, const uint8_t* data, size_t length);
 // The CRC-32 of a stream: beginStream, any number of moreData, endStream.
 class ZipCRC {
  public:
-  virtual ~ZipCRC() = default;
-
   void beginStream() { crcValue = 0xFFFFFFFF; }
   void moreData(const uint8_t* data, size_t length);
   uint32_t endStream() const { return ~crcValue; }  // the stream can go on afterwards
 
   // The CRC-32 of these bytes alone.
   static uint32_t getCRC(const uint8_t* data, size_t length);
+  // That of a file; 0 when it can't be read, and the log says why. Defined in io/file_crc.cpp.
+  static uint32_t fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log);
 
   uint32_t crcValue = 0xFFFFFFFF;
 };

@@ -10,6 +10,10 @@
 
 namespace tolvane {
 
+class DataBuffer;
+class DataSource;
+class LogBase;
+class ProgressMonitor;
 struct _qxBufferSet;
 
 union HashChain {
@@ -25,6 +29,7 @@ struct HashEngine {
   uint8_t blockLength;  // a power of 2
   uint8_t wordLength;
   Order order;
+  const char* label;                                                         // in messages
   void (*compress)(HashChain& chain, const uint8_t* blocks, size_t length);  // length: whole blocks, in bytes
   HashChain start;
 };
@@ -69,5 +74,12 @@ class HashState {
   HashChain m_chain;
   uint8_t m_buffer[128];  // the bytes of the block that is not full yet
 };
+
+// The digest of all that a source still has, which also goes to `copyTo` unless that is null. False when the source
+// can't be read or the application stops it; `out` is then left alone. Defined in crypto/hash_source.cpp.
+bool hashSource(const HashEngine& engine, DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                DataBuffer* copyTo = nullptr);
+bool updateFromSource(HashState& state, DataSource& source, ProgressMonitor* monitor, LogBase& log,
+                      DataBuffer* copyTo = nullptr);
 
 }  // namespace tolvane

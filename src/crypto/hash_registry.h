@@ -32,5 +32,9 @@ void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);
 void hashBufferSet(const _qxBufferSet& pieces, int hashId, uint8_t* out);
 // Appends hashDigestLength bytes.
 void hashBytesToDb(const void* data, size_t length, int hashId, DataBuffer& out);
+// The same for a source, read to its end. False for a number without a digest, a failed read and an abort; `copyTo`, if
+// not null, gets all that was read.
+bool hashDataSource(DataSource& source, int hashId, DataBuffer* copyTo, DataBuffer& out, ProgressMonitor* monitor,
+                    LogBase& log);
 
 }  // namespace tolvane

@@ -66,9 +66,9 @@ void compress(HashChain& chain, const uint8_t* p, size_t length) {
 constexpr HashChain kStart = {
     .w32 = {0x243F6A88, 0x85A308D3, 0x13198A2E, 0x03707344, 0xA4093822, 0x299F31D0, 0x082EFA98, 0xEC4E6C89}};
 constexpr HashEngine kEngines[3] = {
-    {32, 128, 4, HashEngine::kLittleEndian, compress<3>, kStart},
-    {32, 128, 4, HashEngine::kLittleEndian, compress<4>, kStart},
-    {32, 128, 4, HashEngine::kLittleEndian, compress<5>, kStart},
+    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<3>, kStart},
+    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<4>, kStart},
+    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<5>, kStart},
 };
 
 // Adds the words that a shorter digest leaves out to those that stay.

@@ -18,6 +18,7 @@ class Haval2 {
   void update(const void* data, size_t length) { m_state.update(data, length); }
   void final(uint8_t* out);  // getOutputBits() / 8 bytes
   void digestBytes(const void* data, size_t length, uint8_t* out);
+  bool digestSource(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log);
 
   uint32_t m_passes = 3;
 

@@ -22,6 +22,10 @@ class _qxMd5 {
   static void digestDb(const DataBuffer& in, uint8_t* out);
   static void digestSb(const StringBuffer& in, uint8_t* out);
   static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
+  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                           DataBuffer* copyTo) {
+    return hashSource(kMd5Engine, source, monitor, log, out, copyTo);
+  }
   static void hexLower(const uint8_t* bytes, int count, StringBuffer& out);  // appends
 
  private:
@@ -37,6 +41,10 @@ class _qxMd4 {
 
   static void digestDb(const DataBuffer& in, uint8_t* out);
   static void digestUtf16Le(const XString& text, DataBuffer& out);  // appends; the NT hash of a password
+  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                           DataBuffer* copyTo) {
+    return hashSource(kMd4Engine, source, monitor, log, out, copyTo);
+  }
 
  private:
   HashState m_state{kMd4Engine};
@@ -51,6 +59,10 @@ class _qxMd2 {
 
   static void digestBytes(const void* data, size_t length, uint8_t* out);
   static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
+  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                           DataBuffer* copyTo) {
+    return hashSource(kMd2Engine, source, monitor, log, out, copyTo);
+  }
 
  private:
   HashState m_state{kMd2Engine};

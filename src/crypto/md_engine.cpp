@@ -116,8 +116,8 @@ constexpr HashChain kMdStart = {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10
 
 }  // namespace
 
-constexpr HashEngine kMd2Engine{16, 16, 4, HashEngine::kMd2, compressMd2, {}};
-constexpr HashEngine kMd4Engine{16, 64, 4, HashEngine::kLittleEndian, compressMd4, kMdStart};
-constexpr HashEngine kMd5Engine{16, 64, 4, HashEngine::kLittleEndian, compressMd5, kMdStart};
+constexpr HashEngine kMd2Engine{16, 16, 4, HashEngine::kMd2, "Digest MD2", compressMd2, {}};
+constexpr HashEngine kMd4Engine{16, 64, 4, HashEngine::kLittleEndian, "MD4", compressMd4, kMdStart};
+constexpr HashEngine kMd5Engine{16, 64, 4, HashEngine::kLittleEndian, "Digest MD5", compressMd5, kMdStart};
 
 }  // namespace tolvane

@@ -45,25 +45,20 @@ __attribute__((target("sha,sse4.1"))) void runNi(const HmacKey& key, Block* bloc
   for (int k = 0; k < n; k++) sum[k].store(blocks[k].sum.w32);
 }
 
-struct Sha1Words {
-  using Word = uint32_t;
-  static constexpr int kState = 5, kDigest = 5;
-  template <class V>
-  TOLVANE_INLINE void add(V (&state)[5], V (&w)[16]) {
-    sha1Block(state, w);
-  }
-};
+// How the words of a digest are hashed: by numbers or vectors of them, or by pairs.
 template <class Sha, int digest>
-struct Sha2Words {
-  using Word = typename Sha::Word;
-  static constexpr int kState = 8, kDigest = digest;
+struct Words {
+  using Hash = Sha;
+  static constexpr int kDigest = digest;
   template <class V>
-  TOLVANE_INLINE void add(V (&state)[8], V (&w)[16]) {
-    sha2Block<Sha>(state, w);
+  TOLVANE_INLINE void add(V (&state)[Sha::kState], V (&w)[16]) {
+    shaBlock<Sha>(state, w);
   }
 };
 template <int digest>
-struct Sha512Pairs : Sha2Words<Sha512, digest> {
+struct Sha512Pairs {
+  using Hash = Sha512;
+  static constexpr int kDigest = digest;
   TOLVANE_INLINE void add(uint64_t (&state)[8], uint64_t (&w)[16]) {
     Sha512Pair pairs[8];
     for (int i = 0; i < 8; i++) pairs[i] = Sha512Pair{w[2 * i], w[2 * i + 1]};
@@ -72,10 +67,11 @@ struct Sha512Pairs : Sha2Words<Sha512, digest> {
 };
 
 // V is a word, or a vector with a block of the key in each lane.
-template <class Hash, class V>
+template <class How, class V>
 TOLVANE_INLINE void runWords(const HmacKey& key, Block* blocks, uint32_t rounds) {
+  using Hash = typename How::Hash;
   using Word = typename Hash::Word;
-  constexpr int lanes = sizeof(V) / sizeof(Word), digest = Hash::kDigest;
+  constexpr int lanes = sizeof(V) / sizeof(Word), digest = How::kDigest;
   const auto words = [](const HashChain& chain) { return reinterpret_cast<const Word*>(&chain); };
   V mac[Hash::kState], sum[digest];
   for (int i = 0; i < digest; i++)
@@ -91,7 +87,7 @@ TOLVANE_INLINE void runWords(const HmacKey& key, Block* blocks, uint32_t rounds)
       w[digest] += Word(1) << (8 * sizeof(Word) - 1);
       w[15] += Word((16 + digest) * sizeof(Word) * 8);
       for (int i = 0; i < Hash::kState; i++) mac[i] = V{} + words(*start)[i];
-      Hash::add(mac, w);
+      How::add(mac, w);
     }
     for (int i = 0; i < digest; i++) sum[i] ^= mac[i];
   }
@@ -100,35 +96,36 @@ TOLVANE_INLINE void runWords(const HmacKey& key, Block* blocks, uint32_t rounds)
       reinterpret_cast<Word*>(&blocks[lane].sum)[i] = reinterpret_cast<const Word*>(&sum[i])[lane];
 }
 
-template <class Hash>
+template <class How>
 void runPlain(const HmacKey& key, Block* blocks, uint32_t rounds) {
-  runWords<Hash, typename Hash::Word>(key, blocks, rounds);
+  runWords<How, typename How::Hash::Word>(key, blocks, rounds);
 }
-template <class Hash>
+template <class How>
 __attribute__((target("avx2,bmi,bmi2"))) void runOneAvx2(const HmacKey& key, Block* blocks, uint32_t rounds) {
-  runWords<Hash, typename Hash::Word>(key, blocks, rounds);
+  runWords<How, typename How::Hash::Word>(key, blocks, rounds);
 }
-template <class Hash>
+template <class How>
 __attribute__((target("avx512f,avx512vl,avx2,bmi,bmi2"))) void runOneAvx512(const HmacKey& key, Block* blocks,
                                                                             uint32_t rounds) {
-  runWords<Hash, typename Hash::Word>(key, blocks, rounds);
+  runWords<How, typename How::Hash::Word>(key, blocks, rounds);
 }
 template <class Word>
 struct Vector {
   typedef Word Type __attribute__((vector_size(32)));
 };
-template <class Hash>
+template <class How>
 __attribute__((target("avx2"))) void runAvx2(const HmacKey& key, Block* blocks, uint32_t rounds) {
-  runWords<Hash, typename Vector<typename Hash::Word>::Type>(key, blocks, rounds);
+  runWords<How, typename Vector<typename How::Hash::Word>::Type>(key, blocks, rounds);
 }
-template <class Hash>
+template <class How>
 __attribute__((target("avx512f,avx512vl"))) void runAvx512(const HmacKey& key, Block* blocks, uint32_t rounds) {
-  runWords<Hash, typename Vector<typename Hash::Word>::Type>(key, blocks, rounds);
+  runWords<How, typename Vector<typename How::Hash::Word>::Type>(key, blocks, rounds);
 }
 
-using Sha256Words = Sha2Words<Sha256, 8>;
-using Sha384Words = Sha2Words<Sha512, 6>;
-using Sha512Words = Sha2Words<Sha512, 8>;
+using Sha1Words = Words<Sha1, 5>;
+using Sha256Words = Words<Sha256, 8>;
+using Sha384Words = Words<Sha512, 6>;
+using Sha512Words = Words<Sha512, 8>;
 
 constexpr Lanes kLanes[] = {
     // the first that fits is taken

@@ -50,6 +50,17 @@ Limbs toLimbs(const uint64_t (&h)[3]) {
   return {{h[0] & kMask44, (h[0] >> 44 | h[1] << 20) & kMask44, h[1] >> 24 | h[2] << 40}};
 }
 
+// The sum of lower and 2^64 * upper, with what passes 2^130 returned times 5.
+void fromTotals(Wide lower, Wide upper, uint64_t (&h)[3]) {
+  upper += uint64_t(lower >> 64);
+  const uint64_t top = uint64_t(upper >> 64);
+  const Wide folded = Wide(uint64_t(lower)) + (top >> 2) * 5;
+  const Wide carried = Wide(uint64_t(upper)) + uint64_t(folded >> 64);
+  h[0] = uint64_t(folded);
+  h[1] = uint64_t(carried);
+  h[2] = (top & 3) + uint64_t(carried >> 64);
+}
+
 #define TOLVANE_IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma"), always_inline))
 
 using Eight = uint64_t __attribute__((vector_size(64)));
@@ -128,20 +139,87 @@ __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma"))) void addBlocksIf
 
   uint64_t total[3] = {};
   for (int lane = 0; lane < 8; lane++) total[0] += sum.a[lane], total[1] += sum.b[lane], total[2] += sum.c[lane];
-  const Wide lower = Wide(total[0]) + (Wide(total[1]) << 44);
-  const Wide upper = (Wide(total[2]) << 24) + uint64_t(lower >> 64);
-  const uint64_t top = uint64_t(upper >> 64);
-  const Wide folded = Wide(uint64_t(lower)) + (top >> 2) * 5;
-  const Wide carried = Wide(uint64_t(upper)) + uint64_t(folded >> 64);
-  h[0] = uint64_t(folded);
-  h[1] = uint64_t(carried);
-  h[2] = (top & 3) + uint64_t(carried >> 64);
+  fromTotals(Wide(total[0]) + (Wide(total[1]) << 44), Wide(total[2]) << 24, h);
+}
+
+// Four blocks side by side, in limbs of 26 bits, for processors without those products.
+#define TOLVANE_AVX2 __attribute__((target("avx2"), always_inline))
+
+using Four = uint64_t __attribute__((vector_size(32)));
+struct Fours {
+  Four v[5];
+};
+constexpr uint64_t kMask26 = (uint64_t(1) << 26) - 1;
+
+TOLVANE_AVX2 inline Fours times(const Fours& x, const Fours& y) {
+  Four sum[5], folded[5];
+#pragma GCC unroll 5
+  for (int i = 0; i < 5; i++) folded[i] = y.v[i] + (y.v[i] << 2);
+#pragma GCC unroll 5
+  for (int i = 0; i < 5; i++) {
+    sum[i] = Four{};
+#pragma GCC unroll 5
+    for (int k = 0; k < 5; k++)
+      sum[i] += Four(_mm256_mul_epu32(__m256i(x.v[k]), __m256i(k <= i ? y.v[i - k] : folded[5 + i - k])));
+  }
+  // Two chains of carries side by side. Afterwards each limb is less than a bit too long.
+  sum[1] += sum[0] >> 26, sum[0] &= kMask26;
+  sum[4] += sum[3] >> 26, sum[3] &= kMask26;
+  sum[2] += sum[1] >> 26, sum[1] &= kMask26;
+  const Four over = sum[4] >> 26;
+  sum[0] += over + (over << 2), sum[4] &= kMask26;
+  sum[3] += sum[2] >> 26, sum[2] &= kMask26;
+  sum[1] += sum[0] >> 26, sum[0] &= kMask26;
+  sum[4] += sum[3] >> 26, sum[3] &= kMask26;
+  return {{sum[0], sum[1], sum[2], sum[3], sum[4]}};
+}
+
+constexpr int kLanesOfFour[4] = {0, 2, 1, 3};
+TOLVANE_AVX2 inline void addFour(Fours& sum, const uint8_t* p) {
+  const __m256i first = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+  const __m256i second = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p + 32));
+  const Four lower = Four(_mm256_unpacklo_epi64(first, second)), upper = Four(_mm256_unpackhi_epi64(first, second));
+  sum.v[0] += lower & kMask26;
+  sum.v[1] += lower >> 26 & kMask26;
+  sum.v[2] += (lower >> 52 | upper << 12) & kMask26;
+  sum.v[3] += upper >> 14 & kMask26;
+  sum.v[4] += upper >> 40 | uint64_t(1) << 24;
+}
+
+// Takes a multiple of 64 bytes.
+__attribute__((target("avx2"))) void addBlocksAvx2(uint64_t (&h)[3], const uint64_t (&r)[2], const uint8_t* p,
+                                                   size_t length) {
+  const auto limb = [](const uint64_t(&x)[3], int i) {
+    const int at = 26 * i, word = at / 64, shift = at % 64;
+    const uint64_t next = shift > 38 ? x[word + 1] << (64 - shift) : 0;
+    return i == 4 ? x[1] >> 40 | x[2] << 24 : (x[word] >> shift | next) & kMask26;
+  };
+  Fours last{}, by4{}, sum{};
+  uint64_t power[3] = {r[0], r[1], 0};
+  for (int lane = 3; lane >= 0; lane--, multiply(power, r))
+    for (int i = 0; i < 5; i++) {
+      last.v[i][kLanesOfFour[lane]] = limb(power, i);
+      by4.v[i] = Four{} + limb(power, i);
+    }
+  for (int i = 0; i < 5; i++) sum.v[i][0] = limb(h, i);
+  addFour(sum, p);
+  for (p += 64, length -= 64; length; p += 64, length -= 64) {
+    sum = times(sum, by4);
+    addFour(sum, p);
+  }
+  sum = times(sum, last);
+  uint64_t total[5] = {};
+  for (int i = 0; i < 5; i++)
+    for (int lane = 0; lane < 4; lane++) total[i] += sum.v[i][lane];
+  fromTotals(Wide(total[0]) + (Wide(total[1]) << 26) + (Wide(total[2]) << 52),
+             (Wide(total[3]) << 14) + (Wide(total[4]) << 40), h);
 }
 
 void addWhole(uint64_t (&h)[3], const uint64_t (&r)[2], const uint8_t* p, size_t length) {
-  if (length >= 512 && cpuHas(kCpuAvx512 | kCpuAvx512Ifma)) {
-    const size_t wide = length & ~size_t(127);
-    addBlocksIfma(h, r, p, wide);
+  const bool ifma = cpuHas(kCpuAvx512 | kCpuAvx512Ifma);
+  if (length >= 512 && (ifma || cpuHas(kCpuAvx2))) {
+    const size_t wide = length & ~size_t(ifma ? 127 : 63);
+    (ifma ? addBlocksIfma : addBlocksAvx2)(h, r, p, wide);
     p += wide;
     length -= wide;
   }

@@ -19,6 +19,10 @@ class Ripemd {
   static void digestBytes(const void* data, size_t length, uint8_t* out) {
     if (out) hashOnce(engine, data, length, out);
   }
+  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                           DataBuffer* copyTo) {
+    return hashSource(engine, source, monitor, log, out, copyTo);
+  }
 
  private:
   HashState m_state{engine};

@@ -80,12 +80,18 @@ void compress(HashChain& chain, const uint8_t* p, size_t length) {
 
 }  // namespace
 
-constexpr HashEngine kRipemd128Engine{
-    16, 64, 4, HashEngine::kLittleEndian, compress<4, true>, {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476}}};
+constexpr HashEngine kRipemd128Engine{16,
+                                      64,
+                                      4,
+                                      HashEngine::kLittleEndian,
+                                      "RIPEMD128",
+                                      compress<4, true>,
+                                      {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476}}};
 constexpr HashEngine kRipemd160Engine{20,
                                       64,
                                       4,
                                       HashEngine::kLittleEndian,
+                                      "RIPEMD160",
                                       compress<5, true>,
                                       {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}}};
 constexpr HashEngine kRipemd256Engine{
@@ -93,12 +99,14 @@ constexpr HashEngine kRipemd256Engine{
     64,
     4,
     HashEngine::kLittleEndian,
+    "RIPEMD256",
     compress<4, false>,
     {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0x76543210, 0xFEDCBA98, 0x89ABCDEF, 0x01234567}}};
 constexpr HashEngine kRipemd320Engine{40,
                                       64,
                                       4,
                                       HashEngine::kLittleEndian,
+                                      "RIPEMD320",
                                       compress<5, false>,
                                       {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0, 0x76543210,
                                                0xFEDCBA98, 0x89ABCDEF, 0x01234567, 0x3C2D1E0F}}};

@@ -24,6 +24,10 @@ class _qxSha1 {
   static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
   static void digestDb(const DataBuffer& in, DataBuffer& out);  // appends
   static void digestSb(const StringBuffer& in, uint8_t* out);
+  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
+                           DataBuffer* copyTo) {
+    return hashSource(kSha1Engine, source, monitor, log, out, copyTo);
+  }
 
  private:
   HashState m_state{kSha1Engine};
@@ -49,6 +53,18 @@ class _qxSha2 : public TolvaneObject {
   static bool digestSha384BufferSet(const _qxBufferSet& pieces, uint8_t* out);
   static bool digestSha512BufferSet(const _qxBufferSet& pieces, uint8_t* out);
   static bool digestSha256Db(const DataBuffer& in, uint8_t* out);
+  static bool digestSha256Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
+                                 DataBuffer* copyTo) {
+    return hashSource(kSha256Engine, source, monitor, log, out, copyTo);
+  }
+  static bool digestSha384Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
+                                 DataBuffer* copyTo) {
+    return hashSource(kSha384Engine, source, monitor, log, out, copyTo);
+  }
+  static bool digestSha512Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
+                                 DataBuffer* copyTo) {
+    return hashSource(kSha512Engine, source, monitor, log, out, copyTo);
+  }
 
  private:
   HashState m_state;
