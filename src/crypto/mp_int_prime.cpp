@@ -60,8 +60,9 @@ class MillerRabin {
     if (const int code = mp_int::mod(base, a, reduced)) return code;
     if (reduced.isZero()) return 1;  // a divides the base, which tells nothing
     reduced.toLimbs(x(), m_n);
-    m_field.enter(x(), x());
-    if (!m_field.power(y(), x(), exponent(), m_n)) return mp_int::kNoMemory;
+    const PowerJob job{y(), x(), exponent(), m_modulus};
+    if (!powers(&job, 1, m_n, m_n)) return mp_int::kNoMemory;
+    m_field.enter(y(), y());
     Limb passed = limbs::maskIfEqual(y(), one(), m_n) | limbs::maskIfEqual(y(), minusOne(), m_n);
     for (int i = 1; i < m_s; ++i) {
       m_field.mul(y(), y(), y());
