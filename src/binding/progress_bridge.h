@@ -8,10 +8,7 @@ namespace tolvane::binding {
 
 class ProgressBridge : public ProgressEvent {
  public:
-  ProgressBridge(Isolate* isolate, Local<Object> object) : m_isolate(isolate), m_object(object) {
-    environment->calls.push_back(unwrap(object)->pub);
-  }
-  ~ProgressBridge() override { environment->calls.pop_back(); }
+  ProgressBridge(Isolate* isolate, Local<Object> object) : m_isolate(isolate), m_object(object) {}
 
   void PercentDone(uint32_t percent, bool& abort) override;
   void AbortCheck(bool& abort) override;

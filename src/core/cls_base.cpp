@@ -49,12 +49,12 @@ void ClsBase::put_VerboseLogging(bool on) {
 
 void ClsBase::get_DebugLogFilePath(XString& out) {
   CritSecExitor lock(this);
-  m_log.getDebugLogFilePath(out);
+  out.setFromUtf8(m_log.getDebugLogFilePath().c_str());
 }
 
 void ClsBase::put_DebugLogFilePath(const XString& path) {
   CritSecExitor lock(this);
-  m_log.setDebugLogFilePath(path);
+  m_log.setDebugLogFilePath(path.getUtf8());
 }
 
 void ClsBase::get_Version(XString& out) { out.setFromUtf8(moduleVersion()); }

@@ -1,10 +1,12 @@
 #include "core/error_log.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
 
+#include "core/cstring.h"
 #include "core/string_buffer.h"
 #include "core/version.h"
 
@@ -72,7 +74,7 @@ void _qxErrorLog::add(Kind kind, std::string_view tag, std::string_view text) {
 
 void _qxErrorLog::enter(Kind kind, std::string_view name, uint32_t startTick, bool verbose) {
   const uint32_t offset = m_size;
-  Record* record = m_skippedContexts == 0 && childrenOfInnermost() < kMaxChildren ? append(kind, name, {}) : nullptr;
+  Record* record = m_skippedContexts == 0 && childrenOfInnermost() < kMaxChildren ? append(kind, name, "") : nullptr;
   if (!record) {
     ++m_skippedContexts;
     return;
@@ -112,7 +114,7 @@ uint32_t _qxErrorLog::leaveContext(uint32_t endTick) {
     context->measured = true;
     context->ms = ms;
   }
-  append(Kind::Leave, {}, {});
+  append(Kind::Leave, "", "");
   return ms;
 }
 
@@ -173,8 +175,25 @@ struct TextFormat {
   }
 };
 
+// XML has no way to write control characters and stray bytes, which peers may have sent.
+static std::string replaceUnfitForXml(std::string_view text) {
+  std::string out;
+  for (size_t at = 0; at < text.size();) {
+    const uint8_t byte = text[at];
+    const int length = wellFormedUtf8At(text.data() + at, text.size() - at);
+    const bool fits = length ? length != 3 || text.substr(at, 3) < "\xEF\xBF\xBE"  // the last two are no characters
+                             : (byte >= ' ' && byte < 0x80) || byte == '\t' || byte == '\n' || byte == '\r';
+    out += fits ? text.substr(at, std::max(length, 1)) : "\uFFFD";
+    at += std::max(length, 1);
+  }
+  return out;
+}
+
 struct XmlFormat {
   static void content(StringBuffer& out, std::string_view text) {
+    const auto isPlain = [](char c) { return (c >= ' ' && c <= '~') || c == '\t' || c == '\n' || c == '\r'; };
+    std::string fitting;
+    if (!std::all_of(text.begin(), text.end(), isPlain)) text = fitting = replaceUnfitForXml(text);
     if (text.find_first_of("\n\t&<>") == text.npos) {
       out.append(text);
       return;

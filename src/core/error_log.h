@@ -38,9 +38,9 @@ class _qxErrorLog {
   uint32_t leaveContext(uint32_t endTick);
   bool atRoot() const { return m_innermost == kRoot && m_skippedContexts == 0; }
 
-  void addError(std::string_view text) { add(Kind::Error, {}, text); }
-  void addInfo(std::string_view text) { add(Kind::Info, {}, text); }
-  void addRaw(std::string_view text) { add(Kind::Raw, {}, text); }
+  void addError(std::string_view text) { add(Kind::Error, "", text); }
+  void addInfo(std::string_view text) { add(Kind::Info, "", text); }
+  void addRaw(std::string_view text) { add(Kind::Raw, "", text); }
   void addData(std::string_view tag, std::string_view value) { add(Kind::Data, tag, value); }
 
   void renderText(StringBuffer& out) const;

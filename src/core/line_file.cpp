@@ -21,6 +21,13 @@ void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds
   fclose(file);
 }
 
+bool replaceFile(const char* path, std::string_view bytes) {
+  FILE* file = fopenUtf8(path, "wb");
+  if (!file) return false;
+  const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
+  return fclose(file) == 0 && written;
+}
+
 std::string localTimestamp(std::string format) {
   const int64_t now = currentTimeMs();
   const size_t ms = format.find("%L");

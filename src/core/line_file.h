@@ -9,6 +9,9 @@ namespace tolvane {
 // Adds the line and CR LF. Line ends inside the text become CR LF too, unless they shall be kept.
 void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds = false);
 
+// Makes the file anew with these bytes.
+bool replaceFile(const char* path, std::string_view bytes);
+
 // The local time in a format of strftime; "%L" stands for the milliseconds.
 std::string localTimestamp(std::string format);
 

@@ -2,7 +2,6 @@
 
 #include "core/line_file.h"
 #include "core/string_buffer.h"
-#include "core/xstring.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -36,8 +35,7 @@ void _qxLogger::getHtml(StringBuffer& out) {
 bool _qxLogger::saveXmlToFile(const char* path) {
   StringBuffer xml;
   getXml(xml);
-  LogNull log;
-  return xml.saveToFile(path, log);
+  return replaceFile(path, xml.view());
 }
 
 bool _qxLogger::LogError(const char* text) {
@@ -152,14 +150,14 @@ void _qxLogger::setRootName(const char* name) {
   m_tree.setRootName(name ? name : "");
 }
 
-void _qxLogger::getDebugLogFilePath(XString& out) {
+std::string _qxLogger::getDebugLogFilePath() {
   Guard guard(m_lock);
-  out.setFromUtf8(m_debugPath ? m_debugPath->c_str() : "");
+  return m_debugPath ? *m_debugPath : "";
 }
 
-void _qxLogger::setDebugLogFilePath(const XString& path) {
+void _qxLogger::setDebugLogFilePath(const char* path) {
   Guard guard(m_lock);
-  m_debugPath = path.isEmpty() ? nullptr : std::make_unique<std::string>(path.getUtf8());
+  m_debugPath = path && *path ? std::make_unique<std::string>(path) : nullptr;
 }
 
 void _qxLogger::moveTree(_qxLogger& destination, _qxLogger& source) {

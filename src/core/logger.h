@@ -30,8 +30,8 @@ class _qxLogger : public LogBase {
   void endMethod(Outcome outcome);  // the last line of the method, then LeaveContext
 
   void setRootName(const char* name);  // before clearLog
-  void getDebugLogFilePath(XString& out);
-  void setDebugLogFilePath(const XString& path);  // empty: no debug file
+  std::string getDebugLogFilePath();
+  void setDebugLogFilePath(const char* path);  // empty: no debug file
 
   static void moveTree(_qxLogger& destination, _qxLogger& source);
 

@@ -302,8 +302,8 @@ bool StringBuffer::appendQuotedAttr(const char* name, const char* value) {
 }
 
 void StringBuffer::appendErrorText(uint32_t code) {
-  const char* text = getErrorText(code);
-  append(text ? text : "x");
+  // The system keeps the text of the last failure only.
+  append(code == getLastError() ? getLastErrorText() : "x");
   trimWhitespace();
 }
 

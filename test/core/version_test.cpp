@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-TEST(Version, HasThreeNumbers) {
-  int a, b, c;
-  EXPECT_EQ(sscanf(tolvane::moduleVersion(), "%d.%d.%d", &a, &b, &c), 3);
+TEST(Version, HasFourNumbers) {
+  int a, b, c, d;
+  char rest;
+  EXPECT_EQ(sscanf(tolvane::moduleVersion(), "%d.%d.%d.%d%c", &a, &b, &c, &d, &rest), 4);
 }
