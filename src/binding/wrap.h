@@ -8,10 +8,12 @@
 //   };
 //   static const Register<JsUrl> registration("Url", Log::Hidden);
 //
-// `tools/class-table Url` writes the first version. What a row does follows from the signature of the public method:
-// inputs in the script's order, then at most one output, XString& or DataBuffer&, then ProgressEvent* if the method
-// reports progress, which also gives it an Async twin. No overloads. A member that needs more gets a small function of
-// its own in the place of the method:
+// `tools/class-table Url` writes the first version, and `node test/js/surface.test.js Url` compares the class with what
+// scripts expect. Members that are still to come stand in test/data/pending.txt.
+//
+// What a row does follows from the signature of the public method: inputs in the script's order, then at most one
+// output, XString& or DataBuffer&, then ProgressEvent* if the method reports progress, which also gives it an Async
+// twin. No overloads. A member that needs more gets a small function of its own in the place of the method:
 //
 //   method<[](ClsUrl& url, const XString& text) { return url.parse(text, true); }>("ParseUrl")
 #pragma once
@@ -276,6 +278,7 @@ struct Bind {
     ClsTask* task = nullptr;
     try {
       task = ClsTask::createNew();
+      if (!task) return;
       std::apply([&](auto&... arg) { (pushInput(*task, arg), ...); }, args);
     } catch (...) {
       logException(info, wrap->pub);

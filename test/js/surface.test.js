@@ -83,6 +83,9 @@ function checkClass(c) {
 }
 
 if (process.argv[2]) {
+  const cwd = fs.mkdtempSync(path.join(os.tmpdir(), 'surface-'));
+  process.chdir(cwd);
+  process.on('exit', () => fs.rmSync(cwd, { recursive: true, force: true }));
   checkClass(api.find((c) => c.name === process.argv[2]));
 } else {
   const test = require('node:test');
@@ -90,9 +93,7 @@ if (process.argv[2]) {
     const there = api.filter((c) => c.name in m || !pending.has('*'));
     assert.deepStrictEqual(Object.keys(m).sort(), there.map((c) => c.name).sort());
     await Promise.all(there.map((c) => t.test(c.name, () => new Promise((resolve, reject) => {
-      const cwd = fs.mkdtempSync(path.join(os.tmpdir(), 'surface-'));
-      execFile(process.execPath, [__filename, c.name], { cwd, timeout: 120e3 }, (error, stdout, stderr) => {
-        fs.rmSync(cwd, { recursive: true, force: true });
+      execFile(process.execPath, [__filename, c.name], { timeout: 120e3 }, (error, stdout, stderr) => {
         error ? reject(new Error(`${error.signal || ''}${stdout}${stderr}`)) : resolve();
       });
     }))));
