@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 #include "core/byte_order.h"
 #include "core/cstring.h"
@@ -43,7 +42,7 @@ bool bcryptBase64Decode(const char* text, DataBuffer& out) {
   return true;
 }
 
-_qxBcrypt::~_qxBcrypt() { explicit_bzero(&m_blowfish, sizeof m_blowfish); }
+_qxBcrypt::~_qxBcrypt() { explicit_bzero(m_blowfish, sizeof m_blowfish); }
 
 static void appendCost(int cost, StringBuffer& out) {
   if (cost < 10) out.appendChar('0');
@@ -130,28 +129,33 @@ bool _qxBcrypt::eksBlowfishHash(const uint8_t* salt, size_t saltLength, const ui
     log.LogError("The password is empty.");
     return false;
   }
-  m_blowfish.reset();
-  m_blowfish.expandSalted(key, keyLength, salt, saltLength);
+  BlowfishCore& blowfish = m_blowfish[0];
+  blowfish.reset();
+  blowfish.expandSalted(key, keyLength, salt, saltLength);
   for (uint32_t i = 1u << cost; i; i--) {
-    m_blowfish.expand(key, keyLength);
-    m_blowfish.expand(salt, saltLength);
+    blowfish.expand(key, keyLength);
+    blowfish.expand(salt, saltLength);
   }
   uint32_t words[6];
-  encryptText(m_blowfish, "OrpheanBeholderScryDoubt", words);
+  encryptText(blowfish, "OrpheanBeholderScryDoubt", words);
   for (uint32_t word : words) out.appendUint32_be(word);
   return true;
 }
 
-void _qxBcrypt::hashBlock(const uint8_t* password, const uint8_t* salt, uint8_t* out) {
-  m_blowfish.reset();
-  m_blowfish.expandSalted(password, 64, salt, 64);
-  for (int i = 0; i < 64; i++) {
-    m_blowfish.expand(salt, 64);
-    m_blowfish.expand(password, 64);
+void _qxBcrypt::hashTwo(const uint8_t* password, const uint8_t (&salts)[2][64], uint8_t (&out)[2][32]) {
+  for (int k = 0; k < 2; k++) {
+    m_blowfish[k].reset();
+    m_blowfish[k].expandSalted(password, 64, salts[k], 64);
   }
-  uint32_t words[8];
-  encryptText(m_blowfish, "OxychromaticBlowfishSwatDynamite", words);
-  memcpy(out, words, sizeof words);
+  for (int i = 0; i < 64; i++) {
+    BlowfishCore::expandPair(m_blowfish, {salts[0], salts[1]}, 64);
+    BlowfishCore::expandPair(m_blowfish, {password, password}, 64);
+  }
+  for (int k = 0; k < 2; k++) {
+    uint32_t words[8];
+    encryptText(m_blowfish[k], "OxychromaticBlowfishSwatDynamite", words);
+    memcpy(out[k], words, sizeof words);
+  }
 }
 
 bool _qxBcrypt::bcryptPbkdf(const void* password, size_t passwordLength, const void* salt, size_t saltLength,
@@ -161,28 +165,34 @@ bool _qxBcrypt::bcryptPbkdf(const void* password, size_t passwordLength, const v
   if (!password || !passwordLength || !salt || !saltLength || saltLength > 1 << 20) return false;
   if (!rounds || !keyLength || keyLength > 1024) return false;
 
-  // The bytes of the blocks are spread over the whole key.
+  // Blocks of 32 bytes, two at a time. The bytes of each are spread over the whole key.
   const uint32_t stride = (keyLength + 31) / 32, amount = (keyLength + stride - 1) / stride;
-  uint8_t hashed[64], hashedSalt[64], block[32], sum[32], key[1024];
-  _qxSha2::digestSha512Bytes(password, passwordLength, hashed);
-  for (uint32_t number = 1; number <= stride; number++) {
-    const uint32_t counter = swapBytes(number);
-    _qxSha2 first(512);
-    first.AddData(salt, saltLength);
-    first.AddData(&counter, 4);
-    first.FinalDigest(hashedSalt);
-    hashBlock(hashed, hashedSalt, block);
-    memcpy(sum, block, sizeof sum);
-    for (uint32_t round = 1; round < rounds; round++) {
-      _qxSha2::digestSha512Bytes(block, sizeof block, hashedSalt);
-      hashBlock(hashed, hashedSalt, block);
-      for (int i = 0; i < 32; i++) sum[i] ^= block[i];
+  struct {
+    uint8_t password[64], salts[2][64], blocks[2][32], sums[2][32], key[1024];
+  } work;
+  _qxSha2::digestSha512Bytes(password, passwordLength, work.password);
+  for (uint32_t number = 0; number < stride; number += 2) {
+    for (uint32_t k = 0; k < 2; k++) {
+      const uint32_t counter = swapBytes(number + k + 1);
+      _qxSha2 hash(512);
+      hash.AddData(salt, saltLength);
+      hash.AddData(&counter, sizeof counter);
+      hash.FinalDigest(work.salts[k]);
     }
-    for (uint32_t i = 0, to = number - 1; i < amount && to < keyLength; i++, to += stride) key[to] = sum[i];
+    hashTwo(work.password, work.salts, work.blocks);
+    memcpy(work.sums, work.blocks, sizeof work.sums);
+    for (uint32_t round = 1; round < rounds; round++) {
+      for (int k = 0; k < 2; k++) _qxSha2::digestSha512Bytes(work.blocks[k], 32, work.salts[k]);
+      hashTwo(work.password, work.salts, work.blocks);
+      for (int k = 0; k < 2; k++)
+        for (int i = 0; i < 32; i++) work.sums[k][i] ^= work.blocks[k][i];
+    }
+    for (uint32_t k = 0; k < 2 && number + k < stride; k++)
+      for (uint32_t i = 0, to = number + k; i < amount && to < keyLength; i++, to += stride)
+        work.key[to] = work.sums[k][i];
   }
-  const bool ok = out.append(key, keyLength);
-  for (auto [p, n] : {std::pair<void*, size_t>{hashed, 64}, {hashedSalt, 64}, {block, 32}, {sum, 32}, {key, 1024}})
-    explicit_bzero(p, n);
+  const bool ok = out.append(work.key, keyLength);
+  explicit_bzero(&work, sizeof work);
   return ok;
 }
 

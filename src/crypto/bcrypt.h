@@ -28,9 +28,9 @@ class _qxBcrypt {
   StringBuffer m_prefix{"$2a$"};  // of new salts; "$2b$" is the other one
 
  private:
-  void hashBlock(const uint8_t* password, const uint8_t* salt, uint8_t* out);
+  void hashTwo(const uint8_t* password, const uint8_t (&salts)[2][64], uint8_t (&out)[2][32]);
 
-  BlowfishCore m_blowfish;
+  BlowfishCore m_blowfish[2];
 };
 
 // The base64 of bcrypt has an alphabet of its own and no padding.

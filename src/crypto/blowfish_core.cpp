@@ -1,6 +1,7 @@
 #include "crypto/blowfish_core.h"
 
 #include <cstring>
+#include <utility>
 
 #include "crypto/pi_words.h"
 #include "crypto/unrolled.h"
@@ -56,6 +57,35 @@ static uint32_t nextWord(const uint8_t* text, size_t length, size_t& at) {
     if (++at == length) at = 0;
   }
   return word;
+}
+
+void BlowfishCore::expandPair(BlowfishCore (&pair)[2], const uint8_t* const (&keys)[2], size_t length) {
+  for (int k = 0; k < 2; k++) {
+    size_t at = 0;
+    for (uint32_t& word : pair[k].p) word ^= nextWord(keys[k], length, at);
+  }
+  BlowfishCore &a = pair[0], &b = pair[1];
+  uint32_t leftA = 0, rightA = 0, leftB = 0, rightB = 0;
+  const auto replace = [&](uint32_t* wordsA, uint32_t* wordsB, int count) {
+    for (int i = 0; i < count; i += 2) {
+      leftA ^= a.p[0];
+      leftB ^= b.p[0];
+      unrolled<8>([&](auto r) __attribute__((always_inline)) {
+        round(a.s, a.p[2 * r + 1], leftA, rightA);
+        round(b.s, b.p[2 * r + 1], leftB, rightB);
+        round(a.s, a.p[2 * r + 2], rightA, leftA);
+        round(b.s, b.p[2 * r + 2], rightB, leftB);
+      });
+      std::swap(leftA, rightA);
+      std::swap(leftB, rightB);
+      leftA ^= a.p[17];
+      leftB ^= b.p[17];
+      wordsA[i] = leftA, wordsA[i + 1] = rightA;
+      wordsB[i] = leftB, wordsB[i + 1] = rightB;
+    }
+  };
+  replace(a.p, b.p, 18);
+  replace(a.s[0], b.s[0], 4 * 256);
 }
 
 void BlowfishCore::expandSalted(const uint8_t* key, size_t length, const uint8_t* salt, size_t saltLength) {

@@ -19,6 +19,9 @@ struct BlowfishCore {
   // The same, with the bytes of a salt mixed into what replaces the tables.
   void expandSalted(const uint8_t* key, size_t length, const uint8_t* salt, size_t saltLength);
 
+  // Expands two objects side by side, in little more than the time of one.
+  static void expandPair(BlowfishCore (&pair)[2], const uint8_t* const (&keys)[2], size_t length);
+
   void encrypt(uint32_t& left, uint32_t& right) const;
   void decrypt(uint32_t& left, uint32_t& right) const;
 };
