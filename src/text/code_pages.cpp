@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <memory>
 #include <string_view>
 #include <vector>
+
+#include "text/utf.h"
 
 namespace tolvane {
 
@@ -83,41 +86,63 @@ void readTable(std::string_view text, uint16_t* decode, std::vector<EncodeOnly>&
 struct Free {
   void operator()(void* p) const { free(p); }
 };
-using Units = std::unique_ptr<uint16_t, Free>;
+template <class T>
+using Entries = std::unique_ptr<T[], Free>;
 
 // Large blocks of zeros cost memory only where they are written.
-Units newUnits(size_t count) { return Units(static_cast<uint16_t*>(calloc(count, sizeof(uint16_t)))); }
+template <class T>
+Entries<T> newEntries(size_t count) {
+  return Entries<T>(static_cast<T*>(calloc(count, sizeof(T))));
+}
+
+constexpr uint32_t kCodes = 65536;
+
+// A code in the order of its bytes.
+constexpr uint16_t bytesOf(uint32_t code) { return uint16_t(code < 256 ? code : code >> 8 | code << 8); }
+
+uint32_t utf8Of(uint16_t unit) {
+  uint8_t bytes[4] = {};
+  bytes[3] = uint8_t(utf::storeUtf8(bytes, unit) - bytes);
+  uint32_t entry;
+  std::memcpy(&entry, bytes, 4);
+  return entry;
+}
 
 const CodePageTable* makeTable(const Source& source) {
   const Source* const base = source.base ? findSource(source.base) : nullptr;
-  Units decode = newUnits(65536), encode = newUnits(65536);
-  if (!decode || !encode) return nullptr;
+  auto decode = newEntries<uint16_t>(kCodes), encode = newEntries<uint16_t>(kCodes);
+  auto utf8 = newEntries<uint32_t>(kCodes);
+  if (!decode || !encode || !utf8) return nullptr;
   std::vector<EncodeOnly> encodeOnly;
   if (base) readTable(base->text, decode.get(), encodeOnly);
   readTable(source.text, decode.get(), encodeOnly);
   if (source.ascii) {
-    for (uint16_t c = 1; c < 0x80; c++) decode.get()[c] = c;
+    for (uint16_t c = 1; c < 0x80; c++) decode[c] = c;
   }
-  const bool multiByte = std::any_of(decode.get() + 256, decode.get() + 65536, [](uint16_t unit) { return unit != 0; });
-  for (uint32_t code = multiByte ? 65535 : 255; code > 0; code--) encode.get()[decode.get()[code]] = uint16_t(code);
-  for (const EncodeOnly& one : encodeOnly) encode.get()[one.unit] = one.code;
-  encode.get()[0] = 0;
-  return new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), encode.release()};
+  const bool multiByte = std::any_of(&decode[256], &decode[kCodes - 1] + 1, [](uint16_t unit) { return unit != 0; });
+  for (uint32_t code = multiByte ? kCodes - 1 : 255; code > 0; code--) {
+    if (decode[code] == 0) continue;
+    encode[decode[code]] = bytesOf(code);
+    utf8[code] = utf8Of(decode[code]);
+  }
+  utf8[0] = 1;  // there, but without a byte
+  for (const EncodeOnly& one : encodeOnly) encode[one.unit] = bytesOf(one.code);
+  return new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), utf8.release(), encode.release()};
 }
 
 const CodePageTable* makeSevenBitTable(uint32_t codePage) {
   const bool japanese = codePage != 50225;
   const CodePageTable* const full = codePageTable(japanese ? 932 : 949);
-  Units encode = newUnits(65536);
+  auto encode = newEntries<uint16_t>(kCodes);
   if (!full || !encode) return nullptr;
-  for (uint32_t unit = 0; unit < 65536; unit++) {
-    const uint32_t code = full->encode[unit], lead = code >> 8;
-    const bool carried = japanese ? lead ? lead < 0xF0 || lead >= 0xFA : code < 0x80 || (code >= 0xA1 && code <= 0xDF)
-                         : lead ? lead >= 0xA1 && (code & 0xFF) >= 0xA1
-                                  : code < 0x80;
-    if (carried) encode.get()[unit] = uint16_t(code);
+  for (uint32_t unit = 0; unit < kCodes; unit++) {
+    const uint32_t first = full->encode[unit] & 0xFF, second = full->encode[unit] >> 8;
+    const bool kana = first >= 0xA1 && first <= 0xDF;
+    const bool carried =
+        first < 0x80 || (japanese ? second ? first < 0xF0 || first >= 0xFA : kana : first >= 0xA1 && second >= 0xA1);
+    if (carried) encode[unit] = full->encode[unit];
   }
-  return new (std::nothrow) CodePageTable{true, true, nullptr, encode.release()};
+  return new (std::nothrow) CodePageTable{true, true, nullptr, nullptr, encode.release()};
 }
 
 // The first to finish publishes its table. Another thread's copy is dropped.
@@ -128,6 +153,7 @@ const CodePageTable* published(std::atomic<const CodePageTable*>& slot, Make mak
   const CodePageTable* const mine = make();
   if (!mine || slot.compare_exchange_strong(table, mine, std::memory_order_acq_rel)) return mine;
   free(const_cast<uint16_t*>(mine->decode));
+  free(const_cast<uint32_t*>(mine->utf8));
   free(const_cast<uint16_t*>(mine->encode));
   delete mine;
   return table;

@@ -6,6 +6,7 @@
 
 #include "core/cstring.h"
 #include "core/log_base.h"
+#include "text/table_conversion.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"
 
@@ -72,91 +73,6 @@ uint8_t* readUtf32(const uint8_t*& p, const uint8_t* end, uint8_t* out, const ui
   return out;
 }
 
-uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
-                         const uint8_t* outEnd, int& bad) {
-  end = std::min(end, p + (outEnd - out) / 2);
-  while (p < end) {
-    if (table.ascii) {
-      const size_t run = utf::asciiToUnits(p, size_t(end - p), out);
-      p += run;
-      out += 2 * run;
-    }
-    bool gap = false;
-    for (; end - p >= 16 && !gap; p += 16, out += 32) {
-      for (int i = 0; i < 16; i++) {
-        const uint16_t unit = table.decode[p[i]];
-        utf::store16(out + 2 * i, unit);
-        gap |= unit == 0;
-      }
-      if (gap) break;
-    }
-    for (int i = 0; i < 16 && p < end; i++, p++) {
-      const uint16_t unit = table.decode[*p];
-      if (unit == 0 && *p != 0) {
-        bad = 1;
-        return out;
-      }
-      out = utf::store16(out, unit);
-    }
-  }
-  return out;
-}
-
-uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
-                   const uint8_t* outEnd, int& bad) {
-  while (p < end && outEnd - out >= 2) {
-    const uint8_t lead = *p;
-    if (lead < 0x80) {
-      const size_t run = utf::asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
-      p += run;
-      out += 2 * run;
-      while (p < end && outEnd - out >= 2 && *p < 0x80) out = utf::store16(out, *p++);
-      continue;
-    }
-    uint16_t unit = end - p > 1 ? table.decode[lead << 8 | p[1]] : 0;
-    const int length = unit ? 2 : 1;
-    if (unit == 0) unit = table.decode[lead];
-    if (unit == 0) {
-      bad = end - p > 1 ? 2 : 1;
-      break;
-    }
-    out = utf::store16(out, unit);
-    p += length;
-  }
-  return out;
-}
-
-// Writes the codes of the units up to the first that has none.
-uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const uint8_t* end, uint8_t* out) {
-  const uint16_t* const encode = table.encode;
-  while (units < end) {
-    if (table.ascii) {
-      const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, out);
-      units += 2 * run;
-      out += run;
-    }
-    while (!table.multiByte && end - units >= 32) {
-      bool gap = false;
-      for (int i = 0; i < 16; i++) {
-        const uint16_t code = encode[utf::load16(units + 2 * i)];
-        out[i] = uint8_t(code);
-        gap |= code == 0;
-      }
-      if (gap) break;
-      units += 32;
-      out += 16;
-    }
-    for (int i = 0; i < 64 && units < end; i++, units += 2) {
-      const uint16_t unit = utf::load16(units), code = encode[unit];
-      if (code == 0 && unit != 0) return out;
-      const bool two = code > 0xFF;
-      utf::store16(out, two ? __builtin_bswap16(code) : code);
-      out += 1 + two;
-    }
-  }
-  return out;
-}
-
 }  // namespace
 
 uint32_t Conversion::readByteOrderMark(uint32_t codePage, const uint8_t*& p, const uint8_t* end) {
@@ -203,7 +119,9 @@ bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetT
     }
     return m_whole;
   }
-  const bool done = m_to == Form::utf16le ? decodeInto(p, end) : throughBlocks(p, end);
+  const bool done = m_to == Form::utf16le                         ? decodeInto(p, end)
+                    : m_to == Form::utf8 && m_from == Form::table ? tableToUtf8(p, end)
+                                                                  : throughBlocks(p, end);
   return done && m_whole;
 }
 
@@ -249,6 +167,23 @@ bool Conversion::decodeInto(const uint8_t* p, const uint8_t* end) {
     if (!to) return false;
     int bad = 0;
     m_out.wroteUpTo(read(p, end, to, to + room, bad));
+    if (bad) {
+      const int skip = undecodable(p, bad);
+      if (skip < 0) return false;
+      p += skip;
+    }
+  }
+  return true;
+}
+
+// The same for the most frequent conversion of all.
+bool Conversion::tableToUtf8(const uint8_t* p, const uint8_t* end) {
+  while (p < end) {
+    const uint8_t* const stop = p + std::min<size_t>(size_t(end - p), 1 << 20);
+    uint8_t* to = m_out.room(3 * size_t(stop - p) + 16);
+    if (!to) return false;
+    int bad = 0;
+    m_out.wroteUpTo(bytesToUtf8(*m_source, p, stop, end, to, bad));
     if (bad) {
       const int skip = undecodable(p, bad);
       if (skip < 0) return false;

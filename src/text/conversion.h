@@ -36,6 +36,7 @@ class Conversion {
 
   uint8_t* read(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad);
   bool decodeInto(const uint8_t* p, const uint8_t* end);
+  bool tableToUtf8(const uint8_t* p, const uint8_t* end);
   bool throughBlocks(const uint8_t* p, const uint8_t* end);
   bool write(const uint8_t* units, const uint8_t* end);
   bool writeUtf8(const uint8_t* units, const uint8_t* end);

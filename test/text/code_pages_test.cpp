@@ -57,7 +57,8 @@ TEST(CodePages, AgreeWithTheSystem) {
       const uint16_t unit = table->decode[code];
       differences += unit != systemDecodes(converter, code);
       // What a character is encoded as has to mean that character.
-      EXPECT_EQ(table->decode[table->encode[unit]], unit) << codePage << " " << code;
+      const uint16_t bytes = table->encode[unit];
+      EXPECT_EQ(table->decode[bytes < 256 ? bytes : __builtin_bswap16(bytes)], unit) << codePage << " " << code;
     }
     iconv_close(converter);
     EXPECT_EQ(differences, expected) << codePage;
