@@ -36,6 +36,7 @@ struct Environment {
   std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
   Wrap live;                                                // head of the list
   std::set<TaskRun*> runs;                                  // on Node's thread pool
+  std::vector<ClsBase*> calls;                              // objects whose methods may call the script, innermost last
 };
 extern thread_local Environment* environment;
 

@@ -99,12 +99,17 @@ class TaskRun {
 // Node waits at its exit for the threads of the pool. A task that is just about to start, or the next one of a chain,
 // has to be asked again.
 void stopTasks(void*) {
+  if (!environment) return;
+  // A progress function has ended the process: the calls under it go no further, but tasks may wait for their objects.
+  for (ClsBase* object : environment->calls) {
+    for (int depth = 0; depth < 100; ++depth) object->leaveCriticalSection();  // does nothing once it is free
+  }
   const auto allStopped = [] {
     bool all = true;
     for (TaskRun* run : environment->runs) all &= run->stop();
     return all;
   };
-  while (environment && !allStopped()) sleepMs(1);
+  while (!allStopped()) sleepMs(1);
 }
 
 template <class Own>

@@ -8,7 +8,10 @@ namespace tolvane::binding {
 
 class ProgressBridge : public ProgressEvent {
  public:
-  ProgressBridge(Isolate* isolate, Local<Object> object) : m_isolate(isolate), m_object(object) {}
+  ProgressBridge(Isolate* isolate, Local<Object> object) : m_isolate(isolate), m_object(object) {
+    environment->calls.push_back(unwrap(object)->pub);
+  }
+  ~ProgressBridge() override { environment->calls.pop_back(); }
 
   void PercentDone(uint32_t percent, bool& abort) override;
   void AbortCheck(bool& abort) override;

@@ -302,8 +302,8 @@ bool StringBuffer::appendQuotedAttr(const char* name, const char* value) {
 }
 
 void StringBuffer::appendErrorText(uint32_t code) {
-  // The system keeps the text of the last failure only.
-  append(code == getLastError() ? getLastErrorText() : "x");
+  const char* text = getErrorText(code);
+  append(text ? text : "x");
   trimWhitespace();
 }
 

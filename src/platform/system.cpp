@@ -79,6 +79,23 @@ const char* getLastErrorText() {
   return text ? text : "Unknown error";
 }
 
+const char* getErrorText(uint32_t number) {
+  if (number == lastNumber) return getLastErrorText();
+  switch (number) {
+    case kErrorFileNotFound:
+    case kErrorPathNotFound:
+      return strerrordesc_np(ENOENT);
+    case kErrorTooManyOpenFiles:
+      return strerrordesc_np(EMFILE);
+    case kErrorAccessDenied:
+      return strerrordesc_np(EACCES);
+    case kErrorSharingViolation:
+      return strerrordesc_np(EBUSY);
+    default:
+      return number > kErrorOther ? strerrordesc_np(static_cast<int>(number - kErrorOther)) : nullptr;
+  }
+}
+
 void setLastError(uint32_t number, int cause) {
   lastNumber = number;
   lastCause = cause;

@@ -52,6 +52,7 @@ enum SystemError : uint32_t {
 };
 uint32_t getLastError();
 const char* getLastErrorText();
+const char* getErrorText(uint32_t number);  // null for a number that no failure here has
 void setLastError(uint32_t number, int cause = 0);  // cause: the errno whose text is shown
 // The number for a failed file operation. With the path, a missing file is told from a missing directory.
 void setLastErrorFromErrno(int cause, const char* path = nullptr);

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <cerrno>
 #include <climits>
 #include <random>
 #include <string>
 
 #include "core/data_buffer.h"
+#include "platform/system.h"
 
 using namespace tolvane;
 
@@ -194,6 +196,20 @@ TEST(StringBuffer, AppendsPartsOfTexts) {
   EXPECT_EQ(sb.appendFirstToken(nullptr), 0u);
   sb.appendQuotedAttr("a", "x\"y");
   EXPECT_STREQ(sb.getString(), "12worda=\"x\\\"y\"");
+}
+
+TEST(StringBuffer, ShowsSystemErrors) {
+  StringBuffer sb(" failed: ");
+  setLastErrorFromErrno(EACCES);
+  sb.appendLastErrorText();
+  EXPECT_STREQ(sb.getString(), "failed: Permission denied");
+  setLastErrorFromErrno(ENOSPC);
+  const uint32_t full = getLastError();
+  setLastError(0);
+  sb.clear();
+  sb.appendErrorText(full);
+  sb.appendErrorText(999);
+  EXPECT_STREQ(sb.getString(), "No space left on devicex");
 }
 
 // What a secure text held must not be found in the memory that it let go.

@@ -126,7 +126,8 @@ test('the process ends without waiting for tasks, and reports what a callback th
     `const { Probe } = require(${JSON.stringify(module_)}); const probe = new Probe(); ${script}`], { encoding: 'utf8', timeout: 20000 });
   run('for (let i = 0; i < 9; i++) new Probe().WorkAsync(60000).Run(() => {}); setTimeout(process.exit, 20);');
   run('probe.WorkAsync(60000).Run(() => {}); process.exit();');
-  run('probe.PercentDone = () => process.exit(); probe.Work(60000);');
+  run(`let n = 0; probe.PercentDone = () => { ++n === 1 ? probe.WorkAsync(60000).Run(() => {}) : n === 9 && process.exit(); };
+    probe.Work(60000);`);
   assert.strictEqual(run(`process.on('uncaughtException', (e) => console.log(e.message));
     probe.WorkAsync(1).Run(() => { throw new Error('mine'); });`), 'mine\n');
   assert.strictEqual(run(`for (let i = 0; i < 500; i++) { const p = new Probe(); p.AbortCheck = () => p; p.MakeAsync(1).Run(); }
