@@ -20,7 +20,7 @@ class HmacKey {
   ~HmacKey();  // wipes it
 
   const HashEngine& engine() const { return *m_engine; }
-  const HashChain& inner() const { return m_inner; }  // kPadLength bytes are behind both
+  const HashChain& inner() const { return m_inner; }  // padLength() bytes are behind both
   const HashChain& outer() const { return m_outer; }
   uint32_t padLength() const { return m_padLength; }
   uint32_t length() const { return m_length; }  // of the MAC

@@ -62,7 +62,7 @@ template <class Sha>
   constexpr int lanes = 32 / sizeof(Word), rounds = Sha::kRounds, steps = (rounds - 16) / lanes, every = rounds / steps;
   constexpr size_t block = 16 * sizeof(Word), group = lanes * block;
 
-  Vector words[rounds], ready[2][rounds];
+  Vector words[16], ready[2][rounds];
   const auto load = [&](const uint8_t* from, Vector* to) __attribute__((always_inline)) {
     for (int lane = 0; lane < lanes; lane++) {
       for (int i = 0; i < 16; i++) {
@@ -74,8 +74,8 @@ template <class Sha>
     for (int i = 0; i < 16; i++) to[i] = words[i] + Sha::constant(i);
   };
   const auto extend = [&](int i, Vector* to) __attribute__((always_inline)) {
-    words[i] = Sha::next([&](int n) __attribute__((always_inline)) { return words[i - n]; });
-    to[i] = words[i] + Sha::constant(i);
+    words[i & 15] = Sha::next([&](int n) __attribute__((always_inline)) { return words[(i - n) & 15]; });
+    to[i] = words[i & 15] + Sha::constant(i);
   };
 
   load(p, ready[0]);

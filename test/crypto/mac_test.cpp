@@ -44,6 +44,27 @@ TEST(Hmac, Vectors) {
   }
 }
 
+// Whoever must hide the length of a message runs the compressions himself, and finishes from the state of his choice.
+TEST(Hmac, BlockByBlock) {
+  const Bytes secret = message("[20]"), data = message("[40]");
+  for (int id : {1, 7, 2}) {
+    const HmacKey key(id, secret.data(), secret.size());
+    const HashEngine& engine = key.engine();
+    Bytes block(engine.blockLength);
+    std::copy(data.begin(), data.end(), block.begin());
+    block[data.size()] = 0x80;
+    const uint32_t bits = uint32_t(key.padLength() + data.size()) * 8;
+    for (int i = 0; i < 4; i++) block[block.size() - 1 - i] = uint8_t(bits >> 8 * i);
+    HashChain chain = key.inner();
+    engine.compress(chain, block.data(), block.size());
+    uint8_t digest[64], mac[64], expected[64];
+    hashOutput(engine, chain, digest);
+    key.finish(digest, mac);
+    Hmac::doHMAC(data.data(), data.size(), secret.data(), secret.size(), id, expected);
+    EXPECT_EQ(hex(mac, key.length()), hex(expected, key.length())) << id;
+  }
+}
+
 // Peers cut the MAC once, at its end: the first 12 bytes of HMAC-SHA-1.
 TEST(Hmac, Sha1CutTo96Bits) {
   const Bytes key = message("[20]"), data = message("[100]");
