@@ -1,0 +1,425 @@
+#include "pki/asn1/asn1.h"
+
+#include <string.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <iterator>
+#include <new>
+
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+#include "core/string_buffer.h"
+#include "core/xstring.h"
+#include "pki/asn1/der_writer.h"
+#include "pki/asn1/oid.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+// A tree can be as deep as a script made it, so the parts are released here and not by their parents' destructors.
+Asn1::~Asn1() {
+  dropContent();
+  std::vector<Asn1*> parts = std::move(m_parts);
+  while (!parts.empty()) {
+    Asn1* const part = parts.back();
+    parts.pop_back();
+    if (part->getRefCount() == 1 && !part->m_parts.empty()) {
+      const std::vector<Asn1*> inner = std::move(part->m_parts);
+      parts.insert(parts.end(), inner.begin(), inner.end());
+    }
+    part->decRefCount();
+  }
+}
+
+void Asn1::dropContent() {
+  if (m_size > sizeof m_inline) {
+    explicit_bzero(m_heap, m_size);
+    free(m_heap);
+  }
+  explicit_bzero(m_inline, sizeof m_inline);
+  m_size = 0;
+  m_deferred = false;
+}
+
+bool Asn1::setAsnContent(const void* bytes, size_t n) {
+  const CritSecExitor lock(this);
+  if (!bytes) n = 0;
+  if (n > UINT32_MAX) return false;
+  char* heap = nullptr;
+  char small[sizeof m_inline];
+  if (n > sizeof m_inline) {
+    heap = static_cast<char*>(malloc(n));
+    if (!heap) return false;
+    memcpy(heap, bytes, n);
+  } else if (n) {
+    memcpy(small, bytes, n);  // the bytes may be those that the next line wipes
+  }
+  dropContent();
+  if (heap) {
+    m_heap = heap;
+  } else if (n) {
+    memcpy(m_inline, small, n);
+    explicit_bzero(small, sizeof small);
+  }
+  m_size = uint32_t(n);
+  return true;
+}
+
+// Factories.
+
+Asn1* Asn1::newNode(uint8_t tagClass, bool primitive, uint32_t tag, const void* bytes, size_t n) {
+  auto* const node = new (std::nothrow) Asn1;
+  if (!node) return nullptr;
+  node->incRefCount();
+  node->m_tagClass = tagClass;
+  node->m_primitive = primitive;
+  node->m_tag = tag;
+  if (node->setAsnContent(bytes, n)) return node;
+  node->decRefCount();
+  return nullptr;
+}
+
+Asn1* Asn1::createNewObject() { return newNode(0, true, 0); }
+Asn1* Asn1::newSequence() { return newNode(0, false, 16); }
+Asn1* Asn1::newSet() { return newNode(0, false, 17); }
+Asn1* Asn1::newContextConstructed(uint32_t tag) { return newNode(2, false, tag); }
+Asn1* Asn1::newContextPrimitive(uint32_t tag, const void* bytes, size_t n) { return newNode(2, true, tag, bytes, n); }
+Asn1* Asn1::newNull() { return newNode(0, true, 5); }
+Asn1* Asn1::newBoolean(bool value) { return newNode(0, true, 1, value ? "\xFF" : "\0", 1); }
+Asn1* Asn1::newOctetString(const void* bytes, size_t n) { return newNode(0, true, 4, bytes, n); }
+
+Asn1* Asn1::newUniversal(uint32_t tag, bool primitive, const void* bytes, size_t n) {
+  return newNode(0, primitive, tag, bytes, n);
+}
+
+Asn1* Asn1::newContextPrimitive(uint32_t tag, DataBuffer* content) {
+  Asn1* const node =
+      content ? newContextPrimitive(tag, content->getData(), content->getSize()) : newContextPrimitive(tag, nullptr, 0);
+  TolvaneObject::deleteObject(content);
+  return node;
+}
+
+Asn1* Asn1::newInteger(int32_t value) {
+  uint8_t octets[5];
+  const int n = intToDerOctets(value, octets);
+  return newNode(0, true, 2, octets, size_t(n));
+}
+
+// The bytes behind one zero octet.
+static Asn1* behindZero(uint32_t tag, const void* bytes, size_t n) {
+  DataBuffer content;
+  content.setSecureFlag(true);
+  if (!content.ensureBuffer(n + 1) || !content.appendChar(0) || !content.append(bytes, n)) return nullptr;
+  return Asn1::newUniversal(tag, true, content.getData(), content.getSize());
+}
+
+Asn1* Asn1::newUnsignedInteger(const void* bytes, size_t n) {
+  if (!bytes || n == 0) return nullptr;
+  const bool looksNegative = *static_cast<const uint8_t*>(bytes) & 0x80;
+  return looksNegative ? behindZero(2, bytes, n) : newNode(0, true, 2, bytes, n);
+}
+
+Asn1* Asn1::newBitString(const void* bytes, size_t n) {
+  return bytes && n ? behindZero(3, bytes, n) : newNode(0, true, 3);
+}
+
+Asn1* Asn1::newOid(const char* text) {
+  Asn1* const node = createNewObject();
+  if (!node || node->setOid(text)) return node;
+  node->decRefCount();
+  return nullptr;
+}
+
+Asn1* Asn1::newString(uint32_t tag, const char* utf8) { return newNode(0, true, tag, utf8, utf8 ? strlen(utf8) : 0); }
+
+static Asn1* newConverted(uint32_t tag, const char* utf8, uint32_t codePage) {
+  DataBuffer content;
+  LogNull log;
+  if (utf8) EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8, strlen(utf8), content, log);
+  return Asn1::newUniversal(tag, true, content.getData(), content.getSize());
+}
+
+Asn1* Asn1::newBmpString(const char* utf8) { return newConverted(30, utf8, CodePage::utf16be); }
+Asn1* Asn1::newUniversalString(const XString& text) { return newConverted(28, text.getUtf8(), CodePage::utf32be); }
+
+Asn1* Asn1::newUtcTime(const char* text) { return text && strlen(text) > 4 ? newString(23, text) : newUtcTimeNow(); }
+
+Asn1* Asn1::newUtcTimeNow() {
+  using namespace std::chrono;
+  const auto now = floor<seconds>(system_clock::now());
+  const auto today = floor<days>(now);
+  const year_month_day date(today);
+  const hh_mm_ss time(now - today);
+  const unsigned fields[] = {
+      unsigned(int(date.year()) % 100), unsigned(date.month()),           unsigned(date.day()),
+      unsigned(time.hours().count()),   unsigned(time.minutes().count()), unsigned(time.seconds().count())};
+  char text[13], *p = text;
+  for (const unsigned field : fields) {
+    *p++ = char('0' + field / 10);
+    *p++ = char('0' + field % 10);
+  }
+  *p = 'Z';
+  return newNode(0, true, 23, text, sizeof text);
+}
+
+bool Asn1::prepAsciiString(const char* utf8, StringBuffer& out) {
+  out.setString(utf8);
+  if (out.is7bit()) return true;
+  const XString text(utf8);
+  out.setStringSb(text.getAnsiSb());
+  out.strip8bit();
+  return true;
+}
+
+bool Asn1::prepNumericString(const char* utf8, StringBuffer& out) {
+  prepAsciiString(utf8, out);
+  out.keepDigitsAndSpaces();
+  return true;
+}
+
+bool Asn1::prepT61String(const char* utf8, StringBuffer& out) {
+  out.clear();
+  if (!utf8) return true;
+  DataBuffer bytes;
+  LogNull log;
+  EncodingConvert().convertToCharset(CodePage::utf8, "x-cp20261", utf8, strlen(utf8), bytes, log);
+  return out.appendN(bytes.getData(), bytes.getSize());
+}
+
+// Type and parts.
+
+void Asn1::setTag(uint8_t tagClass, uint32_t tag) {
+  const CritSecExitor lock(this);
+  m_tagClass = tagClass & 3;
+  m_tag = tag;
+}
+
+bool Asn1::AppendPart(Asn1* part) {
+  const CritSecExitor lock(this);
+  if (!part || m_primitive) return false;
+  m_parts.push_back(part);
+  return true;
+}
+
+bool Asn1::deleteAsnPart(int index) {
+  const CritSecExitor lock(this);
+  Asn1* const part = getAsnPart(index);
+  if (!part) return false;
+  m_parts.erase(m_parts.begin() + index);
+  part->decRefCount();
+  return true;
+}
+
+int Asn1::numAsnParts() {
+  const CritSecExitor lock(this);
+  return int(m_parts.size());
+}
+
+Asn1* Asn1::getAsnPart(int index) {
+  const CritSecExitor lock(this);
+  return index >= 0 && size_t(index) < m_parts.size() ? m_parts[size_t(index)] : nullptr;
+}
+
+Asn1* Asn1::getPartByIndexPath(const char* path) {
+  Asn1* node = this;
+  for (; path && *path && node; path++) node = node->getAsnPart(*path - '1');
+  return node;
+}
+
+bool Asn1::getOctetsByIndexPath(const char* path, DataBuffer& out) {
+  Asn1* const node = getPartByIndexPath(path);
+  return node && node->isOctetString() && node->getAsnContent(out);
+}
+
+bool Asn1::getOidByIndexPath(const char* path, StringBuffer& out) {
+  out.clear();
+  Asn1* const node = getPartByIndexPath(path);
+  return node && node->getOidStr(out);
+}
+
+bool Asn1::getPartContent(int index, DataBuffer& out) {
+  Asn1* const part = getAsnPart(index);
+  return part && part->getAsnContent(out);
+}
+
+bool Asn1::getPartIntValue(int index, uint32_t& out) {
+  Asn1* const part = getAsnPart(index);
+  return part && part->getUnsignedInt(out);
+}
+
+// Content.
+
+bool Asn1::getAsnContent(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  return m_deferred || out.append(content());
+}
+
+bool Asn1::getBoolValue() {
+  const CritSecExitor lock(this);
+  return m_size && content()[0] != 0;
+}
+
+bool Asn1::setBoolValue(bool value) {
+  const CritSecExitor lock(this);
+  m_primitive = true;
+  m_tag = 1;
+  return setAsnContent(value ? "\xFF" : "\0", 1);
+}
+
+bool Asn1::setIntValue(int32_t value) {
+  const CritSecExitor lock(this);
+  uint8_t octets[5];
+  const int n = intToDerOctets(value, octets);
+  m_primitive = true;
+  m_tag = 2;
+  return setAsnContent(octets, size_t(n));
+}
+
+bool Asn1::getUnsignedInt(uint32_t& out) {
+  const CritSecExitor lock(this);
+  if (m_size == 0) return false;
+  out = 0;
+  for (const char c : content()) out = out << 8 | uint8_t(c);
+  return true;
+}
+
+uint32_t Asn1::getIntValue() {
+  uint32_t value = 0;
+  getUnsignedInt(value);
+  return value;
+}
+
+int32_t Asn1::getSignedValue() {
+  const CritSecExitor lock(this);
+  uint32_t value = m_size && (content()[0] & 0x80) ? ~0U : 0;
+  for (const char c : content()) value = value << 8 | uint8_t(c);
+  return int32_t(value);
+}
+
+// Without the sign octet where the number before it was written with one too many.
+std::string_view Asn1::magnitude() const {
+  const std::string_view octets = content();
+  const bool extra = octets.size() >= 3 && octets[0] == 0 && octets[1] == '\xFF' && (octets[2] & 0x80);
+  return octets.substr(extra);
+}
+
+void Asn1::getIntMagnitude(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  out.clear();
+  out.append(magnitude());
+}
+
+bool Asn1::getIntBase64(StringBuffer& out, LogBase&) {
+  const CritSecExitor lock(this);
+  const std::string_view octets = magnitude();
+  return !octets.empty() && ContentCoding::encodeBase64NoCrlf(octets.data(), octets.size(), out);
+}
+
+bool Asn1::appendIntBase64(StringBuffer& out, bool standard) {
+  const CritSecExitor lock(this);
+  std::string_view octets = content();
+  if (octets.size() >= 3 && octets.size() % 2 && octets[0] == 0) octets.remove_prefix(1);
+  if (standard) return ContentCoding::encodeBase64NoCrlf(octets.data(), octets.size(), out);
+  if (!ContentCoding::encodeBase64Url(octets.data(), octets.size(), out)) return false;
+  while (out.lastChar() == '=') out.shorten(1);
+  return true;
+}
+
+bool Asn1::getOidStr(StringBuffer& out) {
+  const CritSecExitor lock(this);
+  out.clear();
+  return m_tag == 6 && oidToText(content(), out);
+}
+
+bool Asn1::setOid(const char* text) {
+  const CritSecExitor lock(this);
+  DataBuffer octets;
+  if (!text || !oidFromText(text, octets) || !setAsnContent(octets.getData(), octets.getSize())) return false;
+  m_primitive = true;
+  m_tag = 6;
+  return true;
+}
+
+bool Asn1::getBitString(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  out.clear();
+  return m_tag == 3 && (m_size == 0 || out.append(content().substr(1)));
+}
+
+// Writing.
+
+bool Asn1::encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log) {
+  const CritSecExitor lock(this);
+  if (depth > kMaxAsnDepth) {
+    log.LogError("The ASN.1 is nested too deeply.");
+    return false;
+  }
+  const bool marked = !m_primitive && m_indefinite && allowIndefinite;
+  if (marked) out.bytes({"\0\0", 2});
+  const size_t mark = out.size();
+  if (m_primitive || m_deferred) {
+    out.bytes(content());
+  } else {
+    for (auto part = m_parts.rbegin(); part != m_parts.rend(); ++part) {
+      if (!(*part)->encode(out, allowIndefinite, depth + 1, log)) return false;
+    }
+  }
+  if (marked) {
+    out.octet(0x80);
+  } else {
+    out.length(out.size() - mark, m_longForm);
+  }
+  out.identifier(AsnClass(m_tagClass), !m_primitive, m_tag);
+  return true;
+}
+
+bool Asn1::EncodeToDer(DataBuffer& out, bool allowIndefinite, LogBase& log) {
+  DerWriter writer;
+  return encode(writer, allowIndefinite, 1, log) && writer.appendTo(out);
+}
+
+const char* asnTagName(uint32_t tag) {
+  static constexpr const char* kNames[] = {"unknown",
+                                           "boolean",
+                                           "integer",
+                                           "bitString",
+                                           "octets",
+                                           "null",
+                                           "oid",
+                                           "objectDescriptor",
+                                           "instanceOf",
+                                           "real",
+                                           "enumerated",
+                                           "embeddedPdv",
+                                           "utf8String",
+                                           "relativeOid",
+                                           "unknown",
+                                           "unknown",
+                                           "sequence",
+                                           "set",
+                                           "numericString",
+                                           "printableString",
+                                           "t61String",
+                                           "videotexString",
+                                           "ia5String",
+                                           "utcTime",
+                                           "generalizedTime",
+                                           "graphicString",
+                                           "visibleString",
+                                           "generalString",
+                                           "universalString",
+                                           "characterString",
+                                           "bmpString"};
+  return tag < std::size(kNames) ? kNames[tag] : kNames[0];
+}
+
+int intToDerOctets(int32_t value, uint8_t out[5]) {
+  int n = 4;  // as many octets as still show the sign
+  while (n > 1 && value >> (8 * (n - 1) - 1) == (value < 0 ? -1 : 0)) n--;
+  for (int i = 0; i < n; i++) out[i] = uint8_t(value >> (8 * (n - 1 - i)));
+  return n;
+}
+
+}  // namespace tolvane
