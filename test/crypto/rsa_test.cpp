@@ -14,6 +14,7 @@
 #include "core/xstring.h"
 #include "crypto/hash_registry.h"
 #include "crypto/random.h"
+#include "crypto/rsa_padding.h"
 
 using namespace tolvane;
 
@@ -167,6 +168,24 @@ TEST(Rsa, SignaturesAndCiphertextsAreExchangedWithOpenSsl) {
   }
 }
 
+TEST(Rsa, PssBlocksComeBackWithoutTheirLeadingZeros) {
+  const uint8_t hash[20] = {7};
+  for (const uint32_t bits : {1024u, 1025u, 1031u, 1032u}) {
+    bool lostZero = false;
+    for (int i = 0; i < 20000 && !lostZero; ++i) {
+      DataBuffer block;
+      ASSERT_TRUE(pss_encode(hash, sizeof hash, 1, bits, block, quiet));
+      EXPECT_EQ((bits + 6) / 8, block.getSize());
+      lostZero = block.firstByte() == 0;
+      if (i && !lostZero) continue;
+      if (lostZero) block.removeHead(1);
+      bool matched;
+      EXPECT_TRUE(pss_decode(hash, sizeof hash, block.getData(), block.getSize(), 1, bits, matched, quiet) && matched);
+    }
+    EXPECT_TRUE(lostZero) << bits;
+  }
+}
+
 TEST(Rsa, FormsOfDotNetAndSsh) {
   OpenSsl openSsl;
   rsa_key key;
@@ -316,7 +335,7 @@ TEST_F(RsaKey, LengthsAndRanges) {
   // The byte order of a ciphertext, and leading zeros that were lost on the way.
   const char message[] = "short";
   bool lostZero = false;
-  for (int i = 0; i < 2000 && !lostZero; ++i) {
+  for (int i = 0; i < 20000 && !lostZero; ++i) {
     DataBuffer cipher, plain;
     ASSERT_TRUE(Rsa2::encrypt(message, 5, nullptr, 0, 1, 1, Rsa2::kPkcs1, key, 0, i % 2 == 0, cipher, quiet));
     if (i % 2) cipher.byteSwap32();
