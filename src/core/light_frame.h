@@ -7,14 +7,12 @@ namespace tolvane {
 
 class LightFrame {
  public:
-  LightFrame(ClsBase* object, LogBase& objectLog, const char* method) : log(objectLog), m_lock(object) {
-    log.clearLog();
-    log.EnterContext(method);
-    ClsBase::logVersion(log);
+  LightFrame(ClsBase* object, _qxLogger& objectLog, const char* method) : log(objectLog), m_lock(object) {
+    log.beginLightMethod(method);
   }
-  ~LightFrame() { log.LeaveContext(); }
+  ~LightFrame() { log.endMethod(_qxLogger::Outcome::Silent); }
 
-  LogBase& log;
+  _qxLogger& log;
 
  private:
   CritSecExitor m_lock;

@@ -2,6 +2,7 @@
 
 #include "core/line_file.h"
 #include "core/string_buffer.h"
+#include "core/version.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -126,6 +127,18 @@ void _qxLogger::beginMethod(const char* name) {
   ++m_debugDepth;
   if (m_debugPath)
     for (const auto& line : methodHeader(m_verboseLogging)) writeDebugLine(line.tag + std::string(": ") + line.value);
+}
+
+void _qxLogger::beginLightMethod(const char* name) {
+  Guard guard(m_lock);
+  m_tree.reset();
+  m_debugDepth = 0;
+  if (m_nullLogging) return;
+  m_tree.enterContext(name, tickIf(m_verboseLogging));
+  m_tree.addData("TolvaneVersion", moduleVersion());
+  if (m_debugPath) writeDebugLine(std::string(name) + ":");
+  ++m_debugDepth;
+  if (m_debugPath) writeDebugLine(std::string("TolvaneVersion: ") + moduleVersion());
 }
 
 void _qxLogger::endMethod(Outcome outcome) {

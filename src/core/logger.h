@@ -26,6 +26,7 @@ class _qxLogger : public LogBase {
 
   // The frame of a public method: empties the log and opens the method's context with its header lines.
   void beginMethod(const char* name);
+  void beginLightMethod(const char* name);  // with the version alone
   enum class Outcome : uint8_t { Silent, Failed, Success };
   void endMethod(Outcome outcome);  // the last line of the method, then LeaveContext
 
