@@ -1,0 +1,44 @@
+'use strict';
+// What the tests in js/ and peers/ share: the module, scratch folders, other programs, and calls that must succeed.
+const assert = require('node:assert');
+const { spawnSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+
+const tolvane = require('..');
+
+// A folder that goes when the process ends. `dir('a.txt')` is a path in it; `dir('a.txt', content)` also writes the file.
+function scratch() {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-test-'));
+  process.on('exit', () => fs.rmSync(folder, { recursive: true, force: true }));
+  return (name = '', content) => {
+    const file = path.join(folder, name);
+    if (content !== undefined) {
+      fs.mkdirSync(path.dirname(file), { recursive: true });
+      fs.writeFileSync(file, content);
+    }
+    return file;
+  };
+}
+
+// Runs a program and gives its output as bytes. It throws, with the program's complaint, unless the program succeeds.
+function run(program, args, options = {}) {
+  // Under the sanitizers Node runs with their library preloaded, which other programs must not inherit.
+  const { LD_PRELOAD, ...env } = options.env || process.env;
+  const result = spawnSync(program, args, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
+  if (result.error && result.error.code !== 'EPIPE') throw result.error;
+  assert.strictEqual(result.status, 0, `${program} ${args.join(' ')}: ${result.stderr}`);
+  return result.stdout;
+}
+
+// Calls a method that must succeed and gives its result; a failure shows the object's log.
+function must(object, method, ...args) {
+  const result = object[method](...args);
+  assert.ok(object.LastMethodSuccess, `${method} failed\n${object.LastErrorText}`);
+  return result;
+}
+
+const dataFile = (name) => path.join(__dirname, 'data', name);
+
+module.exports = { tolvane, scratch, run, must, dataFile };
