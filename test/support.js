@@ -25,7 +25,8 @@ function scratch() {
 // Runs a program and gives its output as bytes. It throws, with the program's complaint, unless the program succeeds.
 function run(program, args, options = {}) {
   // Under the sanitizers Node runs with their library preloaded, which other programs must not inherit.
-  const { LD_PRELOAD, ...env } = options.env || process.env;
+  const env = { ...(options.env || process.env) };
+  if (program !== process.execPath) delete env.LD_PRELOAD;
   const result = spawnSync(program, args, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
   if (result.error && result.error.code !== 'EPIPE') throw result.error;
   assert.strictEqual(result.status, 0, `${program} ${args.join(' ')}: ${result.stderr}`);

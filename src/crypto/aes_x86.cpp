@@ -4,7 +4,7 @@
 
 #include "core/simd.h"
 #include "crypto/aes_core.h"
-#include "crypto/cpu.h"
+#include "core/cpu.h"
 #include "crypto/ghash.h"
 
 #define TARGET __attribute__((target("aes,pclmul,ssse3,sse4.1")))

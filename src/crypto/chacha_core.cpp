@@ -3,7 +3,7 @@
 #include <string.h>
 
 #include "core/simd.h"
-#include "crypto/cpu.h"
+#include "core/cpu.h"
 
 namespace tolvane {
 

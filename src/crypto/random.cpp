@@ -2,7 +2,6 @@
 // can't be computed from a later state, and no output tells the state.
 #include "crypto/random.h"
 
-#include <pthread.h>
 #include <string.h>
 
 #include <algorithm>
@@ -99,7 +98,7 @@ static Generator& generator() {  // never destroyed: threads may still run when 
   static Generator* const instance = [] {
     static Generator* made;
     made = new Generator;
-    pthread_atfork([] { made->lock(); }, [] { made->unlock(); }, [] { made->forget(), made->unlock(); });
+    callAroundFork([] { made->lock(); }, [] { made->unlock(); }, [] { made->forget(), made->unlock(); });
     return made;
   }();
   return *instance;

@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/random.h>
 #include <unistd.h>
 
@@ -33,6 +34,10 @@ bool getEntropy(void* dest, size_t count) {
     }
   }
   return true;
+}
+
+void callAroundFork(void (*before)(), void (*inParent)(), void (*inChild)()) {
+  pthread_atfork(before, inParent, inChild);
 }
 
 }  // namespace tolvane

@@ -6,7 +6,7 @@ const path = require('node:path');
 const { AsyncLocalStorage } = require('node:async_hooks');
 const { execFileSync } = require('node:child_process');
 const { Worker } = require('node:worker_threads');
-const module_ = path.join(__dirname, '../../../build/default/probe.node');
+const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default', 'probe.node');
 const { Probe, Task, TaskChain } = require(module_);
 
 const finished = (task) => new Promise((resolve) => assert.strictEqual(task.Run(resolve), true));
