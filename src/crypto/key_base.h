@@ -1,6 +1,10 @@
-// What RSA, DSA and elliptic-curve keys have in common: the attributes that a PKCS#8 file can carry beside the key, and
-// the readers of one number in a JSON Web Key or an XML key. A key belongs to one owner.
+// What RSA, DSA and elliptic-curve keys have in common: the attributes that a PKCS#8 file can carry beside the key, the
+// two envelopes that name a key's algorithm, and the readers of one number in a JSON Web Key or an XML key. A key
+// belongs to one owner.
 #pragma once
+#include <string_view>
+
+#include "core/data_buffer.h"
 #include "core/object.h"
 #include "core/string_buffer.h"
 
@@ -9,6 +13,7 @@ namespace tolvane {
 class Asn1;
 class ClsJsonObject;
 class ClsXml;
+class DerWriter;
 class LogBase;
 class mp_int;
 
@@ -18,14 +23,37 @@ class _qxKeyBase : public NonRefCountedObj {
   bool setKeyAttributes(const char* text, LogBase& log);
   bool keyAttributesToText(StringBuffer& out, LogBase& log) const;
   bool appendKeyAttributes(Asn1& sequence, LogBase& log) const;  // as the last part of a PKCS#8 sequence
+  void readKeyAttributes(Asn1& privateKeyInfo, LogBase& log);    // from there
   void clearKeyAttributes() { m_attributes.clear(); }
-  void copyKeyAttributes(const _qxKeyBase& other) { m_attributes.setString(other.m_attributes.getString()); }
+  void copyKeyAttributes(const _qxKeyBase& other) { m_attributes.copyFrom(other.m_attributes); }
+
+  // The PrivateKeyInfo of PKCS#8, with the attributes, and the SubjectPublicKeyInfo. `algorithm` is what the
+  // AlgorithmIdentifier holds, as DER. Both replace the output and mark it secure.
+  bool writePrivateKeyInfo(std::string_view algorithm, std::string_view key, DataBuffer& out) const;
+  static bool writePublicKeyInfo(std::string_view algorithm, std::string_view key, DataBuffer& out);
+  static void writeInteger(const mp_int& number, DerWriter& writer);
 
   static bool jwkMemberToMpInt(ClsJsonObject& json, const char* member, mp_int& out, LogBase& log);
   static bool xmlChildToMpInt(ClsXml& xml, const char* tag, mp_int& out, LogBase& log);
 
- protected:
-  StringBuffer m_attributes;  // the attribute set as ASN.1 in XML form; empty when there is none
+ private:
+  DataBuffer m_attributes;  // the DER of the [0] item; empty when there is none
+};
+
+// The one DER value at the start of some bytes as a tree, for the length of a scope. Null when there is none.
+class DecodedAsn {
+ public:
+  DecodedAsn(std::string_view der, LogBase& log);
+  DecodedAsn(const DecodedAsn&) = delete;
+  DecodedAsn& operator=(const DecodedAsn&) = delete;
+  ~DecodedAsn();
+
+  explicit operator bool() const { return m_node != nullptr; }
+  Asn1& operator*() const { return *m_node; }
+  Asn1* operator->() const { return m_node; }
+
+ private:
+  Asn1* m_node;
 };
 
 }  // namespace tolvane

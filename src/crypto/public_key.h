@@ -80,7 +80,8 @@ class _qxPublicKey : public NonRefCountedObj {
   bool toPem(bool flag, StringBuffer& out, LogBase& log) const;
   bool toXml(StringBuffer& out, LogBase& log) const;
 
-  static void derToPem(const char* label, const DataBuffer& der, StringBuffer& out);
+  // Appends a block, on a line of its own. Each line of the headers ends with CR LF.
+  static void derToPem(const char* label, const DataBuffer& der, StringBuffer& out, const char* headers = nullptr);
   // The key of an encrypted PEM block in the older OpenSSL form.
   static bool setOpenSshPassword(const XString& password, DataBuffer& key, const DataBuffer& iv, LogBase& log);
 

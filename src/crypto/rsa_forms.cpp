@@ -2,8 +2,8 @@
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
 #include "crypto/rsa.h"
+#include "crypto/ssh_wire.h"
 
 namespace tolvane {
 
@@ -61,23 +61,9 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
 }
 
 bool Rsa2::sshFingerprint(const rsa_key& key, StringBuffer& out) {
-  out.clear();
   DataBuffer blob;
-  blob.appendUint32_be(7);
-  blob.appendStr("ssh-rsa");
-  for (const mp_int* number : {&key.e, &key.n}) {
-    const uint32_t size = uint32_t(mp_int::countBits(*number)) / 8 + 1;  // room for a sign bit
-    if (!blob.appendUint32_be(size) || !mp_int::appendPaddedBytes(*number, size, blob)) return false;
-  }
-  uint8_t digest[16];
-  hashBytes(blob.getData(), blob.getSize(), 5, digest);
-  out.append("ssh-rsa ");
-  out.appendUint32(key.getModulusBitLen());
-  out.appendChar(' ');
-  StringBuffer hex;
-  DataBuffer::hexEncodeToSb(digest, sizeof digest, true, hex);
-  hex.toLowerCase();
-  return out.appendSb(hex);
+  return sshPutString("ssh-rsa", blob) && sshPutMpInt(key.e, blob) && sshPutMpInt(key.n, blob) &&
+         sshFingerprintText("ssh-rsa", key.getModulusBitLen(), blob.view(), out);
 }
 
 }  // namespace tolvane
