@@ -1,0 +1,20 @@
+// The certificate stores of the system, which are read once for the process and only searched. Any thread.
+#pragma once
+#include <functional>
+#include <initializer_list>
+
+#include "pki/x509/x509.h"
+
+namespace tolvane {
+
+enum class StoreName { My, AddressBook, Ca, Root };
+enum class StoreMatch { No, Fallback, Yes };  // a fallback is taken when its store has nothing better
+
+// Goes through the stores, for each name the user's and then the machine's, up to the first that has a match.
+Ref<TolvaneX509> findInStores(std::initializer_list<StoreName> stores,
+                              const std::function<StoreMatch(const TolvaneX509&)>& match);
+
+// Appends the certificates of the "CERTIFICATE" blocks of a text, up to the first that cannot be read: then false.
+bool readCertBundle(std::string_view text, std::vector<Ref<TolvaneX509>>& out, LogBase& log);
+
+}  // namespace tolvane

@@ -1,0 +1,41 @@
+// X.500 names, given as the DER of a Name, as text. Any thread.
+//
+// A name is a list of sets of attributes, of which the first of each set is shown: `C=US, O="Example, Inc.", CN=Test`.
+// Nothing but the comma is escaped, so different names can have the same text: a match proposes a certificate, and only
+// its key proves anything.
+#pragma once
+#include <string_view>
+
+#include "pki/asn1/der_reader.h"
+#include "pki/asn1/oid.h"
+
+namespace tolvane {
+
+class DataBuffer;
+class StringBuffer;
+
+inline constexpr OidBytes kOidCommonName("2.5.4.3"), kOidSerialNumber("2.5.4.5"), kOidCountry("2.5.4.6"),
+    kOidLocality("2.5.4.7"), kOidState("2.5.4.8"), kOidOrganization("2.5.4.10"), kOidUnit("2.5.4.11"),
+    kOidEmail("1.2.840.113549.1.9.1");
+
+struct NameFormat {
+  bool includeNames = true;  // or the values alone
+  bool reversed = false;     // the last set first
+  // How attributes outside the core of X.500 are written. 0: "E=a@b", "Title=Dr"; 1: "2.5.4.12=#0c024472";
+  // 2: "OID.2.5.4.12=#0c024472"; 3: as 0, with "T=Dr".
+  unsigned mode = 0;
+};
+
+// These append. A set that cannot be read is logged and left out.
+void appendNameText(std::string_view name, const NameFormat& format, StringBuffer& out, LogBase& log);
+bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log);
+void appendAsnText(const DerItem& string, StringBuffer& out);  // any type of string, as UTF-8
+
+// The value of the first attribute of a type.
+bool findNameAttribute(std::string_view name, std::string_view oid, DerItem& value);
+bool findRdnAttribute(const DerItem& set, std::string_view oid, DerItem& value);
+
+// The octets of an identifier that a script gave, which are appended. It has digits and dots only.
+bool oidFromDottedText(const char* text, DataBuffer& out);
+
+}  // namespace tolvane
