@@ -12,6 +12,7 @@ struct JsLog : Bind<ClsLog> {
       call<&ClsLog::LogDataBase64>("LogDataBase64"),
       call<&ClsLog::LogDataHex>("LogDataHex"),
       call<&ClsLog::LogDataMax>("LogDataMax"),
+      call<&ClsLog::LogDateTime>("LogDateTime"),
       call<&ClsLog::LogError>("LogError"),
       call<&ClsLog::LogInfo>("LogInfo"),
       call<&ClsLog::LogInt>("LogInt"),

@@ -46,6 +46,11 @@ void ClsLog::LogDataMax(const XString& tag, const XString& message, int32_t maxN
   m_log.LogDataXMax(tag.getUtf8(), message, std::max(maxNumChars, 0));
 }
 
+void ClsLog::LogDateTime(const XString& tag, bool gmt) {
+  CritSecExitor lock(this);
+  m_log.LogDateTime(tag.getUtf8(), gmt);
+}
+
 void ClsLog::LogError(const XString& message) {
   CritSecExitor lock(this);
   m_log.LogError(message.getUtf8());

@@ -1,0 +1,22 @@
+// The public class DtObj: a date and a time of day that scripts read and write field by field. Nothing is checked.
+#pragma once
+#include "core/cls_base.h"
+
+namespace tolvane {
+
+class ClsDtObj : public ClsBase {
+ public:
+  static ClsDtObj* createNew();
+
+  bool Serialize(XString& out);  // "2019 3 21 10 15 0 1"; brings the fields into their ranges first
+  bool DeSerialize(const XString& text);
+  bool toXString(XString& out) override { return Serialize(out); }
+
+  int32_t m_year = 1900, m_month = 1, m_day = 1, m_hour = 0, m_minute = 0, m_second = 0;
+  bool m_utc = false;
+
+ private:
+  ClsDtObj() { m_classCode = 7; }
+};
+
+}  // namespace tolvane
