@@ -1,0 +1,152 @@
+// Numbers whose length the compiler knows, and their products: what the fields of the curves are built on.
+// All of it runs in constant time, on any x86-64 processor, in any thread.
+#pragma once
+#include <string.h>
+
+#include <string_view>
+
+#include "crypto/limbs.h"
+#include "crypto/unrolled.h"
+
+namespace tolvane {
+
+template <int N>
+struct FixedNumber {
+  static constexpr FixedNumber fromHex(std::string_view upperCase) {
+    FixedNumber number{};
+    for (size_t i = 0; i < upperCase.size(); ++i) {
+      const char digit = upperCase[upperCase.size() - 1 - i];
+      number[i / 16] |= Limb(digit <= '9' ? digit - '0' : digit - 'A' + 10) << (i % 16 * 4);
+    }
+    return number;
+  }
+  static FixedNumber from(const Limb* limbs) {
+    FixedNumber number;
+    memcpy(number.limb, limbs, sizeof number.limb);
+    return number;
+  }
+  constexpr Limb& operator[](size_t i) { return limb[i]; }
+  constexpr const Limb& operator[](size_t i) const { return limb[i]; }
+
+  Limb maskIfZero() const {
+    Limb any = 0;
+    unrolled<N>([&](auto i) { any |= limb[i]; });
+    return limbs::maskIfZero(any);
+  }
+  // mask ? a : b
+  [[gnu::always_inline]] static FixedNumber select(Limb mask, const FixedNumber& a, const FixedNumber& b) {
+    FixedNumber chosen;
+    unrolled<N>([&](auto i) {
+      Limb limb = b[i];
+      __asm__("testq %2, %2\n\tcmovnzq %1, %0" : "+r"(limb) : "rm"(a[i]), "r"(mask) : "cc");
+      chosen[i] = limb;
+    });
+    return chosen;
+  }
+
+  Limb limb[N];  // least significant first
+};
+
+// A value that is wiped when it goes.
+template <class Value>
+struct Wiped : Value {
+  Wiped() : Value() {}
+  Wiped(const Value& value) : Value(value) {}  // NOLINT: stands wherever the value would
+  ~Wiped() { explicit_bzero(static_cast<Value*>(this), sizeof(Value)); }
+};
+
+// Long products are summed up column by column, from the lowest. The sum of a column takes three limbs.
+class ColumnSum {
+ public:
+  [[gnu::always_inline]] void addProduct(Limb a, const Limb& b) {
+    __asm__("mulq %4\n\taddq %%rax, %0\n\tadcq %%rdx, %1\n\tadcq $0, %2"
+            : "+r"(m_low), "+r"(m_middle), "+r"(m_high), "+a"(a)
+            : "rm"(b)
+            : "rdx", "cc");
+  }
+
+  // All that a * b has in one column.
+  template <int column, int N>
+  [[gnu::always_inline]] void addColumn(const FixedNumber<N>& a, const FixedNumber<N>& b) {
+    unrolled<N>([&](auto i) {
+      if constexpr (column >= i && column - i < N) addProduct(a[i], b[column - i]);
+    });
+  }
+
+  // The same for a * a, where most products come twice.
+  template <int column, int N>
+  [[gnu::always_inline]] void addSquareColumn(const FixedNumber<N>& a) {
+    constexpr int first = column < N ? 0 : column - N + 1, pairs = (column + 1) / 2 - first;
+    if constexpr (pairs == 1) {
+      addProductTwice(a[first], a[column - first]);
+    } else if constexpr (pairs > 1) {
+      ColumnSum half;
+      __asm__("mulq %3" : "=a"(half.m_low), "=d"(half.m_middle) : "0"(a[first]), "rm"(a[column - first]) : "cc");
+      unrolled<pairs - 1>([&](auto i) { half.addProduct(a[first + 1 + i], a[column - first - 1 - i]); });
+      add(half);
+      add(half);
+    }
+    if constexpr (column % 2 == 0) addProduct(a[column / 2], a[column / 2]);
+  }
+
+  Limb low() const { return m_low; }
+  // Gives the column's limb; the rest is carried into the next column.
+  [[gnu::always_inline]] Limb shift() {
+    const Limb limb = m_low;
+    m_low = m_middle;
+    m_middle = m_high;
+    m_high = 0;
+    return limb;
+  }
+
+ private:
+  [[gnu::always_inline]] void addProductTwice(Limb a, const Limb& b) {
+    __asm__(
+        "mulq %4\n\t"
+        "addq %%rax, %0\n\tadcq %%rdx, %1\n\tadcq $0, %2\n\t"
+        "addq %%rax, %0\n\tadcq %%rdx, %1\n\tadcq $0, %2"
+        : "+r"(m_low), "+r"(m_middle), "+r"(m_high), "+a"(a)
+        : "rm"(b)
+        : "rdx", "cc");
+  }
+  [[gnu::always_inline]] void add(const ColumnSum& other) {
+    __asm__("addq %3, %0\n\tadcq %4, %1\n\tadcq %5, %2"
+            : "+&r"(m_low), "+&r"(m_middle), "+r"(m_high)
+            : "r"(other.m_low), "r"(other.m_middle), "r"(other.m_high)
+            : "cc");
+  }
+
+  Limb m_low = 0, m_middle = 0, m_high = 0;
+};
+
+// a += b and a -= b. The result is the carry or borrow as a mask. Compilers break such chains of carries apart, so each
+// is one piece of assembly: in registers for the common length, else through memory.
+#define TOLVANE_CARRY_CHAIN(first, next)                                                                          \
+  Limb mask = 0;                                                                                                  \
+  if constexpr (N == 4) {                                                                                         \
+    __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4"               \
+            : "+&r"(a[0]), "+&r"(a[1]), "+&r"(a[2]), "+&r"(a[3]), "+r"(mask)                                      \
+            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                                  \
+            : "cc");                                                                                              \
+  } else {                                                                                                        \
+    Limb limb;                                                                                                    \
+    __asm__("clc\n\t.set .Loffset, 0\n\t.rept %c5\n\t"                                                            \
+            "movq .Loffset(%3), %1\n\t" next " .Loffset(%4), %1\n\tmovq %1, .Loffset(%3)\n\t"                     \
+            ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                                 \
+            : "+r"(mask), "=&r"(limb), "+m"(a)                                                                    \
+            : "r"(&a), "r"(&b), "i"(N), "m"(b)                                                                    \
+            : "cc");                                                                                              \
+  }                                                                                                               \
+  return mask
+
+template <int N>
+[[gnu::always_inline]] inline Limb addTo(FixedNumber<N>& a, const FixedNumber<N>& b) {
+  TOLVANE_CARRY_CHAIN("addq", "adcq");
+}
+template <int N>
+[[gnu::always_inline]] inline Limb subtractFrom(FixedNumber<N>& a, const FixedNumber<N>& b) {
+  TOLVANE_CARRY_CHAIN("subq", "sbbq");
+}
+#undef TOLVANE_CARRY_CHAIN
+
+}  // namespace tolvane
