@@ -10,6 +10,8 @@ class LogBase;
 
 class TolvaneDh : public TolvaneObject {
  public:
+  static constexpr uint32_t kMaxPeerPrimeBits = 16384;  // set_pg refuses more: a power would take too long
+
   // The group. The first three forget all other numbers.
   bool use_known_prime(int index);  // 1 to 8: the MODP groups of 768, 1024, 1536, 2048, 3072, 4096, 6144, 8192 bits
   bool use_oakley_group(int groupNumber);  // 14: 2048 bits; any other: 1024 bits
@@ -22,8 +24,11 @@ class TolvaneDh : public TolvaneObject {
   bool find_K(const TolvaneBignum& peerE);  // the shared secret K; refuses values outside 2 to p - 2
 
   TolvaneBignum m_g, m_p;
-  TolvaneBignum m_q, m_qmask;  // (p - 1) / 2, and as many one bits
   TolvaneBignum m_x, m_E, m_K;
+
+ private:
+  void clear();
+  bool setNewGroup(const mp_int& p, uint32_t g);
 };
 
 }  // namespace tolvane

@@ -13,6 +13,7 @@ class dsa_key : public _qxKeyBase {
   bool copyFrom(const dsa_key& other);
   uint32_t getBitLength() const { return uint32_t(mp_int::countBits(p)); }
   bool isPrivate() const { return keyType == 1; }
+  bool computePublicValue(LogBase& log);  // y from x; refuses a group that is unfit to compute in
 
   // Readers replace the key.
   bool loadAnyXml(ClsXml& xml, LogBase& log);
@@ -35,8 +36,8 @@ class dsa_key : public _qxKeyBase {
 
 // Keys. Sizes are in bytes, numbers in hexadecimal.
 bool dsaMakeKey(uint32_t groupSize, uint32_t modulusSize, dsa_key& key, LogBase& log);
-bool dsaMakeKeyFromParams(DataBuffer& paramsDer, uint32_t groupSize, dsa_key& key, LogBase& log);
-bool DsaDerToKeyParams(DataBuffer& paramsDer, dsa_key& key, LogBase& log);
+bool dsaMakeKeyFromParams(const DataBuffer& paramsDer, uint32_t groupSize, dsa_key& key, LogBase& log);
+bool DsaDerToKeyParams(const DataBuffer& paramsDer, dsa_key& key, LogBase& log);
 bool dsaSetKeyExplicit(uint32_t groupSize, const char* p, const char* q, const char* g, const char* x, dsa_key& key,
                        LogBase& log);
 bool dsaSetPubKeyExplicit(uint32_t groupSize, const char* p, const char* q, const char* g, const char* y, dsa_key& key,

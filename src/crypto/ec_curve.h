@@ -1,25 +1,32 @@
-// The named elliptic curves: secp256r1, secp384r1, secp521r1, secp256k1 and secp192r1, with their other names.
+// The named elliptic curve of a key: secp256r1, secp384r1, secp521r1, secp256k1 or secp192r1, found by any of its
+// names. An object belongs to one owner.
 #pragma once
 #include <cstdint>
+#include <string_view>
 
 #include "core/string_buffer.h"
 
 namespace tolvane {
 
 class LogBase;
+struct CurveParameters;
 
 class _qxEccCurve {
  public:
   bool loadCurveByName(const char* name, LogBase& log);  // also takes an object identifier; a failure empties the curve
   bool loadCurveByOid(const char* oid, LogBase& log);
-  void clear();
-  void copyFrom(const _qxEccCurve& other);
+  bool loadCurveByBasePoint(std::string_view point);  // 04, x, y
+  void clear() { set(nullptr); }
+  void copyFrom(const _qxEccCurve& other) { set(other.m_parameters); }
   const char* sshCurveName() const;  // "nistp256" and so on
 
-  uint32_t m_size = 0;  // of a coordinate in bytes; 0 when no curve is loaded
-  StringBuffer m_name;  // the first of the names above
+  const CurveParameters* m_parameters = nullptr;  // null when no curve is loaded
+  uint32_t m_size = 0;                            // of a coordinate in bytes
+  StringBuffer m_name;                            // one of the names above
   StringBuffer m_oid;
-  StringBuffer m_p, m_b, m_n, m_gx, m_gy;  // upper-case hexadecimal
+
+ private:
+  bool set(const CurveParameters* parameters);
 };
 
 }  // namespace tolvane

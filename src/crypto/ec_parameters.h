@@ -1,11 +1,14 @@
 // The numbers of the named curves y^2 = x^3 + a x + b modulo p (SEC 2, FIPS 186-4). Each has a prime number n of points.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace tolvane {
 
 struct CurveParameters {
+  std::string basePointHex() const { return std::string("04").append(gx).append(gy); }
+
   const char* name;
   const char* oid;
   const char* jwkName;

@@ -103,6 +103,7 @@ class mp_int {
   static bool toPaddedBytes(const mp_int& a, uint8_t* out, size_t size);         // false when it is longer
   static bool appendPaddedBytes(const mp_int& a, size_t size, DataBuffer& out);  // false when it is longer
   static bool setRandomBytes(mp_int& a, int count);
+  static bool setRandomBelow(mp_int& a, const mp_int& limit);  // evenly from 2 to limit - 1; false when there is none
 
   // Text. Radix 2 to 64 with the digits 0-9 A-Z a-z + /; below radix 36 both cases are read.
   static bool loadRadixString(mp_int& a, const char* text, int radix);  // reads up to the first foreign character

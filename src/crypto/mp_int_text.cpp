@@ -49,6 +49,20 @@ bool mp_int::setRandomBytes(mp_int& a, int count) {
          loadUnsignedBytes(a, bytes.data(), size_t(count));
 }
 
+bool mp_int::setRandomBelow(mp_int& a, const mp_int& limit) {
+  if (compareDigit(limit, 2) <= 0) return false;
+  const size_t n = limit.m_used;
+  limbs::Scratch scratch(2 * n);
+  Limb *drawn = scratch.data(), *one = drawn + n;
+  if (!drawn) return false;
+  one[0] = 1;
+  do {
+    fillGlobalRandomBytes(n * sizeof(Limb), drawn);
+    drawn[n - 1] &= ~Limb(0) >> __builtin_clzll(limit.digits()[n - 1]);
+  } while (!limbs::reveal(limbs::maskIfBelow(one, drawn, n) & limbs::maskIfBelow(drawn, limit.digits(), n)));
+  return a.setLimbs(drawn, n);
+}
+
 // As many digits as fit into a limb are taken at a time.
 struct DigitGroup {
   explicit DigitGroup(uint64_t radix) {
