@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/data_buffer.h"
+#include "core/log_failure.h"
 
 namespace tolvane {
 
@@ -42,19 +43,19 @@ bool ClsDh::GenPG(int32_t bits, int32_t generator) {
   MethodFrame frame(*this, "GenPG");
   if (m_dh.gen_pg(bits, generator)) return frame.done(true);
   frame.log.LogDataLong("numBits", bits);
-  return frame.log.fail("No safe prime of this size can be made.");
+  return failWith(frame.log, "No safe prime of this size can be made.");
 }
 
 bool ClsDh::SetPG(const XString& prime, int32_t generator) {
   MethodFrame frame(*this, "SetPG");
   DataBuffer bytes;
   TolvaneBignum p, g;
-  if (!decodeHex(prime, bytes)) return frame.log.fail("Invalid hex input.");
-  if (!p.loadBitPrefixed(bytes.getData(), bytes.getSize())) return frame.log.fail("Invalid P.");
-  if (generator < 1 || !g.setUint32(uint32_t(generator))) return frame.log.fail("Invalid G.");
+  if (!decodeHex(prime, bytes)) return failWith(frame.log, "Invalid hex input.");
+  if (!p.loadBitPrefixed(bytes.getData(), bytes.getSize())) return failWith(frame.log, "Invalid P.");
+  if (generator < 1 || !g.setUint32(uint32_t(generator))) return failWith(frame.log, "Invalid G.");
   if (m_dh.set_pg(p, g)) return frame.done(true);
   frame.log.LogDataUint32("numBits", p.bitCount());
-  return frame.log.fail("Invalid P.");
+  return failWith(frame.log, "Invalid P.");
 }
 
 bool ClsDh::CreateE(int32_t bits, XString& out) {
@@ -70,13 +71,13 @@ bool ClsDh::FindK(const XString& peerE, XString& out) {
   DataBuffer bytes;
   TolvaneBignum e;
   if (!decodeHex(peerE, bytes) || !e.loadBitPrefixed(bytes.getData(), bytes.getSize())) {
-    return frame.log.fail("Input is not a bignum.");
+    return failWith(frame.log, "Input is not a bignum.");
   }
   if (!m_dh.find_K(e)) {
     frame.log.LogError("Failed to find K.");
-    return frame.log.fail("CreateE must have been called, and the other side's E must lie from 2 to P - 2.");
+    return failWith(frame.log, "CreateE must have been called, and the other side's E must lie from 2 to P - 2.");
   }
-  return frame.done(writeNumber(m_dh.m_K, out) || frame.log.fail("Failed to write output bignum."));
+  return frame.done(writeNumber(m_dh.m_K, out) || failWith(frame.log, "Failed to write output bignum."));
 }
 
 }  // namespace tolvane

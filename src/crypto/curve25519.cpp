@@ -50,8 +50,7 @@ Number clamped(const void* bytes) {
 // A point as additions want their second one, with z = 1.
 struct alignas(16) Addend {
   Addend negatedIf(Limb mask) const {
-    return {Field::select(mask, yMinusX, yPlusX), Field::select(mask, yPlusX, yMinusX),
-            Field::select(mask, -t2d, t2d)};
+    return {Field::select(mask, yMinusX, yPlusX), Field::select(mask, yPlusX, yMinusX), Field::select(mask, -t2d, t2d)};
   }
   Field yPlusX, yMinusX, t2d;
 };

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/pi_words.h"
 
 namespace tolvane {
@@ -26,8 +26,9 @@ bool modpPrime(const ModpGroup& group, mp_int& p) {
   for (int i = 0; i < group.bits / 32; ++i) ok = ok && pi.appendUint32_be(kPiWords[i]);
   mp_int top;
   return ok && mp_int::loadUnsignedBytes(p, pi.getData(), pi.getSize()) && mp_int::divPow2(p, 130, p) == 0 &&
-         mp_int::addDigit(p, group.offset, p) == 0 && mp_int::mulPow2(p, 64, p) == 0 && mp_int::subDigit(p, 1, p) == 0 &&
-         mp_int::mulPow2(mp_int(UINT64_MAX), group.bits - 64, top) == 0 && mp_int::add(p, top, p) == 0;
+         mp_int::addDigit(p, group.offset, p) == 0 && mp_int::mulPow2(p, 64, p) == 0 &&
+         mp_int::subDigit(p, 1, p) == 0 && mp_int::mulPow2(mp_int(UINT64_MAX), group.bits - 64, top) == 0 &&
+         mp_int::add(p, top, p) == 0;
 }
 
 // 2^bits plus so many random bits.
@@ -128,7 +129,9 @@ bool TolvaneDh::use_known_prime(int index) {
   return modpPrime(kModpGroups[index - 1], p) && setNewGroup(p, 2);
 }
 
-bool TolvaneDh::use_oakley_group(int groupNumber) { return use_known_prime(groupNumber == 14 ? kIndexOf2048 : kIndexOf1024); }
+bool TolvaneDh::use_oakley_group(int groupNumber) {
+  return use_known_prime(groupNumber == 14 ? kIndexOf2048 : kIndexOf1024);
+}
 
 bool TolvaneDh::gen_pg(int bits, int generator) {
   if (bits < kMinNewPrimeBits || bits > kMaxNewPrimeBits) return false;
@@ -159,12 +162,12 @@ bool TolvaneDh::create_E(int bits, LogBase& log) {
   m_E.clear();
   if (bits < 1 || bits > kMaxExponentBits) {
     log.LogDataLong("numBits", bits);
-    return log.fail("The exponent must have 1 to 60000 bits.");
+    return failWith(log, "The exponent must have 1 to 60000 bits.");
   }
   mp_int p, g, q, x, e;
   if (!m_p.toMpInt(p) || !m_g.toMpInt(g) || mp_int::div2(p, q)) return false;
-  if (mp_int::compareDigit(q, 2) <= 0) return log.fail("No Diffie-Hellman group has been set.");
-  if (!drawExponent(bits, q, x)) return log.fail("Failed to get random bytes.");
+  if (mp_int::compareDigit(q, 2) <= 0) return failWith(log, "No Diffie-Hellman group has been set.");
+  if (!drawExponent(bits, q, x)) return failWith(log, "Failed to get random bytes.");
   return mp_int::exptMod(g, x, p, e) == 0 && m_x.fromMpInt(x) && m_E.fromMpInt(e);
 }
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <new>
 
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/mod_exp.h"
 #include "crypto/mod_inverse.h"
 #include "crypto/random.h"
@@ -45,21 +45,22 @@ static bool liesBetweenOneAnd(const mp_int& number, const mp_int& limit) {
 
 // Numbers from outside could keep the process busy for hours.
 static bool hasBearableSize(const dsa_key& key, LogBase& log) {
-  if (key.p.limbCount() <= limbs::kMaxLimbs && uint32_t(mp_int::unsignedByteLength(key.q)) <= kMaxGroupSize) return true;
+  if (key.p.limbCount() <= limbs::kMaxLimbs && uint32_t(mp_int::unsignedByteLength(key.q)) <= kMaxGroupSize)
+    return true;
   log.LogDataLong("pBits", mp_int::countBits(key.p));
   log.LogDataLong("qBits", mp_int::countBits(key.q));
-  return log.fail("The DSA key is too large.");
+  return failWith(log, "The DSA key is too large.");
 }
 
 static bool hasUsableGroup(const dsa_key& key, LogBase& log) {
   if (!hasBearableSize(key, log)) return false;
   return (key.p.isOdd() && key.q.isOdd() && liesBetweenOneAnd(key.q, key.p) && liesBetweenOneAnd(key.g, key.p)) ||
-         log.fail("Invalid DSA parameters: p and q must be odd, and q and g between 1 and p.");
+         failWith(log, "Invalid DSA parameters: p and q must be odd, and q and g between 1 and p.");
 }
 
 bool dsa_key::computePublicValue(LogBase& log) {
   if (!hasUsableGroup(*this, log)) return false;
-  if (x.limbCount() > limbs::kMaxLimbs) return log.fail("The private value of the DSA key is too large.");
+  if (x.limbCount() > limbs::kMaxLimbs) return failWith(log, "The private value of the DSA key is too large.");
   return mp_int::exptMod(g, x, p, y) == 0;
 }
 
@@ -86,9 +87,9 @@ static bool hasOrderQ(const mp_int& number, const dsa_key& key) {
 static bool checkGroup(const dsa_key& key, LogBase& log) {
   log.LogInfo("Verifying key...");
   if (!hasBearableSize(key, log)) return false;
-  if (!isPrime(key.q)) return log.fail("q is not prime");
+  if (!isPrime(key.q)) return failWith(log, "q is not prime");
   log.LogInfo("Good, Q is prime as expected.");
-  if (!isPrime(key.p)) return log.fail("p is not prime");
+  if (!isPrime(key.p)) return failWith(log, "p is not prime");
   log.LogInfo("Good, P is prime as expected.");
   mp_int pMinus1, rest;
   return mp_int::subDigit(key.p, 1, pMinus1) == 0 && mp_int::mod(pMinus1, key.q, rest) == 0 &&
@@ -144,8 +145,8 @@ bool dsaMakeKey(uint32_t groupSize, uint32_t modulusSize, dsa_key& key, LogBase&
   }
   mp_int m;
   for (bool isPrime = false; !isPrime;) {
-    if (!Rsa2::randomPrime(key.q, int(groupSize), log)) return log.fail("Failed to generate prime (Q)");
-    if (!searchModulus(groupSize, modulusSize, key, m, isPrime, log)) return log.fail("MP Error 2");
+    if (!Rsa2::randomPrime(key.q, int(groupSize), log)) return failWith(log, "Failed to generate prime (Q)");
+    if (!searchModulus(groupSize, modulusSize, key, m, isPrime, log)) return failWith(log, "MP Error 2");
   }
   uint64_t h = 2;
   do {
@@ -165,7 +166,7 @@ static bool loadHex(const char* name, const char* hex, mp_int& out, LogBase& log
     return mp_int::loadUnsignedBytes(out, bytes.getData(), bytes.getSize());
   }
   log.LogData("number", name);
-  return log.fail("Invalid hex input.");
+  return failWith(log, "Invalid hex input.");
 }
 
 static bool setGroup(uint32_t groupSize, const char* p, const char* q, const char* g, dsa_key& key, LogBase& log) {
@@ -219,20 +220,20 @@ static bool computeS(const dsa_key& key, const Limb* k, const mp_int& r, const m
 }
 
 bool dsaSignHashRaw(const void* hash, size_t hashLen, mp_int& r, mp_int& s, const dsa_key& key, LogBase& log) {
-  if (!hash || !hashLen) return log.fail("null input for DSA sign hash raw");
-  if (!key.isPrivate()) return log.fail("Must use a private key to create DSA signature.");
-  if (key.groupSize > kMaxGroupSize) return log.fail("DSA group order size out of range");
+  if (!hash || !hashLen) return failWith(log, "null input for DSA sign hash raw");
+  if (!key.isPrivate()) return failWith(log, "Must use a private key to create DSA signature.");
+  if (key.groupSize > kMaxGroupSize) return failWith(log, "DSA group order size out of range");
   mp_int h;
   if (!hasUsableGroup(key, log) || !leftmostBits(hash, hashLen, size_t(mp_int::countBits(key.q)), h)) return false;
   limbs::Scratch k(key.q.limbCount());
   for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
     mp_int nonce;
-    if (!k.data() || !mp_int::setRandomBelow(nonce, key.q)) return log.fail("Failed to generate random k");
+    if (!k.data() || !mp_int::setRandomBelow(nonce, key.q)) return failWith(log, "Failed to generate random k");
     nonce.toLimbs(k.data(), key.q.limbCount());
     if (!computeR(key, k.data(), r) || !computeS(key, k.data(), r, h, s)) return false;
     if (!r.isZero() && !s.isZero()) return true;
   }
-  return log.fail("The DSA key gives no valid signature.");
+  return failWith(log, "The DSA key gives no valid signature.");
 }
 
 bool dsaSignHashDer(const void* hash, size_t hashLen, const dsa_key& key, DataBuffer& out, LogBase& log) {
@@ -241,7 +242,9 @@ bool dsaSignHashDer(const void* hash, size_t hashLen, const dsa_key& key, DataBu
   return dsaSignHashRaw(hash, hashLen, signature.r, signature.s, key, log) && signature.writeDer(out);
 }
 
-static size_t rawHalfSize(const dsa_key& key) { return std::max(kSha1Size, uint32_t(mp_int::unsignedByteLength(key.q))); }
+static size_t rawHalfSize(const dsa_key& key) {
+  return std::max(kSha1Size, uint32_t(mp_int::unsignedByteLength(key.q)));
+}
 
 bool dsaSignHashRs(const void* hash, size_t hashLen, const dsa_key& key, DataBuffer& out, LogBase& log) {
   out.clear();
@@ -252,10 +255,10 @@ bool dsaSignHashRs(const void* hash, size_t hashLen, const dsa_key& key, DataBuf
 bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, const void* hash, size_t hashLen, const dsa_key& key,
                       bool& valid, LogBase& log) {
   valid = false;
-  if (!hash || !hashLen) return log.fail("null hash input in DSA verify");
-  if (!SignaturePair{r, s}.isInRange(key.q)) return log.fail("Invalid r/s in DSA signature validation");
+  if (!hash || !hashLen) return failWith(log, "null hash input in DSA verify");
+  if (!SignaturePair{r, s}.isInRange(key.q)) return failWith(log, "Invalid r/s in DSA signature validation");
   if (!hasUsableGroup(key, log)) return false;
-  if (!liesBetweenOneAnd(key.y, key.p)) return log.fail("Invalid DSA key: y must lie between 1 and p.");
+  if (!liesBetweenOneAnd(key.y, key.p)) return failWith(log, "Invalid DSA key: y must lie between 1 and p.");
   mp_int w, u, ofKey, v;
   if (mp_int::invMod(s, key.q, w) || mp_int::mulMod(r, w, key.q, u) || mp_int::exptModPublic(key.y, u, key.p, ofKey)) {
     return false;
@@ -276,7 +279,7 @@ bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, const void* hash, size_t
 bool verifyDsaSigAsn(const void* sig, size_t sigLen, const void* hash, size_t hashLen, const dsa_key& key, bool& valid,
                      LogBase& log) {
   valid = false;
-  if (!sig || !sigLen || !hash || !hashLen) return log.fail("null input to DSA verify");
+  if (!sig || !sigLen || !hash || !hashLen) return failWith(log, "null input to DSA verify");
   SignaturePair signature;
   return signature.readDer({static_cast<const char*>(sig), sigLen}, log) &&
          dsaVerifyHashRaw(signature.r, signature.s, hash, hashLen, key, valid, log);
@@ -289,11 +292,11 @@ static bool readRawOrSsh(const dsa_key& key, std::string_view bytes, SignaturePa
     uint32_t position = 0;
     std::string_view type;
     if (!blob.append(bytes) || !sshGetSlice(blob, position, type) || type != "ssh-dss") {
-      return log.fail("Expected ssh-dss");
+      return failWith(log, "Expected ssh-dss");
     }
-    if (!sshGetSlice(blob, position, bytes) || !isRaw()) return log.fail("Failed to get r/s");
+    if (!sshGetSlice(blob, position, bytes) || !isRaw()) return failWith(log, "Failed to get r/s");
   }
-  return signature.readRaw(bytes) || log.fail("Failed to parse r/s");
+  return signature.readRaw(bytes) || failWith(log, "Failed to parse r/s");
 }
 
 bool dssVerifySig(const dsa_key& key, const void* sig, size_t sigLen, bool isHash, const void* data, size_t dataLen,
@@ -308,8 +311,9 @@ bool dssVerifySig(const dsa_key& key, const void* sig, size_t sigLen, bool isHas
   uint8_t digest[kSha1Size];
   if (!isHash) _qxSha1::digestBytes(data, dataLen, digest);
   bool valid;
-  if (!dsaVerifyHashRaw(signature.r, signature.s, isHash ? data : digest, isHash ? dataLen : kSha1Size, key, valid, log)) {
-    return log.fail("Failed to verify DSS signature hash.");
+  if (!dsaVerifyHashRaw(signature.r, signature.s, isHash ? data : digest, isHash ? dataLen : kSha1Size, key, valid,
+                        log)) {
+    return failWith(log, "Failed to verify DSS signature hash.");
   }
   if (log.m_verboseLogging) log.LogDataLong("dsaSigValid", valid);
   return valid;

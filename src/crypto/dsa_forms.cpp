@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/public_key.h"
 #include "crypto/ssh_wire.h"
 #include "pki/asn1/asn1.h"
@@ -24,19 +24,19 @@ static bool readNumbers(Asn1& sequence, int index, std::initializer_list<mp_int*
 bool DsaDerToKeyParams(const DataBuffer& paramsDer, dsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "DsaDerToKeyParams");
   const DecodedAsn root(paramsDer.view(), log);
-  if (!root || !root->isSequence()) return log.fail("Invalid ASN.1 for DSA key params");
-  if (root->numAsnParts() == 0) return log.fail("Invalid ASN.1 for DSA key params.");
+  if (!root || !root->isSequence()) return failWith(log, "Invalid ASN.1 for DSA key params");
+  if (root->numAsnParts() == 0) return failWith(log, "Invalid ASN.1 for DSA key params.");
   return (root->numAsnParts() == 3 && readNumbers(*root, 0, {&key.p, &key.q, &key.g})) ||
-         log.fail("Invalid ASN.1 for DSA key params..");
+         failWith(log, "Invalid ASN.1 for DSA key params..");
 }
 
 bool dsa_key::loadDsaPkcs1Asn(Asn1& node, LogBase& log) {
   const LogContextExitor context(log, "loadDsaPkcs1Asn");
-  if (!node.isSequence() || node.numAsnParts() != 6) return log.fail("Invalid ASN.1 for DSA key");
+  if (!node.isSequence() || node.numAsnParts() != 6) return failWith(log, "Invalid ASN.1 for DSA key");
   clear();
   if (!readNumbers(node, 1, {&p, &q, &g, &y, &x})) {
     clear();
-    return log.fail("Failed to parse DSA bignums");
+    return failWith(log, "Failed to parse DSA bignums");
   }
   keyType = 1;
   return true;
@@ -49,7 +49,8 @@ static bool readPrivateValue(Asn1& octets, mp_int& x) {
   if (!octets.isOctetString() || !octets.getAsnContent(content) || content.isEmpty()) return false;
   DerReader reader(content.view());
   DerItem integer;
-  const std::string_view bytes = reader.read(AsnTag::Integer, integer) && reader.atEnd() ? integer.content : content.view();
+  const std::string_view bytes =
+      reader.read(AsnTag::Integer, integer) && reader.atEnd() ? integer.content : content.view();
   return mp_int::loadUnsignedBytes(x, bytes.data(), bytes.size());
 }
 
@@ -58,13 +59,14 @@ static bool readKeyInfo(Asn1& node, dsa_key& key, LogBase& log) {
   Asn1 *algorithm = node.getAsnPart(isPublic ? 0 : 1), *value = node.getAsnPart(isPublic ? 1 : 2);
   StringBuffer oid;
   const bool hasOid = value && algorithm->getOidByIndexPath("1", oid);
-  if (hasOid && !oid.equals(kDsaOid)) return log.fail("The OID is not for DSA.");
-  if (!hasOid || !algorithm->getAsnPart(1)) return log.fail("Invalid PKCS8 ASN.1 for DSA key");
+  if (hasOid && !oid.equals(kDsaOid)) return failWith(log, "The OID is not for DSA.");
+  if (!hasOid || !algorithm->getAsnPart(1)) return failWith(log, "Invalid PKCS8 ASN.1 for DSA key");
   if (!readNumbers(*algorithm->getAsnPart(1), 0, {&key.p, &key.q, &key.g})) {
-    return log.fail("Failed to parse DSS param bignums");
+    return failWith(log, "Failed to parse DSS param bignums");
   }
-  if (isPublic) return value->bitStringIntToMpInt(key.y, log) || log.fail("Failed to parse DSA public key from bitstring.");
-  if (!readPrivateValue(*value, key.x)) return log.fail("Failed to parse DSA private key from octet string.");
+  if (isPublic)
+    return value->bitStringIntToMpInt(key.y, log) || failWith(log, "Failed to parse DSA public key from bitstring.");
+  if (!readPrivateValue(*value, key.x)) return failWith(log, "Failed to parse DSA private key from octet string.");
   key.keyType = 1;
   key.readKeyAttributes(node, log);
   return key.computePublicValue(log);
@@ -87,7 +89,7 @@ bool dsa_key::toDsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toDsaPkcs1PrivateKeyDer");
   out.setSecureFlag(true);
   out.clear();
-  if (!isPrivate()) return log.fail("Not a private key.");
+  if (!isPrivate()) return failWith(log, "Not a private key.");
   const mp_int version;
   DerWriter writer;
   writeSequence({&version, &p, &q, &g, &y, &x}, writer);
@@ -96,7 +98,7 @@ bool dsa_key::toDsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
 
 static bool writeKeyInfo(const dsa_key& key, bool isPrivate, DataBuffer& out, LogBase& log) {
   out.clear();
-  if (isPrivate && !key.isPrivate()) return log.fail("Not a private key.");
+  if (isPrivate && !key.isPrivate()) return failWith(log, "Not a private key.");
   DerWriter algorithm, value;
   writeSequence({&key.p, &key.q, &key.g}, algorithm);
   algorithm.item(AsnTag::Oid, kDsaOidBytes);
@@ -136,12 +138,13 @@ bool dsa_key::toDsaPublicKeyPem(StringBuffer& out, LogBase& log) const {
 static bool appendElement(const char* tag, const mp_int& number, bool withSignByte, StringBuffer& out, LogBase& log) {
   if (number.isZero()) {
     log.LogData("element", tag);
-    return log.fail("The DSA key lacks a number.");
+    return failWith(log, "The DSA key lacks a number.");
   }
   DataBuffer bytes;
   bytes.setSecureFlag(true);
   return mp_int::appendPaddedBytes(number, size_t(mp_int::countBits(number) + withSignByte + 7) / 8, bytes) &&
-         out.append3("<", tag, ">") && out.appendBase64(bytes.getData(), bytes.getSize()) && out.append3("</", tag, ">");
+         out.append3("<", tag, ">") && out.appendBase64(bytes.getData(), bytes.getSize()) &&
+         out.append3("</", tag, ">");
 }
 
 static bool writeXml(const dsa_key& key, const char* root, bool withX, bool withSignBytes, StringBuffer& out,

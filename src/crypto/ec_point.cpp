@@ -31,7 +31,8 @@ bool _qxEccPoint::loadEccPoint(const DataBuffer& encoded, LogBase& log) {
   if (bytes.size() % 2 == 0 && bytes[0] == 0) bytes.remove_prefix(1);  // the first octet of a BIT STRING
   const uint8_t format = uint8_t(bytes[0]);
   const size_t size = bytes.size() / 2;
-  const bool isOdd = bytes.size() % 2, isKnown = format == kUncompressed || format == kHybridEven || format == kHybridOdd;
+  const bool isOdd = bytes.size() % 2,
+             isKnown = format == kUncompressed || format == kHybridEven || format == kHybridOdd;
   if (isOdd && !isKnown) log.LogError("First byte of ECC point is invalid.");
   if (!isOdd || !isKnown || size == 0) {
     log.LogDataHexDb("eccPoint", encoded);

@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/ec_engine.h"
 #include "crypto/prng.h"
 #include "crypto/signature_pair.h"
@@ -42,7 +42,8 @@ const EcEngine* engineOf(const _qxEccCurve& curve, LogBase& log) {
 bool privateScalar(const EcEngine& engine, const mp_int& k, Secret& out, LogBase& log) {
   if (k.toLimbs(out.limb, kLimbs) && isScalar(engine, out)) return true;
   mp_int reduced;
-  if (mp_int::mod(k, toMpInt(engine.order), reduced) == 0 && !reduced.isZero()) return reduced.toLimbs(out.limb, kLimbs);
+  if (mp_int::mod(k, toMpInt(engine.order), reduced) == 0 && !reduced.isZero())
+    return reduced.toLimbs(out.limb, kLimbs);
   log.LogError("The private key is 0 modulo the order of the curve.");
   return false;
 }
@@ -123,9 +124,10 @@ bool _qxEccKey::exportPublicPoint(DataBuffer& out, LogBase& log) const {
 bool _qxEccKey::generateNewKey_ecc(const char* curveName, _qxPrng& prng, LogBase& log) {
   const LogContextExitor context(log, "generateNewKey_ecc");
   clear();
-  if (!m_curve.loadCurveByName(curveName, log)) return log.fail("Failed to load curve by name.");
+  if (!m_curve.loadCurveByName(curveName, log)) return failWith(log, "Failed to load curve by name.");
   Secret k;
-  if (!drawScalar(*engineOf(m_curve, log), prng, k, log)) return log.fail("Failed to generate random private key.");
+  if (!drawScalar(*engineOf(m_curve, log), prng, k, log))
+    return failWith(log, "Failed to generate random private key.");
   m_k = toMpInt(k);
   m_keyType = 1;
   return genPubKey(log);
@@ -137,8 +139,9 @@ bool _qxEccKey::generateNewKey2_ecc(const char* curveName, const char* encodedK,
   if (!m_curve.loadCurveByName(curveName, log)) return false;
   DataBuffer k;
   k.setSecureFlag(true);
-  if (!k.appendEncoded(encodedK, encoding) || k.isEmpty() || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
-    return log.fail("Failed to decode K.");
+  if (!k.appendEncoded(encodedK, encoding) || k.isEmpty() ||
+      !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
+    return failWith(log, "Failed to decode K.");
   }
   m_keyType = 1;
   return genPubKey(log);
@@ -166,11 +169,11 @@ bool _qxEccKey::eccSignHash(const void* hash, size_t hashLen, _qxPrng& prng, boo
     log.LogDataInt64("inlen", int64_t(hashLen));
   }
   const CurveParameters* curve = m_curve.m_parameters;
-  if (curve && curve->isKoblitz && hashLen != kKoblitzHashSize) return log.fail("secp256k1 must use SHA256");
-  if (!curve || !isPrivate()) return log.fail("Must be a private key.");
+  if (curve && curve->isKoblitz && hashLen != kKoblitzHashSize) return failWith(log, "secp256k1 must use SHA256");
+  if (!curve || !isPrivate()) return failWith(log, "Must be a private key.");
   const EcEngine& engine = EcEngine::of(*curve);
   mp_int e;
-  if (!hash || !hashLen || !leftmostBits(hash, hashLen, engine.orderBits, e)) return log.fail("Failed to get e");
+  if (!hash || !hashLen || !leftmostBits(hash, hashLen, engine.orderBits, e)) return failWith(log, "Failed to get e");
   Secret d, k;
   if (!privateScalar(engine, m_k, d, log)) return false;
 
@@ -178,11 +181,11 @@ bool _qxEccKey::eccSignHash(const void* hash, size_t hashLen, _qxPrng& prng, boo
   for (int attempt = 0; attempt < kMaxAttempts && drawScalar(engine, prng, k, log); ++attempt) {
     if (!signWithNonce(*curve, k, d, toNumber(e), signature)) continue;
     if (!asn) return signature.writeRaw(curve->size, out);
-    if (!signature.writeDer(out)) return log.fail("Failed to encode final ASN.1");
+    if (!signature.writeDer(out)) return failWith(log, "Failed to encode final ASN.1");
     if (log.m_verboseLogging) log.LogDataUint32("eccAsnSigLen", out.getSize());
     return true;
   }
-  return log.fail("Failed to generate random nonce.");
+  return failWith(log, "Failed to generate random nonce.");
 }
 
 bool _qxEccKey::unpackDsaSig(const void* sig, size_t sigLen, mp_int& r, mp_int& s, LogBase& log) {
@@ -200,19 +203,19 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
                               LogBase& log) const {
   const LogContextExitor context(log, "eccVerifyHash");
   valid = false;
-  if (!sig || !sigLen || !hash || !hashLen) return log.fail("null inputs.");
+  if (!sig || !sigLen || !hash || !hashLen) return failWith(log, "null inputs.");
   const EcEngine* engine = engineOf(m_curve, log);
   if (!engine) return false;
   const bool isKoblitz = m_curve.m_parameters->isKoblitz;
-  if (isKoblitz && hashLen != kKoblitzHashSize) return log.fail("hash length must be 32");
+  if (isKoblitz && hashLen != kKoblitzHashSize) return failWith(log, "hash length must be 32");
   SignaturePair signature;
   if (!unpackDsaSig(sig, sigLen, signature.r, signature.s, log)) {
-    return log.fail("Failed to unpack ASN.1 DSA/ECC signature.");
+    return failWith(log, "Failed to unpack ASN.1 DSA/ECC signature.");
   }
   const bool isInRange = signature.isInRange(toMpInt(engine->order));
   if (!isInRange && !isKoblitz) {
     log.LogDataLong("EccVerifyError", 1);
-    return log.fail("r and s must lie between 0 and the order of the curve.");
+    return failWith(log, "r and s must lie between 0 and the order of the curve.");
   }
   mp_int e;
   if (!leftmostBits(hash, hashLen, engine->orderBits, e)) return false;
@@ -226,7 +229,7 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
 bool _qxEccKey::sharedSecret(const _qxEccKey& peer, DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "sharedSecret");
   out.clear();
-  if (!isPrivate()) return log.fail("Must be a private key.");
+  if (!isPrivate()) return failWith(log, "Must be a private key.");
   if (m_curve.m_parameters != peer.m_curve.m_parameters) {
     log.LogError("ECC curves are different");
     log.LogDataSb("privKeyCurve", m_curve.m_name);

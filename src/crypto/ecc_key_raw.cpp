@@ -1,5 +1,5 @@
 // Elliptic-curve keys as bare numbers and points, and as SSH sends them.
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/ec_parameters.h"
 #include "crypto/ecc_key.h"
 #include "crypto/ssh_wire.h"
@@ -18,10 +18,10 @@ bool _qxEccKey::loadEccPrivateRaw(const DataBuffer& k, bool secp256k1, LogBase& 
   const LogContextExitor context(log, "loadEccPrivateRaw");
   clear();
   const char* curve = secp256k1 && k.getSize() == kSecp256k1.size ? kSecp256k1.name : nistCurveOfSize(k.getSize());
-  if (!curve) return log.fail("Invalid ECC key size.");
-  if (!mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) return log.fail("Failed to parse K");
+  if (!curve) return failWith(log, "Invalid ECC key size.");
+  if (!mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) return failWith(log, "Failed to parse K");
   if (!m_curve.loadCurveByName(curve, log) || !genPubKey(log)) {
-    return log.fail("Failed to generate EC public key from private.");
+    return failWith(log, "Failed to generate EC public key from private.");
   }
   m_keyType = 1;
   return true;
@@ -31,17 +31,17 @@ bool _qxEccKey::_loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
   const LogContextExitor context(log, "_loadEccPublicRaw");
   clear();
   if (point.isEmpty()) return false;
-  if (point.firstByte() != 4) return log.fail("Not a raw ECC public key.");
+  if (point.firstByte() != 4) return failWith(log, "Not a raw ECC public key.");
   log.LogDataUint32("szRawPublicKey", point.getSize());
   const char* curve = point.getSize() % 2 ? nistCurveOfSize(point.getSize() / 2) : nullptr;
-  return curve ? loadSshPubKey(curve, point, log) : log.fail("Invalid ECC public key size.");
+  return curve ? loadSshPubKey(curve, point, log) : failWith(log, "Invalid ECC public key size.");
 }
 
 bool _qxEccKey::loadSshPubKey(const char* curveName, const DataBuffer& point, LogBase& log) {
   const LogContextExitor context(log, "loadSshPubKey");
   clear();
   return m_curve.loadCurveByName(curveName, log) &&
-         (m_pub.loadEccPoint(point, log) || log.fail("Failed to load ECC point."));
+         (m_pub.loadEccPoint(point, log) || failWith(log, "Failed to load ECC point."));
 }
 
 bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer& k, const DataBuffer& point,
@@ -50,9 +50,9 @@ bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer&
   clear();
   if (!m_curve.loadCurveByName(curveName, log)) return false;
   if (k.isEmpty() || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
-    return log.fail("Failed to parse private key bytes");
+    return failWith(log, "Failed to parse private key bytes");
   }
-  if (!m_pub.loadEccPoint(point, log)) return log.fail("Failed to load ECC point");
+  if (!m_pub.loadEccPoint(point, log)) return failWith(log, "Failed to load ECC point");
   m_keyType = 1;
   return true;
 }

@@ -121,22 +121,24 @@ class ColumnSum {
 
 // a += b and a -= b. The result is the carry or borrow as a mask. Compilers break such chains of carries apart, so each
 // is one piece of assembly: in registers for the common length, else through memory.
-#define TOLVANE_CARRY_CHAIN(first, next)                                                                          \
-  Limb mask = 0;                                                                                                  \
-  if constexpr (N == 4) {                                                                                         \
-    __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4"               \
-            : "+&r"(a[0]), "+&r"(a[1]), "+&r"(a[2]), "+&r"(a[3]), "+r"(mask)                                      \
-            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                                  \
-            : "cc");                                                                                              \
-  } else {                                                                                                        \
-    Limb limb;                                                                                                    \
-    __asm__("clc\n\t.set .Loffset, 0\n\t.rept %c5\n\t"                                                            \
-            "movq .Loffset(%3), %1\n\t" next " .Loffset(%4), %1\n\tmovq %1, .Loffset(%3)\n\t"                     \
-            ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                                 \
-            : "+r"(mask), "=&r"(limb), "+m"(a)                                                                    \
-            : "r"(&a), "r"(&b), "i"(N), "m"(b)                                                                    \
-            : "cc");                                                                                              \
-  }                                                                                                               \
+#define TOLVANE_CARRY_CHAIN(first, next)                                                            \
+  Limb mask = 0;                                                                                    \
+  if constexpr (N == 4) {                                                                           \
+    __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4" \
+            : "+&r"(a[0]), "+&r"(a[1]), "+&r"(a[2]), "+&r"(a[3]), "+r"(mask)                        \
+            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                    \
+            : "cc");                                                                                \
+  } else {                                                                                          \
+    Limb limb;                                                                                      \
+    __asm__(                                                                                        \
+        "clc\n\t.set .Loffset, 0\n\t.rept %c5\n\t"                                                  \
+        "movq .Loffset(%3), %1\n\t" next                                                            \
+        " .Loffset(%4), %1\n\tmovq %1, .Loffset(%3)\n\t"                                            \
+        ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                       \
+        : "+r"(mask), "=&r"(limb), "+m"(a)                                                          \
+        : "r"(&a), "r"(&b), "i"(N), "m"(b)                                                          \
+        : "cc");                                                                                    \
+  }                                                                                                 \
   return mask
 
 template <int N>
