@@ -1,0 +1,102 @@
+// Deflate, inflate and their checksums beside zlib and libdeflate: bench_deflate [LEVEL [FILE ...]]
+// Without files it takes Node's headers as text, and a part of Node itself as program code.
+#include "compress/deflate.h"
+
+#include <string>
+#include <vector>
+
+#include "bench.h"
+#include "core/checksum.h"
+#include "core/data_buffer.h"
+#include "core/log_base.h"
+
+using namespace tolvane;
+
+namespace {
+
+constexpr char kZlib[] = "libz.so.1", kLibdeflate[] = "libdeflate.so.0";
+using ZlibCoder = int(uint8_t*, size_t*, const uint8_t*, size_t, int);
+auto* const zlibCompress = bench::peer<ZlibCoder>(kZlib, "compress2");
+auto* const zlibUncompress = bench::peer<int(uint8_t*, size_t*, const uint8_t*, size_t)>(kZlib, "uncompress");
+auto* const newCompressor = bench::peer<void*(int)>(kLibdeflate, "libdeflate_alloc_compressor");
+auto* const newDecompressor = bench::peer<void*()>(kLibdeflate, "libdeflate_alloc_decompressor");
+auto* const peerCompress =
+    bench::peer<size_t(void*, const void*, size_t, void*, size_t)>(kLibdeflate, "libdeflate_zlib_compress");
+auto* const peerDecompress =
+    bench::peer<int(void*, const void*, size_t, void*, size_t, size_t*)>(kLibdeflate, "libdeflate_zlib_decompress");
+
+void readCommand(const std::string& command, DataBuffer& out) {
+  constexpr size_t kSize = 4 << 20;
+  FILE* pipe = popen(command.c_str(), "r");
+  out.addToSize(uint32_t(fread(out.getAppendPtr(kSize), 1, kSize, pipe)));
+  pclose(pipe);
+}
+
+void compareCoders(const std::string& name, const DataBuffer& data, int level) {
+  LogNull log;
+  const size_t n = data.getSize();
+  std::vector<uint8_t> room(2 * n + 100);
+  void *compressor = newCompressor(level), *decompressor = newDecompressor();
+  DataBuffer ours, packed, unpacked;
+  size_t zlibSize = 0, peerSize = 0;
+  const auto row = [&](const char* what, auto us, auto peer, int turns) {
+    bench::compare((name + what).c_str(), double(n), us, peer, turns);
+  };
+
+  const auto deflate = [&] { ours.clear(), TolvaneDeflate::deflateDb(true, data, ours, level, nullptr, log); };
+  row(
+      ", deflate, libdeflate", deflate,
+      [&] { peerSize = peerCompress(compressor, data.getData(), n, room.data(), room.size()); }, 5);
+  row(
+      ", deflate, zlib", deflate,
+      [&] { zlibCompress(room.data(), &(zlibSize = room.size()), data.getData(), n, level); }, 3);
+  printf("  %u bytes at level %d: %.4f of zlib's, %.4f of libdeflate's\n", ours.getSize(), level,
+         ours.getSize() / double(zlibSize), ours.getSize() / double(peerSize));
+
+  packed.append(room.data(), zlibSize);
+  const auto inflate = [&] {
+    unpacked.clear(), TolvaneDeflate::inflateDbPM(true, packed, unpacked, false, nullptr, log);
+  };
+  size_t size = 0;
+  row(
+      ", inflate, libdeflate", inflate,
+      [&] { peerDecompress(decompressor, packed.getData(), zlibSize, room.data(), room.size(), &size); }, 30);
+  row(
+      ", inflate, zlib", inflate,
+      [&] { zlibUncompress(room.data(), &(size = room.size()), packed.getData(), zlibSize); }, 10);
+  zlibUncompress(room.data(), &(size = room.size()), ours.getData(), ours.getSize());
+  if (!unpacked.equals(data) || !data.equalsBytes(room.data(), size)) puts("  WRONG RESULT");
+}
+
+void compareChecksums() {
+  using Checksum = uint32_t(uint32_t, const void*, size_t);
+  auto *crc = bench::peer<Checksum>(kLibdeflate, "libdeflate_crc32"),
+       *adler = bench::peer<Checksum>(kLibdeflate, "libdeflate_adler32");
+  const std::vector<uint8_t> data(1 << 18, 'x');
+  bench::compare(
+      "crc-32, libdeflate", double(data.size()), [&] { bench::keep(ZipCRC::getCRC(data.data(), data.size())); },
+      [&] { bench::keep(crc(0, data.data(), data.size())); });
+  bench::compare(
+      "adler-32, libdeflate", double(data.size()), [&] { bench::keep(adler32(1, data.data(), data.size())); },
+      [&] { bench::keep(adler(1, data.data(), data.size())); });
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const int level = argc > 1 ? atoi(argv[1]) : TolvaneDeflate::kDefaultLevel;
+  for (int i = 2; i < argc; i++) {
+    DataBuffer data;
+    if (data.loadFileUtf8(argv[i], nullptr)) compareCoders(argv[i], data, level);
+  }
+  if (argc > 2) return 0;
+  const std::string node = "\"$(node -p process.execPath)\"";
+  DataBuffer text, program, little;
+  readCommand("cd \"$(dirname " + node + ")\"/../include/node && cat *.h */*.h", text);
+  readCommand("tail -c +16000000 " + node, program);
+  little.appendRange(text, 0, 100);
+  compareCoders("text", text, level);
+  compareCoders("program", program, level);
+  compareCoders("100 bytes", little, level);
+  compareChecksums();
+}

@@ -1,0 +1,12 @@
+// How a codec asks, between two pieces of work, whether its call shall stop.
+#pragma once
+#include "core/log_base.h"
+#include "core/progress.h"
+
+namespace tolvane {
+
+inline bool shallAbort(ProgressMonitor* monitor, LogBase& log) {
+  return monitor ? monitor->abortCheck(log) : log.m_abortCurrent.load();
+}
+
+}  // namespace tolvane

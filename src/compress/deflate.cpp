@@ -1,0 +1,276 @@
+// Raw deflate and zlib. The gzip operations are in gzip.cpp.
+#include "compress/deflate.h"
+
+#include <algorithm>
+
+#include "compress/abort_check.h"
+#include "compress/file_pair.h"
+
+namespace tolvane {
+namespace {
+
+constexpr uint16_t kZlibHeader = 0x789C;
+constexpr uint32_t kReadWaitMs = 30000;
+constexpr size_t kBetweenAbortChecks = 1 << 18;
+
+bool failed(const char* message, LogBase& log) {
+  log.LogError(message);
+  return false;
+}
+
+bool aborted(const char* message, ProgressMonitor* monitor, LogBase& log) {
+  if (!shallAbort(monitor, log)) return false;
+  log.LogInfo(message);
+  return true;
+}
+
+bool outOfMemory(LogBase& log) { return failed("Failed to allocated deflate buffer", log); }
+bool notInitialized(LogBase& log) { return failed("Deflate not initialized.", log); }
+
+bool appendAdler(uint32_t adler, DataBuffer& out, LogBase& log) {
+  if (log.m_verboseLogging) {
+    log.LogInfo("Adding adler checksum.");
+    log.LogHex("adlerChecksum", adler);
+  }
+  return out.appendUint32_be(adler) || failed("Failed to write adler checksum.", log);
+}
+
+// Compresses a whole source. Without a sink the output stays in the buffer.
+class SourceDeflation {
+ public:
+  SourceDeflation(DataBuffer& buffer, _qxOutput* sink, _qxIoParams& io, LogBase& log)
+      : m_buffer(buffer), m_sink(sink), m_io(io), m_log(log), m_sizeBefore(buffer.getSize()) {}
+
+  bool run(bool zlib, DataSource& source, int level) {
+    LogContextExitor context(m_log, "deflateFromSource", m_log.m_verboseLogging);
+    m_zlib = zlib;
+    if (!m_stream.begin(level) || (zlib && !m_buffer.appendUint16_be(kZlibHeader))) return outOfMemory(m_log);
+    return compress(source) && finish();
+  }
+
+  bool m_computeCrc = false;
+  ZipCRC m_crc;
+  uint64_t m_bytesIn = 0;
+
+ private:
+  bool compress(DataSource& source) {
+    for (bool atEnd = false; !atEnd && !source.endOfStream();) {
+      const auto room = m_stream.room();
+      uint32_t n = 0;
+      if (!source.readSourcePM(room.data(), uint32_t(room.size()), n, atEnd, m_io, kReadWaitMs, m_log))
+        return failed(m_bytesIn ? "Failed to read Nth chunk for file deflate" : "Failed to read 1st chunk for deflate",
+                      m_log);
+      if (m_log.m_verboseLogging && !m_bytesIn) m_log.LogDataUint32("firstChunkNumBytes", n);
+      m_bytesIn += n;
+      if (m_zlib) m_adler = adler32(m_adler, room.data(), n);
+      if (m_computeCrc) m_crc.moreData(room.data(), n);
+      if (!m_stream.filled(n, m_buffer)) return outOfMemory(m_log);
+      if (!drain("Failed to write compressed data to output file.")) return false;
+      if (aborted("Deflate file aborted by application", m_io.m_monitor, m_log)) return false;
+    }
+    if (m_log.m_verboseLogging) m_log.LogInfo("End of data source.");
+    return true;
+  }
+
+  bool finish() {
+    if (m_log.m_verboseLogging) m_log.LogInfo("Finalizing compressed output...");
+    if (!m_stream.end(m_buffer)) return outOfMemory(m_log);
+    if (aborted("Deflate file aborted by application (2)", m_io.m_monitor, m_log)) return false;
+    if (m_zlib && !appendAdler(m_adler, m_buffer, m_log)) return false;
+    if (!drain("Failed to write compressed data to output. (2)")) return false;
+    if (m_log.m_verboseLogging) m_log.LogDataInt64("outputByteCount", m_drained + m_buffer.getSize() - m_sizeBefore);
+    return true;
+  }
+
+  bool drain(const char* failure) {
+    if (!m_sink) return true;
+    if (!m_sink->writeDb(m_buffer, m_io, m_log)) return failed(failure, m_log);
+    m_drained += m_buffer.getSize();
+    m_buffer.clear();
+    return true;
+  }
+
+  DataBuffer& m_buffer;
+  _qxOutput* const m_sink;
+  _qxIoParams& m_io;
+  LogBase& m_log;
+  const uint32_t m_sizeBefore;
+  ZeeStream m_stream;
+  bool m_zlib = false;
+  uint32_t m_adler = 1;
+  int64_t m_drained = 0;
+};
+
+template <class Decode>
+bool inflateWhole(bool zlib, bool deflate64, InflateReport* report, LogBase& log, Decode decode) {
+  LogContextExitor context(log, "inflateFromSource");
+  InflateState state;
+  const bool ok = state.begin({zlib, deflate64, report != nullptr}) && decode(state);
+  if (report) *report = state.report();
+  return ok ? state.checkAdler(log) : failed("Inflate from source failed.", log);
+}
+
+}  // namespace
+
+// ---- in one call ----
+
+bool TolvaneDeflate::deflateFromSource(bool zlib, DataSource& source, _qxOutput& out, int level, _qxIoParams& io,
+                                       LogBase& log) {
+  DataBuffer buffer;
+  return SourceDeflation(buffer, &out, io, log).run(zlib, source, level);
+}
+
+bool TolvaneDeflate::deflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor,
+                               LogBase& log) {
+  LogContextExitor context(log, "deflateFromSource");
+  MemoryDataSource source;
+  source.initializeMemSource(in.getData(), in.getSize());
+  _qxIoParams io(monitor);
+  return SourceDeflation(out, nullptr, io, log).run(zlib, source, level);
+}
+
+bool TolvaneDeflate::deflateFile(bool zlib, const XString& inPath, const XString& outPath, int level,
+                                 ProgressMonitor* monitor, LogBase& log) {
+  FilePair files;
+  if (!files.open(inPath.getUtf8(), outPath.getUtf8(), log)) return false;
+  LogContextExitor context(log, "deflateFile");
+  _qxIoParams io(monitor);
+  return deflateFromSource(zlib, files.input, files.output, level, io, log);
+}
+
+bool TolvaneDeflate::deflateSourceWithCrc(DataSource& source, int level, _qxOutput& out, uint32_t& crc,
+                                          uint64_t& length, _qxIoParams& io, LogBase& log) {
+  DataBuffer buffer;
+  SourceDeflation deflation(buffer, &out, io, log);
+  deflation.m_computeCrc = true;
+  const bool ok = deflation.run(false, source, level);
+  crc = ok ? deflation.m_crc.endStream() : 0;
+  length = ok ? deflation.m_bytesIn : 0;
+  return ok;
+}
+
+bool TolvaneDeflate::inflateFromSource(bool zlib, DataSource& source, _qxOutput& out, bool deflate64, _qxIoParams& io,
+                                       uint32_t waitMs, LogBase& log, InflateReport* report) {
+  return inflateWhole(zlib, deflate64, report, log,
+                      [&](InflateState& state) { return state.inflateSource(source, out, io, waitMs, log); });
+}
+
+bool TolvaneDeflate::inflateFromSourcePM(bool zlib, DataSource& source, _qxOutput& out, bool deflate64,
+                                         ProgressMonitor* monitor, LogBase& log, InflateReport* report) {
+  _qxIoParams io(monitor);
+  return inflateFromSource(zlib, source, out, deflate64, io, 0, log, report);
+}
+
+bool TolvaneDeflate::inflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64, _qxIoParams& io,
+                               LogBase& log, InflateReport* report) {
+  return inflateWhole(zlib, deflate64, report, log, [&](InflateState& state) {
+    return state.inflateMemory(in.getData(), in.getSize(), out, io, log);
+  });
+}
+
+bool TolvaneDeflate::inflateDbPM(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64,
+                                 ProgressMonitor* monitor, LogBase& log, InflateReport* report) {
+  _qxIoParams io(monitor);
+  return inflateDb(zlib, in, out, deflate64, io, log, report);
+}
+
+bool TolvaneDeflate::inflateFile(bool zlib, const XString& inPath, const XString& outPath, bool deflate64,
+                                 ProgressMonitor* monitor, LogBase& log, InflateReport* report) {
+  FilePair files;
+  if (!files.open(inPath.getUtf8(), outPath.getUtf8(), log)) return false;
+  LogContextExitor context(log, "inflateFile");
+  return inflateFromSourcePM(zlib, files.input, files.output, deflate64, monitor, log, report);
+}
+
+// ---- in pieces ----
+
+bool TolvaneDeflate::feed(const uint8_t* bytes, size_t n, DataBuffer& out, const char* abortMessage, LogBase& log,
+                          ProgressMonitor* monitor) {
+  if (n && !m_deflater.isOpen()) return notInitialized(log);
+  while (n) {
+    const size_t piece = std::min(n, kBetweenAbortChecks);
+    if (m_zlib) m_adler = adler32(m_adler, bytes, piece);
+    if (!m_deflater.more(bytes, piece, out)) return outOfMemory(log);
+    if (aborted(abortMessage, monitor, log)) return false;
+    bytes += piece;
+    n -= piece;
+  }
+  return true;
+}
+
+bool TolvaneDeflate::beginDeflate(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
+                                  ProgressMonitor* monitor) {
+  m_zlib = false;
+  if (!m_deflater.begin(kDefaultLevel)) return outOfMemory(log);
+  return feed(bytes, n, out, "Deflate aborted by application (1)", log, monitor);
+}
+
+bool TolvaneDeflate::beginDeflateDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+  return beginDeflate(in.getData(), in.getSize(), out, log, monitor);
+}
+
+bool TolvaneDeflate::moreDeflate(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
+                                 ProgressMonitor* monitor) {
+  return feed(bytes, n, out, "Deflate aborted by application (2)", log, monitor);
+}
+
+bool TolvaneDeflate::moreDeflateDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+  return moreDeflate(in.getData(), in.getSize(), out, log, monitor);
+}
+
+bool TolvaneDeflate::endDeflate(DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+  if (!m_deflater.isOpen()) return notInitialized(log);
+  if (!m_deflater.end(out)) return outOfMemory(log);
+  return !aborted("Deflate aborted by application (3)", monitor, log);
+}
+
+bool TolvaneDeflate::beginZlibDeflate(DataBuffer& out, LogBase& log) {
+  m_zlib = true;
+  m_adler = 1;
+  return (m_deflater.begin(kDefaultLevel) && out.appendUint16_be(kZlibHeader)) || outOfMemory(log);
+}
+
+bool TolvaneDeflate::moreDeflateFlushed(const DataBuffer& in, bool forceStored, DataBuffer& out, LogBase& log,
+                                        ProgressMonitor* monitor) {
+  constexpr uint32_t kWorthCompressing = 64;
+  constexpr int kPieceLevel = 3;
+  if (in.isEmpty()) return true;
+  if (!m_deflater.isOpen()) return notInitialized(log);
+  if (!m_deflater.setLevel(forceStored || in.getSize() < kWorthCompressing ? 0 : kPieceLevel, out))
+    return outOfMemory(log);
+  return moreDeflateDb(in, out, log, monitor) && (m_deflater.flush(out) || outOfMemory(log));
+}
+
+bool TolvaneDeflate::writeAdlerTrailer(DataBuffer& out, LogBase& log) {
+  return m_zlib ? appendAdler(m_adler, out, log) : notInitialized(log);
+}
+
+bool TolvaneDeflate::inflatePiece(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
+                                  ProgressMonitor* monitor) {
+  if (!m_inflater.isOpen()) return failed("Inflator not initialized.", log);
+  OutputDataBuffer sink(out);
+  _qxIoParams io(monitor);
+  size_t leftOver = 0;
+  return n == 0 || m_inflater.inflateBlock(bytes, n, leftOver, sink, io, log);
+}
+
+bool TolvaneDeflate::beginInflate(bool zlib, const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
+                                  ProgressMonitor* monitor) {
+  return m_inflater.begin({.zlib = zlib}) && inflatePiece(bytes, n, out, log, monitor);
+}
+
+bool TolvaneDeflate::beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, LogBase& log,
+                                    ProgressMonitor* monitor) {
+  return beginInflate(zlib, in.getData(), in.getSize(), out, log, monitor);
+}
+
+bool TolvaneDeflate::moreInflate(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+  return inflatePiece(in.getData(), in.getSize(), out, log, monitor);
+}
+
+bool TolvaneDeflate::endInflate() {
+  m_inflater.end();
+  return true;
+}
+
+}  // namespace tolvane

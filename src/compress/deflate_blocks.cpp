@@ -1,0 +1,313 @@
+#include "compress/deflate_blocks.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "compress/huffman_lengths.h"
+#include "core/cpu.h"
+#include "core/data_buffer.h"
+
+namespace tolvane::deflate {
+namespace {
+
+using CodeLengths = std::array<uint8_t, kNumLitLen + kNumDistances>;
+constexpr uint32_t kBlockTypeBits = 3, kStoredHeaderBytes = 5;
+
+constexpr auto kSymbolOfLength = [] {
+  std::array<uint16_t, kMaxMatch + 1> symbols{};
+  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
+    for (uint32_t length = lengthBase(s); length <= kMaxMatch; length++) symbols[length] = uint16_t(s);
+  return symbols;
+}();
+
+constexpr auto kExtraBits = [] {
+  CodeLengths bits{};
+  for (uint32_t s = kFirstLength; s <= kLastLength; s++) bits[s] = uint8_t(lengthExtraBits(s));
+  for (uint32_t s = 0; s < kUsedDistances; s++) bits[kNumLitLen + s] = uint8_t(distanceExtraBits(s));
+  return bits;
+}();
+
+// Writes whole words, so it needs kSlack bytes more room than it fills.
+struct BitWriter {
+  static constexpr size_t kSlack = 16;
+
+  [[gnu::always_inline]] void put(uint64_t value, uint32_t n) {  // 56 bits at most
+    pending.bits |= value << pending.count;
+    pending.count += n;
+    store(out, pending.bits);
+    out += pending.count / 8;
+    pending.bits >>= pending.count & ~7u;
+    pending.count %= 8;
+  }
+  void beginBlock(BlockType type, bool last) { put(type << 1 | last, kBlockTypeBits); }
+  void fillByte() { put(0, -pending.count % 8); }
+
+  uint8_t* out;
+  PendingBits pending;
+};
+
+template <class Write>
+bool appendBits(DataBuffer& out, size_t maxBytes, PendingBits& pending, Write write) {
+  uint8_t* const start = out.getAppendPtr(maxBytes + BitWriter::kSlack);
+  if (!start) return false;
+  BitWriter writer{start, pending};
+  write(writer);
+  pending = writer.pending;
+  return out.addToSize(uint32_t(writer.out - start));
+}
+
+constexpr void assignCodes(const uint8_t* lengths, uint32_t count, uint16_t* codes) {
+  uint32_t perLength[kMaxCodeLength + 1] = {}, next[kMaxCodeLength + 1] = {};
+  for (uint32_t s = 0; s < count; s++)
+    if (lengths[s]) perLength[lengths[s]]++;
+  for (uint32_t length = 1; length < kMaxCodeLength; length++)
+    next[length + 1] = (next[length] + perLength[length]) * 2;
+  for (uint32_t s = 0; s < count; s++)
+    codes[s] = lengths[s] ? uint16_t(reverseCode(next[lengths[s]]++, lengths[s])) : 0;
+}
+
+// The bits for the two halves of a token.
+class TokenCodes {
+ public:
+  constexpr explicit TokenCodes(const CodeLengths& lengths) {
+    uint16_t codes[kNumLitLen + kNumDistances];
+    assignCodes(lengths.data(), kNumLitLen, codes);
+    assignCodes(lengths.data() + kNumLitLen, kNumDistances, codes + kNumLitLen);
+    const auto codeOf = [&](uint32_t s, uint32_t extra) {
+      return Code{codes[s] | extra << lengths[s], lengths[s], uint8_t(lengths[s] + kExtraBits[s])};
+    };
+    for (uint32_t s = 0; s < kEndOfBlock; s++) m_values[s] = codeOf(s, 0);
+    for (uint32_t length = kMinMatch; length <= kMaxMatch; length++) {
+      const uint32_t s = kSymbolOfLength[length];
+      m_values[length + kTokenLengthOffset] = codeOf(s, length - lengthBase(s));
+    }
+    for (uint32_t s = 0; s < kUsedDistances; s++) m_distances[s] = codeOf(kNumLitLen + s, 0);
+    m_distances[kNoDistance] = {};
+    m_end = codeOf(kEndOfBlock, 0);
+  }
+
+  void write(const Token* tokens, uint32_t n, BitWriter& writer) const {
+    writer = cpuHas(kCpuBmi2) ? writeBmi2(tokens, n, writer) : writePlain(tokens, n, writer);
+    writer.put(m_end.bits, m_end.totalLength);
+  }
+
+ private:
+  struct Code {
+    uint32_t bits;
+    uint8_t length, totalLength;  // without and with the extra bits
+  };
+
+  [[gnu::always_inline]] BitWriter writePlain(const Token* tokens, uint32_t n, BitWriter writer) const {
+    for (const Token* end = tokens + n; tokens != end; tokens++) {
+      const Code &value = m_values[*tokens % kTokenValues], &distance = m_distances[uint16_t(*tokens) / kTokenValues];
+      const uint64_t distanceBits = distance.bits | (*tokens >> 16) << distance.length;
+      writer.put(value.bits | distanceBits << value.totalLength, value.totalLength + distance.totalLength);
+    }
+    return writer;
+  }
+  __attribute__((target("bmi,bmi2"))) BitWriter writeBmi2(const Token* tokens, uint32_t n, BitWriter writer) const {
+    return writePlain(tokens, n, writer);
+  }
+
+  Code m_values[kTokenValues], m_distances[kNoDistance + 1], m_end;
+};
+
+constexpr TokenCodes kFixedCodes(kFixedLengths);
+
+// The code lengths of a dynamic block as its header gives them: with repeats, and in a code of their own.
+class DynamicHeader {
+ public:
+  explicit DynamicHeader(const CodeLengths& lengths) {
+    while (m_numLitLen > kFirstLength && !lengths[m_numLitLen - 1]) m_numLitLen--;
+    while (m_numDistances > 1 && !lengths[kNumLitLen + m_numDistances - 1]) m_numDistances--;
+    CodeLengths joined = lengths;
+    uint8_t* const end = std::copy_n(&lengths[kNumLitLen], m_numDistances, joined.data() + m_numLitLen);
+    for (const uint8_t *p = joined.data(), *same = p; p != end; p = same) {
+      while (same != end && *same == *p) same++;
+      addRun(*p, uint32_t(same - p));
+    }
+    huffmanLengths(m_counts, kNumHeaderSymbols, kMaxHeaderCodeLength, m_lengths);
+    while (m_numLengths > kFewestLengths && !m_lengths[kHeaderOrder[m_numLengths - 1]]) m_numLengths--;
+  }
+
+  size_t numBits() const {
+    size_t bits = 5 + 5 + 4 + 3 * m_numLengths;
+    for (uint32_t s = 0; s < kNumHeaderSymbols; s++) bits += m_counts[s] * (m_lengths[s] + extraBits(s));
+    return bits;
+  }
+
+  void write(BitWriter& writer) const {
+    uint16_t codes[kNumHeaderSymbols];
+    assignCodes(m_lengths, kNumHeaderSymbols, codes);
+    writer.put(m_numLitLen - kFirstLength, 5);
+    writer.put(m_numDistances - 1, 5);
+    writer.put(m_numLengths - kFewestLengths, 4);
+    for (uint32_t i = 0; i < m_numLengths; i++) writer.put(m_lengths[kHeaderOrder[i]], 3);
+    for (uint32_t i = 0; i < m_numItems; i++) {
+      const auto [s, extra] = m_items[i];
+      writer.put(codes[s] | extra << m_lengths[s], m_lengths[s] + extraBits(s));
+    }
+  }
+
+ private:
+  static constexpr uint32_t kFewestLengths = 4;
+  static uint32_t extraBits(uint32_t symbol) { return symbol < kRepeatLast ? 0 : kRepeatBits[symbol - kRepeatLast]; }
+
+  void add(uint32_t symbol, uint32_t extra = 0) {
+    m_counts[symbol]++;
+    m_items[m_numItems++] = {uint8_t(symbol), uint8_t(extra)};
+  }
+  // Gives how many are left over.
+  uint32_t addRepeats(Repeat symbol, uint32_t n) {
+    for (const uint32_t base = kRepeatBase[symbol - kRepeatLast]; n >= base;) {
+      const uint32_t extra = std::min(n - base, (1u << extraBits(symbol)) - 1);
+      add(symbol, extra);
+      n -= base + extra;
+    }
+    return n;
+  }
+  void addRun(uint32_t length, uint32_t n) {
+    if (length) add(length);
+    n = length ? addRepeats(kRepeatLast, n - 1) : addRepeats(kFewZeros, addRepeats(kManyZeros, n));
+    while (n--) add(length);
+  }
+
+  uint32_t m_numLitLen = kNumLitLen, m_numDistances = kNumDistances, m_numLengths = kNumHeaderSymbols, m_numItems = 0;
+  uint32_t m_counts[kNumHeaderSymbols] = {};
+  uint8_t m_lengths[kNumHeaderSymbols];
+  struct {
+    uint8_t symbol, extra;
+  } m_items[kNumLitLen + kNumDistances];
+};
+
+size_t codedBits(const SymbolCounts& counts, const CodeLengths& lengths) {
+  uint32_t bits = 0;
+  for (size_t s = 0; s < counts.size(); s++) bits += counts[s] * (lengths[s] + kExtraBits[s]);
+  return bits;
+}
+
+// n times its binary logarithm, which is right to 0.0002: a polynomial over the mantissa, which compilers vectorise.
+inline float timesLog2(uint32_t n) {
+  const auto x = float(int32_t(n));
+  const auto bits = std::bit_cast<int32_t>(x);
+  const float m = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
+  return x * (float((bits >> 23) - 127) + m * (1.43807f + m * (-0.674767f + m * (0.317001f + m * -0.0803040f))));
+}
+
+// The bits that the best code for these symbols would take.
+template <uint32_t kCount>
+float entropy(const uint32_t* counts) {
+  constexpr uint32_t kLanes = 8;
+  float sums[kLanes] = {}, sum = 0;
+  uint32_t total = 0;
+  for (uint32_t s = 0; s < kCount; s += kLanes)
+    for (uint32_t lane = 0; lane < kLanes; lane++) sums[lane] += timesLog2(counts[s + lane]);
+  for (uint32_t s = 0; s < kCount; s++) total += counts[s];
+  for (const float part : sums) sum += part;
+  return timesLog2(total) - sum;
+}
+
+float estimatedCost(const SymbolCounts& counts) {
+  return entropy<kNumLitLen>(counts.data()) + entropy<kNumDistances>(counts.data() + kNumLitLen);
+}
+
+// What a further block costs: its header, and what a short run seems to gain by chance.
+float costOfNewBlock(const SymbolCounts& counts) {
+  constexpr float kFixedPart = 100, kPerSymbol = 4.5;
+  return kFixedPart + kPerSymbol * float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
+}
+
+SymbolCounts toSymbols(const TokenRun::Counts& run) {
+  SymbolCounts counts{};
+  std::copy_n(run.values, kEndOfBlock, counts.begin());
+  for (uint32_t length = kMinMatch; length <= kMaxMatch; length++)
+    if (const uint32_t n = run.values[length + kTokenLengthOffset]) counts[kSymbolOfLength[length]] += n;
+  std::copy_n(run.distances, kNumDistances, counts.begin() + kNumLitLen);
+  return counts;
+}
+
+size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
+
+}  // namespace
+
+void BlockWriter::begin() {
+  m_pending = {};
+  m_numTokens = m_numBytes = 0;
+}
+
+TokenRun BlockWriter::openRun() {
+  m_runCounts = {};
+  return {m_tokens + m_numTokens, m_tokens + m_numTokens + TokenRun::kTarget, &m_runCounts};
+}
+
+bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {
+  const Token* const first = m_tokens + m_numTokens;
+  const auto numTokens = uint32_t(run.next - first);
+  SymbolCounts counts = toSymbols(m_runCounts);
+  float cost = estimatedCost(counts);
+  if (m_numTokens) {
+    SymbolCounts joined;
+    for (size_t s = 0; s < joined.size(); s++) joined[s] = m_counts[s] + counts[s];
+    const float joinedCost = estimatedCost(joined);
+    if (m_numTokens + numTokens > kMaxTokens || joinedCost > m_cost + cost + costOfNewBlock(counts)) {
+      if (!writeBlock(false, {input.begin, input.end - numBytes}, out)) return false;
+      std::memmove(m_tokens, first, numTokens * sizeof(Token));
+    } else {
+      counts = joined;
+      cost = joinedCost;
+    }
+  }
+  m_counts = counts;
+  m_cost = cost;
+  m_numTokens += numTokens;
+  m_numBytes += numBytes;
+  return true;
+}
+
+bool BlockWriter::endBlock(bool last, Input input, DataBuffer& out) {
+  if (m_numTokens) return writeBlock(last, input, out);
+  m_counts = {};
+  return !last || writeBlock(last, input, out);
+}
+
+bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
+  const uint32_t numTokens = std::exchange(m_numTokens, 0);
+  const size_t numBytes = std::exchange(m_numBytes, 0);
+  m_counts[kEndOfBlock] = 1;
+  CodeLengths lengths;
+  huffmanLengths(m_counts.data(), kNumLitLen, kMaxCodeLength, lengths.data());
+  huffmanLengths(m_counts.data() + kNumLitLen, kNumDistances, kMaxCodeLength, lengths.data() + kNumLitLen);
+  const DynamicHeader header(lengths);
+  const size_t dynamicBits = header.numBits() + codedBits(m_counts, lengths);
+  const size_t fixedBits = codedBits(m_counts, kFixedLengths);
+  const size_t codedBytes = (kBlockTypeBits + std::min(dynamicBits, fixedBits) + 7) / 8;
+  if (storedBytes(numBytes) <= codedBytes && numBytes <= size_t(input.end - input.begin))
+    return writeStored(input.end - numBytes, numBytes, last, out);
+  return appendBits(out, codedBytes, m_pending, [&](BitWriter& writer) {
+    if (fixedBits <= dynamicBits) {
+      writer.beginBlock(kFixed, last);
+      kFixedCodes.write(m_tokens, numTokens, writer);
+    } else {
+      writer.beginBlock(kDynamic, last);
+      header.write(writer);
+      TokenCodes(lengths).write(m_tokens, numTokens, writer);
+    }
+    if (last) writer.fillByte();
+  });
+}
+
+bool BlockWriter::writeStored(const uint8_t* bytes, size_t n, bool last, DataBuffer& out) {
+  return appendBits(out, storedBytes(n), m_pending, [&](BitWriter& writer) {
+    do {
+      const size_t piece = std::min<size_t>(n, kMaxStored);
+      writer.beginBlock(kStored, last && piece == n);
+      writer.fillByte();
+      writer.put(piece | (kMaxStored - piece) << 16, 32);
+      writer.out = std::copy_n(bytes, piece, writer.out);
+      bytes += piece;
+      n -= piece;
+    } while (n);
+  });
+}
+
+}  // namespace tolvane::deflate

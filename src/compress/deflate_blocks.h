@@ -1,0 +1,86 @@
+// The second half of the deflate compressor: it collects literals and matches, decides where a block ends, and writes
+// each block in the shortest of the three forms. One thread at a time.
+#pragma once
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+#include "compress/deflate_format.h"
+
+namespace tolvane {
+class DataBuffer;
+}
+
+namespace tolvane::deflate {
+
+// A literal or a match, in a form that is written without asking which. From the lowest bit on:
+//    9 bits  the literal, or 256 for a length of 3 and so on
+//    7 bits  the symbol of the distance, kNoDistance for a literal
+//   16 bits  the extra bits of the distance
+using Token = uint32_t;
+constexpr uint32_t kTokenValues = 512, kNoDistance = kUsedDistances, kTokenLengthOffset = 256 - kMinMatch;
+
+// Tokens as they are found, counted on the way.
+struct TokenRun {
+  static constexpr uint32_t kTarget = 2048;  // a block can end after each run
+  static constexpr uint32_t kRoom = kTarget + 2 * kMaxMatch;
+
+  struct Counts {
+    uint32_t values[kTokenValues], distances[kNumDistances];
+  };
+
+  [[gnu::always_inline]] void addLiteral(uint32_t byte) {
+    counts->values[byte]++;
+    *next++ = byte | kNoDistance << 9;
+  }
+  [[gnu::always_inline]] void addMatch(uint32_t length, uint32_t distance) {
+    const uint32_t offset = distance - 1, extraBits = 30 - std::countl_zero(offset | 2);
+    const uint32_t symbol = 2 * extraBits + (offset >> extraBits);
+    counts->values[length + kTokenLengthOffset]++;
+    counts->distances[symbol]++;
+    *next++ = (length + kTokenLengthOffset) | symbol << 9 | (offset & ((1 << extraBits) - 1)) << 16;
+  }
+  bool isFull() const { return next >= target; }
+
+  Token *next, *target;
+  Counts* counts;
+};
+
+// How often each symbol occurs: literals and lengths, then distances.
+using SymbolCounts = std::array<uint32_t, kNumLitLen + kNumDistances>;
+
+// Bits that do not fill a byte yet.
+struct PendingBits {
+  uint64_t bits = 0;
+  uint32_t count = 0;
+};
+
+// What writes to a DataBuffer appends, and is false when memory runs out.
+class BlockWriter {
+ public:
+  // The input that the tokens so far stand for, as far as the caller still has it. It may be stored instead of them.
+  struct Input {
+    const uint8_t *begin, *end;
+  };
+
+  void begin();
+  TokenRun openRun();
+  bool closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out);
+  bool endBlock(bool last, Input input, DataBuffer& out);
+  bool writeStored(const uint8_t* bytes, size_t n, bool last, DataBuffer& out);  // between blocks
+
+ private:
+  static constexpr uint32_t kMaxTokens = 60000;  // a block of literals stays within what the caller keeps
+
+  bool writeBlock(bool last, Input input, DataBuffer& out);
+
+  PendingBits m_pending;
+  SymbolCounts m_counts;
+  float m_cost;  // of the block's symbols, in bits
+  uint32_t m_numTokens;
+  size_t m_numBytes;
+  TokenRun::Counts m_runCounts;
+  Token m_tokens[kMaxTokens + TokenRun::kRoom];
+};
+
+}  // namespace tolvane::deflate

@@ -1,0 +1,182 @@
+#include "compress/deflate_matcher.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/cpu.h"
+#include "core/simd.h"
+
+namespace tolvane::deflate {
+namespace {
+
+struct Effort {
+  uint32_t depth, lazyDepth;  // candidates for a match, and for a better one at the next byte
+  uint32_t goodLength;        // ends the search
+};
+constexpr Effort kEfforts[] = {{0, 0, 0},   {1, 0, 16},   {3, 0, 32},    {8, 0, 32},     {6, 3, 32},
+                               {10, 5, 64}, {16, 8, 128}, {48, 24, 258}, {160, 80, 258}, {600, 600, 258}};
+
+constexpr uint32_t kHashedBytes = 4;
+constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
+constexpr uint32_t kNowhere = kWindowSize + 1;
+constexpr uint32_t kStretch = 8192;     // linked at a time
+constexpr uint32_t kShortReach = 4096;  // from farther away, three bytes cost more than their literals
+constexpr uint32_t kHashFactor = 0x9E3779B1;
+
+// Matches of three bytes pay where literals are expensive, which they are not in text of some length.
+bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
+  constexpr uint32_t kSample = 512;
+  if (n < 2 * kSample) return true;
+  uint32_t notText = 0;
+  const uint32_t stride = n / kSample;
+  for (uint32_t i = 0; i < kSample; i++) notText += int8_t(bytes[i * stride]) < '\t';
+  return notText > kSample / 16;
+}
+
+}  // namespace
+
+void Matcher::begin() {
+  constexpr uint64_t kLastOrigin = 1 << 30;  // heads have 32 bits, and old ones must not come into reach again
+  m_origin += m_linked + kRingSize;
+  m_linked = 0;
+  if (m_origin < kLastOrigin) return;
+  std::ranges::fill(m_heads, 0);
+  std::ranges::fill(m_shortHeads, 0);
+  m_origin = kRingSize;
+}
+
+void Matcher::bytesMovedDown(uint32_t distance) {
+  m_origin += distance;
+  m_linked -= distance;
+}
+
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop) {
+  const auto link = [&](uint32_t* heads, uint16_t* links, uint32_t factor, uint32_t hashBits) {
+    const auto origin = uint32_t(m_origin);
+#pragma GCC unroll 4
+    for (size_t p = m_linked; p < stop; p++) {
+      uint32_t& head = heads[load<uint32_t>(data + p) * factor >> (32 - hashBits)];
+      const uint32_t here = origin + uint32_t(p);
+      links[p % kRingSize] = uint16_t(std::min(here - head - 1, kWindowSize) + 1);
+      head = here;
+    }
+  };
+  const bool hadShortLinks = std::exchange(m_shortMatches, wantsShortMatches(data + m_linked, stop - m_linked));
+  if (m_shortMatches && !hadShortLinks)
+    for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
+      m_shortLinks[p % kRingSize] = kNowhere;
+  link(m_heads, m_links, kHashFactor, kHashBits);
+  if (m_shortMatches) link(m_shortHeads, m_shortLinks, kHashFactor << 8, kShortHashBits);  // shifts the fourth byte out
+  m_linked = stop;
+}
+
+// One call of Matcher::parse.
+class Parser {
+ public:
+  Parser(Matcher& matcher, const uint8_t* data, uint32_t end, Effort effort)
+      : m_matcher(matcher), m_data(data), m_end(end), m_effort(effort) {}
+
+  uint32_t parsePlain(uint32_t position, uint32_t stop, TokenRun& run) const { return parse(position, stop, run); }
+  __attribute__((target("avx2,bmi,bmi2,lzcnt"))) uint32_t parseAvx2(uint32_t position, uint32_t stop,
+                                                                    TokenRun& run) const {
+    return parse(position, stop, run);
+  }
+
+ private:
+  struct Match {
+    uint32_t length, distance;  // no distance: none
+  };
+
+  [[gnu::always_inline]] uint32_t link(uint32_t position) const { return m_matcher.m_links[uint16_t(position)]; }
+
+  [[gnu::always_inline]] static uint32_t commonLength(const uint8_t* a, const uint8_t* b, uint32_t limit) {
+    const auto differences = [&](uint32_t at) {
+      const auto equal = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(a + at)),
+                                        _mm_loadu_si128(reinterpret_cast<const __m128i*>(b + at)));
+      return uint32_t(_mm_movemask_epi8(equal)) ^ 0xFFFF;
+    };
+    for (uint32_t n = 0; n < limit; n += 32)
+      if (const uint32_t mask = differences(n) | differences(n + 16) << 16)
+        return std::min(n + __builtin_ctz(mask), limit);
+    return limit;
+  }
+
+  // The longest match at this position that is longer than toBeat, which is 3 at least.
+  [[gnu::always_inline]] Match search(uint32_t position, uint32_t toBeat, uint32_t depth) const {
+    const uint8_t* const here = m_data + position;
+    const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
+    const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
+    Match best{toBeat, 0};
+    while (best.length < good) {
+      const uint32_t offset = best.length + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
+      for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
+        if (distance > reach || depth-- == 0) return best;
+        const uint8_t* const there = here - distance;
+        if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
+        if (const uint32_t length = commonLength(here, there, limit); length > best.length) {
+          best = {length, distance};
+          break;
+        }
+      }
+    }
+    return best;
+  }
+
+  [[gnu::always_inline]] Match shortMatch(uint32_t position) const {
+    const uint32_t distance = m_matcher.m_shortLinks[uint16_t(position)];
+    const uint32_t difference = load<uint32_t>(m_data + position) ^ load<uint32_t>(m_data + position - distance);
+    const bool found = (difference << 8 == 0) & (distance <= kShortReach) & (m_end - position >= kMinMatch);
+    return {kMinMatch, found ? distance : 0};
+  }
+
+  // Whether a literal and the later match are shorter than the match at hand. A byte more is worth about four bits.
+  [[gnu::always_inline]] static bool isBetter(Match later, Match now) {
+    return int(4 * (later.length - now.length)) + __builtin_clz(later.distance) - __builtin_clz(now.distance) > 2;
+  }
+
+  [[gnu::always_inline]] uint32_t parse(uint32_t position, uint32_t stop, TokenRun& result) const {
+    const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
+    TokenRun run = result;
+    while (position < stop && !run.isFull()) {
+      const uint32_t& linked = m_matcher.m_linked;
+      if (linked < hashable && linked <= position + kLinksAhead)
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
+      position = parseLinked(position, linked >= hashable ? stop : std::min(stop, linked - kLinksAhead), run);
+    }
+    result = run;
+    return position;
+  }
+
+  [[gnu::always_inline]] uint32_t parseLinked(uint32_t position, uint32_t stop, TokenRun& run) const {
+    const bool shortMatches = m_matcher.m_shortMatches;
+    while (position < stop && !run.isFull()) {
+      Match match = search(position, kMinMatch, m_effort.depth);
+      if (!match.distance && shortMatches) match = shortMatch(position);
+      if (!match.distance) {
+        run.addLiteral(m_data[position++]);
+        continue;
+      }
+      while (m_effort.lazyDepth) {
+        const Match later = search(position + 1, match.length, m_effort.lazyDepth);
+        if (!later.distance || !isBetter(later, match)) break;
+        run.addLiteral(m_data[position++]);
+        match = later;
+      }
+      run.addMatch(match.length, match.distance);
+      position += match.length;
+    }
+    return position;
+  }
+
+  Matcher& m_matcher;
+  const uint8_t* const m_data;
+  const uint32_t m_end;
+  const Effort m_effort;
+};
+
+uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run) {
+  const Parser parser(*this, data, end, kEfforts[level]);
+  return cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.parseAvx2(position, stop, run) : parser.parsePlain(position, stop, run);
+}
+
+}  // namespace tolvane::deflate

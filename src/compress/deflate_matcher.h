@@ -1,0 +1,41 @@
+// The first half of the deflate compressor: it finds where the input repeats itself. One thread at a time.
+//
+// All positions of a stretch are linked to their last occurrence first, in a loop without branches. The search then has
+// the links of the bytes ahead too: to beat a match it follows the chain of the four bytes where that match fails,
+// which is far shorter than the chain of its first bytes and holds every longer match.
+#pragma once
+#include <cstdint>
+
+#include "compress/deflate_blocks.h"
+
+namespace tolvane::deflate {
+
+// Positions count from the start of the caller's buffer. An object begins as zeroed memory.
+class Matcher {
+ public:
+  static constexpr uint32_t kRingSize = 65536;               // the caller moves its bytes by multiples of this
+  static constexpr uint32_t kLookAhead = 2 * kMaxMatch + 8;  // wanted behind the stop unless the input ends
+  static constexpr uint32_t kOverread = 64;  // readable behind the input; in front of it a window and as much again
+
+  // Starts at position 0 with no memory of earlier input, in constant time.
+  void begin();
+  void bytesMovedDown(uint32_t distance);
+  // Adds tokens for the bytes from position on, until the run is full or about stop is reached, and gives the new
+  // position. The input goes on to end. Levels are 1 to 9.
+  uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
+
+ private:
+  friend class Parser;
+  static constexpr uint32_t kHashBits = 16, kShortHashBits = 13;
+
+  void linkUpTo(const uint8_t* data, uint32_t stop);
+
+  uint64_t m_origin;  // position 0 as the heads count; it only grows, which puts old heads out of reach
+  uint32_t m_linked;  // positions below have their links
+  bool m_shortMatches;
+  uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits];
+  // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
+  uint16_t m_links[kRingSize], m_shortLinks[kRingSize];
+};
+
+}  // namespace tolvane::deflate

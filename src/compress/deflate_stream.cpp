@@ -1,0 +1,107 @@
+#include "compress/deflate_stream.h"
+
+#include <algorithm>
+
+#include "compress/deflate_blocks.h"
+#include "compress/deflate_matcher.h"
+
+namespace tolvane {
+
+using deflate::Matcher;
+
+// When the buffer is full, all but the last kKept bytes go.
+constexpr uint32_t kKept = Matcher::kRingSize, kCapacity = 5 * Matcher::kRingSize;
+
+struct ZeeStream::Memory {
+  uint8_t* data() { return padded + kFront; }
+
+  static constexpr uint32_t kFront = deflate::kWindowSize + Matcher::kOverread;
+  Matcher matcher;
+  deflate::BlockWriter blocks;
+  uint8_t padded[kFront + kCapacity + Matcher::kOverread];
+};
+
+static int validLevel(int level) {
+  return level < 0 || level > ZeeStream::kMaxLevel ? ZeeStream::kDefaultLevel : level;
+}
+
+bool ZeeStream::begin(int level) {
+  m_open = m_memory.acquire();
+  if (!m_open) return false;
+  m_level = validLevel(level);
+  m_memory->blocks.begin();
+  forgetInput();
+  return true;
+}
+
+bool ZeeStream::setLevel(int level, DataBuffer& out) {
+  m_open = m_open && (m_size == 0 || endBlock(false, out));
+  m_level = validLevel(level);
+  return m_open;
+}
+
+void ZeeStream::forgetInput() {
+  m_memory->matcher.begin();
+  m_position = m_size = 0;
+}
+
+std::span<uint8_t> ZeeStream::room() { return {m_memory->data() + m_size, kCapacity - m_size}; }
+
+bool ZeeStream::more(const uint8_t* bytes, size_t n, DataBuffer& out) {
+  while (m_open && n) {
+    const size_t piece = std::min(n, room().size());
+    std::copy_n(bytes, piece, room().data());
+    bytes += piece;
+    n -= piece;
+    filled(piece, out);
+  }
+  return m_open;
+}
+
+bool ZeeStream::filled(size_t n, DataBuffer& out) {
+  m_size += uint32_t(n);
+  if (m_size < kCapacity) return true;
+  if (m_level == 0) return m_open = endBlock(false, out);
+  m_open = compress(m_size - Matcher::kLookAhead, out);
+  if (!m_open) return false;
+  constexpr uint32_t kDropped = kCapacity - kKept;
+  std::copy_n(m_memory->data() + kDropped, kKept, m_memory->data());
+  m_memory->matcher.bytesMovedDown(kDropped);
+  m_position -= kDropped;
+  m_size = kKept;
+  return true;
+}
+
+bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
+  const uint8_t* const data = m_memory->data();
+  while (m_position < stop) {
+    const uint32_t start = m_position;
+    deflate::TokenRun run = m_memory->blocks.openRun();
+    m_position = m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
+    if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
+  }
+  return true;
+}
+
+bool ZeeStream::endBlock(bool last, DataBuffer& out) {
+  uint8_t* const data = m_memory->data();
+  deflate::store(data + m_size, uint32_t{0});  // the last positions are hashed with these
+  const bool ok = m_level == 0 ? m_memory->blocks.writeStored(data, m_size, last, out)
+                               : compress(m_size, out) && m_memory->blocks.endBlock(last, {data, data + m_size}, out);
+  forgetInput();
+  return ok;
+}
+
+bool ZeeStream::flush(DataBuffer& out) {
+  return m_open =
+             m_open && (m_size == 0 || endBlock(false, out)) && m_memory->blocks.writeStored(nullptr, 0, false, out);
+}
+
+bool ZeeStream::end(DataBuffer& out) {
+  const bool ok = m_open && endBlock(true, out);
+  m_open = false;
+  m_memory.release();
+  return ok;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,396 @@
+#include "compress/inflate_decoder.h"
+
+#include <algorithm>
+
+#include "core/cpu.h"
+#include "core/log_base.h"
+
+namespace tolvane::deflate {
+
+using Status = Decoder::Status;
+
+void Decoder::begin(bool zlib, bool deflate64) {
+  m_zlib = zlib;
+  m_deflate64 = deflate64;
+  m_step = zlib ? Step::ZlibHeader : Step::BlockHeader;
+  m_bits = m_numBits = m_trailerAdler = 0;
+}
+
+Status Decoder::run(Buffers& buffers) {
+  m_io = buffers;
+  m_inBegin = buffers.in;
+  Status status = Status::Working;
+  while (status == Status::Working) status = step();
+  if (status != Status::NeedsInput) returnWholeBytes();
+  buffers = m_io;
+  return status;
+}
+
+void Decoder::logDamage(LogBase& log) const {
+  static constexpr const char* kReasons[] = {
+      nullptr,
+      "The data does not begin with a zlib header.",
+      "The header of a block holds an unknown code.",
+      "Unknown code for a literal or length.",
+      nullptr,
+      "Unknown code for a distance.",
+      nullptr,
+      "The length of a stored block does not fit its complement.",
+      nullptr,
+      "Unknown type of block.",
+      "A block defines more codes than their lengths allow.",
+      "A match reaches back before the start of the data.",
+  };
+  if (m_damage == Damage::ZlibHeader) log.LogHex("zlib_header", m_damageDetail);
+  if (m_damage == Damage::TooFarBack) log.LogDataUint32("distance", m_damageDetail);
+  log.LogDataUint32("decodeErrNum", uint32_t(m_damage));
+  log.LogError("inflate decode error.");
+  log.LogError(kReasons[uint32_t(m_damage)]);
+}
+
+// ---- bits ----
+
+constexpr uint32_t kRefilledBits = 56;
+
+// Takes whole bytes up to 56 bits or more without a branch; it reads 8. Only the lowest byte of numBits counts.
+[[gnu::always_inline]] static inline void refillFromWord(const uint8_t*& in, uint64_t& bits, uint32_t& numBits) {
+  bits |= load<uint64_t>(in) << (numBits & 63);
+  in += (~numBits & kRefilledBits) / 8;
+  numBits |= kRefilledBits;
+}
+
+inline void Decoder::refill() {
+  if (m_io.inEnd - m_io.in >= 8) return refillFromWord(m_io.in, m_bits, m_numBits);
+  for (; m_numBits < kRefilledBits && m_io.in != m_io.inEnd; m_numBits += 8)
+    m_bits |= uint64_t{*m_io.in++} << m_numBits;
+}
+
+inline bool Decoder::have(uint32_t n) {
+  if (m_numBits < n) refill();
+  return m_numBits >= n;
+}
+
+inline uint32_t Decoder::take(uint32_t n) {
+  const auto value = uint32_t(m_bits & ((uint64_t{1} << n) - 1));
+  m_bits >>= n;
+  m_numBits -= n;
+  return value;
+}
+
+// What earlier calls left in m_bits belongs to the step that lacked input, so it never lies behind the stream.
+void Decoder::returnWholeBytes() {
+  const auto n = uint32_t(std::min<size_t>(m_numBits / 8, m_io.in - m_inBegin));
+  m_io.in -= n;
+  m_numBits -= 8 * n;
+  m_bits &= (uint64_t{1} << m_numBits) - 1;
+}
+
+// ---- steps: each takes all the bits that it needs, or none ----
+
+Status Decoder::step() {
+  switch (m_step) {
+    case Step::ZlibHeader:
+      return readZlibHeader();
+    case Step::BlockHeader:
+      return readBlockHeader();
+    case Step::StoredHeader:
+      return readStoredHeader();
+    case Step::StoredBytes:
+      return copyStoredBytes();
+    case Step::CodeCounts:
+      return readCodeCounts();
+    case Step::HeaderCode:
+      return readHeaderCode();
+    case Step::CodeLengths:
+      return readCodeLengths();
+    case Step::Symbol:
+      decodeBulk();
+      return m_step == Step::Symbol ? readSymbol() : Status::Working;
+    case Step::Distance:
+      return readDistance();
+    case Step::Match:
+      return copyMatch();
+    case Step::ZlibTrailer:
+      return readZlibTrailer();
+    case Step::Finished:
+      return Status::Finished;
+    default:
+      return Status::Damaged;
+  }
+}
+
+inline Status Decoder::next(Step step) {
+  m_step = step;
+  return Status::Working;
+}
+
+Status Decoder::endBlock() {
+  if (!m_lastBlock) return next(Step::BlockHeader);
+  take(m_numBits % 8);
+  return next(m_zlib ? Step::ZlibTrailer : Step::Finished);
+}
+
+Status Decoder::fail(Damage damage, uint32_t detail) {
+  m_damage = damage;
+  m_damageDetail = detail;
+  return next(Step::Damaged);
+}
+
+Status Decoder::readZlibHeader() {
+  constexpr uint32_t kDeflateMethod = 8, kLargestWindow = 7, kPresetDictionary = 0x20, kCheckDivisor = 31;
+  if (!have(16)) return Status::NeedsInput;
+  const uint32_t method = take(4), window = take(4), flags = take(8), header = window << 12 | method << 8 | flags;
+  if (method != kDeflateMethod || window > kLargestWindow || flags & kPresetDictionary || header % kCheckDivisor)
+    return fail(Damage::ZlibHeader, header);
+  return next(Step::BlockHeader);
+}
+
+Status Decoder::readZlibTrailer() {
+  if (!have(32)) return Status::NeedsInput;
+  m_trailerAdler = __builtin_bswap32(take(32));
+  return next(Step::Finished);
+}
+
+Status Decoder::readBlockHeader() {
+  if (!have(3)) return Status::NeedsInput;
+  m_lastBlock = take(1);
+  switch (take(2)) {
+    case kStored:
+      take(m_numBits % 8);
+      return next(Step::StoredHeader);
+    case kFixed:
+      m_tables = &BlockTables::fixed(m_deflate64);
+      return next(Step::Symbol);
+    case kDynamic:
+      return next(Step::CodeCounts);
+    default:
+      return fail(Damage::BlockType);
+  }
+}
+
+Status Decoder::readStoredHeader() {
+  if (!have(32)) return Status::NeedsInput;
+  m_remaining = take(16);
+  if (take(16) != kMaxStored - m_remaining) return fail(Damage::StoredLength);
+  returnWholeBytes();
+  return next(Step::StoredBytes);
+}
+
+Status Decoder::copyStoredBytes() {
+  const size_t n = std::min<size_t>(m_remaining, std::min(m_io.inEnd - m_io.in, m_io.outEnd - m_io.out));
+  m_io.out = std::copy_n(m_io.in, n, m_io.out);
+  m_io.in += n;
+  m_remaining -= uint32_t(n);
+  if (m_remaining == 0) return endBlock();
+  return m_io.in == m_io.inEnd ? Status::NeedsInput : Status::NeedsRoom;
+}
+
+Status Decoder::readCodeCounts() {
+  if (!have(14)) return Status::NeedsInput;
+  m_numLitLen = kFirstLength + take(5);
+  m_numDistances = 1 + take(5);
+  m_numHeaderLengths = 4 + take(4);
+  std::fill_n(m_lengths, kNumHeaderSymbols, 0);
+  m_index = 0;
+  return next(Step::HeaderCode);
+}
+
+Status Decoder::readHeaderCode() {
+  for (; m_index < m_numHeaderLengths; m_index++) {
+    if (!have(3)) return Status::NeedsInput;
+    m_lengths[kHeaderOrder[m_index]] = uint8_t(take(3));
+  }
+  m_index = 0;
+  return m_headerTable.build(m_lengths) ? next(Step::CodeLengths) : fail(Damage::TooManyCodes);
+}
+
+Status Decoder::readCodeLengths() {
+  const uint32_t count = m_numLitLen + m_numDistances;
+  while (m_index < count) {
+    refill();
+    const uint32_t e = m_headerTable.first(m_bits), symbol = entry::value(e);
+    if (e & entry::kSpecial) return fail(Damage::HeaderCode);
+    if (entry::totalBits(e) > m_numBits) return Status::NeedsInput;
+    const uint32_t extra = take(entry::totalBits(e)) >> entry::codeBits(e);
+    if (symbol < kRepeatLast) {
+      m_lengths[m_index++] = uint8_t(symbol);
+      continue;
+    }
+    const uint32_t n = std::min(kRepeatBase[symbol - kRepeatLast] + extra, count - m_index);
+    std::fill_n(m_lengths + m_index, n, symbol == kRepeatLast && m_index ? m_lengths[m_index - 1] : uint8_t{0});
+    m_index += n;
+  }
+  m_tables = &m_dynamicTables;
+  if (!m_dynamicTables.build(m_lengths, m_numLitLen, m_numDistances, m_deflate64)) return fail(Damage::TooManyCodes);
+  return next(Step::Symbol);
+}
+
+// Missing input reads as zeros. Unused codes are the highest, so one that is invalid then stays so whatever follows.
+Status Decoder::readSymbol() {
+  constexpr uint32_t kLongLengthBits = 16;
+  refill();
+  const uint32_t e = m_tables->litLen.find(m_bits);
+  if (!(e & entry::kSpecial)) {
+    if (entry::totalBits(e) > m_numBits) return Status::NeedsInput;
+    if (m_io.out == m_io.outEnd) return Status::NeedsRoom;
+    m_remaining = entry::number(e, take(entry::totalBits(e)));
+    if (!(e & entry::kLiteral)) return next(Step::Distance);
+    *m_io.out++ = uint8_t(entry::value(e));
+    return Status::Working;
+  }
+  const uint32_t what = entry::value(e);
+  if (entry::codeBits(e) + (what == entry::kLongLength ? kLongLengthBits : 0) > m_numBits) return Status::NeedsInput;
+  take(entry::codeBits(e));
+  if (what == entry::kEnd) return endBlock();
+  if (what == entry::kReserved) return Status::Working;
+  if (what == entry::kInvalid) return fail(Damage::LitLenCode);
+  m_remaining = kMinMatch + take(kLongLengthBits);
+  return next(Step::Distance);
+}
+
+Status Decoder::readDistance() {
+  refill();
+  const uint32_t e = m_tables->distance.find(m_bits);
+  if (std::max(entry::totalBits(e), entry::codeBits(e)) > m_numBits) return Status::NeedsInput;
+  if (e & entry::kSpecial) return fail(Damage::DistanceCode);
+  m_distance = entry::number(e, take(entry::totalBits(e)));
+  return next(Step::Match);
+}
+
+Status Decoder::copyMatch() {
+  if (m_distance > m_io.out - m_io.history) return fail(Damage::TooFarBack, m_distance);
+  const size_t n = std::min<size_t>(m_remaining, m_io.outEnd - m_io.out);
+  const uint8_t* from = m_io.out - m_distance;
+  // What a match has repeated so far is its source too, so the pieces double.
+  for (uint8_t* const end = m_io.out + n; m_io.out != end;)
+    m_io.out = std::copy_n(from, std::min(m_io.out - from, end - m_io.out), m_io.out);
+  m_remaining -= uint32_t(n);
+  return m_remaining ? Status::NeedsRoom : next(Step::Symbol);
+}
+
+// ---- the bulk of a block ----
+
+namespace {
+
+constexpr size_t kCopyStep = 32;
+constexpr ptrdiff_t kBulkInput = 32;                        // four refills
+constexpr ptrdiff_t kBulkRoom = kMaxMatch + 2 * kCopyStep;  // a few literals, a match and what its copy overshoots
+
+using Chunk = uint8_t __attribute__((vector_size(kCopyStep), aligned(1)));
+
+// May write up to kCopyStep bytes more than length.
+[[gnu::always_inline]] inline void copyOvershooting(uint8_t* out, size_t distance, size_t length) {
+  const uint8_t* from = out - distance;
+  uint8_t* const end = out + length;
+  if (distance >= std::min(length, kCopyStep)) [[likely]] {
+    do {
+      const Chunk chunk = *reinterpret_cast<const Chunk*>(from);
+      *reinterpret_cast<Chunk*>(out) = chunk;
+      from += kCopyStep, out += kCopyStep;
+    } while (out < end);
+  } else if (distance >= 8) {
+    for (; out < end; from += 8, out += 8) store(out, load<uint64_t>(from));
+  } else {
+    static constexpr uint64_t kRepeater[] = {0,           0x0101010101010101, 0x0001000100010001, 0x0001000001000001,
+                                             0x100000001, 0x10000000001,      0x1000000000001,    0x100000000000001};
+    static constexpr uint8_t kWholePeriods[] = {0, 8, 8, 6, 8, 5, 6, 7};
+    const uint64_t pattern = (load<uint64_t>(from) & ((uint64_t{1} << 8 * distance) - 1)) * kRepeater[distance];
+    for (const size_t stride = kWholePeriods[distance]; out < end; out += 3 * stride)
+      store(out, pattern), store(out + stride, pattern), store(out + 2 * stride, pattern);
+  }
+}
+
+// The decoder's position, in registers. A refill leaves 56 bits that count and 64 that are right: enough for a length
+// (20), a distance (29) and a look at the next code. Each look-up comes before the refill, so that neither waits.
+struct BulkLoop {
+  const uint8_t* in;
+  uint8_t* out;
+  uint64_t bits;
+  uint32_t numBits;
+  uint32_t pendingLength = 0, pendingDistance = 0;  // of a match that is left to the careful steps
+
+  [[gnu::always_inline]] void refill() { refillFromWord(in, bits, numBits); }
+
+  // Gives the input as it was.
+  [[gnu::always_inline]] uint64_t consume(uint32_t e) {
+    const uint64_t before = bits;
+    bits >>= e & 63;
+    numBits -= e;
+    return before;
+  }
+
+  [[gnu::always_inline]] uint32_t putLiteral(uint32_t e, const BlockTables& tables) {
+    *out++ = uint8_t(entry::value(e));
+    return tables.litLen.first(bits);
+  }
+
+  [[gnu::always_inline]] void run(const BlockTables& tables, const Decoder::Buffers& io) {
+    const uint8_t *const inLimit = io.inEnd - kBulkInput, *const outLimit = io.outEnd - kBulkRoom;
+    const uint8_t* const history = io.history;
+    refill();
+    uint32_t e = tables.litLen.first(bits);
+    do {
+      uint64_t before = consume(e);
+      if (e & entry::kLiteral) {
+        before = consume(e = putLiteral(e, tables));
+        if (e & entry::kLiteral) {
+          before = consume(e = putLiteral(e, tables));
+          if (e & entry::kLiteral) {
+            e = putLiteral(e, tables);
+            refill();
+            continue;
+          }
+        }
+        refill();
+      }
+      if (e & entry::kSpecial) [[unlikely]] {
+        if (!entry::isLink(e)) return;
+        before = consume(e = tables.litLen.follow(e, bits));
+        if (e & entry::kSpecial) return;
+        refill();
+        if (e & entry::kLiteral) {
+          e = putLiteral(e, tables);
+          continue;
+        }
+      }
+      const uint32_t length = entry::number(e, before);
+      e = tables.distance.first(bits);
+      if (e & entry::kSpecial) [[unlikely]] {
+        if (entry::isLink(e)) e = tables.distance.follow(e, bits);
+        if (e & entry::kSpecial) return void(pendingLength = length);
+      }
+      const uint32_t distance = entry::number(e, consume(e));
+      if (distance > size_t(out - history)) [[unlikely]] {
+        pendingLength = length, pendingDistance = distance;
+        return;
+      }
+      e = tables.litLen.first(bits);
+      refill();
+      copyOvershooting(out, distance, length);
+      out += length;
+    } while (in <= inLimit && out <= outLimit);
+  }
+};
+
+}  // namespace
+
+[[gnu::always_inline]] inline void Decoder::decodeBulkPlain() {
+  BulkLoop loop{m_io.in, m_io.out, m_bits, m_numBits};
+  loop.run(*m_tables, m_io);
+  m_io.in = loop.in;
+  m_io.out = loop.out;
+  m_bits = loop.bits;
+  m_numBits = loop.numBits & 63;
+  m_remaining = loop.pendingLength;
+  m_distance = loop.pendingDistance;
+  if (m_remaining) m_step = m_distance ? Step::Match : Step::Distance;
+}
+
+__attribute__((target("avx2,bmi,bmi2"))) void Decoder::decodeBulkAvx2() { decodeBulkPlain(); }
+
+void Decoder::decodeBulk() {
+  if (m_io.inEnd - m_io.in < kBulkInput || m_io.outEnd - m_io.out < kBulkRoom) return;
+  cpuHas(kCpuAvx2 | kCpuBmi2) ? decodeBulkAvx2() : decodeBulkPlain();
+}
+
+}  // namespace tolvane::deflate

@@ -1,0 +1,68 @@
+// The tables by which the deflate decoder turns the next bits of its input into a symbol.
+#pragma once
+#include <cstdint>
+
+#include "compress/deflate_format.h"
+
+namespace tolvane::deflate {
+
+// An entry holds, from its lowest bit on:
+//    8 bits  how much input the symbol takes, extra bits included; 0 in a special entry
+//    6 bits  the length of its code; in a link, the width of the second table
+//    2 bits  kSpecial, kLiteral
+//   16 bits  the literal, the base of the length or distance, or what is special about it
+namespace entry {
+constexpr uint32_t kSpecial = 1 << 14, kLiteral = 1 << 15;
+// From kFirstLink on, the value is the place of a second table, for codes that are longer than the first is wide.
+enum Special : uint32_t { kInvalid, kEnd, kReserved, kLongLength, kFirstLink };
+
+constexpr uint32_t totalBits(uint32_t e) { return e & 0xFF; }
+constexpr uint32_t codeBits(uint32_t e) { return e >> 8 & 0x3F; }
+constexpr uint32_t value(uint32_t e) { return e >> 16; }
+constexpr bool isLink(uint32_t e) { return (e & kSpecial) && value(e) >= kFirstLink; }
+// The length or distance, from the input that begins with its code.
+constexpr uint32_t number(uint32_t e, uint64_t bits) {
+  return value(e) + uint32_t((bits & ((uint64_t{1} << totalBits(e)) - 1)) >> codeBits(e));
+}
+}  // namespace entry
+
+// Fills a table whose first level is rootBits wide. meanings has each symbol's entry without its code.
+bool buildDecodeTable(const uint8_t* lengths, uint32_t count, const uint32_t* meanings, uint32_t rootBits,
+                      uint32_t* table);
+
+template <uint32_t kRootBits, uint32_t kSymbols, uint32_t kLongest>
+class DecodeTable {
+ public:
+  // False when there are more codes than their lengths allow. Fewer are accepted: the others decode as kInvalid.
+  bool build(const uint8_t* lengths, uint32_t count, const uint32_t* meanings) {
+    return buildDecodeTable(lengths, count, meanings, kRootBits, m_entries);
+  }
+  uint32_t first(uint64_t bits) const { return m_entries[bits & ((1 << kRootBits) - 1)]; }
+  uint32_t follow(uint32_t link, uint64_t bits) const {
+    return m_entries[entry::value(link) + (bits >> kRootBits & ((1u << entry::codeBits(link)) - 1))];
+  }
+  uint32_t find(uint64_t bits) const {
+    const uint32_t e = first(bits);
+    return entry::isLink(e) ? follow(e, bits) : e;
+  }
+
+ private:
+  // Every second table but the last holds two codes at least.
+  uint32_t m_entries[(1 << kRootBits) + ((kSymbols / 2 + 1) << (kLongest - kRootBits))];
+};
+
+struct BlockTables {
+  // lengths has those of the literals and lengths, then those of the distances.
+  bool build(const uint8_t* lengths, uint32_t numLitLen, uint32_t numDistances, bool deflate64);
+  static const BlockTables& fixed(bool deflate64);
+
+  DecodeTable<11, kNumLitLen, kMaxCodeLength> litLen;
+  DecodeTable<8, kNumDistances, kMaxCodeLength> distance;
+};
+
+// The code in which a block's header gives the lengths of the other two. An entry's value is the symbol.
+struct HeaderTable : DecodeTable<kMaxHeaderCodeLength, kNumHeaderSymbols, kMaxHeaderCodeLength> {
+  bool build(const uint8_t* lengths);
+};
+
+}  // namespace tolvane::deflate
