@@ -1,7 +1,7 @@
 // Numbers modulo p = 2^255 - 19. Any value of four limbs stands for its remainder; what runs over 2^256 comes back as a
 // multiple of 38. Constant time; any thread.
 #pragma once
-#include "crypto/fixed_number.h"
+#include "crypto/fixed_number_adx.h"
 #include "crypto/mod_inverse.h"
 
 namespace tolvane {
@@ -46,10 +46,12 @@ class Field25519 {
   [[gnu::always_inline]] Field25519 operator-() const { return zero() - *this; }
 
   [[gnu::noinline, gnu::flatten]] Field25519 operator*(const Field25519& other) const {
-    return reduce([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
+    if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
   }
   [[gnu::noinline, gnu::flatten]] Field25519 squared() const {
-    return reduce([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
+    if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
   }
   [[gnu::always_inline]] Field25519 times(uint32_t factor) const { return timesPlus(m_limbs, factor, Number{}); }
   Field25519 inverse() const {  // 0 for 0
@@ -79,7 +81,7 @@ class Field25519 {
   }
 
   template <class AddColumn>
-  [[gnu::always_inline]] static Field25519 reduce(AddColumn addColumn) {
+  [[gnu::always_inline]] static Field25519 reduceColumns(AddColumn addColumn) {
     ColumnSum sum;
     Number halves[2];
     unrolled<7>([&](auto column) {
@@ -88,6 +90,11 @@ class Field25519 {
     });
     halves[1][3] = sum.low();
     return timesPlus(halves[1], kFold, halves[0]);
+  }
+
+  [[gnu::always_inline]] static Field25519 reduce(adx::Product product) {
+    const Limb top = adx::addRow(product.low, product.high, kFold);
+    return plusSmall(product.low, top * kFold);
   }
 
   Number m_limbs;

@@ -1,7 +1,7 @@
 // Numbers modulo an odd constant: the coordinates and the scalars of the curves. Inside, x stands as x * R with
 // R = 2^(64 N), Montgomery's form, and is always below the modulus. Constant time; any thread.
 #pragma once
-#include "crypto/fixed_number.h"
+#include "crypto/fixed_number_adx.h"
 #include "crypto/mod_inverse.h"
 
 namespace tolvane {
@@ -87,10 +87,16 @@ class Residue {
   [[gnu::always_inline]] Residue twice() const { return *this + *this; }
 
   [[gnu::noinline, gnu::flatten]] Residue operator*(const Residue& other) const {
-    return reduce([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
+    if constexpr (N == 4) {
+      if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
+    }
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
   }
   [[gnu::noinline, gnu::flatten]] Residue squared() const {
-    return reduce([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
+    if constexpr (N == 4) {
+      if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
+    }
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
   }
   Residue inverse() const {  // 0 for 0
     Residue plain;
@@ -104,13 +110,23 @@ class Residue {
   // For a number below twice the modulus. `carry` is a mask for its bit above the limbs.
   [[gnu::always_inline]] static Residue reduceOnce(const Number& number, Limb carry) {
     Number reduced = number;
+    if constexpr (N == 4) {
+      __asm__(
+          "subq %9, %0\n\tsbbq %10, %1\n\tsbbq %11, %2\n\tsbbq %12, %3\n\tsbbq $0, %4\n\t"
+          "cmovcq %5, %0\n\tcmovcq %6, %1\n\tcmovcq %7, %2\n\tcmovcq %8, %3"
+          : "+&r"(reduced[0]), "+&r"(reduced[1]), "+&r"(reduced[2]), "+&r"(reduced[3]), "+&r"(carry)
+          : "r"(number[0]), "r"(number[1]), "r"(number[2]), "r"(number[3]), "me"(kModulus.value[0]),
+            "me"(kModulus.value[1]), "me"(kModulus.value[2]), "me"(kModulus.value[3])
+          : "cc");
+      return Residue(reduced);
+    }
     const Limb borrow = subtractFrom(reduced, kModulus.value);
     return Residue(Number::select(borrow ^ carry, number, reduced));
   }
 
   // A product, divided by R: to each of the lower columns comes the multiple of the modulus that clears it.
   template <class AddColumn>
-  [[gnu::always_inline]] static Residue reduce(AddColumn addColumn) {
+  [[gnu::always_inline]] static Residue reduceColumns(AddColumn addColumn) {
     ColumnSum sum;
     Number factors, result;
     unrolled<2 * N - 1>([&](auto column) {
@@ -131,6 +147,20 @@ class Residue {
     });
     result[N - 1] = sum.shift();
     return reduceOnce(result, 0 - sum.low());
+  }
+
+  // The same row by row.
+  [[gnu::always_inline]] static Residue reduce(adx::Product product) {
+    constexpr const Number& multiplier = kModulus.multiplier;
+    unrolled<N>([&](auto) {
+      if constexpr (multiplier[0] == 0 && multiplier[1] == Limb(1) << 32 && multiplier[2] == 0) {
+        adx::reduceSparse(product.low, multiplier[3]);
+      } else {
+        adx::addRowAndShift(product.low, kModulus.value, product.low[0] * kModulus.negativeInverse);
+      }
+    });
+    const Limb carry = addTo(product.low, product.high);
+    return reduceOnce(product.low, carry);
   }
 
   Number m_limbs;

@@ -11,6 +11,8 @@
 
 #include "core/cpu.h"
 #include "core/log_base.h"
+#include "crypto/curve25519.h"
+#include "crypto/ec_engine.h"
 #include "crypto/rsa.h"
 
 using namespace tolvane;
@@ -39,7 +41,7 @@ static void hide(const mp_int& number, size_t first, size_t count) {
 }
 
 // All that a holder of a private key does with it.
-static void usePrivateKey() {
+static void useRsaKey() {
   LogNull log;
   rsa_key key;
   ASSERT_TRUE(Rsa2::generateKey(128, 65537, key, log));
@@ -61,14 +63,36 @@ static void usePrivateKey() {
   }
 }
 
+static void useCurveKeys() {
+  for (const CurveParameters* curve : {&kSecp192r1, &kSecp256r1, &kSecp384r1, &kSecp521r1, &kSecp256k1}) {
+    const EcEngine& engine = EcEngine::of(*curve);
+    const EcCoordinates point = engine.multiplyBase({{5}});
+    EcNumber secret = point.y;
+    VALGRIND_MAKE_MEM_UNDEFINED(&secret, sizeof secret);
+    engine.multiply(secret, point);
+    engine.signatureS(secret, engine.signatureR(secret), secret, point.x);
+  }
+  uint8_t key[64] = {3}, peer[32] = {9}, out[64];
+  VALGRIND_MAKE_MEM_UNDEFINED(key, 32);
+  x25519PublicKey(key, out);
+  x25519SharedSecret(key, peer, out);
+  ed25519PublicKey(key, key + 32);
+  ed25519Sign("text", 4, key, out);
+}
+
+static void usePrivateKeys() {
+  useRsaKey();
+  useCurveKeys();
+}
+
 TEST(ConstantTime, DISABLED_PortablePath) {
   const CpuMask mask(0);
-  usePrivateKey();
+  usePrivateKeys();
 }
 
 TEST(ConstantTime, DISABLED_AdxPath) {
   detail::cpuFlags |= kCpuBmi2 | kCpuAdx;  // Valgrind knows the instructions but hides the flag
-  usePrivateKey();
+  usePrivateKeys();
 }
 
 TEST(ConstantTime, DISABLED_DecisionBySecret) {

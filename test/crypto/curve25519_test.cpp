@@ -57,7 +57,7 @@ TEST(Curve25519, SignaturesCannotBeChangedOrMadeWithoutAKey) {
 }
 
 // Random keys never reach the second carries.
-TEST(Curve25519, FieldIsRightAtItsEdges) {
+static void checkFieldEdges() {
   using Number = FixedNumber<4>;
   const Limb all = ~Limb(0);
   std::vector<Number> edges = {{{0}},           {{1}}, {{37}}, {{38}}, Field25519::kPrime, {{0, 0, 0, Limb(1) << 63}},
@@ -84,4 +84,10 @@ TEST(Curve25519, FieldIsRightAtItsEdges) {
       expect(x * Field25519(b), mp_int::mul, a, b);
     }
   }
+}
+
+TEST(Curve25519, FieldIsRightAtItsEdges) {
+  checkFieldEdges();
+  const CpuMask portable(0);
+  checkFieldEdges();
 }
