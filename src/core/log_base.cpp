@@ -4,9 +4,16 @@
 #include <cstdio>
 #include <string>
 
+#include "core/object.h"
+
 namespace tolvane {
 
-LogBase::~LogBase() = default;
+LogBase::~LogBase() { releaseLastJsonData(); }
+
+void LogBase::releaseLastJsonData() {
+  if (m_lastJsonData) m_lastJsonData->decRefCount();
+  m_lastJsonData = nullptr;
+}
 
 void LogBase::LogDataInt64(const char* tag, int64_t value) {
   if (m_nullLogging) return;
