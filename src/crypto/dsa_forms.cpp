@@ -1,6 +1,5 @@
 // DSA keys as DER, PEM and XML, and their SSH fingerprint.
 #include <algorithm>
-#include <ranges>
 
 #include "core/log_failure.h"
 #include "crypto/public_key.h"
@@ -81,7 +80,8 @@ bool dsa_key::loadDsaPkcs8Asn(Asn1& node, LogBase& log) {
 }
 
 static void writeSequence(std::initializer_list<const mp_int*> numbers, DerWriter& writer) {
-  for (const mp_int* number : numbers | std::views::reverse) _qxKeyBase::writeInteger(*number, writer);
+  for (auto number = std::rbegin(numbers); number != std::rend(numbers); ++number)
+    _qxKeyBase::writeInteger(**number, writer);
   writer.header(AsnTag::Sequence, writer.size());
 }
 

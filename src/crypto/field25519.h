@@ -72,9 +72,7 @@ class Field25519 {
   // a * factor + sum
   [[gnu::always_inline]] static Field25519 timesPlus(const Number& a, uint32_t factor, Number sum) {
     Number low, high;
-    unrolled<4>([&](auto i) {
-      __asm__("mulq %3" : "=a"(low[i]), "=d"(high[i]) : "0"(Limb(factor)), "rm"(a[i]) : "cc");
-    });
+    unrolled<4>([&](auto i) { multiplyLimbs(factor, a[i], low[i], high[i]); });
     Limb top = high[3] - addTo(sum, low);
     top -= addTo(sum, Number{{0, high[0], high[1], high[2]}});
     return plusSmall(sum, top * kFold);

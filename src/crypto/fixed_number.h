@@ -10,6 +10,16 @@
 
 namespace tolvane {
 
+// mask ? a : b
+[[gnu::always_inline]] inline Limb selectLimb(Limb mask, const Limb& a, Limb b) {
+  __asm__("testq %2, %2\n\tcmovnzq %1, %0" : "+r"(b) : "rm"(a), "r"(mask) : "cc");
+  return b;
+}
+
+[[gnu::always_inline]] inline void multiplyLimbs(Limb a, const Limb& b, Limb& low, Limb& high) {
+  __asm__("mulq %3" : "=a"(low), "=d"(high) : "0"(a), "rm"(b) : "cc");
+}
+
 template <int N>
 struct FixedNumber {
   static constexpr FixedNumber fromHex(std::string_view upperCase) {
@@ -33,14 +43,9 @@ struct FixedNumber {
     unrolled<N>([&](auto i) { any |= limb[i]; });
     return limbs::maskIfZero(any);
   }
-  // mask ? a : b
   [[gnu::always_inline]] static FixedNumber select(Limb mask, const FixedNumber& a, const FixedNumber& b) {
     FixedNumber chosen;
-    unrolled<N>([&](auto i) {
-      Limb limb = b[i];
-      __asm__("testq %2, %2\n\tcmovnzq %1, %0" : "+r"(limb) : "rm"(a[i]), "r"(mask) : "cc");
-      chosen[i] = limb;
-    });
+    unrolled<N>([&](auto i) { chosen[i] = selectLimb(mask, a[i], b[i]); });
     return chosen;
   }
 
@@ -81,7 +86,7 @@ class ColumnSum {
       addProductTwice(a[first], a[column - first]);
     } else if constexpr (pairs > 1) {
       ColumnSum half;
-      __asm__("mulq %3" : "=a"(half.m_low), "=d"(half.m_middle) : "0"(a[first]), "rm"(a[column - first]) : "cc");
+      multiplyLimbs(a[first], a[column - first], half.m_low, half.m_middle);
       unrolled<pairs - 1>([&](auto i) { half.addProduct(a[first + 1 + i], a[column - first - 1 - i]); });
       add(half);
       add(half);
