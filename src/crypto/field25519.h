@@ -80,17 +80,11 @@ class Field25519 {
 
   template <class AddColumn>
   [[gnu::always_inline]] static Field25519 reduceColumns(AddColumn addColumn) {
-    ColumnSum sum;
-    Number halves[2];
-    unrolled<7>([&](auto column) {
-      addColumn(sum, column);
-      halves[column / 4][column % 4] = sum.shift();
-    });
-    halves[1][3] = sum.low();
-    return timesPlus(halves[1], kFold, halves[0]);
+    const WideProduct<4> product = sumColumns<4>(addColumn);
+    return timesPlus(product.high, kFold, product.low);
   }
 
-  [[gnu::always_inline]] static Field25519 reduce(adx::Product product) {
+  [[gnu::always_inline]] static Field25519 reduce(WideProduct<4> product) {
     const Limb top = adx::addRow(product.low, product.high, kFold);
     return plusSmall(product.low, top * kFold);
   }

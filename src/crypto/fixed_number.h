@@ -124,36 +124,64 @@ class ColumnSum {
   Limb m_low = 0, m_middle = 0, m_high = 0;
 };
 
-// a += b and a -= b. The result is the carry or borrow as a mask. Compilers break such chains of carries apart, so each
-// is one piece of assembly: in registers for the common length, else through memory.
+template <int N>
+struct WideProduct {
+  FixedNumber<N> low, high;
+};
+
+template <int N, class AddColumn>
+[[gnu::always_inline]] inline WideProduct<N> sumColumns(AddColumn addColumn) {
+  ColumnSum sum;
+  WideProduct<N> product;
+  unrolled<2 * N - 1>([&](auto column) {
+    addColumn(sum, column);
+    (column < N ? product.low : product.high)[column % N] = sum.shift();
+  });
+  product.high[N - 1] = sum.low();
+  return product;
+}
+
+// r = a + b and r = a - b, where r may be a. The result is the carry or borrow as a mask. Compilers break such chains
+// of carries apart, so each is one piece of assembly: in registers for the common length, else through memory.
 #define TOLVANE_CARRY_CHAIN(first, next)                                                            \
   Limb mask = 0;                                                                                    \
   if constexpr (N == 4) {                                                                           \
+    r = a;                                                                                          \
     __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4" \
-            : "+&r"(a[0]), "+&r"(a[1]), "+&r"(a[2]), "+&r"(a[3]), "+r"(mask)                        \
+            : "+&r"(r[0]), "+&r"(r[1]), "+&r"(r[2]), "+&r"(r[3]), "+r"(mask)                        \
             : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                    \
             : "cc");                                                                                \
   } else {                                                                                          \
     Limb limb;                                                                                      \
     __asm__(                                                                                        \
-        "clc\n\t.set .Loffset, 0\n\t.rept %c5\n\t"                                                  \
-        "movq .Loffset(%3), %1\n\t" next                                                            \
-        " .Loffset(%4), %1\n\tmovq %1, .Loffset(%3)\n\t"                                            \
+        "clc\n\t.set .Loffset, 0\n\t.rept %c6\n\t"                                                  \
+        "movq .Loffset(%4), %1\n\t" next                                                            \
+        " .Loffset(%5), %1\n\tmovq %1, .Loffset(%3)\n\t"                                            \
         ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                       \
-        : "+r"(mask), "=&r"(limb), "+m"(a)                                                          \
-        : "r"(&a), "r"(&b), "i"(N), "m"(b)                                                          \
+        : "+r"(mask), "=&r"(limb), "=m"(r)                                                          \
+        : "r"(&r), "r"(&a), "r"(&b), "i"(N), "m"(a), "m"(b)                                         \
         : "cc");                                                                                    \
   }                                                                                                 \
   return mask
 
 template <int N>
-[[gnu::always_inline]] inline Limb addTo(FixedNumber<N>& a, const FixedNumber<N>& b) {
+[[gnu::always_inline]] inline Limb addNumbers(FixedNumber<N>& r, const FixedNumber<N>& a, const FixedNumber<N>& b) {
   TOLVANE_CARRY_CHAIN("addq", "adcq");
 }
 template <int N>
-[[gnu::always_inline]] inline Limb subtractFrom(FixedNumber<N>& a, const FixedNumber<N>& b) {
+[[gnu::always_inline]] inline Limb subtractNumbers(FixedNumber<N>& r, const FixedNumber<N>& a,
+                                                   const FixedNumber<N>& b) {
   TOLVANE_CARRY_CHAIN("subq", "sbbq");
 }
 #undef TOLVANE_CARRY_CHAIN
+
+template <int N>
+[[gnu::always_inline]] inline Limb addTo(FixedNumber<N>& a, const FixedNumber<N>& b) {
+  return addNumbers(a, a, b);
+}
+template <int N>
+[[gnu::always_inline]] inline Limb subtractFrom(FixedNumber<N>& a, const FixedNumber<N>& b) {
+  return subtractNumbers(a, a, b);
+}
 
 }  // namespace tolvane

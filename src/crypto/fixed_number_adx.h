@@ -1,60 +1,68 @@
-// Products of four limbs for processors with mulx, adcx and adox, which keep two chains of carries going at once.
-// Constant time; any thread, after hasTwoCarryChains() said yes.
+// Products of four and six limbs for processors with mulx, adcx and adox, which keep two chains of carries going at
+// once. Constant time; any thread, after hasTwoCarryChains() said yes.
 #pragma once
 #include "core/cpu.h"
 #include "crypto/fixed_number.h"
 
 namespace tolvane::adx {
 
-using Number = FixedNumber<4>;
-struct Product {
-  Number low, high;
-};
-
 inline bool hasTwoCarryChains() { return cpuHas(kCpuBmi2 | kCpuAdx); }
 
-// sum += a * factor. The result is the fifth limb.
-[[gnu::always_inline]] inline Limb addRow(Number& sum, const Number& a, Limb factor) {
+#define TOLVANE_ADD_PRODUCT(limb, toLow, toHigh) \
+  "mulx " limb ", %[low], %[high]\n\tadcx %[low], " toLow "\n\tadox %[high], " toHigh "\n\t"
+
+// sum += a * factor. The result is the limb above.
+[[gnu::always_inline]] inline Limb addRow(FixedNumber<4>& sum, const FixedNumber<4>& a, Limb factor) {
   Limb top, low, high;
-  __asm__(
-      "xorl %k[top], %k[top]\n\t"
-      "mulx %[a0], %[low], %[high]\n\tadcx %[low], %0\n\tadox %[high], %1\n\t"
-      "mulx %[a1], %[low], %[high]\n\tadcx %[low], %1\n\tadox %[high], %2\n\t"
-      "mulx %[a2], %[low], %[high]\n\tadcx %[low], %2\n\tadox %[high], %3\n\t"
-      "mulx %[a3], %[low], %[high]\n\tadcx %[low], %3\n\tadox %[high], %[top]\n\t"
-      "adcq $0, %[top]"
-      : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]),
-        "+&r"(sum[3]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
-      : [a0] "rm"(a[0]), [a1] "rm"(a[1]), [a2] "rm"(a[2]), [a3] "rm"(a[3]), "d"(factor)
-      : "cc");
+  __asm__("xorl %k[top], %k[top]\n\t"                   //
+          TOLVANE_ADD_PRODUCT("%[a0]", "%0", "%1")      //
+          TOLVANE_ADD_PRODUCT("%[a1]", "%1", "%2")      //
+          TOLVANE_ADD_PRODUCT("%[a2]", "%2", "%3")      //
+          TOLVANE_ADD_PRODUCT("%[a3]", "%3", "%[top]")  //
+          "adcq $0, %[top]"
+          : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]),
+            "+&r"(sum[3]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
+          : [a0] "rm"(a[0]), [a1] "rm"(a[1]), [a2] "rm"(a[2]), [a3] "rm"(a[3]), "d"(factor)
+          : "cc");
   return top;
 }
 
+[[gnu::always_inline]] inline Limb addRow(FixedNumber<6>& sum, const FixedNumber<6>& a, Limb factor) {
+  Limb top, low, high;
+  __asm__("xorl %k[top], %k[top]\n\t"                      //
+          TOLVANE_ADD_PRODUCT("(%[a])", "%0", "%1")        //
+          TOLVANE_ADD_PRODUCT("8(%[a])", "%1", "%2")       //
+          TOLVANE_ADD_PRODUCT("16(%[a])", "%2", "%3")      //
+          TOLVANE_ADD_PRODUCT("24(%[a])", "%3", "%4")      //
+          TOLVANE_ADD_PRODUCT("32(%[a])", "%4", "%5")      //
+          TOLVANE_ADD_PRODUCT("40(%[a])", "%5", "%[top]")  //
+          "adcq $0, %[top]"
+          : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]), "+&r"(sum[3]), "+&r"(sum[4]),
+            "+&r"(sum[5]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
+          : [a] "r"(&a), "m"(a), "d"(factor)
+          : "cc");
+  return top;
+}
+#undef TOLVANE_ADD_PRODUCT
+
 // sum = (sum + a * factor) / 2^64. The result is the remainder.
-[[gnu::always_inline]] inline Limb addRowAndShift(Number& sum, const Number& a, Limb factor) {
+template <int N>
+[[gnu::always_inline]] inline Limb addRowAndShift(FixedNumber<N>& sum, const FixedNumber<N>& a, Limb factor) {
   const Limb top = addRow(sum, a, factor), lowest = sum[0];
-  sum = {{sum[1], sum[2], sum[3], top}};
+  unrolled<N - 1>([&](auto i) { sum[i] = sum[i + 1]; });
+  sum[N - 1] = top;
   return lowest;
 }
 
-[[gnu::always_inline]] inline Product multiply(const Number& a, const Number& b) {
-  Limb first, limb;
-  Number sum;
-  __asm__(
-      "mulx %[a0], %[first], %0\n\t"
-      "mulx %[a1], %[limb], %1\n\taddq %[limb], %0\n\t"
-      "mulx %[a2], %[limb], %2\n\tadcq %[limb], %1\n\t"
-      "mulx %[a3], %[limb], %3\n\tadcq %[limb], %2\n\tadcq $0, %3"
-      : "=&r"(sum[0]), "=&r"(sum[1]), "=&r"(sum[2]), "=&r"(sum[3]), [first] "=&r"(first), [limb] "=&r"(limb)
-      : [a0] "m"(a[0]), [a1] "m"(a[1]), [a2] "m"(a[2]), [a3] "m"(a[3]), "d"(b[0])
-      : "cc");
-  const Number low = {
-      {first, addRowAndShift(sum, a, b[1]), addRowAndShift(sum, a, b[2]), addRowAndShift(sum, a, b[3])}};
-  return {low, sum};
+template <int N>
+[[gnu::always_inline]] inline WideProduct<N> multiply(const FixedNumber<N>& a, const FixedNumber<N>& b) {
+  WideProduct<N> product{};
+  unrolled<N>([&](auto i) { product.low[i] = addRowAndShift(product.high, a, b[i]); });
+  return product;
 }
 
-[[gnu::always_inline]] inline Product square(const Number& a) {
-  Product r;
+[[gnu::always_inline]] inline WideProduct<4> square(const FixedNumber<4>& a) {
+  WideProduct<4> r;
   Limb t, u;
   __asm__(
       // The products of two different limbs ...
@@ -84,8 +92,13 @@ inline bool hasTwoCarryChains() { return cpuHas(kCpuBmi2 | kCpuAdx); }
   return r;
 }
 
+// Twelve limbs don't fit into the registers at once: by columns, each product of two different limbs is made only once.
+[[gnu::always_inline]] inline WideProduct<6> square(const FixedNumber<6>& a) {
+  return sumColumns<6>([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(a); });
+}
+
 // One step of Montgomery's reduction for a modulus of top * 2^192 + 2^96 - 1, as P-256 has.
-[[gnu::always_inline]] inline void reduceSparse(Number& sum, const Limb& top) {
+[[gnu::always_inline]] inline void reduceSparse(FixedNumber<4>& sum, const Limb& top) {
   Limb low, high;
   __asm__(
       "mulx %[top], %[low], %[high]\n\t"

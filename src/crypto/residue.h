@@ -72,28 +72,29 @@ class Residue {
   }
 
   [[gnu::always_inline]] Residue operator+(const Residue& other) const {
-    Number sum = m_limbs;
-    const Limb carry = addTo(sum, other.m_limbs);
+    Number sum;
+    const Limb carry = addNumbers(sum, m_limbs, other.m_limbs);
     return reduceOnce(sum, carry);
   }
   [[gnu::always_inline]] Residue operator-(const Residue& other) const {
-    Number difference = m_limbs, correction;
-    const Limb borrow = subtractFrom(difference, other.m_limbs);
+    Number difference, correction;
+    const Limb borrow = subtractNumbers(difference, m_limbs, other.m_limbs);
     unrolled<N>([&](auto i) { correction[i] = kModulus.value[i] & borrow; });
-    addTo(difference, correction);
-    return Residue(difference);
+    Residue result;
+    addNumbers(result.m_limbs, difference, correction);
+    return result;
   }
   [[gnu::always_inline]] Residue operator-() const { return zero() - *this; }
   [[gnu::always_inline]] Residue twice() const { return *this + *this; }
 
   [[gnu::noinline, gnu::flatten]] Residue operator*(const Residue& other) const {
-    if constexpr (N == 4) {
+    if constexpr (N == 4 || N == 6) {
       if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
     }
     return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
   }
   [[gnu::noinline, gnu::flatten]] Residue squared() const {
-    if constexpr (N == 4) {
+    if constexpr (N == 4 || N == 6) {
       if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
     }
     return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
@@ -105,12 +106,16 @@ class Residue {
   }
 
  private:
-  explicit Residue(const Number& limbs) : m_limbs(limbs) {}
+  // Limb by limb: a wider load would have to wait for the narrow stores before it.
+  [[gnu::always_inline]] explicit Residue(const Number& limbs) {
+    unrolled<N>([&](auto i) { m_limbs[i] = limbs[i]; });
+  }
 
   // For a number below twice the modulus. `carry` is a mask for its bit above the limbs.
   [[gnu::always_inline]] static Residue reduceOnce(const Number& number, Limb carry) {
-    Number reduced = number;
+    Number reduced;
     if constexpr (N == 4) {
+      reduced = number;
       __asm__(
           "subq %9, %0\n\tsbbq %10, %1\n\tsbbq %11, %2\n\tsbbq %12, %3\n\tsbbq $0, %4\n\t"
           "cmovcq %5, %0\n\tcmovcq %6, %1\n\tcmovcq %7, %2\n\tcmovcq %8, %3"
@@ -120,7 +125,7 @@ class Residue {
           : "cc");
       return Residue(reduced);
     }
-    const Limb borrow = subtractFrom(reduced, kModulus.value);
+    const Limb borrow = subtractNumbers(reduced, number, kModulus.value);
     return Residue(Number::select(borrow ^ carry, number, reduced));
   }
 
@@ -150,7 +155,7 @@ class Residue {
   }
 
   // The same row by row.
-  [[gnu::always_inline]] static Residue reduce(adx::Product product) {
+  [[gnu::always_inline]] static Residue reduce(WideProduct<N>&& product) {
     constexpr const Number& multiplier = kModulus.multiplier;
     unrolled<N>([&](auto) {
       if constexpr (multiplier[0] == 0 && multiplier[1] == Limb(1) << 32 && multiplier[2] == 0) {

@@ -85,12 +85,12 @@ constexpr FixedModulus<9> kP521(kSecp521r1.p);
 
 TEST(Ecc, ResiduesAreRightAtTheirEdges) {
   checkResidues<kP192>();
-  checkResidues<kP384>();
   checkResidues<kP521>();
   for (const uint32_t features : {~0u, 0u}) {
     const CpuMask mask(features);
     checkResidues<kP256>();
     checkResidues<kN256>();
+    checkResidues<kP384>();
   }
 }
 
