@@ -7,6 +7,7 @@ namespace tolvane::binding {
 
 struct JsHashtable : Bind<ClsHashtable> {
   static constexpr Row rows[] = {
+      method<&ClsHashtable::AddFromXmlSb>("AddFromXmlSb"),
       method<&ClsHashtable::AddInt>("AddInt"),
       method<&ClsHashtable::AddQueryParams>("AddQueryParams"),
       method<&ClsHashtable::AddStr>("AddStr"),

@@ -1,0 +1,195 @@
+// The Xml object itself, and how documents go in and out of it.
+#include "core/cls_bin_data.h"
+#include "core/cls_string_builder.h"
+#include "io/file_sys.h"
+#include "text/encoding_convert.h"
+#include "xml/cls_xml_frame.h"
+#include "xml/node_store.h"
+#include "xml/tree_info.h"
+
+namespace tolvane {
+namespace {
+
+constexpr uint32_t kXmlClassCode = 25;
+constexpr const char* kNewRootTag = "unnamed";
+constexpr int64_t kTreeBytesPerTextByte = 3;  // an estimate, for the garbage collector
+
+bool namesFile(const StringBuffer& text) {
+  constexpr uint32_t kLongestName = 99;
+  return text.getSize() <= kLongestName && !text.containsChar('<') && text.endsWithIgnoreCase(".xml");
+}
+
+}  // namespace
+
+ClsXml::ClsXml(NodeRef node) : m_node(std::move(node)) { m_classCode = kXmlClassCode; }
+
+ClsXml* ClsXml::createNew() {
+  try {
+    return createFromNode(TreeNode::createRoot(kNewRootTag));
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
+
+ClsXml* ClsXml::createFromNode(NodeRef node) { return node ? new ClsXml(std::move(node)) : nullptr; }
+
+NodeRef ClsXml::node() {
+  const CritSecExitor lock(this);
+  return m_node;
+}
+
+void ClsXml::takeNodeFrom(ClsXml& other) {
+  moveToFound(other.node());
+  put_EmitXmlDecl(other.m_emitXmlDecl);
+  put_SortCaseInsensitive(other.m_sortCaseInsensitive);
+}
+
+void ClsXml::Clear() {
+  const LightFrame frame(this, m_log, "Clear");
+  m_node = TreeNode::createRoot(kNewRootTag);
+  m_heapBytes = 0;
+}
+
+// ---- Loading ----
+
+bool ClsXml::loadBytes(DataBuffer& utf8, bool trimContent, LogBase& log) {
+  const uint32_t size = utf8.getSize();
+  NodeRef root = TreeNode::parseXmlDb(utf8, trimContent);
+  if (!root) {
+    log.LogError("The text holds no XML element.");
+    log.LogDataUint32("numBytes", size);
+    return false;
+  }
+  const CritSecExitor lock(this);
+  root->document().emitBom = get_EmitBom();
+  root->document().emitCompact = get_EmitCompact();
+  m_node = std::move(root);
+  m_heapBytes = size * kTreeBytesPerTextByte;
+  return true;
+}
+
+bool ClsXml::loadXmlText(std::string_view text, bool trimContent, LogBase& log) {
+  DataBuffer copy;
+  return NodeStore::copyText(text, copy) && loadBytes(copy, trimContent, log);
+}
+
+bool ClsXml::loadXml(const StringBuffer& text, bool trimContent, LogBase& log) {
+  if (namesFile(text)) return loadXmlFile(text.getString(), trimContent, log);
+  DataBuffer copy;
+  copy.setSecureFlag(text.isSecure());
+  return NodeStore::copyText(text.view(), copy) && loadBytes(copy, trimContent, log);
+}
+
+bool ClsXml::loadXmlFile(const char* path, bool trimContent, LogBase& log) {
+  DataBuffer bytes;
+  return bytes.loadFileUtf8(std::string(xml::trimmed(xml::orEmpty(path))).c_str(), &log) &&
+         (bytes.isEmpty() || bytes.convertXmlToUtf8(log)) && loadBytes(bytes, trimContent, log);
+}
+
+bool ClsXml::LoadXml(const XString& text) {
+  const LightFrame frame(this, m_log, "LoadXml");
+  return loadXml(text.getUtf8Sb(), true, frame.log);
+}
+
+bool ClsXml::LoadXml2(const XString& text, bool autoTrim) {
+  const LightFrame frame(this, m_log, "LoadXml2");
+  return loadXml(text.getUtf8Sb(), autoTrim, frame.log);
+}
+
+bool ClsXml::LoadSb(ClsStringBuilder* text, bool autoTrim) {
+  const LightFrame frame(this, m_log, "LoadSb");
+  XString copy;
+  if (!text->GetAsString(copy)) return false;
+  if (namesFile(copy.getUtf8Sb())) return loadXmlFile(copy.getUtf8(), autoTrim, frame.log);
+  DataBuffer bytes;
+  return bytes.takeSb(copy.getUtf8Sb_rw()) && loadBytes(bytes, autoTrim, frame.log);
+}
+
+bool ClsXml::LoadBd(ClsBinData* bytes, bool autoTrim) {
+  const LightFrame frame(this, m_log, "LoadBd");
+  DataBuffer copy;
+  return bytes->GetBinary(copy) && loadBytes(copy, autoTrim, frame.log);
+}
+
+bool ClsXml::loadFileInFrame(const char* method, const XString& path, bool trimContent) {
+  const LightFrame frame(this, m_log, method);
+  frame.log.LogDataX("path", path);
+  const bool ok = loadXmlFile(path.getUtf8(), trimContent, frame.log);
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsXml::LoadXmlFile(const XString& path) { return loadFileInFrame("LoadXmlFile", path, true); }
+
+bool ClsXml::LoadXmlFile2(const XString& path, bool autoTrim) {
+  return loadFileInFrame("LoadXmlFile2", path, autoTrim);
+}
+
+// ---- Writing ----
+
+bool ClsXml::getXml(bool compact, StringBuffer& out, LogBase& log) {
+  const Lock element(*this);
+  if (!element->getParent()) element->document().ensureEncoding();
+  if (element->emitXml({.compact = compact, .declaration = m_emitXmlDecl}, out)) return true;
+  log.LogError("The XML text is too large.");
+  return false;
+}
+
+bool ClsXml::toXString(XString& out) {
+  LogNull log;
+  out.clear();
+  return getXml(get_EmitCompact(), out.getUtf8Sb_rw(), log);
+}
+
+bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
+  const Lock element(*this);
+  TreeInfo& document = element->document();
+  document.ensureEncoding();
+  StringBuffer charset, text;
+  document.declaration.getValue("encoding", charset);
+  const bool isUtf8 = charset.isEmpty() || charset.equalsIgnoreCase("utf-8");
+  if (isUtf8 && document.emitBom) text.append("\xEF\xBB\xBF");
+  if (!getXml(document.emitCompact, text, log)) return false;
+  if (isUtf8) return out.takeSb(text);
+
+  EncodingConvert convert;
+  const bool ok =
+      document.emitBom
+          ? convert.convertToCharsetWithPreamble(CodePage::utf8, charset, text.getString(), text.getSize(), out, log)
+          : convert.convertToCharset(CodePage::utf8, charset, text.getString(), text.getSize(), out, log);
+  if (!ok) {
+    log.LogError("The XML cannot be written in its declared encoding.");
+    log.LogDataSb("encoding", charset);
+  }
+  return ok;
+}
+
+bool ClsXml::saveXml(const char* path, LogBase& log) {
+  DataBuffer bytes;
+  return getEncodedXml(bytes, log) &&
+         FileSys::writeFileDb(std::string(xml::trimmed(xml::orEmpty(path))).c_str(), bytes, &log);
+}
+
+bool ClsXml::GetXml(XString& out) {
+  const Frame frame(*this, "GetXml");
+  return getXml(get_EmitCompact(), out.getUtf8Sb_rw(), frame.log);
+}
+
+bool ClsXml::GetXmlSb(ClsStringBuilder* out) {
+  const LightFrame frame(this, m_log, "GetXmlSb");
+  StringBuffer text;
+  return getXml(get_EmitCompact(), text, frame.log) && out->appendUtf8(text.view());
+}
+
+bool ClsXml::GetXmlBd(ClsBinData* out) {
+  const LightFrame frame(this, m_log, "GetXmlBd");
+  DataBuffer bytes;
+  return getEncodedXml(bytes, frame.log) && out->AppendBinary(bytes);
+}
+
+bool ClsXml::SaveXml(const XString& path) {
+  const LightFrame frame(this, m_log, "SaveXml");
+  return saveXml(path.getUtf8(), frame.log);
+}
+
+}  // namespace tolvane

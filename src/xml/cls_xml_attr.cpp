@@ -1,0 +1,199 @@
+// The attributes of an Xml handle's element.
+#include "core/number_text.h"
+#include "xml/cls_xml_frame.h"
+
+namespace tolvane {
+
+using xml::orEmpty;
+using xml::trimmed;
+
+static int32_t intValueOf(const std::optional<XmlAttribute>& attribute) {
+  return attribute ? parseDecimalInt(attribute->stored.data()) : 0;
+}
+
+// ---- Reading ----
+
+bool ClsXml::getAttrValue(const char* name, StringBuffer& out) {
+  out.clearKeepCapacity();
+  return Lock(*this)->attributes().getValue(trimmed(orEmpty(name)), out);
+}
+
+bool ClsXml::GetAttrValue(const XString& name, XString& out) {
+  const Frame frame(*this, "GetAttrValue");
+  return m_node->attributes().getValue(trimmed(name.view()), out.getUtf8Sb_rw());
+}
+
+int32_t ClsXml::getAttrValueInt(const char* name) {
+  return intValueOf(Lock(*this)->attributes().find(trimmed(orEmpty(name))));
+}
+
+int32_t ClsXml::GetAttrValueInt(const XString& name) {
+  const Frame frame(*this, "GetAttrValueInt");
+  return getAttrValueInt(name.getUtf8());
+}
+
+bool ClsXml::getAttributeName(int32_t index, StringBuffer& out) {
+  const Lock element(*this);
+  out.clearKeepCapacity();
+  const auto attribute = element->attributes().at(index);
+  return attribute && out.append(attribute->name);
+}
+
+bool ClsXml::GetAttributeName(int32_t index, XString& out) {
+  const Frame frame(*this, "GetAttributeName");
+  getAttributeName(index, out.getUtf8Sb_rw());
+  return true;
+}
+
+bool ClsXml::getAttributeValue(int32_t index, StringBuffer& out) {
+  const Lock element(*this);
+  out.clearKeepCapacity();
+  const auto attribute = element->attributes().at(index);
+  return attribute && attribute->getValue(out);
+}
+
+bool ClsXml::GetAttributeValue(int32_t index, XString& out) {
+  const Frame frame(*this, "GetAttributeValue");
+  return getAttributeValue(index, out.getUtf8Sb_rw());
+}
+
+int32_t ClsXml::GetAttributeValueInt(int32_t index) {
+  const Frame frame(*this, "GetAttributeValueInt");
+  return intValueOf(m_node->attributes().at(index));
+}
+
+bool ClsXml::getChildAttrValue(const char* key, const char* name, StringBuffer& out) {
+  const Lock element(*this);
+  out.clearKeepCapacity();
+  const TreeNode* child = key ? element->findChildWithTag(key) : nullptr;
+  return child && child->attributes().getValue(orEmpty(name), out);
+}
+
+bool ClsXml::GetChildAttrValue(const XString& path, const XString& name, XString& out) {
+  const Frame frame(*this, "GetChildAttrValue");
+  const TreeNode* node = atPath(path.view());
+  return node && node->attributes().getValue(name.view(), out.getUtf8Sb_rw());
+}
+
+bool ClsXml::HasAttribute(const XString& name) {
+  const Frame frame(*this, "HasAttribute");
+  return m_node->attributes().hasAttribute(name.view());
+}
+
+bool ClsXml::hasAttrWithValue(const char* name, const char* value) {
+  return Lock(*this)->attributes().hasNameValue(orEmpty(name), orEmpty(value));
+}
+
+bool ClsXml::HasAttrWithValue(const XString& name, const XString& value) {
+  const Frame frame(*this, "HasAttrWithValue");
+  return m_node->attributes().hasNameValue(name.view(), value.view());
+}
+
+// ---- Adding ----
+
+bool ClsXml::addAttribute(const char* name, const char* value) {
+  Lock(*this)->attributes().addAttribute(orEmpty(name), orEmpty(value));
+  return true;
+}
+
+bool ClsXml::addAttributeInt(const char* name, int32_t value) {
+  return addAttribute(name, std::to_string(value).c_str());
+}
+
+bool ClsXml::AddAttribute(const XString& name, const XString& value) {
+  const Frame frame(*this, "AddAttribute");
+  return addAttribute(name.getUtf8(), value.getUtf8());
+}
+
+bool ClsXml::AddAttributeInt(const XString& name, int32_t value) {
+  const Frame frame(*this, "AddAttributeInt");
+  return addAttributeInt(name.getUtf8(), value);
+}
+
+static void addOrUpdate(AttributeSet& attributes, std::string_view name, std::string_view value) {
+  attributes.hasAttribute(name) ? attributes.updateAttribute(name, value) : attributes.addAttribute(name, value);
+}
+
+void ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
+  const Frame frame(*this, "AddOrUpdateAttribute");
+  addOrUpdate(m_node->attributes(), name.view(), value.view());
+}
+
+void ClsXml::AddOrUpdateAttributeI(const XString& name, int32_t value) {
+  const Frame frame(*this, "AddOrUpdateAttributeI");
+  addOrUpdate(m_node->attributes(), name.view(), std::to_string(value));
+}
+
+void ClsXml::AddToAttribute(const XString& name, int32_t amount) {
+  const Frame frame(*this, "AddToAttribute");
+  const int64_t sum = int64_t(intValueOf(m_node->attributes().find(name.view()))) + amount;
+  addOrUpdate(m_node->attributes(), name.view(), std::to_string(int32_t(sum)));
+}
+
+// ---- Updating ----
+
+bool ClsXml::updateAttrAt(const char* path, bool autoCreate, const char* name, const char* value, LogBase& log) {
+  const Lock lock(*this);
+  TreeNode* node = name ? atPath(orEmpty(path), autoCreate, log) : nullptr;
+  if (node) node->attributes().updateAttribute(name, orEmpty(value));
+  return node != nullptr;
+}
+
+bool ClsXml::updateAttribute(const char* name, const char* value, LogBase& log) {
+  if (!name) {
+    log.LogError("The attribute has no name.");
+    return false;
+  }
+  Lock(*this)->attributes().updateAttribute(name, orEmpty(value));
+  return true;
+}
+
+bool ClsXml::updateAttributeInt(const char* name, int32_t value, LogBase& log) {
+  return updateAttribute(name, std::to_string(value).c_str(), log);
+}
+
+bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
+  const Frame frame(*this, "UpdateAttribute");
+  return updateAttribute(name.getUtf8(), value.getUtf8(), frame.log);
+}
+
+bool ClsXml::UpdateAttributeInt(const XString& name, int32_t value) {
+  const Frame frame(*this, "UpdateAttributeInt");
+  return updateAttributeInt(name.isEmpty() ? nullptr : name.getUtf8(), value, frame.log);
+}
+
+bool ClsXml::UpdateAttrAt(const XString& path, bool autoCreate, const XString& name, const XString& value) {
+  const Frame frame(*this, "UpdateAttrAt");
+  const bool ok = updateAttrAt(path.getUtf8(), autoCreate, name.getUtf8(), value.getUtf8(), frame.log);
+  if (!ok) logSuccessFailed(false);
+  return ok;
+}
+
+// ---- Removing ----
+
+bool ClsXml::removeAttribute(const char* name) {
+  Lock(*this)->attributes().removeAttribute(trimmed(orEmpty(name)));
+  return true;
+}
+
+bool ClsXml::RemoveAttribute(const XString& name) {
+  const Frame frame(*this, "RemoveAttribute");
+  return removeAttribute(name.getUtf8());
+}
+
+bool ClsXml::RemoveAllAttributes() {
+  const Frame frame(*this, "RemoveAllAttributes");
+  m_node->attributes().clear();
+  return true;
+}
+
+int32_t ClsXml::PruneAttribute(const XString& name) {
+  const Frame frame(*this, "PruneAttribute");
+  int32_t count = 0;
+  for (LevelWalk walk(*m_node); TreeNode* node = walk.current(); walk.next()) {
+    count += node->attributes().removeAttribute(name.view());
+  }
+  return count;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,110 @@
+// How an Xml handle changes contents.
+#include "text/content_coding.h"
+#include "xml/cls_xml_frame.h"
+
+namespace tolvane {
+
+using xml::orEmpty;
+
+bool ClsXml::setContentUtf8(const char* text) {
+  Lock(*this)->setContent(orEmpty(text));
+  return true;
+}
+
+bool ClsXml::AppendToContent(const XString& text) {
+  const Frame frame(*this, "AppendToContent");
+  m_node->appendContent(text.getUtf8());
+  return true;
+}
+
+bool ClsXml::takeChildContent(const char* key, StringBuffer& out) {
+  const Lock element(*this);
+  out.clearKeepCapacity();
+  TreeNode* child = element->findChildWithTag(orEmpty(key));
+  if (!child || !out.append(child->storedContent())) return false;
+  child->wipeContent();
+  return true;
+}
+
+// ---- At a path ----
+
+bool ClsXml::UpdateAt(const XString& path, bool autoCreate, const XString& value) {
+  const Frame frame(*this, "UpdateAt");
+  TreeNode* node = atPath(path.view(), autoCreate, frame.log);
+  node ? node->setContent(value.getUtf8()) : logSuccessFailed(false);
+  return node != nullptr;
+}
+
+bool ClsXml::updateChildContent(const char* path, const char* text) {
+  const Lock lock(*this);
+  LogNull log;
+  TreeNode* node = atPath(orEmpty(path), true, log);
+  if (node) node->setContent(orEmpty(text));
+  return node != nullptr;
+}
+
+bool ClsXml::updateChildContentInt(const char* path, int32_t value) {
+  return updateChildContent(path, std::to_string(value).c_str());
+}
+
+void ClsXml::UpdateChildContent(const XString& path, const XString& value) {
+  const Frame frame(*this, "UpdateChildContent");
+  updateChildContent(path.getUtf8(), value.getUtf8());
+}
+
+void ClsXml::UpdateChildContentInt(const XString& path, int32_t value) {
+  const Frame frame(*this, "UpdateChildContentInt");
+  updateChildContentInt(path.getUtf8(), value);
+}
+
+// ---- Counters, which wrap around in 32 bits ----
+
+static void addTo(TreeNode& node, int32_t amount) {
+  node.setContentInt(int32_t(int64_t(node.getContentInt()) + amount));
+}
+
+void ClsXml::AddToContent(int32_t amount) {
+  const Frame frame(*this, "AddToContent");
+  addTo(*m_node, amount);
+}
+
+void ClsXml::AddToChildContent(const XString& key, int32_t amount) {
+  const Frame frame(*this, "AddToChildContent");
+  TreeNode* child = m_node->findChildWithTag(key.view());
+  if (!child) child = appendChildAtPath(key.view(), "", frame.log);
+  if (child) addTo(*child, amount);
+}
+
+// ---- Encoded words, as in mail headers, and entities ----
+
+bool ClsXml::BEncodeContent(const XString& charset, const DataBuffer& data) {
+  const Frame frame(*this, "BEncodeContent");
+  StringBuffer word;
+  return !data.isEmpty() && word.append3("=?", charset.getUtf8(), "?B?") &&
+         word.appendBase64(data.getData(), data.getSize()) && word.append("?=") && setContentUtf8(word.getString());
+}
+
+bool ClsXml::QEncodeContent(const XString& charset, const DataBuffer& data) {
+  const Frame frame(*this, "QEncodeContent");
+  const char* name = charset.isEmpty() ? "utf-8" : charset.getUtf8();
+  StringBuffer words;
+  return !data.isEmpty() && ContentCoding().encodeQEncodedWords(data.getData(), data.getSize(), name, words) &&
+         setContentUtf8(words.getString());
+}
+
+bool ClsXml::DecodeContent(DataBuffer& out) {
+  const Frame frame(*this, "DecodeContent");
+  StringBuffer content;
+  if (!m_node->copyDecodedContent(content)) return false;
+  const bool hasWords = content.containsSubstringNoCase("?Q?") || content.containsSubstringNoCase("?B?");
+  return hasWords ? ContentCoding::decodeEncodedWordsRaw(content, out) : out.takeSb(content);
+}
+
+bool ClsXml::DecodeEntities(const XString& text, XString& out) {
+  const LightFrame frame(this, m_log, "DecodeEntities");
+  if (!out.copyFromX(text)) return false;
+  out.entityDecode();
+  return true;
+}
+
+}  // namespace tolvane

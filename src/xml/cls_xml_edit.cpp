@@ -1,0 +1,239 @@
+// How an Xml handle changes the shape of its tree.
+#include <algorithm>
+
+#include "text/content_coding.h"
+#include "xml/cls_xml_frame.h"
+#include "xml/tree_info.h"
+#include "xml/xml_path.h"
+#include "xml/xml_scrub.h"
+
+namespace tolvane {
+
+using xml::orEmpty;
+using xml::trimmed;
+
+// ---- New elements ----
+
+static std::string withoutSpaces(std::string_view tag) {
+  std::string result(trimmed(tag));
+  std::ranges::replace(result, ' ', '_');
+  return result;
+}
+
+TreeNode* ClsXml::appendChildAtPath(std::string_view tagPath, std::string_view content, LogBase& log) {
+  const std::string path = withoutSpaces(tagPath);
+  const std::string_view whole = path, tag = whole.substr(whole.rfind('|') + 1);
+  TreeNode* parent = tag == whole ? m_node.get() : atPath(whole.substr(0, whole.size() - tag.size() - 1), true, log);
+  return parent ? addChildByTagPair(*parent, tag, content) : nullptr;
+}
+
+ClsXml* ClsXml::newChild(const char* tagPath, const char* content, LogBase& log) {
+  const Lock lock(*this);
+  return handleOn(appendChildAtPath(orEmpty(tagPath), orEmpty(content), log));
+}
+
+bool ClsXml::newChild2(const char* tagPath, const char* content) {
+  const Lock lock(*this);
+  return appendChildAtPath(orEmpty(tagPath), orEmpty(content), m_log);
+}
+
+bool ClsXml::newChildBase64(const char* tagPath, const DataBuffer& bytes) {
+  StringBuffer text;
+  text.setSecureFlag(bytes.isSecure());
+  return ContentCoding().encodeBase64(bytes.getData(), bytes.getSize(), text) && newChild2(tagPath, text.getString());
+}
+
+bool ClsXml::newChildQp(const char* tagPath, const char* text) {
+  StringBuffer encoded;
+  return ContentCoding().encodeQuotedPrintable(text, safeStrlen(text), encoded) &&
+         newChild2(tagPath, encoded.getString());
+}
+
+ClsXml* ClsXml::insertNewChild(int32_t index, const char* tag, const char* content) {
+  return handleOn(Lock(*this)->insertNewChild(index, orEmpty(tag), orEmpty(content)));
+}
+
+ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
+  const Frame frame(*this, "NewChild");
+  return handleOn(appendChildAtPath(tagPath.view(), content.getUtf8(), frame.log));
+}
+
+bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
+  const Frame frame(*this, "NewChild2");
+  return appendChildAtPath(tagPath.view(), content.getUtf8(), frame.log);
+}
+
+bool ClsXml::NewChildInt2(const XString& tagPath, int32_t value) {
+  const Frame frame(*this, "NewChildInt2");
+  return appendChildAtPath(tagPath.view(), std::to_string(value), frame.log);
+}
+
+ClsXml* ClsXml::NewChildAfter(int32_t index, const XString& tag, const XString& content) {
+  const Frame frame(*this, "NewChildAfter");
+  if (index >= m_node->getNumChildren() - 1) return newChild(tag.getUtf8(), content.getUtf8(), frame.log);
+  return insertNewChild(std::max(index, 0) + 1, withoutSpaces(tag.view()).c_str(), content.getUtf8());
+}
+
+ClsXml* ClsXml::NewChildBefore(int32_t index, const XString& tag, const XString& content) {
+  const Frame frame(*this, "NewChildBefore");
+  if (index > m_node->getNumChildren()) return newChild(tag.getUtf8(), content.getUtf8(), frame.log);
+  return insertNewChild(index, withoutSpaces(tag.view()).c_str(), content.getUtf8());
+}
+
+ClsXml* ClsXml::FindOrAddNewChild(const XString& tagPath) {
+  const Frame frame(*this, "FindOrAddNewChild");
+  TreeNode* found = findNodeByTagOrPath(tagPath.view(), frame.log);
+  return handleOn(found ? found : appendChildAtPath(tagPath.view(), "", frame.log));
+}
+
+bool ClsXml::setTagUtf8(const char* tag) {
+  Lock(*this)->setTag(orEmpty(tag));
+  return true;
+}
+
+// ---- Two elements. The other handle's is taken first, so that no two objects are locked at once. ----
+
+bool ClsXml::moveTreeHere(int32_t index, TreeNode& tree, LogBase& log) {
+  const CritSecExitor lock(this);
+  const TreeLock documents(*m_node, tree);
+  if (m_node->insertTreeAt(index < 0 ? TreeNode::kAtEnd : index, tree)) return true;
+  log.LogError("An element cannot be moved below itself.");
+  log.LogData("tag", tree.getTag());
+  return false;
+}
+
+bool ClsXml::addChildTree(int32_t index, ClsXml& tree, LogBase& log) { return moveTreeHere(index, *tree.node(), log); }
+
+bool ClsXml::addChildTreeInFrame(const char* method, int32_t index, ClsXml* tree) {
+  const NodeRef element = tree->node();
+  const LightFrame frame(this, m_log, method);
+  return moveTreeHere(index, *element, frame.log);
+}
+
+bool ClsXml::AddChildTree(ClsXml* tree) { return addChildTreeInFrame("AddChildTree", -1, tree); }
+
+bool ClsXml::InsertChildTreeAfter(int32_t index, ClsXml* tree) {
+  return addChildTreeInFrame("InsertChildTreeAfter", index < INT32_MAX ? index + 1 : index, tree);
+}
+
+bool ClsXml::InsertChildTreeBefore(int32_t index, ClsXml* tree) {
+  return addChildTreeInFrame("InsertChildTreeBefore", index, tree);
+}
+
+bool ClsXml::SwapNode(ClsXml* other) {
+  const NodeRef element = other->node();
+  const LightFrame frame(this, m_log, "SwapNode");
+  const TreeLock documents(*m_node, *element);
+  m_node->swapNode(*element);
+  return true;
+}
+
+bool ClsXml::SwapTree(ClsXml* other) {
+  const NodeRef element = other->node();
+  const LightFrame frame(this, m_log, "SwapTree");
+  const TreeLock documents(*m_node, *element);
+  if (m_node->swapTree(*element)) return true;
+  frame.log.LogError("One of the two elements lies below the other.");
+  return false;
+}
+
+void ClsXml::Copy(ClsXml* other) {
+  const NodeRef element = other->node();
+  const LightFrame frame(this, m_log, "Copy");
+  const TreeLock documents(*m_node, *element);
+  m_node->setTag(element->getTag());
+  m_node->copyContentFrom(*element);
+  m_node->attributes().copyFrom(element->attributes());
+}
+
+// ---- Removing ----
+
+void ClsXml::removeAllChildren() { Lock(*this)->removeAllChildren(); }
+
+void ClsXml::removeChildrenByTag(const char* key) { Lock(*this)->removeChildren(withTag(orEmpty(key))); }
+
+void ClsXml::RemoveChild(const XString& parentAndKey) {
+  const Frame frame(*this, "RemoveChild");
+  const auto [parent, key] = split(parentAndKey.view(), frame.log);
+  if (parent) parent->removeChildren(withTag(key));
+}
+
+void ClsXml::RemoveChildByIndex(int32_t index) {
+  const Frame frame(*this, "RemoveChildByIndex");
+  if (TreeNode* child = m_node->getChild(index)) child->removeFromTree();
+}
+
+void ClsXml::RemoveChildWithContent(const XString& content) {
+  const Frame frame(*this, "RemoveChildWithContent");
+  m_node->removeChildren(withContent(content.view()));
+}
+
+void ClsXml::RemoveAllChildren() {
+  const Frame frame(*this, "RemoveAllChildren");
+  m_node->removeAllChildren();
+}
+
+void ClsXml::RemoveFromTree() {
+  const Frame frame(*this, "RemoveFromTree");
+  m_node->removeFromTree();
+}
+
+static NodeRef extract(TreeNode* node) {
+  NodeRef held(node);
+  if (node) node->removeFromTree();
+  return held;
+}
+
+ClsXml* ClsXml::ExtractChildByIndex(int32_t index) {
+  const Frame frame(*this, "ExtractChildByIndex");
+  return handleOnFound(extract(m_node->getChild(index)));
+}
+
+ClsXml* ClsXml::ExtractChildByName(const XString& parentAndKey, const XString& attrName, const XString& pattern) {
+  const Frame frame(*this, "ExtractChildByName");
+  const auto [parent, key] = split(trimmed(parentAndKey.view()), frame.log);
+  if (!parent) return nullptr;
+  const std::string_view name = trimmed(attrName.view());
+  TreeNode* found = name.empty() ? parent->findChildWithTag(trimmed(key))
+                                 : parent->search(nullptr, withAttribute(trimmed(key), name, true, pattern.getUtf8()));
+  return handleOnFound(extract(found));
+}
+
+// ---- The whole subtree, and the prolog ----
+
+int32_t ClsXml::PruneTag(const XString& tag) {
+  const Frame frame(*this, "PruneTag");
+  int32_t count = 0;
+  for (LevelWalk walk(*m_node); TreeNode* node = walk.current();) {
+    if (node->tagEquals(tag.view())) {
+      walk.nextWithoutChildren();
+      node->removeFromTree();
+      ++count;
+    } else {
+      walk.next();
+    }
+  }
+  return count;
+}
+
+void ClsXml::Scrub(const XString& directives) {
+  const Frame frame(*this, "Scrub");
+  scrubTree(*m_node, directives.getUtf8());
+}
+
+void ClsXml::AddStyleSheet(const XString& styleSheet) {
+  const Frame frame(*this, "AddStyleSheet");
+  m_node->document().instructions.emplace_back(trimmed(styleSheet.view()));
+}
+
+int32_t ClsXml::RemoveStyleSheet(const XString& attrName, const XString& attrValue) {
+  const Frame frame(*this, "RemoveStyleSheet");
+  const bool anyName = attrName.view() == "*", anyValue = attrValue.view() == "*";
+  std::string probe(anyName ? "" : attrName.view());
+  if (!anyName || !anyValue) probe += '=';
+  if (!anyValue) probe.append("\"").append(attrValue.view()).append("\"");
+  const auto holdsProbe = [&](const std::string& text) { return text.find(probe) != std::string::npos; };
+  return int32_t(std::erase_if(m_node->document().instructions, holdsProbe));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,35 @@
+// What the sources of ClsXml share. The lock of the object always comes before that of its document.
+#pragma once
+#include "core/light_frame.h"
+#include "xml/cls_xml.h"
+#include "xml/tree_node.h"
+
+namespace tolvane {
+
+// Begins a property or an operation for engines, and leads to the element.
+class ClsXml::Lock {
+ public:
+  explicit Lock(ClsXml& xml) : m_object(&xml), m_node(*xml.m_node), m_document(m_node) {}
+  TreeNode* operator->() const { return &m_node; }
+
+ private:
+  CritSecExitor m_object;
+  TreeNode& m_node;
+  TreeLock m_document;
+};
+
+// Begins a public method that works on one document: both locks and a new log.
+class ClsXml::Frame : public LightFrame {
+ public:
+  Frame(ClsXml& xml, const char* method) : LightFrame(&xml, xml.m_log, method), m_document(*xml.m_node) {}
+
+ private:
+  TreeLock m_document;
+};
+
+struct ClsXml::ParentAndKey {
+  TreeNode* parent;  // null when the path leads nowhere
+  std::string_view key;
+};
+
+}  // namespace tolvane

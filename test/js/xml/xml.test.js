@@ -1,0 +1,238 @@
+'use strict';
+// The class Xml as a script uses it.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const zlib = require('node:zlib');
+const { tolvane, scratch, must } = require('../../support');
+
+const { Xml, BinData, Hashtable, StringBuilder } = tolvane;
+const dir = scratch();
+const equal = assert.strictEqual;
+
+function load(text, trim = true) {
+  const xml = new Xml();
+  must(xml, 'LoadXml2', text, trim);
+  xml.EmitCompact = true;
+  xml.EmitXmlDecl = false;
+  return xml;
+}
+const tags = (xml) => Array.from({ length: xml.NumChildren }, (_, i) => xml.GetChildTag(i)).join(' ');
+
+test('what is read is written back in its normal form', () => {
+  for (const [text, written, trim = true] of [
+    ['junk<a  x = \'1"\' y="&#10;&amp;&e;& b" />more<b/>', '<a x="1&quot;" y="&#10;&amp;&e;&amp; b"/>'],
+    ['<a 1x="1" flag b="2" c$d="3">', '<a A1x="1" flag="" b="2" cd="3"/>'],
+    ['<a x=1>2" y="3"/>', '<a x="1&gt;2" y="3"/>'],
+    ['< a$b><b></c><d/></x><e/>', '<ab><b/><d/></ab>'],
+    ['<a> x <b/> y &#233;</a>', '<a>x y &#233;<b/></a>'],
+    ['<a>12<!-- - -->34 <!---->5</a>', '<a>1234 5</a>'],
+    ['<a> <b> x </b> <c> </c> </a>', '<a><b> x </b><c> </c></a>', false],
+    ['<a>x &lt; <![CDATA[<y>]]> <![CDATA[]]]>&#65;&amp; </a>', '<a><![CDATA[x < <y>]A&]]></a>'],
+    ['<a><?p x><evil/>?>t</a>', '<?p x><evil/>?>\r\n<a>t</a>'],
+    ['<!DOCTYPE a [<!ENTITY e "]><b>"><!-- \' > -->]><a>&e;</a>', '<!DOCTYPE a [<!ENTITY e "]><b>"><!-- \' > -->]>\n<a>&e;</a>'],
+    ['<?xml-stylesheet href="s"?><a><b>cut<!-- off', '<?xml-stylesheet href="s"?>\n<a><b>cut</b></a>'],
+    ['<a><b x="cut', '<a><b x="cut"/></a>'],
+    ['<><b', '<nothing/>'],
+  ]) {
+    equal(load(text, trim).GetXml(), written, text);
+  }
+});
+
+test('indented output, the declaration, and CDATA that holds its own end', () => {
+  const xml = new Xml();
+  equal(xml.GetXml(), '<?xml version="1.0" encoding="utf-8"?>\r\n<unnamed/>\r\n');
+  xml.LoadXml('<?xml standalone="yes" version=\'1.0\'?><a>t<b><c>1</c></b></a>');
+  const b = '<b>\r\n    <c>1</c>\r\n</b>\r\n';
+  equal(xml.FirstChild().GetXml(), '\r\n' + b);
+  equal(xml.GetXml(), `<?xml version="1.0" encoding="utf-8" standalone="yes"?>\r\n<a>t\r\n${b.replace(/^</gm, '    <').replace('    <c', '        <c')}</a>\r\n`);
+
+  const cdata = load('<a/>');
+  cdata.Content = 'x]]>y<![CDATA[&]]>';
+  cdata.Cdata = true;
+  equal(cdata.GetXml(), '<a><![CDATA[x]]]]><![CDATA[>y&]]></a>');
+  equal(load(cdata.GetXml()).Content, 'x]]>y&');
+});
+
+test('a text without an element does not load; the flags outlast a load', () => {
+  const xml = load('<kept/>');
+  for (const text of ['', 'plain', '<!-- <a/> -->', '<?p <a/>', 'missing.xml']) equal(xml.LoadXml(text), false, text);
+  equal(xml.Tag, 'kept');
+  const old = xml.GetSelf();
+  xml.LoadXml('<new><b/></new>');
+  assert.deepStrictEqual([xml.GetXml(), old.Tag, xml.TreeId > old.TreeId], ['<new><b/></new>', 'kept', true]);
+});
+
+test('files and bytes come in the declared encoding', () => {
+  for (const [charset, bom, begins] of [['utf-16', true, 'fffe3c00'], ['utf-8', true, 'efbbbf3c'], ['iso-8859-1', false, '3c3f786d']]) {
+    const xml = load('<a b="ü">é</a>');
+    Object.assign(xml, { Encoding: ` ${charset}/>`, EmitBom: bom, EmitXmlDecl: true });
+    must(xml, 'SaveXml', dir('saved.xml'));
+    const bytes = new BinData();
+    must(xml, 'GetXmlBd', bytes);
+    assert.deepStrictEqual(bytes.GetBinary(), fs.readFileSync(dir('saved.xml')));
+    equal(bytes.GetBinary().toString('hex', 0, 4), begins);
+    const read = load(dir('saved.xml'));
+    assert.deepStrictEqual([read.Encoding, read.GetXml()], [charset, '<a b="ü">é</a>']);
+  }
+});
+
+test('paths', () => {
+  const xml = load('<r><a k="1&amp;2"><x:b>one</x:b><b>t&gt;o</b></a><row>0</row><y/><row n="v,w">1</row></r>');
+  xml.I = 1;
+  for (const [path, result] of [
+    ['a|b|*', 't>o'], ['a|*:b|*', 'one'], ['a|(k)', '1&2'], ['row[i]|*', '1'], ['row[2]|*', null], ['[1]|*', '0'],
+    ['3|*', '1'], ['4294967297|*', null], ['y|++|*', '1'], ['y|--|..||a|0|*', 'one'], ['..|*', null], ['/T/b|*', 't>o'],
+    ['/C/b,t>*|..|(k)', '1&2'], ['/A/row,n,v,*|*', '1'], ['/A/row,n|*', null], ['z{1}|(n)', 'v,w'], ['row[*]|*', null],
+    ['row[-1]|*', null], ['a|(none)', null], ['a|#', null], ['', ''],
+  ]) {
+    equal(xml.TolvanePath(path), result, path);
+  }
+  xml.TolvanePath('row[1]|$');
+  equal(xml.TagPath, 'row[1]');
+
+  const made = load('<r/>');
+  made.UpdateChildContent('a|row[5]|c', '<');
+  made.NewChild2(' a | b c ', '');
+  made.UpdateAttrAt('a|row[*]', true, 'k', '"');
+  made.NewChild2('*,first', '');
+  made.NewChild2('first,second', '');
+  equal(made.UpdateAt('none', false, ''), false);
+  equal(made.GetXml(), '<r><first/><second/><a><row k="&quot;"><c>&lt;</c></row></a><a_><_b_c/></a_></r>');
+});
+
+test('questions', () => {
+  const xml = load('<p:r i="7" e=""><a n="x">TRUE</a><a n="y">x > &quot;</a><rec><f>no</f></rec><rec><f>yes</f></rec></p:r>');
+  for (const [method, args, result] of [
+    ['GetChildBoolValue', ['a'], true], ['GetChildTag', [9], ''], ['GetChildContentByIndex', [9], null],
+    ['GetAttributeName', [9], ''], ['GetAttributeValue', [1], ''], ['GetAttributeValue', [2], null],
+    ['GetAttrValueInt', [' i '], 7], ['GetChildAttrValue', ['a[1]', 'n'], 'y'], ['NumChildrenAt', ['none'], -1],
+    ['NumChildrenHavingTag', ['rec|f'], 1], ['TagIndex', ['rec[1]'], 3], ['HasChildWithContent', ['x > "'], true],
+    ['HasChildWithTagAndContent', ['rec[1]|f', 'yes'], true], ['HasChildWithTag', ['a[2]'], false],
+    ['ChildContentMatches', ['a', 't*e', false], true], ['ContentMatches', ['*', true], false], ['TagContent', ['f'], 'no'],
+    ['TagNsEquals', ['p'], true], ['TagUnpEquals', ['r'], true], ['AccumulateTagContent', ['*', 'a'], 'TRUE x > " no yes'],
+    ['AccumulateTagContent', ['', 'x|rec'], 'TRUE x > "'], ['DecodeEntities', ['&eacute;&lt;'], 'é<'],
+  ]) {
+    equal(xml[method](...args), result, `${method} ${args}`);
+  }
+  equal(xml.GetChildWithAttr('a', 'n', 'y*').TagPath, 'a[1]');
+  equal(xml.FindNextRecord('rec|f', 'y*').TagPath, 'rec[1]');
+
+  const state = new StringBuilder();
+  const visited = [];
+  while (xml.NextInTraversal2(state)) visited.push(xml.Tag);
+  assert.deepStrictEqual([visited.join(' '), xml.Tag, state.Length], ['a a rec f rec f', 'p:r', 0]);
+});
+
+test('edits in place', () => {
+  const start = '<r x="1" Y=" a  b " x="2"><a>5</a><B> s\tt </B><a/></r>';
+  const children = '<a>5</a><B>s\tt</B><a/>';
+  for (const [edit, written] of [
+    [(x) => x.AddToAttribute('x', 4), `<r Y=" a  b " x="5">${children}</r>`],
+    [(x) => x.RemoveAttribute('x') && x.AddAttribute(' 1<', '&#1;'), `<r Y=" a  b " A1="&amp;#1;">${children}</r>`],
+    [(x) => x.Scrub('AttrTrimEnds,attrtriminside lowercaseattrs ContentTrimInside lowercasetags'), '<r x="1" y="a b" x="2"><a>5</a><b>s t</b><a/></r>'],
+    [(x) => x.PruneAttribute('x') + x.PruneTag('a'), '<r Y=" a  b "><B>s\tt</B></r>'],
+    [(x) => { x.RemoveAllAttributes(); x.RemoveChild('B'); x.AddToChildContent('a', 2147483647); }, '<r><a>-2147483644</a><a/></r>'],
+    [(x) => { x.Copy(x.GetChild(0)); x.AppendToContent('<'); x.RemoveAllChildren(); x.TagNsPrefix = 'n'; }, '<n:a>5&lt;</n:a>'],
+    [(x) => { x.RemoveAllAttributes(); x.NewChildAfter(0, 'n', ''); x.NewChildBefore(-3, 'm', ''); x.RemoveChildWithContent('5'); }, '<r><m/><n/><B>s\tt</B><a/></r>'],
+    [(x) => { x.Clear(); x.AddStyleSheet(' <?s a="1"?>'); x.AddStyleSheet('<?s a="2"?>'); x.RemoveStyleSheet('a', '1'); }, '<?s a="2"?>\r\n<unnamed/>\r\n'],
+  ]) {
+    const xml = load(start);
+    edit(xml);
+    equal(xml.GetXml(), written);
+  }
+});
+
+test('handles follow their elements', () => {
+  const [one, two] = [load('<one><a><deep>1</deep></a><b/></one>'), load('<two k="v"><c/></two>')];
+  const [a, deep, c] = [one.FindChild('a'), one.FindChild('a|deep'), two.FirstChild()];
+  assert.ok(!deep.AddChildTree(one) && !a.AddChildTree(a) && !one.SwapTree(deep));
+  two.InsertChildTreeBefore(0, a);
+  assert.deepStrictEqual([tags(one), tags(two), deep.GetRoot().Tag, deep.TreeId], ['b', 'a c', 'two', two.TreeId]);
+  must(one, 'SwapTree', two);
+  equal(one.GetXml() + two.GetXml(), '<two k="v"><a><deep>1</deep></a><c/></two><one><b/></one>');
+  one.RemoveAllChildren();
+  one.Clear();
+  assert.deepStrictEqual([deep.Content, deep.GetRoot().Tag, c.GetParent()], ['1', 'a', null]);
+  equal(a.ExtractChildByName('deep', '', '').TreeId, deep.TreeId);
+  c.CopyRef(deep);
+  equal(c.Content, '1');
+});
+
+test('searches go level by level, also while the tree changes', () => {
+  const xml = load('<r><p><t n="3"><t n="5"/></t></p><t n="1"/><p/><p><t n="4">x</t></p><t n="2"/></r>');
+  for (const between of [() => {}, (found) => found.NewChild2('new', ''), () => xml.SearchForTag(xml, 'p')]) {
+    let order = '';
+    for (let found = xml; (found = xml.SearchForTag(found, 't')); between(found)) order += found.GetAttrValue('n');
+    equal(order, '12345');
+  }
+  equal(xml.SearchForAttribute(xml, '*', 'n', '4').Content, 'x');
+  equal(xml.SearchForContent(xml, 't', 'x*').GetAttrValue('n'), '4');
+  equal(xml.SearchForTag(load('<t/>'), 't'), null);
+  assert.ok(xml.SearchAllForContent2(xml, '*') && xml.Content === 'x');
+});
+
+test('sorting', () => {
+  for (const [method, args, order, ignoreCase = false] of [
+    ['SortByTag', [true], 'C a b'], ['SortByTag', [false], 'C b a', true], ['SortByContent', [true], 'a b C'],
+    ['SortByAttribute', ['n', true], 'C a b'], ['SortByAttributeInt', ['n', true], 'C b a'],
+    ['SortRecordsByContent', ['f', true], 'a b C'], ['SortRecordsByContentInt', ['f', true], 'b a C'],
+    ['SortRecordsByAttribute', ['f', 'k', false], 'a b C'],
+  ]) {
+    const xml = load('<r><b n="3">y<f k="p">9</f></b><C n="10">z</C><a n="2">x<f k="q">10</f></a></r>');
+    xml.SortCaseInsensitive = ignoreCase;
+    xml[method](...args);
+    equal(tags(xml), order, method);
+    equal(xml.LastChild().PreviousSibling().Tag, order.split(' ')[1]);
+  }
+});
+
+test('bytes in contents are raw deflate under AES-128', () => {
+  const xml = load('<a/>');
+  const data = Buffer.from('bytes \0 '.repeat(99));
+  must(xml, 'SetBinaryContent', data, true, true, 'pässword');
+  const aes = crypto.createDecipheriv('aes-128-cbc', crypto.createHash('md5').update('pässword').digest(), Buffer.alloc(16));
+  assert.deepStrictEqual(zlib.inflateRawSync(Buffer.concat([aes.update(xml.Content, 'base64'), aes.final()])), data);
+  assert.deepStrictEqual(must(xml, 'GetBinaryContent', true, true, 'pässword'), data);
+  must(xml, 'BEncodeContent', 'utf-8', Buffer.from('abc'));
+  assert.deepStrictEqual([xml.Content, xml.DecodeContent().toString()], ['=?utf-8?B?YWJj?=', 'abc']);
+});
+
+test('packed contents come back, and what does not unpack stays', () => {
+  const text = '<a k="v">&lt;é&amp;<b>1</b><c/></a>';
+  const xml = load(text);
+  for (const [pack, unpack, ...args] of [['ZipTree', 'UnzipTree'], ['EncryptContent', 'DecryptContent', 'pw'], ['ZipContent', 'UnzipContent']]) {
+    must(xml, pack, ...args);
+    assert.ok(xml.IsBase64);
+    must(xml, unpack, ...args);
+    xml.Cdata = false;
+    equal(xml.GetXml(), text);
+  }
+  const cut = zlib.deflateRawSync(crypto.randomBytes(99)).toString('base64', 0, 50);
+  for (const content of ['no base64!', cut]) {
+    xml.Content = content;
+    assert.deepStrictEqual([xml.UnzipContent(), xml.UnzipTree(), xml.Content], [false, false, content]);
+  }
+});
+
+test('a Hashtable comes back from its XML', () => {
+  const [table, copy, text] = [new Hashtable(), new Hashtable(), new StringBuilder()];
+  table.AddStr('<k&amp;', 'é€Áà "漢"');
+  assert.ok(table.ToXmlSb(text) && copy.AddFromXmlSb(text));
+  equal(copy.LookupStr('<k&amp;'), 'é€Áà "漢"');
+});
+
+test('hostile documents', () => {
+  const deep = load('<a>'.repeat(1e6) + 'x');
+  equal(deep.GetXml().length, 7e6 + 1);
+  equal(deep.SearchAllForContent(deep, 'x').TagPath.length, 2 * (1e6 - 1) - 1);
+  equal(deep.FirstChild().PruneTag('a'), 1);
+
+  equal(load(`<a${' x="1"'.repeat(5e5)}${' y'.repeat(5e5)}>`).NumAttributes, 1e6);
+  equal(load(`<a>${'x<b/>y<!---->'.repeat(2e5)}`).Content, 'x y'.repeat(2e5));
+
+  const secret = dir('secret', 'secret');
+  const bomb = Array.from({ length: 30 }, (_, i) => `<!ENTITY e${i} "&e${i + 1};&e${i + 1};">`).join('');
+  equal(load(`<!DOCTYPE a [${bomb}<!ENTITY f SYSTEM "${secret}">]><a>&e0;&f;</a>`).Content, '&e0;&f;');
+});

@@ -1,0 +1,102 @@
+#include "xml/tree_node.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "core/arrays.h"
+#include "xml/cls_xml.h"
+
+using namespace tolvane;
+
+// The indexes of a long list of children must agree with a plain vector, whatever is edited between the questions.
+TEST(XmlTree, ChildrenAreFoundByPositionWhileTheyChange) {
+  const NodeRef root = TreeNode::createRoot("root");
+  std::vector<TreeNode*> model;
+  std::minstd_rand random(1);
+  const char* const tags[] = {"a", "b", "p:a"};
+  int32_t place = 0;
+  for (int round = 0; round < 60000; ++round) {
+    const int32_t size = int32_t(model.size());
+    place = random() % 4 ? std::clamp(place + int32_t(random() % 3) - 1, 0, size) : int32_t(random() % (size + 1));
+    const char* tag = tags[random() % 3];
+    const unsigned action = random() % (round / 2000 % 2 ? 200 : 6);  // times of many edits, and of few
+    if (place == size || size < 50 || (action == 0 && size < 150)) {
+      model.insert(model.begin() + place, root->insertNewChild(place, tag));
+    } else if (action == 1 || size > 150) {
+      model[place]->removeFromTree();
+      model.erase(model.begin() + place);
+    } else if (action == 2) {
+      model[place]->setTag(tag);
+    } else {
+      TreeNode* child = model[place];
+      const char* key = random() % 2 ? child->getTag() : child->tagEquals("b") ? "*:b" : "*:a";
+      const auto countBefore = [&](int32_t end, const char* counted) {
+        return int32_t(
+            std::count_if(&model[0], &model[0] + end, [&](TreeNode* node) { return withTag(counted)(*node); }));
+      };
+      ASSERT_EQ(root->numChildrenWithTag(key), countBefore(size, key));
+      if (random() % 2) {
+        ASSERT_EQ(root->getChild(place), child);
+        ASSERT_EQ(root->getNthChildWithTag(countBefore(place, key), key), child);
+      } else {
+        ASSERT_EQ(child->getIndexInParent(), place);
+        ASSERT_EQ(child->getIndexAmongSameTag(), countBefore(place, child->getTag()));
+      }
+    }
+  }
+}
+
+static XmlPtr load(std::string_view text) {
+  LogNull log;
+  XmlPtr xml(ClsXml::createNew());
+  EXPECT_TRUE(xml->loadXmlText(text, true, log));
+  return xml;
+}
+
+TEST(XmlTree, ThreadsMoveElementsBetweenTwoDocumentsInBothDirections) {
+  const XmlPtr one = load("<one><a>text</a></one>"), two = load("<two><b>text</b></two>");
+  const XmlPtr a(one->getChild(0)), b(two->getChild(0));
+  const auto shuttle = [](ClsXml* child, ClsXml* there, ClsXml* back, ClsXml* watched) {
+    for (int i = 0; i < 5000; ++i) {
+      ASSERT_TRUE(there->AddChildTree(child) && watched->contentEquals("text"));
+      child->RemoveFromTree();
+      ASSERT_TRUE(back->AddChildTree(child) && XmlPtr(watched->GetRoot()));
+    }
+  };
+  std::thread other(shuttle, a.get(), two.get(), one.get(), b.get());
+  shuttle(b.get(), one.get(), two.get(), a.get());
+  other.join();
+  EXPECT_TRUE(one->hasChildWithTag("a") && two->hasChildWithTag("b"));
+  EXPECT_EQ(one->get_NumChildren() + two->get_NumChildren(), 2);
+}
+
+TEST(XmlForEngines, TypedChildrenComeBack) {
+  const XmlPtr xml = load("<r><ext src='ext'>0</ext></r>");
+  ExtPtrArray external;
+  DataBuffer bytes, read;
+  bytes.appendStr("bytes");
+  external.appendObject(&bytes);
+  ASSERT_TRUE(xml->newChildBase64("a|b64", bytes) && xml->accumulateBase64Content(read, &external));
+  EXPECT_EQ(read.view(), "bytesbytes");
+  EXPECT_TRUE(xml->getChildBase64("a|b64", read) && read.equals(bytes));
+
+  StringBuffer text;
+  EXPECT_TRUE(xml->newChildQp("qp", "é=<") && xml->getChildQp("qp", text) && text.equals("é=<"));
+  EXPECT_TRUE(xml->takeChildContent("ext", text) && text.equals("0") && xml->childContentMatches("ext", ""));
+}
+
+TEST(XmlForEngines, SignaturesNeedBothOfTheirParts) {
+  const XmlPtr xml = load(
+      "<r><Signature><SignedInfo/></Signature>"
+      "<ds:Signature Id='1'><ds:SignedInfo/><SignatureValue/></ds:Signature>"
+      "<ds:Signature><x:SignedInfo/><ds:SignatureValue/></ds:Signature></r>");
+  LogNull log;
+  std::vector<XmlPtr> found;
+  xml->findSignatures(found, log);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_TRUE(found[0]->hasAttrWithValue("Id", "1"));
+}
