@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/cls_bin_data.h"
+#include "crypto/encode_by_name.h"
 #include "crypto/prng_fortuna.h"
 #include "platform/random.h"
 #include "platform/system.h"
@@ -49,10 +50,6 @@ static bool appendSystemEntropy(int32_t count, DataBuffer& out, LogBase& log) {
 
 static void logEncoding(const XString& encoding, LogBase& log) {
   if (log.m_verboseLogging) log.LogDataX("encoding", encoding);
-}
-
-static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
-  return bytes.isEmpty() || bytes.encodeDB(encoding.getUtf8(), out.getUtf8Sb_rw());
 }
 
 bool ClsPrng::addEntropy(const DataBuffer& entropy, LogBase& log) {
@@ -113,7 +110,7 @@ bool ClsPrng::GenRandom(int32_t count, const XString& encoding, XString& out) {
   out.clear();
   DataBuffer bytes;
   bytes.setSecureFlag(true);
-  return frame.done(genRandomInto(count, bytes, frame.log) && encode(bytes, encoding, out));
+  return frame.done(genRandomInto(count, bytes, frame.log) && encodeByName(bytes, encoding, out, frame.log));
 }
 
 bool ClsPrng::GenRandomBd(int32_t count, ClsBinData* out) {
@@ -135,7 +132,7 @@ bool ClsPrng::GetEntropy(int32_t count, const XString& encoding, XString& out) {
   logEncoding(encoding, frame.log);
   out.clear();
   DataBuffer bytes;
-  return frame.done(appendSystemEntropy(count, bytes, frame.log) && encode(bytes, encoding, out));
+  return frame.done(appendSystemEntropy(count, bytes, frame.log) && encodeByName(bytes, encoding, out, frame.log));
 }
 
 bool ClsPrng::GetEntropyBytes(int32_t count, DataBuffer& out) {

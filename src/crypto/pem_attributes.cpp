@@ -1,14 +1,11 @@
 #include "crypto/pem_attributes.h"
 
 #include "core/string_buffer.h"
+#include "crypto/key_text.h"
 
 namespace tolvane {
 
-static std::string trimmed(std::string_view text) {
-  StringBuffer copy(text);
-  copy.trimWhitespace();
-  return std::string(copy.view());
-}
+using namespace keytext;
 
 bool readPemAttributes(std::string_view text, const char* title, std::vector<PemAttribute>& out) {
   const size_t titleEnd = std::min(text.find_first_of("\r\n"), text.size());
@@ -28,10 +25,10 @@ bool readPemAttributes(std::string_view text, const char* title, std::vector<Pem
     break;
   }
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    const size_t colon = line.find(':');
-    if (colon != line.npos) out.push_back({trimmed(line.substr(0, colon)), trimmed(line.substr(colon + 1))});
+    std::string_view line = takeLine(text);
+    if (line.find(':') == line.npos) continue;
+    const std::string_view name = trimmed(takeUntil(":", line));
+    out.push_back({std::string(name), std::string(trimmed(line))});
   }
   return true;
 }

@@ -23,6 +23,7 @@ class _qxPublicKey : public NonRefCountedObj {
   bool createKeyOfType(int type);
 
   int getKeyType() const;
+  const char* getKeyTypeName() const;  // for scripts: "rsa", "dsa", "ecc" or "empty"
   bool isRsa() const { return m_rsa != nullptr; }
   bool isDsa() const { return m_dsa != nullptr; }
   bool isEcc() const { return m_ecc != nullptr; }
@@ -53,13 +54,14 @@ class _qxPublicKey : public NonRefCountedObj {
   bool loadAnyAsn(Asn1& node, LogBase& log);
   bool loadAnyJwk(const StringBuffer& json, LogBase& log);
   bool loadAnyXml(const StringBuffer& xml, LogBase& log);
+  bool loadPvk(const DataBuffer& file, const XString& password, LogBase& log);
   bool loadEccPublicRaw(const DataBuffer& point, LogBase& log);
   bool loadPem(bool privateKey, const XString& text, LogBase& log);
   bool loadPem2(bool privateKey, const XString& password, const XString& text, LogBase& log);
   // A short text may be the name of a file, whose content then replaces it: never pass on text from a peer.
   bool loadOpenSshPublicKey(XString& text, XString& comment, LogBase& log);
   bool loadRfc4716PublicKey(XString& text, XString& comment, LogBase& log);
-  bool loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log);
+  bool loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log);  // protected Ed25519 keys
   // The public half is computed from the private one where that is given.
   bool setEd25519Key(const uint8_t* public32, const uint8_t* private32, const char* comment);
 
@@ -75,6 +77,10 @@ class _qxPublicKey : public NonRefCountedObj {
   bool toPrivKeyXml(StringBuffer& out, LogBase& log) const;
   bool toPrivateKeyEncryptedPem(bool traditional, const XString& password, int cipherId, int keyBits, int ivLength,
                                 StringBuffer& out, LogBase& log) const;
+  bool toPkcs8EncryptedDer(const XString& password, int cipherId, int keyBits, int ivLength, DataBuffer& out,
+                           LogBase& log) const;
+  bool toJksProtectedKey(const XString& password, DataBuffer& out, LogBase& log) const;
+  bool getJwkThumbprint(const char* hashName, StringBuffer& out, LogBase& log) const;  // RFC 7638
   // The private form of a private key, the public form of a public one.
   bool toDer(bool flag, DataBuffer& out, LogBase& log) const;
   bool toPem(bool flag, StringBuffer& out, LogBase& log) const;
@@ -88,6 +94,12 @@ class _qxPublicKey : public NonRefCountedObj {
   StringBuffer m_comment;  // of a key from an OpenSSH file
 
  private:
+  _qxKeyBase* getKeyBase() const;  // null for Ed25519 and for no key
+  bool keepIf(bool loaded);
+  bool loadBareAsn(Asn1& sequence, LogBase& log);
+  bool loadWrappedAsn(Asn1& sequence, Asn1& algorithm, LogBase& log);
+  bool checkPrivate(LogBase& log) const;
+
   std::unique_ptr<rsa_key> m_rsa;  // at most one of the four is set
   std::unique_ptr<dsa_key> m_dsa;
   std::unique_ptr<_qxEccKey> m_ecc;

@@ -17,6 +17,8 @@ class rsa_key : public _qxKeyBase {
     clearKeyAttributes();
   }
   bool copyFrom(const rsa_key& other);
+  void dropPrivateNumbers();  // leaves the public key
+  static bool isRsaOid(const StringBuffer& oid);
   uint32_t getModulusBitLen() const { return uint32_t(mp_int::countBits(n)); }  // 0: no key is loaded
   bool isPrivate() const { return keyType == 1; }
 
