@@ -1,0 +1,55 @@
+// One line of CSV text, kept as it was read or built, and the rules by which it falls into cells. One thread at a time
+// may use an object.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+namespace tolvane {
+
+class StringBuffer;
+
+// A double quote anywhere in a cell begins or ends a stretch in which delimiters and line breaks are text. A backslash
+// does the same for one character.
+struct CsvSyntax {
+  char delimiter = ',';
+  bool enableQuotes = true;
+  bool escapeBackslash = false;
+
+  bool operator==(const CsvSyntax&) const = default;
+
+  // Where the first of the two characters stands that is neither quoted nor escaped, or the size of the text.
+  size_t find(std::string_view text, size_t from, char one, char other) const;
+  size_t endOfCell(std::string_view line, size_t from) const { return find(line, from, delimiter, delimiter); }
+  size_t count(std::string_view line, char separator) const;
+
+  // From a cell as it is written to its value, and back. Both append.
+  void unquote(std::string_view cell, StringBuffer& out) const;
+  void quote(std::string_view value, StringBuffer& out) const;
+};
+
+// A line lies in the text that was loaded, and moves to memory of its own when it grows.
+class CsvLine {
+ public:
+  CsvLine() = default;
+  CsvLine(char* loaded, size_t size) : m_text(loaded), m_size(uint32_t(size)) {}
+  CsvLine(CsvLine&& other) noexcept { swap(other); }
+  CsvLine& operator=(CsvLine&& other) noexcept {
+    swap(other);
+    return *this;
+  }
+  ~CsvLine() {
+    if (m_capacity) delete[] m_text;
+  }
+
+  std::string_view view() const { return {m_text, m_size}; }
+  void replace(size_t from, size_t to, std::string_view text);  // throws std::bad_alloc
+
+ private:
+  void swap(CsvLine& other) noexcept;
+
+  char* m_text = nullptr;
+  uint32_t m_size = 0;
+  uint32_t m_capacity = 0;  // 0 while the memory is not its own
+};
+
+}  // namespace tolvane
