@@ -6,10 +6,27 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/large_pages.h"
+#include "text/utf.h"
+#include "text/utf_vector.h"
+
 namespace tolvane::binding {
 
 using v8::NewStringType;
 using v8::String;
+
+constexpr size_t kWorthVectors = 256;      // from this length on, our conversions are quicker than the plain ones
+constexpr size_t kWorthLending = 1 << 20;  // and from this one on, V8 is lent a text rather than given a copy
+
+template <class T>
+using MallocPtr = std::unique_ptr<T, decltype(&free)>;
+
+template <class T>
+static T* allocate(size_t count) {
+  void* block = malloc(count * sizeof(T));
+  preferLargePagesForBlock(block, count * sizeof(T));
+  return static_cast<T*>(block);
+}
 
 static bool isAscii(const void* text, size_t n) {
   const char* p = static_cast<const char*>(text);
@@ -30,7 +47,7 @@ ScriptText::~ScriptText() {
 
 bool ScriptText::reserve(Isolate* isolate, size_t n) {
   if (n <= sizeof m_small) return true;
-  char* bytes = static_cast<char*>(malloc(n));
+  char* bytes = allocate<char>(n);
   if (!bytes) return typeError(isolate, "Argument is too long");
   m_bytes = bytes;
   m_capacity = n;
@@ -48,6 +65,42 @@ static size_t widenLatin1(char* text, size_t n) {
   return size;
 }
 
+// Writes units as UTF-8, a surrogate without its partner as U+FFFD. Needs 16 bytes of room behind the result.
+static uint8_t* encodeUtf8(const uint16_t* units, size_t count, uint8_t* out) {
+  constexpr uint8_t kSurrogateLead = 0xED, kFirstSurrogateTrail = 0xA0;
+  constexpr uint32_t kReplacement = 0xFFFD;
+  uint8_t* const start = out;
+  const auto *p = reinterpret_cast<const uint8_t*>(units), *const end = p + count * sizeof *units;
+  while (out = utf::unitsToUtf8(p, end, out), p < end) {
+    uint32_t c = utf::load16(p);
+    p += sizeof *units;
+    if (utf::isHighSurrogate(c) && p < end && utf::isLowSurrogate(utf::load16(p))) {
+      c = utf::joinSurrogates(c, utf::load16(p));
+      p += sizeof *units;
+    }
+    out = utf::storeUtf8(out, c);
+  }
+  for (uint8_t* at = start; (at = static_cast<uint8_t*>(memchr(at, kSurrogateLead, size_t(out - at)))); ++at) {
+    if (at[1] >= kFirstSurrogateTrail) utf::storeUtf8(at, kReplacement);
+  }
+  return out;
+}
+
+// Piece by piece, so that the units stay in the cache.
+static size_t writeLongText(Isolate* isolate, Local<String> text, char* bytes) {
+  constexpr int kPiece = 4096;
+  uint16_t units[kPiece];
+  auto* const start = reinterpret_cast<uint8_t*>(bytes);
+  uint8_t* out = start;
+  for (int done = 0, length = text->Length(); done < length;) {
+    int count = text->Write(isolate, units, done, std::min(kPiece, length - done), String::NO_NULL_TERMINATION);
+    if (count == kPiece && utf::isHighSurrogate(units[count - 1])) --count;
+    out = encodeUtf8(units, size_t(count), out);
+    done += count;
+  }
+  return size_t(out - start);
+}
+
 bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   Local<String> text;
   if (value->IsString()) {
@@ -56,12 +109,17 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
     return false;
   }
   const auto n = static_cast<size_t>(text->Length());
+  const bool vectors = n >= kWorthVectors && utf::vectorsAvailable();
+  const size_t slack = vectors ? sizeof(__m128i) : 0;
   size_t size;
   if (text->IsOneByte()) {
-    if (!reserve(isolate, n * 2)) return false;
+    if (!reserve(isolate, n * 2 + slack)) return false;
     text->WriteOneByte(isolate, reinterpret_cast<uint8_t*>(m_bytes), 0, static_cast<int>(n),
                        String::NO_NULL_TERMINATION);
-    size = isAscii(m_bytes, n) ? n : widenLatin1(m_bytes, n);
+    size = isAscii(m_bytes, n) ? n : vectors ? writeLongText(isolate, text, m_bytes) : widenLatin1(m_bytes, n);
+  } else if (vectors) {
+    if (!reserve(isolate, n * 3 + slack)) return false;
+    size = writeLongText(isolate, text, m_bytes);
   } else {
     if (!reserve(isolate, n * 3)) return false;  // measuring first would cost a second pass
     size = static_cast<size_t>(text->WriteUtf8(isolate, m_bytes, static_cast<int>(n * 3), nullptr,
@@ -88,6 +146,11 @@ static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
   const uint8_t* end = p + n;
   uint16_t* start = out;
   const auto follows = [](uint8_t b) { return (b & 0xC0) == 0x80; };
+  if (n >= kWorthVectors && utf::vectorsAvailable()) {
+    constexpr size_t kSlack = 16;  // units that may be written beyond the limit
+    const auto* limit = reinterpret_cast<uint8_t*>(out + n - kSlack);
+    out = reinterpret_cast<uint16_t*>(utf::utf8ToUnits(p, end, reinterpret_cast<uint8_t*>(out), limit));
+  }
   while (p < end) {
     const uint32_t c = *p;
     const ptrdiff_t left = end - p;
@@ -116,6 +179,39 @@ static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
   return static_cast<int>(out - start);
 }
 
+// The characters of a string that V8 reads where they are, and lets go with the string.
+template <class Resource, class Char>
+class LentChars final : public Resource {
+ public:
+  LentChars(Isolate* isolate, Char* chars, size_t count) : m_isolate(isolate), m_chars(chars, free), m_count(count) {
+    m_isolate->AdjustAmountOfExternalAllocatedMemory(bytes());
+  }
+  ~LentChars() override { m_isolate->AdjustAmountOfExternalAllocatedMemory(-bytes()); }
+  const Char* data() const override { return m_chars.get(); }
+  size_t length() const override { return m_count; }
+
+ private:
+  int64_t bytes() const { return int64_t(m_count * sizeof(Char)); }
+
+  Isolate* m_isolate;
+  MallocPtr<Char> m_chars;
+  size_t m_count;
+};
+
+template <class Char>
+static v8::MaybeLocal<String> lend(Isolate* isolate, MallocPtr<Char> chars, size_t count) {
+  constexpr bool kOneByte = sizeof(Char) == 1;
+  using Resource = std::conditional_t<kOneByte, String::ExternalOneByteStringResource, String::ExternalStringResource>;
+  if (!chars || count > String::kMaxLength) return {};
+  auto* lent = new (std::nothrow) LentChars<Resource, Char>(isolate, chars.release(), count);
+  if (!lent) return {};
+  if constexpr (kOneByte) {
+    return String::NewExternalOneByte(isolate, lent);
+  } else {
+    return String::NewExternalTwoByte(isolate, lent);
+  }
+}
+
 // V8's own decoder is quick for ASCII only. It gets the ill-formed texts, too.
 static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, size_t n) {
   if (n > static_cast<size_t>(String::kMaxLength) * 3) return {};
@@ -125,14 +221,15 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
                                   static_cast<int>(n));
   }
   uint16_t small[1024];
-  std::unique_ptr<uint16_t, decltype(&free)> large(nullptr, free);
+  MallocPtr<uint16_t> large(nullptr, free);
   uint16_t* units = small;
   if (n > std::size(small)) {
-    large.reset(units = static_cast<uint16_t*>(malloc(n * sizeof *units)));
+    large.reset(units = allocate<uint16_t>(n));
     if (!units) return {};
   }
   const int count = decodeUtf8(text, n, units);
   if (count < 0) return String::NewFromUtf8(isolate, text, NewStringType::kNormal, static_cast<int>(n));
+  if (n >= kWorthLending) return lend(isolate, std::move(large), size_t(count));
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
@@ -140,6 +237,15 @@ Local<String> makeText(Isolate* isolate, const XString& text) {
   const char* utf8 = text.getUtf8();
   const size_t n = strlen(utf8);
   return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8, n).FromMaybe(Local<String>());
+}
+
+Local<String> takeText(Isolate* isolate, XString& text) {
+  if (text.getSizeUtf8() < kWorthLending) return makeText(isolate, text);
+  const size_t n = strlen(text.getUtf8());
+  if (n < kWorthLending || !isAscii(text.getUtf8(), n)) return makeText(isolate, text);
+  StringBuffer& chars = text.getUtf8Sb_rw();
+  chars.shrinkToFit();
+  return lend(isolate, MallocPtr<char>(chars.detachBuffer(), free), n).FromMaybe(Local<String>());
 }
 
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes) {

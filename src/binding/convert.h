@@ -41,6 +41,7 @@ class ScriptText {
 
 // Up to the first NUL. Empty when V8 cannot make the text; the script's result then stays undefined.
 Local<v8::String> makeText(Isolate* isolate, const XString& text);
+Local<v8::String> takeText(Isolate* isolate, XString& text);  // the same, but a long text may hand its memory over
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
 
 template <class P>
@@ -165,7 +166,7 @@ struct Arg<XString&> {
   XString& ref() { return v; }
   void give(Isolate* isolate, Result result, bool ok) {
     if (!ok) return result.SetNull();
-    const Local<v8::String> string = makeText(isolate, v);
+    const Local<v8::String> string = takeText(isolate, v);
     if (!string.IsEmpty()) result.Set(string);
   }
 };

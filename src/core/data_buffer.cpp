@@ -8,6 +8,7 @@
 #include <new>
 
 #include "core/string_buffer.h"
+#include "platform/large_pages.h"
 
 namespace tolvane {
 
@@ -46,6 +47,7 @@ bool DataBuffer::reallocate(size_t n) {
   if (m_borrowed || m_secure) {
     uint8_t* block = static_cast<uint8_t*>(malloc(n));
     if (!block) return false;
+    preferLargePagesForBlock(block, n);
     if (m_size) memcpy(block, m_data, m_size);
     freeBlock();
     m_data = block;
@@ -53,6 +55,7 @@ bool DataBuffer::reallocate(size_t n) {
   } else {
     void* block = realloc(m_data, n);
     if (!block) return false;
+    preferLargePagesForBlock(block, n);
     m_data = static_cast<uint8_t*>(block);
   }
   m_capacity = uint32_t(n);

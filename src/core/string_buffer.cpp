@@ -7,6 +7,7 @@
 
 #include "core/cstring.h"
 #include "core/data_buffer.h"
+#include "platform/large_pages.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -55,10 +56,12 @@ bool StringBuffer::reallocate(uint64_t capacity) {
   if (onHeap() && !m_secure) {
     void* block = realloc(m_data, capacity);
     if (!block) return false;
+    preferLargePagesForBlock(block, capacity);
     m_data = static_cast<char*>(block);
   } else {
     char* block = static_cast<char*>(malloc(capacity));
     if (!block) return false;
+    preferLargePagesForBlock(block, capacity);
     memcpy(block, m_data, m_length + 1);
     releaseBlock();
     m_data = block;
@@ -75,6 +78,8 @@ bool StringBuffer::ensureCapacity(size_t more) {
   bool wasOnHeap = onHeap();
   // The old blocks of a secure text are copied and wiped, so it takes larger steps.
   uint64_t spare = m_secure && m_increment && m_length > m_increment ? m_length : m_increment;
+  // Large pages need room, and suffer when they are moved.
+  if (m_increment && m_length >= kWorthLargePages && need + m_length <= UINT32_MAX) spare = m_length;
   if (!reallocate(need + spare) && !reallocate(need)) return false;
   if (wasOnHeap && m_increment < m_capacity && m_increment < kMaxIncrement) {
     m_increment = m_capacity / 2 < kMaxIncrement ? m_capacity / 2 : kMaxIncrement;

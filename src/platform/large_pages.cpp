@@ -1,16 +1,25 @@
 #include "platform/large_pages.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <cstdint>
 
 namespace tolvane {
 
+constexpr uintptr_t kPage = 4096;
+
 void preferLargePages(void* p, size_t size) {
-  constexpr uintptr_t kPage = 4096;
   const uintptr_t start = (reinterpret_cast<uintptr_t>(p) + kPage - 1) & ~(kPage - 1);
   const uintptr_t end = (reinterpret_cast<uintptr_t>(p) + size) & ~(kPage - 1);
   if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+}
+
+void preferLargePagesForBlock(void* block, size_t size) {
+  if (!block || size < kWorthLargePages) return;
+  const auto address = reinterpret_cast<uintptr_t>(block);
+  const uintptr_t start = address & ~(kPage - 1);
+  madvise(reinterpret_cast<void*>(start), address + malloc_usable_size(block) - start, MADV_HUGEPAGE);
 }
 
 }  // namespace tolvane

@@ -8,4 +8,10 @@ namespace tolvane {
 // from some megabytes on. Never fails and changes no byte.
 void preferLargePages(void* p, size_t size);
 
+constexpr size_t kWorthLargePages = 4 << 20;
+
+// The same for a whole block from malloc, if it is large. Unlike advice for a part, this lets realloc go on moving the
+// block without copying it.
+void preferLargePagesForBlock(void* block, size_t size);
+
 }  // namespace tolvane
