@@ -10,6 +10,7 @@
 #include "docs/json_name_index.h"
 #include "docs/json_parser.h"
 #include "docs/json_writer.h"
+#include "platform/large_pages.h"
 
 namespace tolvane {
 
@@ -129,7 +130,7 @@ void JsonNode::destroy(JsonNode* node) {
 }
 
 void JsonNode::releaseSlots() {
-  if (m_ownsSlots) operator delete(m_slots - m_roomBefore);
+  if (m_ownsSlots) free(m_slots - m_roomBefore);
   m_ownsSlots = false;
   m_slots = nullptr;
   m_count = m_roomBefore = m_roomAfter = 0;
@@ -210,7 +211,11 @@ void JsonNode::makeRoom(bool atFront) {
   const uint32_t count = m_count, room = std::max(count, kLeastRoom);
   const uint32_t before = atFront ? room : std::min(m_roomBefore, room);
   const uint32_t after = atFront ? std::min(m_roomAfter, room) : room;
-  auto* slots = static_cast<JsonValue*>(operator new((size_t{before} + count + after) * sizeof(JsonValue))) + before;
+  const size_t bytes = (size_t{before} + count + after) * sizeof(JsonValue);
+  void* block = malloc(bytes);
+  if (!block) throw std::bad_alloc();
+  preferLargePagesForBlock(block, bytes);
+  JsonValue* slots = static_cast<JsonValue*>(block) + before;
   std::copy_n(m_slots, count, slots);
   releaseSlots();
   m_slots = slots;

@@ -9,6 +9,7 @@
 
 #include "core/cstring.h"
 #include "docs/json_doc.h"
+#include "platform/large_pages.h"
 
 namespace tolvane {
 
@@ -38,7 +39,28 @@ const char* endOfString(const char* p) {
 
 const char* endOfLiteral(const char* p) { return findFirstOf<',', '}', ']', ' ', '\n', '\r', '\t'>(p); }
 
+class LargePageMemory : public std::pmr::memory_resource {
+ public:
+  static LargePageMemory* get() {
+    static auto* const memory = new LargePageMemory;
+    return memory;
+  }
+
+ private:
+  // malloc aligns enough for nodes and values.
+  void* do_allocate(size_t size, size_t /*alignment*/) override {
+    void* block = malloc(size);
+    if (!block) throw std::bad_alloc();
+    preferLargePagesForBlock(block, size);
+    return block;
+  }
+  void do_deallocate(void* block, size_t /*size*/, size_t /*alignment*/) override { free(block); }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
 }  // namespace
+
+JsonSource::JsonSource(size_t firstBlock) : blocks(firstBlock, LargePageMemory::get()) {}
 
 // The values of all open objects and arrays lie on one stack. When one closes, its values move to a block of the exact
 // size, and the node takes the place of the mark that stood before them.
@@ -124,7 +146,7 @@ class JsonParser {
   JsonSource& m_source;
   const char* const m_end;
   const char* const m_start;
-  std::vector<JsonValue> m_stack;
+  std::pmr::vector<JsonValue> m_stack{LargePageMemory::get()};
   uint32_t m_first = 0;  // where the values of the innermost open node begin; 0 when none is open
   bool m_inObject = false;
 };

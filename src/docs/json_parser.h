@@ -13,7 +13,7 @@ class JsonNode;
 
 // A text and the tree that points into it. JsonNode::adopt makes it a part of a document.
 struct JsonSource {
-  explicit JsonSource(size_t firstBlock) : blocks(firstBlock) {}
+  explicit JsonSource(size_t firstBlock);
 
   DataBuffer text;
   std::pmr::monotonic_buffer_resource blocks;

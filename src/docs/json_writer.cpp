@@ -124,10 +124,13 @@ class JsonWriter {
   }
 
   [[gnu::noinline]] char* grow(char* p, size_t needed) {
-    constexpr size_t kMaxStep = 64 << 10;
+    // A long output grows in leaps: memory that stays untouched costs nothing, moving the rest again and again does.
+    constexpr size_t kLongOutput = 256 << 10, kLeap = 16, kMaxLeap = 256 << 20;
     commit(p);
-    const size_t room = needed + std::clamp<size_t>(m_out.getSize(), kMaxPunctuation, kMaxStep);
+    const size_t size = m_out.getSize();
+    size_t room = needed + (size < kLongOutput ? size + kMaxPunctuation : std::min(size * kLeap, kMaxLeap));
     m_start = m_out.getAppendPtr(room);
+    if (!m_start) m_start = m_out.getAppendPtr(room = needed);
     if (!m_start) throw std::bad_alloc();
     m_limit = m_start + room;
     return m_start;

@@ -1,0 +1,90 @@
+'use strict';
+const assert = require('node:assert/strict');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, must, scratch } = require('../../support');
+
+const dir = scratch();
+const upTo = (length, make) => Array.from({ length }, (_, i) => make(i));
+const cells = (csv) => upTo(csv.NumRows, (row) => upTo(csv.GetNumCols(row), (column) => csv.GetCell(row, column)));
+
+function load(text, settings = {}) {
+  const csv = Object.assign(new tolvane.Csv(), { Crlf: false }, settings);
+  must(csv, 'LoadFromString', text);
+  return csv;
+}
+
+test('lines fall into cells', () => {
+  for (const [text, settings, expected] of [
+    ['', {}, []],
+    ['a,"b,c",d\r\n"say ""hi""",ab"c,d"e', {}, [['a', 'b,c', 'd'], ['say "hi"', 'abc,de']]],
+    ['a;b,c', {}, [['a', 'b,c']]],
+    ['1,"a; b; c"', {}, [['1', 'a; b; c']]],
+    ['a;b', { Delimiter: ',' }, [['a;b']]],
+    ['a\tb', { Delimiter: '\t,' }, [['a', 'b']]],
+    ['é,è', { Delimiter: 'é' }, [['é', 'è']]],
+    ['x,y\n1;2;3', { HasColumnNames: true }, [['1;2;3']]],
+    ['a,\n\r \rb\r\n \n\n', {}, [['a', ''], [], [' '], ['b']]],
+    ['"a\r\nb",c', {}, [['a\r\nb', 'c']]],
+    ['"a,b",c', { EnableQuotes: false }, [['"a', 'b"', 'c']]],
+    ['fifteen letters\\,b,c\\\nd,\\\\,e', { EscapeBackslash: true }, [['fifteen letters,b', 'c\nd', '\\', 'e']]],
+    [' a ," b "', { AutoTrim: true }, [['a', 'b']]],
+  ]) assert.deepEqual(cells(load(text, settings)), expected, text);
+});
+
+test('editing leaves all other text as it was', () => {
+  const csv = load('id, name ,x\n"1", b ,c\n2\n3,"y,z"\n', { HasColumnNames: true });
+  must(csv, 'SetCell', 1, 3, 'v');
+  must(csv, 'SetCellByName', 0, 'name', 'x,"y"');
+  must(csv, 'SetCell', 4, 0, '');
+  assert.equal(csv.SaveToString(), 'id, name ,x\n"1","x,""y""",c\n2,,,v\n3,"y,z"\n\n,\n');
+  must(csv, 'DeleteColumnByName', 'id');
+  must(csv, 'DeleteRow', 3);
+  must(csv, 'SetColumnName', 0, 'a,b');
+  assert.equal(csv.SaveToString(), '"a,b",x\n"x,""y""",c\n,,v\n"y,z"\n\n');
+  assert.deepEqual(['id', 'name', 'a,b', 'x'].map((name) => csv.GetIndex(name)), [-1, -1, 0, 1]);
+  assert.deepEqual([csv.NumColumns, csv.GetColumnName(9), csv.GetCell(0, 9), csv.GetCell(9, 0)], [2, '', '', null]);
+  assert.deepEqual([csv.RowMatches(2, '"Y*', false), csv.RowMatches(2, '"Y*', true)], [true, false]);
+  assert.deepEqual([csv.SetCell(9, 1000001, 'x'), csv.SetCell(2e8, 0, 'x'), csv.NumRows], [false, false, 4]);
+  assert.equal(csv.GetCellByName(0, 'none'), null);
+  assert.match(csv.LastErrorText, /Column not found/);
+});
+
+test('a backslash in a value swallows no quote and no delimiter', () => {
+  const csv = load('a,b,c', { EscapeBackslash: true });
+  must(csv, 'SetCell', 0, 0, 'x\\');
+  must(csv, 'SetCell', 0, 1, 'y\\"\\\\');
+  assert.deepEqual(cells(csv), [['x\\', 'y\\"\\', 'c']]);
+});
+
+test('sorting', () => {
+  const csv = load('k,n\nb,1\nthe same start B,2\nA,3\nb,4\nthe same start a,5\nb,6', { HasColumnNames: true });
+  const order = (...how) => (must(csv, 'SortByColumn', ...how), cells(csv).map((row) => row[1]).join(''));
+  assert.equal(order('k', true, true), '364125');
+  assert.equal(order('n', false, true), '654321');
+  assert.match(order('k', false, false), /^25[146]{3}3$/);
+
+  // Rising and then falling keys are the worst case of a quicksort that takes its pivot from the middle.
+  const keys = upTo(2e5, (i) => String(1e6 + Math.min(i, 2e5 - i)));
+  const large = load(`k\n${keys.join('\n')}`, { HasColumnNames: true });
+  must(large, 'SortByColumn', 'k', true, true);
+  assert.ok(large.SaveToString() === `k\n${keys.sort().join('\n')}\n`);
+});
+
+test('files and charsets', () => {
+  const csv = new tolvane.Csv();
+  for (const [bytes, charset] of [
+    [Buffer.from('é;b'), 'ANSI'],
+    [Buffer.from('\uFEFFé;b', 'utf16le'), 'windows-1251'],
+    [Buffer.from('é;b', 'latin1'), 'iso-8859-1'],
+  ]) {
+    must(csv, 'LoadFile2', dir('in.csv', bytes), charset);
+    assert.deepEqual([csv.Delimiter, cells(csv)], [';', [['é', 'b']]]);
+  }
+  must(csv, 'SaveFile', dir('out.csv'));
+  assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), 'é;b\r\n');
+  must(csv, 'SaveFile2', dir('out.csv'), 'windows-1252');
+  assert.equal(fs.readFileSync(dir('out.csv'), 'latin1'), 'é;b\r\n');
+  assert.deepEqual([csv.LoadFile2(dir('in.csv'), 'no such charset'), csv.NumRows], [false, 0]);
+  assert.equal(csv.LoadFile(dir('missing')), false);
+});
