@@ -36,7 +36,7 @@ function run(program, args, options = {}) {
 // Calls a method that must succeed and gives its result; a failure shows the object's log.
 function must(object, method, ...args) {
   const result = object[method](...args);
-  assert.ok(object.LastMethodSuccess, `${method} failed\n${object.LastErrorText}`);
+  if (!object.LastMethodSuccess) assert.fail(`${method} failed\n${object.LastErrorText}`);
   return result;
 }
 

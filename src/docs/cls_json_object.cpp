@@ -76,6 +76,7 @@ bool ClsJsonObject::AppendStringArray(const XString& name, ClsStringTable* value
   if (!member) return false;
   XString text;
   for (int32_t i = 0, count = values->get_Count(); i < count; ++i) {
+    text.weakClear();
     if (!values->StringAt(i, text)) return false;
     member->array()->insertElement(-1, JsonItem::string(text.view()));
   }

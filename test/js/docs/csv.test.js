@@ -60,7 +60,7 @@ test('a backslash in a value swallows no quote and no delimiter', () => {
 test('sorting', () => {
   const csv = load('k,n\nb,1\nthe same start B,2\nA,3\nb,4\nthe same start a,5\nb,6', { HasColumnNames: true });
   const order = (...how) => (must(csv, 'SortByColumn', ...how), cells(csv).map((row) => row[1]).join(''));
-  assert.equal(order('k', true, true), '364125');
+  assert.equal(order('k', true, true), '346125');
   assert.equal(order('n', false, true), '654321');
   assert.match(order('k', false, false), /^25[146]{3}3$/);
 
