@@ -4,12 +4,12 @@
 
 #include "core/data_buffer.h"
 #include "core/log_failure.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
 static bool writeNumber(const TolvaneBignum& number, XString& out) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   out.clear();
   return number.appendBitPrefixed(bytes) && bytes.encodeDB("hex", out.getUtf8Sb_rw());
 }

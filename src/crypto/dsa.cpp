@@ -10,6 +10,7 @@
 #include "crypto/mod_inverse.h"
 #include "crypto/random.h"
 #include "crypto/rsa.h"
+#include "crypto/secret.h"
 #include "crypto/sha.h"
 #include "crypto/signature_pair.h"
 #include "crypto/ssh_wire.h"
@@ -160,8 +161,7 @@ bool dsaMakeKeyFromParams(const DataBuffer& paramsDer, uint32_t groupSize, dsa_k
 }
 
 static bool loadHex(const char* name, const char* hex, mp_int& out, LogBase& log) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   if (bytes.appendEncoded(hex, "hex") && !bytes.isEmpty()) {
     return mp_int::loadUnsignedBytes(out, bytes.getData(), bytes.getSize());
   }

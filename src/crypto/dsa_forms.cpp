@@ -3,6 +3,7 @@
 
 #include "core/log_failure.h"
 #include "crypto/public_key.h"
+#include "crypto/secret.h"
 #include "crypto/ssh_wire.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
@@ -43,8 +44,7 @@ bool dsa_key::loadDsaPkcs1Asn(Asn1& node, LogBase& log) {
 
 // The standard wraps an INTEGER in the OCTET STRING; some files have the bare bytes there.
 static bool readPrivateValue(Asn1& octets, mp_int& x) {
-  DataBuffer content;
-  content.setSecureFlag(true);
+  SecretBytes content;
   if (!octets.isOctetString() || !octets.getAsnContent(content) || content.isEmpty()) return false;
   DerReader reader(content.view());
   DerItem integer;
@@ -140,8 +140,7 @@ static bool appendElement(const char* tag, const mp_int& number, bool withSignBy
     log.LogData("element", tag);
     return failWith(log, "The DSA key lacks a number.");
   }
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return mp_int::appendPaddedBytes(number, size_t(mp_int::countBits(number) + withSignByte + 7) / 8, bytes) &&
          out.append3("<", tag, ">") && out.appendBase64(bytes.getData(), bytes.getSize()) &&
          out.append3("</", tag, ">");

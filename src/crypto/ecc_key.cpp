@@ -6,6 +6,7 @@
 #include "core/log_failure.h"
 #include "crypto/ec_engine.h"
 #include "crypto/prng.h"
+#include "crypto/secret.h"
 #include "crypto/signature_pair.h"
 
 namespace tolvane {
@@ -51,8 +52,7 @@ bool privateScalar(const EcEngine& engine, const mp_int& k, Secret& out, LogBase
 // Evenly from 1 to n - 1.
 bool drawScalar(const EcEngine& engine, _qxPrng& prng, Secret& out, LogBase& log) {
   const uint32_t size = uint32_t(engine.orderBits + 7) / 8;
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
     bytes.clear();
     if (!prng.genRandom(size, bytes, log) || bytes.getSize() != size) return false;
@@ -137,8 +137,7 @@ bool _qxEccKey::generateNewKey2_ecc(const char* curveName, const char* encodedK,
   const LogContextExitor context(log, "generateNewKey2_ecc");
   clear();
   if (!m_curve.loadCurveByName(curveName, log)) return false;
-  DataBuffer k;
-  k.setSecureFlag(true);
+  SecretBytes k;
   if (!k.appendEncoded(encodedK, encoding) || k.isEmpty() ||
       !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
     return failWith(log, "Failed to decode K.");

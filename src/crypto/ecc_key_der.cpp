@@ -2,6 +2,7 @@
 #include "core/log_failure.h"
 #include "crypto/ec_parameters.h"
 #include "crypto/public_key.h"
+#include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
@@ -54,8 +55,7 @@ bool _qxEccKey::loadAnyEccAsn(Asn1& root, LogBase& log) {
     if (!second->isBitString()) return failWith(log, "Expected an ASN.1 bitstring.");
     return loadEccPublicAsn(*second, curveOid.getString(), log);
   }
-  DataBuffer sec1;
-  sec1.setSecureFlag(true);
+  SecretBytes sec1;
   if (!root.getOctetsByIndexPath("3", sec1)) return failWith(log, kInvalidKey);
   const DecodedAsn inner(sec1.view(), log);
   if (!inner) return failWith(log, kUndecodable);
@@ -179,8 +179,7 @@ bool _qxEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   out.setSecureFlag(true);
   out.clear();
   if (m_k.isZero()) return failWith(log, "k is empty");
-  DataBuffer k;
-  k.setSecureFlag(true);
+  SecretBytes k;
   if (!mp_int::appendPaddedBytes(m_k, m_curve.m_size, k)) return failWith(log, "k does not fit the curve.");
   DerWriter writer;
   writeOid(m_curve.m_oid.view(), writer);

@@ -1,6 +1,7 @@
 // Elliptic-curve keys out of JSON and XML documents.
 #include "core/log_failure.h"
 #include "crypto/ecc_key.h"
+#include "crypto/secret.h"
 #include "docs/cls_json_object.h"
 #include "xml/cls_xml.h"
 
@@ -28,10 +29,9 @@ bool _qxEccKey::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
 bool _qxEccKey::loadAnyXml(ClsXml& xml, LogBase& log) {
   const LogContextExitor context(log, "loadAnyXml");
   clear();
-  StringBuffer base64, oid;
-  DataBuffer bytes;
-  base64.setSecureFlag(true);
-  bytes.setSecureFlag(true);
+  SecretText base64;
+  SecretBytes bytes;
+  StringBuffer oid;
   const bool isSignatureForm = xml.getChildContent("*:PublicKey", base64);  // the ECKeyValue of XML Signature 1.1
   if (!isSignatureForm) xml.getContentSb(base64);
   if (!bytes.appendEncoded(base64.getString(), "base64")) return failWith(log, "The ECC key is not base64.");

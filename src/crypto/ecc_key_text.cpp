@@ -1,13 +1,13 @@
 // Elliptic-curve keys as JSON Web Keys and as XML.
 #include "core/log_failure.h"
 #include "crypto/ecc_key.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
 // ,"name":"value" with the number in the length of the curve.
 static bool appendJwkNumber(const char* name, const mp_int& number, uint32_t size, StringBuffer& out) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return size && mp_int::appendPaddedBytes(number, size, bytes) && out.append3(",\"", name, "\":\"") &&
          bytes.encodeDB("base64url", out) && out.appendChar('"');
 }
