@@ -36,11 +36,11 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   // Exporting.
   bool ExportCertDer(DataBuffer& out);
   bool ExportCertDerBd(ClsBinData* out);  // appends
-  bool ExportCertDerFile(const XString& path);
+  bool ExportCertDERFile(const XString& path);
   bool SaveToFile(const XString& path);
   bool GetEncoded(XString& out);
-  bool ExportCertPem(XString& out);
-  bool ExportCertPemFile(const XString& path);
+  bool ExportCertPEM(XString& out);
+  bool ExportCertPEMFile(const XString& path);
   bool ExportCertXml(XString& out);
   bool X509PKIPathv1(XString& out);
   bool PemFileToDerFile(const XString& pemPath, const XString& derPath);
@@ -127,18 +127,25 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   };
 
   bool needCert(LogBase& log) const;  // logs the error
-  void beginLoad();                   // forgets the certificate and the known issuers
-  bool finishLoad(Certificate* cert, LogBase& log);
-  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);
-  Certificate* findIssuerCertificate(LogBase& log);
+  // The frame of a member that ends without "Success.", and gives its neutral value when there is no certificate.
   template <class Read>
-  auto property(const char* name, Read read);
+  auto inspect(const char* member, Read read) -> std::invoke_result_t<Read, LogBase&> {
+    MethodFrame frame(*this, member);
+    frame.quiet();
+    return needCert(frame.log) ? read(frame.log) : std::invoke_result_t<Read, LogBase&>();
+  }
+
+  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);
+  void setCert(Certificate* cert);
+  void beginLoad();  // forgets the certificate and the known issuers
+  bool finishLoad(Certificate* cert, LogBase& log);
+  bool loadEncoded(const XString& text, LogBase& log);
+  bool takeFound(Certificate* found, LogBase& log);
+  bool exportText(const char* method, bool (Certificate::*append)(StringBuffer&) const, XString& out);
   void getSubjectPart(const char* property, std::string_view oid, XString& out);
   void getIssuerPart(const char* property, std::string_view oid, XString& out);
   bool listsPurpose(const char* property, std::string_view oid);
-  void getValidity(bool fromDate, TolvaneSysTime& out, LogBase& log);
-  void getValidityText(const char* property, bool fromDate, XString& out);
-  ClsDateTime* getValidityDate(const char* method, bool fromDate);
+  TolvaneSysTime getValidity(const char* member, bool fromDate);
 
   Ref<Certificate> m_cert;
   std::optional<Verdict> m_verdict;  // of VerifySignature

@@ -39,7 +39,7 @@ class ClsCertChain : public ClsBase {
   bool getPrivateKey(int index, DataBuffer& out, LogBase& log);
   bool loadX5C(ClsJsonObject& json, LogBase& log);
   bool verifyCertSignatures(LogBase& log);
-  bool isRootTrusted(LogBase& log);  // by the activated list
+  bool isRootTrusted();  // by the activated list
   void logCertChain(LogBase& log);
 
  private:

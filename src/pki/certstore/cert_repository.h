@@ -9,6 +9,8 @@
 
 namespace tolvane {
 
+std::string_view comparableSerial(std::string_view hex);  // without its leading zeros
+
 class CertRepository {
  public:
   // The certificate as it is kept: a known one stays, and gets the private key of the new one if it has none.
@@ -22,12 +24,12 @@ class CertRepository {
   Certificate* crpFindByEmailAddr(const char* email) const;            // in any case
 
  private:
-  using Index = std::unordered_map<std::string, Certificate*>;
-  Certificate* keep(Certificate& cert, Certificate* known, LogBase& log);
-  Certificate* findBySerial(std::string_view serial, std::string_view issuer) const;
+  Certificate* keep(Certificate& cert, LogBase& log);
+  static void passPrivateKey(Certificate& from, Certificate& to, LogBase& log);
 
   std::vector<Ref<Certificate>> m_all;
-  Index m_bySerialAndIssuer, m_bySubject, m_byKeyId, m_byEmail;
+  std::unordered_map<std::string_view, Certificate*> m_byDer;
+  std::unordered_map<std::string, Certificate*> m_bySerialAndIssuer, m_bySubject, m_byKeyId, m_byEmail;
 };
 
 }  // namespace tolvane

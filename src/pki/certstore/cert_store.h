@@ -9,6 +9,9 @@ namespace tolvane {
 
 enum class StoreName { My, AddressBook, Ca, Root };
 enum class StoreMatch { No, Fallback, Yes };  // a fallback is taken when its store has nothing better
+inline StoreMatch matchIfValid(const TolvaneX509& cert) {
+  return cert.isExpired() ? StoreMatch::Fallback : StoreMatch::Yes;
+}
 
 // Goes through the stores, for each name the user's and then the machine's, up to the first that has a match.
 Ref<TolvaneX509> findInStores(std::initializer_list<StoreName> stores,

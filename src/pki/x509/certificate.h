@@ -59,6 +59,8 @@ class Certificate : public RefCountedObject {
 
  private:
   explicit Certificate(Ref<TolvaneX509> x509) : m_x509(std::move(x509)) {}
+  template <class Load>
+  bool replacePrivateKey(Load load, LogBase& log);
 
   const Ref<TolvaneX509> m_x509;
   _qxPublicKey m_privateKey;

@@ -31,6 +31,11 @@ enum AltNameTag : uint32_t { kAltOtherName = 0, kAltEmail = 1, kAltDnsName = 2, 
 // The certificates of a PKCS#7 bundle, as slices of it, which are appended. False when it is no bundle.
 bool certsOfPkcs7(std::string_view bundle, std::vector<std::string_view>& out);
 
+// A digest as text, by the names that scripts give: "sha256", "base64". False for an unknown encoding.
+bool encodeDigestOf(std::string_view bytes, const char* hashName, const char* encodingName, XString& out);
+
+bool derAsXml(std::string_view der, StringBuffer& out, LogBase& log);  // replaces out
+
 class TolvaneX509 : public RefCountedObject {
  public:
   // The certificate at the start of the bytes, or none.
@@ -104,7 +109,7 @@ class TolvaneX509 : public RefCountedObject {
   bool parseExtensions(const DerItem& tagged);
 
   const std::string m_der;
-  std::string_view m_signed, m_innerAlgorithm, m_algorithm, m_signature;
+  std::string_view m_signed, m_innerAlgorithm, m_algorithm, m_algorithmOid, m_signature;
   std::string_view m_serial, m_issuer, m_subject, m_spki, m_keyAlgorithm, m_keyBits;
   std::string_view m_extensions, m_subjectKeyId, m_authorityKeyId;
   std::string m_subjectValues, m_issuerValues;

@@ -1,0 +1,22 @@
+#include "binding/wrap.h"
+#include "docs/cls_json_object.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_cert_chain.h"
+#include "pki/cls_trusted_roots.h"
+
+namespace tolvane::binding {
+
+struct JsCertChain : Bind<ClsCertChain> {
+  static constexpr Row rows[] = {
+      prop<&ClsCertChain::get_NumCerts>("NumCerts"),
+      prop<&ClsCertChain::get_NumExpiredCerts>("NumExpiredCerts"),
+      prop<&ClsCertChain::get_ReachesRoot>("ReachesRoot"),
+      method<&ClsCertChain::GetCert>("GetCert"),
+      answer<&ClsCertChain::IsRootTrusted>("IsRootTrusted"),
+      method<&ClsCertChain::LoadX5C>("LoadX5C"),
+      answer<&ClsCertChain::VerifyCertSignatures>("VerifyCertSignatures"),
+  };
+};
+static const Register<JsCertChain> registration("CertChain");
+
+}  // namespace tolvane::binding

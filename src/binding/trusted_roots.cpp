@@ -1,0 +1,20 @@
+#include "binding/wrap.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_trusted_roots.h"
+
+namespace tolvane::binding {
+
+struct JsTrustedRoots : Bind<ClsTrustedRoots> {
+  static constexpr Row rows[] = {
+      prop<&ClsTrustedRoots::get_NumCerts>("NumCerts"),
+      prop<&ClsTrustedRoots::get_TrustSystemCaRoots, &ClsTrustedRoots::put_TrustSystemCaRoots>("TrustSystemCaRoots"),
+      answer<&ClsTrustedRoots::Activate>("Activate"),
+      answer<&ClsTrustedRoots::AddCert>("AddCert"),
+      method<&ClsTrustedRoots::Deactivate>("Deactivate"),
+      method<&ClsTrustedRoots::GetCert>("GetCert"),
+      answer<&ClsTrustedRoots::LoadCaCertsPem>("LoadCaCertsPem"),
+  };
+};
+static const Register<JsTrustedRoots> registration("TrustedRoots");
+
+}  // namespace tolvane::binding

@@ -1,0 +1,222 @@
+#include "pki/certstore/system_certs.h"
+
+#include <algorithm>
+
+#include "core/refuse.h"
+#include "pki/certstore/cert_store.h"
+#include "pki/certstore/trusted_roots.h"
+#include "pki/x509/cert_holder.h"
+
+namespace tolvane {
+
+namespace {
+
+using enum StoreName;
+constexpr std::initializer_list<StoreName> kAllStores = {My, AddressBook, Ca, Root};
+constexpr size_t kMaxChainLength = 32;
+
+bool hasSerialAndIssuer(const TolvaneX509& cert, const StringBuffer& serial, const char* issuer) {
+  XString text;
+  cert.getSerialNumber(text);
+  if (!serial.equalsIgnoreCase(comparableSerial(text.view()).data())) return false;
+  if (cert.issuerValues() == issuer || (cert.getIssuerPart(kOidCommonName, text) && text.equalsUtf8(issuer)))
+    return true;
+  LogNull log;
+  cert.getDN(false, {}, text, log);
+  return text.equalsIgnoreCaseUtf8(issuer);
+}
+
+// Of an authority that has both, the self-signed certificate is better than one that another authority signed.
+Ref<TolvaneX509> findKeyIdInStores(std::initializer_list<StoreName> stores, std::string_view keyId) {
+  return findInStores(stores, [&](const TolvaneX509& cert) {
+    if (cert.subjectKeyId() != keyId) return StoreMatch::No;
+    return cert.isSelfIssued() ? StoreMatch::Yes : StoreMatch::Fallback;
+  });
+}
+
+bool mayBeCrossSignedRoot(const TolvaneX509& cert) {
+  if (cert.isSelfIssued()) return false;
+  XString name;
+  cert.getSubjectPart(kOidCommonName, name);
+  return name.endsWithStr(" CA") || name.endsWithStr("CA Root") ||
+         name.containsSubstringUtf8("Certification Authority") || name.containsSubstringUtf8("Primary Root");
+}
+
+bool getKeyAndCert(Certificate* cert, DataBuffer& keyDer, DataBuffer* certDer, LogBase& log) {
+  keyDer.secureClear();
+  if (certDer) certDer->clear();
+  if (!cert) {
+    if (log.m_verboseLogging) log.LogInfo("Did not find matching certificate here..");
+    return false;
+  }
+  if (!cert->certGetPrivateKeyAsDER(keyDer, log)) {
+    log.LogInfo("No private key available.");
+    return false;
+  }
+  return !certDer || cert->getCertDer(*certDer);
+}
+
+}  // namespace
+
+bool SystemCerts::addCertificate_2(Certificate* cert, LogBase& log) {
+  const CritSecExitor lock(this);
+  return cert && m_repository.addCertificate(*cert, log);
+}
+
+void SystemCerts::addCertDer(std::string_view der, LogBase& log) {
+  const CritSecExitor lock(this);
+  remember(TolvaneX509::loadX509Der(der, log), log);
+}
+
+// One lock at a time: two threads may merge two sources into each other.
+void SystemCerts::mergeSysCerts(SystemCerts& other, LogBase& log) {
+  if (&other == this) return;
+  std::vector<Ref<Certificate>> certs;
+  {
+    const CritSecExitor lock(&other);
+    certs = other.m_repository.all();
+  }
+  for (const Ref<Certificate>& cert : certs) addCertificate_2(cert.get(), log);
+}
+
+Certificate* SystemCerts::remember(Ref<TolvaneX509> found, LogBase& log) {
+  return found ? m_repository.addCertificate(*Certificate::createFromX509Ref(std::move(found)), log) : nullptr;
+}
+
+Certificate* SystemCerts::findCertificate(const char* serial, const char* issuerCN, const char* issuerDN,
+                                          LogBase& log) {
+  if (!serial || !*serial) return nullptr;
+  const CritSecExitor lock(this);
+  if (Certificate* const known = m_repository.findCertB(serial, issuerCN, issuerDN)) return known;
+  const StringBuffer number(comparableSerial(serial));
+  for (const char* issuer : {issuerCN, issuerDN}) {
+    if (!issuer) continue;
+    Ref<TolvaneX509> found = findInStores(kAllStores, [&](const TolvaneX509& cert) {
+      return hasSerialAndIssuer(cert, number, issuer) ? StoreMatch::Yes : StoreMatch::No;
+    });
+    if (found) return remember(std::move(found), log);
+  }
+  return nullptr;
+}
+
+Certificate* SystemCerts::findByKeyId(std::string_view keyId, LogBase& log) {
+  if (keyId.empty()) return nullptr;
+  Certificate* const known = m_repository.crpFindBySubjectKeyId(keyId);
+  if (!known) return remember(findKeyIdInStores(kAllStores, keyId), log);
+  if (!mayBeCrossSignedRoot(known->x509())) return known;
+  Certificate* const root = remember(findKeyIdInStores({Root}, keyId), log);
+  return root ? root : known;
+}
+
+Certificate* SystemCerts::findBySubjectKeyId(const char* keyId, LogBase& log) {
+  DataBuffer bytes;
+  bytes.appendEncoded(keyId, "base64");
+  const CritSecExitor lock(this);
+  return findByKeyId(bytes.view(), log);
+}
+
+Certificate* SystemCerts::findBySubject(std::string_view subjectValues, LogBase& log) {
+  if (subjectValues.empty()) return nullptr;
+  Certificate* const known = m_repository.findBySubjectDN(subjectValues);
+  return known ? known : remember(findTrustedRootBySubjectDN(subjectValues), log);
+}
+
+Certificate* SystemCerts::findBySubjectDN(const char* dn, const char* storeDn, LogBase& log) {
+  const CritSecExitor lock(this);
+  if (Certificate* const known = findBySubject(dn ? dn : "", log)) return known;
+  if (!storeDn || !*storeDn) return nullptr;
+  const auto match = [&](const TolvaneX509& cert) {
+    XString subject;
+    LogNull quiet;
+    cert.getDN(true, {}, subject, quiet);
+    return subject.view() == storeDn ? matchIfValid(cert) : StoreMatch::No;
+  };
+  return remember(findInStores({My, Ca, Root}, match), log);
+}
+
+Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log) {
+  if (!email || !*email) return nullptr;
+  const CritSecExitor lock(this);
+  if (Certificate* const known = m_repository.crpFindByEmailAddr(email)) return known;
+  const auto match = [&](const TolvaneX509& cert) {
+    XString address;
+    LogNull quiet;
+    const bool found = (cert.getSubjectPart(kOidEmail, address) && address.equalsIgnoreCaseUtf8(email)) ||
+                       (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
+    return found ? matchIfValid(cert) : StoreMatch::No;
+  };
+  return remember(findInStores({My, AddressBook}, match), log);
+}
+
+Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log) {
+  const auto match = [&](const TolvaneX509& cert) {
+    XString name;
+    return cert.getSubjectPart(kOidCommonName, name) && name.view() == commonName ? matchIfValid(cert) : StoreMatch::No;
+  };
+  const CritSecExitor lock(this);
+  return remember(findInStores(kAllStores, match), log);
+}
+
+Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
+  const TolvaneX509& issued = cert.x509();
+  if (issued.isSelfIssued()) return nullptr;
+  const CritSecExitor lock(this);
+  if (Certificate* const issuer = findByKeyId(issued.authorityKeyId(), log)) return issuer;
+  if (Certificate* const issuer = findBySubject(issued.issuerValues(), log)) return issuer;
+  const auto match = [&](const TolvaneX509& candidate) {
+    return issued.isIssuedBy(candidate) ? matchIfValid(candidate) : StoreMatch::No;
+  };
+  return remember(findInStores({Ca, Root, My, AddressBook}, match), log);
+}
+
+bool SystemCerts::findPrivateKey(const char* serial, const char* issuerCN, const char* issuerDN, DataBuffer& keyDer,
+                                 DataBuffer* certDer, LogBase& log) {
+  return getKeyAndCert(findCertificate(serial, issuerCN, issuerDN, log), keyDer, certDer, log);
+}
+
+bool SystemCerts::findPrivateKeyBySubjectKeyId(const char* keyId, DataBuffer& keyDer, DataBuffer* certDer,
+                                               LogBase& log) {
+  return getKeyAndCert(findBySubjectKeyId(keyId, log), keyDer, certDer, log);
+}
+
+bool SystemCerts::buildCertChain(Certificate& cert, bool includeRoot, bool skipVerify, ExtPtrArray& chain,
+                                 bool& reachedRoot, LogBase& log) {
+  const LogContextExitor context(log, "buildCertChain");
+  reachedRoot = false;
+  std::vector<std::string> seen;
+  for (Certificate *current = &cert, *issuer; current; current = issuer) {
+    XString subject;
+    current->getSubjectDN(subject, log);
+    log.LogDataX(seen.empty() ? "startCertDN" : "nextCertDN", subject);
+    if (std::ranges::find(seen, subject.view()) != seen.end())
+      return refuse("Detected an infinite certificate issuer loop.", log);
+    if (seen.size() == kMaxChainLength) return refuse("Aborting because cert chain is too long.", log);
+    seen.emplace_back(subject.view());
+
+    const bool isRoot = current->isSelfSigned();
+    issuer = sysCertsFindIssuer(*current, log);
+    if (!skipVerify && (isRoot || issuer)) {
+      if (!current->verifyCertSignature(issuer, log)) return refuse("Certificate signature verification failed.", log);
+      log.LogInfo("Certificate signature verified.");
+    }
+    if ((includeRoot || !isRoot) && !CertificateHolder::appendNewCertHolder(current, chain)) return false;
+    reachedRoot = isRoot;
+  }
+  log.LogInfo(reachedRoot ? "Certificate chain completed to root." : "Unable to build certificate chain to root.");
+  return true;
+}
+
+SystemCerts* SystemCertsHolder::getSystemCerts() {
+  if (!m_systemCerts) m_systemCerts = Ref<SystemCerts>(new SystemCerts);
+  return m_systemCerts.get();
+}
+
+void SystemCertsHolder::setSystemCerts(SystemCerts* shared) {
+  if (shared) m_systemCerts = Ref<SystemCerts>(shared);
+}
+
+void SystemCertsHolder::mergeSysCerts(SystemCertsHolder& other, LogBase& log) {
+  if (other.m_systemCerts) getSystemCerts()->mergeSysCerts(*other.m_systemCerts, log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,168 @@
+#include "pki/cls_cert_chain.h"
+
+#include <algorithm>
+#include <new>
+
+#include "core/refuse.h"
+#include "docs/cls_json_object.h"
+#include "pki/certstore/trusted_roots.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_trusted_roots.h"
+#include "pki/x509/cert_check.h"
+#include "pki/x509/cert_holder.h"
+
+namespace tolvane {
+
+ClsCertChain* ClsCertChain::createNew() { return new (std::nothrow) ClsCertChain; }
+
+ClsCertChain* ClsCertChain::constructCertChain(Certificate& cert, SystemCerts& known, bool mustReachRoot,
+                                               LogBase& log) {
+  const LogContextExitor context(log, "constructCertChain");
+  log.LogDataLong("bMustReachRoot", mustReachRoot);
+  ExtPtrArray holders;
+  holders.ownsObjects = true;
+  bool reachedRoot;
+  const bool built = known.buildCertChain(cert, true, true, holders, reachedRoot, log);
+  log.LogDataLong("completedChainToRoot", reachedRoot);
+  if (mustReachRoot && !reachedRoot) {
+    log.LogInfo("Chain not completed to root certificate (this is not an error).");
+  } else if (auto chain = Ref<ClsCertChain>::adopt(createNew()); built && chain) {
+    chain->copyChain(holders, log);
+    log.LogDataLong("numCertsInChain", holders.getSize());
+    return chain.release();
+  }
+  log.LogError("Failed to construct certificate chain.");
+  return nullptr;
+}
+
+void ClsCertChain::appendCert(Certificate& cert) {
+  const CritSecExitor lock(this);
+  m_certs.emplace_back(&cert);
+}
+
+void ClsCertChain::copyChain(const ExtPtrArray& holders, LogBase& log) {
+  const CritSecExitor lock(this);
+  m_certs.clear();
+  for (int i = 0; i < holders.getSize(); i++) {
+    if (Certificate* const cert = CertificateHolder::getNthCert(holders, i, log)) appendCert(*cert);
+  }
+}
+
+bool ClsCertChain::copyToChain(ExtPtrArray& holders) {
+  const CritSecExitor lock(this);
+  holders.deleteAll();
+  return std::ranges::all_of(m_certs,
+                             [&](auto& cert) { return CertificateHolder::appendNewCertHolder(cert.get(), holders); });
+}
+
+int32_t ClsCertChain::get_NumCerts() {
+  const CritSecExitor lock(this);
+  return int32_t(m_certs.size());
+}
+
+int32_t ClsCertChain::get_NumExpiredCerts() {
+  const CritSecExitor lock(this);
+  return int32_t(std::ranges::count_if(m_certs, [](auto& cert) { return cert->isExpired(); }));
+}
+
+bool ClsCertChain::get_ReachesRoot() {
+  const CritSecExitor lock(this);
+  return !m_certs.empty() && m_certs.back()->isSelfSigned();
+}
+
+Ref<Certificate> ClsCertChain::getCertificate(int index) {
+  const CritSecExitor lock(this);
+  return size_t(index) < m_certs.size() ? m_certs[size_t(index)] : Ref<Certificate>();
+}
+
+ClsCert* ClsCertChain::getCertInChain(int index, LogBase& log) {
+  return ClsCert::createFromCert(getCertificate(index).get(), log);
+}
+
+ClsCert* ClsCertChain::GetCert(int32_t index) {
+  MethodFrame frame(*this, "GetCert");
+  frame.log.LogDataLong("index", index);
+  return frame.done(getCertInChain(index, frame.log));
+}
+
+bool ClsCertChain::getCertBinary(int index, DataBuffer& out) {
+  out.clear();
+  const Ref<Certificate> cert = getCertificate(index);
+  return cert && cert->getCertDer(out);
+}
+
+bool ClsCertChain::getPrivateKey(int index, DataBuffer& out, LogBase& log) {
+  out.secureClear();
+  const Ref<Certificate> cert = getCertificate(index);
+  return cert && cert->certGetPrivateKeyAsDER(out, log);
+}
+
+bool ClsCertChain::IsRootTrusted(ClsTrustedRoots* roots) {
+  MethodFrame frame(*this, "IsRootTrusted");
+  frame.quiet();
+  if (!checkObjectArg(roots, frame.log) || m_certs.empty()) return false;
+  const TolvaneX509& root = m_certs.back()->x509();
+  const bool trusted = roots->containsRoot(root);
+  frame.log.LogData("rootSubjectDN", root.subjectValues().c_str());
+  frame.log.LogDataLong("trusted", trusted);
+  return trusted;
+}
+
+bool ClsCertChain::isRootTrusted() {
+  const CritSecExitor lock(this);
+  return !m_certs.empty() && isInTrustedRootList(m_certs.back()->x509());
+}
+
+bool ClsCertChain::verifyCertSignatures(LogBase& log) {
+  const LogContextExitor context(log, "verifyCertSignatures");
+  const CritSecExitor lock(this);
+  if (m_certs.empty()) return refuse("The certificate chain is empty.", log);
+  int numCasBelow = 0;
+  for (size_t i = 0; i + 1 < m_certs.size(); i++) {
+    const TolvaneX509 &cert = m_certs[i]->x509(), &issuer = m_certs[i + 1]->x509();
+    if (i > 0 && !cert.isSelfIssued()) numCasBelow++;
+    if (!cert.verifyCertSignature(&issuer, log) || !mayIssue(issuer, numCasBelow, log)) return false;
+  }
+  if (!m_certs.back()->verifyCertSignature(nullptr, log)) return false;
+  log.LogInfo("Revocation, name constraints and policies are not checked.");
+  return true;
+}
+
+bool ClsCertChain::VerifyCertSignatures() {
+  MethodFrame frame(*this, "VerifyCertSignatures");
+  return frame.done(verifyCertSignatures(frame.log));
+}
+
+bool ClsCertChain::loadX5C(ClsJsonObject& json, LogBase& log) {
+  const LogContextExitor context(log, "loadX5C");
+  for (int i = 0, count = json.sizeOfArray("x5c", log); i < count; i++) {
+    StringBuffer text;
+    const bool found = json.sbOfPath(("x5c[" + std::to_string(i) + "]").c_str(), text, log);
+    const Ref<Certificate> cert =
+        found ? Certificate::createFromBase64OrPem(text.view(), nullptr, log) : Ref<Certificate>();
+    if (!cert) {
+      log.LogError(found ? "Failed to parse cert at index." : "Failed to get cert at index.");
+      log.LogDataLong("index", i);
+      return false;
+    }
+    appendCert(*cert);
+  }
+  return true;
+}
+
+bool ClsCertChain::LoadX5C(ClsJsonObject* json) {
+  MethodFrame frame(*this, "LoadX5C");
+  return frame.done(checkObjectArg(json, frame.log) && loadX5C(*json, frame.log));
+}
+
+void ClsCertChain::logCertChain(LogBase& log) {
+  const CritSecExitor lock(this);
+  if (m_certs.empty()) log.LogInfo("The certificate chain is empty..");
+  for (const Ref<Certificate>& cert : m_certs) {
+    XString subject;
+    cert->getSubjectDN(subject, log);
+    log.LogDataX("subjectDN", subject);
+  }
+}
+
+}  // namespace tolvane

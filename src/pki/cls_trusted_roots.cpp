@@ -1,0 +1,84 @@
+#include "pki/cls_trusted_roots.h"
+
+#include <new>
+
+#include "core/progress.h"
+#include "core/refuse.h"
+#include "pki/certstore/cert_store.h"
+#include "pki/certstore/trusted_roots.h"
+#include "pki/cls_cert.h"
+
+namespace tolvane {
+
+ClsTrustedRoots* ClsTrustedRoots::createNew() { return new (std::nothrow) ClsTrustedRoots; }
+
+int32_t ClsTrustedRoots::get_NumCerts() {
+  const CritSecExitor lock(this);
+  return int32_t(m_roots.size());
+}
+
+bool ClsTrustedRoots::get_TrustSystemCaRoots() { return trustSystemCaRoots(); }
+void ClsTrustedRoots::put_TrustSystemCaRoots(bool trust) { setTrustSystemCaRoots(trust); }
+
+void ClsTrustedRoots::addTrustedRoot(TolvaneX509& root, ProgressMonitor* monitor, LogBase& log) {
+  const std::string& subject = root.subjectValues();
+  if (m_bySubject.contains(subject)) return;
+  m_roots.emplace_back(&root);
+  m_bySubject.emplace(subject, &root);
+  log.LogData("SubjectDN", subject.c_str());
+  if (monitor) monitor->progressInfo("SubjectDN", subject.c_str());
+}
+
+bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& log) {
+  const Ref<Certificate> root = cert.getCertificate();
+  if (!root) return refuse("No certificate", log);
+  if (root->x509().subjectValues().empty()) return refuse("Failed to get certificate DN", log);
+  const CritSecExitor lock(this);
+  addTrustedRoot(root->x509(), monitor, log);
+  return true;
+}
+
+bool ClsTrustedRoots::AddCert(ClsCert* cert) {
+  MethodFrame frame(*this, "AddCert");
+  return frame.done(checkObjectArg(cert, frame.log) && addCert(*cert, nullptr, frame.log));
+}
+
+bool ClsTrustedRoots::LoadCaCertsPem(const XString& path, ProgressEvent* events) {
+  MethodFrame frame(*this, "LoadCaCertsPem");
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
+  StringBuffer text;
+  std::vector<Ref<TolvaneX509>> roots;
+  const bool read = text.loadFromFile(path, frame.log) && readCertBundle(text.view(), roots, frame.log);
+  for (const Ref<TolvaneX509>& root : roots) addTrustedRoot(*root, progress.getPm(), frame.log);
+  return frame.done(read);
+}
+
+ClsCert* ClsTrustedRoots::GetCert(int32_t index) {
+  MethodFrame frame(*this, "GetCert");
+  frame.log.LogDataLong("index", index);
+  if (size_t(index) >= m_roots.size()) return nullptr;
+  return frame.done(ClsCert::createFromCert(Certificate::createFromX509Ref(m_roots[size_t(index)]).get(), frame.log));
+}
+
+bool ClsTrustedRoots::containsRoot(const TolvaneX509& cert) {
+  const CritSecExitor lock(this);
+  const auto found = m_bySubject.find(cert.subjectValues());
+  return found != m_bySubject.end() && found->second->hasSameKey(cert);
+}
+
+bool ClsTrustedRoots::Activate() {
+  MethodFrame frame(*this, "Activate");
+  frame.log.LogDataLong("numTrustedRoots", get_NumCerts());
+  setTrustedRoots(m_roots, true);
+  return frame.done(true);
+}
+
+bool ClsTrustedRoots::Deactivate() {
+  MethodFrame frame(*this, "Deactivate");
+  m_bySubject.clear();
+  m_roots.clear();
+  setTrustedRoots(m_roots, false);
+  return frame.done(true);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,198 @@
+#include "pki/x509/certificate.h"
+
+#include "core/log_base.h"
+#include "pki/asn1/der_writer.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr std::string_view kBeginCertificate = "-----BEGIN CERTIFICATE-----", kBeginPkcs7 = "-----BEGIN PKCS7-----";
+
+bool contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+
+// The bytes of the first block with this opening line, which the text has. The closing line may be missing.
+bool decodeBlock(std::string_view text, std::string_view opening, DataBuffer& out, LogBase& log) {
+  text.remove_prefix(text.find(opening) + opening.size());
+  text = text.substr(0, text.find("-----END"));
+  if (ContentCoding::decodeBase64(text.data(), text.size(), out) && !out.isEmpty()) return true;
+  log.LogError("Decode from base64 failed.");
+  return false;
+}
+
+Ref<Certificate> createFromPkcs7Pem(std::string_view text, SystemCerts* repository, LogBase& log) {
+  DataBuffer der;
+  if (!decodeBlock(text, kBeginPkcs7, der, log)) return {};
+  return Certificate::certCreateFromDer(der.view(), repository, log);
+}
+
+// True for the DER of a certificate or a bundle. Its second byte, the start of a long length, is in no text there.
+bool beginsAsDer(std::string_view bytes) {
+  return bytes.size() > 1 && bytes[0] == '\x30' && uint8_t(bytes[1]) >= 0x80 && uint8_t(bytes[1]) <= 0x84;
+}
+
+bool oidOfPart(const char* part, DataBuffer& oid) {
+  static constexpr struct {
+    std::string_view name;
+    OidBytes oid;
+  } kParts[] = {{"CN", kOidCommonName}, {"C", kOidCountry}, {"L", kOidLocality}, {"O", kOidOrganization},
+                {"OU", kOidUnit},       {"S", kOidState},   {"ST", kOidState},   {"E", kOidEmail}};
+  for (const auto& known : kParts) {
+    if (known.name == part) return oid.append(known.oid);
+  }
+  return false;
+}
+
+bool getPart(const TolvaneX509& cert, bool subject, const char* part, XString& out, LogBase& log) {
+  out.weakClear();
+  DataBuffer oid;
+  const bool named = oidOfPart(part, oid);
+  if ((named || oidFromDottedText(part, oid)) &&
+      (subject ? cert.getSubjectPart(oid.view(), out) : cert.getIssuerPart(oid.view(), out)))
+    return true;
+  if (!named) {
+    log.LogError(subject ? "Unrecognized certificate subject part" : "Unrecognized certificate issuer part");
+    log.LogData("part", part);
+  }
+  return false;
+}
+
+}  // namespace
+
+Ref<Certificate> Certificate::createFromX509Ref(Ref<TolvaneX509> x509) {
+  return Ref<Certificate>(x509 ? new Certificate(std::move(x509)) : nullptr);
+}
+
+Ref<Certificate> Certificate::certCreateFromDer(std::string_view der, SystemCerts* repository, LogBase& log) {
+  return createFromX509Ref(TolvaneX509::loadX509DerAlt(der, repository, log));
+}
+
+Ref<Certificate> Certificate::createFromBinary(std::string_view bytes, SystemCerts* repository, LogBase& log) {
+  // DER goes first: a certificate with the PEM text of another one in an extension must not pass for that one.
+  if (beginsAsDer(bytes) || bytes.empty()) return certCreateFromDer(bytes, repository, log);
+  if (contains(bytes, kBeginCertificate)) return createFromPemCertificate(bytes, repository, log);
+  if (contains(bytes, kBeginPkcs7)) return createFromPkcs7Pem(bytes, repository, log);
+  if (ContentCoding::isBase64Text(bytes.data(), bytes.size())) return createFromBase64OrPem(bytes, repository, log);
+  if (!ContentCoding::isUtf16LeBase64Text(bytes.data(), bytes.size())) return certCreateFromDer(bytes, repository, log);
+  std::string narrow;  // the decoder passes over what is left of a byte-order mark
+  for (size_t i = 0; i < bytes.size(); i += 2) narrow += bytes[i];
+  return createFromBase64OrPem(narrow, repository, log);
+}
+
+Ref<Certificate> Certificate::createFromFile(const char* path, SystemCerts* repository, LogBase& log) {
+  DataBuffer bytes;
+  bytes.setSecureFlag(true);  // a PEM file may hold the private key too
+  if (!bytes.loadFileUtf8(path, &log)) return {};
+  return createFromBinary(bytes.view(), repository, log);
+}
+
+Ref<Certificate> Certificate::createFromBase64OrPem(std::string_view text, SystemCerts* repository, LogBase& log) {
+  if (contains(text, kBeginCertificate)) return createFromPemCertificate(text, repository, log);
+  if (text.starts_with(kBeginPkcs7)) return createFromPkcs7Pem(text, repository, log);
+  DataBuffer bytes;
+  if (!ContentCoding::decodeBase64(text.data(), text.size(), bytes)) return {};
+  return createFromBinary(bytes.view(), repository, log);  // each round takes a quarter off the size
+}
+
+Ref<Certificate> Certificate::createFromPemCertificate(std::string_view text, SystemCerts* repository, LogBase& log) {
+  if (!contains(text, kBeginCertificate)) {
+    log.LogError("Did not find -----BEGIN CERTIFICATE-----");
+    return {};
+  }
+  DataBuffer bytes;
+  if (!decodeBlock(text, kBeginCertificate, bytes, log)) return {};
+  const bool encodedTwice = !beginsAsDer(bytes.view()) && contains(bytes.view(), kBeginCertificate);
+  return (encodedTwice ? createFromPemCertificate : certCreateFromDer)(bytes.view(), repository, log);
+}
+
+bool Certificate::getBase64Der(StringBuffer& out) const {
+  return ContentCoding::encodePemLines(m_x509->der().data(), m_x509->der().size(), out);
+}
+
+bool Certificate::getPem(StringBuffer& out) const {
+  DataBuffer der;
+  if (!getCertDer(der)) return false;
+  _qxPublicKey::derToPem("CERTIFICATE", der, out);
+  return true;
+}
+
+bool Certificate::getPkiPathBase64(StringBuffer& out) const {
+  DerWriter path;
+  path.item(AsnTag::Sequence, m_x509->der());
+  return path.ok() && out.appendBase64(path.written().data(), path.size());
+}
+
+bool Certificate::saveDerToFile(const XString& path, LogBase& log) const {
+  DataBuffer der;
+  return getCertDer(der) && der.saveToFileUtf8(path.getUtf8(), &log);
+}
+
+bool Certificate::getSubjectPart(const char* part, XString& out, LogBase& log) const {
+  return getPart(*m_x509, true, part, out, log);
+}
+
+bool Certificate::getIssuerPart(const char* part, XString& out, LogBase& log) const {
+  return getPart(*m_x509, false, part, out, log);
+}
+
+bool Certificate::forSecureEmail() const {
+  if (m_x509->listsPurpose(kOidSecureEmail)) return true;
+  XString email;
+  return m_x509->getExtensionDer(kOidExtKeyUsage) && m_x509->getSubjectPart(kOidEmail, email) &&
+         email.containsSubstringUtf8("@");
+}
+
+bool Certificate::getCertPublicKey(_qxPublicKey& key, LogBase& log) const {
+  const LogContextExitor context(log, "getCertPublicKey");
+  if (m_x509->loadPublicKey(key, log)) return true;
+  log.LogError("Unable to load public key DER.");
+  return false;
+}
+
+bool Certificate::hasPrivateKey() {
+  const CritSecExitor lock(this);
+  return !m_privateKey.isEmpty();
+}
+
+bool Certificate::getPrivateKey(_qxPublicKey& key, LogBase& log) {
+  const CritSecExitor lock(this);
+  return hasPrivateKey() && key.copyFromPubKey(m_privateKey, log);
+}
+
+bool Certificate::certGetPrivateKeyAsDER(DataBuffer& out, LogBase& log) {
+  out.setSecureFlag(true);
+  out.clear();
+  const CritSecExitor lock(this);
+  return hasPrivateKey() && m_privateKey.toPrivKeyDer(true, out, log);
+}
+
+bool Certificate::getPrivateKeyPem(StringBuffer& out, LogBase& log) {
+  out.setSecureFlag(true);
+  const CritSecExitor lock(this);
+  return hasPrivateKey() && m_privateKey.toPrivateKeyPem(true, out, log);
+}
+
+template <class Load>
+bool Certificate::replacePrivateKey(Load load, LogBase& log) {
+  const CritSecExitor lock(this);
+  m_privateKey.clear();
+  if (load() && m_privateKey.isPrivateKey()) return true;
+  log.LogError("No private key was given.");
+  m_privateKey.clear();
+  return false;
+}
+
+bool Certificate::setPrivateKey(const _qxPublicKey& key, LogBase& log) {
+  return replacePrivateKey([&] { return m_privateKey.copyFromPubKey(key, log); }, log);
+}
+
+bool Certificate::setPrivateKeyDer(const DataBuffer& der, LogBase& log) {
+  return replacePrivateKey([&] { return !der.isEmpty() && m_privateKey.loadAnyDer(der, log); }, log);
+}
+
+bool Certificate::setPrivateKeyPem(const XString& pem, LogBase& log) {
+  return replacePrivateKey([&] { return !pem.isEmpty() && m_privateKey.loadPem(true, pem, log); }, log);
+}
+
+}  // namespace tolvane

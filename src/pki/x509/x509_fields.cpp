@@ -1,0 +1,219 @@
+// What a certificate says, as texts, numbers and answers.
+#include "core/arrays.h"
+#include "core/log_base.h"
+#include "core/xstring.h"
+#include "crypto/hash_registry.h"
+#include "crypto/mp_int.h"
+#include "pki/x509/x509.h"
+#include "text/sys_time.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr OidBytes kOidAuthorityInfoAccess("1.3.6.1.5.5.7.1.1"), kOidOcsp("1.3.6.1.5.5.7.48.1");
+constexpr OidBytes kOidBrazilianIdentity("2.16.76.1.3");
+constexpr size_t kMaxDecimalSerial = 1024;  // bytes; the standard allows 20, and the conversion is quadratic
+
+DerReader membersOf(std::optional<std::string_view> sequence) {
+  DerReader reader(sequence.value_or(""), DerReader::Ber);
+  DerItem item;
+  return reader.read(AsnTag::Sequence, item) ? reader.inside(item) : DerReader();
+}
+
+bool getNamePart(std::string_view name, std::string_view oid, XString& out) {
+  out.weakClear();
+  DerItem value;
+  if (!findNameAttribute(name, oid, value)) return false;
+  appendAsnText(value, out.getUtf8Sb_rw());
+  return true;
+}
+
+bool setEncoded(std::string_view bytes, const char* encoding, XString& out) {
+  out.weakClear();
+  return !bytes.empty() && DataBuffer::encodeBytes(encoding, bytes.data(), bytes.size(), out.getUtf8Sb_rw());
+}
+
+bool hasBrazilianIdentity(DerReader names) {
+  for (DerItem name, type; names.next(name);) {
+    if (name.isContext(kAltOtherName) && names.inside(name).read(AsnTag::Oid, type) &&
+        type.content.starts_with(kOidBrazilianIdentity))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool encodeDigestOf(std::string_view bytes, const char* hashName, const char* encodingName, XString& out) {
+  DataBuffer digest;
+  hashBytesToDb(bytes.data(), bytes.size(), hashAlgorithmIdFromName(hashName), digest);
+  return setEncoded(digest.view(), encodingName, out);
+}
+
+void TolvaneX509::getDN(bool subject, const NameFormat& format, XString& out, LogBase& log) const {
+  out.weakClear();
+  appendNameText(subject ? m_subject : m_issuer, format, out.getUtf8Sb_rw(), log);
+}
+
+bool TolvaneX509::getSubjectPart(std::string_view oidOctets, XString& out) const {
+  return getNamePart(m_subject, oidOctets, out);
+}
+
+bool TolvaneX509::getIssuerPart(std::string_view oidOctets, XString& out) const {
+  return getNamePart(m_issuer, oidOctets, out);
+}
+
+DerReader TolvaneX509::altNames() const { return membersOf(getExtensionDer(kOidSubjectAltName)); }
+
+bool TolvaneX509::getEmailAddress(XString& out, LogBase& log) const {
+  return (getSubjectPart(kOidEmail, out) && !out.isEmpty()) || getRfc822Name(out, log);
+}
+
+bool TolvaneX509::getRfc822Name(XString& out, LogBase& log) const {
+  out.weakClear();
+  const std::optional<std::string_view> extension = getExtensionDer(kOidSubjectAltName);
+  if (!extension) return false;
+  DerReader names = membersOf(extension);
+  if (hasBrazilianIdentity(names)) return getExtensionAsXml("2.5.29.17", out, log);
+
+  StringBuffer& text = out.getUtf8Sb_rw();
+  DerItem name;
+  for (int position = 0; names.next(name); position++) {
+    if (name.isContext(kAltEmail) && position < 2) {
+      text.clear();
+      appendAsnText(name, text);
+      break;
+    }
+    if (name.isContext(kAltDnsName) && !name.content.empty()) {
+      if (!text.isEmpty()) text.appendChar(',');
+      appendAsnText(name, text);
+    }
+  }
+  if (!text.isEmpty()) return true;
+  const LogContextExitor context(log, "getRfc822Name");
+  log.LogError("Unexpected SubjectAltName");
+  if (XString xml; getExtensionAsXml("2.5.29.17", xml, log)) log.LogDataX("SubjectAltNameXml", xml);
+  return false;
+}
+
+void TolvaneX509::getSerialNumber(XString& out) const { setEncoded(m_serial, "hex", out); }
+
+bool TolvaneX509::getSerialDecimal(XString& out) const {
+  getSerialNumber(out);
+  mp_int number;
+  const bool read = m_serial.size() <= kMaxDecimalSerial && mp_int::loadRadixString(number, out.getUtf8(), 16);
+  out.weakClear();
+  if (read) mp_int::toRadixString(number, out.getUtf8Sb_rw(), 10);
+  return !out.isEmpty();
+}
+
+void TolvaneX509::getSha1Thumbprint(XString& out) const { encodeDigestOf(m_der, "sha1", "hex", out); }
+
+bool TolvaneX509::getValidityTime(bool fromDate, TolvaneSysTime& out, LogBase& log) const {
+  const std::optional<int64_t> time = fromDate ? m_notBefore : m_notAfter;
+  if (!time) {
+    log.LogError("Unexpected date/time content.");
+    return false;
+  }
+  out.setFromUnixTime64(false, *time);
+  return true;
+}
+
+bool TolvaneX509::isExpired() const {
+  UnixTimeRec now;
+  now.setToCurrentTime();
+  return !m_notBefore || !m_notAfter || now.seconds < *m_notBefore || now.seconds > *m_notAfter;
+}
+
+bool TolvaneX509::getSpkiFingerprint(const char* hashName, const char* encodingName, XString& out) const {
+  return encodeDigestOf(m_spki, hashName, encodingName, out);
+}
+
+bool TolvaneX509::matchesPinSet(const StringBuffer& pinset, LogBase& log) const {
+  const LogContextExitor context(log, "matchesPinSet");
+  constexpr int kFirstPin = 2;
+  ExtPtrArraySb items;
+  items.ownsObjects = true;
+  pinset.splitAndTrim(items, ',', true, false);
+  if (items.getSize() <= kFirstPin) {
+    log.LogError("Not enough strings in the pinset.");
+    log.LogDataSb("pinset", pinset);
+    return false;
+  }
+  const StringBuffer& encoding = *items.sbAt(1);
+  XString fingerprint;
+  if (!getSpkiFingerprint(items.getStringPtr(0), encoding.getString(), fingerprint)) {
+    log.LogError("The encoding of the pinset is unknown.");
+    log.LogDataSb("encoding", encoding);
+    return false;
+  }
+  const bool anyCase = encoding.beginsWithIgnoreCase("hex");
+  for (int i = kFirstPin; i < items.getSize(); i++) {
+    const char* const pin = items.getStringPtr(i);
+    if (anyCase ? fingerprint.equalsIgnoreCaseAscii(pin) : fingerprint.equalsUtf8(pin)) {
+      if (log.m_verboseLogging) log.LogData("spki_pinning_match", pin);
+      return true;
+    }
+  }
+  log.LogError("No SPKI pinning match found.");
+  log.LogDataX("server_spki_fingerprint", fingerprint);
+  return false;
+}
+
+bool TolvaneX509::getSubjectKeyIdentifier(XString& out) const { return setEncoded(m_subjectKeyId, "base64", out); }
+
+bool TolvaneX509::getAuthorityKeyIdentifier(XString& out) const { return setEncoded(m_authorityKeyId, "base64", out); }
+
+uint32_t TolvaneX509::getIntendedKeyUsage() const {
+  DerItem item;
+  std::string_view bits;
+  uint32_t unusedBits;
+  if (!DerReader(getExtensionDer(kOidKeyUsage).value_or(""), DerReader::Ber).read(AsnTag::BitString, item) ||
+      !item.getBits(bits, unusedBits) || bits.empty())
+    return 0;
+  return uint8_t(bits[0]) & (bits.size() == 1 ? 0xFFu << unusedBits : 0xFFu);
+}
+
+bool TolvaneX509::listsPurpose(std::string_view oidOctets) const {
+  DerReader purposes = membersOf(getExtensionDer(kOidExtKeyUsage));
+  for (DerItem purpose; purposes.read(AsnTag::Oid, purpose);) {
+    if (purpose.content == oidOctets) return true;
+  }
+  return false;
+}
+
+bool TolvaneX509::getOcspUrl(XString& out, LogBase& log) const {
+  out.weakClear();
+  const std::optional<std::string_view> extension = getExtensionDer(kOidAuthorityInfoAccess);
+  if (!extension) {
+    log.LogInfo("No AuthorityAccessInfo extension.");
+    return false;
+  }
+  DerReader descriptions = membersOf(extension);
+  for (DerItem description, method, location; descriptions.read(AsnTag::Sequence, description);) {
+    DerReader parts = descriptions.inside(description);
+    if (parts.read(AsnTag::Oid, method) && method.content == kOidOcsp && parts.readContext(kAltUri, location)) {
+      appendAsnText(location, out.getUtf8Sb_rw());
+      return !out.isEmpty();
+    }
+  }
+  log.LogError("No OCSP OID.");
+  if (XString xml; getExtensionAsXml("1.3.6.1.5.5.7.1.1", xml, log)) log.LogDataX("AuthorityAccessInfo", xml);
+  return false;
+}
+
+bool TolvaneX509::isIssuedBy(const TolvaneX509& candidate) const {
+  if (!m_authorityKeyId.empty() && !candidate.m_subjectKeyId.empty())
+    return m_authorityKeyId == candidate.m_subjectKeyId;
+  if (m_issuer == candidate.m_subject) return true;
+  if (m_issuerValues != candidate.m_subjectValues) return false;
+  // The same name may be written with other types of string.
+  XString mine, theirs;
+  LogNull log;
+  getDN(false, {}, mine, log);
+  candidate.getDN(true, {}, theirs, log);
+  return mine.view() == theirs.view();
+}
+
+}  // namespace tolvane

@@ -1,0 +1,163 @@
+#include "pki/x509/x509_names.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/cstring.h"
+#include "core/data_buffer.h"
+#include "core/refuse.h"
+#include "core/string_buffer.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+struct AttributeName {
+  OidBytes oid;
+  const char* name;
+  const char* nameInMode3 = nullptr;  // those that have one are written as numbers in modes 1 and 2
+};
+
+constexpr AttributeName kAttributeNames[] = {
+    {kOidCommonName, "CN"},
+    {kOidUnit, "OU"},
+    {kOidOrganization, "O"},
+    {kOidCountry, "C"},
+    {kOidLocality, "L"},
+    {kOidState, "ST"},
+    {"2.5.4.9", "STREET"},
+    {"2.5.4.17", "PostalCode"},
+    {"2.5.4.4", "SN"},
+    {"2.5.4.13", "Description"},
+    {"2.5.4.14", "SearchGuide"},
+    {"2.5.4.15", "BusinessCategory"},
+    {"2.5.4.16", "PostalAddress"},
+    {"2.5.4.18", "PostOfficeBox"},
+    {"2.5.4.19", "PhysicalDeliveryOfficeName"},
+    {"2.5.4.20", "TelephoneNumber"},
+    {"2.5.4.23", "FaxNumber"},
+    {"2.5.4.42", "G"},
+    {"0.9.2342.19200300.100.1.25", "DC"},
+    {kOidEmail, "E", "E"},
+    {kOidSerialNumber, "SERIALNUMBER", "SERIALNUMBER"},
+    {"2.5.4.12", "Title", "T"},
+};
+
+constexpr uint32_t kLatin1 = 28591;
+
+// Returns whether the value that follows is written in hexadecimal.
+bool appendAttributeName(std::string_view oid, unsigned mode, StringBuffer& out) {
+  const AttributeName* const found = std::ranges::find_if(kAttributeNames, [&](auto& row) { return oid == row.oid; });
+  const bool known = found != std::end(kAttributeNames);
+  if (known && !(found->nameInMode3 && (mode == 1 || mode == 2))) {
+    out.append(mode == 3 && found->nameInMode3 ? found->nameInMode3 : found->name);
+    return false;
+  }
+  if (mode != 1) out.append("OID.");
+  oidToText(oid, out);
+  return known || mode == 1;
+}
+
+// With the NUL bytes at its end, which a StringBuffer would drop: they make it another name.
+void appendWhole(std::string_view text, StringBuffer& out) {
+  const size_t end = text.find_last_not_of('\0') + 1;
+  out.append(text.substr(0, end));
+  for (size_t i = end; i < text.size(); i++) out.appendChar('\0');
+}
+
+bool isUtf8(std::string_view text) {
+  for (size_t i = 0; i < text.size();) {
+    const int length = uint8_t(text[i]) < 0x80 ? 1 : wellFormedUtf8At(text.data() + i, text.size() - i);
+    if (length == 0) return false;
+    i += size_t(length);
+  }
+  return true;
+}
+
+DerReader setsOf(std::string_view name) {
+  DerReader reader(name, DerReader::Ber);
+  DerItem sequence;
+  return reader.read(AsnTag::Sequence, sequence) ? reader.inside(sequence) : DerReader();
+}
+
+}  // namespace
+
+void appendAsnText(const DerItem& string, StringBuffer& out) {
+  // Issuers put UTF-8 or Latin-1 into the 8-bit types, T61String included.
+  const uint32_t codePage = string.is(AsnTag::BmpString)         ? CodePage::utf16be
+                            : string.is(AsnTag::UniversalString) ? CodePage::utf32be
+                            : isUtf8(string.content)             ? CodePage::utf8
+                                                                 : kLatin1;
+  if (codePage == CodePage::utf8) return appendWhole(string.content, out);
+  DataBuffer utf8;
+  LogNull log;
+  EncodingConvert().EncConvert(codePage, CodePage::utf8, string.content.data(), string.content.size(), utf8, log);
+  appendWhole(utf8.view(), out);
+}
+
+bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log) {
+  if (!set.is(AsnTag::Set)) return refuse("DistinguishedName: Expected set.", log);
+  if (set.content.empty()) return refuse("DistinguishedName is empty.", log);
+  DerReader attributes(set.content, DerReader::Ber);
+  DerItem attribute, type, value;
+  if (!attributes.read(AsnTag::Sequence, attribute)) return refuse("DistinguishedName: Expected sequence.", log);
+  DerReader parts = attributes.inside(attribute);
+  if (!parts.read(AsnTag::Oid, type)) return refuse("DistinguishedName: Expected oid.", log);
+  if (!parts.next(value)) return true;
+
+  if (!out.isEmpty()) out.append(", ");
+  if (format.includeNames) {
+    const bool inHex = appendAttributeName(type.content, format.mode, out);
+    out.appendChar('=');
+    if (inHex) {
+      out.appendChar('#');
+      for (const uint8_t byte : value.whole) out.appendChar2(kHexLower[byte >> 4], kHexLower[byte & 15]);
+      return true;
+    }
+  }
+  StringBuffer text;
+  appendAsnText(value, text);
+  const bool quoted = text.view().find(',') != std::string_view::npos;
+  if (quoted) out.appendChar('"');
+  appendWhole(text.view(), out);
+  if (quoted) out.appendChar('"');
+  return true;
+}
+
+void appendNameText(std::string_view name, const NameFormat& format, StringBuffer& out, LogBase& log) {
+  DerReader sets = setsOf(name);
+  std::vector<DerItem> postponed;
+  for (DerItem set; sets.next(set);) {
+    if (format.reversed) {
+      postponed.push_back(set);
+    } else {
+      appendRdnText(set, format, out, log);
+    }
+  }
+  for (; !postponed.empty(); postponed.pop_back()) appendRdnText(postponed.back(), format, out, log);
+}
+
+bool findRdnAttribute(const DerItem& set, std::string_view oid, DerItem& value) {
+  DerReader attributes(set.content, DerReader::Ber);
+  for (DerItem attribute, type; attributes.read(AsnTag::Sequence, attribute);) {
+    DerReader parts = attributes.inside(attribute);
+    if (parts.read(AsnTag::Oid, type) && type.content == oid && parts.next(value)) return true;
+  }
+  return false;
+}
+
+bool findNameAttribute(std::string_view name, std::string_view oid, DerItem& value) {
+  DerReader sets = setsOf(name);
+  for (DerItem set; sets.next(set);) {
+    if (findRdnAttribute(set, oid, value)) return true;
+  }
+  return false;
+}
+
+bool oidFromDottedText(const char* text, DataBuffer& out) {
+  return text && std::string_view(text).find_first_not_of("0123456789.") == std::string_view::npos &&
+         oidFromText(text, out);
+}
+
+}  // namespace tolvane

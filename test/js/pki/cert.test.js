@@ -1,0 +1,126 @@
+'use strict';
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const test = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+const { certFile, pemOf, derOf, certOf } = require('./certs');
+
+const dir = scratch();
+
+test('the properties of a server certificate', () => {
+  const cert = certOf('server');
+  const expected = {
+    SubjectDN: 'C=US, ST=Ohio, L=Akron, O=Example, OU=One, OU=Two, CN=cn.example, E=Admin@example.com',
+    SubjectC: 'US', SubjectS: 'Ohio', SubjectL: 'Akron', SubjectO: 'Example', SubjectOU: 'One',
+    SubjectCN: 'cn.example', SubjectE: 'Admin@example.com',
+    IssuerDN: 'C=US, CN=Test Sub', IssuerCN: 'Test Sub', IssuerC: 'US', IssuerO: '',
+    SerialNumber: '00A3', SerialDecimal: '163', CertVersion: 3, IntendedKeyUsage: 0xa0,
+    AuthorityKeyId: certOf('sub').SubjectKeyId, OcspUrl: 'http://ocsp.example/',
+    Rfc822Name: 'a.example,*.w.example,*.example,f*.p.example,xn--bcher-kva.example',
+    ForServerAuthentication: true, ForSecureEmail: true, ForClientAuthentication: false, ForCodeSigning: false,
+    Expired: false, SelfSigned: false, IsRoot: false, Revoked: false, TrustedRoot: false,
+  };
+  assert.deepStrictEqual(Object.fromEntries(Object.keys(expected).map((name) => [name, cert[name]])), expected);
+  assert.strictEqual(cert.GetValidToDt().GetAsRfc822(false), cert.ValidToStr);
+  assert.strictEqual(cert.GetExtensionAsXml('2.5.29.37'), '<sequence><oid>1.3.6.1.5.5.7.3.1</oid></sequence>');
+  for (const oid of ['2.5.29.99', '2.5.29.37|..', '']) assert.strictEqual(cert.GetExtensionAsXml(oid), null);
+  assert.match(cert.ExportCertXml(), /^<sequence><sequence><contextSpecific tag="0" constructed="1"><int>02<\/int>/);
+});
+
+test('odd certificates', () => {
+  for (const [name, property, value] of [
+    ['root', 'SubjectDN', 'C=US, O="Example, Inc.", CN=Test Root'],
+    ['root', 'IsRoot', true],
+    ['bmp', 'SubjectCN', 'Grüße Ω'],
+    ['t61', 'SubjectDN', 'CN=Grüße'],
+    ['emoji', 'SubjectCN', 'Smile 😀'],
+    ['v1', 'CertVersion', 0],
+    ['v1', 'SubjectKeyId', ''],
+    ['expired', 'Expired', true],
+    ['client', 'Rfc822Name', 'client@example.com'],
+  ]) assert.strictEqual(certOf(name)[property], value, `${name}.${property}`);
+});
+
+test('every form is recognised, and a failed load leaves nothing', () => {
+  const [pem, der] = [pemOf('sub'), derOf('sub')];
+  const base64 = der.toString('base64');
+  const twice = `-----BEGIN CERTIFICATE-----\n${btoa(pem)}\n-----END CERTIFICATE-----`;
+  const cert = new tolvane.Cert();
+  for (const [method, source] of [
+    ['LoadFromBinary', der],
+    ['LoadFromBinary', Buffer.concat([der, Buffer.from(pemOf('root'))])],
+    ['LoadFromBinary', Buffer.from(`Some text\n${pem}${pemOf('root')}`)],
+    ['LoadFromBinary', Buffer.from(`${base64}\r\n`)],
+    ['LoadFromBinary', Buffer.from(`\ufeff${base64}`, 'utf16le')],
+    ['LoadFromBase64', pem],
+    ['LoadFromBase64', btoa(pem)],
+    ['SetFromEncoded', base64],
+    ['LoadPem', twice],
+  ]) {
+    must(cert, method, source);
+    assert.deepStrictEqual(cert.ExportCertDer(), der);
+  }
+  const deep = Buffer.alloc(2e6, '3080', 'hex');
+  for (const bytes of [Buffer.alloc(0), der.subarray(0, -1), Buffer.from('===='), deep, fs.readFileSync(certFile('server', 'key'))]) {
+    must(cert, 'LoadPem', pem);
+    assert.strictEqual(cert.LoadFromBinary(bytes), false);
+    assert.strictEqual(cert.SubjectCN, '');
+    assert.match(cert.LastErrorText, /No certificate/);
+  }
+});
+
+test('exports', () => {
+  const [cert, der, pem] = [certOf('sub'), derOf('sub'), pemOf('sub').replaceAll('\n', '\r\n')];
+  assert.strictEqual(cert.ExportCertPem(), pem);
+  assert.strictEqual(cert.GetEncoded(), pem.replace(/-----.*\r\n/g, ''));
+  assert.deepStrictEqual(Buffer.from(cert.X509PKIPathv1(), 'base64').subarray(4), der);
+
+  const bytes = new tolvane.BinData();
+  must(cert, 'ExportCertDerBd', bytes);
+  must(cert, 'ExportCertDerBd', bytes);
+  must(cert, 'LoadFromBd', bytes);
+  assert.strictEqual(bytes.NumBytes, 2 * der.length);
+
+  must(cert, 'ExportCertPemFile', dir('a.pem'));
+  must(cert, 'PemFileToDerFile', dir('a.pem'), dir('converted'));
+  must(cert, 'PemFileToDerFile', dir('b.pem', pem.replace('\n', '\nProc-Type: 4,X\r\n\r\n')), dir('headers'));
+  must(cert, 'SaveToFile', dir('saved'));
+  must(cert, 'ExportCertDerFile', dir('exported'));
+  for (const name of ['converted', 'headers', 'saved', 'exported']) assert.deepStrictEqual(fs.readFileSync(dir(name)), der);
+  for (const text of ['text', '-----BEGIN X-----']) assert.strictEqual(cert.PemFileToDerFile(dir('c', text), dir('d')), false);
+});
+
+test('hashes of parts', () => {
+  const [cert, sub] = [certOf('sub', 'server'), certOf('sub')];
+  const spki = new crypto.X509Certificate(pemOf('sub')).publicKey.export({ type: 'spki', format: 'der' });
+  assert.strictEqual(cert.HashOf('IssuerPublicKey', 'sha256', 'base64'), crypto.createHash('sha256').update(spki).digest('base64'));
+  assert.strictEqual(cert.HashOf('issuerdn', 'sha1', 'hex'), must(sub, 'HashOf', 'SubjectDN', 'sha1', 'hex'));
+  assert.strictEqual(cert.HashOf('Issuer', 'sha1', 'hex'), null);
+  assert.strictEqual(sub.HashOf('IssuerPublicKey', 'sha1', 'hex'), null);
+});
+
+test('a private key must be that of the certificate, and stays out of the log', () => {
+  const pem = fs.readFileSync(certFile('server', 'key'), 'utf8');
+  const [cert, other] = [certOf('server'), certOf('client')];
+  cert.VerboseLogging = true;
+  assert.deepStrictEqual([cert.HasPrivateKey(), cert.ExportPrivateKey(), cert.GetPrivateKeyPem()], [false, null, null]);
+  must(cert, 'SetPrivateKeyPem', pem);
+  assert.ok(!cert.LastErrorText.includes(pem.split('\n')[1].slice(48)));
+  const key = must(cert, 'ExportPrivateKey');
+  assert.strictEqual(other.SetPrivateKey(key), false);
+  assert.match(other.LastErrorText, /This is not the private key for this certificate\./);
+
+  assert.deepStrictEqual([cert.SetPrivateKeyPem(''), cert.HasPrivateKey()], [false, false]);
+  must(cert, 'SetPrivateKey', key);
+  assert.ok(crypto.createPrivateKey(cert.GetPrivateKeyPem()).equals(crypto.createPrivateKey(pem)));
+});
+
+test('an empty object', () => {
+  const cert = new tolvane.Cert();
+  assert.deepStrictEqual([cert.VerifySignature(), cert.LastMethodSuccess], [false, true]);
+  assert.deepStrictEqual([cert.ExportCertDer().length, cert.LastMethodSuccess], [0, false]);
+  for (const method of ['GetEncoded', 'FindIssuer', 'GetCertChain', 'ExportPublicKey']) assert.strictEqual(cert[method](), null);
+  assert.ok(Date.parse(cert.ValidToStr) > Date.parse('2020-01-01'));
+  assert.strictEqual(cert.LoadFromSmartcard(''), false);
+});

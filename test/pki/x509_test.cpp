@@ -1,0 +1,245 @@
+#include "pki/asn1/asn_item.h"
+#include "pki/certs.h"
+#include "pki/certstore/system_certs.h"
+#include "pki/pem_coder.h"
+#include "pki/x509/cert_holder.h"
+#include "pki/x509/distinguished_name.h"
+#include "text/sys_time.h"
+#include "xml/cls_xml.h"
+
+using namespace tolvane;
+
+namespace {
+
+LogNull quiet;
+
+// A certificate with some of its bytes replaced by as many others.
+Ref<Certificate> patched(const char* name, std::string_view find, std::string_view replacement) {
+  std::string der(testX509(name)->der());
+  der.replace(der.find(find), replacement.size(), replacement);
+  return Certificate::certCreateFromDer(der, nullptr, quiet);
+}
+
+Ref<Certificate> serverWithKey() {
+  Ref<Certificate> cert = testCert("server");
+  XString pem;
+  EXPECT_TRUE(pem.loadTextFile(TEST_DATA "/pki/certs/server.key", "utf-8", &quiet) &&
+              cert->setPrivateKeyPem(pem, quiet));
+  return cert;
+}
+
+TEST(X509, NamesInEveryFormat) {
+  const struct {
+    NameFormat format;
+    const char* text;
+  } cases[] = {
+      {{}, "Title=Dr, SERIALNUMBER=42, OID.2.5.4.65=P, OU=A, E=a@b"},
+      {{.includeNames = false}, "Dr, 42, P, A, a@b"},
+      {{.reversed = true, .mode = 3}, "E=a@b, OU=A, OID.2.5.4.65=P, SERIALNUMBER=42, T=Dr"},
+      {{.mode = 1}, "2.5.4.12=#0c024472, 2.5.4.5=#13023432, 2.5.4.65=#0c0150, OU=A, 1.2.840.113549.1.9.1=#1603614062"},
+      {{.mode = 2},
+       "OID.2.5.4.12=#0c024472, OID.2.5.4.5=#13023432, OID.2.5.4.65=P, OU=A, OID.1.2.840.113549.1.9.1=#1603614062"},
+  };
+  for (const auto& [format, expected] : cases) {
+    XString text;
+    testX509("odd-name")->getDN(true, format, text, quiet);
+    EXPECT_STREQ(text.getUtf8(), expected);
+  }
+}
+
+TEST(X509, DatesThatAreNoneMeanExpired) {
+  const struct {
+    const char* notBefore;
+    int year;  // 0: unreadable
+    bool expired;
+  } cases[] = {{"500101000000Z", 1950, false}, {"491231235959Z", 2049, true}, {"000229000000Z", 2000, false},
+               {"010229000000Z", 0, true},     {"011301000000Z", 0, true},    {"0101010000Z00", 0, true}};
+  for (const auto& [notBefore, year, expired] : cases) {
+    const Ref<Certificate> cert = patched("v1", "\x17\x0D", std::string("\x17\x0D") + notBefore);
+    TolvaneSysTime time;
+    EXPECT_EQ(cert->x509().getValidityTime(true, time, quiet), year != 0) << notBefore;
+    EXPECT_EQ(time.year, year);
+    EXPECT_EQ(cert->isExpired(), expired) << notBefore;
+  }
+}
+
+TEST(X509, PinSets) {
+  const Ref<TolvaneX509> cert = testX509("server");
+  XString hex, base64;
+  cert->getSpkiFingerprint("sha256", "hex", hex);
+  cert->getSpkiFingerprint("sha256", "base64", base64);
+  const auto matches = [&](const std::string& pins) { return cert->matchesPinSet(StringBuffer(pins), quiet); };
+  hex.toLowerCase();
+  EXPECT_TRUE(matches("sha256, hex, 00, " + std::string(hex.view())));
+  EXPECT_TRUE(matches("sha256,base64," + std::string(base64.view())));
+  base64.toLowerCase();
+  for (const char* pins : {"sha256,base64", "sha256,unknown, ,"}) EXPECT_FALSE(matches(pins)) << pins;
+  EXPECT_FALSE(matches("sha256,base64," + std::string(base64.view())));
+}
+
+TEST(X509, SummaryHoldsTheCertificate) {
+  const Ref<TolvaneX509> cert = testX509("server");
+  const XmlPtr xml(ClsXml::createNew());
+  ASSERT_TRUE(cert->x509ToXmlInfo(*xml, quiet));
+  for (const auto& [path, expected] : {std::pair("subject|Serial", "00A3"),
+                                       {"issuer|CN", "Test Sub"},
+                                       {"certVersion", "3"},
+                                       {"publicKey|sequence|sequence|oid", "1.2.840.10045.2.1"}}) {
+    XString content;
+    xml->GetChildContent(XString(path), content);
+    EXPECT_STREQ(content.getUtf8(), expected);
+  }
+  DataBuffer der;
+  EXPECT_TRUE(XmlPtr(xml->FindChild(XString("compressedDer")))->getBinaryContent(true, false, "", der, quiet));
+  EXPECT_EQ(der.view(), cert->der());
+}
+
+TEST(CertificateHolder, ReadsItsSourceOnce) {
+  ExtPtrArray holders, clones;
+  holders.ownsObjects = clones.ownsObjects = true;
+  holders.appendObject(CertificateHolder::createFromDer(testX509("sub")->der()));
+  holders.appendObject(CertificateHolder::createFromPemText("damaged", nullptr));
+  ASSERT_TRUE(CertificateHolder::cloneHolderArray(holders, clones));
+  Certificate* const cert = CertificateHolder::getNthCert(clones, 0, quiet);
+  EXPECT_EQ(cert->x509().subjectValues(), "US, Test Sub");
+  EXPECT_EQ(CertificateHolder::getNthCert(clones, 0, quiet), cert);
+  for (const int index : {1, 1, 2}) EXPECT_FALSE(CertificateHolder::getNthCert(clones, index, quiet));
+}
+
+TEST(SystemCerts, FindsByEveryKey) {
+  SystemCertsHolder holder;
+  SystemCerts& certs = *holder.getSystemCerts();
+  const Ref<Certificate> server = testCert("server");
+  certs.addCertificate_2(server.get(), quiet);
+  XString keyId;
+  server->x509().getSubjectKeyIdentifier(keyId);
+  EXPECT_EQ(certs.findCertificate("00A3", "Test Sub", nullptr, quiet), server.get());
+  EXPECT_EQ(certs.findCertificate("a3", nullptr, "C=US, CN=Test Sub", quiet), server.get());
+  EXPECT_EQ(certs.findBySubjectKeyId(keyId.getUtf8(), quiet), server.get());
+  EXPECT_EQ(certs.findBySubjectDN(server->x509().subjectValues().c_str(), nullptr, quiet), server.get());
+  EXPECT_EQ(certs.findByEmailAddr("aDMIN@example.com", quiet), server.get());
+  EXPECT_FALSE(certs.findCertificate("A3", "Test Root", nullptr, quiet));
+}
+
+TEST(SystemCerts, NoMessageHidesAPrivateKey) {
+  SystemCertsHolder holder;
+  SystemCerts& certs = *holder.getSystemCerts();
+  const Ref<Certificate> server = testCert("server");
+  XString keyId;
+  server->x509().getSubjectKeyIdentifier(keyId);
+  const std::string_view key = server->x509().getSpkiDer();
+  for (const Ref<Certificate>& cert :
+       {server, serverWithKey(), testCert("server"), patched("server", key.substr(key.size() - 8), "otherkey")})
+    certs.addCertificate_2(cert.get(), quiet);
+
+  DataBuffer keyDer, certDer;
+  EXPECT_TRUE(certs.findPrivateKey("A3", "Test Sub", nullptr, keyDer, &certDer, quiet));
+  EXPECT_EQ(certDer.view(), server->x509().der());
+  EXPECT_TRUE(certs.findPrivateKeyBySubjectKeyId(keyId.getUtf8(), keyDer, nullptr, quiet));
+}
+
+TEST(SystemCerts, BuildsChains) {
+  const struct {
+    std::vector<Ref<Certificate>> certs;  // the first one's chain is built
+    bool includeRoot, skipVerify;
+    const char* result;
+  } cases[] = {
+      {{testCert("server"), testCert("root"), testCert("sub")}, true, false, "3 to the root"},
+      {{testCert("server"), testCert("root"), testCert("sub")}, false, false, "2 to the root"},
+      {{testCert("v1"), testCert("v1-root")}, true, false, "2 to the root"},
+      {{testCert("root")}, false, false, "0 to the root"},
+      {{testCert("server"), testCert("sub")}, true, false, "2"},
+      {{testCert("below-twin"), testCert("root")}, true, false, "failed"},
+      {{testCert("below-twin"), testCert("root")}, true, true, "2 to the root"},
+
+      {{patched("sub", testX509("root")->subjectKeyId(), testX509("sub")->subjectKeyId())}, true, true, "failed"},
+  };
+  for (const auto& [known, includeRoot, skipVerify, expected] : cases) {
+    SystemCertsHolder holder;
+    for (const Ref<Certificate>& cert : known) holder.getSystemCerts()->addCertificate_2(cert.get(), quiet);
+    ExtPtrArray chain;
+    chain.ownsObjects = true;
+    bool reached;
+    const bool built =
+        holder.getSystemCerts()->buildCertChain(*known[0], includeRoot, skipVerify, chain, reached, quiet);
+    EXPECT_EQ(built ? std::to_string(chain.getSize()) + (reached ? " to the root" : "") : "failed", expected);
+  }
+}
+
+TEST(DistinguishedName, IsEditedAttributeByAttribute) {
+  DistinguishedName name;
+  ASSERT_TRUE(name.loadDnDer(testX509("odd-name")->subject()));
+  EXPECT_TRUE(name.setDnField("2.5.4.11", AsnTag::Utf8String, "Ä & B", quiet));
+  EXPECT_TRUE(name.setDnField("2.5.4.6", AsnTag::PrintableString, "US", quiet));
+  EXPECT_TRUE(name.setDnField("2.5.4.65", AsnTag::Utf8String, "  ", quiet));
+  EXPECT_FALSE(name.setDnField("2.5.4.3|..", AsnTag::Utf8String, "x", quiet));
+  XString text;
+  name.toDnString(text, quiet);
+  EXPECT_STREQ(text.getUtf8(), "Title=Dr, SERIALNUMBER=42, OU=Ä & B, E=a@b, C=US");
+  DataBuffer der;
+  EXPECT_TRUE(name.getDer(der) && der.containsSubstring("\x0B\x0C\x01"
+                                                        "B"))
+      << "the second attribute of the set stays";
+}
+
+TEST(DistinguishedName, Texts) {
+  DataBuffer der;
+  StringBuffer text;
+  ASSERT_TRUE(DistinguishedName::dnToDer("C=US, O=A & B, X=1, CN=\"a, b\"", der, quiet));
+  ASSERT_TRUE(Der::der_to_xml(der, true, true, text, nullptr, quiet));
+  EXPECT_EQ(text.view(),
+            "<sequence><set><sequence><oid>2.5.4.6</oid><printable>US</printable></sequence></set>"
+            "<set><sequence><oid>2.5.4.10</oid><ia5>A &amp; B</ia5></sequence></set>"
+            "<set><sequence><oid>2.5.4.3</oid><utf8>a, b</utf8></sequence></set></sequence>");
+  DistinguishedName::normalizeDn("C=US, E=a@b, CN = Test", text);
+  EXPECT_EQ(text.view(), "CN=Test,C=US");
+  DistinguishedName::stripAttrNames("OU=a, OU=b, DC=c, C=US", text);
+  EXPECT_EQ(text.view(), "a, OU=b, c, US");
+}
+
+TEST(PemCoder, ReadsTheFirstBlock) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"text\n-----BEGIN A B-----\nYWJj\n-----END A B-----\n-----BEGIN C-----\nZA==\n-----END C-----", "A B:abc"},
+      {"---- BEGIN SSH2 PUBLIC KEY ----\r\nYW\r\nJj\r\n---- END SSH2 PUBLIC KEY ----", "SSH2 PUBLIC KEY:abc"},
+      {"-----BEGIN K-----\nProc-Type: 4,ENCRYPTED\nDEK-Info: X,00\n\nYWJj\n-----END K-----", "K:abc"},
+      {"-----BEGIN K-----\n-----END K-----", "K"},
+      {"-----END K-----\n-----BEGIN K-----\nYWJj\n", ""},
+      {"-----END K-----BEGIN", ""},
+  };
+  for (const auto& [text, expected] : cases) {
+    PemCoder coder;
+    DataBuffer body;
+    std::string read = coder.loadPemSb(StringBuffer(text), quiet) ? coder.label().getString() : "";
+    if (coder.getPemBody(body)) read.append(":").append(body.view());
+    EXPECT_EQ(read, expected);
+  }
+}
+
+TEST(DerToXml, WritesEachKindOfValue) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"0201010201FF", "<sequence><int>01</int><int>FF</int></sequence>"},
+      {"310C030206C003010005000101FF", "<set><bits n=\"2\">C0</bits><bits n=\"0\" /><null /><bool>1</bool></set>"},
+      {"A00680024142A100",
+       "<contextSpecific tag=\"0\" constructed=\"1\"><contextSpecific tag=\"0\" constructed=\"0\">QUI=\r\n"
+       "</contextSpecific><contextSpecific tag=\"1\" constructed=\"1\" /></contextSpecific>"},
+      {"1E020041", "<universal tag=\"30\" constructed=\"0\">AEE=\r\n</universal>"},
+      {"0403414243", "<octets>QUJD</octets>"},
+  };
+  for (const auto& [hex, expected] : cases) {
+    DataBuffer der;
+    StringBuffer xml;
+    der.appendEncoded(hex, "hex");
+    EXPECT_TRUE(Der::der_to_xml(der, true, false, xml, nullptr, quiet));
+    EXPECT_EQ(xml.view(), expected);
+  }
+  DataBuffer der;
+  StringBuffer xml;
+  ExtPtrArray external;
+  external.ownsObjects = true;
+  der.append("\x04\x82\x01\x01" + std::string(257, 'a'));
+  EXPECT_TRUE(Der::der_to_xml(der, true, false, xml, &external, quiet));
+  EXPECT_EQ(xml.view(), "<octets src=\"ext\">0</octets>");
+  EXPECT_EQ(static_cast<DataBuffer*>(external.elementAt(0))->getSize(), 257u);
+}
+
+}  // namespace
