@@ -130,7 +130,7 @@ CanonReferences::Reference CanonReferences::resolve(std::string_view text, int l
 
 bool CanonReferences::charge(size_t bytes) {
   m_addedBytes += bytes;
-  if (m_addedBytes > kMaxAddedBytes) m_log.LogError("Entities and default attributes add more than 64 MB.");
+  if (m_addedBytes > kMaxAddedBytes) m_log.LogError("Entities, default attributes and namespaces add more than 64 MB.");
   return m_addedBytes <= kMaxAddedBytes;
 }
 

@@ -54,7 +54,7 @@ class CanonReferences {
 
   // The text begins with "&". `level` is the number of entities that it lies in.
   Reference resolve(std::string_view text, int level);
-  bool charge(size_t bytes);  // for what the DTD adds to the document
+  bool charge(size_t bytes);  // for what the document repeats without spelling it out
 
   // Turns an attribute's value as written into its canonical form, which lasts as long as this object.
   bool normalize(std::string_view& value, bool isTokenized, int level);

@@ -65,6 +65,7 @@ class Canonicalizer {
   void beginTopLevelItem();
 
   Prefix& prefixNamed(std::string_view name) { return name.empty() ? m_default : *m_bindings.try_emplace(name).first; }
+  bool use(Prefix& prefix);
   void render(Prefix& prefix);
   const char* failure(const char* message) {
     m_log.LogError(message);
@@ -344,7 +345,7 @@ bool Canonicalizer::writeStartTag(bool apex, int level) {
   const bool isExclusive = m_settings.method == XmlCanon::kExclusive;
   m_rendered.clear();
   m_attributes.clear();
-  if (isExclusive) render(prefixNamed(xmlPrefixOf(m_tag.name)));
+  if (isExclusive && !use(prefixNamed(xmlPrefixOf(m_tag.name)))) return false;
   for (auto [name, value] : m_tag.attributes) {
     bool isTokenized = false;
     if (m_declared) {
@@ -356,7 +357,7 @@ bool Canonicalizer::writeStartTag(bool apex, int level) {
     const std::string_view prefixName = xmlPrefixOf(name);
     if (prefixName.empty()) continue;
     Prefix& prefix = prefixNamed(prefixName);
-    if (isExclusive) render(prefix);
+    if (!use(prefix)) return false;
     if (m_settings.sortAttrsByQName) continue;
     attribute.uri = prefix.second.uri;
     attribute.key.remove_prefix(prefixName.size() + 1);
@@ -386,6 +387,13 @@ void Canonicalizer::writeNamespaces(bool apex) {
   for (const Prefix* prefix : m_rendered) {
     m_out.putAll(prefix->first.empty() ? " xmlns" : " xmlns:", prefix->first, "=\"", prefix->second.uri, "\"");
   }
+}
+
+// Each use of a prefix may compare or repeat its URI, so a giant one counts against the limit as an entity does.
+bool Canonicalizer::use(Prefix& prefix) {
+  constexpr size_t kLongestFreeUri = 1024;
+  if (m_settings.method == XmlCanon::kExclusive) render(prefix);
+  return prefix.second.uri.size() <= kLongestFreeUri || m_references.charge(prefix.second.uri.size());
 }
 
 // Declares the prefix on the current element, unless the output has it so already.

@@ -128,10 +128,11 @@ TEST(XmlCanon, SaysWhyItFails) {
       {chain + "]><d>&e0;</d>", "nested too deeply"},
       {"<!DOCTYPE d [<!ENTITY a \"" + large + "\">]><d>" + repeated("&a;", 65) + "</d>", "more than 64 MB"},
       {"<!DOCTYPE d [<!ATTLIST e a CDATA \"" + large + "\">]><d>" + repeated("<e/>", 65) + "</d>", "more than 64 MB"},
+      {"<d xmlns:a='" + large + "'><e id='k'>" + repeated("<a:e/>", 65) + "</e></d>", "more than 64 MB"},
       {"<d/>", "Fragment Id was not found."},
   };
   for (const auto& [text, message] : cases) {
-    const std::string result = formOf(XmlCanon(), text, text == "<d a='&#xD800;'/>" ? nullptr : "none");
+    const std::string result = formOf(XmlCanon(), text, text == "<d a='&#xD800;'/>" ? nullptr : "k");
     EXPECT_NE(result.find(message), result.npos) << message << " " << result.substr(0, 300);
   }
 }
