@@ -74,7 +74,7 @@ class ClsCharset : public ClsFileHelpers {
   bool convertFile(const XString& inPath, const XString& outPath, bool withMark, LogBase& log);
   bool streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const;
   bool verify(const XString& charset, const DataBuffer& bytes, LogBase& log) const;
-  bool canConvert() const;
+  bool canConvert(uint32_t from, LogBase& log) const;
   void logLoss(LogBase& log) const;
 
   // Plain ASCII that came as UTF-16 although bytes were announced is narrowed into `narrowed`.

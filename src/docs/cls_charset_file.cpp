@@ -80,7 +80,7 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
   const int64_t size = FileSys::fileSizeUtf8_64(inPath.getUtf8(), &log, hasSize);
   if (!hasSize) return failure("Failed to get file size.", log);
   log.LogDataInt64("FileSize", size);
-  if (!canConvert()) return failure("There is no conversion between these charsets.", log);
+  if (!canConvert(m_from.codePage, log)) return false;
   const std::string_view mark = withMark ? byteOrderMark() : std::string_view();
   if (size >= kSmallestStreamedFile) return streamFile(inPath, outPath, mark, log);
 
@@ -91,13 +91,12 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
 }
 
 // Some charsets have a name but no table. A file must not be replaced by the nothing that comes of them.
-bool ClsCharset::canConvert() const {
-  LogNull log;
+bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
   DataBuffer sample, converted;
-  if (m_from.codePage == m_to.codePage) return true;
-  return EncodingConvert().EncConvert(CodePage::utf16le, m_from.codePage, u"a", 2, sample, log) &&
-         EncodingConvert().EncConvert(m_from.codePage, m_to.codePage, sample.getData(), sample.getSize(), converted,
-                                      log);
+  return from == m_to.codePage ||
+         (EncodingConvert().EncConvert(CodePage::utf16le, from, u"a", 2, sample, log) &&
+          EncodingConvert().EncConvert(from, m_to.codePage, sample.getData(), sample.getSize(), converted, log)) ||
+         failure("There is no conversion between these charsets.", log);
 }
 
 bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {

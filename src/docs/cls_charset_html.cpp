@@ -84,7 +84,7 @@ bool ClsCharset::HtmlDecodeToStr(const XString& text, XString& out) {
 // Characters that the target lacks are dropped, which is logged and no failure.
 bool ClsCharset::decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log) {
   StringBuffer text;
-  if (!text.append(utf8.view())) return false;
+  if (!canConvert(CodePage::utf8, log) || !text.append(utf8.view())) return false;
   text.decodeHtmlEntitiesUtf8();
   if (!_qxHtmlHelp::decodeHtmlEntities(text.view(), out, m_to.codePage, log)) logLoss(log);
   keep(m_lastOutput, out.view());
@@ -117,6 +117,7 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
     log.LogInfo("No charset META tag found in HTML. Using FromCharset");
     log.LogDataUint32("fromCodePage", from);
   }
+  if (!canConvert(from, log)) return false;
   EncodingConvert().EncConvert(from, CodePage::utf8, html.getData(), html.getSize(), utf8, log);
   return frame.done(decodeEntities(utf8, decoded, log) && saveFile(outPath, byteOrderMark(), decoded, log));
 }

@@ -16,6 +16,7 @@ constexpr int32_t kLatin1 = 28591;
 
 void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, LogBase& log) {
   EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), out, log);
+  out.replaceChar(0, ' ');  // it would end the text
 }
 
 bool looksLikeUtf16(const DataBuffer& bytes) {

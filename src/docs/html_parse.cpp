@@ -5,6 +5,7 @@
 
 #include "core/first_of.h"
 #include "core/text_view.h"
+#include "platform/large_pages.h"
 
 namespace tolvane {
 
@@ -31,6 +32,12 @@ void appendXmlName(std::string_view name, std::string& out) {
     if (!mayBegin && out.size() == start) out += 'A';
     out += asciiLower(c);
   }
+}
+
+template <class List>
+void reserveLarge(List& list, size_t count) {
+  list.reserve(count);
+  preferLargePagesForBlock(list.data(), count * sizeof list[0]);
 }
 
 class TreeBuilder {
@@ -356,7 +363,9 @@ bool _qxHtmlParse::parseHtml(std::string_view text, HtmlTree& tree) const {
     std::erase_if(cleaned, [](char c) { return c == 0x19 || c == 0x1C || c == 0x1D; });
     text = cleaned;
   }
-  tree.bytes.reserve(text.size());
+  const size_t tags = size_t(std::count(text.begin(), text.end(), '<'));
+  reserveLarge(tree.bytes, text.size());
+  reserveLarge(tree.elements, tags + tags / 2);  // most tags are half an element and have text behind them
   tree.keepsNbsp = nbspHandling < Nbsp::kSpace || nbspHandling >= Nbsp::kKept;
   TreeBuilder(*this, text, tree).build();
   return true;

@@ -78,7 +78,9 @@ test('Charset converts files', () => {
   assert.match(convert({ FromCharset: 'koi8-r' }, 'ConvertHtmlFile', hex('d1')), /charset=utf-8.*<body>я/);
 
   const file = dir('kept', 'text');
-  assert.strictEqual(charsetWith({ ToCharset: 'euc-tw' }).ConvertFile(file, file), false);
+  for (const method of ['ConvertFile', 'ConvertHtmlFile', 'HtmlEntityDecodeFile']) {
+    assert.strictEqual(charsetWith({ ToCharset: 'euc-tw' })[method](file, file), false);
+  }
   const charset = new tolvane.Charset();
   assert.strictEqual(charset.ReadFile(file).toString(), 'text');
   must(charset, 'WriteStringToFile', 'я', file, 'koi8-r');

@@ -82,7 +82,7 @@ test('HtmlToXml drops what it is told to', () => {
 test('HtmlToXml reads bytes and files in their charset', () => {
   const dir = scratch();
   for (const bytes of [
-    Buffer.from('<p>é', 'latin1'),
+    Buffer.from('<p>one stray \0 byte before é', 'latin1'),
     Buffer.from('\ufeff<meta charset=koi8-r><p>é'),
     Buffer.from('\ufeff<p>é and some more', 'utf16le'),
     Buffer.from('<meta http-equiv=Content-Type content="text/html; charset=utf-8"><p>é'),
@@ -113,6 +113,7 @@ test('HtmlToText lays a page out', () => {
     ['<table><tr><td>a<td>b<tr><td>c</table>', 'a|b||c||'],
     ['<p>a</p><pre>\n1  &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
+    ['a&#0;b &amp; c', 'ab & c'],
     ['&hellip;', '&hellip;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
     ['<a href=u>c</a> d', 'c <u> d', { RightMargin: 0 }],
