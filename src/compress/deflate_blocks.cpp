@@ -1,6 +1,7 @@
 #include "compress/deflate_blocks.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "compress/huffman_lengths.h"
@@ -211,6 +212,18 @@ float estimatedCost(const SymbolCounts& counts) {
   return entropy<kNumLitLen>(counts.data()) + entropy<kNumDistances>(counts.data() + kNumLitLen);
 }
 
+constexpr uint32_t kHighestPrice = 8 * 8;
+
+// The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
+// on itself.
+TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
+  constexpr uint32_t kNoisePrice = kHighestPrice - 4, kNoiseMatches = 16;
+  const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
+  const auto price =
+      uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(std::max(numLiterals, 1u)));
+  return {price, price >= kNoisePrice && numTokens - numLiterals < kNoiseMatches};
+}
+
 // What a further block costs: its header, and what a short run seems to gain by chance.
 float costOfNewBlock(const SymbolCounts& counts) {
   constexpr float kFixedPart = 100, kPerSymbol = 4.5;
@@ -232,12 +245,13 @@ size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored +
 
 void BlockWriter::begin() {
   m_pending = {};
+  m_forecast = {kHighestPrice, false};
   m_numTokens = m_numBytes = 0;
 }
 
 TokenRun BlockWriter::openRun() {
   m_runCounts = {};
-  return {m_tokens + m_numTokens, m_tokens + m_numTokens + TokenRun::kTarget, &m_runCounts};
+  return {m_tokens + m_numTokens, m_tokens + m_numTokens + TokenRun::kTarget, &m_runCounts, m_forecast};
 }
 
 bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {
@@ -245,6 +259,7 @@ bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, Da
   const auto numTokens = uint32_t(run.next - first);
   SymbolCounts counts = toSymbols(m_runCounts);
   float cost = estimatedCost(counts);
+  if (run.isFull()) m_forecast = forecastFrom(counts, numTokens);
   if (m_numTokens) {
     SymbolCounts joined;
     for (size_t s = 0; s < joined.size(); s++) joined[s] = m_counts[s] + counts[s];

@@ -29,6 +29,12 @@ struct TokenRun {
     uint32_t values[kTokenValues], distances[kNumDistances];
   };
 
+  // What the run before suggests.
+  struct Forecast {
+    uint32_t literalPrice;  // in eighths of a bit
+    bool isNoise;           // hardly anything repeats
+  };
+
   [[gnu::always_inline]] void addLiteral(uint32_t byte) {
     counts->values[byte]++;
     *next++ = byte | kNoDistance << 9;
@@ -44,6 +50,7 @@ struct TokenRun {
 
   Token *next, *target;
   Counts* counts;
+  Forecast forecast;
 };
 
 // How often each symbol occurs: literals and lengths, then distances.
@@ -78,6 +85,7 @@ class BlockWriter {
   SymbolCounts m_counts;
   float m_cost;  // of the block's symbols, in bits
   uint32_t m_numTokens;
+  TokenRun::Forecast m_forecast;
   size_t m_numBytes;
   TokenRun::Counts m_runCounts;
   Token m_tokens[kMaxTokens + TokenRun::kRoom];

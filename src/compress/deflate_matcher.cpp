@@ -33,6 +33,12 @@ bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
   return notText > kSample / 16;
 }
 
+// The cheaper literals are, the longer a match must be to save anything.
+uint32_t shortestWorthwhile(uint32_t literalPrice) {
+  constexpr uint32_t kMatchPrice = 20 * 8, kAlwaysWorthwhile = 8;
+  return std::clamp(kMatchPrice / std::max(literalPrice, 1u), kMinMatch, kAlwaysWorthwhile);
+}
+
 }  // namespace
 
 void Matcher::begin() {
@@ -129,6 +135,12 @@ class Parser {
     return {kMinMatch, found ? distance : 0};
   }
 
+  // In noise, links come from hashes that are equal by chance, and following them is all wrong guesses of the
+  // processor.
+  [[gnu::always_inline]] bool repeatsLastCandidate(uint32_t position) const {
+    return load<uint32_t>(m_data + position) == load<uint32_t>(m_data + position - link(position));
+  }
+
   // Whether a literal and the later match are shorter than the match at hand. A byte more is worth about four bits.
   [[gnu::always_inline]] static bool isBetter(Match later, Match now) {
     return int(4 * (later.length - now.length)) + __builtin_clz(later.distance) - __builtin_clz(now.distance) > 2;
@@ -148,9 +160,14 @@ class Parser {
   }
 
   [[gnu::always_inline]] uint32_t parseLinked(uint32_t position, uint32_t stop, TokenRun& run) const {
-    const bool shortMatches = m_matcher.m_shortMatches;
+    const uint32_t shortest = shortestWorthwhile(run.forecast.literalPrice), toBeat = std::max(shortest - 1, kMinMatch);
+    const bool shortMatches = m_matcher.m_shortMatches && shortest == kMinMatch;
     while (position < stop && !run.isFull()) {
-      Match match = search(position, kMinMatch, m_effort.depth);
+      if (run.forecast.isNoise && !repeatsLastCandidate(position)) {
+        run.addLiteral(m_data[position++]);
+        continue;
+      }
+      Match match = search(position, toBeat, m_effort.depth);
       if (!match.distance && shortMatches) match = shortMatch(position);
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
