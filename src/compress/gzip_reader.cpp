@@ -1,6 +1,7 @@
 #include "compress/gzip_reader.h"
 
 #include "compress/lzw.h"
+#include "core/byte_order.h"
 #include "core/log_base.h"
 #include "io/data_source.h"
 #include "io/output.h"
@@ -27,7 +28,16 @@ bool GzipReader::gunzipSource(DataSource& source, _qxOutput& out) {
          TolvaneLzw::decompressSource(source, out, false, m_io, m_log);
 }
 
+// The last four bytes are the size of the last member, mostly the only one. It is believed as far as it is usual.
+static size_t likelySize(const DataBuffer& in) {
+  constexpr size_t kUsualRatioAtMost = 16;
+  if (in.getSize() < kGzipTrailerSize) return 0;
+  const size_t claimed = readUint32(true, in.getData() + in.getSize() - sizeof(uint32_t));
+  return claimed <= in.getSize() * kUsualRatioAtMost ? claimed : 0;
+}
+
 bool GzipReader::gunzipDb(const DataBuffer& in, DataBuffer& out) {
+  if (const size_t size = likelySize(in)) InflateState::reserve(out, size);
   m_decoder.begin({.search = true});
   if (!m_decoder.all(in.getData(), in.getSize(), out, m_io, m_log)) return false;
   if (!m_decoder.foundCompressData()) return m_decoder.end(m_log);

@@ -105,15 +105,21 @@ bool InflateState::inflateSource(DataSource& source, _qxOutput& out, _qxIoParams
   return true;
 }
 
-// Room goes by what is really there: a guess from the input that is left, but never much more than was decoded so far.
-static bool makeRoom(DataBuffer& out, size_t inputLeft) {
-  constexpr size_t kLeast = 1024, kUsualRatio = 5, kLargestGuess = 64 << 20, kLargeBlock = 4 << 20;
-  const size_t size = out.getSize();
-  if (out.getCapacity() - size >= kLeast) return true;
-  const size_t more = std::max(size, std::min(inputLeft * kUsualRatio, kLargestGuess)) + kLeast;
-  if (size == UINT32_MAX || !out.ensureBuffer(std::min<size_t>(size + more, UINT32_MAX))) return false;
-  if (more >= kLargeBlock) preferLargePages(out.getData(), out.getCapacity());
+constexpr size_t kLeastRoom = 1024;
+
+bool InflateState::reserve(DataBuffer& out, size_t n) {
+  constexpr size_t kLargeBlock = 2 << 20;
+  if (out.getSize() == UINT32_MAX || !out.ensureBuffer(std::min<size_t>(out.getSize() + n + kLeastRoom, UINT32_MAX)))
+    return false;
+  if (n >= kLargeBlock) preferLargePages(out.getData(), out.getCapacity());
   return true;
+}
+
+// Room goes by what is really there: a guess from the input that is left, or as much again as was decoded so far.
+static bool makeRoom(DataBuffer& out, size_t inputLeft) {
+  constexpr size_t kUsualRatio = 5, kLargestGuess = 64 << 20;
+  return out.getCapacity() - out.getSize() >= kLeastRoom ||
+         InflateState::reserve(out, std::max<size_t>(out.getSize(), std::min(inputLeft * kUsualRatio, kLargestGuess)));
 }
 
 bool InflateState::inflateMemory(const uint8_t* bytes, size_t n, DataBuffer& out, _qxIoParams& io, LogBase& log) {

@@ -42,6 +42,8 @@ class InflateState {
   bool inflateSource(DataSource& source, _qxOutput& out, _qxIoParams& io, uint32_t waitMs, LogBase& log);
   // The whole stream, appended to the buffer without a copy in between.
   bool inflateMemory(const uint8_t* bytes, size_t n, DataBuffer& out, _qxIoParams& io, LogBase& log);
+  // Room for about n more bytes of inflateMemory, which makes its own otherwise.
+  static bool reserve(DataBuffer& out, size_t n);
 
   const InflateReport& report() const { return m_report; }
   // These log what is wrong.

@@ -273,21 +273,22 @@ Status Decoder::copyMatch() {
 namespace {
 
 constexpr size_t kCopyStep = 32;
-constexpr ptrdiff_t kBulkInput = 32;                        // four refills
-constexpr ptrdiff_t kBulkRoom = kMaxMatch + 2 * kCopyStep;  // a few literals, a match and what its copy overshoots
+constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = kMaxMatch + 2 * kCopyStep;  // for two symbols
 
 using Chunk = uint8_t __attribute__((vector_size(kCopyStep), aligned(1)));
 
-// May write up to kCopyStep bytes more than length.
+[[gnu::always_inline]] inline void copyChunk(uint8_t* out, const uint8_t* from) {
+  const Chunk chunk = *reinterpret_cast<const Chunk*>(from);
+  *reinterpret_cast<Chunk*>(out) = chunk;
+}
+
+// May write up to two chunks more than length.
 [[gnu::always_inline]] inline void copyOvershooting(uint8_t* out, size_t distance, size_t length) {
   const uint8_t* from = out - distance;
   uint8_t* const end = out + length;
-  if (distance >= std::min(length, kCopyStep)) [[likely]] {
-    do {
-      const Chunk chunk = *reinterpret_cast<const Chunk*>(from);
-      *reinterpret_cast<Chunk*>(out) = chunk;
-      from += kCopyStep, out += kCopyStep;
-    } while (out < end);
+  if (distance >= kCopyStep) {
+    for (; out < end; from += 2 * kCopyStep, out += 2 * kCopyStep)
+      copyChunk(out, from), copyChunk(out + kCopyStep, from + kCopyStep);
   } else if (distance >= 8) {
     for (; out < end; from += 8, out += 8) store(out, load<uint64_t>(from));
   } else {
@@ -300,90 +301,77 @@ using Chunk = uint8_t __attribute__((vector_size(kCopyStep), aligned(1)));
   }
 }
 
-// The decoder's position, in registers. A refill leaves 56 bits that count and 64 that are right: enough for a length
-// (20), a distance (29) and a look at the next code. Each look-up comes before the refill, so that neither waits.
+// Counts down to its origin, so that a literal can be copied like a match: from as far back as its value says.
+constexpr uint32_t kRampOrigin = kMaxMatch;
+constexpr auto kRamp = [] {
+  std::array<uint8_t, kRampOrigin + kCopyStep> ramp{};
+  for (uint32_t i = 0; i <= kRampOrigin; i++) ramp[kRampOrigin - i] = uint8_t(i);
+  return ramp;
+}();
+
+// The decoder's position, in registers.
+//
+// Whether a literal or a match comes next cannot be foreseen, and each wrong guess of the processor costs as much as
+// several symbols. So literals, lengths and distances all take the same instructions: each copies one chunk, of which
+// a literal keeps one byte, a length none, and a distance as many as the length before it said.
 struct BulkLoop {
+  const BlockTables& tables;
+  const uint8_t* const history;
   const uint8_t* in;
   uint8_t* out;
   uint64_t bits;
   uint32_t numBits;
-  uint32_t pendingLength = 0, pendingDistance = 0;  // of a match that is left to the careful steps
+  uint32_t e = 0;         // the entry of the next symbol
+  size_t length = 0;      // while its distance is the next symbol
+  size_t isDistance = 0;  // all ones then
 
-  [[gnu::always_inline]] void refill() { refillFromWord(in, bits, numBits); }
-
-  // Gives the input as it was.
-  [[gnu::always_inline]] uint64_t consume(uint32_t e) {
-    const uint64_t before = bits;
+  // False in front of a symbol that is left to the careful steps.
+  [[gnu::always_inline]] bool decodeSymbol() {
+    if (e & entry::kSpecial) [[unlikely]] {
+      if (entry::isLink(e)) e = (length ? tables.distance : tables.litLen).follow(e, bits);
+      if (e & entry::kSpecial) return false;
+    }
+    const size_t number = entry::number(e, bits);
+    if (length > std::min(number, kCopyStep) || number > size_t(out - history)) [[unlikely]] {
+      if (!length)
+        *out = uint8_t(number);
+      else if (number > size_t(out - history))
+        return false;
+      else
+        copyOvershooting(out, number, length);
+    } else {
+      const auto ramp = uintptr_t(&kRamp[kRampOrigin]), origin = ramp + ((uintptr_t(out) - ramp) & isDistance);
+      copyChunk(out, reinterpret_cast<const uint8_t*>(origin - number));
+    }
+    out += length + e / entry::kLiteral % 2;
+    isDistance = size_t(int64_t(int16_t(e)) >> 63);  // kLength is that sign
+    length = number & isDistance;
     bits >>= e & 63;
     numBits -= e;
-    return before;
+    e = tables.after(e).first(bits);
+    return true;
   }
 
-  [[gnu::always_inline]] uint32_t putLiteral(uint32_t e, const BlockTables& tables) {
-    *out++ = uint8_t(entry::value(e));
-    return tables.litLen.first(bits);
-  }
-
-  [[gnu::always_inline]] void run(const BlockTables& tables, const Decoder::Buffers& io) {
-    const uint8_t *const inLimit = io.inEnd - kBulkInput, *const outLimit = io.outEnd - kBulkRoom;
-    const uint8_t* const history = io.history;
-    refill();
-    uint32_t e = tables.litLen.first(bits);
-    do {
-      uint64_t before = consume(e);
-      if (e & entry::kLiteral) {
-        before = consume(e = putLiteral(e, tables));
-        if (e & entry::kLiteral) {
-          before = consume(e = putLiteral(e, tables));
-          if (e & entry::kLiteral) {
-            e = putLiteral(e, tables);
-            refill();
-            continue;
-          }
-        }
-        refill();
-      }
-      if (e & entry::kSpecial) [[unlikely]] {
-        if (!entry::isLink(e)) return;
-        before = consume(e = tables.litLen.follow(e, bits));
-        if (e & entry::kSpecial) return;
-        refill();
-        if (e & entry::kLiteral) {
-          e = putLiteral(e, tables);
-          continue;
-        }
-      }
-      const uint32_t length = entry::number(e, before);
-      e = tables.distance.first(bits);
-      if (e & entry::kSpecial) [[unlikely]] {
-        if (entry::isLink(e)) e = tables.distance.follow(e, bits);
-        if (e & entry::kSpecial) return void(pendingLength = length);
-      }
-      const uint32_t distance = entry::number(e, consume(e));
-      if (distance > size_t(out - history)) [[unlikely]] {
-        pendingLength = length, pendingDistance = distance;
-        return;
-      }
-      e = tables.litLen.first(bits);
-      refill();
-      copyOvershooting(out, distance, length);
-      out += length;
-    } while (in <= inLimit && out <= outLimit);
+  // A refill leaves 56 bits that count and 64 that are right: enough for any two symbols (49) and a look at the next.
+  // That look comes before the refill, so that neither waits for the other.
+  [[gnu::always_inline]] void run(const uint8_t* inLimit, const uint8_t* outLimit) {
+    refillFromWord(in, bits, numBits);
+    e = tables.litLen.first(bits);
+    while (decodeSymbol() && decodeSymbol() && in <= inLimit && out <= outLimit) refillFromWord(in, bits, numBits);
   }
 };
 
 }  // namespace
 
 [[gnu::always_inline]] inline void Decoder::decodeBulkPlain() {
-  BulkLoop loop{m_io.in, m_io.out, m_bits, m_numBits};
-  loop.run(*m_tables, m_io);
+  BulkLoop loop{*m_tables, m_io.history, m_io.in, m_io.out, m_bits, m_numBits};
+  loop.run(m_io.inEnd - kBulkInput, m_io.outEnd - kBulkRoom);
   m_io.in = loop.in;
   m_io.out = loop.out;
   m_bits = loop.bits;
   m_numBits = loop.numBits & 63;
-  m_remaining = loop.pendingLength;
-  m_distance = loop.pendingDistance;
-  if (m_remaining) m_step = m_distance ? Step::Match : Step::Distance;
+  m_remaining = uint32_t(loop.length);
+  if (m_remaining) m_step = Step::Distance;
 }
 
 __attribute__((target("avx2,bmi,bmi2"))) void Decoder::decodeBulkAvx2() { decodeBulkPlain(); }

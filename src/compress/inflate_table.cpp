@@ -22,7 +22,7 @@ constexpr Meanings makeMeanings(bool deflate64) {
                   : s == kEndOfBlock              ? special(entry::kEnd)
                   : s > kLastLength               ? special(entry::kReserved)
                   : s == kLastLength && deflate64 ? special(entry::kLongLength)
-                                                  : plain(lengthBase(s), lengthExtraBits(s));
+                                                  : plain(lengthBase(s), lengthExtraBits(s)) | entry::kLength;
   }
   for (uint32_t s = 0; s < kNumDistances; s++) {
     const bool exists = s < kUsedDistances || deflate64;

@@ -8,21 +8,22 @@ namespace tolvane::deflate {
 
 // An entry holds, from its lowest bit on:
 //    8 bits  how much input the symbol takes, extra bits included; 0 in a special entry
-//    6 bits  the length of its code; in a link, the width of the second table
-//    2 bits  kSpecial, kLiteral
+//    5 bits  the length of its code; in a link, the width of the second table
+//    3 bits  kLiteral, kSpecial, kLength
 //   16 bits  the literal, the base of the length or distance, or what is special about it
 namespace entry {
-constexpr uint32_t kSpecial = 1 << 14, kLiteral = 1 << 15;
+constexpr uint32_t kLiteral = 1 << 13, kSpecial = 1 << 14, kLength = 1 << 15;
 // From kFirstLink on, the value is the place of a second table, for codes that are longer than the first is wide.
 enum Special : uint32_t { kInvalid, kEnd, kReserved, kLongLength, kFirstLink };
 
 constexpr uint32_t totalBits(uint32_t e) { return e & 0xFF; }
-constexpr uint32_t codeBits(uint32_t e) { return e >> 8 & 0x3F; }
+constexpr uint32_t codeBits(uint32_t e) { return e >> 8 & 0x1F; }
 constexpr uint32_t value(uint32_t e) { return e >> 16; }
 constexpr bool isLink(uint32_t e) { return (e & kSpecial) && value(e) >= kFirstLink; }
-// The length or distance, from the input that begins with its code.
+// The literal, length or distance, from the input that begins with its code. The shift takes in kLiteral, as the
+// processor's does: a literal has no extra bits to lose.
 constexpr uint32_t number(uint32_t e, uint64_t bits) {
-  return value(e) + uint32_t((bits & ((uint64_t{1} << totalBits(e)) - 1)) >> codeBits(e));
+  return value(e) + uint32_t((bits & ((uint64_t{1} << totalBits(e)) - 1)) >> (e >> 8 & 63));
 }
 }  // namespace entry
 
@@ -30,7 +31,7 @@ constexpr uint32_t number(uint32_t e, uint64_t bits) {
 bool buildDecodeTable(const uint8_t* lengths, uint32_t count, const uint32_t* meanings, uint32_t rootBits,
                       uint32_t* table);
 
-template <uint32_t kRootBits, uint32_t kSymbols, uint32_t kLongest>
+template <uint32_t kRootBits, uint32_t kEntries>
 class DecodeTable {
  public:
   // False when there are more codes than their lengths allow. Fewer are accepted: the others decode as kInvalid.
@@ -47,21 +48,30 @@ class DecodeTable {
   }
 
  private:
-  // Every second table but the last holds two codes at least.
-  uint32_t m_entries[(1 << kRootBits) + ((kSymbols / 2 + 1) << (kLongest - kRootBits))];
+  uint32_t m_entries[kEntries];
 };
+
+// Every second table but the last holds two codes at least, so 2048 + 145 * 16 entries would do. The size is that which
+// lets the flag of a length lead from one table to the other.
+using SymbolTable = DecodeTable<11, entry::kLength / sizeof(uint32_t)>;
 
 struct BlockTables {
   // lengths has those of the literals and lengths, then those of the distances.
   bool build(const uint8_t* lengths, uint32_t numLitLen, uint32_t numDistances, bool deflate64);
   static const BlockTables& fixed(bool deflate64);
 
-  DecodeTable<11, kNumLitLen, kMaxCodeLength> litLen;
-  DecodeTable<8, kNumDistances, kMaxCodeLength> distance;
+  // The table for the symbol behind that of this entry.
+  const SymbolTable& after(uint32_t e) const {
+    const char* table = reinterpret_cast<const char*>(this) + (e & entry::kLength);
+    __asm__("" : "+r"(table));  // or the compiler adds the index first, which is known last
+    return *reinterpret_cast<const SymbolTable*>(table);
+  }
+
+  SymbolTable litLen, distance;
 };
 
 // The code in which a block's header gives the lengths of the other two. An entry's value is the symbol.
-struct HeaderTable : DecodeTable<kMaxHeaderCodeLength, kNumHeaderSymbols, kMaxHeaderCodeLength> {
+struct HeaderTable : DecodeTable<kMaxHeaderCodeLength, 1 << kMaxHeaderCodeLength> {
   bool build(const uint8_t* lengths);
 };
 
