@@ -17,13 +17,13 @@ static bool failed(LogBase& log, const char* message, const char* path) {
 // Appends what is left of a file. Its size is only a hint: that of a pipe or of a file in /proc reads as 0.
 static bool readRest(TolvaneHandle& file, uint64_t sizeHint, DataBuffer& out, LogBase& log) {
   constexpr uint32_t kStep = 1 << 16;
-  if (sizeHint > UINT32_MAX || !out.ensureBuffer(sizeHint + 1)) {
+  if (sizeHint > UINT32_MAX || !out.ensureBuffer(std::min<uint64_t>(sizeHint + kStep + 1, UINT32_MAX))) {
     log.LogError("Out of memory for data buffer");
     log.LogDataInt64("fileSize", static_cast<int64_t>(sizeHint));
     return false;
   }
   for (bool end = false; !end;) {
-    const uint32_t room = std::max(out.getCapacity() - out.getSize(), kStep);
+    const uint32_t room = std::max(out.getCapacity() - out.getSize(), kStep + 1) - 1;
     uint8_t* space = out.getAppendPtr(room);
     uint32_t numRead = 0;
     if (!space) {
