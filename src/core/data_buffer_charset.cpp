@@ -1,6 +1,8 @@
 // Finding out the code page of bytes, and turning them into UTF-8.
 #include <string.h>
 
+#include <algorithm>
+
 #include "core/cstring.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
@@ -41,7 +43,8 @@ bool DataBuffer::toUtf8From(uint32_t codePage, LogBase& log) {
 
 // The charset that an XML declaration names, in small letters.
 static void getDeclaredCharset(std::string_view xml, StringBuffer& out) {
-  const char* start = findNoCaseIn(xml.data(), xml.size(), "<?xml", 5);
+  constexpr size_t kHead = 1024;  // what comes later is a document quoted within this one
+  const char* start = findNoCaseIn(xml.data(), std::min(xml.size(), kHead), "<?xml", 5);
   if (!start) return;
   xml.remove_prefix(size_t(start - xml.data()));
   StringBuffer declaration(xml.substr(0, xml.find('>')));
