@@ -12,11 +12,19 @@ namespace {
 
 constexpr uint32_t kXmlClassCode = 25;
 constexpr const char* kNewRootTag = "unnamed";
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 constexpr int64_t kTreeBytesPerTextByte = 3;  // an estimate, for the garbage collector
 
 bool namesFile(const StringBuffer& text) {
   constexpr uint32_t kLongestName = 99;
   return text.getSize() <= kLongestName && !text.containsChar('<') && text.endsWithIgnoreCase(".xml");
+}
+
+// A document that declares no encoding does so from now on.
+bool declaresUtf8(TreeInfo& document, StringBuffer& charset) {
+  document.ensureEncoding();
+  document.declaration.getValue("encoding", charset);
+  return charset.isEmpty() || charset.equalsIgnoreCase("utf-8");
 }
 
 }  // namespace
@@ -144,11 +152,9 @@ bool ClsXml::toXString(XString& out) {
 bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
   const Lock element(*this);
   TreeInfo& document = element->document();
-  document.ensureEncoding();
   StringBuffer charset, text;
-  document.declaration.getValue("encoding", charset);
-  const bool isUtf8 = charset.isEmpty() || charset.equalsIgnoreCase("utf-8");
-  if (isUtf8 && document.emitBom) text.append("\xEF\xBB\xBF");
+  const bool isUtf8 = declaresUtf8(document, charset);
+  if (isUtf8 && document.emitBom) text.append(kUtf8Mark);
   if (!getXml(document.emitCompact, text, log)) return false;
   if (isUtf8) return out.takeSb(text);
 
@@ -165,9 +171,24 @@ bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
 }
 
 bool ClsXml::saveXml(const char* path, LogBase& log) {
-  DataBuffer bytes;
-  return getEncodedXml(bytes, log) &&
-         FileSys::writeFileDb(std::string(xml::trimmed(xml::orEmpty(path))).c_str(), bytes, &log);
+  const Lock element(*this);
+  const std::string name(xml::trimmed(xml::orEmpty(path)));
+  TreeInfo& document = element->document();
+  if (StringBuffer charset; !declaresUtf8(document, charset)) {
+    DataBuffer bytes;  // converted first, so that a failure leaves the file alone
+    return getEncodedXml(bytes, log) && FileSys::writeFileDb(name.c_str(), bytes, &log);
+  }
+  TolvaneHandle file;
+  uint32_t error = kOpenOk;
+  const auto write = [&](std::string_view piece) { return file.writeBytes(piece.data(), piece.size(), log); };
+  const bool ok = FileSys::openForWriteInto(file, name.c_str(), {}, error, log) &&
+                  (!document.emitBom || write(kUtf8Mark)) &&
+                  element->emitXml({.compact = document.emitCompact, .declaration = m_emitXmlDecl}, write);
+  if (!ok) {
+    log.LogError("Failed to write the XML file.");
+    log.LogData("path", name.c_str());
+  }
+  return ok;
 }
 
 bool ClsXml::GetXml(XString& out) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/large_pages.h"
+
 namespace tolvane {
 
 NodeStore::Maker NodeStore::create(DataBuffer& text) {
@@ -15,6 +17,12 @@ NodeStore::Maker NodeStore::create(DataBuffer& text) {
   return store;
 }
 
+bool NodeStore::copyText(std::string_view text, DataBuffer& out) {
+  if (!out.reallocate(text.size() + kPadding)) return false;
+  preferLargePages(out.getData(), out.getCapacity());
+  return out.append(text);
+}
+
 NodeStore::~NodeStore() {
   while (m_block) ::operator delete(std::exchange(m_block, m_block->earlier));
 }
@@ -23,7 +31,10 @@ NodeStore::~NodeStore() {
 void NodeStore::addBlock() {
   constexpr uint32_t kTextPerNode = 64, kFewest = 4, kMost = 1 << 19;
   const uint32_t capacity = std::clamp(m_block ? m_capacity * 2 : m_text.getSize() / kTextPerNode, kFewest, kMost);
-  m_block = new (::operator new(sizeof(Block) + capacity * sizeof(TreeNode))) Block{this, m_block};
+  const size_t size = sizeof(Block) + capacity * sizeof(TreeNode);
+  void* memory = ::operator new(size);
+  preferLargePages(memory, size);
+  m_block = new (memory) Block{this, m_block};
   m_nodes = reinterpret_cast<TreeNode*>(m_block + 1);
   m_capacity = capacity;
   m_used = 0;

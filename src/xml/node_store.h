@@ -21,10 +21,8 @@ class NodeStore {
   // So many zero bytes follow the text, for those who read it in whole vectors.
   static constexpr size_t kPadding = 16;
 
-  static Maker create(DataBuffer& text);                          // takes the bytes
-  static bool copyText(std::string_view text, DataBuffer& out) {  // with room for the padding
-    return out.reallocate(text.size() + kPadding) && out.append(text);
-  }
+  static Maker create(DataBuffer& text);                         // takes the bytes
+  static bool copyText(std::string_view text, DataBuffer& out);  // with room for the padding
   char* text() { return reinterpret_cast<char*>(m_text.getData()); }
 
   TreeNode* newNode(TreeInfo* document, uint8_t lockNumber) {

@@ -33,13 +33,16 @@ struct XmlLayout {
 class TreeNode {
  public:
   using Test = std::function<bool(const TreeNode&)>;
+  using Sink = std::function<bool(std::string_view)>;
   static constexpr int32_t kAtEnd = INT32_MAX;
 
   static NodeRef createRoot(std::string_view tag);  // of a new document
   // Reads UTF-8 and forgives everything; empty when the text holds no element. The second takes the bytes over.
   static NodeRef parseXml(std::string_view text, bool trimContent);
   static NodeRef parseXmlDb(DataBuffer& text, bool trimContent);
-  bool emitXml(XmlLayout layout, StringBuffer& out);  // appends; a root comes with the prolog of its document
+  // A root comes with the prolog of its document. The first appends; the second hands out pieces until one is refused.
+  bool emitXml(XmlLayout layout, StringBuffer& out);
+  bool emitXml(XmlLayout layout, const Sink& sink);
 
   TreeInfo& document() const { return *m_document; }
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/string_buffer.h"
+#include "platform/large_pages.h"
 #include "xml/tree_info.h"
 #include "xml/tree_node.h"
 
@@ -40,7 +41,7 @@ std::string withoutCdataSections(std::string_view content) {
 
 class XmlWriter {
  public:
-  XmlWriter(XmlLayout layout, StringBuffer& out) : m_layout(layout), m_out(out) {}
+  XmlWriter(XmlLayout layout, const TreeNode::Sink& sink) : m_layout(layout), m_sink(sink) {}
 
   bool write(const TreeNode& top) {
     if (top.m_parent) {
@@ -70,7 +71,7 @@ class XmlWriter {
  private:
   static constexpr size_t kIndentWidth = 4, kDeepestIndent = 50;
 
-  // Small pieces are collected here first, which spares the output its checks.
+  // Small pieces are collected here first, so that the sink gets large ones.
   void put(std::string_view text) {
     if (text.size() > size_t(m_pending.end() - m_at)) return putLong(text);
     std::memcpy(m_at, text.data(), text.size());
@@ -79,16 +80,12 @@ class XmlWriter {
 
   [[gnu::noinline]] void putLong(std::string_view text) {
     flush();
-    send(text);
+    text.size() > m_pending.size() ? send(text) : put(text);
   }
 
   void flush() { send({m_pending.data(), std::exchange(m_at, m_pending.data())}); }
 
-  void send(std::string_view text) {
-    char* room = m_ok ? m_out.getAppendPtr(text.size()) : nullptr;
-    m_ok = room != nullptr;
-    if (m_ok) m_out.addToSize(uint32_t(text.copy(room, text.size())));
-  }
+  void send(std::string_view text) { m_ok = m_ok && m_sink(text); }
 
   void endLine() {
     if (!m_layout.compact) put(kLineEnd);
@@ -181,13 +178,25 @@ class XmlWriter {
   }
 
   const XmlLayout m_layout;
-  StringBuffer& m_out;
+  const TreeNode::Sink& m_sink;
   size_t m_depth = 0;
   bool m_ok = true;
-  std::array<char, 8192> m_pending;
+  std::array<char, 1 << 15> m_pending;
   char* m_at = m_pending.data();
 };
 
-bool TreeNode::emitXml(XmlLayout layout, StringBuffer& out) { return XmlWriter(layout, out).write(*this); }
+bool TreeNode::emitXml(XmlLayout layout, const Sink& sink) { return XmlWriter(layout, sink).write(*this); }
+
+bool TreeNode::emitXml(XmlLayout layout, StringBuffer& out) {
+  return emitXml(layout, [&](std::string_view piece) {
+    const bool isFull = out.getSize() + piece.size() >= out.getAllocatedSize();
+    if (isFull && out.ensureCapacity(out.getSize() + piece.size())) {
+      preferLargePages(out.pointerAt(0), out.getAllocatedSize());
+    }
+    char* room = out.getAppendPtr(piece.size());
+    if (room) out.addToSize(uint32_t(piece.copy(room, piece.size())));
+    return room != nullptr;
+  });
+}
 
 }  // namespace tolvane
