@@ -2,17 +2,31 @@
 
 namespace tolvane {
 
-int32_t AttributeSet::getNumAttributes() const {
+static constexpr int32_t kFewAttributes = 32;  // need no bookmark
+
+XmlText::Bookmark& AttributeSet::bookmark() {
+  leaveSource();
+  return m_text.bookmark();
+}
+
+int32_t AttributeSet::getNumAttributes() {
+  if (m_text.isOwned() && bookmark().count) return bookmark().count;
   int32_t count = 0;
   for (Iterator at = begin(); at != end(); ++at) ++count;
+  if (count > kFewAttributes) bookmark().count = count;
   return count;
 }
 
-std::optional<XmlAttribute> AttributeSet::at(int32_t index) const {
-  if (index < 0) return {};
-  for (const XmlAttribute& attribute : *this) {
-    if (index-- == 0) return attribute;
+std::optional<XmlAttribute> AttributeSet::at(int32_t index) {
+  if (index < 0 || m_text.isEmpty()) return {};
+  XmlText::Bookmark none;
+  XmlText::Bookmark& mark = index > kFewAttributes ? bookmark() : none;
+  if (mark.index > index) mark = {.count = mark.count};
+  for (Iterator at(m_text.data() + mark.offset); at != end(); ++at, ++mark.index) {
+    mark.offset = size_t((*at).name.data() - m_text.data());
+    if (mark.index == index) return *at;
   }
+  mark = {.count = mark.count};
   return {};
 }
 

@@ -36,8 +36,8 @@ class AttributeSet {
   Iterator begin() const { return Iterator(m_text.data()); }
   std::default_sentinel_t end() const { return {}; }
 
-  int32_t getNumAttributes() const;
-  std::optional<XmlAttribute> at(int32_t index) const;
+  int32_t getNumAttributes();  // these two take constant time in a loop from the first to the last
+  std::optional<XmlAttribute> at(int32_t index);
   std::optional<XmlAttribute> find(std::string_view name) const;  // the first of that name
   bool getValue(std::string_view name, StringBuffer& out) const;  // appends
   bool hasAttribute(std::string_view name) const { return find(name).has_value(); }
@@ -73,6 +73,7 @@ class AttributeSet {
   static std::string validName(std::string_view name);
   void append(std::string_view name, std::string_view value, std::string_view specials);
   void leaveSource();
+  XmlText::Bookmark& bookmark();
 
   XmlText m_text;
 };

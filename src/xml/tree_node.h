@@ -140,7 +140,7 @@ class TreeNode {
     m_firstChild->m_previous = &child;
     ++m_numChildren;
   }
-  void link(int32_t index, TreeNode& child);
+  void linkBefore(TreeNode* next, TreeNode& child);  // null: at the end
   void unlink();
   TreeNode* nextInSubtree(const TreeNode& top) const;  // in the order of the document
   TreeNode* nextOnLevel(const TreeNode& top) const;

@@ -45,8 +45,8 @@ void TreeNode::Delete::operator()(TreeNode* top) const {
   if (store) store->release(released);
 }
 
-void TreeNode::link(int32_t index, TreeNode& child) {
-  if (TreeNode* next = index < m_numChildren ? getChild(std::max(index, 0)) : nullptr) {
+void TreeNode::linkBefore(TreeNode* next, TreeNode& child) {
+  if (next) {
     child.m_parent = this;
     child.m_next = next;
     child.m_previous = std::exchange(next->m_previous, &child);
@@ -97,15 +97,19 @@ TreeNode* TreeNode::insertNewChild(int32_t index, std::string_view tag, std::str
   std::unique_ptr<TreeNode, Delete> child(new TreeNode(m_document, m_lockNumber, kAllocatedAlone));
   child->setTag(tag);
   child->setContent(content);
-  link(index, *child);
+  linkBefore(getChild(std::max(index, 0)), *child);
   return child.release();
 }
 
 bool TreeNode::insertTreeAt(int32_t index, TreeNode& tree) {
   if (&tree == this || tree.isAncestorOf(*this)) return false;
+  index = std::max(index, 0);
+  // The index counts the children without the one that moves.
+  if (tree.m_parent == this && index < m_numChildren && tree.getIndexInParent() <= index) ++index;
+  TreeNode* next = getChild(index);
   tree.unlink();
   tree.changeDocument(*m_document, m_lockNumber);
-  link(index, tree);
+  linkBefore(next, tree);
   return true;
 }
 

@@ -13,11 +13,11 @@ namespace tolvane {
 
 void XmlText::setSize(size_t size) {
   bytes()[size] = 0;
-  if (isOwned()) header().size = size;
+  if (isOwned()) header() = {size, header().capacity, {}};
 }
 
 void XmlText::moveToBlock(std::string_view head, std::string_view tail, size_t capacity) {
-  auto* block = new (::operator new(sizeof(Header) + capacity + 1)) Header{0, capacity};
+  auto* block = new (::operator new(sizeof(Header) + capacity + 1)) Header{0, capacity, {}};
   char* text = reinterpret_cast<char*>(block + 1);
   tail.copy(text + head.copy(text, head.size()), tail.size());
   clear();

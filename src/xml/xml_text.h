@@ -48,9 +48,18 @@ class XmlText {
   }
   void trim();
 
+  // For a text that is a list: what its reader knows of it. Only in a block of its own; forgotten at each change.
+  struct Bookmark {
+    int32_t count = 0;  // 0: not known
+    int32_t index = 0;
+    size_t offset = 0;  // of that item
+  };
+  Bookmark& bookmark() { return header().bookmark; }
+
  private:
   struct Header {
     size_t size, capacity;
+    Bookmark bookmark;
   };
   static constexpr uintptr_t kOwned = uintptr_t(1) << 63;  // no address of a program has this bit
 

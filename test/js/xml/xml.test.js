@@ -150,6 +150,10 @@ test('handles follow their elements', () => {
   assert.ok(!deep.AddChildTree(one) && !a.AddChildTree(a) && !one.SwapTree(deep));
   two.InsertChildTreeBefore(0, a);
   assert.deepStrictEqual([tags(one), tags(two), deep.GetRoot().Tag, deep.TreeId], ['b', 'a c', 'two', two.TreeId]);
+  for (const [index, order] of [[1, 'c a'], [1, 'c a'], [0, 'a c'], [0, 'a c']]) {
+    two.InsertChildTreeBefore(index, a);
+    equal(tags(two), order);
+  }
   must(one, 'SwapTree', two);
   equal(one.GetXml() + two.GetXml(), '<two k="v"><a><deep>1</deep></a><c/></two><one><b/></one>');
   one.RemoveAllChildren();
@@ -229,10 +233,25 @@ test('hostile documents', () => {
   equal(deep.SearchAllForContent(deep, 'x').TagPath.length, 2 * (1e6 - 1) - 1);
   equal(deep.FirstChild().PruneTag('a'), 1);
 
-  equal(load(`<a${' x="1"'.repeat(5e5)}${' y'.repeat(5e5)}>`).NumAttributes, 1e6);
+  const wide = load(`<a${' x="1"'.repeat(2e5)}${' y'.repeat(2e5)}>`);
+  let names = '';
+  for (let i = 0; i < wide.NumAttributes; i++) names += wide.GetAttributeName(i);
+  equal(names, 'x'.repeat(2e5) + 'y'.repeat(2e5));
+  wide.UpdateAttribute('y', '2');
+  assert.deepStrictEqual([wide.NumAttributes, ...[2e5 + 1, 2e5, 99].map((i) => wide.GetAttributeValue(i))], [2e5 + 1, null, '2', '1']);
   equal(load(`<a>${'x<b/>y<!---->'.repeat(2e5)}`).Content, 'x y'.repeat(2e5));
 
   const secret = dir('secret', 'secret');
   const bomb = Array.from({ length: 30 }, (_, i) => `<!ENTITY e${i} "&e${i + 1};&e${i + 1};">`).join('');
   equal(load(`<!DOCTYPE a [${bomb}<!ENTITY f SYSTEM "${secret}">]><a>&e0;&f;</a>`).Content, '&e0;&f;');
+});
+
+test('whatever is cut off or damaged, the elements that were read are written so that they read the same', () => {
+  const text = '<r a="1&amp;" b=\'<\'>t<!-- c --><p:e f="g"/><![CDATA[<x>]]><?p ?><h>&lt;</h></r>';
+  for (let i = 3; i < text.length; i++) {
+    for (const rest of ['', ...[...'<>/"\'=&!?] \0'].map((c) => c + text.slice(i + 1))]) {
+      const written = load(text.slice(0, i) + rest).GetXml();
+      equal(load(written).GetXml(), written);
+    }
+  }
 });
