@@ -90,7 +90,7 @@ bool ClsXml::loadXml(const StringBuffer& text, bool trimContent, LogBase& log) {
 
 bool ClsXml::loadXmlFile(const char* path, bool trimContent, LogBase& log) {
   DataBuffer bytes;
-  return bytes.loadFileUtf8(std::string(xml::trimmed(xml::orEmpty(path))).c_str(), &log) &&
+  return bytes.loadFileUtf8(std::string(trimmedView(xml::orEmpty(path))).c_str(), &log) &&
          (bytes.isEmpty() || bytes.convertXmlToUtf8(log)) && loadBytes(bytes, trimContent, log);
 }
 
@@ -172,7 +172,7 @@ bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
 
 bool ClsXml::saveXml(const char* path, LogBase& log) {
   const Lock element(*this);
-  const std::string name(xml::trimmed(xml::orEmpty(path)));
+  const std::string name(trimmedView(xml::orEmpty(path)));
   TreeInfo& document = element->document();
   if (StringBuffer charset; !declaresUtf8(document, charset)) {
     DataBuffer bytes;  // converted first, so that a failure leaves the file alone

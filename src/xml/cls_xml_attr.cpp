@@ -5,7 +5,6 @@
 namespace tolvane {
 
 using xml::orEmpty;
-using xml::trimmed;
 
 static int32_t intValueOf(const std::optional<XmlAttribute>& attribute) {
   return attribute ? parseDecimalInt(attribute->stored.data()) : 0;
@@ -15,16 +14,16 @@ static int32_t intValueOf(const std::optional<XmlAttribute>& attribute) {
 
 bool ClsXml::getAttrValue(const char* name, StringBuffer& out) {
   out.clearKeepCapacity();
-  return Lock(*this)->attributes().getValue(trimmed(orEmpty(name)), out);
+  return Lock(*this)->attributes().getValue(trimmedView(orEmpty(name)), out);
 }
 
 bool ClsXml::GetAttrValue(const XString& name, XString& out) {
   const Frame frame(*this, "GetAttrValue");
-  return m_node->attributes().getValue(trimmed(name.view()), out.getUtf8Sb_rw());
+  return m_node->attributes().getValue(trimmedView(name.view()), out.getUtf8Sb_rw());
 }
 
 int32_t ClsXml::getAttrValueInt(const char* name) {
-  return intValueOf(Lock(*this)->attributes().find(trimmed(orEmpty(name))));
+  return intValueOf(Lock(*this)->attributes().find(trimmedView(orEmpty(name))));
 }
 
 int32_t ClsXml::GetAttrValueInt(const XString& name) {
@@ -172,7 +171,7 @@ bool ClsXml::UpdateAttrAt(const XString& path, bool autoCreate, const XString& n
 // ---- Removing ----
 
 bool ClsXml::removeAttribute(const char* name) {
-  Lock(*this)->attributes().removeAttribute(trimmed(orEmpty(name)));
+  Lock(*this)->attributes().removeAttribute(trimmedView(orEmpty(name)));
   return true;
 }
 

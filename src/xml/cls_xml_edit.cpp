@@ -10,12 +10,11 @@
 namespace tolvane {
 
 using xml::orEmpty;
-using xml::trimmed;
 
 // ---- New elements ----
 
 static std::string withoutSpaces(std::string_view tag) {
-  std::string result(trimmed(tag));
+  std::string result(trimmedView(tag));
   std::ranges::replace(result, ' ', '_');
   return result;
 }
@@ -191,11 +190,12 @@ ClsXml* ClsXml::ExtractChildByIndex(int32_t index) {
 
 ClsXml* ClsXml::ExtractChildByName(const XString& parentAndKey, const XString& attrName, const XString& pattern) {
   const Frame frame(*this, "ExtractChildByName");
-  const auto [parent, key] = split(trimmed(parentAndKey.view()), frame.log);
+  const auto [parent, key] = split(trimmedView(parentAndKey.view()), frame.log);
   if (!parent) return nullptr;
-  const std::string_view name = trimmed(attrName.view());
-  TreeNode* found = name.empty() ? parent->findChildWithTag(trimmed(key))
-                                 : parent->search(nullptr, withAttribute(trimmed(key), name, true, pattern.getUtf8()));
+  const std::string_view name = trimmedView(attrName.view());
+  TreeNode* found = name.empty()
+                        ? parent->findChildWithTag(trimmedView(key))
+                        : parent->search(nullptr, withAttribute(trimmedView(key), name, true, pattern.getUtf8()));
   return handleOnFound(extract(found));
 }
 
@@ -223,7 +223,7 @@ void ClsXml::Scrub(const XString& directives) {
 
 void ClsXml::AddStyleSheet(const XString& styleSheet) {
   const Frame frame(*this, "AddStyleSheet");
-  m_node->document().instructions.emplace_back(trimmed(styleSheet.view()));
+  m_node->document().instructions.emplace_back(trimmedView(styleSheet.view()));
 }
 
 int32_t ClsXml::RemoveStyleSheet(const XString& attrName, const XString& attrValue) {

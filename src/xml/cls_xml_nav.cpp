@@ -8,7 +8,6 @@
 namespace tolvane {
 
 using xml::orEmpty;
-using xml::trimmed;
 
 ClsXml* ClsXml::handleOn(TreeNode* node) const { return handleOnFound(NodeRef(node)); }
 
@@ -210,12 +209,12 @@ bool ClsXml::TolvanePath(const XString& path, XString& out) {
 
 ClsXml* ClsXml::findChild(const char* tagPath) {
   const Lock lock(*this);
-  return handleOn(findNodeByTagOrPath(trimmed(orEmpty(tagPath)), m_log));
+  return handleOn(findNodeByTagOrPath(trimmedView(orEmpty(tagPath)), m_log));
 }
 
 bool ClsXml::findChild2(const char* tagPath) {
   const Lock lock(*this);
-  return moveTo(findNodeByTagOrPath(trimmed(orEmpty(tagPath)), m_log));
+  return moveTo(findNodeByTagOrPath(trimmedView(orEmpty(tagPath)), m_log));
 }
 
 ClsXml* ClsXml::FindChild(const XString& tagPath) {
@@ -235,7 +234,7 @@ ClsXml* ClsXml::GetChildWithTag(const XString& tagPath) {
 
 ClsXml* ClsXml::getNthChildWithTag(const char* parentAndKey, int32_t n, LogBase& log) {
   const Lock lock(*this);
-  const auto [parent, key] = split(trimmed(orEmpty(parentAndKey)), log);
+  const auto [parent, key] = split(trimmedView(orEmpty(parentAndKey)), log);
   return parent ? handleOn(parent->getNthChildWithTag(n, key)) : nullptr;
 }
 
@@ -265,7 +264,7 @@ ClsXml* ClsXml::GetChildWithContent(const XString& content) {
 
 ClsXml* ClsXml::getChildWithAttr(const char* parentAndKey, const char* attrName, const char* pattern) {
   const Lock lock(*this);
-  const auto [parent, key] = split(trimmed(orEmpty(parentAndKey)), m_log);
+  const auto [parent, key] = split(trimmedView(orEmpty(parentAndKey)), m_log);
   return parent ? handleOn(parent->findChild(withAttribute(key, orEmpty(attrName), true, orEmpty(pattern).data())))
                 : nullptr;
 }
@@ -277,7 +276,7 @@ ClsXml* ClsXml::GetChildWithAttr(const XString& parentAndKey, const XString& att
 
 ClsXml* ClsXml::FindNextRecord(const XString& parentAndKey, const XString& pattern) {
   const Frame frame(*this, "FindNextRecord");
-  const auto [first, key] = split(trimmed(parentAndKey.view()), frame.log);
+  const auto [first, key] = split(trimmedView(parentAndKey.view()), frame.log);
   for (TreeNode* record = first; record; record = record->getNextSibling()) {
     const TreeNode* field = record->findChildWithTag(key);
     if (field && field->contentMatches(pattern.getUtf8(), true)) return handleOn(record);

@@ -3,13 +3,9 @@
 
 #include "xml/cls_xml_frame.h"
 #include "xml/tree_info.h"
+#include "xml/xml_scan.h"
 
 namespace tolvane {
-
-static std::string_view prefixOf(std::string_view tag) {
-  const size_t colon = tag.find(':');
-  return tag.substr(0, colon == std::string_view::npos ? 0 : colon);
-}
 
 static std::string qualifiedName(std::string_view prefix, std::string_view name) {
   return std::string(prefix).append(prefix.empty() ? "" : ":").append(name);
@@ -42,7 +38,7 @@ void ClsXml::get_Tag(XString& out) { getTagSb(out.getUtf8Sb_rw()); }
 
 void ClsXml::put_Tag(const XString& tag) { setTagUtf8(tag.getUtf8()); }
 
-void ClsXml::get_TagNsPrefix(XString& out) { out.getUtf8Sb_rw().setString(prefixOf(Lock(*this)->getTag())); }
+void ClsXml::get_TagNsPrefix(XString& out) { out.getUtf8Sb_rw().setString(xmlPrefixOf(Lock(*this)->getTag())); }
 
 void ClsXml::put_TagNsPrefix(const XString& prefix) {
   const Lock element(*this);
@@ -53,7 +49,7 @@ void ClsXml::get_TagUnprefixed(XString& out) { out.setFromUtf8(NameKey::afterPre
 
 void ClsXml::put_TagUnprefixed(const XString& name) {
   const Lock element(*this);
-  element->setTag(qualifiedName(prefixOf(element->getTag()), name.view()));
+  element->setTag(qualifiedName(xmlPrefixOf(element->getTag()), name.view()));
 }
 
 void ClsXml::get_TagPath(XString& out) {
@@ -93,7 +89,7 @@ void ClsXml::get_Encoding(XString& out) {
 }
 
 void ClsXml::put_Encoding(const XString& charset) {
-  std::string name(xml::trimmed(charset.view()));
+  std::string name(trimmedView(charset.view()));
   std::erase_if(name, [](char c) { return std::strchr(" \r\n<>/", c); });
   Lock(*this)->document().setDeclared("encoding", name);
 }

@@ -7,7 +7,6 @@
 namespace tolvane {
 
 using xml::orEmpty;
-using xml::trimmed;
 
 static bool appendContentOf(const TreeNode* node, StringBuffer& out) { return node && node->copyDecodedContent(out); }
 
@@ -159,7 +158,7 @@ int32_t ClsXml::NumChildrenAt(const XString& path) {
 
 int32_t ClsXml::numChildrenHavingTag(const char* parentAndKey) {
   const Lock lock(*this);
-  const auto [parent, key] = split(trimmed(orEmpty(parentAndKey)), m_log);
+  const auto [parent, key] = split(trimmedView(orEmpty(parentAndKey)), m_log);
   return parent ? parent->numChildrenWithTag(key) : 0;
 }
 
@@ -176,13 +175,13 @@ int32_t ClsXml::TagIndex(const XString& tagPath) {
 
 bool ClsXml::childContentMatches(const char* key, const char* text) {
   const Lock element(*this);
-  const TreeNode* child = element->findChildWithTag(trimmed(orEmpty(key)));
+  const TreeNode* child = element->findChildWithTag(trimmedView(orEmpty(key)));
   return child && child->contentEquals(orEmpty(text));
 }
 
 bool ClsXml::ChildContentMatches(const XString& tagPath, const XString& pattern, bool caseSensitive) {
   const Frame frame(*this, "ChildContentMatches");
-  const TreeNode* node = findNodeByTagOrPath(trimmed(tagPath.view()), frame.log);
+  const TreeNode* node = findNodeByTagOrPath(trimmedView(tagPath.view()), frame.log);
   return node && node->contentMatches(pattern.getUtf8(), caseSensitive);
 }
 
@@ -190,7 +189,7 @@ bool ClsXml::hasChildWithTag(const char* key) { return Lock(*this)->findChildWit
 
 bool ClsXml::HasChildWithTag(const XString& tagPath) {
   const Frame frame(*this, "HasChildWithTag");
-  const std::string_view path = trimmed(tagPath.view());
+  const std::string_view path = trimmedView(tagPath.view());
   if (path.ends_with(']')) return atPath(path, false, frame.log);
   const auto [parent, key] = split(path, frame.log);
   return parent && parent->findChildWithTag(key);
@@ -198,7 +197,7 @@ bool ClsXml::HasChildWithTag(const XString& tagPath) {
 
 bool ClsXml::HasChildWithTagAndContent(const XString& tagPath, const XString& content) {
   const Frame frame(*this, "HasChildWithTagAndContent");
-  const std::string_view path = trimmed(tagPath.view());
+  const std::string_view path = trimmedView(tagPath.view());
   if (path.ends_with(']')) {
     const TreeNode* node = atPath(path, false, frame.log);
     return node && node->contentEquals(content.view());
@@ -221,7 +220,7 @@ bool ClsXml::TagContent(const XString& key, XString& out) {
 
 void ClsXml::accumulateTagContent(const char* tag, const char* skipTags, StringBuffer& out) {
   const Lock lock(*this);
-  const std::string_view wanted = trimmed(orEmpty(tag));
+  const std::string_view wanted = trimmedView(orEmpty(tag));
   ExtPtrArraySb skipped;
   skipped.ownsObjects = true;
   skipped.splitAndAppend(orEmpty(skipTags).data(), "|");

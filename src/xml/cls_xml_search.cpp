@@ -8,7 +8,6 @@ namespace tolvane {
 namespace {
 
 using xml::orEmpty;
-using xml::trimmed;
 using By = XmlSortOrder::By;
 
 auto withContentLike(const char* pattern) {
@@ -16,9 +15,9 @@ auto withContentLike(const char* pattern) {
 }
 
 auto withAttributeUnderAnyTag(std::string_view key, std::string_view name, bool caseSensitive, const char* pattern) {
-  key = trimmed(key);
+  key = trimmedView(key);
   const bool anyTag = key.empty() || key == "*";
-  return withAttribute(anyTag ? std::nullopt : std::optional(key), trimmed(name), caseSensitive, pattern);
+  return withAttribute(anyTag ? std::nullopt : std::optional(key), trimmedView(name), caseSensitive, pattern);
 }
 
 // Its parts bear its own prefix or none.
@@ -43,24 +42,25 @@ NodeRef ClsXml::search(const char* method, ClsXml* after, const Test& test) {
 }
 
 ClsXml* ClsXml::searchForTag(ClsXml* after, const char* key) {
-  return handleOnFound(search(nullptr, after, withTag(trimmed(orEmpty(key)))));
+  return handleOnFound(search(nullptr, after, withTag(trimmedView(orEmpty(key)))));
 }
 
 ClsXml* ClsXml::SearchForTag(ClsXml* after, const XString& key) {
-  return handleOnFound(search("SearchForTag", after, withTag(trimmed(key.view()))));
+  return handleOnFound(search("SearchForTag", after, withTag(trimmedView(key.view()))));
 }
 
 bool ClsXml::SearchForTag2(ClsXml* after, const XString& key) {
-  return moveToFound(search("SearchForTag2", after, withTag(trimmed(key.view()))));
+  return moveToFound(search("SearchForTag2", after, withTag(trimmedView(key.view()))));
 }
 
 ClsXml* ClsXml::SearchForContent(ClsXml* after, const XString& tag, const XString& pattern) {
   return handleOnFound(
-      search("SearchForContent", after, withTagAndContentLike(trimmed(tag.view()), pattern.getUtf8())));
+      search("SearchForContent", after, withTagAndContentLike(trimmedView(tag.view()), pattern.getUtf8())));
 }
 
 bool ClsXml::SearchForContent2(ClsXml* after, const XString& tag, const XString& pattern) {
-  return moveToFound(search("SearchForContent2", after, withTagAndContentLike(trimmed(tag.view()), pattern.getUtf8())));
+  return moveToFound(
+      search("SearchForContent2", after, withTagAndContentLike(trimmedView(tag.view()), pattern.getUtf8())));
 }
 
 ClsXml* ClsXml::SearchAllForContent(ClsXml* after, const XString& pattern) {

@@ -18,9 +18,7 @@ NodeStore::Maker NodeStore::create(DataBuffer& text) {
 }
 
 bool NodeStore::copyText(std::string_view text, DataBuffer& out) {
-  if (!out.reallocate(text.size() + kPadding)) return false;
-  preferLargePages(out.getData(), out.getCapacity());
-  return out.append(text);
+  return out.reallocate(text.size() + kPadding) && out.append(text);
 }
 
 NodeStore::~NodeStore() {
@@ -33,7 +31,7 @@ void NodeStore::addBlock() {
   const uint32_t capacity = std::clamp(m_block ? m_capacity * 2 : m_text.getSize() / kTextPerNode, kFewest, kMost);
   const size_t size = sizeof(Block) + capacity * sizeof(TreeNode);
   void* memory = ::operator new(size);
-  preferLargePages(memory, size);
+  if (size >= kWorthLargePages) preferLargePages(memory, size);
   m_block = new (memory) Block{this, m_block};
   m_nodes = reinterpret_cast<TreeNode*>(m_block + 1);
   m_capacity = capacity;

@@ -5,10 +5,12 @@
 // texts that have to be joined are copied.
 #include <array>
 
+#include "core/log_base.h"
 #include "core/simd.h"
 #include "xml/node_store.h"
 #include "xml/tree_info.h"
 #include "xml/tree_node.h"
+#include "xml/xml_dtd.h"
 
 namespace tolvane {
 namespace {
@@ -270,32 +272,22 @@ class XmlParser {
     return {begin, m_at};
   }
 
-  // It ends at the ">" that balances its "<". Quoted texts, comments and instructions within it do not count.
+  // The reader of the canonical form says where it ends: a signature must cover the same elements that scripts see.
   void readDoctype() {
-    char* const begin = m_at;
-    for (size_t open = 1; open;) {
-      m_at = findAnyOf(m_at, "<>\"'");
-      if (!*m_at) return;
-      const char c = *m_at++;
-      if (c == '>') {
-        --open;
-      } else if (c != '<') {
-        m_at = skipPast(m_at, {&c, 1});
-      } else if (beginsWith(m_at, kCommentStart)) {
-        m_at = skipPast(m_at + kCommentStart.size(), "-->");
-      } else if (skip('?')) {
-        m_at = skipPast(m_at, "?>");
-      } else {
-        ++open;
-      }
-    }
-    m_document->doctype.append("<").append(begin, m_at).push_back('\n');
+    char* const begin = m_at - 1;
+    const char before = std::exchange(*begin, '<');  // may be the NUL of a content by now
+    LogNull log;
+    const char* const end = _qxXmlDtd().loadDtd({begin, m_end}, log);
+    if (end) m_document->doctype.append(std::string_view(begin, end)).push_back('\n');
+    *begin = before;
+    m_at = end ? begin + (end - begin) : m_end;
   }
 
   const NodeStore::Maker m_store;
   std::unique_ptr<TreeInfo> m_document = std::make_unique<TreeInfo>();
   const uint8_t m_lockNumber = TreeNode::nextLockNumber();
   char* m_at;
+  char* const m_end = m_at + std::strlen(m_at);
   TreeNode* m_current = nullptr;  // the innermost open element
   const bool m_trimContent;
 };

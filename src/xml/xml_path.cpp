@@ -22,7 +22,7 @@ std::string_view takeUpTo(char separator, std::string_view& text) {
 
 // A number that is too large is no index of any child, and must not wrap around to one.
 std::optional<int32_t> leadingNumber(std::string_view text) {
-  text = xml::trimmedFront(text);
+  text = trimmedView(text);
   if (text.starts_with('+')) text.remove_prefix(1);
   int32_t number = INT32_MAX;
   if (std::from_chars(text.data(), text.data() + text.size(), number).ptr == text.data()) return {};
@@ -106,7 +106,7 @@ class PathWalk {
   }
 
   TreeNode* indexedChild(TreeNode& node, std::string_view step) {
-    const std::string_view key = xml::trimmed(takeUpTo('[', step));
+    const std::string_view key = trimmedView(takeUpTo('[', step));
     const std::optional<int32_t> index = readIndex(step);
     if (!index) return expect(nullptr, "Invalid array index.");
     if (!m_options.autoCreate && (step.starts_with('*') || *index >= node.getNumChildren())) return nullptr;

@@ -3,11 +3,11 @@
 #include <string.h>
 
 #include <algorithm>
-#include <charconv>
 #include <new>
 
 #include "core/string_buffer.h"
 #include "text/utf.h"
+#include "xml/xml_scan.h"
 
 namespace tolvane {
 
@@ -51,17 +51,14 @@ void XmlText::wipe() {
 
 void XmlText::trim() {
   shrink([](char* text, size_t size) {
-    const std::string_view kept = xml::trimmed({text, size});
+    const std::string_view kept = trimmedView({text, size});
     std::memmove(text, kept.data(), kept.size());
     return kept.size();
   });
 }
 
 bool NameKey::matchesIgnoringCase(const char* name) const {
-  const auto same = [&](std::string_view other) {
-    return std::ranges::equal(m_name, other, {}, asciiLower, asciiLower);
-  };
-  return same(name) || (m_anyPrefix && same(afterPrefix(name)));
+  return sameNoCase(m_name, name) || (m_anyPrefix && sameNoCase(m_name, afterPrefix(name)));
 }
 
 namespace xml {
@@ -86,13 +83,10 @@ Reference entityAt(std::string_view text) {
 
 Reference entityOrNumberAt(std::string_view text) {
   if (!text.starts_with("&#")) return entityAt(text);
-  const bool hex = text.starts_with("&#x");
-  const char* end = text.data() + text.size();
-  uint32_t value = 0;
-  const char* behind = std::from_chars(text.data() + (hex ? 3 : 2), end, value, hex ? 16 : 10).ptr;
-  const bool isCharacter = value != 0 && value <= 0x10FFFF && (value < 0xD800 || value > 0xDFFF);
-  if (!isCharacter || behind == end || *behind != ';') return {};
-  return {value, size_t(behind + 1 - text.data())};
+  const size_t end = text.find_first_of("&;", 1);
+  if (end == std::string_view::npos || text[end] != ';') return {};
+  const char32_t character = xmlCharacterOf(text.substr(1, end - 1));
+  return {character, character ? end + 1 : 0};
 }
 
 // No reference is shorter than its character.

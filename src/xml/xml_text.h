@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/cstring.h"
+#include "core/text_view.h"
 
 namespace tolvane {
 
@@ -107,15 +108,6 @@ size_t keepNameBytes(char* text, size_t size);  // returns the new size
 void lowerCaseAscii(std::string& text);
 
 inline std::string_view orEmpty(const char* text) { return text ? text : ""; }
-constexpr std::string_view trimmedFront(std::string_view text) {
-  while (!text.empty() && isTextSpace(text.front())) text.remove_prefix(1);
-  return text;
-}
-constexpr std::string_view trimmedBack(std::string_view text) {
-  while (!text.empty() && isTextSpace(text.back())) text.remove_suffix(1);
-  return text;
-}
-constexpr std::string_view trimmed(std::string_view text) { return trimmedBack(trimmedFront(text)); }
 
 // The entity for one of & < > " and '.
 std::string_view entityFor(char c);

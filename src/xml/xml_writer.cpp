@@ -3,7 +3,6 @@
 #include <array>
 
 #include "core/string_buffer.h"
-#include "platform/large_pages.h"
 #include "xml/tree_info.h"
 #include "xml/tree_node.h"
 
@@ -189,10 +188,6 @@ bool TreeNode::emitXml(XmlLayout layout, const Sink& sink) { return XmlWriter(la
 
 bool TreeNode::emitXml(XmlLayout layout, StringBuffer& out) {
   return emitXml(layout, [&](std::string_view piece) {
-    const bool isFull = out.getSize() + piece.size() >= out.getAllocatedSize();
-    if (isFull && out.ensureCapacity(out.getSize() + piece.size())) {
-      preferLargePages(out.pointerAt(0), out.getAllocatedSize());
-    }
     char* room = out.getAppendPtr(piece.size());
     if (room) out.addToSize(uint32_t(piece.copy(room, piece.size())));
     return room != nullptr;

@@ -5,8 +5,7 @@ const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
 
-// Prints the pairs that differ. An element has one text, so texts are compared joined and without white space; so are
-// attribute values, which a reader normalises in ways that depend on the DTD.
+// Prints the pairs that differ. An element has one text, so texts are compared joined and without white space.
 const compare = `
 import sys, xml.etree.ElementTree as tree
 def flat(path):
