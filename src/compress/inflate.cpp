@@ -108,10 +108,10 @@ bool InflateState::inflateSource(DataSource& source, _qxOutput& out, _qxIoParams
 constexpr size_t kLeastRoom = 1024;
 
 bool InflateState::reserve(DataBuffer& out, size_t n) {
-  constexpr size_t kLargeBlock = 2 << 20;
+  if (n + kLeastRoom <= out.getCapacity() - out.getSize()) return true;
   if (out.getSize() == UINT32_MAX || !out.ensureBuffer(std::min<size_t>(out.getSize() + n + kLeastRoom, UINT32_MAX)))
     return false;
-  if (n >= kLargeBlock) preferLargePages(out.getData(), out.getCapacity());
+  preferLargePagesForBlock(out.getData(), out.getCapacity());
   return true;
 }
 
