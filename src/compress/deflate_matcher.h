@@ -26,7 +26,7 @@ class Matcher {
 
  private:
   friend class Parser;
-  static constexpr uint32_t kHashBits = 16, kShortHashBits = 13;
+  static constexpr uint32_t kHashBits = 16, kShortHashBits = 15;
 
   void linkUpTo(const uint8_t* data, uint32_t stop);
 
