@@ -3,6 +3,7 @@
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/cls_rsa.h"
+#include "pki/cls_cert.h"
 
 namespace tolvane::binding {
 
@@ -45,6 +46,7 @@ struct JsRsa : Bind<ClsRsa> {
       method<&ClsRsa::OpenSslVerifyBytesENC>("OpenSslVerifyBytesENC"),
       method<&ClsRsa::OpenSslVerifyString>("OpenSslVerifyString"),
       method<&ClsRsa::OpenSslVerifyStringENC>("OpenSslVerifyStringENC"),
+      method<&ClsRsa::SetX509Cert>("SetX509Cert"),
       answer<&ClsRsa::SignBd>("SignBd"),
       method<&ClsRsa::SignBytes>("SignBytes"),
       method<&ClsRsa::SignBytesENC>("SignBytesENC"),

@@ -63,11 +63,7 @@ bool _qxKeyBase::keyAttributesToText(StringBuffer& out, LogBase&) const {
 }
 
 bool _qxKeyBase::appendKeyAttributes(Asn1& sequence, LogBase& log) const {
-  if (m_attributes.isEmpty()) return true;
-  const DecodedAsn node(m_attributes.view(), log);
-  if (!node || !sequence.AppendPart(&*node)) return false;
-  node->incRefCount();  // the one that the sequence took
-  return true;
+  return m_attributes.isEmpty() || DecodedAsn(m_attributes.view(), log).appendTo(sequence);
 }
 
 void _qxKeyBase::readKeyAttributes(Asn1& privateKeyInfo, LogBase& log) {
@@ -77,8 +73,6 @@ void _qxKeyBase::readKeyAttributes(Asn1& privateKeyInfo, LogBase& log) {
   if (!node->EncodeToDer(m_attributes, false, log)) m_attributes.clear();
   if (log.m_verboseLogging) log.LogDataHexDb("pkcs8_attrs", m_attributes);
 }
-
-static void writeAlgorithm(std::string_view algorithm, DerWriter& writer) { writer.item(AsnTag::Sequence, algorithm); }
 
 static bool finishEnvelope(DerWriter& writer, DataBuffer& out) {
   writer.header(AsnTag::Sequence, writer.size());
@@ -91,7 +85,7 @@ bool _qxKeyBase::writePrivateKeyInfo(std::string_view algorithm, std::string_vie
   DerWriter writer;
   writer.bytes(m_attributes.view());
   writer.item(AsnTag::OctetString, key);
-  writeAlgorithm(algorithm, writer);
+  writer.item(AsnTag::Sequence, algorithm);
   writer.integer({});  // the version
   return finishEnvelope(writer, out);
 }
@@ -101,7 +95,7 @@ bool _qxKeyBase::writePublicKeyInfo(std::string_view algorithm, std::string_view
   writer.bytes(key);
   writer.octet(0);  // no unused bits
   writer.header(AsnTag::BitString, writer.size());
-  writeAlgorithm(algorithm, writer);
+  writer.item(AsnTag::Sequence, algorithm);
   return finishEnvelope(writer, out);
 }
 
@@ -115,6 +109,12 @@ void _qxKeyBase::writeInteger(const mp_int& number, DerWriter& writer) {
 DecodedAsn::DecodedAsn(std::string_view der, LogBase& log) {
   uint32_t consumed;
   m_node = Asn1::DecodeToAsn(der.data(), der.size(), consumed, log);
+}
+
+bool DecodedAsn::appendTo(Asn1& parent) const {
+  if (!m_node || !parent.AppendPart(m_node)) return false;
+  m_node->incRefCount();  // for the one that the parent took
+  return true;
 }
 
 DecodedAsn::~DecodedAsn() {

@@ -51,6 +51,7 @@ class DecodedAsn {
   explicit operator bool() const { return m_node != nullptr; }
   Asn1& operator*() const { return *m_node; }
   Asn1* operator->() const { return m_node; }
+  bool appendTo(Asn1& parent) const;  // which keeps the value alive
 
  private:
   Asn1* m_node;

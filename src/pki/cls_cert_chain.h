@@ -3,6 +3,7 @@
 #pragma once
 #include <vector>
 
+#include "core/arrays.h"
 #include "core/cls_base.h"
 #include "pki/x509/certificate.h"
 

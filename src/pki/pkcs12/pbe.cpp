@@ -83,7 +83,8 @@ class Decryption {
       m_log.LogInfo("pbes1...");
       logOid(oid.content);
     }
-    if (oid.content == kJksKeyProtector) return jksDecrypt(m_password.text, m_cipherText, m_out, m_log) || fail(80);
+    if (oid.content == kJksKeyProtector)
+      return jksDecrypt(m_password.text, m_cipherText, m_out, m_log) || failDecryption(80);
     return saltedScheme(oid.content, parts);
   }
 
@@ -93,6 +94,10 @@ class Decryption {
   bool fail(int point) {
     m_failPoint = point;
     return false;
+  }
+  bool failDecryption(int point) {
+    m_log.LogError("Password may be incorrect.");
+    return fail(point);
   }
   void logOid(std::string_view oid) {
     StringBuffer text;
@@ -129,7 +134,7 @@ class Decryption {
     if (pkcs12) {
       return Pkcs12Crypto::decryptPkcs12(m_password, *pkcs12, salt.content, uint32_t(m_iterations), m_cipherText, m_out,
                                          m_log) ||
-             fail(60);
+             failDecryption(60);
     }
     m_salt.append(salt.content);
     const char* const password = m_password.text.getAnsi();
@@ -137,7 +142,7 @@ class Decryption {
         pbes1 ? Pkcs5::Pbes1Decrypt(password, pbes1->hash, pbes1->cipherId, 64, m_salt, m_iterations, m_cipherText,
                                     m_out, m_log)
               : Pkcs5::PbeWithMd5AndTripleDes(false, password, m_salt, m_iterations, m_cipherText, m_out, m_log);
-    return (decrypted && unpadded()) || fail(61);
+    return (decrypted && unpadded()) || failDecryption(61);
   }
 
   bool pbes2(DerReader parts) {
@@ -154,7 +159,7 @@ class Decryption {
     }
     const bool decrypted = Pkcs5::Pbes2Decrypt(m_password.text.getAnsi(), m_hash, m_cipherId, int(m_keyBytes * 8),
                                                m_rc2Bits, m_salt, m_iterations, m_iv, m_cipherText, m_out, m_log);
-    return (decrypted && unpadded()) || fail(46);
+    return (decrypted && unpadded()) || failDecryption(46);
   }
 
   bool readPbkdf2(DerReader parts) {

@@ -1,6 +1,6 @@
 #include "pki/pkcs12/pkcs8.h"
 
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/public_key.h"
 #include "crypto/random.h"
 #include "crypto/secret.h"
@@ -40,14 +40,11 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
     failPoint = pbes2 ? 43 : 59;
     return false;
   }
-  if (pbeDecrypt(algorithm, password, cipherText, plainText, failPoint, log)) {
-    if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", plainText.getSize());
-    const DecodedAsn node(plainText.view(), log);
-    failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
-    if (node && key.loadAnyAsn(*node, log)) return true;
-  }
-  log.LogError("Password may be incorrect.");
-  return false;
+  if (!pbeDecrypt(algorithm, password, cipherText, plainText, failPoint, log)) return false;
+  if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", plainText.getSize());
+  const DecodedAsn node(plainText.view(), log);
+  failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
+  return (node && key.loadAnyAsn(*node, log)) || failWith(log, "Password may be incorrect.");
 }
 
 bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log) {

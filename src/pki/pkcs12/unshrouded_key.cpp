@@ -1,0 +1,23 @@
+#include "pki/pkcs12/unshrouded_key.h"
+
+#include "crypto/hash_registry.h"
+
+namespace tolvane {
+
+UnshroudedKey2* UnshroudedKey2::createNewObject() { return new (std::nothrow) UnshroudedKey2; }
+
+UnshroudedKey2* UnshroudedKey2::clone(LogBase& log) const {
+  std::unique_ptr<UnshroudedKey2> copy(createNewObject());
+  return copy && copy->bagAttrs.copyFrom(bagAttrs) && copy->key.copyFromPubKey(key, log) ? copy.release() : nullptr;
+}
+
+bool UnshroudedKey2::makeLocalKeyId(LogBase& log) {
+  constexpr int kMd5 = 5;
+  DataBuffer der;
+  if (!key.toPubKeyDer(true, der, log)) return false;
+  bagAttrs.localKeyId.clear();
+  hashBytesToDb(der.getData(), der.getSize(), kMd5, bagAttrs.localKeyId);
+  return true;
+}
+
+}  // namespace tolvane

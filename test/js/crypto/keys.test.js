@@ -1,0 +1,95 @@
+'use strict';
+// PrivateKey and PublicKey: files, bare numbers, and what must not load. The forms themselves are tested against peers.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+
+const dir = scratch();
+const rsa = new tolvane.Rsa();
+must(rsa, 'GenerateKey', 1024);
+const key = rsa.ExportPrivateKeyObj();
+const pem = key.GetPkcs8Pem();
+
+test('each saved file is what its getter gives, and loads again', () => {
+  const file = dir('key');
+  for (const [save, get, load] of [
+    ['SavePemFile', 'GetPkcs8Pem', 'LoadPemFile'],
+    ['SavePkcs8PemFile', 'GetPkcs1Pem', 'LoadPem'], // takes a path too
+    ['SavePkcs1File', 'GetPkcs1', 'LoadPkcs1File'],
+    ['SavePkcs8File', 'GetPkcs8', 'LoadPkcs8File'],
+    ['SaveXmlFile', 'GetXml', 'LoadXmlFile'],
+    ['SavePkcs8EncryptedFile', null, 'LoadPkcs8EncryptedFile'],
+    ['SavePkcs8EncryptedPemFile', null, 'LoadEncryptedPemFile'],
+  ]) {
+    const password = get ? [] : ['secret'];
+    must(key, save, ...password, file);
+    if (get) assert.deepStrictEqual(fs.readFileSync(file), Buffer.from(key[get]()), save);
+    const again = new tolvane.PrivateKey();
+    must(again, load, file, ...password);
+    assert.strictEqual(again.GetPkcs8Pem(), pem, load);
+  }
+  assert.strictEqual(key.GetPkcs1ENC('base64'), key.GetPkcs1().toString('base64'));
+  assert.strictEqual(key.GetPkcs8ENC('no such encoding'), null);
+
+  const open = key.GetPublicKey();
+  for (const [save, ...flag] of [['SaveDerFile', true], ['SavePemFile', false], ['SaveXmlFile']]) {
+    must(open, save, ...flag, file);
+    const again = new tolvane.PublicKey();
+    must(again, 'LoadFromFile', file);
+    assert.deepStrictEqual([again.KeyType, again.KeySize, again.GetJwk()], ['rsa', 1024, open.GetJwk()]);
+  }
+});
+
+test('PEM as it arrives: other blocks, other line ends, the dashes of SSH', () => {
+  for (const text of [
+    `\ufefftext\n-----BEGIN CERTIFICATE-----\nAAAA\n-----END CERTIFICATE-----\n${pem}`,
+    pem.replaceAll('\r\n', '\n'),
+    pem.replaceAll('\r\n', ''),
+    pem.replace(/-----(.*?)-----/g, '---- $1 ----'),
+    pem.replace('\r\n', '\r\nComment: not encrypted\r\n\r\n'),
+  ]) {
+    const again = new tolvane.PrivateKey();
+    must(again, 'LoadPem', text);
+    assert.strictEqual(again.GetPkcs8Pem(), pem);
+  }
+});
+
+test('bare numbers and points of curves', () => {
+  for (const [curve, length, password] of [['prime256v1', 32, ''], ['secp256k1', 32, 'Bitcoin'], ['secp384r1', 48, ''], ['secp521r1', 66, '']]) {
+    const number = Buffer.alloc(length, 1); // begins like an ASN.1 value
+    const theirs = crypto.createECDH(curve);
+    theirs.setPrivateKey(number);
+    const point = theirs.getPublicKey();
+    const ours = new tolvane.PrivateKey();
+    must(ours, 'LoadPkcs8Encrypted', number, password);
+    assert.deepStrictEqual(ours.GetPublicKey().GetDer(true).subarray(-point.length), point);
+    if (password) continue;
+    const open = new tolvane.PublicKey();
+    must(open, 'LoadBase64', point.toString('base64'));
+    assert.strictEqual(open.GetJwk(), ours.GetPublicKey().GetJwk());
+  }
+});
+
+test('a failed load leaves no key, and no part of one in the log', () => {
+  const body = pem.split('\r\n')[3];
+  for (const [method, input, message] of [
+    ['LoadPem', '/no/such/folder/with/a-key32.pem', /No private key could be read/], // as long as a bare number
+    ['LoadPem', key.GetPublicKey().GetPem(false), /Failed to find a valid private key/],
+    ['LoadPem', pem.slice(0, -40), /Failed to find a valid private key/],
+    ['LoadPem', pem.replace(body, ''), /Failed to load PEM/],
+    ['LoadPem', key.GetPkcs8EncryptedPem('secret'), /Password may be incorrect/],
+    ['LoadPemFile', dir('missing'), /missing/],
+    ['LoadJwk', '{"kty":"oct","k":"AAAA"}', /oct/],
+    ['LoadXml', '<RSAKeyValue><Exponent>AQAB</Exponent></RSAKeyValue>', /Modulus/],
+    ['LoadPkcs1', key.GetPkcs1().subarray(0, 300), /No private key could be read/],
+  ]) {
+    const loaded = rsa.ExportPrivateKeyObj();
+    loaded.VerboseLogging = true;
+    assert.strictEqual(loaded[method](input), false, `${message}`);
+    assert.match(loaded.LastErrorText, message);
+    assert.ok(!loaded.LastErrorText.includes(pem.split('\r\n')[8]));
+    assert.deepStrictEqual([loaded.KeyType, loaded.BitLength, loaded.GetPublicKey(), loaded.GetJwk()], ['empty', 0, null, null]);
+  }
+});
