@@ -27,16 +27,6 @@ bool decode(const XString& text, const XString& encoding, DataBuffer& out, LogBa
   return decoder.decodeBinary(text, out, false, log);
 }
 
-// The output path as it is; when it is a directory, the file in it that is named after the input.
-std::string outputPathFor(const XString& inPath, const XString& outPath, bool compressing) {
-  bool failed = false;
-  if (outPath.isEmpty() || !FileSys::IsExistingDirectory(outPath, failed)) return outPath.getUtf8();
-  XString name;
-  FileSys::getFinalPathPart(inPath, name);
-  compressing ? name.appendUtf8(".gz") : name.chopAtLastChar('.');
-  return FileSys::joinName(outPath.getUtf8(), name.getUtf8());
-}
-
 // The file of a decompression. It is made with the first bytes, when the header that may name it is known, and so
 // input that is no gzip data leaves an existing file alone.
 class DecompressedFile : public _qxOutput {
@@ -215,7 +205,7 @@ bool ClsGzip::compressFile(const XString& inPath, const XString& storedName, con
                            ProgressEvent* events) {
   FilePair files;
   return openForCompression(files.input, inPath, storedName) &&
-         createOutputFile(files.output, outputPathFor(inPath, outPath, true).c_str(), inPath.getUtf8(), m_log) &&
+         createOutputFile(files.output, outputPathFor(inPath, outPath, ".gz").c_str(), inPath.getUtf8(), m_log) &&
          compress(files.input, files.input.getFileSize64(m_log), files.output, events);
 }
 
@@ -375,7 +365,7 @@ bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, Prog
   FileDataSource file;
   return frame.done(file.openDataSourceFile(inPath, frame.log) &&
                     uncompressToFile(file, file.getFileSize64(frame.log), inPath.getUtf8(),
-                                     outputPathFor(inPath, outPath, false), events));
+                                     outputPathFor(inPath, outPath, ""), events));
 }
 
 bool ClsGzip::UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events) {

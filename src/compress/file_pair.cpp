@@ -15,4 +15,35 @@ bool createOutputFile(OutputFile& output, const char* outPath, const char* inPat
   return output.open(outPath, OutputFile::kReplace, error, log);
 }
 
+std::string outputPathFor(const XString& inPath, const XString& outPath, const char* extension) {
+  bool failed = false;
+  if (outPath.isEmpty() || !FileSys::IsExistingDirectory(outPath, failed)) return outPath.getUtf8();
+  XString name;
+  FileSys::getFinalPathPart(inPath, name);
+  *extension ? name.appendUtf8(extension) : name.chopAtLastChar('.');
+  return FileSys::joinName(outPath.getUtf8(), name.getUtf8());
+}
+
+bool CodecEnds::openInput(const XString& path, LogBase& log) {
+  m_inPath = path.getUtf8();
+  m_files.input.m_progressByBytes = true;
+  if (m_files.input.openDataSourceFile(path, log)) return true;
+  if (m_files.input.m_fileNotFound) log.LogError("File does not exist.");
+  return false;
+}
+
+bool CodecEnds::openInput(const DataBuffer& bytes, LogBase&) {
+  m_memoryInput.initializeMemSource(bytes.getData(), bytes.getSize());
+  return true;
+}
+
+bool CodecEnds::openOutput(const XString& path, LogBase& log) {
+  return createOutputFile(m_files.output, path.getUtf8(), m_inPath, log);
+}
+
+bool CodecEnds::openOutput(DataBuffer& bytes, LogBase&) {
+  m_memoryOutput.emplace(bytes);
+  return true;
+}
+
 }  // namespace tolvane

@@ -1,5 +1,8 @@
-// The two files of a codec that works from one into another. One thread at a time.
+// Where a codec that a script has called reads and writes: two files, or files and memory. One thread at a time.
 #pragma once
+#include <optional>
+#include <string>
+
 #include "io/data_source.h"
 #include "io/output.h"
 
@@ -7,6 +10,10 @@ namespace tolvane {
 
 // Creates or replaces the output, unless that would empty the input, which may be null.
 bool createOutputFile(OutputFile& output, const char* outPath, const char* inPath, LogBase& log);
+
+// The output path as it is; when it is a directory, the file in it that is named after the input, with the extension
+// added or, when that is empty, with its own taken off.
+std::string outputPathFor(const XString& inPath, const XString& outPath, const char* extension);
 
 struct FilePair {
   // The input first: when it is missing, the output stays as it was.
@@ -16,6 +23,25 @@ struct FilePair {
 
   FileDataSource input;
   OutputFile output;
+};
+
+// Each end is a file, named by its path, or bytes. The input is opened first.
+class CodecEnds {
+ public:
+  bool openInput(const XString& path, LogBase& log);
+  bool openInput(const DataBuffer& bytes, LogBase& log);
+  bool openOutput(const XString& path, LogBase& log);
+  bool openOutput(DataBuffer& bytes, LogBase& log);
+
+  DataSource& input() { return m_inPath ? static_cast<DataSource&>(m_files.input) : m_memoryInput; }
+  _qxOutput& output() { return m_memoryOutput ? static_cast<_qxOutput&>(*m_memoryOutput) : m_files.output; }
+  int64_t inputFileSize(LogBase& log) { return m_inPath ? m_files.input.getFileSize64(log) : 0; }
+
+ private:
+  const char* m_inPath = nullptr;
+  FilePair m_files;
+  MemoryDataSource m_memoryInput;
+  std::optional<OutputDataBuffer> m_memoryOutput;
 };
 
 }  // namespace tolvane
