@@ -1,8 +1,7 @@
 #include "crypto/cls_private_key.h"
 
-#include <utility>
-
 #include "core/log_failure.h"
+#include "core/ref.h"
 #include "crypto/cipher.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/encode_by_name.h"
@@ -135,10 +134,9 @@ ClsPublicKey* ClsPrivateKey::GetPublicKey() {
   if (m_key.isEmpty()) return fail("No private key is loaded.");
   DataBuffer der;
   if (!m_key.toPubKeyDer(true, der, frame.log)) return fail("Failed to get public key DER.");
-  PublicObjectOwner<ClsPublicKey> key;
-  key.m_obj = ClsPublicKey::createNew();
-  if (!key.m_obj || !key.m_obj->loadAnyDer(der, frame.log)) return fail("Failed to load public key DER.");
-  return frame.done(std::exchange(key.m_obj, nullptr));
+  auto key = Ref<ClsPublicKey>::adopt(ClsPublicKey::createNew());
+  if (!key || !key->loadAnyDer(der, frame.log)) return fail("Failed to load public key DER.");
+  return frame.done(key.release());
 }
 
 bool ClsPrivateKey::savePem(const char* method, bool traditional, const XString& path) {
@@ -183,12 +181,11 @@ bool ClsPrivateKey::SaveXmlFile(const XString& path) {
 
 ClsPrivateKey* ClsPrivateKey::cloneKey() {
   const CritSecExitor lock(this);
-  PublicObjectOwner<ClsPrivateKey> copy;
-  copy.m_obj = createNew();
+  auto copy = Ref<ClsPrivateKey>::adopt(createNew());
   LogNull quiet;
-  if (!copy.m_obj || !copyKeyTo(copy.m_obj->m_key, quiet)) return nullptr;
-  copy.m_obj->put_Pkcs8EncryptAlg(m_pkcs8EncryptAlg);
-  return std::exchange(copy.m_obj, nullptr);
+  if (!copy || !copyKeyTo(copy->m_key, quiet)) return nullptr;
+  copy->put_Pkcs8EncryptAlg(m_pkcs8EncryptAlg);
+  return copy.release();
 }
 
 bool ClsPrivateKey::copyKeyTo(_qxPublicKey& holder, LogBase& log) {

@@ -1,7 +1,6 @@
 #include "crypto/cls_public_key.h"
 
-#include <utility>
-
+#include "core/ref.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
 
@@ -98,10 +97,9 @@ bool ClsPublicKey::SaveXmlFile(const XString& path) {
 }
 
 ClsPublicKey* ClsPublicKey::cloneKey() {
-  PublicObjectOwner<ClsPublicKey> copy;
-  copy.m_obj = createNew();
+  auto copy = Ref<ClsPublicKey>::adopt(createNew());
   LogNull quiet;
-  return copy.m_obj && copyPublicKeyTo(copy.m_obj->m_key, quiet) ? std::exchange(copy.m_obj, nullptr) : nullptr;
+  return copy && copyPublicKeyTo(copy->m_key, quiet) ? copy.release() : nullptr;
 }
 
 bool ClsPublicKey::copyPublicKeyTo(_qxPublicKey& holder, LogBase& log) {

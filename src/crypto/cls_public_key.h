@@ -15,7 +15,7 @@ class ClsPublicKey : public ClsBase {
   int32_t get_KeySize();  // in bits, rounded up to bytes
   void get_KeyType(XString& out);
 
-  bool LoadBase64(const XString& text);  // takes every form of text, like the next but one
+  bool LoadBase64(const XString& text);  // the same as LoadFromString
   bool LoadFromBinary(const DataBuffer& der);
   bool LoadFromString(const XString& text);
   bool LoadFromFile(const XString& path);

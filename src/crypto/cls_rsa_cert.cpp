@@ -1,5 +1,6 @@
 // The class Rsa: the key of a certificate. Certificates lie a layer above, in pki/.
 #include "core/log_failure.h"
+#include "core/ref.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/cls_rsa.h"
@@ -13,15 +14,13 @@ bool ClsRsa::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
   log.LogDataLong("usePrivateKey", usePrivateKey);
   if (!checkObjectArg(cert, log)) return false;
   if (!usePrivateKey) {
-    PublicObjectOwner<ClsPublicKey> key;
-    key.m_obj = cert->exportPublicKey(log);
-    return frame.done(key.m_obj && importPublicKeyObj(*key.m_obj, log));
+    auto key = Ref<ClsPublicKey>::adopt(cert->exportPublicKey(log));
+    return frame.done(key && importPublicKeyObj(*key, log));
   }
   if (!cert->hasPrivateKey(log)) return failWith(log, "Certificate does not have a private key.");
-  PublicObjectOwner<ClsPrivateKey> key;
-  key.m_obj = cert->exportPrivateKey(log);
-  if (!key.m_obj) return failWith(log, "Cannot export the cert's private key.");
-  return frame.done(importPrivateKeyObj(*key.m_obj, log));
+  auto key = Ref<ClsPrivateKey>::adopt(cert->exportPrivateKey(log));
+  if (!key) return failWith(log, "Cannot export the cert's private key.");
+  return frame.done(importPrivateKeyObj(*key, log));
 }
 
 }  // namespace tolvane

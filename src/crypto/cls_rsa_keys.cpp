@@ -1,7 +1,6 @@
 // The class Rsa: where its key comes from, and where it goes.
-#include <utility>
-
 #include "core/log_failure.h"
+#include "core/ref.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/cls_rsa.h"
@@ -84,9 +83,8 @@ bool ClsRsa::ExportPublicKey(XString& xml) {
 
 template <class Key>
 static Key* newKeyFromDer(const DataBuffer& der, LogBase& log) {
-  PublicObjectOwner<Key> key;
-  key.m_obj = Key::createNew();
-  return key.m_obj && key.m_obj->loadAnyDer(der, log) ? std::exchange(key.m_obj, nullptr) : nullptr;
+  auto key = Ref<Key>::adopt(Key::createNew());
+  return key && key->loadAnyDer(der, log) ? key.release() : nullptr;
 }
 
 ClsPrivateKey* ClsRsa::ExportPrivateKeyObj() {

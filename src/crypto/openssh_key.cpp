@@ -149,7 +149,10 @@ bool loadAnyOpenSshKey(const DataBuffer& bytes, const XString& password, _qxPubl
 
 bool _qxPublicKey::loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log) {
   const LogContextExitor context(log, "loadOpenSshKeyV1");
-  return KeyFile(false, log).load(bytes, password, *this);
+  if (KeyFile(false, log).load(bytes, password, *this)) return true;
+  log.LogInfo(
+      "Only Ed25519 keys with a passphrase are read from this form. 'ssh-keygen -p -m PEM' converts the others.");
+  return false;
 }
 
 }  // namespace tolvane

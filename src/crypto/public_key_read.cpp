@@ -1,5 +1,6 @@
 // The key holder: telling the forms of key files apart, and finding the kind of key in DER, XML and JSON.
 #include "core/log_failure.h"
+#include "core/ref.h"
 #include "crypto/public_key.h"
 #include "crypto/putty_key.h"
 #include "crypto/secret.h"
@@ -122,10 +123,9 @@ bool _qxPublicKey::loadAnyXml(const StringBuffer& text, LogBase& log) {
 
 bool _qxPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
   clear();
-  PublicObjectOwner<ClsJsonObject> document;
-  document.m_obj = ClsJsonObject::createNew();
-  if (!document.m_obj || !document.m_obj->loadJson(text.view(), log)) return failWith(log, "Failed to load JSON.");
-  ClsJsonObject& json = *document.m_obj;
+  auto document = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+  if (!document || !document->loadJson(text.view(), log)) return failWith(log, "Failed to load JSON.");
+  ClsJsonObject& json = *document;
   StringBuffer type;
   if (!json.sbOfPath("kty", type, log)) return failWith(log, "kty member is missing.");
   if (type.equals("RSA")) return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log));

@@ -188,6 +188,21 @@ TEST(BagAttributes, GoFromABagThroughTextIntoABag) {
   EXPECT_EQ(block.label, "PRIVATE KEY");
 }
 
+TEST(Rsa, EncryptsWithKeysInDer) {
+  rsa_key key;
+  DataBuffer publicDer, privateDer;
+  ASSERT_TRUE(Rsa2::generateKey(64, 65537, key, quiet) && key.toRsaPkcs8PublicKeyDer(publicDer, quiet) &&
+              key.toRsaPkcs8PrivateKeyDer(privateDer, quiet));
+  for (const bool oaep : {false, true}) {
+    DataBuffer cipherText, plainText;
+    ASSERT_TRUE(Rsa2::simpleEncrypt(publicDer, 1, 1, !oaep, SecretBytes("content key"), cipherText, quiet));
+    ASSERT_TRUE(Rsa2::decryptWithKeyDer(privateDer, oaep, 1, 1, nullptr, 0, cipherText, plainText, quiet));
+    EXPECT_EQ(plainText.view(), "content key");
+    EXPECT_FALSE(Rsa2::simpleEncrypt(SecretBytes(plainKey()), 1, 1, !oaep, plainText, cipherText, quiet))
+        << "a curve's";
+  }
+}
+
 TEST(PrivateKey, MatchesItsOwnPublicKeyOnly) {
   ClsPrivateKey key;
   ASSERT_TRUE(key.loadAnyDer(SecretBytes(plainKey()), quiet));
