@@ -149,7 +149,7 @@ TOLVANE_INLINE void sha512Block(uint64_t (&state)[8], Sha512Pair (&w)[8]) {
         if constexpr (i % 2 && i < 64) {
           w[k] = Sha512::next([&](int n) __attribute__((always_inline)) {
             const Sha512Pair& first = w[(k - (n + 1) / 2) & 7];
-            return n % 2 ? __builtin_shuffle(first, w[(k - n / 2) & 7], Sha512Pair{1, 2}) : first;
+            return n % 2 ? __builtin_shufflevector(first, w[(k - n / 2) & 7], 1, 2) : first;
           });
           ready[k] = w[k] + constants(i + 15);
         }

@@ -60,7 +60,7 @@ void ClsJsonArray::Clear() {
 // ---- Reading and searching ----
 
 static const JsonValue& elementAt(const JsonNode* array, int32_t index) {
-  static constexpr JsonValue kNone;
+  static constexpr JsonValue kNone{};
   return array && array->has(index) ? array->value(index) : kNone;
 }
 
