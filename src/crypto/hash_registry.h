@@ -1,10 +1,7 @@
 // Every digest by its number: names, lengths, object identifiers and the digest itself. Any thread may call this.
 //
-//   1 SHA-1, 2 SHA-384, 3 SHA-512, 4 MD2, 5 MD5, 6 HAVAL, 7 SHA-256, 8 MD4, 9 to 12 RIPEMD-128, -160, -256 and -320,
-//   13 GOST R 34.11-94, 15 SHA-1 cut to 12 bytes, 16 the MD5 and SHA-1 of an SSL handshake
-//
-// There is nothing to compute behind 6, 13, 16 and unknown numbers: the functions over memory take SHA-1 for them, cut
-// to 16 bytes. Whoever must refuse them asks hashEngineFor first.
+// There is nothing to compute behind HAVAL, GOST, the SSL handshake's pair and unknown numbers: the functions over
+// memory take SHA-1 for them, cut to 16 bytes. Whoever must refuse them asks hashEngineFor first.
 #pragma once
 #include "crypto/hash_engine.h"
 
@@ -12,6 +9,24 @@ namespace tolvane {
 
 class DataBuffer;
 class StringBuffer;
+
+enum HashId : int32_t {
+  kHashSha1 = 1,
+  kHashSha384 = 2,
+  kHashSha512 = 3,
+  kHashMd2 = 4,
+  kHashMd5 = 5,
+  kHashHaval = 6,
+  kHashSha256 = 7,
+  kHashMd4 = 8,
+  kHashRipemd128 = 9,
+  kHashRipemd160 = 10,
+  kHashRipemd256 = 11,
+  kHashRipemd320 = 12,
+  kHashGost = 13,
+  kHashSha1Cut96 = 15,
+  kHashSslHandshake = 16,  // MD5 and SHA-1
+};
 
 const HashEngine* hashEngineFor(int hashId);  // null when there is none
 uint32_t hashDigestLength(int hashId);

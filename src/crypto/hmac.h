@@ -65,7 +65,8 @@ class Hmac {
   static bool sha384Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out);
 };
 
-// The kinds of MAC a script can choose: 1 "hmac", 2 "poly1305", 3 "umac" (a name only). Anything else means HMAC.
+// The kinds of MAC a script can choose; UMAC is a name only. Anything else means HMAC.
+enum MacId : int32_t { kMacHmac = 1, kMacPoly1305 = 2, kMacUmac = 3 };
 bool macAlgorithmName(int id, StringBuffer& out);  // appends; always true
 int macAlgorithmIdFromName(const char* name);
 

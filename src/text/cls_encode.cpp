@@ -187,6 +187,7 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
     return done;
   }
   StringBuffer copy;
+  copy.setSecureFlag(out.isSecure());
   if (!copy.appendSb(m_mode == EncodingMode::ansi ? text.getAnsiSb() : text.getAnsiOrUtf8Sb())) return false;
   return decodeByEncodingMode(m_mode, copy, out, append, log);
 }

@@ -1,0 +1,350 @@
+// The settings of Crypt2.
+#include "pki/crypt2/cls_crypt2.h"
+
+#include <algorithm>
+#include <new>
+
+#include "crypto/random.h"
+#include "pki/crypt2/crypt2_arguments.h"
+#include "platform/system.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr struct {
+  const char* name;
+  CipherMode mode;
+} kModes[] = {{"cbc", kModeCbc}, {"cfb", kModeCfb},   {"ofb", kModeOfb},
+              {"gcm", kModeGcm}, {"aead", kModeAead}, {"ctr", kModeCtr}};
+
+const char* modeName(uint32_t mode) {
+  for (const auto& entry : kModes)
+    if (entry.mode == mode) return entry.name;
+  return "ecb";
+}
+
+void normalizeName(const XString& name, StringBuffer& out) {
+  out.setStringSb(name.getUtf8Sb());
+  out.removeChar('-');
+  out.trimWhitespace();
+  out.toLowerCase();
+}
+
+void nameOf(bool (*appendName)(int, StringBuffer&), int id, XString& out) {
+  out.clear();
+  appendName(id, out.getUtf8Sb_rw());
+}
+
+bool getEncoded(const DataBuffer& bytes, const XString& encoding, XString& out, MethodFrame& frame) {
+  return frame.done(NamedEncoding(encoding).encode(bytes, out, frame.log));
+}
+
+// For values that are no secrets.
+bool setEncoded(const XString& text, const XString& encoding, DataBuffer& out, MethodFrame& frame) {
+  frame.log.LogDataX("inStr", text);
+  frame.log.LogDataX("encoding", encoding);
+  return frame.done(NamedEncoding(encoding).decode(text, out, frame.log));
+}
+
+}  // namespace
+
+ClsCrypt2::ClsCrypt2() { m_charset.setByCodePage(getAnsiCodePage()); }
+
+ClsCrypt2* ClsCrypt2::createNew() { return new (std::nothrow) ClsCrypt2; }
+
+// ---- numbers ----
+
+void ClsCrypt2::put_BCryptWorkFactor(int32_t cost) { m_bcryptCost = std::clamp(cost, 4, 31); }
+void ClsCrypt2::put_HavalRounds(int32_t rounds) { m_havalRounds = std::clamp(rounds, 3, 5); }
+void ClsCrypt2::put_IterationCount(int32_t count) { m_iterationCount = std::max(count, 1); }
+
+int32_t ClsCrypt2::get_InitialCount() { return int32_t(std::atomic_ref(m_symmetric.m_initialCount).load()); }
+void ClsCrypt2::put_InitialCount(int32_t count) { std::atomic_ref(m_symmetric.m_initialCount).store(uint32_t(count)); }
+int32_t ClsCrypt2::get_KeyLength() { return std::atomic_ref(m_symmetric.m_keyLength); }
+void ClsCrypt2::put_KeyLength(int32_t bits) { std::atomic_ref(m_symmetric.m_keyLength).store(bits); }
+int32_t ClsCrypt2::get_PaddingScheme() { return std::atomic_ref(m_symmetric.m_paddingScheme); }
+void ClsCrypt2::put_PaddingScheme(int32_t scheme) { std::atomic_ref(m_symmetric.m_paddingScheme).store(scheme); }
+
+int32_t ClsCrypt2::get_Rc2EffectiveKeyLength() {
+  return int32_t(std::atomic_ref(m_symmetric.m_rc2EffectiveKeyLength).load());
+}
+
+void ClsCrypt2::put_Rc2EffectiveKeyLength(int32_t bits) {
+  std::atomic_ref(m_symmetric.m_rc2EffectiveKeyLength).store(uint32_t(bits));
+}
+
+int32_t ClsCrypt2::get_BlockSize() const {
+  if (takesWholeMessagesOnly()) return 0;
+  switch (m_cipherId) {
+    case kCipherAes:
+    case kCipherTwofish:
+      return 16;
+    case kCipherNone:
+    case kCipherArc4:
+    case kCipherChaCha:
+      return 1;
+    default:
+      return 8;
+  }
+}
+
+// ---- algorithms by name ----
+
+void ClsCrypt2::get_CryptAlgorithm(XString& out) {
+  MethodFrame frame(*this, "CryptAlgorithm");
+  frame.quiet();
+  frame.log.LogDataLong("encryptionId", m_cipherId);
+  frame.log.LogDataSb("algorithmStr", m_cipherName);
+  out.setFromSbUtf8(m_cipherName);
+}
+
+void ClsCrypt2::put_CryptAlgorithm(const XString& name) {
+  const CritSecExitor lock(this);
+  normalizeName(name, m_cipherName);
+  m_cipherId = cryptAlgorithmIdFromName(m_cipherName.getString());
+}
+
+void ClsCrypt2::get_CipherMode(XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8(modeName(m_symmetric.m_cipherMode));
+}
+
+void ClsCrypt2::put_CipherMode(const XString& name) {
+  StringBuffer text;
+  normalizeName(name, text);
+  text.removeChar(' ');
+  const CritSecExitor lock(this);
+  m_symmetric.m_cipherMode = text.beginsWith("cb") ? kModeCbc : kModeEcb;
+  for (const auto& entry : kModes)
+    if (text.view() == entry.name) m_symmetric.m_cipherMode = entry.mode;
+}
+
+void ClsCrypt2::get_HashAlgorithm(XString& out) const { nameOf(hashAlgorithmName, m_hashId, out); }
+void ClsCrypt2::put_HashAlgorithm(const XString& name) { m_hashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHashId, out); }
+void ClsCrypt2::put_OaepHash(const XString& name) { m_oaepHashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHashId, out); }
+void ClsCrypt2::put_OaepMgfHash(const XString& name) { m_oaepMgfHashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::get_MacAlgorithm(XString& out) const { nameOf(macAlgorithmName, m_macId, out); }
+void ClsCrypt2::put_MacAlgorithm(const XString& name) { m_macId = macAlgorithmIdFromName(name.getUtf8()); }
+void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CipherId, out); }
+void ClsCrypt2::put_Pkcs7CryptAlg(const XString& name) { m_pkcs7CipherId = cryptAlgorithmIdFromName(name.getUtf8()); }
+void ClsCrypt2::get_SigningAlg(XString& out) const { out.setFromUtf8(m_signWithPss ? "RSASSA-PSS" : "PKCS1-V1_5"); }
+void ClsCrypt2::put_SigningAlg(const XString& name) { m_signWithPss = name.containsSubstringNoCaseUtf8("pss"); }
+
+// ---- texts and bytes ----
+
+void ClsCrypt2::get_PbesAlgorithm(XString& out) {
+  const CritSecExitor lock(this);
+  out.copyFromX(m_pbesAlgorithm);
+}
+
+void ClsCrypt2::put_PbesAlgorithm(const XString& name) {
+  const CritSecExitor lock(this);
+  m_pbesAlgorithm.copyFromX(name);
+}
+
+void ClsCrypt2::get_PbesPassword(XString& out) {
+  const CritSecExitor lock(this);
+  out.setSecureX(true);
+  out.copyFromX(m_pbesPassword);
+}
+
+void ClsCrypt2::put_PbesPassword(const XString& password) {
+  const CritSecExitor lock(this);
+  m_pbesPassword.secureClear();
+  m_pbesPassword.appendX(burnAfterCall(password));
+}
+
+void ClsCrypt2::get_IV(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  out.copyFrom(m_symmetric.m_iv);
+}
+
+void ClsCrypt2::put_IV(const DataBuffer& iv) {
+  const CritSecExitor lock(this);
+  static constexpr uint8_t kNothing = 0;  // an empty IV is filled with zeros like any short one
+  m_symmetric.setIVBytes(iv.isEmpty() ? &kNothing : iv.getData(), iv.getSize());
+}
+
+void ClsCrypt2::get_Salt(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  out.copyFrom(m_salt);
+}
+
+void ClsCrypt2::put_Salt(const DataBuffer& salt) {
+  const CritSecExitor lock(this);
+  m_salt.copyFrom(salt);
+}
+
+void ClsCrypt2::get_SecretKey(DataBuffer& out) {
+  const CritSecExitor lock(this);
+  out.copyFrom(m_symmetric.m_secretKey);
+}
+
+void ClsCrypt2::put_SecretKey(const DataBuffer& key) {
+  const CritSecExitor lock(this);
+  m_symmetric.m_secretKey.secureClear();
+  m_symmetric.m_secretKey.appendDb(key);
+}
+
+void ClsCrypt2::get_Charset(XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8(m_charset.getName());
+}
+
+void ClsCrypt2::put_Charset(const XString& name) {
+  const CritSecExitor lock(this);
+  StringBuffer text(name.getUtf8());
+  text.trimWhitespace();
+  text.toLowerCase();
+  _qxCharset named;  // a new one, which has no choice about the byte-order mark yet
+  named.setByName(text.getString());
+  if (text.view() == "ansi" || named.getCodePage() == 0) named.setByCodePage(getAnsiCodePage());
+  m_charset.copyFrom(named);
+}
+
+// ---- settings in an encoding ----
+
+bool ClsCrypt2::GetEncodedAad(const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GetEncodedAad");
+  return getEncoded(m_symmetric.m_aad, encoding, out, frame);
+}
+
+bool ClsCrypt2::GetEncodedAuthTag(const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GetEncodedAuthTag");
+  return getEncoded(m_symmetric.m_authTag, encoding, out, frame);
+}
+
+bool ClsCrypt2::GetEncodedKey(const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GetEncodedKey");
+  return getEncoded(m_symmetric.m_secretKey, encoding, out, frame);
+}
+
+bool ClsCrypt2::GetEncodedSalt(const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GetEncodedSalt");
+  return getEncoded(m_salt, encoding, out, frame);
+}
+
+bool ClsCrypt2::GetEncodedIV(const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GetEncodedIV");
+  DataBuffer block;
+  lend(m_symmetric.m_iv.view().substr(0, size_t(get_BlockSize())), block);
+  return getEncoded(block, encoding, out, frame);
+}
+
+bool ClsCrypt2::SetEncodedAad(const XString& aad, const XString& encoding) {
+  MethodFrame frame(*this, "SetEncodedAad");
+  return setEncoded(aad, encoding, m_symmetric.m_aad, frame);
+}
+
+bool ClsCrypt2::SetEncodedAuthTag(const XString& tag, const XString& encoding) {
+  MethodFrame frame(*this, "SetEncodedAuthTag");
+  return setEncoded(tag, encoding, m_symmetric.m_authTag, frame);
+}
+
+bool ClsCrypt2::SetEncodedSalt(const XString& salt, const XString& encoding) {
+  MethodFrame frame(*this, "SetEncodedSalt");
+  return setEncoded(salt, encoding, m_salt, frame);
+}
+
+bool ClsCrypt2::SetEncodedIV(const XString& iv, const XString& encoding) {
+  MethodFrame frame(*this, "SetEncodedIV");
+  DataBuffer bytes;
+  const bool ok = setEncoded(iv, encoding, bytes, frame);
+  put_IV(bytes);
+  return ok;
+}
+
+bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
+  MethodFrame frame(*this, "SetEncodedKey");
+  frame.log.LogDataX("encoding", encoding);
+  SecretBytes bytes;
+  NamedEncoding(encoding).decode(burnAfterCall(key), bytes, frame.log);
+  if (bytes.isEmpty()) {
+    frame.log.LogInfo("Key not set, no data provided.");
+    return false;
+  }
+  put_SecretKey(bytes);
+  put_KeyLength(int32_t(bytes.getSize() * 8));
+  frame.log.LogDataLong("keyLengthInBits", get_KeyLength());
+  return frame.done(true);
+}
+
+bool ClsCrypt2::SetMacKeyBytes(const DataBuffer& key) {
+  MethodFrame frame(*this, "SetMacKeyBytes");
+  m_macKey.secureClear();
+  return frame.done(m_macKey.appendDb(key));
+}
+
+bool ClsCrypt2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
+  MethodFrame frame(*this, "SetMacKeyEncoded");
+  m_macKey.secureClear();
+  return frame.done(NamedEncoding(encoding).decodeBinary(burnAfterCall(key), m_macKey, true, frame.log));
+}
+
+bool ClsCrypt2::SetMacKeyString(const XString& key) {
+  MethodFrame frame(*this, "SetMacKeyString");
+  m_macKey.secureClear();
+  return frame.done(burnAfterCall(key).getConverted_cp(m_charset.getCodePage(), m_macKey));
+}
+
+void ClsCrypt2::RandomizeIV() {
+  MethodFrame frame(*this, "RandomizeIV");
+  DataBuffer iv;
+  frame.done(appendGlobalRandomBytes(size_t(get_BlockSize()), iv));
+  put_IV(iv);
+  m_symmetric.m_iv.setDataSize(iv.getSize());
+}
+
+void ClsCrypt2::RandomizeKey() {
+  MethodFrame frame(*this, "RandomizeKey");
+  m_symmetric.m_secretKey.secureClear();
+  frame.done(appendGlobalRandomBytes(size_t(std::max(get_KeyLength(), 0) / 8), m_symmetric.m_secretKey));
+}
+
+// ---- what the settings make of arguments and results ----
+
+bool ClsCrypt2::textToBytes(const XString& text, DataBuffer& out, LogBase& log) const {
+  if (m_charset.getCodePage() != CodePage::utf8 || m_charset.getBomChoice() == _qxCharset::bomWanted)
+    return getStringBytesInCharset(m_charset, text, out, false, true, log);
+  lend(text.view(), out);
+  return true;
+}
+
+bool ClsCrypt2::bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const {
+  appendBytesInCodePage(m_charset.getCodePage(), bytes, out, log);
+  const std::string_view raw = bytes.view();
+  const bool isBomAlone = raw == "\xFF\xFE" || raw == "\xFE\xFF" || raw == "\xEF\xBB\xBF";
+  return !out.isEmpty() || isBomAlone || out.appendAnsiN(raw.data(), raw.size());
+}
+
+bool ClsCrypt2::encodeResult(const DataBuffer& bytes, XString& out, LogBase& log) const {
+  return encodeBinary(bytes, out, false, log);
+}
+
+bool ClsCrypt2::decodeInput(const XString& text, DataBuffer& out, LogBase& log) {
+  if (text.isEmpty() || (decodeBinary(text, out, false, log) && !out.isEmpty())) return true;
+  constexpr uint32_t kLongestLogged = 999;
+  log.LogError("Input string does not conform to EncodingMode");
+  if (text.getSizeUtf8() <= kLongestLogged) log.LogDataX("InStr", text);
+  logEncodingMode(log);
+  return false;
+}
+
+void ClsCrypt2::logCryptDetails(uint32_t numPlainBytes, LogBase& log) const {
+  const LogContextExitor scope(log, "cryptDetails");
+  log.LogDataSb("algorithm", m_cipherName);
+  log.LogDataLong("keyLength", m_symmetric.m_keyLength);
+  log.LogDataLong("paddingScheme", m_symmetric.m_paddingScheme);
+  log.LogData("cipherMode", modeName(m_symmetric.m_cipherMode));
+  log.LogData("encodingMode", encodingModeName(getMode()));
+  log.LogData("charset", m_charset.getName());
+  log.LogDataUint32("secretKeyLen", m_symmetric.m_secretKey.getSize());
+  log.LogDataHexDb("iv", m_symmetric.m_iv);
+  log.LogDataUint32("dataNumBytes", numPlainBytes);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,35 @@
+// What the sources of Crypt2 share about the arguments of its methods.
+#pragma once
+#include "core/cls_bin_data.h"
+#include "text/cls_encode.h"
+
+namespace tolvane {
+
+// The encoding that an argument names, in place of the object's own. An unknown name means base64.
+struct NamedEncoding : _clsEncode {
+  explicit NamedEncoding(const XString& name) { put_EncodingMode(name); }
+
+  // Both replace the output, which is as secret as the bytes.
+  bool encode(const DataBuffer& bytes, XString& out, LogBase& log) const {
+    out.setSecureX(bytes.isSecure());
+    return encodeBinary(bytes, out, false, log);
+  }
+  bool decode(const XString& text, DataBuffer& out, LogBase& log) { return decodeBinary(text, out, false, log); }
+};
+
+// An argument is the binding's copy of the script's text. This one holds a secret, and is wiped when the call is over.
+inline const XString& burnAfterCall(const XString& argument) {
+  const_cast<XString&>(argument).setSecureX(true);
+  return argument;
+}
+
+inline bool copyBytesOf(ClsBinData* data, DataBuffer& out, LogBase& log) {
+  return ClsBase::checkObjectArg(data, log) && data->GetBinary(out);
+}
+
+// Lets a buffer stand for bytes that it will only read.
+inline void lend(std::string_view bytes, DataBuffer& to) {
+  to.borrowData(const_cast<char*>(bytes.data()), uint32_t(bytes.size()));
+}
+
+}  // namespace tolvane

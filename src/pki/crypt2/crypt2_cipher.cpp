@@ -1,0 +1,230 @@
+// Crypt2: encryption and decryption of what lies in memory.
+#include "core/cls_secure_string.h"
+#include "core/cls_string_builder.h"
+#include "core/refuse.h"
+#include "crypto/factory.h"
+#include "pki/crypt2/cls_crypt2.h"
+#include "pki/crypt2/crypt2_arguments.h"
+
+namespace tolvane {
+
+// ---- from the settings to a cipher ----
+
+bool ClsCrypt2::encryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  return crypt(Direction::Encrypt, {m_firstChunk, m_lastChunk}, in, out, log);
+}
+
+bool ClsCrypt2::decryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  return crypt(Direction::Decrypt, {m_firstChunk, m_lastChunk}, in, out, log);
+}
+
+bool ClsCrypt2::takesWholeMessagesOnly() const {
+  return m_cipherId == kCipherPki || m_cipherId == kCipherPbes1 || m_cipherId == kCipherPbes2;
+}
+
+bool ClsCrypt2::checkCipherAndKey(LogBase& log) const {
+  if (m_cipherId == kCipherRetiredBlowfish)
+    return refuse(R"(Update your application's source code to use "blowfish2" instead of "blowfish")", log);
+  if (m_cipherId == kCipherNone || takesWholeMessagesOnly() || !m_symmetric.m_secretKey.isEmpty()) return true;
+  return refuse("No secret key has been set.  Need a secret key for symmetric encryption algorithms", log);
+}
+
+bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  const bool encrypting = direction == Direction::Encrypt;
+  if (!encrypting) out.setSecureFlag(true);
+  out.clear();
+  if (m_cipherId == kCipherPki) return cryptPki(direction, in, out, log);
+  if (takesWholeMessagesOnly()) return cryptPbes(direction, in, out, log);
+  if (m_cipherId == kCipherRetiredBlowfish) return checkCipherAndKey(log);
+
+  const LogContextExitor scope(log, encrypting ? "encryptBytesNew" : "decryptBytesNew");
+  if (piece.isFirst) m_run.reset();
+  if (m_cipherId == kCipherNone) {
+    if (log.m_verboseLogging) log.LogData("algorithm", "none");
+    return out.appendDb(in);
+  }
+  std::string_view data = in.view();
+  if (!encrypting && !m_run && !checkOpenSslEnc(data, log))
+    return refuse("Unable to decrypt OpenSSL enc encrypted data.", log);
+  DataBuffer body;
+  lend(data, body);
+  return cryptSymmetric(direction, piece, body, out, log);
+}
+
+bool ClsCrypt2::cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  const bool encrypting = direction == Direction::Encrypt, isWhole = piece.isFirst && piece.isLast;
+  if (in.isEmpty() && !m_symmetric.isAeadMode()) {
+    const bool endsPendingBytes = piece.isLast && m_run && !m_run->context.m_pending.isEmpty();
+    if (!endsPendingBytes && !(encrypting && isWhole)) return true;
+  }
+  if (!checkCipherAndKey(log)) return false;
+  if (isWhole) {
+    if (log.m_verboseLogging) log.LogDataLong("keyLength", m_symmetric.m_keyLength);
+    const auto cipher = createNewCrypt(m_cipherId);
+    if (!cipher) return false;
+    return encrypting ? cipher->encryptAll(m_symmetric, in, out, log) : cipher->decryptAll(m_symmetric, in, out, log);
+  }
+  if (!m_run && !beginRun(direction, log)) return false;
+  return encrypting ? m_run->cipher->encryptChunk(m_run->context, m_symmetric, piece.isLast, in, out, log)
+                    : m_run->cipher->decryptChunk(m_run->context, m_symmetric, piece.isLast, in, out, log);
+}
+
+bool ClsCrypt2::beginRun(Direction direction, LogBase& log) {
+  auto run = std::make_unique<Run>();
+  run->cipher = createNewCrypt(m_cipherId);
+  if (!run->cipher) return false;
+  run->context.loadInitialIv(run->cipher->m_blockSize, m_symmetric);
+  if (!run->cipher->initCrypt(direction == Direction::Encrypt, m_symmetric, &run->context, log)) return false;
+  m_run = std::move(run);
+  return true;
+}
+
+bool ClsCrypt2::cryptPki(Direction, const DataBuffer&, DataBuffer&, LogBase& log) {
+  return refuse("No certificate has been set for public-key encryption.", log);
+}
+
+// ---- encrypting ----
+
+bool ClsCrypt2::encryptText(const XString& text, XString& out, LogBase& log) {
+  DataBuffer plain, encrypted;
+  if (!textToBytes(text, plain, log)) return false;
+  if (log.m_verboseLogging) {
+    log.LogDataUint32("szInput", plain.getSize());
+    logCryptDetails(plain.getSize(), log);
+  }
+  if (!encryptBytesNew(plain, encrypted, log)) return false;
+  if (log.m_verboseLogging) log.LogDataUint32("szOutput", encrypted.getSize());
+  return encodeResult(encrypted, out, log);
+}
+
+bool ClsCrypt2::EncryptBytes(const DataBuffer& data, DataBuffer& out) {
+  MethodFrame frame(*this, "EncryptBytes");
+  frame.log.LogDataUint32("numBytes", data.getSize());
+  return frame.done(encryptBytesNew(data, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptBytesENC(const DataBuffer& data, XString& out) {
+  MethodFrame frame(*this, "EncryptBytesENC");
+  frame.log.LogDataUint32("numBytesToEncrypt", data.getSize());
+  DataBuffer encrypted;
+  if (!encryptBytesNew(data, encrypted, frame.log)) return false;
+  frame.log.LogDataUint32("numEncryptedBytes", encrypted.getSize());
+  return frame.done(encodeResult(encrypted, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptString(const XString& text, DataBuffer& out) {
+  MethodFrame frame(*this, "EncryptString");
+  DataBuffer plain;
+  return frame.done(textToBytes(text, plain, frame.log) && encryptBytesNew(plain, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptStringENC(const XString& text, XString& out) {
+  MethodFrame frame(*this, "EncryptStringENC");
+  return frame.done(encryptText(text, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptSecureENC(ClsSecureString* text, XString& out) {
+  MethodFrame frame(*this, "EncryptSecureENC");
+  XBurnAfterUsing clear;
+  return frame.done(checkObjectArg(text, frame.log) && text->getSecureString(clear, frame.log) &&
+                    encryptText(clear, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptEncoded(const XString& data, XString& out) {
+  MethodFrame frame(*this, "EncryptEncoded");
+  SecretBytes plain;
+  DataBuffer encrypted;
+  if (!decodeBinary(data, plain, false, frame.log))
+    return refuse("Input string does not conform to EncodingMode", frame.log);
+  return frame.done(encryptBytesNew(plain, encrypted, frame.log) && encodeResult(encrypted, out, frame.log));
+}
+
+bool ClsCrypt2::EncryptBd(ClsBinData* data) {
+  MethodFrame frame(*this, "EncryptBd");
+  SecretBytes plain;
+  DataBuffer encrypted;
+  return frame.done(copyBytesOf(data, plain, frame.log) && encryptBytesNew(plain, encrypted, frame.log) &&
+                    data->takeBytes(encrypted));
+}
+
+bool ClsCrypt2::EncryptSb(ClsStringBuilder* text, ClsBinData* out) {
+  MethodFrame frame(*this, "EncryptSb");
+  if (!checkObjectArg(text, frame.log) || !checkObjectArg(out, frame.log)) return false;
+  XBurnAfterUsing clear;
+  DataBuffer plain, encrypted;
+  return frame.done(text->GetAsString(clear) && textToBytes(clear, plain, frame.log) &&
+                    encryptBytesNew(plain, encrypted, frame.log) && out->takeBytes(encrypted));
+}
+
+// ---- decrypting ----
+
+bool ClsCrypt2::decryptText(const XString& data, XString& out, LogBase& log) {
+  constexpr uint32_t kLoggedChars = 256;
+  if (log.m_verboseLogging && m_cipherId != kCipherNone) log.LogDataXMax("encodedEncryptedData", data, kLoggedChars);
+  DataBuffer encrypted, plain;
+  if (!decodeInput(data, encrypted, log)) return false;
+  if (log.m_verboseLogging) log.LogDataUint32("sizeAfterDecoding", encrypted.getSize());
+  if (!decryptBytesNew(encrypted, plain, log)) return false;
+  if (log.m_verboseLogging) {
+    log.LogDataUint32("decryptedSizeInBytes", plain.getSize());
+    log.LogDataLong("codePage", m_charset.getCodePage());
+    logCryptDetails(plain.getSize(), log);
+  }
+  return bytesToText(plain, out, log);
+}
+
+bool ClsCrypt2::DecryptBytes(const DataBuffer& data, DataBuffer& out) {
+  MethodFrame frame(*this, "DecryptBytes");
+  return frame.done(decryptBytesNew(data, out, frame.log));
+}
+
+bool ClsCrypt2::DecryptBytesENC(const XString& data, DataBuffer& out) {
+  MethodFrame frame(*this, "DecryptBytesENC");
+  DataBuffer encrypted;
+  return frame.done(decodeInput(data, encrypted, frame.log) && decryptBytesNew(encrypted, out, frame.log));
+}
+
+bool ClsCrypt2::DecryptEncoded(const XString& data, XString& out) {
+  MethodFrame frame(*this, "DecryptEncoded");
+  DataBuffer encrypted, plain;
+  return frame.done(decodeInput(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
+                    encodeResult(plain, out, frame.log));
+}
+
+bool ClsCrypt2::DecryptString(const DataBuffer& data, XString& out) {
+  MethodFrame frame(*this, "DecryptString");
+  DataBuffer plain;
+  out.clear();
+  return frame.done(decryptBytesNew(data, plain, frame.log) && bytesToText(plain, out, frame.log));
+}
+
+bool ClsCrypt2::DecryptStringENC(const XString& data, XString& out) {
+  MethodFrame frame(*this, "DecryptStringENC");
+  out.clear();
+  return frame.done(decryptText(data, out, frame.log));
+}
+
+bool ClsCrypt2::DecryptSecureENC(const XString& data, ClsSecureString* out) {
+  MethodFrame frame(*this, "DecryptSecureENC");
+  XBurnAfterUsing clear;
+  return frame.done(checkObjectArg(out, frame.log) && decryptText(data, clear, frame.log) &&
+                    out->appendSecure(clear, frame.log));
+}
+
+bool ClsCrypt2::DecryptBd(ClsBinData* data) {
+  MethodFrame frame(*this, "DecryptBd");
+  DataBuffer encrypted, plain;
+  return frame.done(copyBytesOf(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
+                    data->takeBytes(plain));
+}
+
+bool ClsCrypt2::DecryptSb(ClsBinData* data, ClsStringBuilder* out) {
+  MethodFrame frame(*this, "DecryptSb");
+  DataBuffer encrypted, plain;
+  XBurnAfterUsing text;
+  return frame.done(checkObjectArg(out, frame.log) && copyBytesOf(data, encrypted, frame.log) &&
+                    decryptBytesNew(encrypted, plain, frame.log) && bytesToText(plain, text, frame.log) &&
+                    out->Append(text) && data->takeBytes(plain));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,296 @@
+// Crypt2: keys from passwords, encryption under passwords and under other keys, and random values.
+#include <algorithm>
+
+#include "core/cstring.h"
+#include "core/refuse.h"
+#include "crypto/aes.h"
+#include "crypto/bcrypt.h"
+#include "crypto/pkcs5.h"
+#include "crypto/random.h"
+#include "crypto/uuid.h"
+#include "pki/crypt2/cls_crypt2.h"
+#include "pki/crypt2/crypt2_arguments.h"
+
+namespace tolvane {
+
+static bool isName(const XString& given, const char* name) {
+  StringBuffer text(given.getUtf8());
+  text.trimWhitespace();
+  return equalsNoCase(text.getString(), name);
+}
+
+// For the schemes that take a password up to its first zero byte.
+static const char* asCString(DataBuffer& password) {
+  return password.appendChar(0) ? reinterpret_cast<const char*>(password.getData()) : nullptr;
+}
+
+// ---- the object's own key from a password ----
+
+void ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) {
+  const LogContextExitor scope(log, "generateSecretKey");
+  SecretBytes bytes;
+  burnAfterCall(password).getConverted_cp(m_charset.getCodePage(), bytes);
+  passwordToKey32(bytes, out);
+  const int32_t bits = get_KeyLength();
+  log.LogDataLong("charsetCodePage", m_charset.getCodePage());
+  log.LogDataUint32("numKeyMaterialBytes", out.getSize());
+  log.LogDataLong("desiredKeyLengthInBits", bits);
+  out.shorten(out.getSize() - std::min(out.getSize(), uint32_t(std::max(bits, 0) / 8)));
+}
+
+bool ClsCrypt2::SetSecretKeyViaPassword(const XString& password) {
+  MethodFrame frame(*this, "SetSecretKeyViaPassword");
+  generateSecretKey(password, m_symmetric.m_secretKey, frame.log);
+  return frame.done(m_password.emplace().setSecString(m_protectionKey, password.getUtf8(), frame.log));
+}
+
+bool ClsCrypt2::GenerateSecretKey(const XString& password, DataBuffer& out) {
+  MethodFrame frame(*this, "GenerateSecretKey");
+  generateSecretKey(password, out, frame.log);
+  return frame.done(true);
+}
+
+bool ClsCrypt2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "GenEncodedSecretKey");
+  frame.log.LogDataX("encoding", encoding);
+  if (isName(encoding, "ansi") || isName(encoding, "ascii")) {
+    frame.log.LogError("Cannot use ansi/ascii for encoding binary bytes.");
+    frame.log.LogInfo(
+        "Choose a different encoding, such as base64 or hex, that is capable of encoding all byte values as printable "
+        "chars.");
+    return false;
+  }
+  SecretBytes key;
+  generateSecretKey(password, key, frame.log);
+  return frame.done(NamedEncoding(encoding).encode(key, out, frame.log));
+}
+
+// ---- data of `openssl enc`: "Salted__", the salt, the cipher text ----
+
+// Each digest covers the one before it, the password and the salt.
+static bool deriveOpenSslKeyIv(const ChosenDigest& fresh, std::string_view password, std::string_view salt,
+                               uint32_t length, DataBuffer& out) {
+  for (uint32_t previous = 0; out.getSize() < length;) {
+    ChosenDigest digest = fresh;
+    digest.update(out.view().substr(previous));
+    digest.update(password);
+    digest.update(salt);
+    previous = out.getSize();
+    if (!digest.final(out)) return false;
+  }
+  return true;
+}
+
+// If the data has the header, takes it off and replaces key and IV by those that belong to its salt.
+bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
+  constexpr std::string_view kMagic = "Salted__";
+  constexpr size_t kSaltBytes = 8;
+  if (!data.starts_with(kMagic)) return true;
+  const LogContextExitor scope(log, "checkOpenSslEnc");
+  if (log.m_verboseLogging) log.LogInfo("Detected openssl Salted__ header.");
+  if (data.size() < kMagic.size() + kSaltBytes) return refuse("Not enough bytes for the salt.", log);
+  // Else whoever sends the data could replace our key by one that follows from the salt alone.
+  if (!m_password) return refuse("Salted data needs a password: call SetSecretKeyViaPassword first.", log);
+
+  const uint32_t keyBytes = m_symmetric.m_secretKey.getSize(), ivBytes = uint32_t(get_BlockSize());
+  const auto digest = newDigest(log);
+  SecretBytes password, derived;
+  if (!digest || !m_password->getSecBytes(m_protectionKey, password, log) ||
+      !deriveOpenSslKeyIv(*digest, password.view(), data.substr(kMagic.size(), kSaltBytes), keyBytes + ivBytes,
+                          derived))
+    return false;
+  if (log.m_verboseLogging) log.LogInfo("Generated openssl key/iv from password and salt.");
+  put_SecretKey(SecretBytes(derived.view().substr(0, keyBytes)));
+  m_symmetric.setIVBytes(derived.getData() + keyBytes, ivBytes);
+  data.remove_prefix(kMagic.size() + kSaltBytes);
+  return true;
+}
+
+// ---- PKCS #5 ----
+
+static bool passwordBytes(const XString& password, const XString& form, DataBuffer& out, LogBase& log) {
+  burnAfterCall(password);
+  const bool ok = isName(form, "hex") || isName(form, "base64") ? NamedEncoding(form).decode(password, out, log)
+                                                                : password.getConverted(form.getUtf8(), out);
+  if (ok || password.isEmpty()) return true;
+  log.LogDataX("passwordForm", form);
+  return refuse("The password cannot be read in this charset or encoding.", log);
+}
+
+static bool checkHashName(const XString& name, LogBase& log) {
+  return checkHashExists(hashAlgorithmIdFromName(name.getUtf8()), log);
+}
+
+bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
+                       int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "Pbkdf1");
+  LogBase& log = frame.log;
+  NamedEncoding named(encoding);
+  SecretBytes secret, key;
+  DataBuffer saltBytes;
+  if (!checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
+      !named.decode(salt, saltBytes, log))
+    return false;
+  const char* const text = asCString(secret);
+  if (!text || !Pkcs5::Pbkdf1(text, hashName.getUtf8(), saltBytes, rounds, keyBits / 8, key)) return false;
+  if (log.m_verboseLogging) log.LogDataUint32("numDerivedBytes", key.getSize());
+  return frame.done(named.encode(key, out, log));
+}
+
+bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XString& hashName, const XString& salt,
+                       int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "Pbkdf2");
+  LogBase& log = frame.log;
+  log.LogDataX("charset", form);
+  log.LogDataX("hashAlg", hashName);
+  log.LogDataX("salt", salt);
+  log.LogDataLong("iterationCount", rounds);
+  log.LogDataLong("outputKeyBitLen", keyBits);
+  log.LogDataX("encoding", encoding);
+  NamedEncoding named(encoding);
+  SecretBytes secret, key;
+  DataBuffer saltBytes;
+  if (!checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
+      !named.decode(salt, saltBytes, log))
+    return false;
+  if (log.m_verboseLogging) {
+    log.LogDataUint32("pwSzUtf8", password.getSizeUtf8());
+    log.LogDataUint32("pwNumBytes", secret.getSize());
+  }
+  log.LogDataUint32("numBytesSalt", saltBytes.getSize());
+  if (!Pkcs5::Pbkdf2(secret, hashName.getUtf8(), saltBytes, rounds, keyBits / 8, key, log))
+    return refuse("Pbkdf2 failed.", log);
+  log.LogDataUint32("pbkdf2ResultLen", key.getSize());
+  return frame.done(named.encode(key, out, log));
+}
+
+bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  const bool encrypting = direction == Direction::Encrypt, isPbes1 = m_cipherId == kCipherPbes1;
+  static constexpr const char* kContexts[2][2] = {{"decryptPbes2", "decryptPbes1"}, {"encryptPbes2", "encryptPbes1"}};
+  const LogContextExitor scope(log, kContexts[encrypting][isPbes1]);
+  if (log.m_verboseLogging) {
+    log.LogData("algorithm", isPbes1 ? "pbes1" : "pbes2");
+    log.LogDataX("pbesAlgorithm", m_pbesAlgorithm);
+  }
+  XString hashName;
+  get_HashAlgorithm(hashName);
+  SecretBytes secret;
+  m_pbesPassword.getConverted_cp(m_charset.getCodePage(), secret);
+  const char* const password = asCString(secret);
+  if (!password || !checkHashName(hashName, log)) return false;
+
+  const char* const hash = hashName.getUtf8();
+  const int cipherId = cryptAlgorithmIdFromName(m_pbesAlgorithm.getUtf8()), rounds = m_iterationCount;
+  if (!isPbes1) {
+    const auto pbes2 = encrypting ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
+    return pbes2(password, hash, cipherId, get_KeyLength(), get_Rc2EffectiveKeyLength(), m_salt, rounds,
+                 m_symmetric.m_iv, in, out, log);
+  }
+  return encrypting ? Pkcs5::Pbes1Encrypt(password, hash, cipherId, m_salt, rounds, in, out, log)
+                    : Pkcs5::Pbes1Decrypt(password, hash, cipherId, get_KeyLength(), m_salt, rounds, in, out, log);
+}
+
+// ---- AES_ENCRYPT and AES_DECRYPT of MySQL ----
+
+namespace {
+
+// AES-128 in ECB mode, under the text of the key folded into 16 bytes.
+struct MySqlSettings : _qxSymSettings {
+  explicit MySqlSettings(const XString& keyText) {
+    constexpr uint32_t kKeyBytes = 16;
+    m_cipherMode = kModeEcb;
+    m_keyLength = kKeyBytes * 8;
+    if (!m_secretKey.appendCharN(0, kKeyBytes)) throw std::bad_alloc();
+    const std::string_view text = burnAfterCall(keyText).getAnsiSb().view();
+    for (size_t i = 0; i < text.size(); i++) m_secretKey.getData()[i % kKeyBytes] ^= uint8_t(text[i]);
+  }
+};
+
+}  // namespace
+
+bool ClsCrypt2::MySqlAesEncrypt(const XString& text, const XString& key, XString& out) {
+  MethodFrame frame(*this, "MySqlAesEncrypt");
+  MySqlSettings settings(key);
+  DataBuffer plain, encrypted;
+  if (!textToBytes(text, plain, frame.log) || !_qxCryptAes2().encryptAll(settings, plain, encrypted, frame.log))
+    return false;
+  encrypted.toHexString(out.getUtf8Sb_rw());
+  return frame.done(true);
+}
+
+bool ClsCrypt2::MySqlAesDecrypt(const XString& hex, const XString& key, XString& out) {
+  MethodFrame frame(*this, "MySqlAesDecrypt");
+  MySqlSettings settings(key);
+  DataBuffer encrypted;
+  SecretBytes plain;
+  if (hex.view().find_first_not_of("0123456789abcdefABCDEFxX \t\r\n") != std::string_view::npos ||
+      !NamedEncoding(XString("hex")).decode(hex, encrypted, frame.log)) {
+    frame.log.LogError("Hex input invalid.");
+    frame.log.LogDataX("hexInput", hex);
+    return false;
+  }
+  out.clear();
+  return frame.done(_qxCryptAes2().decryptAll(settings, encrypted, plain, frame.log) &&
+                    bytesToText(plain, out, frame.log));
+}
+
+// ---- keys under keys ----
+
+static bool runKeyWrap(decltype(aesKeyWrap) operation, const XString& kek, const XString& data, const XString& encoding,
+                       XString& out, LogBase& log) {
+  NamedEncoding named(encoding);
+  SecretBytes kekBytes, input, result;
+  return named.decode(burnAfterCall(kek), kekBytes, log) && named.decode(burnAfterCall(data), input, log) &&
+         operation(kekBytes, input, result, log) && named.encode(result, out, log);
+}
+
+bool ClsCrypt2::AesKeyWrap(const XString& kek, const XString& keyData, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "AesKeyWrap");
+  return frame.done(runKeyWrap(aesKeyWrap, kek, keyData, encoding, out, frame.log));
+}
+
+bool ClsCrypt2::AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "AesKeyUnwrap");
+  return frame.done(runKeyWrap(aesKeyUnwrap, kek, wrapped, encoding, out, frame.log));
+}
+
+// ---- bcrypt ----
+
+bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
+  MethodFrame frame(*this, "BCryptHash");
+  constexpr std::string_view kVersionB = "$2b$";  // before the password, it asks for this version
+  _qxBcrypt bcrypt;
+  const char* text = burnAfterCall(password).getUtf8();
+  if (password.view().starts_with(kVersionB)) {
+    bcrypt.m_prefix.setString(kVersionB.data());
+    text += kVersionB.size();
+  }
+  return frame.done(bcrypt.hashPassword(text, m_bcryptCost, out.getUtf8Sb_rw(), frame.log));
+}
+
+bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
+  MethodFrame frame(*this, "BCryptVerify");
+  SecretText computed;
+  if (!_qxBcrypt().bcryptHash(burnAfterCall(password).getUtf8(), hash.getUtf8(), computed, frame.log)) return false;
+  return frame.done(constantTimeEquals(computed.getString(), computed.getSize(), hash.getUtf8(), hash.getSizeUtf8()) ||
+                    refuse("The password does not match the hash.", frame.log));
+}
+
+// ---- random values ----
+
+bool ClsCrypt2::GenRandomBytesENC(int32_t count, XString& out) {
+  MethodFrame frame(*this, "GenRandomBytesENC");
+  if (count < 0) {
+    frame.log.LogDataLong("numBytes", count);
+    return refuse("Invalid number of bytes", frame.log);
+  }
+  SecretBytes bytes;
+  return frame.done(appendGlobalRandomBytesLog(size_t(count), bytes, frame.log) && encodeResult(bytes, out, frame.log));
+}
+
+bool ClsCrypt2::GenerateUuid(XString& out) {
+  MethodFrame frame(*this, "GenerateUuid");
+  return frame.done(generateRandomUuid(out.getUtf8Sb_rw()));
+}
+
+}  // namespace tolvane
