@@ -32,6 +32,9 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   bool LoadByEmailAddress(const XString& emailAddress);
   bool LoadByIssuerAndSerialNumber(const XString& issuerCN, const XString& serialNumber);
   bool LoadFromSmartcard(const XString& preferredCsp);
+  bool LoadPfxData(const DataBuffer& bytes, const XString& password);
+  bool LoadPfxBd(ClsBinData* bytes, const XString& password);
+  bool LoadPfxFile(const XString& path, const XString& password);
 
   // Exporting.
   bool ExportCertDer(DataBuffer& out);
@@ -44,6 +47,9 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   bool ExportCertXml(XString& out);
   bool X509PKIPathv1(XString& out);
   bool PemFileToDerFile(const XString& pemPath, const XString& derPath);
+  bool ExportToPfxData(const XString& password, bool includeCertChain, DataBuffer& out);
+  bool ExportToPfxBd(const XString& password, bool includeCertChain, ClsBinData* out);  // replaces
+  bool ExportToPfxFile(const XString& path, const XString& password, bool includeCertChain);
 
   // Keys.
   bool HasPrivateKey();
@@ -107,6 +113,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // For other classes. New objects are the caller's, and null when they cannot be made.
   static ClsCert* createFromCert(Certificate* cert, LogBase& log);
+  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);
   ClsCert* cloneClsCert();                           // shares the certificate and the known issuers
   Ref<Certificate> getCertificate();                 // none when the object is empty
   bool injectCert(Certificate* cert, LogBase& log);  // the known issuers stay
@@ -135,11 +142,12 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     return needCert(frame.log) ? read(frame.log) : std::invoke_result_t<Read, LogBase&>();
   }
 
-  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);
   void setCert(Certificate* cert);
   void beginLoad();  // forgets the certificate and the known issuers
   bool finishLoad(Certificate* cert, LogBase& log);
   bool loadEncoded(const XString& text, LogBase& log);
+  bool loadPfx(const DataBuffer& bytes, const XString& password, LogBase& log);
+  bool exportToPfx(DataBuffer& out, const XString& password, bool includeCertChain, LogBase& log);
   bool takeFound(Certificate* found, LogBase& log);
   bool exportText(const char* method, bool (Certificate::*append)(StringBuffer&) const, XString& out);
   void getSubjectPart(const char* property, std::string_view oid, XString& out);

@@ -75,6 +75,11 @@ Ref<Certificate> ClsCertChain::getCertificate(int index) {
   return size_t(index) < m_certs.size() ? m_certs[size_t(index)] : Ref<Certificate>();
 }
 
+std::vector<Ref<Certificate>> ClsCertChain::getCertificates() {
+  const CritSecExitor lock(this);
+  return m_certs;
+}
+
 ClsCert* ClsCertChain::getCertInChain(int index, LogBase& log) {
   return ClsCert::createFromCert(getCertificate(index).get(), log);
 }

@@ -35,6 +35,7 @@ class ClsCertChain : public ClsBase {
   void copyChain(const ExtPtrArray& holders, LogBase& log);  // replaces the chain
   bool copyToChain(ExtPtrArray& holders);                    // replaces what the array holds
   Ref<Certificate> getCertificate(int index);                // none for an index out of range
+  std::vector<Ref<Certificate>> getCertificates();
   ClsCert* getCertInChain(int index, LogBase& log);
   bool getCertBinary(int index, DataBuffer& out);  // replaces out
   bool getPrivateKey(int index, DataBuffer& out, LogBase& log);

@@ -9,11 +9,16 @@
 
 namespace tolvane {
 
+class Pkcs12;
+
 class SystemCerts : public RefCountedObject {
  public:
   bool addCertificate_2(Certificate* cert, LogBase& log);  // false for null
   void addCertDer(std::string_view der, LogBase& log);
   void mergeSysCerts(SystemCerts& other, LogBase& log);
+  // Certificates with their keys. `primary`, which may be null, gets the first one with a key, else the first.
+  bool addPfxSource(const DataBuffer& pfxBytes, const XString& password, Ref<Certificate>* primary, LogBase& log);
+  void addPkcs12(const Pkcs12& pkcs12, LogBase& log);
 
   // Serial numbers are hexadecimal, key identifiers base64. Either name of an issuer may be null. `dn` has the values
   // alone (TolvaneX509::subjectValues); `storeDn`, for the system's stores, has the attribute names too.

@@ -14,4 +14,13 @@ function certOf(...names) {
   return cert;
 }
 
-module.exports = { certFile, pemOf, derOf, certOf };
+function serverWithKey(issuers = ['root', 'sub']) {
+  const cert = certOf(...issuers, 'server');
+  must(cert, 'SetPrivateKeyPem', fs.readFileSync(certFile('server', 'key'), 'utf8'));
+  return cert;
+}
+
+// Of a CertChain, a Pfx or a Pem.
+const subjectsOf = (certs) => Array.from({ length: certs.NumCerts }, (_, i) => certs.GetCert(i).SubjectDN);
+
+module.exports = { certFile, pemOf, derOf, certOf, serverWithKey, subjectsOf };

@@ -1,0 +1,47 @@
+// A Java key store in memory, and its file in the forms JKS and JCEKS. Keys stay under their passwords as the file has
+// them. It is used under the lock of its owner.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "pki/jks/sealed_key.h"
+#include "pki/x509/certificate.h"
+
+namespace tolvane {
+
+struct JksEntry {
+  static JksEntry named(std::string_view alias);  // and dated now
+
+  std::string alias;  // in its own case; a file has it in lower case, which is how Java looks for it
+  int64_t date = 0;   // milliseconds since 1970
+};
+
+struct JksPrivateKey : JksEntry {
+  std::string protectedKey;             // an EncryptedPrivateKeyInfo
+  std::vector<Ref<Certificate>> chain;  // the key's own certificate first
+};
+
+struct JksTrustedCert : JksEntry {
+  static constexpr const char* kX509 = "X.509";
+  Ref<Certificate> cert;
+  std::string certType = kX509;
+};
+
+struct JksSecretKey : JksEntry {
+  SealedKey sealed;
+};
+
+struct JksFile {
+  // Replaces the entries; after a failure those read so far stay. Unless the digest is required, it may be missing, and
+  // an empty password does not check it.
+  bool loadJksBinary(const XString& password, std::string_view bytes, bool requireDigest, LogBase& log);
+  bool jksToDb(const XString& password, DataBuffer& out, LogBase& log) const;  // JCEKS when there are secret keys
+  void clearEntries();
+
+  uint32_t version = 2;  // 1 has no types of certificates
+  std::vector<JksPrivateKey> privateKeys;
+  std::vector<JksTrustedCert> trustedCerts;
+  std::vector<JksSecretKey> secretKeys;
+};
+
+}  // namespace tolvane

@@ -1,0 +1,61 @@
+#include "pki/pem_export.h"
+
+#include <algorithm>
+
+#include "crypto/cls_private_key.h"
+#include "pki/pkcs12/unshrouded_key.h"
+
+namespace tolvane {
+
+// "C=US, CN=Test" becomes "C=US/CN=Test".
+static void dnToSlashForm(XString& dn) {
+  for (const std::string type : {"CN=", "SN=", "SERIALNUMBER=", "C=", "L=", "ST=", "S=", "STREET=", "O=", "OU=", "T=",
+                                 "G=", "E=", "UID=", "DC="})
+    dn.replaceAllOccurancesUtf8((", " + type).c_str(), ("/" + type).c_str());
+}
+
+static void appendNameLine(const char* title, XString& dn, StringBuffer& out) {
+  if (dn.isEmpty()) return;
+  dnToSlashForm(dn);
+  // A name must not begin a line of its own, and with it a PEM block.
+  for (const char lineEnd : {'\r', '\n'}) dn.replaceChar(lineEnd, ' ');
+  for (const std::string_view part : {title, dn.getUtf8(), "\r\n"}) out.append(part);
+}
+
+static bool appendCert(Certificate& cert, bool extendedAttrs, StringBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "certificate");
+  XString subject, issuer;
+  cert.getSubjectDN(subject, log);
+  cert.getIssuerDN(issuer, log);
+  log.LogDataX("subjectDN", subject);
+  log.LogDataX("issuerDN", issuer);
+  if (extendedAttrs) {
+    const CritSecExitor lock(&cert);
+    cert.bagAttributes.exportPemBagAttributes(out, log);
+    appendNameLine("subject=/", subject, out);
+    if (!cert.isSelfSigned()) appendNameLine("issuer=/", issuer, out);
+  }
+  return cert.getPem(out);
+}
+
+bool PemExport::appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase& log) const {
+  if (extendedAttrs) {
+    key.bagAttrs.exportPemBagAttributes(out, log);
+    key.key.keyAttributesText(out, log);
+  }
+  if (encryptAlg.isEmpty()) return key.key.toPrivateKeyPem(traditionalKeys, out, log);
+  int cipherId, keyBits, ivLength;
+  ClsPrivateKey::pkcs8EncryptParams(encryptAlg, cipherId, keyBits, ivLength);
+  return key.key.toPrivateKeyEncryptedPem(traditionalKeys, password, cipherId, keyBits, ivLength, out, log);
+}
+
+bool PemExport::appendCerts(const std::vector<Ref<Certificate>>& certs, StringBuffer& out, LogBase& log) const {
+  log.LogDataInt64("numCerts", int64_t(certs.size()));
+  const auto append = [&](const Ref<Certificate>& cert) { return appendCert(*cert, extendedAttrs, out, log); };
+  if (!noCaCerts || certs.size() < 2) return std::ranges::all_of(certs, append);
+  log.LogInfo("Only exporting the client cert...");
+  const auto withKey = std::ranges::find_if(certs, [](auto& cert) { return cert->hasPrivateKey(); });
+  return append(withKey != certs.end() ? *withKey : certs.front());
+}
+
+}  // namespace tolvane

@@ -1,0 +1,203 @@
+#include "pki/pkcs12/cls_pfx.h"
+
+#include <new>
+
+#include "core/refuse.h"
+#include "crypto/cls_private_key.h"
+#include "crypto/encode_by_name.h"
+#include "crypto/secret.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_cert_chain.h"
+#include "pki/pem_export.h"
+
+namespace tolvane {
+
+ClsPfx* ClsPfx::createNew() { return new (std::nothrow) ClsPfx; }
+
+int32_t ClsPfx::get_NumCerts() {
+  const CritSecExitor lock(this);
+  return m_pkcs12.numCerts();
+}
+
+int32_t ClsPfx::get_NumPrivateKeys() {
+  const CritSecExitor lock(this);
+  return m_pkcs12.numPrivateKeys();
+}
+
+void ClsPfx::getPfxPassword(XString& out, LogBase& log) {
+  const CritSecExitor lock(this);
+  out.setSecureX(true);
+  out.clear();
+  m_password.getSecString(m_passwordKey, out, log);
+}
+
+void ClsPfx::addCertsToSystemCerts(int first, LogBase& log) {
+  for (int i = first; i < m_pkcs12.numCerts(); i++) getSystemCerts()->addCertificate_2(m_pkcs12.getCert(i), log);
+}
+
+bool ClsPfx::load(const DataBuffer& bytes, const XString& password, LogBase& log) {
+  m_password.secureClear();
+  if (!m_pkcs12.pkcs12FromDb(bytes, password, log)) return false;
+  addCertsToSystemCerts(0, log);
+  return m_password.setSecString(m_passwordKey, password.getUtf8(), log);
+}
+
+bool ClsPfx::LoadPfxBytes(const DataBuffer& bytes, const XString& password) {
+  MethodFrame frame(*this, "LoadPfxBytes");
+  return frame.done(load(bytes, password, frame.log));
+}
+
+bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password) {
+  MethodFrame frame(*this, "LoadPfxEncoded");
+  frame.log.LogDataX("encoding", encoding);
+  SecretBytes bytes;
+  if (!bytes.appendEncoded(text.getUtf8(), encoding.getUtf8())) return refuse("Invalid encoded data.", frame.log);
+  return frame.done(load(bytes, password, frame.log));
+}
+
+bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "LoadPfxFile");
+  frame.log.LogDataX("path", path);
+  SecretBytes bytes;
+  return frame.done(bytes.loadFileX(path, frame.log) && load(bytes, password, frame.log));
+}
+
+bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain& chain, LogBase& log) {
+  const LogContextExitor context(log, "addUnshroudedKey");
+  const std::vector<Ref<Certificate>> certs = chain.getCertificates();
+  if (certs.empty()) return refuse("Certificate chain is empty.", log);
+  if (!key->key.isPrivateKey()) return refuse("No private key.", log);
+  if (!key->makeLocalKeyId(log)) return false;
+  const CritSecExitor lock(this);
+  const int numBefore = m_pkcs12.numCerts();
+  m_pkcs12.mergeAdditionalCerts(*key, certs, log);
+  m_pkcs12.addPrivateKey(std::move(key), log);
+  addCertsToSystemCerts(numBefore, log);
+  return true;
+}
+
+bool ClsPfx::addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
+  const LogContextExitor context(log, "addPfxPrivateKey");
+  auto copy = std::make_unique<UnshroudedKey2>();
+  if (!key.copyKeyTo(copy->key, log)) return refuse("No private key.", log);
+  return addUnshroudedKey(std::move(copy), chain, log);
+}
+
+bool ClsPfx::AddPrivateKey(ClsPrivateKey* key, ClsCertChain* chain) {
+  MethodFrame frame(*this, "AddPrivateKey");
+  return frame.done(checkObjectArg(key, frame.log) && checkObjectArg(chain, frame.log) &&
+                    addPfxPrivateKey(*key, *chain, frame.log));
+}
+
+bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log) {
+  const LogContextExitor context(log, "addCert");
+  const CritSecExitor lock(this), certLock(&cert);
+  const auto key = Ref<ClsPrivateKey>::adopt(cert.exportPrivateKey(log));
+  if (!key) return false;
+  if (includeChain) cert.mergeSysCerts(*this, log);  // the issuers may be in a vault that was given to this object
+  const auto chain =
+      Ref<ClsCertChain>::adopt(includeChain ? cert.getCertChain(mustReachRoot, log) : ClsCertChain::createNew());
+  if (!chain) return false;
+  if (!includeChain) chain->appendCert(*cert.getCertificate());
+  return addPfxPrivateKey(*key, *chain, log);
+}
+
+bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {
+  MethodFrame frame(*this, "AddCert");
+  return frame.done(checkObjectArg(cert, frame.log) && addCert(*cert, includeChain, false, frame.log));
+}
+
+void ClsPfx::addCertWithoutKey(Certificate& cert, LogBase& log) {
+  const CritSecExitor lock(this);
+  const int numBefore = m_pkcs12.numCerts();
+  m_pkcs12.addCertOnce(cert);
+  addCertsToSystemCerts(numBefore, log);
+}
+
+ClsCert* ClsPfx::getCert(int index, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "getCert");
+  log.LogDataLong("index", index);
+  Certificate* const cert = m_pkcs12.getCert(index);
+  return cert ? ClsCert::createSharing(cert, *getSystemCerts()) : nullptr;
+}
+
+ClsCert* ClsPfx::GetCert(int32_t index) {
+  MethodFrame frame(*this, "GetCert");
+  return frame.done(getCert(index, frame.log));
+}
+
+ClsPrivateKey* ClsPfx::pfxGetPrivateKey(int index, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "pfxGetPrivateKey");
+  log.LogDataLong("index", index);
+  const UnshroudedKey2* const held = m_pkcs12.getPrivateKey(index);
+  auto key = Ref<ClsPrivateKey>::adopt(ClsPrivateKey::createNew());
+  SecretBytes der;
+  return held && key && held->key.toPrivKeyDer(true, der, log) && key->loadAnyDer(der, log) ? key.release() : nullptr;
+}
+
+ClsPrivateKey* ClsPfx::GetPrivateKey(int32_t index) {
+  MethodFrame frame(*this, "GetPrivateKey");
+  return frame.done(pfxGetPrivateKey(index, frame.log));
+}
+
+bool ClsPfx::pfxToDb(const XString& password, DataBuffer& out, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "pfxToDb");
+  return m_pkcs12.pkcs12ToDb(password, out, log);
+}
+
+bool ClsPfx::ToBinary(const XString& password, DataBuffer& out) {
+  MethodFrame frame(*this, "ToBinary");
+  return frame.done(pfxToDb(password, out, frame.log));
+}
+
+bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "ToEncodedString");
+  frame.log.LogDataX("encoding", encoding);
+  out.clear();
+  DataBuffer bytes;
+  return frame.done(pfxToDb(password, bytes, frame.log) && encodeByName(bytes, encoding, out, frame.log));
+}
+
+bool ClsPfx::ToFile(const XString& password, const XString& path) {
+  MethodFrame frame(*this, "ToFile");
+  frame.log.LogDataX("outPath", path);
+  DataBuffer bytes;
+  return frame.done(pfxToDb(password, bytes, frame.log) && bytes.saveToFileUtf8(path.getUtf8(), &frame.log));
+}
+
+bool ClsPfx::pfxToPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log) {
+  out.setSecureX(true);
+  out.clear();
+  StringBuffer& text = out.getUtf8Sb_rw();
+  if (!noKeys) {
+    log.LogDataLong("numKeys", m_pkcs12.numPrivateKeys());
+    for (int i = 0; i < m_pkcs12.numPrivateKeys(); i++) {
+      if (!form.appendKey(*m_pkcs12.getPrivateKey(i), text, log)) return false;
+    }
+  }
+  return noCerts || form.appendCerts(m_pkcs12.certs(), text, log);
+}
+
+bool ClsPfx::ToPem(XString& out) {
+  MethodFrame frame(*this, "ToPem");
+  const XString none;
+  return frame.done(pfxToPem({.encryptAlg = none, .password = none}, false, false, out, frame.log));
+}
+
+bool ClsPfx::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
+                     const XString& password, XString& out) {
+  MethodFrame frame(*this, "ToPemEx");
+  frame.log.LogDataLong("bExtendedAttrs", extendedAttrs);
+  frame.log.LogDataLong("bNoKeys", noKeys);
+  frame.log.LogDataLong("bNoCerts", noCerts);
+  frame.log.LogDataLong("bNoCaCerts", noCaCerts);
+  frame.log.LogDataX("encryptAlg", encryptAlg);
+  const PemExport form{
+      .extendedAttrs = extendedAttrs, .noCaCerts = noCaCerts, .encryptAlg = encryptAlg, .password = password};
+  return frame.done(pfxToPem(form, noKeys, noCerts, out, frame.log));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,70 @@
+// The public class Pfx: the certificates and private keys of a PFX file, which scripts load, add to and write in other
+// forms. Any thread may call it.
+#pragma once
+#include "core/cls_base.h"
+#include "core/secure_data.h"
+#include "pki/certstore/system_certs.h"
+#include "pki/pkcs12/pkcs12.h"
+
+namespace tolvane {
+
+class ClsCert;
+class ClsCertChain;
+class ClsJavaKeyStore;
+class ClsPem;
+class ClsPrivateKey;
+class ClsXmlCertVault;
+struct PemExport;
+
+class ClsPfx : public ClsBase, public SystemCertsHolder {
+ public:
+  static constexpr uint32_t kClassCode = 15;
+  ClsPfx() { m_classCode = kClassCode; }
+  static ClsPfx* createNew();  // null when memory runs out
+
+  int32_t get_NumCerts();
+  int32_t get_NumPrivateKeys();
+
+  // Loading replaces the content.
+  bool LoadPfxBytes(const DataBuffer& bytes, const XString& password);
+  bool LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password);
+  bool LoadPfxFile(const XString& path, const XString& password);
+  bool LoadPem(const XString& text, const XString& password);  // the keys and their chains, nothing else
+
+  bool AddCert(ClsCert* cert, bool includeChain);  // with its private key, which it must have
+  bool AddPrivateKey(ClsPrivateKey* key, ClsCertChain* chain);
+  bool UseCertVault(ClsXmlCertVault* vault);
+  ClsCert* GetCert(int32_t index);
+  ClsPrivateKey* GetPrivateKey(int32_t index);
+
+  bool ToBinary(const XString& password, DataBuffer& out);
+  bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
+  bool ToFile(const XString& password, const XString& path);
+  ClsJavaKeyStore* ToJavaKeyStore(const XString& alias, const XString& password);
+  bool ToPem(XString& out);
+  bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
+               const XString& password, XString& out);
+
+  // For other classes. Each takes the lock; new objects are the caller's, and null when they cannot be made.
+  bool addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log);
+  bool addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log);
+  void addCertWithoutKey(Certificate& cert, LogBase& log);  // unless it is there already
+  bool loadClsPem(ClsPem& pem, LogBase& log);
+  ClsCert* getCert(int index, LogBase& log);
+  ClsPrivateKey* pfxGetPrivateKey(int index, LogBase& log);
+  bool pfxToDb(const XString& password, DataBuffer& out, LogBase& log);
+  void getPfxPassword(XString& out, LogBase& log);  // of the last load
+  Pkcs12& getPkcs12() { return m_pkcs12; }          // the caller holds the lock
+
+ private:
+  bool load(const DataBuffer& bytes, const XString& password, LogBase& log);
+  bool addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain& chain, LogBase& log);
+  void addCertsToSystemCerts(int first, LogBase& log);
+  bool pfxToPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log);
+
+  Pkcs12 m_pkcs12;
+  qxSecureString m_password;
+  DataBuffer m_passwordKey;
+};
+
+}  // namespace tolvane

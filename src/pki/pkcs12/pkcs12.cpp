@@ -1,0 +1,121 @@
+// The content of a PFX: adding to it, and pairing keys with certificates.
+#include "pki/pkcs12/pkcs12.h"
+
+#include <algorithm>
+#include <map>
+
+#include "core/arrays.h"
+#include "core/log_base.h"
+#include "crypto/secret.h"
+
+namespace tolvane {
+
+// The same for a private key and its certificate; empty for a kind of key that has none.
+static std::string fingerprintOf(const _qxPublicKey& key) {
+  LogNull quiet;
+  StringBuffer text;
+  return std::string(key.getFingerprint(text, quiet) ? text.view() : "");
+}
+
+static std::string fingerprintOf(const Certificate& cert) {
+  LogNull quiet;
+  _qxPublicKey key;
+  return cert.getCertPublicKey(key, quiet) ? fingerprintOf(key) : "";
+}
+
+void Pkcs12::clear() { *this = {}; }
+
+Certificate* Pkcs12::getCert(int index) const {
+  return size_t(index) < m_certs.size() ? m_certs[size_t(index)].get() : nullptr;
+}
+
+const UnshroudedKey2* Pkcs12::getPrivateKey(int index) const {
+  return size_t(index) < m_privateKeys.size() ? m_privateKeys[size_t(index)].get() : nullptr;
+}
+
+void Pkcs12::copyPrivateKeys(ExtPtrArray& keys, LogBase& log) const {
+  for (const auto& key : m_privateKeys) {
+    UnshroudedKey2* const copy = key->clone(log);
+    if (copy && !keys.appendObject(copy)) delete copy;
+  }
+}
+
+Certificate* Pkcs12::getPrimaryCert() const {
+  const auto withKey = std::ranges::find_if(m_certs, [](auto& cert) { return cert->hasPrivateKey(); });
+  return withKey != m_certs.end() ? withKey->get() : getCert(0);
+}
+
+Certificate* Pkcs12::getPrimaryCert(const KeyFinder& findKey, LogBase& log) {
+  const LogContextExitor context(log, "getPrimaryCert");
+  log.LogDataLong("numCerts", numCerts());
+  for (const Ref<Certificate>& cert : m_certs) {
+    XString serial, issuerCN;
+    cert->getSerialNumber(serial);
+    cert->x509().getIssuerPart(kOidCommonName, issuerCN);
+    log.LogDataX("SerialNumber", serial);
+    log.LogDataX("IssuerCN", issuerCN);
+    if (SecretBytes der; !cert->hasPrivateKey() && findKey(serial, issuerCN, der)) cert->setPrivateKeyDer(der, log);
+    log.LogDataLong("HasPrivateKey", cert->hasPrivateKey());
+    if (cert->hasPrivateKey()) break;
+  }
+  return getPrimaryCert();
+}
+
+// Some writers give a key's ID to its whole chain, and others write no ID at all.
+void Pkcs12::populateWithKeys(LogBase& log) {
+  const LogContextExitor context(log, "populateWithKeys");
+  log.LogDataLong("numPrivateKeys", numPrivateKeys());
+  if (m_privateKeys.empty()) return;
+  using Marks = std::pair<std::string_view, std::string>;  // local ID and fingerprint; empty: any
+  std::map<Marks, Certificate*> firstWith;
+  for (const Ref<Certificate>& cert : m_certs) {
+    const auto [id, fingerprint] = Marks(cert->bagAttributes.localKeyId.view(), fingerprintOf(*cert));
+    for (const Marks& marks : {Marks(id, fingerprint), Marks(id, ""), Marks("", fingerprint)})
+      firstWith.emplace(marks, cert.get());
+  }
+  firstWith.erase(Marks());
+  for (const auto& key : m_privateKeys) {
+    const auto [id, fingerprint] = Marks(key->bagAttrs.localKeyId.view(), fingerprintOf(key->key));
+    m_keyFingerprints.insert(fingerprint);
+    for (const Marks& marks : {Marks(id, fingerprint), Marks(id, ""), Marks("", fingerprint)}) {
+      if (const auto owner = firstWith.find(marks); owner != firstWith.end()) {
+        owner->second->setPrivateKey(key->key, log);
+        break;
+      }
+    }
+  }
+}
+
+void Pkcs12::addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log) {
+  if (m_keyFingerprints.insert(fingerprintOf(key->key)).second) {
+    m_privateKeys.push_back(std::move(key));
+  } else {
+    log.LogInfo("This private key is already present.");
+  }
+}
+
+Certificate& Pkcs12::appendCopy(Certificate& cert) {
+  Certificate& copy = *m_certs.emplace_back(Certificate::createFromX509Ref(Ref<TolvaneX509>(&cert.x509())));
+  const CritSecExitor lock(&cert);
+  copy.bagAttributes.copyFrom(cert.bagAttributes);
+  copy.bagAttributes.localKeyId.clear();  // it spoke of a key in another file
+  return copy;
+}
+
+void Pkcs12::mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log) {
+  const LogContextExitor context(log, "mergeAdditionalCerts");
+  if (chain.empty()) return;
+  Certificate& own = appendCopy(*chain.front());
+  own.bagAttributes.localKeyId.copyFrom(key.bagAttrs.localKeyId);
+  if (fingerprintOf(own) == fingerprintOf(key.key)) own.setPrivateKey(key.key, log);
+  for (size_t i = 1; i < chain.size(); i++) {
+    if (!m_loadedSubjects.contains(chain[i]->x509().subjectValues())) appendCopy(*chain[i]);
+  }
+}
+
+void Pkcs12::addCertOnce(Certificate& cert) {
+  if (std::ranges::none_of(m_certs, [&](auto& held) { return held->x509().der() == cert.x509().der(); }))
+    appendCopy(cert);
+}
+
+}  // namespace tolvane

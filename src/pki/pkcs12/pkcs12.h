@@ -1,0 +1,58 @@
+// What a PFX file (PKCS#12, RFC 7292) holds: certificates and private keys, each in the order of the file or of adding.
+// It is used under the lock of its owner.
+#pragma once
+#include <functional>
+#include <memory>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "pki/pkcs12/unshrouded_key.h"
+#include "pki/x509/certificate.h"
+
+namespace tolvane {
+
+class ExtPtrArray;
+
+inline constexpr OidBytes kOidKeyBag("1.2.840.113549.1.12.10.1.1"), kOidShroudedKeyBag("1.2.840.113549.1.12.10.1.2"),
+    kOidCertBag("1.2.840.113549.1.12.10.1.3");
+
+class Pkcs12 {
+ public:
+  // Replaces the content, and gives each key to its certificate. After a failure what was read so far stays.
+  // The password may be a JSON object: {"integrity": for the MAC, "privKeys": for the rest, "skipPrivateKeys": true}.
+  bool pkcs12FromDb(const DataBuffer& pfxDer, const XString& password, LogBase& log);
+  bool pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) const;  // replaces out
+  void clear();
+
+  // What these return stays the container's; null for an index out of range.
+  int numCerts() const { return int(m_certs.size()); }
+  int numPrivateKeys() const { return int(m_privateKeys.size()); }
+  const std::vector<Ref<Certificate>>& certs() const { return m_certs; }
+  Certificate* getCert(int index) const;
+  const UnshroudedKey2* getPrivateKey(int index) const;
+  void copyPrivateKeys(ExtPtrArray& keys, LogBase& log) const;  // appends new UnshroudedKey2 objects
+
+  // The first certificate with a private key, else the first; null when there is none.
+  Certificate* getPrimaryCert() const;
+  // The same, where a certificate without a key gets the one that is found for its serial number and issuer.
+  using KeyFinder = std::function<bool(const XString& serial, const XString& issuerCN, DataBuffer& keyDer)>;
+  Certificate* getPrimaryCert(const KeyFinder& findKey, LogBase& log);
+
+  // The certificates that are added are copies: the caller's own get neither a key nor an attribute.
+  void addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log);  // unless it is there already
+  // The key's own certificate comes first. Issuers are left out whose subject came with the loaded file.
+  void mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log);
+  void addCertOnce(Certificate& cert);  // without its key
+
+ private:
+  class Reader;
+  void populateWithKeys(LogBase& log);
+  Certificate& appendCopy(Certificate& cert);
+
+  std::vector<Ref<Certificate>> m_certs;
+  std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
+  std::unordered_set<std::string> m_loadedSubjects, m_keyFingerprints;
+};
+
+}  // namespace tolvane

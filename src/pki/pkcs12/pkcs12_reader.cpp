@@ -1,0 +1,246 @@
+// Reads a PFX file, in DER or BER:
+//
+//   PFX           { version, ContentInfo of data { AuthenticatedSafe }, MacData or nothing }
+//   AuthenticatedSafe   { ContentInfo, plain or encrypted, { SafeContents } ... }
+//   SafeContents        { SafeBag { type, [0] key or certificate, attributes } ... }
+#include <algorithm>
+
+#include "core/refuse.h"
+#include "crypto/secret.h"
+#include "docs/cls_json_object.h"
+#include "pki/pkcs12/pkcs12.h"
+#include "pki/pkcs12/pkcs8.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr OidBytes kData("1.2.840.113549.1.7.1"), kEnvelopedData("1.2.840.113549.1.7.3"),
+    kEncryptedData("1.2.840.113549.1.7.6");
+
+DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
+
+// The members of the SEQUENCE that the bytes begin with. False when one of them is damaged.
+bool readSequenceOf(std::string_view bytes, std::vector<DerItem>& members) {
+  DerItem item;
+  if (!DerReader(bytes, DerReader::Ber).read(AsnTag::Sequence, item)) return false;
+  DerReader reader = inside(item);
+  while (reader.next(item)) members.push_back(item);
+  return !reader.failed();
+}
+
+bool joinOctets(const DerItem& string, DataBuffer& out) {
+  OctetPieces pieces(string);
+  for (std::string_view piece; pieces.next(piece);) {
+    if (!out.append(piece)) return false;
+  }
+  return !pieces.failed();
+}
+
+// The shape of a ContentInfo, a SafeBag and a CertBag alike: SEQUENCE { OID, [0] value }.
+struct TypedValue {
+  explicit TypedValue(const DerItem& sequence) {
+    DerReader parts = inside(sequence);
+    if (DerItem oid; parts.read(AsnTag::Oid, oid) && parts.readContext(0, value)) type = oid.content;
+  }
+  void logType(const char* tag, LogBase& log) const {
+    StringBuffer text;
+    oidToText(type, text);
+    log.LogDataSb(tag, text);
+  }
+
+  std::string_view type;  // empty for another shape
+  DerItem value;          // the [0]
+};
+
+struct Passwords {
+  explicit Passwords(const XString& given) {
+    if (readJson(given)) return;
+    integrity.copyFromX(given);
+    contents.copyFromX(given);
+  }
+
+  bool readJson(const XString& given) {
+    SecretText text(given.view());
+    text.trimWhitespace();
+    if (!text.view().starts_with('{') || !text.view().ends_with('}')) return false;
+    LogNull quiet;
+    const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+    if (!json || !json->loadJson(text.view(), quiet)) return false;
+    // The parser forgives much, and "{any words}" is a good password.
+    const auto has = [&](const char* name) { return json->hasMember(name, quiet); };
+    if (text.view() != "{}" && !has("integrity") && !has("privKeys") && !has("skipPrivateKeys")) return false;
+    checkMac = json->sbOfPath("integrity", integrity.getUtf8Sb_rw(), quiet);
+    json->sbOfPath("privKeys", contents.getUtf8Sb_rw(), quiet);
+    skipPrivateKeys = json->sbOfPath("skipPrivateKeys", text, quiet) && text.equalsIgnoreCase("true");
+    return true;
+  }
+
+  XBurnAfterUsing integrity, contents;
+  bool checkMac = true, skipPrivateKeys = false;
+};
+
+void logCertificate(const TolvaneX509& cert, LogBase& log) {
+  XString text;
+  if (cert.getSubjectPart(kOidCommonName, text)) log.LogDataX("cert_CN", text);
+  if (cert.getSubjectPart(kOidEmail, text)) log.LogDataX("cert_E", text);
+  if (!cert.subjectValues().empty()) log.LogData("cert_DN", cert.subjectValues().c_str());
+  cert.getSerialNumber(text);
+  log.LogDataX("serial", text);
+  if (!log.m_verboseLogging) return;
+  if (!cert.getSubjectKeyIdentifier(text)) log.LogInfo("No subject key identifier extension found.");
+  log.LogDataX("SubjectKeyIdentifier", text);
+  if (!cert.getAuthorityKeyIdentifier(text)) log.LogInfo("No authority key identifier extension found.");
+  log.LogDataX("AuthorityKeyIdentifier", text);
+}
+
+}  // namespace
+
+class Pkcs12::Reader {
+ public:
+  Reader(Pkcs12& target, const XString& password, LogBase& log) : m_target(target), m_passwords(password), m_log(log) {}
+
+  bool read(const DataBuffer& pfxDer) {
+    const LogContextExitor context(m_log, "loadPkcs12Inner");
+    if (m_passwords.checkMac && !verifyMac(pfxDer)) return refuse("PFX/PKCS12 integrity verification failed.", m_log);
+    std::vector<DerItem> parts, contentInfos;
+    SecretBytes safe;
+    if (!readSequenceOf(pfxDer.view(), parts) || parts.size() < 2 || TypedValue(parts[1]).type != kData ||
+        !joinOctets(TypedValue(parts[1]).value, safe) || !readSequenceOf(safe.view(), contentInfos))
+      return refuse("Failed to get authenticated safe.", m_log);
+    const LogContextExitor safeContext(m_log, "authenticatedSafe");
+    m_log.LogDataInt64("nContentInfos", int64_t(contentInfos.size()));
+    return std::ranges::all_of(contentInfos, [&](const DerItem& info) { return processContentInfo(TypedValue(info)); });
+  }
+
+ private:
+  bool verifyMac(const DataBuffer& pfxDer) {
+    PbePassword password{m_passwords.integrity};
+    if (!Pkcs12Crypto::verifyHmacIntegrity(pfxDer, password, m_log)) return false;
+    if (password.form == PbePassword::kNull && m_log.m_verboseLogging)
+      m_log.LogInfo("It was found that we needed a NULL password, not a zero-length password...");
+    if (m_passwords.contents.equalsX(m_passwords.integrity)) m_form = password.form;
+    return true;
+  }
+
+  // Only a MAC tells beforehand which form of the password the writer used.
+  template <class Decrypt>
+  bool withPassword(Decrypt decrypt) {
+    int failPoint = 0;
+    const PbePassword password{m_passwords.contents, m_form};
+    if (decrypt(password, failPoint)) return true;
+    m_log.LogDataLong("failPoint", failPoint);
+    return password.otherForm() != m_form && decrypt(PbePassword{password.text, password.otherForm()}, failPoint);
+  }
+
+  bool decryptContent(const DerItem& value, DataBuffer& out) {
+    std::vector<DerItem> encryptedData, content;  // { version, content }, { type, algorithm, [0] cipher text }
+    DataBuffer cipherText;
+    if (!readSequenceOf(value.content, encryptedData) || encryptedData.size() < 2 ||
+        !readSequenceOf(encryptedData[1].whole, content) || content.size() < 3 || !joinOctets(content[2], cipherText))
+      return refuse("The EncryptedData is damaged.", m_log);
+    return withPassword([&](const PbePassword& password, int& failPoint) {
+      return pbeDecrypt(content[1], password, cipherText, out, failPoint, m_log);
+    });
+  }
+
+  bool processContentInfo(const TypedValue& info) {
+    const LogContextExitor context(m_log, "ContentInfo");
+    SecretBytes contents;
+    std::string kind;
+    bool opened = false;
+    if (info.type == kData) {
+      m_log.LogInfo((kind = "PKCS7_DATA").c_str());
+      opened = joinOctets(info.value, contents);
+    } else if (info.type == kEncryptedData) {
+      m_log.LogInfo((kind = "PKCS7_ENCRYPTED_DATA").c_str());
+      opened = decryptContent(info.value, contents);
+    } else if (info.type == kEnvelopedData) {
+      m_log.LogInfo((kind = "PKCS7_ENVELOPED_DATA").c_str());
+      m_log.LogError("Contents that are encrypted for a certificate cannot be opened with a password.");
+    } else {
+      m_log.LogError("Unanticipated PKCS7 type.");
+      info.logType("Pkcs7_type", m_log);
+      return false;
+    }
+    return (opened && processSafeContents(contents.view())) || m_passwords.skipPrivateKeys ||
+           refuse(("Failed to process " + kind).c_str(), m_log);
+  }
+
+  // A bag that cannot be read does not hide those behind it: the last one that is of use here decides.
+  bool processSafeContents(std::string_view der) {
+    static constexpr struct BagType {
+      OidBytes oid;
+      const char* name;
+      bool (Reader::*process)(const DerItem& bag) = nullptr;
+    } kBagTypes[] = {{kOidKeyBag, "KeyBag", &Reader::processKeyBag},
+                     {kOidShroudedKeyBag, "Pkcs8ShroudedKeyBag", &Reader::processKeyBag},
+                     {kOidCertBag, "CertBag", &Reader::processCertBag},
+                     {"1.2.840.113549.1.12.10.1.4", "CrlBag"},
+                     {"1.2.840.113549.1.12.10.1.5", "SecretBag"},
+                     {"1.2.840.113549.1.12.10.1.6", "SaveContentsBag"}};
+    const LogContextExitor context(m_log, "processSafeContents");
+    std::vector<DerItem> bags;
+    if (!readSequenceOf(der, bags)) return refuse("Failed to decode SafeContents DER", m_log);
+    bool processed = true;
+    for (const DerItem& bag : bags) {
+      const LogContextExitor bagContext(m_log, "SafeBag");
+      const TypedValue typed(bag);
+      typed.logType("SafeBagOid", m_log);
+      const BagType* const type = std::ranges::find_if(kBagTypes, [&](auto& row) { return typed.type == row.oid; });
+      if (type == std::end(kBagTypes)) {
+        processed = refuse("Unrecognized SafeBag OID", m_log);
+        continue;
+      }
+      const LogContextExitor typeContext(m_log, type->name);
+      m_log.LogInfo(type->name);
+      if (!type->process) continue;
+      processed = (this->*type->process)(bag);
+      if (!processed) m_log.LogError((std::string("Failed to process ") + type->name + ".").c_str());
+    }
+    return processed;
+  }
+
+  bool processKeyBag(const DerItem& bag) {
+    const TypedValue typed(bag);
+    auto key = std::make_unique<UnshroudedKey2>();
+    key->bagAttrs.getSafeBagAttributes(bag, m_log);
+    const auto unshroud = [&](const PbePassword& password, int& failPoint) {
+      return encryptedPkcs8ToKey(typed.value.content, password, key->key, failPoint, m_log);
+    };
+    const bool loaded = typed.type == kOidKeyBag ? key->key.loadAnyDer(SecretBytes(typed.value.content), m_log)
+                                                 : withPassword(unshroud);
+    if (!loaded || !key->key.isPrivateKey()) return false;
+    m_target.m_privateKeys.push_back(std::move(key));
+    return true;
+  }
+
+  bool processCertBag(const DerItem& bag) {
+    DerItem certBag;
+    DataBuffer der;
+    if (!inside(TypedValue(bag).value).read(AsnTag::Sequence, certBag) || !joinOctets(TypedValue(certBag).value, der))
+      return false;
+    Ref<Certificate> cert = Certificate::certCreateFromDer(der.view(), nullptr, m_log);
+    if (!cert) return false;
+    cert->bagAttributes.getSafeBagAttributes(bag, m_log);
+    logCertificate(cert->x509(), m_log);
+    m_target.m_loadedSubjects.insert(cert->x509().subjectValues());
+    m_target.m_certs.push_back(std::move(cert));
+    return true;
+  }
+
+  Pkcs12& m_target;
+  const Passwords m_passwords;
+  PbePassword::Form m_form = PbePassword::kStandard;
+  LogBase& m_log;
+};
+
+bool Pkcs12::pkcs12FromDb(const DataBuffer& pfxDer, const XString& password, LogBase& log) {
+  const LogContextExitor context(log, "pkcs12FromDb");
+  clear();
+  if (!Reader(*this, password, log).read(pfxDer)) return false;
+  populateWithKeys(log);
+  return true;
+}
+
+}  // namespace tolvane

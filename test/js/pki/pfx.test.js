@@ -1,0 +1,128 @@
+'use strict';
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+const { certOf, serverWithKey, subjectsOf } = require('./certs');
+
+const dir = scratch();
+const CHAIN = subjectsOf(must(serverWithKey(), 'GetCertChain'));
+const file = must(serverWithKey(), 'ExportToPfxData', 'secret', true);
+
+function load(bytes, password) {
+  const pfx = new tolvane.Pfx();
+  must(pfx, 'LoadPfxBytes', bytes, password);
+  return pfx;
+}
+
+test('a certificate comes back from a PFX with its key and its issuers', () => {
+  const original = serverWithKey();
+  const bd = new tolvane.BinData();
+  bd.AppendString('old', 'utf-8');
+  must(original, 'ExportToPfxBd', 'pässwörd', true, bd);
+  must(original, 'ExportToPfxFile', dir('alone.pfx'), '', false);
+  for (const [method, source, password, chain] of [
+    ['LoadPfxData', file, 'secret', CHAIN],
+    ['LoadPfxBd', bd, 'pässwörd', CHAIN],
+    ['LoadPfxFile', dir('alone.pfx'), '', CHAIN.slice(0, 1)],
+  ]) {
+    const cert = new tolvane.Cert();
+    must(cert, method, source, password);
+    assert.deepStrictEqual(subjectsOf(cert.GetCertChain()), chain, method);
+    assert.strictEqual(cert.GetPrivateKeyPem(), original.GetPrivateKeyPem());
+    assert.strictEqual(cert[method](source, 'wrong'), false);
+    assert.match(cert.LastErrorText, /integrity verification failed[^]*No primary certificate found/);
+    assert.strictEqual(cert.SubjectDN, '');
+  }
+});
+
+test('a key is added once, and only the PFX gives it to its certificate', () => {
+  const key = serverWithKey().ExportPrivateKey();
+  const bare = certOf('root', 'sub', 'server');
+  const pfx = new tolvane.Pfx();
+  for (let i = 0; i < 2; i++) must(pfx, 'AddPrivateKey', key, bare.GetCertChain());
+  assert.strictEqual(pfx.NumPrivateKeys, 1);
+  assert.strictEqual(pfx.GetPrivateKey(0).GetJwk(), key.GetJwk());
+  assert.deepStrictEqual([pfx.GetCert(0).HasPrivateKey(), bare.HasPrivateKey()], [true, false]);
+
+  const again = new tolvane.Pfx();
+  must(again, 'LoadPfxEncoded', must(pfx, 'ToEncodedString', 'x', 'hex'), 'hex', 'x');
+  assert.deepStrictEqual(subjectsOf(again), subjectsOf(pfx).reverse());
+});
+
+test('what cannot be added, read or written fails with its reason', () => {
+  const pfx = new tolvane.Pfx();
+  for (const [reason, method, ...args] of [
+    [/Failed to export private key/, 'AddCert', certOf('server'), true],
+    [/Certificate chain is empty/, 'AddPrivateKey', serverWithKey().ExportPrivateKey(), new tolvane.CertChain()],
+    [/No private key/, 'AddPrivateKey', new tolvane.PrivateKey(), certOf('root').GetCertChain()],
+    [/No certificates are contained/, 'ToFile', 'x', dir('never.pfx')],
+    [/index: 0/, 'GetCert', 0],
+    [/index: -1/, 'GetPrivateKey', -1],
+    [/integrity verification failed/, 'LoadPfxBytes', Buffer.alloc(0), ''],
+    [/Failed to get authenticated safe/, 'LoadPfxBytes', Buffer.from('3003020103', 'hex'), '{}'],
+  ]) {
+    assert.ok(!pfx[method](...args), method);
+    assert.match(pfx.LastErrorText, reason);
+  }
+  assert.deepStrictEqual([pfx.NumCerts, pfx.NumPrivateKeys, fs.existsSync(dir('never.pfx'))], [0, 0, false]);
+});
+
+test('no altered byte of the content and no shortened file passes', () => {
+  const pfx = new tolvane.Pfx();
+  for (let at = 30; at < file.length; at += 37) {
+    const altered = Buffer.from(file);
+    altered[at] ^= 0x20;
+    assert.strictEqual(pfx.LoadPfxBytes(altered, 'secret'), false, `byte ${at}`);
+    assert.strictEqual(pfx.LoadPfxBytes(file.subarray(0, at), 'secret'), false, `length ${at}`);
+  }
+});
+
+test('a password in JSON tells the MAC from the keys', () => {
+  for (const [password, numKeys] of [
+    [{ integrity: 'secret', privKeys: 'secret' }, 1],
+    [{ privKeys: 'secret' }, 1],
+    [{ integrity: 'wrong', privKeys: 'secret' }, null],
+    [{ integrity: 'secret' }, null],
+    [{ integrity: 'secret', skipPrivateKeys: true }, 0],
+  ]) {
+    const pfx = new tolvane.Pfx();
+    const text = ` ${JSON.stringify(password)} `;
+    assert.strictEqual(pfx.LoadPfxBytes(file, text) ? pfx.NumPrivateKeys : null, numKeys, text);
+  }
+  load(serverWithKey().ExportToPfxData('{not json}', false), '{not json}');
+});
+
+test('PEM text has what was asked for', () => {
+  const pfx = load(file, 'secret');
+  const labels = (text) => [...text.matchAll(/BEGIN (.*)-----/g)].map((match) => match[1]);
+  assert.deepStrictEqual(labels(pfx.ToPem()), ['PRIVATE KEY', ...CHAIN.map(() => 'CERTIFICATE')]);
+  assert.strictEqual(pfx.ToPemEx(false, true, false, true, '', ''), certOf('server').ExportCertPem());
+
+  const keyOnly = pfx.ToPemEx(true, false, true, false, ' AES256 ', 'other');
+  assert.match(keyOnly, /^Bag Attributes\r\n {4}localKeyID:( [0-9A-F]{2}){16}\r\n/);
+  assert.deepStrictEqual(labels(keyOnly), ['ENCRYPTED PRIVATE KEY']);
+  must(new tolvane.PrivateKey(), 'LoadEncryptedPem', keyOnly, 'other');
+
+  const slashed = (dn) => `/${dn.replace(/, (?=[A-Z]+=)/g, '/')}`;
+  const [server, sub, root] = CHAIN.map(slashed);
+  assert.deepStrictEqual(pfx.ToPemEx(true, true, false, false, '', '').match(/^(subject|issuer)=.*/gm), [
+    `subject=${root}`,
+    `subject=${sub}`,
+    `issuer=${root}`,
+    `subject=${server}`,
+    `issuer=${sub}`,
+  ]);
+});
+
+test('neither password nor key reaches the log', () => {
+  const pfx = new tolvane.Pfx();
+  pfx.VerboseLogging = true;
+  must(pfx, 'LoadPfxBytes', file, 'secret');
+  let log = pfx.LastErrorText;
+  must(pfx, 'ToBinary', 'secret');
+  log += pfx.LastErrorText;
+  const d = Buffer.from(JSON.parse(pfx.GetPrivateKey(0).GetJwk()).d, 'base64url').subarray(0, 12);
+  for (const secret of ['secret', d.toString('hex'), d.toString('base64')])
+    assert.ok(!log.toLowerCase().includes(secret.toLowerCase()), secret);
+});
