@@ -5,6 +5,7 @@
 #include "crypto/cls_public_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_xml_cert_vault.h"
 #include "text/cls_date_time.h"
 
 namespace tolvane::binding {
@@ -36,6 +37,7 @@ struct JsCert : Bind<ClsCert> {
       prop<&ClsCert::get_SerialDecimal>("SerialDecimal"),
       prop<&ClsCert::get_SerialNumber>("SerialNumber"),
       prop<&ClsCert::get_Sha1Thumbprint>("Sha1Thumbprint"),
+      method<&ClsCert::UseCertVault>("UseCertVault"),
       prop<&ClsCert::VerifySignature>("SignatureVerified"),
       prop<&ClsCert::get_SubjectC>("SubjectC"),
       prop<&ClsCert::get_SubjectCN>("SubjectCN"),

@@ -13,6 +13,7 @@ class ClsCertChain;
 class ClsDateTime;
 class ClsPrivateKey;
 class ClsPublicKey;
+class ClsXmlCertVault;
 
 class ClsCert : public ClsBase, public SystemCertsHolder {
  public:
@@ -62,6 +63,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   // Issuers and trust.
   ClsCert* FindIssuer();  // of a self-signed certificate: this same object
   ClsCertChain* GetCertChain();
+  bool UseCertVault(ClsXmlCertVault* vault);  // until the next load
   bool VerifySignature();
   bool get_SignatureVerified() { return VerifySignature(); }
   bool get_TrustedRoot();

@@ -3,6 +3,7 @@
 #include "pki/certstore/trusted_roots.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_xml_cert_vault.h"
 
 namespace tolvane {
 
@@ -36,6 +37,12 @@ ClsCertChain* ClsCert::getCertChain(bool mustReachRoot, LogBase& log) {
 ClsCertChain* ClsCert::GetCertChain() {
   MethodFrame frame(*this, "GetCertChain");
   return frame.done(getCertChain(false, frame.log));
+}
+
+bool ClsCert::UseCertVault(ClsXmlCertVault* vault) {
+  MethodFrame frame(*this, "UseCertVault");
+  m_verdict.reset();
+  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
 }
 
 bool ClsCert::VerifySignature() {

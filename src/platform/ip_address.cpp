@@ -11,4 +11,10 @@ std::string ipAddressBytes(const char* text) {
   return {};
 }
 
+std::string ipAddressText(std::string_view bytes) {
+  if (bytes.size() != sizeof(in_addr) && bytes.size() != sizeof(in6_addr)) return {};
+  char text[INET6_ADDRSTRLEN];
+  return inet_ntop(bytes.size() == sizeof(in_addr) ? AF_INET : AF_INET6, bytes.data(), text, sizeof text) ? text : "";
+}
+
 }  // namespace tolvane

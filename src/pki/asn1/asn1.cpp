@@ -134,15 +134,15 @@ Asn1* Asn1::newOid(const char* text) {
 
 Asn1* Asn1::newString(uint32_t tag, const char* utf8) { return newNode(0, true, tag, utf8, utf8 ? strlen(utf8) : 0); }
 
-static Asn1* newConverted(uint32_t tag, const char* utf8, uint32_t codePage) {
+Asn1* Asn1::newText(uint32_t tag, const char* utf8) {
   DataBuffer content;
-  LogNull log;
-  if (utf8) EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8, strlen(utf8), content, log);
-  return Asn1::newUniversal(tag, true, content.getData(), content.getSize());
+  return textToContent(tag, utf8, content) ? newUniversal(tag, true, content.getData(), content.getSize()) : nullptr;
 }
 
-Asn1* Asn1::newBmpString(const char* utf8) { return newConverted(30, utf8, CodePage::utf16be); }
-Asn1* Asn1::newUniversalString(const XString& text) { return newConverted(28, text.getUtf8(), CodePage::utf32be); }
+Asn1* Asn1::newBmpString(const char* utf8) { return newText(uint32_t(AsnTag::BmpString), utf8); }
+Asn1* Asn1::newUniversalString(const XString& text) {
+  return newText(uint32_t(AsnTag::UniversalString), text.getUtf8());
+}
 
 Asn1* Asn1::newUtcTime(const char* text) { return text && strlen(text) > 4 ? newString(23, text) : newUtcTimeNow(); }
 
@@ -186,6 +186,42 @@ bool Asn1::prepT61String(const char* utf8, StringBuffer& out) {
   LogNull log;
   EncodingConvert().convertToCharset(CodePage::utf8, "x-cp20261", utf8, strlen(utf8), bytes, log);
   return out.appendN(bytes.getData(), bytes.getSize());
+}
+
+// Null for the types that hold UTF-8, or a part of it.
+static const char* charsetOf(AsnTag tag) {
+  return tag == AsnTag::T61String         ? "x-cp20261"
+         : tag == AsnTag::BmpString       ? "utf-16be"
+         : tag == AsnTag::UniversalString ? "utf-32be"
+                                          : nullptr;
+}
+
+bool Asn1::textToContent(uint32_t tag, const char* utf8, DataBuffer& out) {
+  StringBuffer text;
+  switch (AsnTag(tag)) {
+    case AsnTag::Ia5String:
+    case AsnTag::PrintableString:
+    case AsnTag::VisibleString:
+      return prepAsciiString(utf8, text) && out.appendSb(text);
+    case AsnTag::NumericString:
+      return prepNumericString(utf8, text) && out.appendSb(text);
+    case AsnTag::T61String:
+      return prepT61String(utf8, text) && out.appendSb(text);
+    case AsnTag::BmpString:
+    case AsnTag::UniversalString:
+      return !utf8 || !*utf8 || XString(utf8).getConverted(charsetOf(AsnTag(tag)), out);
+    default:
+      return out.appendStr(utf8);
+  }
+}
+
+bool Asn1::getContentText(XString& out) {
+  const CritSecExitor lock(this);
+  if (m_size == 0 || m_deferred) return true;
+  if (const char* const charset = charsetOf(AsnTag(m_tag)))
+    return out.appendFromCharsetN(content().data(), m_size, charset);
+  return AsnTag(m_tag) == AsnTag::Ia5String ? out.appendAnsiN(content().data(), m_size)
+                                            : out.appendUtf8N(content().data(), m_size);
 }
 
 // Type and parts.

@@ -39,6 +39,7 @@ class Asn1 : public RefCountedObject {
   static Asn1* newBitString(const void* bytes, size_t n);  // no unused bits
   static Asn1* newOid(const char* text);                   // null for a text that is no identifier
   static Asn1* newString(uint32_t tag, const char* utf8);  // the bytes of the text as they are
+  static Asn1* newText(uint32_t tag, const char* utf8);    // as textToContent makes them
   static Asn1* newBmpString(const char* utf8);
   static Asn1* newUniversalString(const XString& text);
   static Asn1* newUtcTime(const char* text);  // the text as it is; now, when it has 4 characters or fewer
@@ -49,6 +50,9 @@ class Asn1 : public RefCountedObject {
   static bool prepAsciiString(const char* utf8, StringBuffer& out);
   static bool prepNumericString(const char* utf8, StringBuffer& out);
   static bool prepT61String(const char* utf8, StringBuffer& out);
+  // The same by the tag of any string type, and the way back to UTF-8. Both append.
+  static bool textToContent(uint32_t tag, const char* utf8, DataBuffer& out);
+  bool getContentText(XString& out);
 
   // The type.
   uint32_t getTag() { return m_tag; }
@@ -106,6 +110,7 @@ class Asn1 : public RefCountedObject {
   // The hashes of an AlgorithmIdentifier for RSA-PSS; what it leaves out has the standard's values.
   bool parseRsaSsaPssParams(uint32_t& hashId, uint32_t& maskHashId, uint32_t& saltLength, LogBase& log);
 
+  // From the XML form (Der::der_to_xml), or null. Elements below the top that stand for no value are left out.
   static Asn1* xmlToAsn(ClsXml& xml, LogBase& log);
 
  private:

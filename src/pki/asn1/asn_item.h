@@ -84,8 +84,7 @@ class Der {
 
   static bool der_to_xml(const DataBuffer& der, bool strict, bool single, StringBuffer& out, ExtPtrArray* external,
                          LogBase& log);
-  static bool xml_to_der(ClsXml& xml, DataBuffer& out, LogBase& log);
-  static bool logDerAsXml(const DataBuffer& der, LogBase& log);  // never for private keys
+  static bool xml_to_der(ClsXml& xml, DataBuffer& out, LogBase& log);  // replaces out
 };
 
 }  // namespace tolvane

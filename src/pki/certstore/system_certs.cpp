@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/refuse.h"
+#include "pki/certstore/cert_mgr.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"
 #include "pki/x509/cert_holder.h"
@@ -77,6 +78,12 @@ void SystemCerts::mergeSysCerts(SystemCerts& other, LogBase& log) {
     certs = other.m_repository.all();
   }
   for (const Ref<Certificate>& cert : certs) addCertificate_2(cert.get(), log);
+}
+
+bool SystemCerts::addCertVault(CertMgr& vault, LogBase& log) {
+  const LogContextExitor context(log, "addCertVault");
+  for (int i = 0, count = vault.numCerts(); i < count; i++) addCertificate_2(vault.getCertByIndex(i, log).get(), log);
+  return true;
 }
 
 Certificate* SystemCerts::remember(Ref<TolvaneX509> found, LogBase& log) {

@@ -10,6 +10,7 @@
 namespace tolvane {
 
 class Pkcs12;
+class CertMgr;
 
 class SystemCerts : public RefCountedObject {
  public:
@@ -19,6 +20,7 @@ class SystemCerts : public RefCountedObject {
   // Certificates with their keys. `primary`, which may be null, gets the first one with a key, else the first.
   bool addPfxSource(const DataBuffer& pfxBytes, const XString& password, Ref<Certificate>* primary, LogBase& log);
   void addPkcs12(const Pkcs12& pkcs12, LogBase& log);
+  bool addCertVault(CertMgr& vault, LogBase& log);  // what it holds now, with the private keys; always true
 
   // Serial numbers are hexadecimal, key identifiers base64. Either name of an issuer may be null. `dn` has the values
   // alone (TolvaneX509::subjectValues); `storeDn`, for the system's stores, has the attribute names too.

@@ -119,6 +119,15 @@ bool TolvaneX509::loadPublicKey(_qxPublicKey& key, LogBase& log) const {
   return der.append(x509_getPublicKey()) && key.loadAnyDer(der, log);
 }
 
+bool TolvaneX509::matchesKey(const _qxPublicKey& key) const {
+  if (key.isEd25519()) return m_keyAlgorithm == kOidEd25519 && key.getEd25519Key()->m_public.view() == m_keyBits;
+  LogNull quiet;
+  _qxPublicKey own;
+  DataBuffer ours, theirs;  // written by the same hand, since a key has several forms
+  return loadPublicKey(own, quiet) && own.toPubKeyDer(true, ours, quiet) && key.toPubKeyDer(true, theirs, quiet) &&
+         ours.equals(theirs);
+}
+
 bool TolvaneX509::isSignedBy(const TolvaneX509& issuer, LogBase& log) const {
   if (m_signature.empty()) return refuse("Failed to get signature bytes.", log);
   // Only the inner one is signed: whoever could change the outer one would make a second certificate of the first.

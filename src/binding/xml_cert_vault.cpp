@@ -1,0 +1,26 @@
+#include "binding/wrap.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_cert_chain.h"
+#include "pki/cls_xml_cert_vault.h"
+
+namespace tolvane::binding {
+
+struct JsXmlCertVault : Bind<ClsXmlCertVault> {
+  static constexpr Row rows[] = {
+      prop<&ClsXmlCertVault::get_MasterPassword, &ClsXmlCertVault::put_MasterPassword>("MasterPassword"),
+      method<&ClsXmlCertVault::AddCert>("AddCert"),
+      method<&ClsXmlCertVault::AddCertBinary>("AddCertBinary"),
+      method<&ClsXmlCertVault::AddCertChain>("AddCertChain"),
+      method<&ClsXmlCertVault::AddCertEncoded>("AddCertEncoded"),
+      method<&ClsXmlCertVault::AddCertFile>("AddCertFile"),
+      method<&ClsXmlCertVault::AddCertString>("AddCertString"),
+      method<&ClsXmlCertVault::AddPemFile>("AddPemFile"),
+      method<&ClsXmlCertVault::GetXml>("GetXml"),
+      method<&ClsXmlCertVault::LoadXml>("LoadXml"),
+      method<&ClsXmlCertVault::LoadXmlFile>("LoadXmlFile"),
+      method<&ClsXmlCertVault::SaveXml>("SaveXml"),
+  };
+};
+static const Register<JsXmlCertVault> registration("XmlCertVault");
+
+}  // namespace tolvane::binding

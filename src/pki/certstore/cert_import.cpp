@@ -1,0 +1,26 @@
+#include "pki/certstore/cert_import.h"
+
+#include "core/refuse.h"
+#include "pki/cls_pem.h"
+
+namespace tolvane {
+
+bool importPemCerts(const XString& pathOrText, const XString& password, std::vector<Ref<Certificate>>& out,
+                    LogBase& log) {
+  const LogContextExitor context(log, "importPemFile");
+  XBurnAfterUsing file;
+  LogNull quiet;  // what is no path may be a key
+  const bool isFile =
+      !pathOrText.containsSubstringUtf8("-----BEGIN") && file.loadTextFile(pathOrText.getUtf8(), "utf-8", &quiet);
+  if (isFile) log.LogDataX("path", pathOrText);
+  const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
+  if (!pem || !pem->loadPem((isFile ? file : pathOrText).view(), password, nullptr, log))
+    return refuse(
+        isFile ? "Failed to load the PEM in the file." : "This is neither usable PEM nor the path of a readable file.",
+        log);
+  pem->attachPrivateKeys(log);
+  for (int i = 0; i < pem->get_NumCerts(); i++) out.push_back(pem->getCertificate(i));
+  return true;
+}
+
+}  // namespace tolvane

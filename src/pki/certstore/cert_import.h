@@ -1,0 +1,14 @@
+// Files that hold certificates together with private keys. Each certificate comes out with the key that belongs to it.
+// Any thread.
+#pragma once
+#include <vector>
+
+#include "pki/x509/certificate.h"
+
+namespace tolvane {
+
+// Appends. A text without "-----BEGIN" is taken for the path of a file: never pass on text from a peer.
+bool importPemCerts(const XString& pathOrText, const XString& password, std::vector<Ref<Certificate>>& out,
+                    LogBase& log);
+
+}  // namespace tolvane

@@ -1,0 +1,135 @@
+#include "pki/cls_cert_store.h"
+
+#include <new>
+
+#include "core/refuse.h"
+#include "pki/certstore/cert_import.h"
+#include "pki/cls_cert.h"
+
+namespace tolvane {
+
+namespace {
+
+template <const OidBytes& oid>
+bool hasPart(const TolvaneX509& cert, const XString& wanted) {
+  XString value;
+  return cert.getSubjectPart(oid, value) && value.equalsX(wanted);
+}
+
+bool hasAddress(const TolvaneX509& cert, const XString& wanted) {
+  XString address;
+  LogNull quiet;
+  return cert.getEmailAddress(address, quiet) && address.equalsIgnoreCaseX(wanted);
+}
+
+bool hasSerial(const TolvaneX509& cert, const XString& wanted) {
+  XString serial;
+  cert.getSerialNumber(serial);
+  return serial.equalsX(wanted);
+}
+
+bool hasThumbprint(const TolvaneX509& cert, const XString& wanted) {
+  XString thumbprint, digits(wanted.getUtf8());
+  digits.removeCharOccurances(' ');
+  cert.getSha1Thumbprint(thumbprint);
+  return thumbprint.equalsIgnoreCaseX(digits);
+}
+
+}  // namespace
+
+ClsCertStore* ClsCertStore::createNew() { return new (std::nothrow) ClsCertStore; }
+
+int32_t ClsCertStore::get_NumCertificates() {
+  const CritSecExitor lock(this);
+  return int32_t(m_certs.size());
+}
+
+void ClsCertStore::add(const std::vector<Ref<Certificate>>& certs, LogBase& log) {
+  for (const Ref<Certificate>& cert : certs) {
+    const auto [place, isNew] = m_bySubject.emplace(cert->x509().subjectValues(), cert.get());
+    if (isNew) {
+      m_certs.push_back(cert);
+      continue;
+    }
+    log.LogData("certAlreadyCached", cert->x509().subjectValues().c_str());
+    Certificate& known = *place->second;
+    if (_qxPublicKey key; known.x509().hasSameKey(cert->x509()) && cert->getPrivateKey(key, log))
+      known.setPrivateKey(key, log);
+  }
+}
+
+bool ClsCertStore::loadPem(const XString& pathOrText, LogBase& log) {
+  std::vector<Ref<Certificate>> certs;
+  if (!importPemCerts(pathOrText, XString(), certs, log)) return false;
+  add(certs, log);
+  return true;
+}
+
+bool ClsCertStore::LoadPemStr(const XString& text) {
+  MethodFrame frame(*this, "LoadPemStr");
+  frame.quiet();
+  return loadPem(text, frame.log);
+}
+
+bool ClsCertStore::LoadPemFile(const XString& path) {
+  MethodFrame frame(*this, "LoadPemFile");
+  XBurnAfterUsing text;
+  if (!text.loadTextFile(path.getUtf8(), "utf-8", &frame.log)) return false;
+  // What a file holds must not be taken for the path of another one.
+  if (!text.containsSubstringUtf8("-----BEGIN")) return refuse("The file has no PEM block.", frame.log);
+  return frame.done(loadPem(text, frame.log));
+}
+
+ClsCert* ClsCertStore::GetCertificate(int32_t index) {
+  MethodFrame frame(*this, "GetCertificate");
+  frame.log.LogDataLong("index", index);
+  if (size_t(index) >= m_certs.size()) return nullptr;
+  return frame.done(ClsCert::createFromCert(m_certs[size_t(index)].get(), frame.log));
+}
+
+ClsCert* ClsCertStore::find(const char* method, const char* tag, const XString& text,
+                            std::initializer_list<Test> tests) {
+  MethodFrame frame(*this, method);
+  XString wanted(text.getUtf8());
+  wanted.trim2();
+  frame.log.LogDataX(tag, wanted);
+  for (const Test test : tests) {
+    if (test == hasAddress && tests.size() > 1) frame.log.LogInfo("Searching by RFC822 name...");
+    for (const Ref<Certificate>& cert : m_certs) {
+      if (test(cert->x509(), wanted)) return frame.done(ClsCert::createFromCert(cert.get(), frame.log));
+    }
+  }
+  return nullptr;
+}
+
+ClsCert* ClsCertStore::FindCertByRfc822Name(const XString& address) {
+  return find("FindCertByRfc822Name", "rfc822Name", address, {hasAddress});
+}
+
+ClsCert* ClsCertStore::FindCertBySerial(const XString& serialNumber) {
+  return find("FindCertBySerial", "serialNumber", serialNumber, {hasSerial});
+}
+
+ClsCert* ClsCertStore::FindCertBySha1Thumbprint(const XString& thumbprint) {
+  return find("FindCertBySha1Thumbprint", "thumbprint", thumbprint, {hasThumbprint});
+}
+
+ClsCert* ClsCertStore::FindCertBySubject(const XString& anyPart) {
+  return find("FindCertBySubject", "subject", anyPart,
+              {hasPart<kOidCommonName>, hasPart<kOidEmail>, hasAddress, hasPart<kOidOrganization>, hasPart<kOidUnit>,
+               hasPart<kOidLocality>, hasPart<kOidState>, hasPart<kOidCountry>});
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectCN(const XString& commonName) {
+  return find("FindCertBySubjectCN", "subjectCN", commonName, {hasPart<kOidCommonName>});
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectE(const XString& address) {
+  return find("FindCertBySubjectE", "subjectE", address, {hasPart<kOidEmail>, hasAddress});
+}
+
+ClsCert* ClsCertStore::FindCertBySubjectO(const XString& organization) {
+  return find("FindCertBySubjectO", "subjectO", organization, {hasPart<kOidOrganization>});
+}
+
+}  // namespace tolvane

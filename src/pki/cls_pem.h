@@ -1,0 +1,113 @@
+// The public class Pem: keys, certificates, requests and revocation lists, read from PEM text or a PKCS#7 bundle and
+// written as PEM again. Other classes read their PEM files with it. Any thread may call it.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/cls_base.h"
+#include "pki/certstore/system_certs.h"
+#include "pki/pkcs12/unshrouded_key.h"
+
+namespace tolvane {
+
+class ClsCert;
+class ClsCertChain;
+class ClsPrivateKey;
+class ClsPublicKey;
+class ProgressEvent;
+class ProgressMonitor;
+struct PemBlock;
+
+class ClsPem : public ClsBase, public SystemCertsHolder {
+ public:
+  struct WriteOptions {
+    bool extendedAttrs, noKeys, noCerts, noCaCerts;
+    const XString *encryptAlg, *password;  // null for keys in the clear
+  };
+
+  static ClsPem* createNew();  // null when memory runs out
+
+  bool get_AppendMode() const { return m_appendMode; }
+  void put_AppendMode(bool on) { m_appendMode = on; }
+  int32_t get_NumCerts() { return sizeOf(m_certs); }
+  int32_t get_NumCrls() { return sizeOf(m_crls); }
+  int32_t get_NumCsrs() { return sizeOf(m_csrs); }
+  int32_t get_NumPrivateKeys() { return sizeOf(m_privateKeys); }
+  int32_t get_NumPublicKeys() { return sizeOf(m_publicKeys); }
+  void get_PrivateKeyFormat(XString& out);
+  void put_PrivateKeyFormat(const XString& format);  // "pkcs1", or anything else for PKCS#8
+  void get_PublicKeyFormat(XString& out);
+  void put_PublicKeyFormat(const XString& format);
+
+  // Reading: cls_pem_read.cpp. A block that cannot be read makes the result false; the others are still added.
+  bool LoadPem(const XString& text, const XString& password, ProgressEvent* events);
+  bool LoadPemFile(const XString& path, const XString& password, ProgressEvent* events);
+  bool LoadP7b(const DataBuffer& bundle, ProgressEvent* events);
+  bool LoadP7bFile(const XString& path, ProgressEvent* events);
+
+  // Single items: cls_pem.cpp.
+  bool AddCert(ClsCert* cert, bool includeChain);
+  bool AddItem(const XString& itemType, const XString& encoding, const XString& itemData);
+  bool AddPrivateKey(ClsPrivateKey* key);
+  bool AddPrivateKey2(ClsPrivateKey* key, ClsCertChain* chain);
+  bool AddPublicKey(ClsPublicKey* key);
+  ClsCert* GetCert(int32_t index);
+  ClsPrivateKey* GetPrivateKey(int32_t index);
+  ClsPublicKey* GetPublicKey(int32_t index);
+  bool RemoveCert(int32_t index);
+  bool RemovePrivateKey(int32_t index);
+  bool Clear();
+
+  // Writing: cls_pem_write.cpp.
+  bool GetEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encoding, int32_t index,
+                      XString& out);
+  bool ToPem(XString& out);
+  bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
+               const XString& password, XString& out);
+  bool toXString(XString& out) override;  // as ToPem
+
+  // For other classes. Each takes the lock. New objects are the caller's; an index out of range gives none.
+  bool loadPem(std::string_view text, const XString& password, ProgressMonitor* monitor, LogBase& log);
+  bool loadP7b(std::string_view bundle, ProgressMonitor* monitor, LogBase& log);
+  bool toPem(const WriteOptions& options, XString& out, LogBase& log);
+  bool addCertificate(Certificate* cert, LogBase& log);  // false for null
+  bool addPrivateKey(ClsPrivateKey& key, LogBase& log);
+  bool addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log);
+  Ref<Certificate> getCertificate(int index);
+  ClsCert* getCert(int index, LogBase& log);
+  bool getCsrDer(int index, DataBuffer& out);  // replaces out
+  bool loadPrivateKey(int index, _qxPublicKey& key, LogBase& log);
+  ClsPrivateKey* getClsPrivateKey(int index, LogBase& log);
+  ClsCertChain* getPrivateKeyChain(int index, LogBase& log);  // from the key's certificate as far up as it goes
+  void attachPrivateKeys(LogBase& log);                       // gives each certificate the key that belongs to it
+
+ private:
+  template <class List>
+  int32_t sizeOf(const List& list) {
+    const CritSecExitor lock(this);
+    return int32_t(list.size());
+  }
+  template <class List>
+  static bool hasIndex(const List& list, int index, LogBase& log) {
+    if (size_t(index) >= list.size()) log.LogError("There is no item with this index.");
+    return size_t(index) < list.size();
+  }
+
+  void clearItems();
+  bool addBlock(const PemBlock& block, const XString& password, ProgressMonitor* monitor, LogBase& log);
+  bool addBundle(std::string_view bundle, ProgressMonitor* monitor, LogBase& log);
+  bool addBareKey(std::string_view base64, LogBase& log);
+  bool addKey(const _qxPublicKey& key, bool asPrivate, LogBase& log);
+  bool writeKeys(const WriteOptions& options, StringBuffer& out, LogBase& log);
+  bool writeCerts(const WriteOptions& options, StringBuffer& out, LogBase& log);
+
+  std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
+  std::vector<std::unique_ptr<_qxPublicKey>> m_publicKeys;
+  std::vector<Ref<Certificate>> m_certs;
+  std::vector<std::string> m_csrs, m_crls;  // base64, as it was read
+  XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};
+  std::atomic<bool> m_appendMode{false};
+};
+
+}  // namespace tolvane
