@@ -2,6 +2,8 @@
 #include "crypto/cls_private_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_xml_cert_vault.h"
+#include "pki/jks/cls_java_key_store.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {
@@ -20,6 +22,7 @@ struct JsPfx : Bind<ClsPfx> {
       method<&ClsPfx::ToBinary>("ToBinary"),
       method<&ClsPfx::ToEncodedString>("ToEncodedString"),
       method<&ClsPfx::ToFile>("ToFile"),
+      method<&ClsPfx::ToJavaKeyStore>("ToJavaKeyStore"),
       method<&ClsPfx::ToPem>("ToPem"),
       method<&ClsPfx::ToPemEx>("ToPemEx"),
   };

@@ -1,6 +1,7 @@
 #include "binding/wrap.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_trusted_roots.h"
+#include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane::binding {
 
@@ -10,6 +11,7 @@ struct JsTrustedRoots : Bind<ClsTrustedRoots> {
       prop<&ClsTrustedRoots::get_TrustSystemCaRoots, &ClsTrustedRoots::put_TrustSystemCaRoots>("TrustSystemCaRoots"),
       answer<&ClsTrustedRoots::Activate>("Activate"),
       answer<&ClsTrustedRoots::AddCert>("AddCert"),
+      method<&ClsTrustedRoots::AddJavaKeyStore>("AddJavaKeyStore"),
       method<&ClsTrustedRoots::Deactivate>("Deactivate"),
       method<&ClsTrustedRoots::GetCert>("GetCert"),
       answer<&ClsTrustedRoots::LoadCaCertsPem>("LoadCaCertsPem"),

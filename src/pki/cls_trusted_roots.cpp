@@ -7,6 +7,7 @@
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"
 #include "pki/cls_cert.h"
+#include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane {
 
@@ -41,6 +42,19 @@ bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& 
 bool ClsTrustedRoots::AddCert(ClsCert* cert) {
   MethodFrame frame(*this, "AddCert");
   return frame.done(checkObjectArg(cert, frame.log) && addCert(*cert, nullptr, frame.log));
+}
+
+bool ClsTrustedRoots::AddJavaKeyStore(ClsJavaKeyStore* store, ProgressEvent* events) {
+  MethodFrame frame(*this, "AddJavaKeyStore");
+  if (!checkObjectArg(store, frame.log)) return false;
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
+  const int count = store->get_NumTrustedCerts();
+  frame.log.LogDataLong("numJksTrustedCerts", count);
+  for (int i = 0; i < count; i++) {
+    const auto cert = Ref<ClsCert>::adopt(store->getTrustedCertAt(i, frame.log));
+    if (cert && !addCert(*cert, progress.getPm(), frame.log)) return false;
+  }
+  return frame.done(count > 0);
 }
 
 bool ClsTrustedRoots::LoadCaCertsPem(const XString& path, ProgressEvent* events) {

@@ -10,6 +10,7 @@
 namespace tolvane {
 
 class ClsCert;
+class ClsJavaKeyStore;
 class ProgressEvent;
 class ProgressMonitor;
 
@@ -22,6 +23,7 @@ class ClsTrustedRoots : public ClsBase {
   void put_TrustSystemCaRoots(bool trust);
 
   bool AddCert(ClsCert* cert);
+  bool AddJavaKeyStore(ClsJavaKeyStore* store, ProgressEvent* events);  // its trusted certificates; false for none
   bool LoadCaCertsPem(const XString& path, ProgressEvent* events);
   ClsCert* GetCert(int32_t index);
   bool Activate();    // without roots: no root is trusted for being one, for good

@@ -83,6 +83,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   ClsPrivateKey* getPrivateKeyAt(const XString& password, int index, LogBase& log);
   JksEntry* entryAt(int entryType, int index, LogBase& log);
 
+  static bool introduceCert(ClsCert& cert, LogBase& log);  // logs its name; true when it has its private key
   bool addJksPrivateKey(ClsCert& cert, std::string_view alias, const XString& password, LogBase& log);
   bool addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, std::string_view alias, const XString& password,
                       LogBase& log);

@@ -8,6 +8,7 @@
 #include "crypto/secret.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/jks/cls_java_key_store.h"
 #include "pki/pem_export.h"
 
 namespace tolvane {
@@ -166,6 +167,12 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
   frame.log.LogDataX("outPath", path);
   DataBuffer bytes;
   return frame.done(pfxToDb(password, bytes, frame.log) && bytes.saveToFileUtf8(path.getUtf8(), &frame.log));
+}
+
+ClsJavaKeyStore* ClsPfx::ToJavaKeyStore(const XString& alias, const XString& password) {
+  MethodFrame frame(*this, "ToJavaKeyStore");
+  auto store = Ref<ClsJavaKeyStore>::adopt(ClsJavaKeyStore::createNew());
+  return frame.done(store && store->addPfx(*this, alias, password, frame.log) ? store.release() : nullptr);
 }
 
 bool ClsPfx::pfxToPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log) {

@@ -1,0 +1,179 @@
+// JavaKeyStore: adding, changing and removing entries.
+#include "core/refuse.h"
+#include "core/text_view.h"
+#include "crypto/cls_private_key.h"
+#include "crypto/secret.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_cert_chain.h"
+#include "pki/jks/cls_java_key_store.h"
+
+namespace tolvane {
+
+static void getSubjectAlias(const Certificate& cert, XString& out, LogBase& log) {
+  cert.getSubjectDN(out, log);
+  out.trim2();
+  out.toLowerCase();
+}
+
+static void getShortAlias(ClsCert& cert, XString& out) {
+  const Ref<Certificate> held = cert.getCertificate();
+  const auto found = [&](bool present) {
+    out.trim2();
+    return present && !out.isEmpty();
+  };
+  if (!found(held->x509().getSubjectPart(kOidCommonName, out)) && !found(held->x509().getSubjectPart(kOidEmail, out)) &&
+      !found(cert.getFriendlyName(out)))
+    held->getSerialNumber(out);
+}
+
+bool ClsJavaKeyStore::appendKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, const XString& password,
+                                     LogBase& log) {
+  for (const char quote : {'\'', '"'}) alias.removeCharOccurances(quote);
+  log.LogDataX("alias", alias);
+  DataBuffer protectedKey;
+  if (!key.toJksProtectedKey(password, protectedKey, log)) return refuse("Failed to create JKS protected key.", log);
+  if (m_requireCompleteChain && !chain.get_ReachesRoot())
+    return refuse("The certificate chain was not completed to a root.", log);
+  log.LogDataLong("privateKeyCertChainLen", chain.get_NumCerts());
+  m_file.privateKeys.push_back(
+      {JksEntry::named(alias.view()), std::string(protectedKey.view()), chain.getCertificates()});
+  log.LogInfo("success.");
+  return true;
+}
+
+bool ClsJavaKeyStore::addJksPrivateKey(ClsCert& cert, std::string_view givenAlias, const XString& password,
+                                       LogBase& log) {
+  const LogContextExitor context(log, "addJksPrivateKey");
+  const CritSecExitor lock(&cert);
+  const auto key = Ref<ClsPrivateKey>::adopt(cert.exportPrivateKey(log));
+  if (!key) return false;
+  XString alias(std::string(trimmedView(givenAlias)).c_str());
+  if (alias.isEmpty()) getShortAlias(cert, alias);
+  alias.removeCharOccurances('=');
+  cert.mergeSysCerts(*this, log);
+  const auto chain = Ref<ClsCertChain>::adopt(cert.getCertChain(m_requireCompleteChain, log));
+  if (chain) return appendKeyEntry(*key, *chain, alias, password, log);
+  if (m_requireCompleteChain) log.LogInfo("With RequireCompleteChain the chain must end in a root.");
+  return refuse("Failed to get cert chain.", log);
+}
+
+bool ClsJavaKeyStore::addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, std::string_view givenAlias,
+                                     const XString& password, LogBase& log) {
+  const LogContextExitor context(log, "addPrivateKey2");
+  XString alias(std::string(givenAlias).c_str());
+  if (log.m_verboseLogging) log.LogDataX("xAlias0", alias);
+  log.LogDataLong("numCertsInChain", chain.get_NumCerts());
+  const Ref<Certificate> own = chain.getCertificate(0);
+  if (!own) return refuse("The certificate chain is empty.", log);
+  if (alias.isEmpty()) getSubjectAlias(*own, alias, log);
+  return appendKeyEntry(key, chain, alias, password, log);
+}
+
+bool ClsJavaKeyStore::introduceCert(ClsCert& cert, LogBase& log) {
+  const Ref<Certificate> held = cert.getCertificate();
+  if (!held) return false;
+  XString subject;
+  held->getSubjectDN(subject, log);
+  log.LogDataX("certSubjectDN", subject);
+  if (held->hasPrivateKey()) log.LogInfo("has private key...");
+  return held->hasPrivateKey();
+}
+
+bool ClsJavaKeyStore::AddPrivateKey(ClsCert* cert, const XString& alias, const XString& password) {
+  MethodFrame frame(*this, "AddPrivateKey");
+  if (!checkObjectArg(cert, frame.log)) return false;
+  if (!introduceCert(*cert, frame.log)) return refuse("This cert has no private key.", frame.log);
+  return frame.done(addJksPrivateKey(*cert, alias.view(), password, frame.log));
+}
+
+bool ClsJavaKeyStore::addSecretKey(const char* keyText, const char* encoding, std::string_view algorithm,
+                                   std::string_view alias, const XString& password, LogBase& log) {
+  constexpr uint32_t kShortestKey = 4;
+  const LogContextExitor context(log, "addSecretKey");
+  SecretBytes key;
+  const bool decoded = key.appendEncoded(keyText, encoding);
+  if (!decoded || key.getSize() < kShortestKey) {
+    log.LogError(decoded ? "Invalid secret key." : "Invalid encoded string.");
+    log.LogDataUint32("numKeyBytes", key.getSize());
+    log.LogData("encoding", encoding);
+    return false;
+  }
+  SealedKey sealed;
+  if (!sealed.sealKey(password, key.view(), algorithm, log)) return refuse("Unable to seal key.", log);
+  m_file.secretKeys.push_back({JksEntry::named(alias), std::move(sealed)});
+  return true;
+}
+
+bool ClsJavaKeyStore::AddSecretKey(const XString& keyText, const XString& encoding, const XString& algorithm,
+                                   const XString& alias, const XString& password) {
+  MethodFrame frame(*this, "AddSecretKey");
+  return frame.done(
+      addSecretKey(keyText.getUtf8(), encoding.getUtf8(), algorithm.view(), alias.view(), password, frame.log));
+}
+
+void ClsJavaKeyStore::appendTrustedCertEntry(Certificate& cert, std::string_view alias) {
+  m_file.trustedCerts.push_back({JksEntry::named(alias), Ref<Certificate>(&cert)});
+}
+
+void ClsJavaKeyStore::trustUnderItsSubject(Certificate& cert, LogBase& log) {
+  XString alias;
+  getSubjectAlias(cert, alias, log);
+  appendTrustedCertEntry(cert, alias.view());
+}
+
+bool ClsJavaKeyStore::AddTrustedCert(ClsCert* cert, const XString& alias) {
+  MethodFrame frame(*this, "AddTrustedCert");
+  if (!checkObjectArg(cert, frame.log)) return false;
+  const Ref<Certificate> held = cert->getCertificate();
+  if (!held) return refuse("no certificate.", frame.log);
+  appendTrustedCertEntry(*held, alias.view());
+  return frame.done(true);
+}
+
+JksEntry* ClsJavaKeyStore::entryAt(int entryType, int index, LogBase& log) {
+  if (entryType == kTrustedCert && size_t(index) < m_file.trustedCerts.size())
+    return &m_file.trustedCerts[size_t(index)];
+  if (entryType == kPrivateKey && size_t(index) < m_file.privateKeys.size()) return &m_file.privateKeys[size_t(index)];
+  if (entryType == kTrustedCert || entryType == kPrivateKey) {
+    log.LogDataLong("indexOutOfRange", index);
+  } else {
+    log.LogDataLong("invalidEntryType", entryType);
+  }
+  return nullptr;
+}
+
+bool ClsJavaKeyStore::ChangePassword(int32_t index, const XString& oldPassword, const XString& newPassword) {
+  MethodFrame frame(*this, "ChangePassword");
+  if (trimmedView(oldPassword.view()).empty() || trimmedView(newPassword.view()).empty())
+    return refuse("Password cannot be the empty string.", frame.log);
+  if (!entryAt(kPrivateKey, index, frame.log)) return false;
+  const auto key = Ref<ClsPrivateKey>::adopt(getPrivateKeyAt(oldPassword, index, frame.log));
+  if (!key) return refuse("Failed to load private key.", frame.log);
+  DataBuffer protectedKey;
+  if (!key->toJksProtectedKey(newPassword, protectedKey, frame.log))
+    return refuse("Failed to create JKS protected key..", frame.log);
+  m_file.privateKeys[size_t(index)].protectedKey = protectedKey.view();
+  return frame.done(true);
+}
+
+bool ClsJavaKeyStore::RemoveEntry(int32_t entryType, int32_t index) {
+  MethodFrame frame(*this, "RemoveEntry");
+  if (!entryAt(entryType, index, frame.log)) return false;
+  if (entryType == kTrustedCert) {
+    m_file.trustedCerts.erase(m_file.trustedCerts.begin() + index);
+  } else {
+    m_file.privateKeys.erase(m_file.privateKeys.begin() + index);
+  }
+  return frame.done(true);
+}
+
+bool ClsJavaKeyStore::SetAlias(int32_t entryType, int32_t index, const XString& alias) {
+  MethodFrame frame(*this, "SetAlias");
+  const std::string_view trimmed = trimmedView(alias.view());
+  if (trimmed.empty()) return refuse("Alias cannot be the empty string.", frame.log);
+  JksEntry* const entry = entryAt(entryType, index, frame.log);
+  if (entry) entry->alias = trimmed;
+  return frame.done(entry != nullptr);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,249 @@
+// The file: magic, version, a count of entries, the entries (tag, alias, date, body), and a digest of all that with the
+// password.
+#include "pki/jks/jks_file.h"
+
+#include "core/cstring.h"
+#include "core/refuse.h"
+#include "crypto/secret.h"
+#include "crypto/sha.h"
+#include "pki/jks/java_stream.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr uint32_t kJksMagic = 0xFEEDFEED, kJceksMagic = 0xCECECECE;
+constexpr uint32_t kVersionWithCertTypes = 2;
+constexpr uint32_t kMaxEntries = 10000;
+constexpr size_t kDigestBytes = 20;
+enum EntryTag : uint32_t { kPrivateKeyTag = 1, kTrustedCertTag = 2, kSecretKeyTag = 3 };
+
+std::string keyedDigest(const XString& password, std::string_view bytes) {
+  SecretBytes start;
+  password.getUtf16Be(false, start);
+  start.appendStr("Mighty Aphrodite");  // so the format says
+  _qxSha1 sha1;
+  sha1.process(start.getData(), start.getSize());
+  sha1.process(bytes.data(), bytes.size());
+  std::string digest(kDigestBytes, 0);
+  sha1.finalDigest(reinterpret_cast<uint8_t*>(digest.data()));
+  return digest;
+}
+
+// A SEQUENCE with a length of two octets that holds the INTEGER 3 and a SEQUENCE. It is what keytool writes nowadays,
+// whatever the file is called.
+bool startsLikePfx(uint32_t first, uint32_t second) { return first >> 16 == 0x3082 && second == 0x02010330; }
+
+class FileReader {
+ public:
+  FileReader(JksFile& file, std::string_view bytes, LogBase& log) : m_file(file), m_in(bytes), m_log(log) {}
+
+  bool readEntries() {
+    uint32_t count;
+    if (!readHeader()) return false;
+    if (!m_in.number(count)) return refuse("Failed to parse num entries.", m_log);
+    m_log.LogDataUint32("numEntries", count);
+    if (count > kMaxEntries) return refuse("Invalid number of entries.", m_log);
+    for (; count > 0; count--) {
+      if (!readEntry()) return false;
+    }
+    return true;
+  }
+  std::string_view rest() const { return m_in.rest(); }
+
+ private:
+  bool readHeader() {
+    uint32_t magic, version;
+    if (!m_in.number(magic)) return refuse("Failed to parse magic number.", m_log);
+    if (!m_in.number(version)) return refuse("Failed to parse JKS version.", m_log);
+    m_log.LogHex("magicNumber", magic);
+    if (magic != kJksMagic && magic != kJceksMagic) {
+      m_log.LogError("Invalid JKS magic number.");
+      if (!startsLikePfx(magic, version)) return false;
+      m_log.LogError("This is actually a PFX file (not a Java KeyStore)");
+      return refuse("It should be loaded using the Tolvane PFX class.", m_log);
+    }
+    m_log.LogDataUint32("JksVersion", version);
+    if (version != 1 && version != kVersionWithCertTypes) return refuse("Invalid JKS version.", m_log);
+    m_file.version = version;
+    return true;
+  }
+
+  bool readText(std::string& out, const char* error) {
+    const bool hasLength = m_in.rest().size() >= sizeof(uint16_t);
+    if (m_in.text(out)) return true;
+    m_log.LogError(hasLength ? "Failed to copy utf-8 string." : "Failed to utf-8 length.");
+    return refuse(error, m_log);
+  }
+
+  bool readBlock(std::string_view& out, const char* noLength, const char* noBytes) {
+    const bool hasLength = m_in.rest().size() >= sizeof(uint32_t);
+    return m_in.block(out) || refuse(hasLength ? noBytes : noLength, m_log);
+  }
+
+  bool readEntry() {
+    uint32_t tag;
+    JksEntry entry;
+    if (!m_in.number(tag)) return refuse("Failed to parse tag.", m_log);
+    if (!readText(entry.alias, "Failed to parse alias.")) return false;
+    m_log.LogData("alias", entry.alias.c_str());
+    if (!m_in.number(entry.date)) return refuse("Failed to parse date.", m_log);
+    if (tag == kPrivateKeyTag) return append("privateKeyEntry", entry, m_file.privateKeys);
+    if (tag == kTrustedCertTag) return append("trustedCertEntry", entry, m_file.trustedCerts);
+    if (tag == kSecretKeyTag) return append("sealedSecretKey", entry, m_file.secretKeys);
+    m_log.LogError("Invalid tag.");
+    m_log.LogDataUint32("tag", tag);
+    return false;
+  }
+
+  template <class Entry>
+  bool append(const char* contextName, const JksEntry& head, std::vector<Entry>& list) {
+    const LogContextExitor context(m_log, contextName);
+    Entry entry;
+    static_cast<JksEntry&>(entry) = head;
+    if (!readBody(entry)) return false;
+    list.push_back(std::move(entry));
+    return true;
+  }
+
+  bool readBody(JksPrivateKey& entry) {
+    const LogContextExitor context(m_log, "readProtectedKey");
+    std::string_view key;
+    if (!readBlock(key, "Failed to parse protected private key size.", "Failed to get protected private key bytes."))
+      return false;
+    if (m_log.m_verboseLogging) m_log.LogDataInt64("szProtectedKey", int64_t(key.size()));
+    entry.protectedKey = key;
+    uint32_t count;
+    if (!m_in.number(count)) return refuse("Failed to parse num certs in private key's chain.", m_log);
+    m_log.LogDataUint32("numCertsInChain", count);
+    for (JksTrustedCert link; count > 0; count--) {
+      if (!readBody(link)) return false;
+      entry.chain.push_back(link.cert);
+    }
+    return true;
+  }
+
+  bool readBody(JksTrustedCert& entry) { return readJksCert(entry) || refuse("Failed to parse cert bytes.", m_log); }
+
+  bool readBody(JksSecretKey& entry) {
+    return entry.sealed.read(m_in, m_log) || refuse("Failed to deserialized sealed secret key.", m_log);
+  }
+
+  bool readJksCert(JksTrustedCert& entry) {
+    const LogContextExitor context(m_log, "readJksCert");
+    if (m_file.version == kVersionWithCertTypes && !readText(entry.certType, "Failed to parse cert type."))
+      return false;
+    std::string_view der;
+    if (!readBlock(der, "Failed to parse cert size.", "Failed to get cert bytes.")) return false;
+    entry.cert = Certificate::certCreateFromDer(der, nullptr, m_log);
+    if (entry.cert && m_log.m_verboseLogging) {
+      XString subject;
+      entry.cert->getSubjectDN(subject, m_log);
+      m_log.LogData("certType", entry.certType.c_str());
+      m_log.LogDataX("certSubjectDN", subject);
+      if (entry.cert->isSelfSigned()) m_log.LogInfo("cert is a CA root or self-issued.");
+    }
+    return bool(entry.cert);
+  }
+
+  JksFile& m_file;
+  JavaReader m_in;
+  LogBase& m_log;
+};
+
+class FileWriter : public JavaWriter {
+ public:
+  FileWriter(uint32_t version, DataBuffer& out) : JavaWriter(out), m_version(version) {}
+
+  template <class Entry>
+  bool entries(EntryTag tag, const std::vector<Entry>& list, const char* error, LogBase& log) {
+    for (const Entry& entry : list) {
+      XString alias(entry.alias.c_str());
+      alias.toLowerCase();
+      number(tag);
+      text(alias.view());
+      number(entry.date);
+      body(entry);
+      if (!failure()) continue;
+      log.LogError(failure());
+      return refuse(error, log);
+    }
+    return true;
+  }
+
+ private:
+  void body(const JksPrivateKey& entry) {
+    block(entry.protectedKey);
+    number(uint32_t(entry.chain.size()));
+    for (const Ref<Certificate>& cert : entry.chain) writeJksCert(*cert, JksTrustedCert::kX509);
+  }
+  void body(const JksTrustedCert& entry) { writeJksCert(*entry.cert, entry.certType); }
+  void body(const JksSecretKey& entry) { entry.sealed.write(*this); }
+
+  void writeJksCert(const Certificate& cert, std::string_view type) {
+    if (m_version == kVersionWithCertTypes) text(type);
+    block(cert.x509().der());
+  }
+
+  const uint32_t m_version;
+};
+
+}  // namespace
+
+JksEntry JksEntry::named(std::string_view alias) { return {std::string(alias), currentUnixTime() * 1000}; }
+
+void JksFile::clearEntries() {
+  privateKeys.clear();
+  trustedCerts.clear();
+  secretKeys.clear();
+}
+
+bool JksFile::loadJksBinary(const XString& password, std::string_view bytes, bool requireDigest, LogBase& log) {
+  const LogContextExitor context(log, "loadJksBinary");
+  clearEntries();
+  FileReader reader(*this, bytes, log);
+  if (!reader.readEntries()) return false;
+  const std::string_view stored = reader.rest();
+  if (stored.size() < kDigestBytes) {
+    if (requireDigest)
+      return refuse("Requires keyed digest verification, but no digest found at the end of the keystore.", log);
+    log.LogInfo("Warning: No keyed digest verification performed.");
+    return true;
+  }
+  if (!requireDigest && password.isEmpty()) {
+    log.LogInfo(
+        "Warning: No keyed digest verification performed because the password is empty and the application explicitly "
+        "allows it.");
+    return true;
+  }
+  const std::string computed = keyedDigest(password, bytes.substr(0, bytes.size() - stored.size()));
+  const bool verified = constantTimeEquals(computed.data(), kDigestBytes, stored.data(), kDigestBytes);
+  log.LogDataLong("keyedDigestVerified", verified);
+  return verified || refuse("keyed digest verification failed.", log);
+}
+
+bool JksFile::jksToDb(const XString& password, DataBuffer& out, LogBase& log) const {
+  const LogContextExitor context(log, "jksToDb");
+  const bool jceks = !secretKeys.empty();
+  if (jceks) log.LogInfo("Symmetric keys exist, must use JCEKS");
+  log.LogDataInt64("numTrustedCerts", int64_t(trustedCerts.size()));
+  log.LogDataInt64("numPrivateKeys", int64_t(privateKeys.size()));
+  log.LogDataInt64("numSecretKeys", int64_t(secretKeys.size()));
+
+  out.clear();
+  const uint32_t writtenVersion = jceks ? kVersionWithCertTypes : version;
+  FileWriter writer(writtenVersion, out);
+  writer.number(jceks ? kJceksMagic : kJksMagic);
+  writer.number(writtenVersion);
+  writer.number(uint32_t(privateKeys.size() + trustedCerts.size() + secretKeys.size()));
+  if (writer.entries(kPrivateKeyTag, privateKeys, "Failed to append private key.", log) &&
+      writer.entries(kTrustedCertTag, trustedCerts, "Failed to append trusted cert.", log) &&
+      writer.entries(kSecretKeyTag, secretKeys, "Failed to append secret key.", log) &&
+      out.append(keyedDigest(password, out.view())))
+    return true;
+  out.clear();
+  return false;
+}
+
+}  // namespace tolvane
