@@ -16,9 +16,12 @@ const pending = new Set(fs.readFileSync(path.join(__dirname, '../data/pending.tx
 // Calls that wait for something, or that a faulty build would take for "everything".
 const notCalled = new Set(['TreeDelete', 'DirDelete', 'FileDelete', 'DeleteAll']);
 
+// A stream that nobody feeds would let each read wait for half a minute.
+const impatient = (o) => ('WriteTimeoutMs' in o ? Object.assign(o, { ReadTimeoutMs: 10, WriteTimeoutMs: 10 }) : o);
+
 const typeOf = { bool: 'boolean', string: 'string', int: 'number', int64: 'number', double: 'number', function: 'undefined' };
 const plain = { string: '', bool: false, int: 0, int64: 0, double: 0, Buffer: Buffer.alloc(0), Date: new Date(0) };
-const argument = (kind) => (kind in plain ? plain[kind] : new m[kind === 'object' ? 'BinData' : kind]());
+const argument = (kind) => (kind in plain ? plain[kind] : impatient(new m[kind === 'object' ? 'BinData' : kind]()));
 const canMake = (kind) => kind in plain || kind === 'object' || kind in m;
 
 function isOfKind(value, kind) {
@@ -59,7 +62,7 @@ function checkClass(c) {
 
   for (const x of methods.filter((x) => x.lms !== 'unchanged' && !notCalled.has(x.name))) {
     for (const name of x.async ? [x.name, x.name + 'Async'] : [x.name]) {
-      const o = new C();
+      const o = impatient(new C());
       for (let n = 0; n < 10; n++) {
         if (n === x.args.length) continue;
         assert.throws(() => o[name](...Array(n).fill('')), { name: 'TypeError', message: 'Wrong number of arguments' },
@@ -86,7 +89,7 @@ if (process.argv[2]) {
   const cwd = fs.mkdtempSync(path.join(os.tmpdir(), 'surface-'));
   process.chdir(cwd);
   process.on('exit', () => fs.rmSync(cwd, { recursive: true, force: true }));
-  checkClass(api.find((c) => c.name === process.argv[2]));
+  for (const name of process.argv.slice(2)) checkClass(api.find((c) => c.name === name));
 } else {
   const test = require('node:test');
   test('surface', { concurrency: Math.max(2, os.cpus().length >> 1) }, async (t) => {
