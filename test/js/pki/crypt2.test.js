@@ -1,0 +1,232 @@
+'use strict';
+// Crypt2 without certificates: settings, encryption in memory and of files. Node's crypto is the second opinion.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, run, must } = require('../../support');
+
+const dir = scratch();
+const key = crypto.randomBytes(32);
+const iv = crypto.randomBytes(16);
+const nonce = iv.subarray(0, 12);
+const crypt2 = (settings) => Object.assign(new tolvane.Crypt2(), settings);
+const keyed = (settings) => crypt2({ SecretKey: key, IV: iv, ...settings });
+const through = (cipher, data) => Buffer.concat([cipher.update(data), cipher.final()]);
+const aesCbc = (data) => through(crypto.createCipheriv('aes-256-cbc', key, iv), data);
+
+function refuses(crypt, reason, method, ...args) {
+  crypt[method](...args);
+  assert.strictEqual(crypt.LastMethodSuccess, false, method);
+  assert.match(crypt.LastErrorText, reason);
+}
+
+function inPieces(crypt, method, data, size) {
+  const results = [];
+  for (let at = 0; at < data.length; at += size) {
+    Object.assign(crypt, { FirstChunk: at === 0, LastChunk: at + size >= data.length });
+    results.push(must(crypt, method, data.subarray(at, at + size)));
+  }
+  crypt.FirstChunk = true;
+  return Buffer.concat(results);
+}
+
+test('settings: defaults, and what they make of a value', () => {
+  const cases = [
+    ['CryptAlgorithm', 'aes', '3-DES ', '3des'],
+    ['CipherMode', 'cbc', 'G C-M', 'gcm'],
+    ['CipherMode', 'cbc', 'xts', 'ecb'],
+    ['HashAlgorithm', 'sha1', 'SHA-384', 'sha384'],
+    ['MacAlgorithm', 'hmac', 'Poly-1305', 'poly1305'],
+    ['Charset', 'utf-8', ' Windows-1252', 'windows-1252'],
+    ['Charset', 'utf-8', 'no such', 'utf-8'],
+    ['EncodingMode', 'base64', 'no such', 'base64'],
+    ['BCryptWorkFactor', 10, 40, 31],
+    ['HavalRounds', 3, 9, 5],
+    ['IterationCount', 1024, 0, 1],
+    ['KeyLength', 256, 100, 100],
+    ['Pkcs7CryptAlg', 'aes', 'blowfish2', 'blowfish'],
+    ['OaepHash', 'sha256', 'no such', 'sha1'],
+    ['SigningAlg', 'PKCS1-V1_5', 'rsassa-pss', 'RSASSA-PSS'],
+    ['IV', Buffer.alloc(0), Buffer.alloc(0), Buffer.alloc(16)],
+    ['IV', Buffer.alloc(0), key, key.subarray(0, 16)],
+  ];
+  for (const [name, initial, given, kept] of cases) {
+    assert.deepStrictEqual(crypt2()[name], initial, name);
+    assert.deepStrictEqual(crypt2({ [name]: given })[name], kept, name);
+  }
+  const crypt = crypt2({ CryptAlgorithm: 'des' });
+  crypt.SetEncodedKey('00112233445566778899aabbccddeeff', 'hex');
+  crypt.SetEncodedKey('', 'hex');
+  crypt.SetEncodedIV('0102', 'hex');
+  assert.deepStrictEqual(
+    [crypt.KeyLength, crypt.GetEncodedKey('hex'), crypt.GetEncodedIV('hex')],
+    [128, '00112233445566778899AABBCCDDEEFF', '0102000000000000'],
+  );
+  crypt.RandomizeKey();
+  crypt.RandomizeIV();
+  assert.deepStrictEqual([crypt.SecretKey.length, crypt.IV.length], [16, 8]);
+});
+
+test('ciphers and modes: whole, in pieces and as files', () => {
+  const cases = [
+    ['aes-128-ecb', { KeyLength: 128, CipherMode: 'ecb' }, 16, null],
+    ['aes-192-cfb', { KeyLength: 192, CipherMode: 'cfb' }, 24, iv],
+    ...['cbc', 'ofb', 'ctr'].map((mode) => [`aes-256-${mode}`, { CipherMode: mode }, 32, iv]),
+    ['des-ede3-cbc', { CryptAlgorithm: '3des' }, 24, iv.subarray(0, 8)],
+    ['chacha20', { CryptAlgorithm: 'chacha20', InitialCount: 7 }, 32, Buffer.from([7, 0, 0, 0, ...nonce])],
+  ];
+  for (const [name, settings, keyBytes, start] of cases) {
+    for (const size of [0, 1, 16, 333, 128000]) {
+      const plain = crypto.randomBytes(size);
+      const expected = through(crypto.createCipheriv(name, key.subarray(0, keyBytes), start), plain);
+      const crypt = keyed(settings);
+      const same = (got, wanted, how) => assert.ok(got.equals(wanted), `${name}, ${size} bytes, ${how}`);
+      same(must(crypt, 'EncryptBytes', plain), expected, 'whole');
+      same(must(crypt, 'DecryptBytes', expected), plain, 'whole, back');
+      must(crypt, 'QxEncryptFile', dir('plain', plain), dir('encrypted'));
+      same(fs.readFileSync(dir('encrypted')), expected, 'file');
+      must(crypt, 'QxDecryptFile', dir('encrypted'), dir('back'));
+      same(fs.readFileSync(dir('back')), plain, 'file, back');
+      if (size !== 333) continue;
+      same(inPieces(crypt, 'EncryptBytes', plain, 10), expected, 'pieces');
+      same(inPieces(crypt, 'DecryptBytes', expected, 37), plain, 'pieces, back');
+    }
+  }
+});
+
+test('text, encoded text and objects', () => {
+  const text = 'Grüße € \u{1F511}';
+  for (const [Charset, bytes] of [
+    ['utf-8', Buffer.from(text)],
+    ['utf-16', Buffer.from(text, 'utf16le')],
+    ['bom-utf-8', Buffer.from(`\uFEFF${text}`)],
+  ]) {
+    const crypt = keyed({ Charset });
+    const encrypted = aesCbc(bytes);
+    const encoded = encrypted.toString('base64');
+    assert.deepStrictEqual([crypt.EncryptString(text), crypt.DecryptString(encrypted)], [encrypted, text]);
+    assert.deepStrictEqual([crypt.EncryptStringENC(text), crypt.DecryptStringENC(encoded)], [encoded, text]);
+    assert.deepStrictEqual([crypt.EncryptBytesENC(bytes), crypt.DecryptBytesENC(encoded)], [encoded, bytes]);
+    assert.strictEqual(crypt.EncryptEncoded(bytes.toString('base64')), encoded);
+    assert.strictEqual(crypt.DecryptEncoded(encoded), bytes.toString('base64'));
+
+    const [bd, sb, secure] = [new tolvane.BinData(), new tolvane.StringBuilder(), new tolvane.SecureString()];
+    sb.Append(text);
+    must(crypt, 'EncryptSb', sb, bd);
+    must(crypt, 'DecryptSb', bd, sb);
+    assert.deepStrictEqual([sb.GetAsString(), bd.GetBinary()], [text + text, bytes]);
+    must(crypt, 'EncryptBd', bd);
+    assert.deepStrictEqual(bd.GetBinary(), encrypted);
+    must(crypt, 'DecryptBd', bd);
+    assert.deepStrictEqual(bd.GetBinary(), bytes);
+    must(crypt, 'DecryptSecureENC', encoded, secure);
+    assert.deepStrictEqual([secure.Access(), crypt.EncryptSecureENC(secure)], [text, encoded]);
+  }
+});
+
+test('what cannot work is refused, with the reason', () => {
+  refuses(crypt2(), /No secret key has been set/, 'EncryptBytes', key);
+  refuses(crypt2(), /No secret key has been set/, 'QxEncryptFile', dir('plain', key), dir('unkeyed'));
+  refuses(keyed({ CryptAlgorithm: 'blowfish' }), /use "blowfish2"/, 'DecryptBytes', key);
+  refuses(keyed({ Charset: 'us-ascii' }), /conversion failed/, 'EncryptString', '€');
+  refuses(keyed(), /does not conform to EncodingMode/, 'DecryptStringENC', '***');
+  refuses(keyed(), /not a multiple of the cipher block size/, 'DecryptBytes', nonce);
+  refuses(keyed(), /Not enough bytes for the salt/, 'DecryptBytes', Buffer.from('Salted__'));
+  assert.strictEqual(keyed().DecryptStringENC(''), '');
+
+  const salted = Buffer.concat([Buffer.from('Salted__'), key.subarray(0, 24)]);
+  const crypt = keyed();
+  refuses(crypt, /needs a password/, 'DecryptBytes', salted);
+  assert.deepStrictEqual(crypt.SecretKey, key, 'foreign data has no say about the key');
+  assert.deepStrictEqual(crypt2({ CryptAlgorithm: 'none' }).DecryptBytes(salted), salted);
+});
+
+test('authenticated modes hand out nothing that was altered', () => {
+  const plain = crypto.randomBytes(100);
+  for (const [name, settings] of [
+    ['aes-256-gcm', { CipherMode: 'gcm', IV: nonce }],
+    ['aes-256-gcm', { CipherMode: 'gcm', IV: key }],
+    ['chacha20-poly1305', { CryptAlgorithm: 'chacha20', CipherMode: 'aead', IV: nonce }],
+  ]) {
+    const peer = crypto.createCipheriv(name, key, settings.IV, { authTagLength: 16 }).setAAD(Buffer.from('header'));
+    const encrypted = through(peer, plain);
+    const tag = peer.getAuthTag();
+    const crypt = keyed(settings);
+    crypt.SetEncodedAad('header', 'ascii');
+    assert.deepStrictEqual([crypt.EncryptBytes(plain), crypt.GetEncodedAuthTag('base64')], [encrypted, tag.toString('base64')]);
+    const pieces = inPieces(crypt, 'EncryptBytes', plain, 7);
+    assert.deepStrictEqual(pieces, settings.CipherMode === 'aead' ? Buffer.concat([encrypted, tag]) : encrypted);
+    assert.deepStrictEqual(inPieces(crypt, 'DecryptBytes', pieces, 9), plain);
+    assert.deepStrictEqual(crypt.DecryptBytes(encrypted), plain);
+
+    encrypted[50] ^= 1;
+    const bd = new tolvane.BinData();
+    bd.LoadBinary(encrypted);
+    refuses(crypt, /tag/i, 'DecryptBd', bd);
+    assert.deepStrictEqual(bd.GetBinary(), encrypted);
+    refuses(crypt, /tag/i, 'DecryptBytes', Buffer.alloc(0));
+    refuses(crypt, /tag/i, 'QxDecryptFile', dir('altered', encrypted), dir('unverified'));
+    assert.ok(!fs.existsSync(dir('unverified')));
+  }
+});
+
+test('a file may be encrypted onto itself, also through a link', () => {
+  const plain = crypto.randomBytes(200000);
+  const file = dir('self/file', plain);
+  fs.chmodSync(file, 0o640);
+  fs.symlinkSync(file, dir('self/link'));
+  const pbes2 = { CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', PbesPassword: 'pw' };
+  for (const crypt of [keyed(), keyed(pbes2)]) {
+    must(crypt, 'QxEncryptFile', file, file);
+    assert.ok(fs.readFileSync(file).equals(crypt.EncryptBytes(plain)));
+    must(crypt, 'QxDecryptFile', file, dir('self/link'));
+    assert.ok(fs.readFileSync(file).equals(plain));
+  }
+  assert.strictEqual(fs.statSync(file).mode & 0o777, 0o640);
+  assert.deepStrictEqual(fs.readdirSync(dir('self')), ['file', 'link']);
+});
+
+test('an abort, a full disk or a missing input loses nothing', () => {
+  const plain = crypto.randomBytes(1000000);
+  const file = dir('kept/file', plain);
+  const aborting = keyed({ PercentDone: (percent) => percent > 30 });
+  assert.strictEqual(aborting.QxEncryptFile(file, file), false);
+  assert.strictEqual(aborting.QxEncryptFile(file, dir('kept/new')), false);
+  assert.strictEqual(keyed().QxEncryptFile(dir('missing'), file), false);
+  assert.strictEqual(keyed().QxEncryptFile(file, '/dev/full'), false);
+  const script = `const crypt = new (require(process.argv[1]).Crypt2)();
+    crypt.RandomizeKey();
+    console.log(crypt.QxEncryptFile(process.argv[2], process.argv[2]));`;
+  const limited = ['-c', 'trap "" XFSZ; ulimit -f 100; LD_PRELOAD=$0 exec "$@"', process.env.LD_PRELOAD || ''];
+  assert.strictEqual(`${run('sh', [...limited, process.execPath, '-e', script, require.resolve('../../..'), file])}`, 'false\n');
+  assert.ok(fs.readFileSync(file).equals(plain));
+  assert.deepStrictEqual(fs.readdirSync(dir('kept')), ['file']);
+});
+
+test('no secret reaches the log, however verbose', () => {
+  const secret = 'a secret of thirty-two bytes ...';
+  const hex = Buffer.from(secret).toString('hex');
+  const crypt = crypt2({ VerboseLogging: true, BCryptWorkFactor: 4, PbesPassword: secret });
+  const hash = crypt.BCryptHash(secret);
+  const mac = crypto.createHmac('sha1', secret).update(Buffer.alloc(8)).digest('hex');
+  const forms = [secret, hex, Buffer.from(secret).toString('base64'), hash.slice(29), mac];
+  for (const call of [
+    () => crypt.SetSecretKeyViaPassword(secret),
+    () => crypt.SetEncodedKey(hex, 'hex'),
+    () => crypt.GetEncodedKey('hex'),
+    () => crypt.EncryptStringENC(secret),
+    () => crypt.DecryptStringENC(crypt.EncryptStringENC(secret)),
+    () => crypt.SetMacKeyEncoded(hex, 'hex'),
+    () => crypt.Pbkdf2(secret, 'utf-8', 'sha1', '00', 1, 64, 'hex'),
+    () => crypt.MySqlAesEncrypt(secret, secret),
+    () => crypt.AesKeyWrap(hex, hex, 'hex'),
+    () => crypt.BCryptVerify(secret, hash),
+    () => crypt.Hotp(secret, 'ascii', '00', 6, -1, 'sha1'),
+    () => Object.assign(crypt, { CryptAlgorithm: 'pbes2' }).EncryptStringENC(secret),
+  ]) {
+    call();
+    assert.ok(crypt.LastMethodSuccess, `${call}`);
+    for (const form of forms) assert.ok(!crypt.LastErrorText.toLowerCase().includes(form.toLowerCase()), `${call}`);
+  }
+});
