@@ -59,7 +59,6 @@ bool ClsCrypt2::hashFile(const XString& path, DataBuffer& out, ProgressEvent* ev
   log.LogDataX("filename", path);
   FileDataSource file;
   if (!file.openDataSourceFile(path, log)) return false;
-  file.m_progressByBytes = true;
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, file.getFileSize64(log));
   XString name;
   get_HashAlgorithm(name);

@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const { tolvane, scratch, must } = require('../../support');
 
 const dir = scratch();
-const crypt2 = (settings) => Object.assign(new tolvane.Crypt2(), { EncodingMode: 'hex_lower' }, settings);
+const crypt2 = (settings) => Object.assign(new tolvane.Crypt2(), { EncodingMode: 'hexlower' }, settings);
 const hex = (text) => Buffer.from(text, 'hex');
 const digest = (name, data) => crypto.createHash(name).update(data).digest();
 const through = (cipher, data) => Buffer.concat([cipher.update(data), cipher.final()]);
@@ -83,11 +83,22 @@ test('no other hash stands in for GOST', () => {
   }
 });
 
-test('checksums, also as tasks', () => {
+test('checksums', () => {
   const crypt = crypt2();
   const file = dir('nine', '123456789');
   assert.strictEqual(crypt.CrcBytes('any', Buffer.from('123456789')), 0xcbf43926 | 0);
   assert.deepStrictEqual([crypt.CrcFile('', file), crypt.CrcFile('', dir('missing'))], [0xcbf43926 | 0, 0]);
+});
+
+test('hashing a file reports its progress evenly, and can be stopped', () => {
+  const file = dir('large', Buffer.alloc(10 * 65536));
+  for (const method of ['HashFile', 'CrcFile']) {
+    const seen = [];
+    crypt2({ PercentDone: (percent) => void seen.push(percent) })[method](...(method === 'CrcFile' ? ['', file] : [file]));
+    assert.ok(seen[0] <= 40 && seen.at(-1) === 100, `${method}: ${seen}`);
+    if (method === 'HashFile') assert.strictEqual(seen[0], 10);
+  }
+  assert.strictEqual(crypt2({ PercentDone: () => true }).HashFileENC(file), null);
 });
 
 test('keys from passwords', () => {
@@ -96,7 +107,7 @@ test('keys from passwords', () => {
   const own = Buffer.concat([digest('md5', password), digest('md5', password.toString('base64'))]).subarray(0, 24);
   crypt.SetSecretKeyViaPassword('pässword');
   assert.deepStrictEqual([crypt.SecretKey, crypt.GenerateSecretKey('pässword')], [own, own]);
-  assert.strictEqual(crypt.GenEncodedSecretKey('pässword', ' hex_lower '), own.toString('hex'));
+  assert.strictEqual(crypt.GenEncodedSecretKey('pässword', ' hexlower '), own.toString('hex'));
   assert.strictEqual(crypt.GenEncodedSecretKey('pässword', 'ASCII'), null);
 
   for (const [text, form, bytes] of [
@@ -158,7 +169,8 @@ test('one-time passwords', () => {
   const secret = (length) => '1234567890'.repeat(7).slice(0, length);
   assert.strictEqual(crypt.Hotp(secret(20), 'ascii', '09', 6, -1, 'sha1'), '520489');
   assert.strictEqual(crypt.Hotp('GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ', 'base32', '1', 10, -1, 'sha1'), '94287082');
-  assert.strictEqual(crypt.Hotp(secret(20), 'utf-8', '00', 8, 4, 'sha1'), `${0x1e508d94 % 1e8}`.padStart(8, '0'));
+  const atFour = crypto.createHmac('sha1', secret(20)).update(Buffer.alloc(8)).digest().readUInt32BE(4) & 0x7fffffff;
+  assert.strictEqual(crypt.Hotp(secret(20), 'utf-8', '00', 8, 4, 'sha1'), `${atFour}`.slice(-8));
   assert.strictEqual(crypt.Hotp(secret(20), 'ascii', '00'.repeat(9), 6, -1, 'sha1'), null);
   for (const [length, hash, start, now, code] of [
     [20, 'sha1', '0', '1111111109', '07081804'],
