@@ -22,8 +22,8 @@ BlowfishCipher<isOld>::~BlowfishCipher() {
 template <bool isOld>
 bool BlowfishCipher<isOld>::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
   const LogContextExitor scope(log, "initCrypt_blowfish");
-  uint8_t key[56];
-  const size_t length = size_t(std::clamp(settings.m_keyLength / 8, 1, 56));
+  uint8_t key[64];
+  const size_t length = size_t(std::clamp(settings.m_keyLength / 8, 1, int(sizeof key)));
   settings.copyKey(key, length);
   m_core.reset();
   m_core.expand(key, length);

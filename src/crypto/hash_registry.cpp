@@ -16,21 +16,21 @@ struct Row {
 };
 
 constexpr Row kRows[] = {
-    {1, "sha1", "SHA-1", 20, "1.3.14.3.2.26", &kSha1Engine},
-    {7, "sha256", "SHA-256", 32, "2.16.840.1.101.3.4.2.1", &kSha256Engine},
-    {2, "sha384", "SHA-384", 48, "2.16.840.1.101.3.4.2.2", &kSha384Engine},
-    {3, "sha512", "SHA-512", 64, "2.16.840.1.101.3.4.2.3", &kSha512Engine},
-    {4, "md2", "MD2", 16, "1.2.840.113549.2.2", &kMd2Engine},
-    {8, "md4", "MD4", 16, nullptr, &kMd4Engine},
-    {5, "md5", "MD5", 16, "1.2.840.113549.2.5", &kMd5Engine},
-    {9, "ripemd128", "RIPEMD128", 16, nullptr, &kRipemd128Engine},
-    {10, "ripemd160", "RIPEMD160", 20, nullptr, &kRipemd160Engine},
-    {11, "ripemd256", "RIPEMD256", 32, nullptr, &kRipemd256Engine},
-    {12, "ripemd320", "RIPEMD320", 40, nullptr, &kRipemd320Engine},
-    {6, "haval", "HAVAL", 16, nullptr, nullptr},
-    {13, "GOST R 34.11-94", "GOST", 16, "1.2.643.2.2.9", nullptr},
-    {15, nullptr, "SHA1_96", 12, nullptr, &kSha1Engine},
-    {16, nullptr, "ssl_shamd5", 16, nullptr, nullptr},
+    {kHashSha1, "sha1", "SHA-1", 20, "1.3.14.3.2.26", &kSha1Engine},
+    {kHashSha256, "sha256", "SHA-256", 32, "2.16.840.1.101.3.4.2.1", &kSha256Engine},
+    {kHashSha384, "sha384", "SHA-384", 48, "2.16.840.1.101.3.4.2.2", &kSha384Engine},
+    {kHashSha512, "sha512", "SHA-512", 64, "2.16.840.1.101.3.4.2.3", &kSha512Engine},
+    {kHashMd2, "md2", "MD2", 16, "1.2.840.113549.2.2", &kMd2Engine},
+    {kHashMd4, "md4", "MD4", 16, nullptr, &kMd4Engine},
+    {kHashMd5, "md5", "MD5", 16, "1.2.840.113549.2.5", &kMd5Engine},
+    {kHashRipemd128, "ripemd128", "RIPEMD128", 16, nullptr, &kRipemd128Engine},
+    {kHashRipemd160, "ripemd160", "RIPEMD160", 20, nullptr, &kRipemd160Engine},
+    {kHashRipemd256, "ripemd256", "RIPEMD256", 32, nullptr, &kRipemd256Engine},
+    {kHashRipemd320, "ripemd320", "RIPEMD320", 40, nullptr, &kRipemd320Engine},
+    {kHashHaval, "haval", "HAVAL", 16, nullptr, nullptr},
+    {kHashGost, "GOST R 34.11-94", "GOST", 16, "1.2.643.2.2.9", nullptr},
+    {kHashSha1Cut96, nullptr, "SHA1_96", 12, nullptr, &kSha1Engine},
+    {kHashSslHandshake, nullptr, "ssl_shamd5", 16, nullptr, nullptr},
 };
 
 constexpr Row kUnknown{0, nullptr, "None", 16, nullptr, nullptr};
@@ -73,7 +73,7 @@ int hashAlgorithmIdFromName(const char* name) {
   text.replaceAllOccurrences("digest", "");
   for (const char* known : {"sha1", "md2", "md5", "sha256", "sha384", "sha512"})
     if (text.containsSubstring(known)) return hashAlgorithmIdFromName2(known);
-  return text.containsSubstring("gost") ? 13 : 1;
+  return text.containsSubstring("gost") ? kHashGost : kHashSha1;
 }
 
 int hashAlgorithmIdFromName2(const char* name) {
@@ -83,7 +83,7 @@ int hashAlgorithmIdFromName2(const char* name) {
   text.toLowerCase();
   for (const Row& row : kRows)
     if (row.name && text.equals(row.name)) return row.id;
-  return text.containsSubstring("gost") ? 13 : 1;
+  return text.containsSubstring("gost") ? kHashGost : kHashSha1;
 }
 
 int hashAlgorithmIdFromOid(const StringBuffer& oid) {

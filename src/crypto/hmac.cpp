@@ -82,20 +82,20 @@ bool Hmac::doHmacBufferSetToDb(const _qxBufferSet& message, const void* key, siz
 }
 
 bool Hmac::md5Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
-  return doHMAC(data, length, key, keyLength, 5, out);
+  return doHMAC(data, length, key, keyLength, kHashMd5, out);
 }
 bool Hmac::sha1Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
-  return doHMAC(data, length, key, keyLength, 1, out);
+  return doHMAC(data, length, key, keyLength, kHashSha1, out);
 }
 bool Hmac::sha256Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
-  return doHMAC(data, length, key, keyLength, 7, out);
+  return doHMAC(data, length, key, keyLength, kHashSha256, out);
 }
 bool Hmac::sha384Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
-  return doHMAC(data, length, key, keyLength, 2, out);
+  return doHMAC(data, length, key, keyLength, kHashSha384, out);
 }
 
 bool macAlgorithmName(int id, StringBuffer& out) {
-  out.append(id == 2 ? "poly1305" : id == 3 ? "umac" : "hmac");
+  out.append(id == kMacPoly1305 ? "poly1305" : id == kMacUmac ? "umac" : "hmac");
   return true;
 }
 
@@ -104,7 +104,7 @@ int macAlgorithmIdFromName(const char* name) {
   text.removeChar('-');
   text.trimWhitespace();
   text.toLowerCase();
-  return text.beginsWith("poly") ? 2 : text.equals("umac") ? 3 : 1;
+  return text.beginsWith("poly") ? kMacPoly1305 : text.equals("umac") ? kMacUmac : kMacHmac;
 }
 
 }  // namespace tolvane

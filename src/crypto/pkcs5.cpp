@@ -20,7 +20,7 @@ bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer&
   const int hashId = hashAlgorithmIdFromName(hashName);
   const uint32_t length = hashDigestLength(hashId);
   uint8_t digest[64];
-  HashState first(*hashEngineFor(hashId == 13 ? 1 : hashId));
+  HashState first(*hashEngineFor(hashId == kHashGost ? kHashSha1 : hashId));
   first.update(password, safeStrlen(password));
   first.update(salt.getData(), salt.getSize());
   first.final(digest);

@@ -4,17 +4,12 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/log_failure.h"
 #include "crypto/cipher.h"
 #include "crypto/gcm.h"
 #include "crypto/modes.h"
 
 namespace tolvane {
-
-static bool fail(LogBase& log, const char* text) {
-  log.LogError(text);
-  return false;
-}
 
 // --- What a cipher does unless it knows better ----------------------------------------------------------------------
 
@@ -53,7 +48,7 @@ static bool notWhole(LogBase& log, const char* mode, bool encrypting) {
   char text[80];
   snprintf(text, sizeof text, "%s %sinput not a multiple of the cipher block size.", mode,
            encrypting ? "" : "decrypt ");
-  return fail(log, text);
+  return failWith(log, text);
 }
 
 bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSymSettings& settings, const uint8_t* in,
@@ -66,8 +61,8 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
   }
   if (m_blockSize < 2) {
     if (!context)
-      return fail(log,
-                  encrypting ? "Context missing for stream encryption." : "Context missing for stream decryption.");
+      return failWith(log,
+                      encrypting ? "Context missing for stream encryption." : "Context missing for stream decryption.");
     if (length == 0) return true;
     return in && cryptStream(*context, in, out, length, encrypting);
   }
@@ -78,11 +73,11 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
     encrypting ? encryptBlocks(in, out, blocks) : decryptBlocks(in, out, blocks);
     return true;
   }
-  if (!context) return fail(log, "No context for cipher mode");
+  if (!context) return failWith(log, "No context for cipher mode");
   uint8_t* const chain = context->m_chain;
   switch (mode) {
     case kModeCbc:
-      if (!isWhole) return notWhole(log, "CBC", encrypting);
+      if (!isWhole) return notWhole(log, encrypting && m_algorithmId == kCipherAes ? "AES CBC" : "CBC", encrypting);
       encrypting ? cbcEncryptBlocks(chain, in, out, blocks) : cbcDecryptBlocks(chain, in, out, blocks);
       return true;
     case kModeCfb:
@@ -99,15 +94,15 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
     case kModeGcm:
       return gcm_process(*this, *context, in, length, out, encrypting, log);
   }
-  return fail(log,
-              encrypting ? "No valid cipher mode found for encryption." : "No valid cipher mode found for decryption.");
+  return failWith(
+      log, encrypting ? "No valid cipher mode found for encryption." : "No valid cipher mode found for decryption.");
 }
 
 bool _qxCrypt::cryptSegment(bool encrypting, _qxCryptContext* context, const _qxSymSettings& settings,
                             const uint8_t* data, uint32_t length, DataBuffer& output, LogBase& log) {
   if ((!data || length == 0) && !settings.isAeadMode()) return true;
   uint8_t* out = output.getAppendPtr(length);
-  if (!out) return fail(log, "Unable to allocate the output buffer of the cipher.");
+  if (!out) return failWith(log, "Unable to allocate the output buffer of the cipher.");
   return cryptBytes(encrypting, context, settings, data, length, out, log) && output.addToSize(length);
 }
 
@@ -161,26 +156,28 @@ uint32_t _qxCrypt::paddingBlock(const _qxSymSettings& settings, uint32_t length)
 
 bool _qxCrypt::beginMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_cipherMode == kModeGcm && m_blockSize > 1) {
-    return encrypting ? gcm_encrypt_setup(*this, context, settings, log) || fail(log, "gcm_encrypt_setup failed.")
-                      : gcm_decrypt_setup(*this, context, settings, log) || fail(log, "gcm_decrypt_setup failed.");
+    return encrypting ? gcm_encrypt_setup(*this, context, settings, log) || failWith(log, "gcm_encrypt_setup failed.")
+                      : gcm_decrypt_setup(*this, context, settings, log) || failWith(log, "gcm_decrypt_setup failed.");
   }
   if (settings.m_cipherMode == kModeAead) {
-    if (m_blockSize > 1) return fail(log, encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.");
-    return encrypting ? aead_encrypt_setup(context, settings, log) || fail(log, "stream aead_encrypt_setup failed.")
-                      : aead_decrypt_setup(context, settings, log) || fail(log, "stream aead_decrypt_setup failed.");
+    if (m_blockSize > 1) return failWith(log, encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.");
+    return encrypting
+               ? aead_encrypt_setup(context, settings, log) || failWith(log, "stream aead_encrypt_setup failed.")
+               : aead_decrypt_setup(context, settings, log) || failWith(log, "stream aead_decrypt_setup failed.");
   }
   return true;
 }
 
 bool _qxCrypt::endMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_cipherMode == kModeGcm && m_blockSize > 1) {
-    return encrypting ? gcm_encrypt_finalize(*this, context, settings, log) || fail(log, "gcm_encrypt_finalize failed.")
-                      : gcm_decrypt_finalize(*this, context, settings, log);
+    return encrypting
+               ? gcm_encrypt_finalize(*this, context, settings, log) || failWith(log, "gcm_encrypt_finalize failed.")
+               : gcm_decrypt_finalize(*this, context, settings, log);
   }
   if (settings.m_cipherMode == kModeAead) {
     return encrypting
-               ? aead_encrypt_finalize(context, settings, log) || fail(log, "stream aead_encrypt_finalize failed.")
-               : aead_decrypt_finalize(context, settings, log) || fail(log, "stream aead_decrypt_finalize failed.");
+               ? aead_encrypt_finalize(context, settings, log) || failWith(log, "stream aead_encrypt_finalize failed.")
+               : aead_decrypt_finalize(context, settings, log) || failWith(log, "stream aead_decrypt_finalize failed.");
   }
   return true;
 }
@@ -191,7 +188,7 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const bool cuts = cutsLastBlock(settings);
   if (!cuts && !usesPadding(settings)) {
     return (cryptSegment(true, &context, settings, data, length, output, log) ||
-            fail(log, "encrypt segment failed.")) &&
+            failWith(log, "encrypt segment failed.")) &&
            endMessage(true, context, settings, log);
   }
   const uint32_t block = paddingBlock(settings, length), whole = length - length % block;
@@ -202,7 +199,7 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const uint32_t added = tail.appendPadding(cuts ? 3 : settings.m_paddingScheme, int(block));
   if (!cryptSegment(true, &context, settings, data, whole, output, log) ||
       !cryptSegment(true, &context, settings, tail.getData(), tail.getSize(), output, log))
-    return fail(log, "encrypt segment failed.");
+    return failWith(log, "encrypt segment failed.");
   if (cuts) output.shorten(added);
   return true;
 }
@@ -222,7 +219,7 @@ bool _qxCrypt::decryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
     output.shorten(added);
     return true;
   };
-  if (!(run() || fail(log, "decryptSegment failed.")) || !endMessage(false, context, settings, log)) {
+  if (!(run() || failWith(log, "decryptSegment failed.")) || !endMessage(false, context, settings, log)) {
     // Nothing that failed its check leaves this function.
     const uint32_t added = output.getSize() - before;
     if (added) explicit_bzero(output.getData() + before, added);
@@ -247,7 +244,7 @@ bool _qxCrypt::decryptAll(_qxSymSettings& settings, const DataBuffer& input, Dat
   if (m_algorithmId == kCipherNone) return output.appendDb(input);
   _qxCryptContext context;
   context.loadInitialIv(m_blockSize, settings);
-  if (!initCrypt(false, settings, &context, log)) return fail(log, "initCrypt failed.");
+  if (!initCrypt(false, settings, &context, log)) return failWith(log, "initCrypt failed.");
   return beginMessage(false, context, settings, log) &&
          decryptLast(context, settings, input.getData(), input.getSize(), output, log);
 }
