@@ -46,6 +46,18 @@ void BlowfishCipher<isOld>::decryptOne(const uint8_t* in, uint8_t* out) const {
   writeHalves(isOld, left, right, out);
 }
 
+// Each block waits for the one before it, which therefore stays in words.
+template <bool isOld>
+void BlowfishCipher<isOld>::cbcEncryptBlocks(uint8_t* chain, const uint8_t* in, uint8_t* out, size_t blocks) const {
+  uint32_t left = readUint32(isOld, chain), right = readUint32(isOld, chain + 4);
+  for (; blocks; --blocks, in += 8, out += 8) {
+    left ^= readUint32(isOld, in), right ^= readUint32(isOld, in + 4);
+    m_core.encrypt(left, right);
+    writeHalves(isOld, left, right, out);
+  }
+  writeHalves(isOld, left, right, chain);
+}
+
 template class BlowfishCipher<false>;
 template class BlowfishCipher<true>;
 

@@ -1,4 +1,5 @@
-// Blowfish, and the same cipher with the bytes of each half of a block in the old order. The old one knows no mode but ECB.
+// Blowfish, and the same cipher with the bytes of each half of a block in the old order. The old one knows no mode but
+// ECB.
 #pragma once
 #include "crypto/block_cipher.h"
 #include "crypto/blowfish_core.h"
@@ -14,6 +15,7 @@ class BlowfishCipher final : public BlockCipher<BlowfishCipher<isOld>> {
 
   void encryptOne(const uint8_t* in, uint8_t* out) const;
   void decryptOne(const uint8_t* in, uint8_t* out) const;
+  void cbcEncryptBlocks(uint8_t* chain, const uint8_t* in, uint8_t* out, size_t blocks) const override;
 
  private:
   BlowfishCore m_core;

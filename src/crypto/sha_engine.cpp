@@ -47,7 +47,11 @@ void sha512Plain(HashChain& chain, const uint8_t* p, size_t length) { compressWo
 [[gnu::always_inline]] inline void sha512Paired(HashChain& chain, const uint8_t* p, size_t length) {
   for (; length; p += 128, length -= 128) {
     Sha512Pair w[8];
-    for (int i = 0; i < 8; i++) w[i] = Sha512Pair{readUint64(false, p + 16 * i), readUint64(false, p + 16 * i + 8)};
+    unrolled<8>([&](auto i) __attribute__((always_inline)) {
+      uint8_t __attribute__((vector_size(16))) bytes;
+      memcpy(&bytes, p + 16 * i, sizeof bytes);
+      w[i] = Sha512Pair(__builtin_shufflevector(bytes, bytes, 7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8));
+    });
     sha512Block(reinterpret_cast<State<Sha512>>(chain), w);
   }
 }

@@ -29,6 +29,14 @@ TOLVANE_INLINE uint64_t turnRight(uint64_t x) {
   return x >> n | x << (64 - n);
 }
 
+// Adds a term and keeps the sum as it is. The terms of a round are written in the order in which they become known;
+// left alone, the compiler sorts them anew and puts the late ones first.
+template <class V>
+TOLVANE_INLINE void addInOrder(V& sum, const V& term) {
+  sum += term;
+  if constexpr (std::is_integral_v<V>) asm("" : "+r"(sum));
+}
+
 struct Sha1 {
   using Word = uint32_t;
   static constexpr int kRounds = 80, kState = 5;
@@ -75,13 +83,18 @@ struct Sha2 {
       constexpr int i = number;
       const V &a = s[-i & 7], &b = s[(1 - i) & 7], &e = s[(4 - i) & 7], &f = s[(5 - i) & 7], &g = s[(6 - i) & 7];
       V &d = s[(3 - i) & 7], &h = s[(7 - i) & 7];
-      h += word(number);
-      h += g ^ (e & (f ^ g));
-      h += Self::sum1(e);
+      addInOrder<V>(h, word(number));
+      if constexpr (std::is_integral_v<V>) {
+        addInOrder(h, e & f);
+        addInOrder(h, ~e & g);
+      } else {
+        h += g ^ (e & (f ^ g));  // one instruction with AVX-512
+      }
+      addInOrder(h, Self::sum1(e));
       d += h;
       const V now = a ^ b;
+      addInOrder(h, b ^ (now & before));
       h += Self::sum0(a);
-      h += b ^ (now & before);
       before = now;
     });
   }
@@ -115,9 +128,9 @@ struct Sha512 : Sha2<Sha512> {
 template <class Sha, class V, class Word>
 TOLVANE_INLINE void shaAdd(V (&state)[Sha::kState], Word word) {
   V s[Sha::kState];
-  for (int i = 0; i < Sha::kState; i++) s[i] = state[i];
+  unrolled<Sha::kState>([&](auto i) __attribute__((always_inline)) { s[i] = state[i]; });
   Sha::rounds(s, word);
-  for (int i = 0; i < Sha::kState; i++) state[i] += s[i];
+  unrolled<Sha::kState>([&](auto i) __attribute__((always_inline)) { state[i] += s[i]; });
 }
 
 // Adds a block of 16 words, which are used up.
@@ -137,11 +150,14 @@ TOLVANE_INLINE void shaBlock(V (&state)[Sha::kState], V (&w)[16]) {
 using Sha512Pair = uint64_t __attribute__((vector_size(16)));
 
 TOLVANE_INLINE void sha512Block(uint64_t (&state)[8], Sha512Pair (&w)[8]) {
-  const auto constants = [](int i) __attribute__((always_inline)) {
-    return Sha512Pair{Sha512::constant(i), Sha512::constant(i + 1)};
-  };
   Sha512Pair ready[8];
-  for (int i = 0; i < 8; i++) ready[i] = w[i] + constants(2 * i);
+  // Through memory: an addition reads a word from there for nothing, but not from a vector.
+  const auto prepare = [&](int round) __attribute__((always_inline)) {
+    const int k = round / 2 & 7;
+    ready[k] = w[k] + Sha512Pair{Sha512::constant(round), Sha512::constant(round + 1)};
+    asm volatile("" : "+m"(ready[k]));
+  };
+  unrolled<8>([&](auto k) __attribute__((always_inline)) { prepare(2 * k); });
   shaAdd<Sha512>(
       state, [&](auto number) __attribute__((always_inline)) {
         constexpr int i = number, k = i / 2 & 7;
@@ -151,7 +167,7 @@ TOLVANE_INLINE void sha512Block(uint64_t (&state)[8], Sha512Pair (&w)[8]) {
             const Sha512Pair& first = w[(k - (n + 1) / 2) & 7];
             return n % 2 ? __builtin_shufflevector(first, w[(k - n / 2) & 7], 1, 2) : first;
           });
-          ready[k] = w[k] + constants(i + 15);
+          prepare(i + 15);
         }
         return word;
       });
