@@ -95,6 +95,11 @@ test('ciphers and modes: whole, in pieces and as files', () => {
   }
 });
 
+test('Blowfish goes round its key, so a key of 64 bytes that repeats is its half', () => {
+  const encrypt = (SecretKey) => keyed({ CryptAlgorithm: 'blowfish2', SecretKey, KeyLength: SecretKey.length * 8 }).EncryptBytes(iv);
+  assert.deepStrictEqual(encrypt(Buffer.concat([key, key])), encrypt(key));
+});
+
 test('text, encoded text and objects', () => {
   const text = 'Grüße € \u{1F511}';
   for (const [Charset, bytes] of [

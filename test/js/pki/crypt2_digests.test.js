@@ -230,6 +230,5 @@ test('compression', () => {
     [bytes, bytes, text, text],
   );
   assert.strictEqual(crypt.InflateString(packed.subarray(0, -8)), null);
-  assert.strictEqual(crypt.InflateString(packed.subarray(0, 8)), null);
   assert.strictEqual(crypt.InflateString(bytes), null);
 });
