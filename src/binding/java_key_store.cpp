@@ -5,6 +5,7 @@
 #include "docs/cls_json_object.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_pem.h"
 #include "pki/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pkcs12/cls_pfx.h"
@@ -45,7 +46,9 @@ struct JsJavaKeyStore : Bind<ClsJavaKeyStore> {
       method<&ClsJavaKeyStore::ToEncodedString>("ToEncodedString"),
       method<&ClsJavaKeyStore::ToFile>("ToFile"),
       method<&ClsJavaKeyStore::ToJwkSet>("ToJwkSet"),
+      method<&ClsJavaKeyStore::ToPem>("ToPem"),
       method<&ClsJavaKeyStore::ToPfx>("ToPfx"),
+      method<&ClsJavaKeyStore::UseCertVault>("UseCertVault"),
   };
 };
 static const Register<JsJavaKeyStore> registration("JavaKeyStore");

@@ -16,6 +16,7 @@ struct JsPfx : Bind<ClsPfx> {
       method<&ClsPfx::AddPrivateKey>("AddPrivateKey"),
       method<&ClsPfx::GetCert>("GetCert"),
       method<&ClsPfx::GetPrivateKey>("GetPrivateKey"),
+      method<&ClsPfx::LoadPem>("LoadPem"),
       method<&ClsPfx::LoadPfxBytes>("LoadPfxBytes"),
       method<&ClsPfx::LoadPfxEncoded>("LoadPfxEncoded"),
       method<&ClsPfx::LoadPfxFile>("LoadPfxFile"),
@@ -25,6 +26,7 @@ struct JsPfx : Bind<ClsPfx> {
       method<&ClsPfx::ToJavaKeyStore>("ToJavaKeyStore"),
       method<&ClsPfx::ToPem>("ToPem"),
       method<&ClsPfx::ToPemEx>("ToPemEx"),
+      method<&ClsPfx::UseCertVault>("UseCertVault"),
   };
 };
 static const Register<JsPfx> registration("Pfx");

@@ -3,6 +3,8 @@
 #include "crypto/cls_private_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_pem.h"
+#include "pki/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pkcs12/cls_pfx.h"
 
@@ -32,6 +34,33 @@ bool ClsJavaKeyStore::AddPfx(ClsPfx* pfx, const XString& alias, const XString& p
   return frame.done(checkObjectArg(pfx, frame.log) && addPfx(*pfx, alias, password, frame.log));
 }
 
+// The certificates are trusted only where they come without any key.
+bool ClsJavaKeyStore::addClsPem(ClsPem& pem, const XString& alias, const XString& password, LogBase& log) {
+  const CritSecExitor lock(this), pemLock(&pem);
+  const LogContextExitor context(log, "addClsPem");
+  if (pem.get_NumPrivateKeys() == 0) {
+    log.LogDataLong("numTrustedCerts", pem.get_NumCerts());
+    for (int i = 0; i < pem.get_NumCerts(); i++) appendTrustedCertEntry(*pem.getCertificate(i), alias.view());
+    return pem.get_NumCerts() > 0 || refuse("The PEM has neither keys nor certificates.", log);
+  }
+  log.LogDataLong("numPrivateKeys", pem.get_NumPrivateKeys());
+  for (int i = 0; i < pem.get_NumPrivateKeys(); i++) {
+    const auto key = Ref<ClsPrivateKey>::adopt(pem.getClsPrivateKey(i, log));
+    const auto chain = Ref<ClsCertChain>::adopt(pem.getPrivateKeyChain(i, log));
+    if (!key || !chain) {
+      log.LogDataLong(key ? "failedToGetCertChain" : "failedToGetPrivateKey", i);
+      return false;
+    }
+    if (!addPrivateKey2(*key, *chain, i == 0 ? alias.view() : "", password, log)) return false;
+  }
+  return true;
+}
+
+bool ClsJavaKeyStore::UseCertVault(ClsXmlCertVault* vault) {
+  MethodFrame frame(*this, "UseCertVault");
+  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+}
+
 template <class AddKey>
 bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, AddKey addKey, LogBase& log) {
   for (int i = 0; i < get_NumPrivateKeys(); i++) {
@@ -44,6 +73,15 @@ bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, AddKey addKey, 
     }
   }
   return true;
+}
+
+ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {
+  MethodFrame frame(*this, "ToPem");
+  auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
+  const auto addKey = [&](auto& key, auto& chain) { return pem->addPrivateKey2(key, chain, frame.log); };
+  if (!pem || !exportPrivateKeys(password, addKey, frame.log)) return nullptr;
+  for (const JksTrustedCert& entry : m_file.trustedCerts) pem->addCertificate(entry.cert.get(), frame.log);
+  return frame.done(pem.release());
 }
 
 ClsPfx* ClsJavaKeyStore::ToPfx(const XString& password) {

@@ -8,6 +8,8 @@
 #include "crypto/secret.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/cls_pem.h"
+#include "pki/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pem_export.h"
 
@@ -61,6 +63,32 @@ bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
   frame.log.LogDataX("path", path);
   SecretBytes bytes;
   return frame.done(bytes.loadFileX(path, frame.log) && load(bytes, password, frame.log));
+}
+
+bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "loadClsPem");
+  m_pkcs12.clear();
+  if (pem.get_NumPrivateKeys() == 0)
+    return refuse("At least one private key must be present in the PEM to convert to PKCS12/PFX", log);
+  for (int i = 0; i < pem.get_NumPrivateKeys(); i++) {
+    auto key = std::make_unique<UnshroudedKey2>();
+    const auto chain = Ref<ClsCertChain>::adopt(pem.getPrivateKeyChain(i, log));
+    if (!chain || !pem.loadPrivateKey(i, key->key, log) || !addUnshroudedKey(std::move(key), *chain, log)) return false;
+  }
+  return true;
+}
+
+bool ClsPfx::LoadPem(const XString& text, const XString& password) {
+  MethodFrame frame(*this, "LoadPem");
+  const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
+  return frame.done(pem && pem->loadPem(text.view(), password, nullptr, frame.log) && loadClsPem(*pem, frame.log) &&
+                    m_password.setSecString(m_passwordKey, password.getUtf8(), frame.log));
+}
+
+bool ClsPfx::UseCertVault(ClsXmlCertVault* vault) {
+  MethodFrame frame(*this, "UseCertVault");
+  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
 }
 
 bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain& chain, LogBase& log) {

@@ -141,6 +141,14 @@ test('a store becomes a PFX with each certificate once, and a store again', () =
   assert.strictEqual(store.GetTrustedCertAlias(0), CHAIN[0].toLowerCase());
 });
 
+test('a store becomes PEM, without the keys that the password does not open', () => {
+  const trusted = [CHAIN[2], certOf('client').SubjectDN];
+  const pem = must(fullStore(), 'ToPem', 'keypass');
+  assert.deepStrictEqual([pem.GetPrivateKey(0).GetJwk(), ...subjectsOf(pem)], [KEY, ...CHAIN, ...trusted]);
+  const rest = must(fullStore(), 'ToPem', 'wrong');
+  assert.deepStrictEqual([rest.NumPrivateKeys, ...subjectsOf(rest)], [0, ...trusted]);
+});
+
 test('a store becomes a set of JSON Web Keys, and a store again', () => {
   const set = jwkSetOf(fullStore(), 'keypass');
   assert.deepStrictEqual(set.keys, [

@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, scratch, must } = require('../../support');
-const { certOf, serverWithKey, subjectsOf } = require('./certs');
+const { certOf, pemOf, serverWithKey, subjectsOf } = require('./certs');
 
 const dir = scratch();
 const CHAIN = subjectsOf(must(serverWithKey(), 'GetCertChain'));
@@ -113,6 +113,24 @@ test('PEM text has what was asked for', () => {
     `subject=${server}`,
     `issuer=${sub}`,
   ]);
+});
+
+test('PEM text gives its keys with their chains, and nothing else', () => {
+  const pfx = load(file, 'secret');
+  must(pfx, 'LoadPem', pemOf('client') + pfx.ToPemEx(true, false, false, false, '3des', 'other'), 'other');
+  assert.deepStrictEqual([pfx.NumPrivateKeys, ...subjectsOf(pfx)], [1, ...CHAIN]);
+  assert.strictEqual(pfx.LoadPem(pemOf('client'), ''), false);
+  assert.match(pfx.LastErrorText, /At least one private key/);
+});
+
+test('a vault completes the chains of a PFX and of a Java key store', () => {
+  const vault = new tolvane.XmlCertVault();
+  must(vault, 'AddCertChain', certOf('root', 'sub').GetCertChain());
+  const [pfx, store] = [new tolvane.Pfx(), new tolvane.JavaKeyStore()];
+  for (const object of [pfx, store]) must(object, 'UseCertVault', vault);
+  must(pfx, 'AddCert', serverWithKey([]), true);
+  must(store, 'AddPrivateKey', serverWithKey([]), '', 'x');
+  for (const certs of [pfx, store.GetCertChain(0)]) assert.deepStrictEqual(subjectsOf(certs), CHAIN);
 });
 
 test('neither password nor key reaches the log', () => {
