@@ -80,6 +80,24 @@ constexpr Piece kSecretKeySpecClass[] = {
     {kName, "[B"},
     {kFixed, "\x78\x70"},
 };
+// What Java makes of its DES and triple-DES keys. It is only read; its first two values are those of a SecretKeySpec.
+constexpr Piece kKeyRepClass[] = {
+    {kFixed, "\x00\x14java.security.KeyRep"sv},
+    {kLoose, "\xBD\xF9\x4F\xB3\x88\x9A\xA5\x43"},
+    {kFixed, "\x02\x00\x04L"sv},
+    {kName, "algorithm"},
+    {kFixed, "\x74"},
+    {kName, "Ljava/lang/String;"},
+    {kFixed, "["},
+    {kName, "encoded"},
+    {kFixed, "\x74\x00\x02[BL"sv},
+    {kName, "format"},
+    {kFixed, "\x71\x00\x7E\x00\x01L"sv},
+    {kName, "type"},
+    {kFixed, "\x74"},
+    {kName, "Ljava/security/KeyRep$Type;"},
+    {kFixed, "\x78\x70"},
+};
 constexpr Piece kFirstByteArray[] = {
     {kFixed, "\x75\x72"}, {kName, "[B", "classDesc3"}, {kLoose, "\xAC\xF3\x17\xF8\x06\x08\x54\xE0", "serialVersionId3"},
     {kFixed, "\x02"},     {kLoose, "\x00\x00"sv},      {kFixed, "\x78\x70"},
@@ -102,6 +120,11 @@ bool skip(Layout layout, JavaReader& reader, LogBase& log) {
 
 void writeLayout(Layout layout, JavaWriter& writer) {
   for (const Piece& piece : layout) piece.kind == kName ? writer.text(piece.bytes) : writer.bytes(piece.bytes);
+}
+
+bool skipKeyClass(JavaReader& reader, LogBase& log) {
+  const bool keyRep = reader.rest().starts_with(kKeyRepClass[0].bytes);
+  return skip(keyRep ? Layout(kKeyRepClass) : Layout(kSecretKeySpecClass), reader, log);
 }
 
 bool readParams(std::string_view der, DataBuffer& salt, int64_t& iterations) {
@@ -186,7 +209,7 @@ bool SealedKey::unsealKey(const XString& password, DataBuffer& key, std::string&
     return refuse("Password may be incorrect.", log);
   JavaReader reader(object.view());
   std::string_view bytes;
-  if (!skip(kObjectStart, reader, log) || !skip(kSecretKeySpecClass, reader, log) || !skip(kString, reader, log) ||
+  if (!skip(kObjectStart, reader, log) || !skipKeyClass(reader, log) || !skip(kString, reader, log) ||
       !reader.text(algorithm) || !skip(kFirstByteArray, reader, log) || !reader.block(bytes))
     return false;
   log.LogData("algorithm", algorithm.c_str());
