@@ -89,15 +89,12 @@ bool TolvaneHandle::readBytes(void* out, uint32_t n, uint32_t& numRead, bool& en
   return true;
 }
 
-bool TolvaneHandle::writeBytes(const void* bytes, uint64_t n, LogBase& log, uint64_t* numWritten) {
-  if (numWritten) *numWritten = 0;
+bool TolvaneHandle::writeBytes(const void* bytes, uint64_t n, LogBase& log) {
   if (!isHandleOpen()) {
     log.LogError("Failed to write because file is not open.");
     return false;
   }
-  const int64_t written = writeFile(m_file, bytes, n);
-  if (numWritten && written > 0) *numWritten = static_cast<uint64_t>(written);
-  if (written == static_cast<int64_t>(n)) return true;
+  if (writeFile(m_file, bytes, n) == static_cast<int64_t>(n)) return true;
   LogContextExitor context(log, "WriteFileError");
   log.LogLastWindowsError();
   return false;

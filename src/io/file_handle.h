@@ -32,7 +32,7 @@ class TolvaneHandle {
 
   // Fewer than n bytes come only at the end of the file, which is a success.
   bool readBytes(void* out, uint32_t n, uint32_t& numRead, bool& endOfFile, LogBase& log);
-  bool writeBytes(const void* bytes, uint64_t n, LogBase& log, uint64_t* numWritten = nullptr);
+  bool writeBytes(const void* bytes, uint64_t n, LogBase& log);
 
   // Seconds since 1970, UTC. The creation time cannot be set.
   bool getFileTimes(int64_t& created, int64_t& accessed, int64_t& modified) const;

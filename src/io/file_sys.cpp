@@ -2,6 +2,7 @@
 
 #include <string.h>
 
+#include "core/arrays.h"
 #include "core/log_base.h"
 #include "platform/system.h"
 
@@ -107,10 +108,9 @@ bool FileSys::applyPosixWriteBit(const char* path, uint8_t mode) {
 
 int64_t FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
   FileStatus found;
-  ok = status(path, found) && found.kind != FileKind::Directory;
-  if (ok) return static_cast<int64_t>(found.size);
-  failed(log, "filename", path);
-  return 0;
+  LogNull quiet;
+  ok = checkRegularFile(path, found, log ? *log : quiet);
+  return ok ? static_cast<int64_t>(found.size) : 0;
 }
 
 uint32_t FileSys::fileSizeUtf8_32(const char* path, LogBase* log, bool& ok) {
@@ -165,7 +165,11 @@ void FileSys::deleteMatchingFiles(const char* pattern, bool listOnly, LogBase& l
 // The tree is emptied from its leaves up, with a list of its own in place of recursion.
 bool FileSys::deleteTree(const char* dir, LogBase& log) {
   const std::string top = nativePath(dir);
-  if (top.find_first_not_of('/') == std::string::npos) {
+  std::string link = top;  // "link/" would name what the link leads to
+  while (link.ends_with('/')) link.pop_back();
+  FileStatus found;
+  const bool isLink = fileStatus(link.c_str(), found) && found.isLink;
+  if (link.empty() || (!isLink && isSameFile(top.c_str(), "/"))) {
     log.LogError("Refusing to delete the root directory.");
     return false;
   }
@@ -173,10 +177,7 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
     log.LogError("Cannot use wildcards when deleting a directory tree.");
     return false;
   }
-  FileStatus found;
-  std::string link = top;  // "link/" would name what the link leads to
-  while (link.back() == '/') link.pop_back();
-  if (fileStatus(link.c_str(), found) && found.isLink) return deleteFile(link.c_str()) || failed(&log);
+  if (isLink) return deleteFile(link.c_str()) || failed(&log);
 
   bool ok = true;
   std::vector<std::string> directories{top};
@@ -219,15 +220,19 @@ static bool isDirectory(const std::string& path) {
   return fileStatus(path.c_str(), found) && found.kind == FileKind::Directory;
 }
 
-bool FileSys::ensureDirUtf8(const char* path, LogBase& log) {
+bool FileSys::ensureDirUtf8(const char* path, LogBase& log, ExtPtrArraySb* created) {
   const std::string name = nativePath(path);
   if (name.empty() || isDirectory(name)) return true;
   LogContextExitor context(log, "ensureDir");
   for (size_t end = name.find_first_not_of('/'); end != std::string::npos;) {
     end = name.find('/', end + 1);
     const std::string level = name.substr(0, end);
-    // Another thread may have made it in the meantime.
-    if (isDirectory(level) || makeDirectory(level.c_str()) || isDirectory(level)) continue;
+    if (isDirectory(level)) continue;
+    if (makeDirectory(level.c_str())) {
+      if (created) created->appendString((level + 'D').c_str());
+      continue;
+    }
+    if (KeepLastError keep; isDirectory(level)) continue;  // another thread was quicker
     log.LogError("Cannot ensure directory existence (2)");
     return failed(&log, "path", level.c_str());
   }
@@ -237,7 +242,7 @@ bool FileSys::ensureDirUtf8(const char* path, LogBase& log) {
 bool FileSys::ensureFileUtf8(const char* path, LogBase& log) {
   const std::string name = nativePath(path);
   const size_t slash = name.rfind('/');
-  return slash == std::string::npos || slash == 0 || ensureDirUtf8(name.substr(0, slash).c_str(), log);
+  return slash == std::string::npos || ensureDirUtf8(name.substr(0, slash + 1).c_str(), log);
 }
 
 bool FileSys::removeDirectoryX(const XString& path, LogBase* log) {
@@ -250,51 +255,69 @@ bool FileSys::removeDirectoryX(const XString& path, LogBase* log) {
 
 // ---- copying and moving ----
 
+static bool copyInto(TolvaneHandle& target, TolvaneHandle& source, const FileStatus& original) {
+  const int file = target.descriptor();
+  FileStatus copy;
+  if (!copyFileContent(source.descriptor(), file) || !fileStatus(file, copy)) return false;
+  if (copy.kind != FileKind::File) return true;  // a device keeps its permissions
+  const int64_t size = seekFile(file, 0, SeekFrom::Here);
+  if (size < 0 || (copy.size > uint64_t(size) && !truncateFile(file, size))) return false;
+  // Only the owner of a file may set these, and the content is there without them.
+  setFileMode(file, original.mode);
+  tolvane::setFileTimes(file, kKeepTime, original.modified);
+  return true;
+}
+
 bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  TolvaneHandle source, target;
-  uint32_t error = kOpenOk;
   if (isSameFile(from.getUtf8(), to.getUtf8())) {
     out.LogError("Source and target are the same file.");
     return false;
   }
-  if (!openForReadInto(source, from.getUtf8(), error, out)) return false;
-  if (!(failIfExists ? createNewInto(target, to.getUtf8(), {}, error, out)
-                     : openReplacingInto(target, to.getUtf8(), {}, error, out)))
+  TolvaneHandle source, target;
+  FileStatus original;
+  if (!openRegularFileInto(source, from.getUtf8(), original, out)) return false;
+  // Nobody else reads a new copy before it has the permissions of the original.
+  const OpenHow how{.exclusive = true, .ownerOnly = true};
+  const bool isNew = failIfExists || !fileExistsUtf8(to.getUtf8());
+  uint32_t error = kOpenOk;
+  if (!(isNew ? createNewInto(target, to.getUtf8(), how, error, out)
+              : openForRewriteInto(target, to.getUtf8(), original.size, how, out)))
     return false;
-  FileStatus status;
-  const bool ok = fileStatus(source.descriptor(), status) &&
-                  copyFileContent(source.descriptor(), target.descriptor()) &&
-                  setFileMode(target.descriptor(), status.mode) &&
-                  tolvane::setFileTimes(target.descriptor(), kKeepTime, status.modified);
-  return ok || failed(log);
+  if (copyInto(target, source, original)) return true;
+  failed(log);
+  if (isNew) deleteFileUtf8(to.getUtf8());
+  return false;
+}
+
+// To another file system a file is copied beside the target first, so that the target is whole at every moment.
+static bool moveFile(const XString& from, const XString& to, bool (*rename)(const char*, const char*), LogBase* log) {
+  const std::string source = nativePath(from.getUtf8()), target = nativePath(to.getUtf8());
+  if (rename(source.c_str(), target.c_str())) return true;
+  if (!failedForOtherFileSystem() || isDirectory(source)) return failed(log, "path", source.c_str());
+  const XString dir(target.substr(0, target.rfind('/') + 1).c_str());
+  XString beside;
+  LogNull quiet;
+  if (!FileSys::getTempFilenameX(dir, XString("moving"), beside, log ? *log : quiet) ||
+      !FileSys::copyFileX(from, beside, true, log))
+    return false;
+  if (rename(beside.getUtf8(), target.c_str())) return FileSys::deleteFileUtf8(source.c_str(), log);
+  failed(log, "path", target.c_str());
+  deleteFile(beside.getUtf8());
+  return false;
 }
 
 bool FileSys::renameFileX(const XString& from, const XString& to, LogBase* log) {
-  return renameFile(nativePath(from.getUtf8()).c_str(), nativePath(to.getUtf8()).c_str()) || failed(log);
+  return moveFile(from, to, renameFile, log);
 }
 
 bool FileSys::moveFileReplacing(const XString& from, const XString& to, LogBase* log) {
-  const std::string source = nativePath(from.getUtf8()), target = nativePath(to.getUtf8());
   FileStatus moved, replaced;
-  if (fileStatus(source.c_str(), moved) && fileStatus(target.c_str(), replaced) && moved.kind == FileKind::File &&
+  if (status(from.getUtf8(), moved) && status(to.getUtf8(), replaced) && moved.kind == FileKind::File &&
       replaced.kind == FileKind::File && moved.mode != replaced.mode)
-    setFileMode(source.c_str(), replaced.mode);
-  if (renameFileReplacing(source.c_str(), target.c_str())) return true;
-  constexpr uint32_t kOtherFileSystem = kErrorOther + 18;  // EXDEV
-  if (getLastError() != kOtherFileSystem) return failed(log);
-  // Copied beside the target first, so that the target is whole at every moment.
-  XString beside, dir, prefix;
-  dir.setFromUtf8(target.substr(0, target.rfind('/') + 1).c_str());
-  if (dir.isEmpty()) dir.setFromUtf8(".");
-  prefix.setFromUtf8("moving");
-  LogNull quiet;
-  if (!getTempFilenameX(dir, prefix, beside, log ? *log : quiet)) return false;
-  if (copyFileX(from, beside, true, log) && (renameFileReplacing(beside.getUtf8(), target.c_str()) || failed(log)))
-    return deleteFileUtf8(source.c_str(), log);
-  deleteFile(beside.getUtf8());
-  return false;
+    setFileMode(nativePath(from.getUtf8()).c_str(), replaced.mode);
+  return moveFile(from, to, renameFileReplacing, log);
 }
 
 // ---- temporary names ----

@@ -16,6 +16,7 @@
 namespace tolvane {
 
 class DataBuffer;
+class ExtPtrArraySb;
 class LogBase;
 class ProgressMonitor;
 class StringBuffer;
@@ -91,7 +92,8 @@ class FileSys {
   static void deleteMatchingFiles(const char* pattern, bool listOnly, LogBase& log);
   static bool deleteTree(const char* dir, LogBase& log);  // links are removed, never entered
   static bool createDir(const char* path, LogBase* log = nullptr);
-  static bool ensureDirUtf8(const char* path, LogBase& log);   // the directory and those above it
+  // The directory and those above it. Each one that is made goes into the list, with a "D" behind its path.
+  static bool ensureDirUtf8(const char* path, LogBase& log, ExtPtrArraySb* created = nullptr);
   static bool ensureFileUtf8(const char* path, LogBase& log);  // the directory that the file will lie in
   static bool removeDirectoryX(const XString& path, LogBase* log = nullptr);
   static bool copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log = nullptr);
@@ -106,7 +108,13 @@ class FileSys {
 
   // ---- opening ----
 
+  static bool open(TolvaneHandle& out, const char* path, const FileOpen& how, uint32_t& error, LogBase& log);
   static bool openForReadInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log);
+  // For work that needs a size, or would never end: refuses directories, pipes and devices without opening them.
+  static bool checkRegularFile(const char* path, FileStatus& status, LogBase& log);
+  static bool openRegularFileInto(TolvaneHandle& out, const char* path, FileStatus& status, LogBase& log);
+  // A file that is about to be written whole. What it holds is given up only when there is room for the new content.
+  static bool openForRewriteInto(TolvaneHandle& out, const char* path, uint64_t newSize, OpenHow how, LogBase& log);
   static bool openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log);
@@ -123,9 +131,6 @@ class FileSys {
                                   LogBase* log = nullptr);
   static bool appendFileX(const XString& path, const void* bytes, uint64_t n, LogBase* log = nullptr);
   static bool hashFile(int hashId, const char* path, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
-
- private:
-  static bool open(TolvaneHandle& out, const char* path, const FileOpen& how, uint32_t& error, LogBase& log);
 };
 
 }  // namespace tolvane

@@ -22,6 +22,7 @@ bool FileSys::open(TolvaneHandle& out, const char* path, const FileOpen& how, ui
   error = kOpenOk;
   if (!path || !*path) {
     log.LogError("openFileWin32: file path is empty.");
+    setLastError(kErrorPathNotFound);
     error = kOpenOtherError;
     return false;
   }
@@ -48,6 +49,40 @@ static uint32_t newFileMode(OpenHow how) { return how.ownerOnly ? 0600 : 0666; }
 
 bool FileSys::openForReadInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log) {
   return open(out, path, {.read = true}, error, log);
+}
+
+bool FileSys::checkRegularFile(const char* path, FileStatus& found, LogBase& log) {
+  if (!status(path, found))
+    log.LogLastWindowsError();
+  else if (found.kind == FileKind::File)
+    return true;
+  else if (found.kind == FileKind::Directory)
+    log.LogError("The path names a directory, not a file.");
+  else
+    log.LogError("The path names a pipe, a device or a broken link, not a regular file.");
+  log.LogData("path", path);
+  return false;
+}
+
+bool FileSys::openRegularFileInto(TolvaneHandle& out, const char* path, FileStatus& found, LogBase& log) {
+  uint32_t error = kOpenOk;
+  return checkRegularFile(path, found, log) && openForReadInto(out, path, error, log);
+}
+
+bool FileSys::openForRewriteInto(TolvaneHandle& out, const char* path, uint64_t newSize, OpenHow how, LogBase& log) {
+  const FileOpen options{
+      .write = true, .missing = FileOpen::Missing::Create, .exclusive = how.exclusive, .mode = newFileMode(how)};
+  uint32_t error = kOpenOk;
+  if (!open(out, path, options, error, log)) return false;
+  const int file = out.descriptor();
+  FileStatus old;
+  if (fileStatus(file, old) && (old.kind != FileKind::File || old.size == 0)) return true;
+  if (reserveFileSpace(file, newSize) && (old.size <= newSize || truncateFile(file, newSize))) return true;
+  log.LogError("There is no room for the new content. The file is unchanged.");
+  log.LogLastWindowsError();
+  log.LogDataInt64("size", static_cast<int64_t>(newSize));
+  out.closeHandle();
+  return false;
 }
 
 bool FileSys::openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
@@ -83,8 +118,11 @@ bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, OpenHow ho
   LogNull quiet;
   if (open(out, path, options, error, quiet)) return true;
   // A file whose permissions forbid writing is replaced by a new one.
-  const bool isProtected = getLastError() == kErrorAccessDenied && deleteFileUtf8(path, &quiet);
-  return open(out, path, options, error, isProtected ? quiet : log);
+  FileStatus found;
+  if (getLastError() == kErrorAccessDenied && status(path, found) && found.kind == FileKind::File &&
+      !(found.mode & 0200))
+    deleteFileUtf8(path);
+  return open(out, path, options, error, log);
 }
 
 bool FileSys::createNewInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
@@ -112,10 +150,8 @@ static bool writeFailed(const char* path, const char* message, LogBase& log) {
 bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  if (!path || !*path) return false;
   TolvaneHandle file;
-  uint32_t error = kOpenOk;
-  if (!openForWriteInto(file, path, how, error, out))
+  if (!openForRewriteInto(file, path, bytes ? n : 0, how, out))
     return writeFailed(path, "Failed to write complete file (7)", out);
   if (!bytes || n == 0 || file.writeBytes(bytes, n, out)) return true;
   return writeFailed(path, "Failed to write complete file (1)", out);
@@ -129,8 +165,7 @@ bool FileSys::writeFileWithHeader(const char* path, const DataBuffer& header, co
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
   TolvaneHandle file;
-  uint32_t error = kOpenOk;
-  if (!path || !*path || !openForWriteInto(file, path, {}, error, out)) return false;
+  if (!openForRewriteInto(file, path, uint64_t{header.getSize()} + data.getSize(), {}, out)) return false;
   if (!file.writeBytes(header.getData(), header.getSize(), out))
     return writeFailed(path, "Failed to write header", out);
   if (file.writeBytes(data.getData(), data.getSize(), out)) return true;

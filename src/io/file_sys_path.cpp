@@ -69,7 +69,7 @@ void FileSys::removeFilenamePart(XString& path) {
 }
 
 static std::string parentOf(std::string_view path) {
-  std::string text = withSlashes(trimmed(path));
+  std::string text = nativePath(std::string(path).c_str());
   if (text.size() > 1 && text.back() == '/') text.pop_back();
   const size_t slash = text.rfind('/');
   if (slash != std::string::npos) text.resize(slash + 1);
@@ -111,7 +111,7 @@ std::string FileSys::joinName(std::string_view dir, std::string_view name) {
 }
 
 static std::string combined(std::string_view dir, std::string_view name) {
-  const std::string base = withSlashes(trimmed(dir));
+  const std::string base = nativePath(std::string(dir).c_str());
   if (name == ".") return base;
   if (name == "..") return parentOf(base);
   return base.empty() ? withSlashes(name) : FileSys::joinName(base, withoutRoot(name));
@@ -153,8 +153,7 @@ bool FileSys::combineInside(const XString& dir, const XString& name, XString& ou
     i = end + 1;
   }
   if (inside.empty()) return false;
-  const std::string_view base = dir.view();
-  set(out, base.empty() ? inside : joinName(base, inside));
+  set(out, joinName(nativePath(dir.getUtf8()), inside));
   return true;
 }
 

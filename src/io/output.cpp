@@ -137,6 +137,13 @@ bool OutputFile::open(const char* path, Existing existing, uint32_t& error, LogB
                               : FileSys::openForAppendInto(m_file, path, error, log);
 }
 
+void OutputFile::adopt(TolvaneHandle& file, const char* path) {
+  CritSecExitor lock(this);
+  m_file.takeHandle(file);
+  m_path.setFromUtf8(path);
+  m_rawBytesWritten = 0;
+}
+
 static OutputFile* openedFile(const char* path, OutputFile::Existing existing, LogBase& log) {
   auto file = std::make_unique<OutputFile>();
   uint32_t error = kOpenOk;

@@ -104,6 +104,7 @@ class OutputFile : public _qxOutput, private TolvaneCritSec {
   ~OutputFile() override;
 
   bool open(const char* path, Existing existing, uint32_t& error, LogBase& log, bool ownerOnly = false);
+  void adopt(TolvaneHandle& file, const char* path);                  // one that the caller has opened
   static OutputFile* createFileUtf8(const char* path, LogBase& log);  // an empty file; null when it cannot be made
   static OutputFile* openForAppendUtf8(const char* path, LogBase& log);
 

@@ -8,7 +8,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/file.h>
-#include <sys/sendfile.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -118,7 +118,7 @@ static int64_t inSteps(size_t n, Step step) {
     const ssize_t some = untilDone([&] { return step(done, std::min(n - done, kLargest)); });
     if (some < 0) {
       failed();
-      return done ? static_cast<int64_t>(done) : -1;
+      return -1;
     }
     if (some == 0) break;
     done += static_cast<size_t>(some);
@@ -156,6 +156,22 @@ int64_t seekFile(int file, int64_t offset, SeekFrom from) {
 
 bool truncateFile(int file, uint64_t size) {
   return untilDone([=] { return ftruncate(file, static_cast<off_t>(size)); }) == 0 || failed();
+}
+
+bool reserveFileSpace(int file, uint64_t size) {
+  rlimit limit;
+  if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && size > limit.rlim_cur) {
+    errno = EFBIG;
+    return failed();
+  }
+  if (size == 0 || untilDone([=] { return fallocate(file, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size)); }) == 0)
+    return true;
+  if (errno != ENOSPC && errno != EDQUOT && errno != EFBIG) return true;  // the file system cannot promise room
+  const int cause = errno;
+  struct stat info;
+  if (fstat(file, &info) == 0) truncateFile(file, info.st_size);  // gives back the part that it did get
+  errno = cause;
+  return failed();
 }
 
 bool syncFile(int file) {
@@ -214,16 +230,17 @@ bool renameFile(const char* from, const char* to) {
 
 bool renameFileReplacing(const char* from, const char* to) { return rename(from, to) == 0 || failed(from); }
 
+bool failedForOtherFileSystem() { return getLastError() == kErrorOther + EXDEV; }
+
+int64_t copyInsideSystem(int from, int to, uint64_t maxBytes) {
+  return std::max<ssize_t>(untilDone([=] { return copy_file_range(from, nullptr, to, nullptr, maxBytes, 0); }), 0);
+}
+
 bool copyFileContent(int from, int to) {
   constexpr size_t kStep = 1 << 30;
-  for (bool inKernel = true; inKernel;) {
-    const ssize_t n = untilDone([=] { return copy_file_range(from, nullptr, to, nullptr, kStep, 0); });
-    if (n == 0) break;  // the end, or a file whose size is not known, such as those in /proc
-    if (n < 0) {
-      if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return failed();
-      inKernel = false;
-    }
+  while (copyInsideSystem(from, to, kStep) > 0) {
   }
+  // The rest, if there is any, and the reason of a failure come by plain reads and writes.
   std::vector<char> block(1 << 18);
   for (;;) {
     const int64_t n = readFileSome(from, block.data(), block.size());
@@ -288,9 +305,15 @@ bool listDirectory(int directory, std::vector<DirectoryEntry>& out) {
   return cause == 0 || failed();
 }
 
-bool listDirectory(const char* path, std::vector<DirectoryEntry>& out) {
+int openDirectory(const char* path) {
   const int directory = untilDone([=] { return open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
-  if (directory < 0) return failed(path);
+  if (directory < 0) failed(path);
+  return directory;
+}
+
+bool listDirectory(const char* path, std::vector<DirectoryEntry>& out) {
+  const int directory = openDirectory(path);
+  if (directory == kNoFile) return false;
   const bool ok = listDirectory(directory, out);
   KeepLastError keep;
   close(directory);

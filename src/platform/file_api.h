@@ -54,10 +54,12 @@ void closeFile(int file);
 int64_t readFile(int file, void* out, size_t n);
 int64_t readFileAt(int file, uint64_t offset, void* out, size_t n);  // leaves the position alone
 int64_t readFileSome(int file, void* out, size_t n);                 // one read: what a pipe has now; 0 at the end
-int64_t writeFile(int file, const void* bytes, size_t n);            // bytes written; fewer than n: failed
+int64_t writeFile(int file, const void* bytes, size_t n);            // n, or it has failed
 enum class SeekFrom : uint8_t { Start, Here, End };
 int64_t seekFile(int file, int64_t offset, SeekFrom from);  // the new position, or -1
 bool truncateFile(int file, uint64_t size);
+// Sets room aside for a file of this size, and changes no byte. False: the disk, a quota or a limit would not allow it.
+bool reserveFileSpace(int file, uint64_t size);
 bool syncFile(int file);
 
 constexpr int64_t kKeepTime = INT64_MIN;
@@ -71,9 +73,11 @@ bool makeDirectory(const char* path, uint32_t mode = 0777);
 bool makeDirectoryAt(int directory, const char* name, uint32_t mode = 0777);
 bool removeDirectory(const char* path);                      // an empty one
 bool renameFile(const char* from, const char* to);           // fails when the target exists
+bool failedForOtherFileSystem();                             // whether that is why the last rename failed
 bool renameFileReplacing(const char* from, const char* to);  // within one file system
-// Content, permissions and times, in a new or emptied file. The copy happens inside the system where it can.
-bool copyFileContent(int from, int to);
+// From position to position, without the bytes leaving the system: how many. 0 where it cannot be done, and at the end.
+int64_t copyInsideSystem(int from, int to, uint64_t maxBytes);
+bool copyFileContent(int from, int to);  // all that is left, inside the system where it can
 
 bool makeSymbolicLink(const char* target, const char* link);
 bool resolvePath(const char* path, std::string& out);  // the real path, without links
@@ -89,6 +93,7 @@ struct DirectoryEntry {
 };
 // The names in a directory, sorted by their bytes, without "." and "..".
 bool listDirectory(const char* path, std::vector<DirectoryEntry>& out);
+int openDirectory(const char* path);  // for the calls that take one; kNoFile for anything else
 bool listDirectory(int directory, std::vector<DirectoryEntry>& out);  // leaves the descriptor open
 
 }  // namespace tolvane
