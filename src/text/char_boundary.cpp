@@ -1,0 +1,53 @@
+#include "text/char_boundary.h"
+
+#include <algorithm>
+
+#include "text/code_pages.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+static size_t sizeOfWholeUtf8(const uint8_t* p, size_t size) {
+  for (size_t back = 1; back <= std::min<size_t>(size, 3); back++) {
+    const uint8_t c = p[size - back];
+    if ((c & 0xC0) == 0x80) continue;
+    const size_t length = c < 0xC0 ? 1 : c < 0xE0 ? 2 : c < 0xF0 ? 3 : 4;
+    return length > back ? size - back : size;
+  }
+  return size;
+}
+
+static size_t sizeOfWholeUtf16(bool littleEndian, const uint8_t* p, size_t size) {
+  const size_t even = size & ~size_t(1);
+  if (even == 0) return 0;
+  const uint8_t high = p[littleEndian ? even - 1 : even - 2];
+  return (high & 0xFC) == 0xD8 ? even - 2 : even;  // half a surrogate pair
+}
+
+// A second byte can look like a first one, so the codes are followed from a place where one surely begins.
+static size_t sizeOfWholeCodes(const CodePageTable& table, const uint8_t* p, size_t size) {
+  size_t i = size;
+  while (i > 0 && p[i - 1] >= 0x80) i--;
+  while (i + 1 < size) i += table.decode[p[i] << 8 | p[i + 1]] ? 2 : 1;
+  if (i == size) return size;
+  const uint16_t* pairs = table.decode + (p[i] << 8);
+  return std::any_of(pairs, pairs + 256, [](uint16_t unit) { return unit != 0; }) ? i : size;
+}
+
+size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
+  switch (codePage) {
+    case CodePage::utf8:
+      return sizeOfWholeUtf8(p, size);
+    case CodePage::utf16le:
+    case CodePage::utf16be:
+      return sizeOfWholeUtf16(codePage == CodePage::utf16le, p, size);
+    case CodePage::utf32le:
+    case CodePage::utf32be:
+      return size & ~size_t(3);
+    default:
+      const CodePageTable* const table = codePageTable(codePage);
+      return table && table->multiByte ? sizeOfWholeCodes(*table, p, size) : size;
+  }
+}
+
+}  // namespace tolvane

@@ -1,0 +1,11 @@
+// Where characters end, in bytes that were cut anywhere. Any thread may call it.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+namespace tolvane {
+
+// How many of the bytes, which begin with a character, are whole characters. Charsets with shifts count as bytes.
+size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
+
+}  // namespace tolvane
