@@ -1,0 +1,309 @@
+// What scripts call on a stream.
+#include "io/cls_stream.h"
+
+#include <new>
+
+#include "core/cls_bin_data.h"
+#include "core/cls_string_builder.h"
+#include "io/stream_buf.h"
+#include "text/char_boundary.h"
+#include "text/charset.h"
+#include "text/cls_encode.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+// The frame of a call that may wait, and so may overlap with another: it holds no lock, and writes a log of its own
+// that becomes the object's at the end.
+class ClsStream::Call {
+ public:
+  Call(ClsStream& stream, const char* method, ProgressEvent* events)
+      : m_progress(events, stream.m_heartbeatMs, stream.m_percentDoneScale), io(m_progress.getPm()), m_stream(stream) {
+    if (stream.m_openCalls++ == 0) stream.put_AbortCurrent(false);
+    log.m_verboseLogging = stream.get_VerboseLogging();
+    log.setDebugLogFilePath(stream.m_log.getDebugLogFilePath().c_str());
+    log.beginLightMethod(method);
+  }
+  ~Call() {
+    log.endMethod(m_ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed);
+    CritSecExitor lock(&m_stream);
+    _qxLogger::moveTree(m_stream.m_log, log);
+    if (--m_stream.m_openCalls == 0) m_stream.put_AbortCurrent(false);
+  }
+  bool done(bool ok) { return m_ok = ok; }
+  bool write(const DataBuffer& bytes) { return m_stream.writeStreamBytes(bytes.getData(), bytes.getSize(), io, log); }
+
+ private:
+  ProgressMonitorPtr m_progress;
+
+ public:
+  _qxIoParams io;
+  _qxLogger log;
+
+ private:
+  ClsStream& m_stream;
+  bool m_ok = false;
+};
+
+ClsStream::ClsStream() : m_codePage(CodePage::utf8), m_stringCharset("utf-8") {}
+ClsStream* ClsStream::createNew() { return new (std::nothrow) ClsStream; }
+
+// ---- properties ----
+
+int32_t ClsStream::get_Length32() {
+  const int64_t length = get_Length();
+  return length <= INT32_MAX ? static_cast<int32_t>(length) : 0;
+}
+
+void ClsStream::get_SinkFile(XString& out) {
+  CritSecExitor lock(this);
+  out.copyFromX(m_sinkPath);
+}
+
+void ClsStream::put_SinkFile(const XString& path) {
+  CritSecExitor lock(this);
+  m_sinkPath.copyFromX(path);
+}
+
+void ClsStream::get_SourceFile(XString& out) {
+  CritSecExitor lock(this);
+  out.copyFromX(m_sourcePath);
+}
+
+void ClsStream::put_SourceFile(const XString& path) {
+  CritSecExitor lock(this);
+  m_sourcePath.copyFromX(path);
+}
+
+void ClsStream::put_SourceFilePart(int32_t index) {
+  if (index >= 0) m_sourcePart = index;
+}
+
+void ClsStream::put_SourceFilePartSize(int32_t size) {
+  if (size >= 0) m_sourcePartSize = size;
+}
+
+void ClsStream::get_StringCharset(XString& out) {
+  CritSecExitor lock(this);
+  out.copyFromX(m_stringCharset);
+}
+
+void ClsStream::put_StringCharset(const XString& name) {
+  CritSecExitor lock(this);
+  m_stringCharset.copyFromX(name);
+  const int32_t codePage = codePageFromName(name.getUtf8());
+  m_codePage = codePage ? codePage : int32_t{CodePage::utf8};
+}
+
+// ---- reading ----
+
+bool ClsStream::readOnce(DataBuffer& out, Call& call) {
+  m_readFailReason = kNoFailure;
+  const uint32_t timeoutMs = m_readTimeoutMs;
+  return readAvailableDb(out, chunkSize(), timeoutMs ? timeoutMs : kNoWaiting, call.io, call.log);
+}
+
+bool ClsStream::readExactly(uint32_t n, DataBuffer& out, Call& call) {
+  m_readFailReason = kNoFailure;
+  if (readNBytesDb(n, out, chunkSize(), m_readTimeoutMs, call.io, call.log)) return true;
+  if (m_readFailReason == kNoFailure) m_readFailReason = kEnded;
+  call.log.LogDataUint32("numBytesWanted", n);
+  call.log.LogDataUint32("numBytesReceived", out.getSize());
+  return false;
+}
+
+// A character that the end of a chunk cuts in two waits for the next read.
+bool ClsStream::readText(XString& out, Call& call) {
+  DataBuffer bytes;
+  size_t whole = 0;
+  for (bool ended = false; whole == 0 && !ended;) {
+    if (!readOnce(bytes, call)) {
+      m_readAhead.appendDb(bytes);
+      return false;
+    }
+    ended = get_EndOfStream() || m_readFailReason == kEnded || bytes.isEmpty();
+    whole = ended ? bytes.getSize() : sizeOfWholeCharacters(m_codePage, bytes.getData(), bytes.getSize());
+  }
+  m_readAhead.append(bytes.getDataAt(whole), bytes.getSize() - whole);
+  bytes.setDataSize(whole);
+  return appendBytesInCodePage(m_codePage, bytes, out, call.log);
+}
+
+// What follows the last match comes as it is.
+bool ClsStream::readTextUntil(std::string_view match, XString& out, Call& call) {
+  m_readFailReason = kNoFailure;
+  DataBuffer bytes;
+  bool ended = false;
+  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), m_readTimeoutMs, ended, call.io, call.log)) {
+    if (!ended) return false;
+    if (bytes.isEmpty()) {
+      m_readFailReason = kEnded;
+      call.log.LogError("Already at end of stream");
+      return false;
+    }
+  }
+  return appendBytesInCodePage(m_codePage, bytes, out, call.log);
+}
+
+static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
+  _clsEncode encoder;
+  encoder.put_EncodingMode(encoding);
+  return bytes.isEmpty() || encoder.encodeBinary(bytes, out, false, log);
+}
+
+bool ClsStream::ReadBd(ClsBinData* out, ProgressEvent* events) {
+  Call call(*this, "ReadBd", events);
+  DataBuffer bytes;
+  return call.done(readOnce(bytes, call) && out->AppendBinary(bytes));
+}
+
+bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* events) {
+  Call call(*this, "ReadBytes", events);
+  return call.done(readOnce(out, call));
+}
+
+bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* events) {
+  Call call(*this, "ReadBytesENC", events);
+  DataBuffer bytes;
+  return call.done(readOnce(bytes, call) && encode(bytes, encoding, out, call.log));
+}
+
+bool ClsStream::ReadNBytes(uint32_t n, DataBuffer& out, ProgressEvent* events) {
+  Call call(*this, "ReadNBytes", events);
+  return call.done(readExactly(n, out, call));
+}
+
+bool ClsStream::ReadNBytesENC(uint32_t n, const XString& encoding, XString& out, ProgressEvent* events) {
+  Call call(*this, "ReadNBytesENC", events);
+  DataBuffer bytes;
+  if (readExactly(n, bytes, call)) return call.done(encode(bytes, encoding, out, call.log));
+  m_readAhead.appendDb(bytes);  // the script gets null, so they are still to be read
+  return false;
+}
+
+bool ClsStream::ReadSb(ClsStringBuilder* out, ProgressEvent* events) {
+  Call call(*this, "ReadSb", events);
+  XString text;
+  return call.done(readText(text, call) && out->Append(text));
+}
+
+bool ClsStream::ReadString(XString& out, ProgressEvent* events) {
+  Call call(*this, "ReadString", events);
+  return call.done(readText(out, call));
+}
+
+bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* events) {
+  Call call(*this, "ReadToCRLF", events);
+  return call.done(readTextUntil("\r\n", out, call));
+}
+
+bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events) {
+  Call call(*this, "ReadUntilMatch", events);
+  if (match.isEmpty()) {
+    call.log.LogError("Match string is zero length.");
+    return false;
+  }
+  DataBuffer bytes;
+  convertStringToCodePage(m_codePage, false, match, bytes, call.log);
+  if (!bytes.isEmpty()) return call.done(readTextUntil(bytes.view(), out, call));
+  XString charset;
+  get_StringCharset(charset);
+  call.log.LogDataX("charset", charset);
+  call.log.LogDataX("matchString", match);
+  call.log.LogError("Match string is zero length after converting to charset.");
+  return false;
+}
+
+// ---- writing ----
+
+bool ClsStream::writeText(const XString& text, Call& call) {
+  DataBuffer bytes;
+  if (convertStringToCodePage(m_codePage, m_stringBom, text, bytes, call.log)) return call.write(bytes);
+  XString charset;
+  get_StringCharset(charset);
+  call.log.LogError("Failed to convert to StringCharset");
+  call.log.LogDataX("StringCharset", charset);
+  m_writeFailReason = kOtherFailure;
+  return false;
+}
+
+bool ClsStream::WriteBd(ClsBinData* bytes, ProgressEvent* events) {
+  Call call(*this, "WriteBd", events);
+  DataBuffer copy;
+  return call.done(bytes->GetBinary(copy) && call.write(copy));
+}
+
+bool ClsStream::WriteByte(int32_t value, ProgressEvent* events) {
+  Call call(*this, "WriteByte", events);
+  const auto byte = static_cast<uint8_t>(value);
+  return call.done(writeStreamBytes(&byte, 1, call.io, call.log));
+}
+
+bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* events) {
+  Call call(*this, "WriteBytes", events);
+  return call.done(call.write(bytes));
+}
+
+bool ClsStream::WriteBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* events) {
+  Call call(*this, "WriteBytesENC", events);
+  _clsEncode decoder;
+  decoder.put_EncodingMode(encoding);
+  DataBuffer bytes;
+  if (decoder.decodeBinary(encoded, bytes, false, call.log)) return call.done(call.write(bytes));
+  call.log.LogError("Decoding failed.");
+  call.log.LogDataX("encoding", encoding);
+  m_writeFailReason = kOtherFailure;
+  return false;
+}
+
+bool ClsStream::WriteSb(ClsStringBuilder* text, ProgressEvent* events) {
+  Call call(*this, "WriteSb", events);
+  XString copy;
+  return call.done(text->GetAsString(copy) && writeText(copy, call));
+}
+
+bool ClsStream::WriteString(const XString& text, ProgressEvent* events) {
+  Call call(*this, "WriteString", events);
+  return call.done(writeText(text, call));
+}
+
+bool ClsStream::WriteClose() {
+  Call call(*this, "WriteClose", nullptr);
+  m_writeClosed = true;
+  if (m_running)
+    ensureSourceBuf()->close();
+  else
+    closeSinkSide();
+  return call.done(true);
+}
+
+// ---- the whole stream ----
+
+bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
+  MethodFrame frame(*this, "SetSourceBytes");
+  DataBuffer copy;
+  return frame.done(copy.appendDb(bytes) && setSource(copy));
+}
+
+bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
+  MethodFrame frame(*this, "SetSourceString");
+  DataBuffer bytes;
+  const bool converted = text.getConvertedMaybePreamble(charset.getUtf8(), m_stringBom, bytes);
+  if (!converted) frame.log.LogDataX("cannotConvertToCharset", charset);
+  return frame.done(converted && setSource(bytes));
+}
+
+bool ClsStream::RunStream(ProgressEvent* events) {
+  std::lock_guard oneRun(m_runLock);
+  Call call(*this, "RunStream", events);
+  if (!startRunning()) {
+    call.log.LogError("Stream is already running.");
+    return false;
+  }
+  const bool ok = pump(call.io, call.log);
+  closeSinkSide();
+  m_running = false;
+  return call.done(ok);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,490 @@
+// The two ends of a stream, and how bytes get from one to the other.
+#include <algorithm>
+
+#include "io/cls_stream.h"
+#include "io/file_sys.h"
+#include "io/stream_buf.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+static constexpr uint32_t kUsualChunkSize = 65536;
+static constexpr uint32_t kShortestWaitForSourceMs = 250;
+static constexpr uint32_t kWaitForSinkMs = 5000;
+static constexpr uint32_t kPollIntervalMs = 2;
+static constexpr int64_t kFileCopyStep = 16 << 20;  // between two looks for an abort
+
+// ---- the ends ----
+
+struct ClsStream::SourcePart {
+  std::mutex lock;  // of the file
+  TolvaneHandle file;
+  std::atomic<int64_t> remaining;
+};
+
+struct FileRange {
+  int64_t start, size;
+};
+static FileRange rangeOfPart(int64_t fileSize, int64_t index, int64_t partSize) {
+  if (partSize == 0) return {0, fileSize};
+  const int64_t start = std::min(index * partSize, fileSize);
+  return {start, std::min(partSize, fileSize - start)};
+}
+
+int64_t ClsStream::get_Length() {
+  CritSecExitor lock(this);
+  if (m_sourceFile) return m_sourceFile->remaining;
+  FileStatus file;
+  if (m_sourcePath.isEmpty() || !FileSys::status(m_sourcePath.getUtf8(), file) || file.kind != FileKind::File)
+    return m_length;
+  return rangeOfPart(static_cast<int64_t>(file.size), m_sourcePart, m_sourcePartSize).size;
+}
+
+std::shared_ptr<ClsStream::SourcePart> ClsStream::openSourcePart(LogBase& log) {
+  CritSecExitor lock(this);
+  if (m_sourceFile) return m_sourceFile;
+  auto part = std::make_shared<SourcePart>();
+  FileStatus status;
+  if (!FileSys::openRegularFileInto(part->file, m_sourcePath.getUtf8(), status, log)) return nullptr;
+  const FileRange range = rangeOfPart(static_cast<int64_t>(status.size), m_sourcePart, m_sourcePartSize);
+  if (!part->file.setFilePointerAbsolute(range.start, log)) {
+    log.LogError("Failed to skip forward to source file part.");
+    return nullptr;
+  }
+  part->remaining = range.size;
+  return m_sourceFile = part;
+}
+
+ClsStream::SinkFile ClsStream::openSinkFile(LogBase& log) {
+  CritSecExitor lock(this);
+  if (m_sinkFile) return m_sinkFile;
+  if (FileSys::isSameFile(m_sourcePath.getUtf8(), m_sinkPath.getUtf8())) {
+    log.LogError("SourceFile and SinkFile are the same file.");
+    log.LogDataX("SinkFile", m_sinkPath);
+    return nullptr;
+  }
+  auto file = std::make_shared<TolvaneHandle>();
+  uint32_t error = kOpenOk;
+  if (FileSys::openReplacingInto(*file, m_sinkPath.getUtf8(), {}, error, log)) m_sinkFile = file;
+  return m_sinkFile;
+}
+
+ClsStream::Buffer ClsStream::ensureSourceBuf() {
+  CritSecExitor lock(this);
+  if (!m_source) m_source = std::make_shared<_qxStreamBuf>();
+  return m_source;
+}
+
+ClsStream::Buffer ClsStream::ensureOwnSinkBuf() {
+  CritSecExitor lock(this);
+  if (!m_sink) {
+    m_sink = std::make_shared<_qxStreamBuf>();
+    m_sinkIsOwn = true;
+    if (m_sinkClosed) m_sink->close();
+  }
+  return m_sink;
+}
+
+void ClsStream::dropSource() {
+  m_source = nullptr;
+  m_sourceFile = nullptr;
+  m_sourceEnded = false;
+  m_fedBytes = 0;
+  if (!scriptDrainsSink()) m_readAhead.clear();
+}
+
+void ClsStream::dropSink() {
+  m_sink = nullptr;
+  m_sinkFile = nullptr;
+  m_sinkIsOwn = false;
+}
+
+bool ClsStream::setSource(DataBuffer& bytes) {
+  CritSecExitor lock(this);
+  if (!m_running) dropSource();  // an engine may be waiting at the buffer that there is
+  m_sourcePath.clear();
+  return ensureSourceBuf()->writeLast(bytes);
+}
+
+// The two streams are locked in turn: another thread may be linking them the other way round.
+bool ClsStream::SetSourceStream(ClsStream* writer) {
+  Buffer shared;
+  {
+    CritSecExitor lock(writer);
+    shared = writer->ensureOwnSinkBuf();
+    writer->dropSink();
+    writer->m_sinkPath.clear();
+    writer->m_sink = shared;
+  }
+  MethodFrame frame(*this, "SetSourceStream");
+  dropSource();
+  m_sourcePath.clear();
+  m_source = shared;
+  return frame.done(true);
+}
+
+bool ClsStream::SetSinkStream(ClsStream* reader) {
+  Buffer shared;
+  {
+    CritSecExitor lock(reader);
+    shared = reader->ensureSourceBuf();
+    reader->m_sourceFile = nullptr;
+    reader->m_sourcePath.clear();
+  }
+  MethodFrame frame(*this, "SetSinkStream");
+  dropSink();
+  m_sinkPath.clear();
+  m_sink = shared;
+  return frame.done(true);
+}
+
+void ClsStream::Reset() {
+  std::lock_guard notRunning(m_runLock);
+  MethodFrame frame(*this, "Reset");
+  m_running = m_writeClosed = m_sinkClosed = false;
+  dropSink();
+  dropSource();
+  m_readFailReason = m_writeFailReason = kNoFailure;
+  m_numReceived = m_numSent = 0;
+  frame.quiet();
+}
+
+bool ClsStream::hasSourceConfigured() {
+  CritSecExitor lock(this);
+  return m_source || !m_sourcePath.isEmpty();
+}
+
+bool ClsStream::hasSinkConfigured() {
+  CritSecExitor lock(this);
+  return m_sink || !m_sinkPath.isEmpty();
+}
+
+void ClsStream::releaseSourceFile() {
+  CritSecExitor lock(this);
+  m_sourceFile = nullptr;
+}
+
+void ClsStream::closeSinkSide() {
+  CritSecExitor lock(this);
+  m_sinkClosed = true;
+  if (m_sink) m_sink->close();
+  m_sinkFile = nullptr;
+}
+
+// ---- who stands at which end ----
+
+bool ClsStream::startRunning() { return !m_running.exchange(true); }
+
+void ClsStream::prepareStreamBufs() {
+  CritSecExitor lock(this);
+  if (m_sourcePath.isEmpty()) ensureSourceBuf();
+  if (m_sinkPath.isEmpty()) ensureOwnSinkBuf();
+}
+
+void ClsStream::beginEngineOutput(bool flowControl) {
+  CritSecExitor lock(this);
+  m_engineOutput = true;
+  if (hasSinkConfigured()) return;
+  if (m_source && m_source->isAtEnd()) dropSource();  // what an engine wrote before
+  ensureSourceBuf()->setFlowControl(flowControl);
+}
+
+void ClsStream::endEngineOutput() {
+  CritSecExitor lock(this);
+  if (!hasSinkConfigured() && m_source) m_source->close();
+}
+
+bool ClsStream::scriptDrainsSink() {
+  CritSecExitor lock(this);
+  return m_running || m_sinkIsOwn;
+}
+
+bool ClsStream::scriptFeedsSource() {
+  CritSecExitor lock(this);
+  return m_running || (m_engineOutput && !hasSinkConfigured());
+}
+
+bool ClsStream::get_DataAvailable() {
+  CritSecExitor lock(this);
+  const Buffer& buffer = scriptDrainsSink() || (m_engineOutput && hasSinkConfigured()) ? m_sink : m_source;
+  return m_readAhead.getViewSize() > 0 || (buffer && buffer->hasUnreadData());
+}
+
+// Never true while the script has something left to read.
+bool ClsStream::get_EndOfStream() {
+  CritSecExitor lock(this);
+  if (m_readAhead.getViewSize() > 0) return false;
+  if (scriptDrainsSink()) return m_sinkClosed && !(m_sinkIsOwn && m_sink->hasUnreadData());
+  if (m_engineOutput && hasSinkConfigured()) return m_sinkClosed;
+  if (m_engineOutput && m_sourcePath.isEmpty()) return !m_source || m_source->isAtEnd();
+  return m_sourceEnded;
+}
+
+// ---- waiting ----
+
+bool ClsStream::aborted(_qxIoParams& io, LogBase& log) {
+  if (!(m_openCalls > 0 && get_AbortCurrent()) && !io.abortCheck(log)) return false;
+  log.LogError("Aborted by application callback.");
+  return true;
+}
+
+// For an end that another thread may be about to make. False: aborted.
+template <class Ready>
+bool ClsStream::waitUntil(uint32_t timeoutMs, _qxIoParams& io, LogBase& log, Ready ready) {
+  for (const int64_t limit = monotonicMs() + timeoutMs; !ready() && monotonicMs() < limit; sleepMs(kPollIntervalMs))
+    if (aborted(io, log)) return false;
+  return true;
+}
+
+static ClsStream::FailReason reasonOf(_qxStreamBuf::Outcome outcome, LogBase& log) {
+  using enum _qxStreamBuf::Outcome;
+  switch (outcome) {
+    case Done:
+      return ClsStream::kNoFailure;
+    case TimedOut:
+      return ClsStream::kTimedOut;
+    case Aborted:
+      return ClsStream::kAborted;
+    case Ended:
+      return ClsStream::kEnded;
+    case SecondReader:
+      log.LogError("Error: Another thread is waiting on the same stream data.");
+      return ClsStream::kOtherFailure;
+    case NoMemory:
+      break;
+  }
+  log.LogError("The stream has no room for more data.");
+  return ClsStream::kInternalFailure;
+}
+
+// ---- reading ----
+
+uint32_t ClsStream::chunkSize() const {
+  const int32_t size = m_defaultChunkSize;
+  return size > 0 ? size : kUsualChunkSize;
+}
+
+void ClsStream::countTaken(int64_t n) {
+  CritSecExitor lock(this);
+  const int64_t counted = std::min(n, m_fedBytes);
+  m_fedBytes -= counted;
+  m_numReceived += n - counted;
+  if (!m_running) m_numSent += n;
+}
+
+ClsStream::FailReason ClsStream::readSourceFile(DataBuffer& out, LogBase& log) {
+  const std::shared_ptr<SourcePart> part = openSourcePart(log);
+  if (!part) return kOtherFailure;
+  std::lock_guard reading(part->lock);
+  const auto wanted = static_cast<uint32_t>(std::min<int64_t>(part->remaining, chunkSize()));
+  uint32_t numRead = 0;
+  bool endOfFile = false;
+  if (wanted > 0) {
+    uint8_t* space = out.getAppendPtr(wanted);
+    if (!space) return reasonOf(_qxStreamBuf::Outcome::NoMemory, log);
+    if (!part->file.readBytes(space, wanted, numRead, endOfFile, log)) return kOtherFailure;
+    out.addToSize(numRead);
+  }
+  part->remaining = endOfFile ? 0 : part->remaining - numRead;
+  if (part->remaining == 0) {
+    part->file.closeHandle();  // so that the file can be replaced while the stream lives on
+    m_sourceEnded = true;
+  }
+  return numRead > 0 ? kNoFailure : kEnded;
+}
+
+ClsStream::FailReason ClsStream::readBuffer(_qxStreamBuf& buffer, DataBuffer& out, uint32_t maxBytes,
+                                            uint32_t timeoutMs, _qxIoParams& io, LogBase& log) {
+  const FailReason reason = reasonOf(buffer.read(out, maxBytes, timeoutMs, [&] { return aborted(io, log); }), log);
+  if (reason == kTimedOut) {
+    io.setTimedOut();
+    log.LogError("No stream data arrived in time.");
+    log.LogDataUint32("timeoutMs", timeoutMs);
+  }
+  return reason;
+}
+
+ClsStream::FailReason ClsStream::readSourceBuffer(DataBuffer& out, uint32_t timeoutMs, _qxIoParams& io, LogBase& log) {
+  const Buffer source = ensureSourceBuf();
+  const FailReason reason = readBuffer(*source, out, chunkSize(), timeoutMs, io, log);
+  if (source->isAtEnd()) m_sourceEnded = true;
+  return reason;
+}
+
+bool ClsStream::readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, LogBase& log) {
+  return readSourceChunk(out, m_readTimeoutMs, ended, io, log);
+}
+
+bool ClsStream::readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended, _qxIoParams& io, LogBase& log) {
+  ended = m_sourceEnded;
+  if (ended) return true;
+  const uint32_t before = out.getSize();
+  const auto read = [&] {
+    if (!waitUntil(std::max(timeoutMs, kShortestWaitForSourceMs), io, log, [&] { return hasSourceConfigured(); }))
+      return kAborted;
+    if (!hasSourceConfigured()) {
+      log.LogError("No stream source.");
+      return kInternalFailure;
+    }
+    XString path;
+    get_SourceFile(path);
+    return path.isEmpty() ? readSourceBuffer(out, timeoutMs, io, log) : readSourceFile(out, log);
+  };
+  const FailReason reason = read();
+  m_readFailReason = reason;
+  countTaken(out.getSize() - before);
+  ended = m_sourceEnded;
+  return reason == kNoFailure || reason == kEnded;
+}
+
+bool ClsStream::readMoreForMatch(DataBuffer& out, uint32_t, uint32_t timeoutMs, bool& ended, _qxIoParams& io,
+                                 LogBase& log) {
+  // The task that will run the stream may not have begun. Its input is not for this reader.
+  const auto decided = [&] { return hasSourceConfigured() || scriptDrainsSink(); };
+  if (!waitUntil(std::max(timeoutMs, kShortestWaitForSourceMs), io, log, decided)) {
+    m_readFailReason = kAborted;
+    return false;
+  }
+  if (!decided()) {
+    log.LogError("No stream source.");
+    m_readFailReason = kInternalFailure;
+    return false;
+  }
+  if (!scriptDrainsSink()) return readSourceChunk(out, timeoutMs, ended, io, log);
+  const Buffer sink = ensureOwnSinkBuf();
+  const FailReason reason = readBuffer(*sink, out, UINT32_MAX, timeoutMs, io, log);
+  m_readFailReason = reason;
+  ended = sink->isAtEnd();
+  return reason == kNoFailure || reason == kEnded;
+}
+
+bool ClsStream::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t, uint32_t, LogBase& log) {
+  const bool ok = readAvailableDb(out, chunkSize(), m_readTimeoutMs, io, log);
+  ended = get_EndOfStream();
+  return ok;
+}
+
+bool ClsStream::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t,
+                           LogBase& log) {
+  numRead = 0;
+  ended = false;
+  if (!out || maxBytes == 0) return false;
+  if (m_readAhead.getViewSize() == 0) {
+    DataBuffer chunk;
+    if (!_readSourceDb(chunk, ended, io, 0, 0, log) || !m_readAhead.appendDb(chunk)) return false;
+  }
+  const uint32_t n = std::min(maxBytes, m_readAhead.getViewSize());
+  if (m_readAhead.takeNBytesP(n, out)) numRead = n;
+  ended = get_EndOfStream();
+  return true;
+}
+
+// ---- writing ----
+
+ClsStream::FailReason ClsStream::writeBuffer(_qxStreamBuf& buffer, const void* bytes, size_t n, _qxIoParams& io,
+                                             LogBase& log) {
+  return reasonOf(buffer.write(bytes, n, [&] { return aborted(io, log); }), log);
+}
+
+ClsStream::FailReason ClsStream::writeSinkEnd(const void* bytes, size_t n, _qxIoParams& io, LogBase& log) {
+  SinkFile file;
+  Buffer buffer;
+  {
+    CritSecExitor lock(this);
+    if (m_sinkClosed) {
+      log.LogError("Stream already closed.");
+      return kEnded;
+    }
+    if (m_sinkFile || !m_sinkPath.isEmpty())
+      file = openSinkFile(log);
+    else if (!(buffer = m_sink))
+      log.LogError("No stream sink.");
+  }
+  if (buffer) return writeBuffer(*buffer, bytes, n, io, log);
+  if (!file || !file->writeBytes(bytes, n, log)) return kOtherFailure;
+  return aborted(io, log) ? kAborted : kNoFailure;
+}
+
+bool ClsStream::writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log) {
+  const bool waited = waitUntil(kWaitForSinkMs, io, log, [&] { return hasSinkConfigured() || isSinkClosed(); });
+  return endSinkWrite(waited ? writeSinkEnd(bytes, n, io, log) : kAborted, n);
+}
+
+bool ClsStream::isSinkClosed() {
+  CritSecExitor lock(this);
+  return m_sinkClosed;
+}
+
+bool ClsStream::endSinkWrite(FailReason reason, size_t n) {
+  m_writeFailReason = reason;
+  if (reason != kNoFailure) return false;
+  m_numSent += n;
+  if (!m_running) m_numReceived += n;
+  return true;
+}
+
+bool ClsStream::writeStreamBytes(const void* bytes, size_t n, _qxIoParams& io, LogBase& log) {
+  // The task that will run the stream may not have begun. These bytes are then its input, not its output.
+  if (!waitUntil(kWaitForSinkMs, io, log, [&] { return hasSinkConfigured() || isSinkClosed() || scriptFeedsSource(); }))
+    return endSinkWrite(kAborted, n);
+  if (!scriptFeedsSource()) return endSinkWrite(writeSinkEnd(bytes, n, io, log), n);
+  if (m_writeClosed) {
+    log.LogError("Stream has already ended.");
+    m_writeFailReason = kEnded;
+    return false;
+  }
+  {
+    CritSecExitor lock(this);
+    m_fedBytes += n;
+    m_numReceived += n;
+  }
+  const FailReason reason = writeBuffer(*ensureSourceBuf(), bytes, n, io, log);
+  m_writeFailReason = reason;
+  return reason == kNoFailure;
+}
+
+// ---- pumping ----
+
+// Lets the system copy as much as it can, without the bytes coming here. What is left, failures too, is for pump.
+void ClsStream::copyBetweenFiles(_qxIoParams& io) {
+  LogNull quiet;
+  std::shared_ptr<SourcePart> from;
+  SinkFile to;
+  {
+    CritSecExitor lock(this);
+    if (m_sourcePath.isEmpty() || m_sinkPath.isEmpty() || m_sinkClosed) return;
+    if (!(from = openSourcePart(quiet)) || !(to = openSinkFile(quiet))) return;
+  }
+  while (!aborted(io, quiet)) {
+    std::lock_guard reading(from->lock);
+    const int64_t step = std::min<int64_t>(from->remaining, kFileCopyStep);
+    const int64_t copied = copyInsideSystem(from->file.descriptor(), to->descriptor(), step);
+    if (copied <= 0) return;
+    from->remaining -= copied;
+    m_numReceived += copied;
+    m_numSent += copied;
+  }
+}
+
+bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
+  copyBetweenFiles(io);
+  DataBuffer chunk;
+  for (bool ended = false; !ended; chunk.clear()) {
+    if (aborted(io, log)) {
+      m_readFailReason = kAborted;
+      return false;
+    }
+    // A run waits for its input as long as it takes.
+    const uint32_t timeoutMs = hasSourceConfigured() ? UINT32_MAX : static_cast<uint32_t>(m_readTimeoutMs);
+    if (!readSourceChunk(chunk, timeoutMs, ended, io, log)) {
+      if (m_readFailReason == kTimedOut) continue;
+      return false;
+    }
+    if (!writeToSink(chunk.getData(), chunk.getSize(), io, log)) return false;
+  }
+  m_readFailReason = kNoFailure;
+  if (log.m_verboseLogging) log.LogInfo("endOfStream..");
+  return true;
+}
+
+}  // namespace tolvane

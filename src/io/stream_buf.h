@@ -1,0 +1,46 @@
+// The bytes on their way from one thread to another, inside a stream or between two. One thread writes and one reads;
+// any may ask or close. A writer that is far ahead of its reader is held back, but never for good.
+#pragma once
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+
+#include "core/data_buffer.h"
+
+namespace tolvane {
+
+class _qxStreamBuf {
+ public:
+  enum class Outcome : uint8_t { Done, TimedOut, Aborted, Ended, SecondReader, NoMemory };
+  using AbortCheck = std::function<bool()>;  // asked now and then while a call waits
+
+  Outcome write(const void* bytes, size_t n, const AbortCheck& aborted);
+  bool writeLast(DataBuffer& bytes);  // takes their memory where it can, never waits, and closes
+  void close();
+  void setFlowControl(bool on);
+
+  // Appends up to maxBytes as soon as there are any.
+  Outcome read(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, const AbortCheck& aborted);
+  bool hasUnreadData();
+  bool isAtEnd();  // closed, and all was read
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+  template <class Ready>
+  Outcome waitUntil(Lock& lock, uint32_t timeoutMs, const AbortCheck& aborted, Ready ready);
+  bool take(DataBuffer& out, uint32_t maxBytes);
+  uint32_t unread() const { return m_data.getSize() - m_readIndex; }
+
+  std::mutex m_lock;
+  std::condition_variable m_changed;
+  DataBuffer m_data;
+  uint32_t m_readIndex = 0;
+  uint64_t m_numReads = 0;
+  bool m_closed = false;
+  bool m_readerWaits = false;
+  bool m_flowControl = true;
+  bool m_readerIsAbsent = false;  // a writer has waited in vain, and nothing was read since
+};
+
+}  // namespace tolvane
