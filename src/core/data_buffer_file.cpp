@@ -18,7 +18,8 @@ static bool failed(LogBase& log, const char* message, const char* path) {
 static bool readRest(TolvaneHandle& file, uint64_t sizeHint, DataBuffer& out, LogBase& log) {
   constexpr uint32_t kStep = 1 << 16;
   if (sizeHint > UINT32_MAX || !out.ensureBuffer(std::min<uint64_t>(sizeHint + kStep + 1, UINT32_MAX))) {
-    log.LogError("Out of memory for data buffer");
+    log.LogError(sizeHint > UINT32_MAX ? "The file is too large to be held in memory."
+                                       : "Out of memory for data buffer");
     log.LogDataInt64("fileSize", static_cast<int64_t>(sizeHint));
     return false;
   }

@@ -1,0 +1,212 @@
+// What a FileAccess does with the whole content of files.
+#include <algorithm>
+#include <vector>
+
+#include "io/cls_file_access.h"
+#include "io/data_source.h"
+#include "io/file_sys.h"
+#include "io/output.h"
+#include "text/char_boundary.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+static bool fail(const char* message, LogBase& log) {
+  log.LogError(message);
+  return false;
+}
+
+bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& encoding, XString& out) {
+  MethodFrame frame(*this, "ReadBinaryToEncoded");
+  DataBuffer bytes;
+  if (!bytes.loadFileX(path, frame.log)) return false;
+  frame.log.LogDataUint32("fileSize", bytes.getSize());
+  if (bytes.isEmpty() || bytes.encodeDB(encoding.getUtf8(), out.getUtf8Sb_rw())) return frame.done(true);
+  frame.log.LogDataX("encoding", encoding);
+  return fail("Failed to encode the file's bytes.", frame.log);
+}
+
+bool ClsFileAccess::ReadEntireFile(const XString& path, DataBuffer& out) {
+  MethodFrame frame(*this, "ReadEntireFile");
+  frame.quiet();
+  return out.loadFileX(path, frame.log);
+}
+
+bool ClsFileAccess::ReadEntireTextFile(const XString& path, const XString& charset, XString& out) {
+  MethodFrame frame(*this, "ReadEntireTextFile");
+  return frame.done(out.loadTextFile(path.getUtf8(), charset.getUtf8(), &frame.log));
+}
+
+bool ClsFileAccess::WriteEntireFile(const XString& path, const DataBuffer& bytes) {
+  MethodFrame frame(*this, "WriteEntireFile");
+  frame.quiet();
+  return FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log);
+}
+
+bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text, const XString& charset,
+                                        bool withBom) {
+  MethodFrame frame(*this, "WriteEntireTextFile");
+  frame.quiet();
+  frame.log.LogDataX("filename", path);
+  frame.log.LogDataX("charset", charset);
+  frame.log.LogDataLong("includePreamble", withBom);
+  DataBuffer bytes;
+  if (withBom)
+    text.getConvertedWithPreamble(charset.getUtf8(), bytes);
+  else
+    text.getConverted(charset.getUtf8(), bytes);
+  if (bytes.isEmpty() && !text.isEmpty()) return fail("Failed to convert the text to the charset.", frame.log);
+  frame.log.LogDataUint32("numOutputBytes", bytes.getSize());
+  return FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log);
+}
+
+bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2) {
+  MethodFrame frame(*this, "FileContentsEqual");
+  LogBase& log = frame.log;
+  frame.quiet();
+  log.LogDataX("path1", path1);
+  log.LogDataX("path2", path2);
+  TolvaneHandle file1, file2;
+  FileStatus status1, status2;
+  if (!FileSys::openRegularFileInto(file1, path1.getUtf8(), status1, log) ||
+      !FileSys::openRegularFileInto(file2, path2.getUtf8(), status2, log))
+    return false;
+  if (status1.size != status2.size) {
+    log.LogInfo("File sizes are different.");
+    return false;
+  }
+  constexpr uint32_t kStep = 65536;
+  std::vector<uint8_t> block1(kStep), block2(kStep);
+  for (bool end = false; !end;) {
+    uint32_t size1 = 0, size2 = 0;
+    if (!file1.readBytes(block1.data(), kStep, size1, end, log))
+      return fail("Failed to read more from file 1 source.", log);
+    if (!file2.readBytes(block2.data(), kStep, size2, end, log))
+      return fail("Failed to read more from file 2 source.", log);
+    if (size1 != size2) return fail("Failed to read equal amounts from each file.", log);
+    if (std::memcmp(block1.data(), block2.data(), size1) != 0) return false;
+  }
+  return true;
+}
+
+// ---- replacing ----
+
+static uint32_t codePageOfFile(const DataBuffer& bytes, const XString& charset) {
+  const int32_t named = codePageFromName(charset.getUtf8());
+  if (named != CodePage::utf32le && bytes.getSize() > 3 && bytes.beginsWith("\xFF\xFE", 2)) return CodePage::utf16le;
+  if (bytes.getSize() > 3 && bytes.beginsWith("\xFE\xFF", 2)) return CodePage::utf16be;
+  return named ? named : int32_t{CodePage::utf8};
+}
+
+// Only where a character begins. The number of replacements, or -1 when memory runs out.
+static int32_t replaceInCodePage(const DataBuffer& bytes, uint32_t codePage, std::string_view find,
+                                 std::string_view replacement, DataBuffer& out) {
+  const std::string_view text = bytes.view();
+  int32_t count = 0;
+  size_t copied = 0, boundary = 0;
+  for (size_t at = text.find(find); at != text.npos; at = text.find(find, std::max(at + 1, copied))) {
+    boundary += sizeOfWholeCharacters(codePage, bytes.getData() + boundary, at - boundary);
+    if (boundary != at && codePage != CodePage::utf8) continue;  // UTF-8 cannot be mistaken, even where it is broken
+    if (!out.append(text.substr(copied, at - copied)) || !out.append(replacement)) return -1;
+    copied = boundary = at + find.size();
+    count += count < INT32_MAX;
+  }
+  return count == 0 || out.append(text.substr(copied)) ? count : -1;
+}
+
+int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& find,
+                                      const XString& replacement) {
+  MethodFrame frame(*this, "ReplaceStrings");
+  LogBase& log = frame.log;
+  FileStatus status;
+  DataBuffer bytes, findBytes, replacementBytes, result;
+  if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !bytes.loadFileX(path, log)) return -1;
+  const uint32_t codePage = codePageOfFile(bytes, charset);
+  const char* fault = !find.getConverted_cp(codePage, findBytes) ? "Unable to get str1 in specified charset."
+                      : findBytes.isEmpty()                      ? "str1 is empty."
+                      : !replacement.getConverted_cp(codePage, replacementBytes)
+                          ? "Unable to get str2 in specified charset."
+                          : nullptr;
+  if (fault) {
+    log.LogError(fault);
+    return -1;
+  }
+  const int32_t count = replaceInCodePage(bytes, codePage, findBytes.view(), replacementBytes.view(), result);
+  if (count < 0) log.LogError("The result is too large.");
+  if (count == 0) frame.quiet();
+  if (count <= 0) return count;
+  log.LogDataLong("n", count);
+  return frame.done(FileSys::writeFileDb(path.getUtf8(), result, &log)) ? count : -1;
+}
+
+// ---- parts ----
+
+static std::string pathOfPart(const XString& dir, const XString& prefix, int64_t number, const XString& extension) {
+  StringBuffer start(prefix.view()), end(extension.view().substr(extension.view().starts_with('.')));
+  start.trimWhitespace();
+  end.trimWhitespace();
+  const XString name((start.getString() + std::to_string(number) + '.' + end.getString()).c_str());
+  XString path;
+  FileSys::combineDirAndFilePart(dir, name, path);
+  return path.getUtf8();
+}
+
+bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const XString& extension, int32_t partSize,
+                              const XString& dir) {
+  MethodFrame frame(*this, "SplitFile");
+  LogBase& log = frame.log;
+  log.LogDataX("path", path);
+  log.LogDataX("prefix", prefix);
+  log.LogDataX("extension", extension);
+  log.LogDataLong("partSize", partSize);
+  if (partSize < 1) return fail("The part size must be at least 1.", log);
+  FileStatus status;
+  FileDataSource source;
+  if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !source.openDataSourceFile(path, log))
+    return fail("Failed to open input file.", log);
+  int64_t left = source.getFileSize64(log);
+  log.LogDataInt64("fileSize", left);
+  for (int64_t number = 1; left > 0; number++) {
+    const std::string partPath = pathOfPart(dir, prefix, number, extension);
+    log.LogData("outputFile", partPath.c_str());
+    OutputFile part;
+    uint32_t error = kOpenOk;
+    if (!part.open(partPath.c_str(), OutputFile::kReplace, error, log)) return fail("Failed to open output file.", log);
+    const int64_t size = std::min<int64_t>(left, partSize);
+    if (!source.copyNToOutputPM(part, size, nullptr, log)) return fail("Failed to write output file.", log);
+    log.LogDataInt64("numBytesWritten", size);
+    left -= size;
+  }
+  return frame.done(true);
+}
+
+bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, const XString& extension,
+                                   const XString& path) {
+  MethodFrame frame(*this, "ReassembleFile");
+  LogBase& log = frame.log;
+  log.LogDataX("srcDirPath", dir);
+  log.LogDataX("prefix", prefix);
+  log.LogDataX("splitExtension", extension);
+  log.LogDataX("outFilePath", path);
+  // The output is left alone until all parts are known to be good.
+  std::vector<std::string> parts;
+  for (;;) {
+    std::string part = pathOfPart(dir, prefix, std::ssize(parts) + 1, extension);
+    if (!parts.empty() && !FileSys::fileExistsUtf8(part.c_str())) break;
+    TolvaneHandle file;
+    FileStatus status;
+    if (!FileSys::openRegularFileInto(file, part.c_str(), status, log)) return fail("Failed to open a part.", log);
+    if (FileSys::isSameFile(part.c_str(), path.getUtf8())) return fail("The output file is one of the parts.", log);
+    parts.push_back(std::move(part));
+  }
+  OutputFile output;
+  uint32_t error = kOpenOk;
+  if (!output.open(path.getUtf8(), OutputFile::kReplace, error, log)) return false;
+  return frame.done(std::ranges::all_of(parts, [&](const std::string& part) {
+    FileDataSource source;
+    return source.openDataSourceFileUtf8(part.c_str(), log) && source.copyToOutputPM(output, nullptr, nullptr, log);
+  }));
+}
+
+}  // namespace tolvane
