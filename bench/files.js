@@ -18,7 +18,7 @@ const fileCopy = afresh(() => must(new tolvane.FileAccess(), 'FileCopy', source,
 const twoTasks = afresh(() => {
   const [writer, reader] = [stream({ SourceFile: source }), stream({ SinkFile: copy })];
   writer.SetSinkStream(reader);
-  writer.RunStreamAsync().Run();
+  writer.RunStreamAsync().Run(() => {});
   must(reader, 'RunStream');
 });
 const cp = afresh(() => run('cp', [source, copy]));

@@ -1,0 +1,129 @@
+'use strict';
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, run, must } = require('../../support');
+
+const dir = scratch();
+const data = crypto.randomBytes(100000);
+const stream = (properties) => Object.assign(new tolvane.Stream(), properties);
+
+const resultOf = (task) => new Promise((resolve) => task.Run(() => resolve(task.GetResultBool())));
+function readAll(source) {
+  const chunks = [];
+  while (!source.EndOfStream) chunks.push(must(source, 'ReadBytes'));
+  return Buffer.concat(chunks);
+}
+
+test('a file comes in chunks and in parts', () => {
+  const SourceFile = dir('data', data);
+  const whole = stream({ SourceFile });
+  assert.deepStrictEqual([whole.Length, whole.ReadBytes().length, whole.ReadBytes().length], [100000, 65536, 34464]);
+  assert.deepStrictEqual([whole.EndOfStream, must(whole, 'ReadBytes').length, whole.NumReceived], [true, 0, 100000]);
+  for (const part of [0, 2, 3]) {
+    const expected = data.subarray(part * 40000, (part + 1) * 40000);
+    const properties = { SourceFile, SourceFilePart: part, SourceFilePartSize: 40000 };
+    assert.deepStrictEqual(readAll(stream(properties)), expected);
+    const copy = stream({ ...properties, SinkFile: dir('copy', 'old') });
+    must(copy, 'RunStream');
+    assert.deepStrictEqual([fs.readFileSync(dir('copy')), copy.NumSent], [expected, expected.length]);
+  }
+});
+
+test('a part beyond 4 GB', () => {
+  fs.truncateSync(dir('huge', ''), 5e9);
+  fs.appendFileSync(dir('huge'), 'end');
+  const huge = stream({ SourceFile: dir('huge') });
+  assert.deepStrictEqual([huge.Length, huge.Length32], [5e9 + 3, 0]);
+  assert.strictEqual(Object.assign(huge, { SourceFilePart: 5, SourceFilePartSize: 1e9 }).ReadString(), 'end');
+});
+
+test('lines, matches, counts and encodings', () => {
+  const text = stream({ DefaultChunkSize: 3 });
+  text.SetSourceString('dropped', 'utf-8');
+  text.SetSourceString('one\r\ntwo--abcdéf', 'utf-8');
+  assert.deepStrictEqual(
+    [text.ReadToCRLF(), text.ReadUntilMatch('--'), String(text.ReadNBytes(2)), text.ReadNBytesENC(2, 'hex')],
+    ['one\r\n', 'two--', 'ab', '6364'],
+  );
+  assert.deepStrictEqual([text.ReadNBytesENC(9, 'hex'), text.ReadFailReason], [null, 3]);
+  assert.deepStrictEqual([text.ReadToCRLF(), text.ReadToCRLF(), text.EndOfStream], ['éf', null, true]);
+});
+
+test('a chunk never cuts a character', () => {
+  for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z']]) {
+    for (const DefaultChunkSize of [1, 2, 3]) {
+      const source = stream({ StringCharset, DefaultChunkSize });
+      source.SetSourceString(text, StringCharset);
+      const read = new tolvane.StringBuilder();
+      while (!source.EndOfStream) must(source, 'ReadSb', read);
+      assert.strictEqual(read.GetAsString(), text, StringCharset);
+    }
+  }
+});
+
+test('every kind of write reaches a linked stream', () => {
+  const [writer, reader] = [stream({ StringCharset: 'utf-16', StringBom: true }), stream({ ReadTimeoutMs: 20 })];
+  reader.SetSourceStream(writer);
+  assert.deepStrictEqual([reader.ReadString(), reader.ReadFailReason, reader.DataAvailable], [null, 1, false]);
+  must(writer, 'WriteByte', 0x141);
+  must(writer, 'WriteBytesENC', 'QkM=', 'base64');
+  must(writer, 'WriteString', 'D');
+  writer.WriteClose();
+  assert.strictEqual(readAll(reader).toString('hex'), '414243fffe4400');
+  assert.deepStrictEqual([writer.WriteByte(0), writer.WriteFailReason], [false, 3]);
+  assert.match(writer.LastErrorText, /WriteByte[^]*Stream already closed/);
+});
+
+test('a task pumps between a script that writes and reads', async () => {
+  const pipe = stream();
+  const result = resultOf(pipe.RunStreamAsync());
+  must(pipe, 'WriteString', 'hello\r\n');
+  assert.strictEqual(pipe.ReadToCRLF(), 'hello\r\n');
+  must(pipe, 'WriteBytes', data);
+  pipe.WriteClose();
+  assert.deepStrictEqual([pipe.WriteBytes(data), await result, pipe.NumReceived], [false, true, 100007]);
+  assert.deepStrictEqual(readAll(pipe), data, 'what is left after the run');
+});
+
+test('a writer waits for its reader, and an abort frees both', async () => {
+  fs.truncateSync(dir('large', ''), 40e6);
+  const [writer, reader] = [stream({ SourceFile: dir('large') }), stream()];
+  writer.SetSinkStream(reader);
+  const result = resultOf(writer.RunStreamAsync());
+  let [total, ahead] = [0, 0];
+  while (!reader.EndOfStream) {
+    total += must(reader, 'ReadBytes').length;
+    ahead = Math.max(ahead, writer.NumSent - total);
+  }
+  assert.deepStrictEqual([await result, total, ahead < 5e6], [true, 40e6, true]);
+
+  for (const abort of [(_, waiting) => waiting.Cancel(), (unfed) => (unfed.AbortCurrent = true)]) {
+    const unfed = stream({ SinkFile: dir('never'), ReadTimeoutMs: 1 });
+    stream().SetSinkStream(unfed);
+    const waiting = unfed.RunStreamAsync();
+    const aborted = resultOf(waiting);
+    for (waiting.SleepMs(20); !waiting.Finished; waiting.SleepMs(5)) abort(unfed, waiting);
+    assert.strictEqual(await aborted, false);
+  }
+});
+
+test('bad ends give a reason', () => {
+  run('mkfifo', [dir('pipe')]);
+  const precious = dir('precious', 'precious');
+  const cases = [
+    [dir('missing'), dir('out'), /No such file/],
+    [dir(), dir('out'), /directory, not a file/],
+    [dir('pipe'), dir('out'), /a pipe/],
+    [precious, dir('no/out'), /No such file/],
+    [precious, '/dev/full', /No space left/],
+    [precious, dir() + '/./precious', /same file/],
+  ];
+  for (const [SourceFile, SinkFile, reason] of cases) {
+    const bad = stream({ SourceFile, SinkFile });
+    assert.deepStrictEqual([bad.RunStream(), bad.ReadFailReason === 4 || bad.WriteFailReason === 4], [false, true]);
+    assert.match(bad.LastErrorText, reason);
+  }
+  assert.deepStrictEqual([fs.existsSync(dir('out')), fs.readFileSync(precious, 'utf8')], [false, 'precious']);
+});
