@@ -87,4 +87,20 @@ void _qxCryptRc2::decryptOne(const uint8_t* in, uint8_t* out) const {
   writeHalves(true, uint32_t{b} << 16 | a, uint32_t{d} << 16 | c, out);
 }
 
+static constexpr struct { uint32_t version, bits; } kVersions[] = {{160, 40}, {52, 56}, {120, 64}, {58, 128}};
+
+uint32_t rc2VersionOfBits(uint32_t bits) {
+  for (const auto& known : kVersions) {
+    if (known.bits == bits) return known.version;
+  }
+  return bits;
+}
+
+uint32_t rc2BitsOfVersion(uint32_t version) {
+  for (const auto& known : kVersions) {
+    if (known.version == version) return known.bits;
+  }
+  return version;
+}
+
 }  // namespace tolvane

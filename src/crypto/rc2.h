@@ -17,4 +17,9 @@ class _qxCryptRc2 : public BlockCipher<_qxCryptRc2> {
   uint16_t m_key[64] = {};
 };
 
+// In an AlgorithmIdentifier the effective key length is a "version". Numbers without a counterpart stand for
+// themselves.
+uint32_t rc2VersionOfBits(uint32_t bits);
+uint32_t rc2BitsOfVersion(uint32_t version);
+
 }  // namespace tolvane

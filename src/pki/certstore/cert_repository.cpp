@@ -92,6 +92,10 @@ Certificate* CertRepository::findCertB(std::string_view serial, const char* issu
   return issuerDN && DistinguishedName::getDnPart(issuerDN, "CN", commonName) ? find(commonName.getString()) : nullptr;
 }
 
+bool CertRepository::hasNamesakeOf(const TolvaneX509& cert) const {
+  return findIn(m_bySerialAndIssuer, serialAndIssuer(cert)) || crpFindBySubjectKeyId(cert.subjectKeyId());
+}
+
 Certificate* CertRepository::findBySubjectDN(std::string_view subjectValues) const {
   return findIn(m_bySubject, std::string(subjectValues));
 }

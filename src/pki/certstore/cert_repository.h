@@ -22,6 +22,7 @@ class CertRepository {
   Certificate* findBySubjectDN(std::string_view subjectValues) const;  // the one that came first
   Certificate* crpFindBySubjectKeyId(std::string_view keyId) const;    // the bytes; the one that came last
   Certificate* crpFindByEmailAddr(const char* email) const;            // in any case
+  bool hasNamesakeOf(const TolvaneX509& cert) const;  // by serial number and issuer, or by key identifier
 
  private:
   Certificate* keep(Certificate& cert, LogBase& log);

@@ -69,6 +69,17 @@ void SystemCerts::addCertDer(std::string_view der, LogBase& log) {
   remember(TolvaneX509::loadX509Der(der, log), log);
 }
 
+void SystemCerts::addFromMessage(Certificate& cert, LogBase& log) {
+  const CritSecExitor lock(this);
+  m_hasMetMessages = true;
+  if (!m_repository.hasNamesakeOf(cert.x509())) m_repository.addCertificate(cert, log);
+}
+
+bool SystemCerts::hasMetMessages() {
+  const CritSecExitor lock(this);
+  return m_hasMetMessages;
+}
+
 // One lock at a time: two threads may merge two sources into each other.
 void SystemCerts::mergeSysCerts(SystemCerts& other, LogBase& log) {
   if (&other == this) return;

@@ -21,6 +21,14 @@ class SystemCerts : public RefCountedObject {
   bool addPfxSource(const DataBuffer& pfxBytes, const XString& password, Ref<Certificate>* primary, LogBase& log);
   void addPkcs12(const Pkcs12& pkcs12, LogBase& log);
   bool addCertVault(CertMgr& vault, LogBase& log);  // what it holds now, with the private keys; always true
+  // Only if it bears neither the serial number and issuer nor the key identifier of a known one, which it would hide.
+  void addFromMessage(Certificate& cert, LogBase& log);
+  bool hasMetMessages();  // then it may hold anybody's certificates
+  template <class Visit>
+  void forEachCertificate(Visit visit) {  // in the order in which they came, under the lock
+    const CritSecExitor lock(this);
+    for (const Ref<Certificate>& cert : m_repository.all()) visit(cert.get());
+  }
 
   // Serial numbers are hexadecimal, key identifiers base64. Either name of an issuer may be null. `dn` has the values
   // alone (TolvaneX509::subjectValues); `storeDn`, for the system's stores, has the attribute names too.
@@ -47,6 +55,7 @@ class SystemCerts : public RefCountedObject {
   Certificate* findBySubject(std::string_view subjectValues, LogBase& log);
 
   CertRepository m_repository;
+  bool m_hasMetMessages = false;
 };
 
 // The base of the public classes that work with certificates. It is used under their lock.

@@ -6,6 +6,7 @@
 #include "core/xstring.h"
 #include "crypto/key_cipher.h"
 #include "crypto/pkcs5.h"
+#include "crypto/rc2.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
 #include "pki/jks/key_protector.h"
@@ -54,8 +55,6 @@ constexpr struct {
               {"1.2.840.113549.2.10", "sha384"},
               {"1.2.840.113549.2.11", "sha512"}};
 
-// RC2 names its effective key length by a "version"; numbers that are not listed stand for themselves.
-constexpr struct { uint32_t version, bits; } kRc2Versions[] = {{160, 40}, {52, 56}, {120, 64}, {58, 128}};
 constexpr int64_t kLongestRc2Key = 128;
 
 template <class Row, size_t n>
@@ -207,10 +206,7 @@ class Decryption {
     parts = inside(parameters);
     if (!expect(parts, AsnTag::Integer, versionItem, 36, 37)) return false;
     if (!versionItem.getInt(version) || version < 0 || version > kLongestRc2Key * 8) return fail(38);
-    m_rc2Bits = int(version);
-    for (const auto& known : kRc2Versions) {
-      if (known.version == version) m_rc2Bits = int(known.bits);
-    }
+    m_rc2Bits = int(rc2BitsOfVersion(uint32_t(version)));
     return expect(parts, AsnTag::OctetString, iv, 39, 40);
   }
 
@@ -242,11 +238,7 @@ void writeAlgorithm(std::string_view oid, size_t mark, DerWriter& writer) {
 void writePbes2Algorithm(const Pbes2Params& params, std::string_view cipherOid, DerWriter& writer) {
   writer.item(AsnTag::OctetString, params.iv);
   if (params.cipherId == kCipherRc2) {
-    uint32_t version = params.rc2EffectiveBits;
-    for (const auto& known : kRc2Versions) {
-      if (known.bits == params.rc2EffectiveBits) version = known.version;
-    }
-    writeNumber(version, writer);
+    writeNumber(rc2VersionOfBits(params.rc2EffectiveBits), writer);
     writer.header(AsnTag::Sequence, writer.size());
   }
   writeAlgorithm(cipherOid, 0, writer);

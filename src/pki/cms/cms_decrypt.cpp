@@ -1,0 +1,130 @@
+// Opening enveloped data.
+#include "core/refuse.h"
+#include "crypto/factory.h"
+#include "crypto/key_cipher.h"
+#include "crypto/rsa.h"
+#include "pki/certstore/system_certs.h"
+#include "pki/cms/cms_model.h"
+#include "platform/large_pages.h"
+
+namespace tolvane {
+namespace {
+
+using Recipients = std::vector<RecipientInfo>;
+
+// Senders that write the issuer's name anew keep its common name at least.
+const RecipientInfo* findMatchingRecipientInfo(const Recipients& recipients, const TolvaneX509& cert, LogBase& log) {
+  const LogContextExitor context(log, "findMatchingRecipientInfo");
+  XString issuerCN;
+  cert.getIssuerPart(kOidCommonName, issuerCN);
+  log.LogDataHex("NeedSerial", cert.serial().data(), cert.serial().size());
+  log.LogDataX("NeedIssuerCN", issuerCN);
+  log.LogDataInt64("NumRecipientInfos", int64_t(recipients.size()));
+  const RecipientInfo* found = nullptr;
+  for (const RecipientInfo& recipient : recipients) {
+    const CertIdentifier& id = recipient.certId;
+    if (id.names(cert) || (!found && id.hasSerialOf(cert) && id.issuerCN() == issuerCN.view())) found = &recipient;
+  }
+  if (found) log.LogInfo("Found matching RecipientInfo");
+  return found;
+}
+
+bool findPrivateKeyOf(const CertIdentifier& id, SystemCerts& repository, DataBuffer& keyDer, DataBuffer& certDer,
+                      LogBase& log) {
+  if (!id.keyId.empty()) {
+    const std::string keyId = id.subjectKeyIdentifier();
+    log.LogData("subjectKeyIdentifier", keyId.c_str());
+    return repository.findPrivateKeyBySubjectKeyId(keyId.c_str(), keyDer, &certDer, log);
+  }
+  const std::string serial = id.serialNumber(), issuerCN = id.issuerCN(), issuerDN = id.issuerDN();
+  log.LogData("certSerialNumber", serial.c_str());
+  log.LogData("certIssuerCN", issuerCN.c_str());
+  log.LogData("certIssuerDN", issuerDN.c_str());
+  return repository.findPrivateKey(serial.c_str(), issuerCN.c_str(), issuerDN.c_str(), keyDer, &certDer, log);
+}
+
+const RecipientInfo* findMatchingPrivateKeyFromSysCerts(const Recipients& recipients, SystemCerts& repository,
+                                                        DataBuffer& keyDer, DataBuffer& certDer, LogBase& log) {
+  const LogContextExitor context(log, "findMatchingPrivateKeyFromSysCerts");
+  log.LogDataInt64("numRecipientInfos", int64_t(recipients.size()));
+  for (const RecipientInfo& recipient : recipients) {
+    if (findPrivateKeyOf(recipient.certId, repository, keyDer, certDer, log)) return &recipient;
+  }
+  return nullptr;
+}
+
+int hashIdOrSha1(std::string_view oid) {
+  const CmsDigest* const digest = CmsDigest::withOid(oid);
+  return digest ? digest->id : CmsDigest::kSha1;
+}
+
+bool decryptContentKey(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, const char* unsupported,
+                       DataBuffer& key, LogBase& log) {
+  const AlgorithmIdentifier& algorithm = recipient.keyEncryptionAlgorithm;
+  algorithm.logAlgorithmIdentifier(log);
+  const bool oaep = algorithm.oid == kOidRsaesOaep;
+  if (!oaep && algorithm.oid != kOidRsaEncryption) return refuse(unsupported, log);
+  const RsaParameters rsa(algorithm);
+  DataBuffer encryptedKey;
+  return (encryptedKey.append(recipient.encryptedKey) &&
+          Rsa2::decryptWithKeyDer(privateKeyDer, oaep, hashIdOrSha1(rsa.hashOid), hashIdOrSha1(rsa.maskHashOid),
+                                  rsa.label.data(), rsa.label.size(), encryptedKey, key, log)) ||
+         refuse("Failed to decrypt symmetric key.", log);
+}
+
+// Borrows a cipher text that is in one piece.
+bool getCipherText(const DerItem& string, DataBuffer& out) {
+  if (string.constructed) return appendOctets(string, out);
+  out.borrowData(const_cast<char*>(string.content.data()), uint32_t(string.content.size()));
+  return true;
+}
+
+bool symmetricDecrypt(const Pkcs7_EnvelopedData& envelope, const DataBuffer& key, DataBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "symmetricDecrypt");
+  ContentCipher cipher;
+  if (!cipher.getByAlgorithmIdentifier(envelope.contentEncryptionAlgorithm, key.getSize(), log)) return false;
+  DataBuffer cipherText;
+  if (!getCipherText(envelope.encryptedContent, cipherText)) return refuse("Unrecognized encrypted content ASN.1", log);
+  if (log.m_verboseLogging) log.LogDataUint32("numBytesToDecrypt", cipherText.getSize());
+  _qxSymSettings settings;
+  cipher.fillSettings(key, settings);
+  if (out.getAppendPtr(cipherText.getSize())) preferLargePagesForBlock(out.getData(), out.getCapacity());
+  if (!createNewCrypt(cipher.cipherId())->decryptAll(settings, cipherText, out, log) ||
+      (cipher.isPadded() && !checkPaddingWasRemoved(cipherText, out, log))) {
+    out.secureClear();
+    return refuse("Symmetric decryption failed.", log);
+  }
+  if (log.m_verboseLogging) log.LogDataUint32("symmetricDecryptOutputSize", out.getSize());
+  return true;
+}
+
+}  // namespace
+
+bool Pkcs7::unEnvelopeWithKey(const TolvaneX509& cert, const DataBuffer& privateKeyDer, DataBuffer& out,
+                              LogBase& log) const {
+  out.clear();
+  if (m_type != kEnvelopedData) return refuse("Cannot unenvelope (2) -- not a PKCS7 EnvelopedData object.", log);
+  const LogContextExitor context(log, "unEnvelope2");
+  const RecipientInfo* recipient = findMatchingRecipientInfo(m_enveloped.recipientInfos, cert, log);
+  if (!recipient) {
+    log.LogInfo("Using the last RecipientInfo by default...");
+    recipient = &m_enveloped.recipientInfos.back();
+  }
+  SecretBytes key;
+  return decryptContentKey(*recipient, privateKeyDer, "Unsupported public key algorithm (3)", key, log) &&
+         symmetricDecrypt(m_enveloped, key, out, log);
+}
+
+bool Pkcs7::unEnvelopeEncrypted(SystemCerts& repository, DataBuffer& out, DataBuffer& certDer, LogBase& log) const {
+  const LogContextExitor context(log, "unEnvelopeEncrypted");
+  out.clear();
+  if (m_type != kEnvelopedData) return refuse("Not enveloped (encrypted) data.", log);
+  SecretBytes privateKeyDer, key;
+  const RecipientInfo* const recipient =
+      findMatchingPrivateKeyFromSysCerts(m_enveloped.recipientInfos, repository, privateKeyDer, certDer, log);
+  if (!recipient) return refuse("No certificate with private key found.", log);
+  return decryptContentKey(*recipient, privateKeyDer, "Unsupported public key algorithm (1)", key, log) &&
+         symmetricDecrypt(m_enveloped, key, out, log);
+}
+
+}  // namespace tolvane
