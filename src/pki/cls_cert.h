@@ -115,10 +115,10 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // For other classes. New objects are the caller's, and null when they cannot be made.
   static ClsCert* createFromCert(Certificate* cert, LogBase& log);
-  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);
-  ClsCert* cloneClsCert();                           // shares the certificate and the known issuers
-  Ref<Certificate> getCertificate();                 // none when the object is empty
-  bool injectCert(Certificate* cert, LogBase& log);  // the known issuers stay
+  static ClsCert* createSharing(Certificate* cert, SystemCerts& known);  // and adds nothing to them
+  ClsCert* cloneClsCert();                                               // shares the certificate and the known issuers
+  Ref<Certificate> getCertificate();                                     // none when the object is empty
+  bool injectCert(Certificate* cert, LogBase& log);                      // the known issuers stay
   bool loadFromBinary(std::string_view bytes, LogBase& log);
   bool getFriendlyName(XString& out);
   bool hasPrivateKey(LogBase& log);

@@ -50,7 +50,7 @@ bool CertIdentifier::names(const TolvaneX509& cert) const {
 
 std::string CertIdentifier::serialNumber() const {
   StringBuffer text;
-  text.appendHexData(serial.data(), serial.size());
+  DataBuffer::hexEncodeToSb(reinterpret_cast<const uint8_t*>(serial.data()), serial.size(), false, text);
   return std::string(text.view());
 }
 

@@ -13,6 +13,8 @@
 #include "crypto/secret.h"
 #include "io/cls_file_helpers.h"
 #include "pki/certstore/system_certs.h"
+#include "pki/cms/cades_settings.h"
+#include "pki/cms/last_signer.h"
 #include "pki/crypt2/chosen_digest.h"
 #include "text/charset.h"
 #include "text/cls_encode.h"
@@ -20,12 +22,18 @@
 namespace tolvane {
 
 class ClsBinData;
+class ClsPrivateKey;
 class ClsSecureString;
 class ClsStream;
 class ClsStringBuilder;
+class ClsXmlCertVault;
 class ProgressEvent;
 
-class ClsCrypt2 : public ClsFileHelpers, public _clsEncode, public SystemCertsHolder {
+class ClsCrypt2 : public ClsFileHelpers,
+                  public _clsEncode,
+                  public _clsCades,
+                  public _clsLastSignerCerts,
+                  public SystemCertsHolder {
  public:
   static ClsCrypt2* createNew();  // null when memory runs out
 
@@ -196,7 +204,75 @@ class ClsCrypt2 : public ClsFileHelpers, public _clsEncode, public SystemCertsHo
   bool Totp(const XString& secret, const XString& secretEncoding, const XString& startTime, const XString& now,
             int32_t stepSeconds, int32_t digits, int32_t offset, const XString& hashName, XString& out);
 
+  // ---- CMS signatures, detached or, if called opaque or P7M, around their data: crypt2_sign.cpp ----
+
+  bool SetSigningCert(ClsCert* cert);  // after a failure there is none
+  bool SetSigningCert2(ClsCert* cert, ClsPrivateKey* key);
+  bool SignBdENC(ClsBinData* data, XString& out);
+  bool SignBytes(const DataBuffer& data, DataBuffer& out);
+  bool SignBytesENC(const DataBuffer& data, XString& out);
+  bool SignSbENC(ClsStringBuilder* text, XString& out);
+  bool SignString(const XString& text, DataBuffer& out);
+  bool SignStringENC(const XString& text, XString& out);
+  bool CreateDetachedSignature(const XString& inPath, const XString& signaturePath);
+  bool CreateP7S(const XString& inPath, const XString& signaturePath);
+  bool OpaqueSignBd(ClsBinData* data);
+  bool OpaqueSignBytes(const DataBuffer& data, DataBuffer& out);
+  bool OpaqueSignBytesENC(const DataBuffer& data, XString& out);
+  bool OpaqueSignString(const XString& text, DataBuffer& out);
+  bool OpaqueSignStringENC(const XString& text, XString& out);
+  bool CreateP7M(const XString& inPath, const XString& outPath);
+
+  // ---- verifying them: crypt2_verify.cpp. Success proves a signer's key, not that the signer deserves trust. Data
+  // comes out only when it is verified ----
+
+  bool SetVerifyCert(ClsCert* cert);  // from now on only what came through here counts as a signer
+  bool VerifyBdENC(ClsBinData* data, const XString& signature);
+  bool VerifyBytes(const DataBuffer& data, const DataBuffer& signature);
+  bool VerifyBytesENC(const DataBuffer& data, const XString& signature);
+  bool VerifySbENC(ClsStringBuilder* text, const XString& signature);
+  bool VerifyString(const XString& text, const DataBuffer& signature);
+  bool VerifyStringENC(const XString& text, const XString& signature);
+  bool VerifyDetachedSignature(const XString& dataPath, const XString& signaturePath);
+  bool VerifyP7S(const XString& dataPath, const XString& signaturePath);  // this and the next six also take PEM
+  bool OpaqueVerifyBd(ClsBinData* data);
+  bool OpaqueVerifyBytes(const DataBuffer& signedData, DataBuffer& out);
+  bool OpaqueVerifyBytesENC(const XString& signedData, DataBuffer& out);
+  bool OpaqueVerifyString(const DataBuffer& signedData, XString& out);
+  bool OpaqueVerifyStringENC(const XString& signedData, XString& out);
+  bool VerifyP7M(const XString& signedPath, const XString& outPath);
+
+  // The index counts the signers that the last verification left.
+  ClsCert* GetLastCert();
+  ClsCert* GetSignerCert(int32_t index);
+  ClsCertChain* GetSignerCertChain(int32_t index);
+  bool HasSignatureSigningTime(int32_t index);
+  bool GetSignatureSigningTimeStr(int32_t index, XString& out);
+  // The index counts all signers of the given message, and nothing is verified.
+  bool GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStringBuilder* out);
+  bool Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out);
+
+  // ---- the certificates and keys of the algorithm "pki": crypt2_pki.cpp ----
+
+  bool AddEncryptCert(ClsCert* cert);
+  bool SetEncryptCert(ClsCert* cert);
+  void ClearEncryptCerts();
+  bool SetDecryptCert(ClsCert* cert);  // without one, the key is sought among all that the object was given
+  bool SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key);
+  ClsCert* GetDecryptCert();  // the one that opened the last message
+  bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
+  bool AddPfxSourceFile(const XString& path, const XString& password);
+  bool UseCertVault(ClsXmlCertVault* vault);
+
  private:
+  // In this class LastJsonData tells of the last call alone.
+  struct MethodFrame : tolvane::MethodFrame {
+    MethodFrame(ClsCrypt2& object, const char* method) : tolvane::MethodFrame(object, method) {
+      log.releaseLastJsonData();
+    }
+  };
+  struct VerifyFrame;
+  enum class SignatureForm : bool { Detached, Opaque };
   enum class Direction : bool { Decrypt, Encrypt };
   struct Piece {  // of a message
     bool isFirst, isLast;
@@ -217,7 +293,8 @@ class ClsCrypt2 : public ClsFileHelpers, public _clsEncode, public SystemCertsHo
   bool crypt(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log);
-  bool cryptPki(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log);
+  bool encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log);
+  bool decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool takesWholeMessagesOnly() const;
   bool checkCipherAndKey(LogBase& log) const;
   bool beginRun(Direction direction, LogBase& log);
@@ -236,6 +313,29 @@ class ClsCrypt2 : public ClsFileHelpers, public _clsEncode, public SystemCertsHo
   bool hashFinal(DataBuffer& out, LogBase& log);
   bool macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) const;
   void generateSecretKey(const XString& password, DataBuffer& out, LogBase& log);
+
+  // Certificates and signatures. A text in the place of a signature is in EncodingMode.
+  Ref<Certificate> takeCert(ClsCert* cert, LogBase& log);  // and learns the certificates that it knows
+  bool setSigningCert(ClsCert* cert, LogBase& log);
+  bool addEncryptCert(ClsCert* cert, LogBase& log);
+  bool setDecryptCert(ClsCert* cert, LogBase& log);
+  bool getDecryptKey(DataBuffer& keyDer, LogBase& log);
+  bool sign(SignatureForm form, DataSource& data, DataBuffer& out, LogBase& log);
+  bool sign(SignatureForm form, const DataBuffer& data, DataBuffer& out, LogBase& log);
+  bool sign(SignatureForm form, const DataBuffer& data, XString& out, LogBase& log);
+  template <class Output>
+  bool signText(SignatureForm form, const XString& text, Output& out, LogBase& log);
+  bool signFile(SignatureForm form, const XString& inPath, const XString& outPath, LogBase& log);
+  static bool writeResult(const DataBuffer& bytes, const XString& outPath, const XString& inPath, LogBase& log);
+  bool loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& log);
+  bool verifyDetached(DataSource& data, const DataBuffer& signature, LogBase& log);
+  bool verifyDetached(const DataBuffer& data, const DataBuffer& signature, LogBase& log);
+  bool verifyDetached(const DataBuffer& data, const XString& signature, LogBase& log);
+  template <class Signature>
+  bool verifyText(const XString& text, const Signature& signature, LogBase& log);
+  bool verifyFile(const XString& path, const DataBuffer& signature, LogBase& log);
+  bool verifyOpaqueSignature(const DataBuffer& signedData, DataBuffer& out, LogBase& log);
+  bool verifyOpaqueSignature(const XString& signedData, DataBuffer& out, LogBase& log);
 
   _qxCharset m_charset;
 
@@ -268,6 +368,9 @@ class ClsCrypt2 : public ClsFileHelpers, public _clsEncode, public SystemCertsHo
   std::atomic<int32_t> m_pkcs7CipherId{kCipherAes};
   std::atomic<bool> m_oaepPadding{false};
   std::atomic<int32_t> m_oaepHashId{kHashSha256}, m_oaepMgfHashId{kHashSha1};
+  Ref<Certificate> m_signingCert, m_decryptCert, m_lastDecryptCert;
+  std::vector<Ref<Certificate>> m_verifyCerts, m_encryptCerts;
+  qxSecureData m_decryptKey;  // given beside m_decryptCert
 };
 
 }  // namespace tolvane

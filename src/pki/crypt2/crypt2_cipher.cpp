@@ -33,7 +33,7 @@ bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, Da
   const bool encrypting = direction == Direction::Encrypt;
   if (!encrypting) out.setSecureFlag(true);
   out.clear();
-  if (m_cipherId == kCipherPki) return cryptPki(direction, in, out, log);
+  if (m_cipherId == kCipherPki) return encrypting ? encryptPki(in, out, log) : decryptPkcs7(in, out, log);
   if (takesWholeMessagesOnly()) return cryptPbes(direction, in, out, log);
   if (m_cipherId == kCipherRetiredBlowfish) return checkCipherAndKey(log);
 
@@ -77,10 +77,6 @@ bool ClsCrypt2::beginRun(Direction direction, LogBase& log) {
   if (!run->cipher->initCrypt(direction == Direction::Encrypt, m_symmetric, &run->context, log)) return false;
   m_run = std::move(run);
   return true;
-}
-
-bool ClsCrypt2::cryptPki(Direction, const DataBuffer&, DataBuffer&, LogBase& log) {
-  return refuse("No certificate has been set for public-key encryption.", log);
 }
 
 // ---- encrypting ----

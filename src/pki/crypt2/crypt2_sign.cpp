@@ -1,0 +1,164 @@
+// Crypt2: making CMS signatures.
+#include "core/cls_string_builder.h"
+#include "core/refuse.h"
+#include "crypto/cls_private_key.h"
+#include "io/data_source.h"
+#include "io/staged_file.h"
+#include "pki/cls_cert.h"
+#include "pki/cms/cms_sign.h"
+#include "pki/crypt2/cls_crypt2.h"
+#include "pki/crypt2/crypt2_arguments.h"
+
+namespace tolvane {
+
+bool ClsCrypt2::setSigningCert(ClsCert* cert, LogBase& log) {
+  m_signingCert = takeCert(cert, log);
+  if (!m_signingCert) return false;
+  XString text;
+  m_signingCert->getSubjectDN(text, log);
+  log.LogDataX("SubjectDN", text);
+  m_signingCert->getSerialNumber(text);
+  log.LogDataX("SerialNumber", text);
+  if (!m_signingCert->hasPrivateKey()) log.LogInfo("Certificate may not have a private key.");
+  return true;
+}
+
+bool ClsCrypt2::SetSigningCert(ClsCert* cert) {
+  MethodFrame frame(*this, "SetSigningCert");
+  return frame.done(setSigningCert(cert, frame.log));
+}
+
+bool ClsCrypt2::SetSigningCert2(ClsCert* cert, ClsPrivateKey* key) {
+  MethodFrame frame(*this, "SetSigningCert2");
+  m_signingCert = {};
+  return frame.done(checkObjectArg(cert, frame.log) && checkObjectArg(key, frame.log) &&
+                    cert->setPrivateKey(*key, frame.log) && setSigningCert(cert, frame.log));
+}
+
+bool ClsCrypt2::sign(SignatureForm form, DataSource& data, DataBuffer& out, LogBase& log) {
+  const bool detached = form == SignatureForm::Detached;
+  const LogContextExitor context(log, detached ? "createDetachedSignature2" : "createOpaqueSignature");
+  if (!m_signingCert) return refuse("No signing certificate has been set.", log);
+  const SignatureOptions options{.detached = detached,
+                                 .usePss = m_signWithPss,
+                                 .hashAlg = m_hashId,
+                                 .includeChain = m_includeCertChain,
+                                 .includeRoot = detached,
+                                 .cades = cadesSettings()};
+  return createPkcs7Signature(data, options, {&m_signingCert, 1}, *getSystemCerts(), out, log);
+}
+
+bool ClsCrypt2::sign(SignatureForm form, const DataBuffer& data, DataBuffer& out, LogBase& log) {
+  MemoryDataSource source;
+  source.initializeMemSource(data.getData(), data.getSize());
+  return sign(form, source, out, log);
+}
+
+bool ClsCrypt2::sign(SignatureForm form, const DataBuffer& data, XString& out, LogBase& log) {
+  DataBuffer signature;
+  return sign(form, data, signature, log) && encodeResult(signature, out, log);
+}
+
+template <class Output>
+bool ClsCrypt2::signText(SignatureForm form, const XString& text, Output& out, LogBase& log) {
+  DataBuffer bytes;
+  return textToBytes(text, bytes, log) && sign(form, bytes, out, log);
+}
+
+bool ClsCrypt2::signFile(SignatureForm form, const XString& inPath, const XString& outPath, LogBase& log) {
+  FileDataSource source;
+  DataBuffer signature;
+  if (!source.openDataSourceFile(inPath, log) || !sign(form, source, signature, log)) return false;
+  log.LogDataUint32("sigSize", signature.getSize());
+  return writeResult(signature, outPath, inPath, log);
+}
+
+bool ClsCrypt2::writeResult(const DataBuffer& bytes, const XString& outPath, const XString& inPath, LogBase& log) {
+  StagedFile file;
+  return file.begin(outPath, inPath, log) && file.writeDbPM(bytes, nullptr, log) && file.commit(log);
+}
+
+// ---- detached ----
+
+bool ClsCrypt2::SignBytes(const DataBuffer& data, DataBuffer& out) {
+  MethodFrame frame(*this, "SignBytes");
+  return frame.done(sign(SignatureForm::Detached, data, out, frame.log));
+}
+
+bool ClsCrypt2::SignBytesENC(const DataBuffer& data, XString& out) {
+  MethodFrame frame(*this, "SignBytesENC");
+  return frame.done(sign(SignatureForm::Detached, data, out, frame.log));
+}
+
+bool ClsCrypt2::SignString(const XString& text, DataBuffer& out) {
+  MethodFrame frame(*this, "SignString");
+  return frame.done(signText(SignatureForm::Detached, text, out, frame.log));
+}
+
+bool ClsCrypt2::SignStringENC(const XString& text, XString& out) {
+  MethodFrame frame(*this, "SignStringENC");
+  return frame.done(signText(SignatureForm::Detached, text, out, frame.log));
+}
+
+bool ClsCrypt2::SignBdENC(ClsBinData* data, XString& out) {
+  MethodFrame frame(*this, "SignBdENC");
+  DataBuffer bytes;
+  return frame.done(copyBytesOf(data, bytes, frame.log) && sign(SignatureForm::Detached, bytes, out, frame.log));
+}
+
+bool ClsCrypt2::SignSbENC(ClsStringBuilder* text, XString& out) {
+  MethodFrame frame(*this, "SignSbENC");
+  XString copy;
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
+                    signText(SignatureForm::Detached, copy, out, frame.log));
+}
+
+bool ClsCrypt2::CreateDetachedSignature(const XString& inPath, const XString& signaturePath) {
+  MethodFrame frame(*this, "CreateDetachedSignature");
+  return frame.done(signFile(SignatureForm::Detached, inPath, signaturePath, frame.log));
+}
+
+bool ClsCrypt2::CreateP7S(const XString& inPath, const XString& signaturePath) {
+  MethodFrame frame(*this, "CreateP7S");
+  frame.log.LogDataX("inFilename", inPath);
+  frame.log.LogDataX("outFilename", signaturePath);
+  return frame.done(signFile(SignatureForm::Detached, inPath, signaturePath, frame.log));
+}
+
+// ---- opaque ----
+
+bool ClsCrypt2::OpaqueSignBytes(const DataBuffer& data, DataBuffer& out) {
+  MethodFrame frame(*this, "OpaqueSignBytes");
+  return frame.done(sign(SignatureForm::Opaque, data, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueSignBytesENC(const DataBuffer& data, XString& out) {
+  MethodFrame frame(*this, "OpaqueSignBytesENC");
+  return frame.done(sign(SignatureForm::Opaque, data, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueSignString(const XString& text, DataBuffer& out) {
+  MethodFrame frame(*this, "OpaqueSignString");
+  return frame.done(signText(SignatureForm::Opaque, text, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueSignStringENC(const XString& text, XString& out) {
+  MethodFrame frame(*this, "OpaqueSignStringENC");
+  return frame.done(signText(SignatureForm::Opaque, text, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueSignBd(ClsBinData* data) {
+  MethodFrame frame(*this, "OpaqueSignBd");
+  DataBuffer bytes, message;
+  return frame.done(copyBytesOf(data, bytes, frame.log) && sign(SignatureForm::Opaque, bytes, message, frame.log) &&
+                    data->takeBytes(message));
+}
+
+bool ClsCrypt2::CreateP7M(const XString& inPath, const XString& outPath) {
+  MethodFrame frame(*this, "CreateP7M");
+  frame.log.LogDataX("inPath", inPath);
+  frame.log.LogDataX("outPath", outPath);
+  return frame.done(signFile(SignatureForm::Opaque, inPath, outPath, frame.log));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,270 @@
+// Crypt2: verifying CMS signatures, and what is known about their signers.
+#include <algorithm>
+
+#include "core/cls_string_builder.h"
+#include "core/refuse.h"
+#include "io/data_source.h"
+#include "pki/cls_cert.h"
+#include "pki/cls_cert_chain.h"
+#include "pki/cms/signed_attributes.h"
+#include "pki/crypt2/cls_crypt2.h"
+#include "pki/crypt2/crypt2_arguments.h"
+#include "text/base64.h"
+#include "text/sys_time.h"
+
+namespace tolvane {
+namespace {
+
+// What stands between a BEGIN and an END line of any label; a text without them as it is.
+std::string_view withoutPemLines(std::string_view text) {
+  constexpr std::string_view kBegin = "-----BEGIN ", kDashes = "-----";
+  const size_t begin = text.find(kBegin);
+  const size_t labelEnd = begin == text.npos ? begin : text.find(kDashes, begin + kBegin.size());
+  if (labelEnd == text.npos) return text;
+  text.remove_prefix(labelEnd + kDashes.size());
+  return text.substr(0, text.find("-----END "));
+}
+
+// Lends `out` the bytes, or decodes them into it if they are text.
+bool toBinary(const DataBuffer& bytes, const char* notice, DataBuffer& out, LogBase& log) {
+  constexpr uint32_t kTellingBytes = 20000;
+  if (bytes.isEmpty() || !bytes.is7bit(std::min(kTellingBytes, bytes.getSize()))) {
+    lend(bytes.view(), out);
+    return true;
+  }
+  log.LogInfo(notice);
+  const std::string_view text = withoutPemLines(bytes.view());
+  uint8_t* const start = out.getAppendPtr(base64::decodedRoom(text.size()));
+  if (!start) return false;
+  out.addToSize(uint32_t(base64::decode(reinterpret_cast<const uint8_t*>(text.data()), text.size(), start) - start));
+  log.LogDataUint32("NumBytesAfterBase64Decoding", out.getSize());
+  return true;
+}
+
+}  // namespace
+
+// However a verification fails, the signers of the one before must be gone.
+struct ClsCrypt2::VerifyFrame : MethodFrame {
+  VerifyFrame(ClsCrypt2& object, const char* method) : MethodFrame(object, method) {
+    object.clearLastSigningCertInfo();
+  }
+};
+
+bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
+  MethodFrame frame(*this, "SetVerifyCert");
+  const Ref<Certificate> own = takeCert(cert, frame.log);
+  if (!own) return false;
+  m_verifyCerts.push_back(own);
+  // A Cert that came out of a message knows the certificates of all senders that were met beside it.
+  const CritSecExitor lock(cert);
+  if (SystemCerts& companions = *cert->getSystemCerts(); !companions.hasMetMessages())
+    companions.forEachCertificate([&](Certificate* other) { m_verifyCerts.emplace_back(other); });
+  std::ranges::sort(m_verifyCerts, {}, [](const Ref<Certificate>& each) { return each->x509().der(); });
+  const auto repeats = std::ranges::unique(m_verifyCerts, {}, [](const auto& each) { return each->x509().der(); });
+  m_verifyCerts.erase(repeats.begin(), repeats.end());
+  return frame.done(true);
+}
+
+bool ClsCrypt2::loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& log) {
+  message.expectSigners(m_verifyCerts);
+  return message.loadPkcs7Der(bytes.view(), nullptr, Pkcs7::kSignedData, getSystemCerts(), log) ||
+         refuse("Failed to create PKCS7 from DER.", log);
+}
+
+// ---- detached ----
+
+bool ClsCrypt2::verifyDetached(DataSource& data, const DataBuffer& signature, LogBase& log) {
+  if (signature.isEmpty()) return refuse("Signature is empty", log);
+  Pkcs7 message;
+  if (!loadSignature(signature, message, log)) return false;
+  const bool verified = message.verifyDetachedSignature(data, *getSystemCerts(), log);
+  setLastSigningCertInfo(message, log);
+  return verified;
+}
+
+bool ClsCrypt2::verifyDetached(const DataBuffer& data, const DataBuffer& signature, LogBase& log) {
+  MemoryDataSource source;
+  source.initializeMemSource(data.getData(), data.getSize());
+  return verifyDetached(source, signature, log);
+}
+
+bool ClsCrypt2::verifyDetached(const DataBuffer& data, const XString& signature, LogBase& log) {
+  DataBuffer decoded;
+  return decodeInput(signature, decoded, log) && verifyDetached(data, decoded, log);
+}
+
+template <class Signature>
+bool ClsCrypt2::verifyText(const XString& text, const Signature& signature, LogBase& log) {
+  DataBuffer bytes;
+  return textToBytes(text, bytes, log) && verifyDetached(bytes, signature, log);
+}
+
+bool ClsCrypt2::verifyFile(const XString& path, const DataBuffer& signature, LogBase& log) {
+  FileDataSource source;
+  return source.openDataSourceFile(path, log) && verifyDetached(source, signature, log);
+}
+
+bool ClsCrypt2::VerifyBytes(const DataBuffer& data, const DataBuffer& signature) {
+  VerifyFrame frame(*this, "VerifyBytes");
+  return frame.done(verifyDetached(data, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyBytesENC(const DataBuffer& data, const XString& signature) {
+  VerifyFrame frame(*this, "VerifyBytesENC");
+  return frame.done(verifyDetached(data, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyString(const XString& text, const DataBuffer& signature) {
+  VerifyFrame frame(*this, "VerifyString");
+  return frame.done(verifyText(text, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyStringENC(const XString& text, const XString& signature) {
+  VerifyFrame frame(*this, "VerifyStringENC");
+  return frame.done(verifyText(text, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyBdENC(ClsBinData* data, const XString& signature) {
+  VerifyFrame frame(*this, "VerifyBdENC");
+  DataBuffer bytes;
+  return frame.done(copyBytesOf(data, bytes, frame.log) && verifyDetached(bytes, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifySbENC(ClsStringBuilder* text, const XString& signature) {
+  VerifyFrame frame(*this, "VerifySbENC");
+  XString copy;
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
+                    verifyText(copy, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyDetachedSignature(const XString& dataPath, const XString& signaturePath) {
+  VerifyFrame frame(*this, "VerifyDetachedSignature");
+  DataBuffer signature;
+  return frame.done(signature.loadFileX(signaturePath, frame.log) && verifyFile(dataPath, signature, frame.log));
+}
+
+bool ClsCrypt2::VerifyP7S(const XString& dataPath, const XString& signaturePath) {
+  VerifyFrame frame(*this, "VerifyP7S");
+  DataBuffer file, signature;
+  return frame.done(file.loadFileX(signaturePath, frame.log) &&
+                    toBinary(file, "Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?",
+                             signature, frame.log) &&
+                    verifyFile(dataPath, signature, frame.log));
+}
+
+// ---- opaque ----
+
+bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, DataBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "verifyOpaqueSignature");
+  if (signedData.isEmpty()) return refuse("No input data to verify", log);
+  DataBuffer binary;
+  Pkcs7 message;
+  if (!toBinary(signedData, "Input file contains only 7bit bytes, perhaps this is Base64 encoded data?", binary, log) ||
+      !loadSignature(binary, message, log))
+    return false;
+  const bool verified = message.verifyOpaque(out, *getSystemCerts(), log);
+  setLastSigningCertInfo(message, log);
+  if (!verified) out.clear();
+  return verified;
+}
+
+bool ClsCrypt2::verifyOpaqueSignature(const XString& signedData, DataBuffer& out, LogBase& log) {
+  const std::string_view body = withoutPemLines(signedData.view());
+  const bool isPem = body.size() < signedData.view().size();
+  XString bare;
+  DataBuffer decoded;
+  if (isPem && !bare.setFromUtf8N(body.data(), body.size())) return false;
+  return decodeInput(isPem ? bare : signedData, decoded, log) && verifyOpaqueSignature(decoded, out, log);
+}
+
+bool ClsCrypt2::OpaqueVerifyBytes(const DataBuffer& signedData, DataBuffer& out) {
+  VerifyFrame frame(*this, "OpaqueVerifyBytes");
+  return frame.done(verifyOpaqueSignature(signedData, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueVerifyBytesENC(const XString& signedData, DataBuffer& out) {
+  VerifyFrame frame(*this, "OpaqueVerifyBytesENC");
+  return frame.done(verifyOpaqueSignature(signedData, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueVerifyString(const DataBuffer& signedData, XString& out) {
+  VerifyFrame frame(*this, "OpaqueVerifyString");
+  DataBuffer bytes;
+  return frame.done(verifyOpaqueSignature(signedData, bytes, frame.log) && bytesToText(bytes, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueVerifyStringENC(const XString& signedData, XString& out) {
+  VerifyFrame frame(*this, "OpaqueVerifyStringENC");
+  DataBuffer bytes;
+  if (!verifyOpaqueSignature(signedData, bytes, frame.log))
+    return refuse("Failed to verify opaque signature.", frame.log);
+  return frame.done(bytesToText(bytes, out, frame.log));
+}
+
+bool ClsCrypt2::OpaqueVerifyBd(ClsBinData* data) {
+  VerifyFrame frame(*this, "OpaqueVerifyBd");
+  DataBuffer signedData, bytes;
+  return frame.done(copyBytesOf(data, signedData, frame.log) && verifyOpaqueSignature(signedData, bytes, frame.log) &&
+                    data->takeBytes(bytes));
+}
+
+bool ClsCrypt2::VerifyP7M(const XString& signedPath, const XString& outPath) {
+  VerifyFrame frame(*this, "VerifyP7M");
+  DataBuffer signedData, bytes;
+  return frame.done(signedData.loadFileX(signedPath, frame.log) &&
+                    verifyOpaqueSignature(signedData, bytes, frame.log) &&
+                    writeResult(bytes, outPath, signedPath, frame.log));
+}
+
+// ---- signers ----
+
+ClsCert* ClsCrypt2::GetLastCert() {
+  MethodFrame frame(*this, "GetLastCert");
+  return frame.done(getSignerCert(0, *getSystemCerts(), frame.log));
+}
+
+ClsCert* ClsCrypt2::GetSignerCert(int32_t index) {
+  MethodFrame frame(*this, "GetSignerCert");
+  return frame.done(getSignerCert(index, *getSystemCerts(), frame.log));
+}
+
+ClsCertChain* ClsCrypt2::GetSignerCertChain(int32_t index) {
+  MethodFrame frame(*this, "GetSignerCertChain");
+  return frame.done(getSignerCertChain(index, *getSystemCerts(), frame.log));
+}
+
+bool ClsCrypt2::HasSignatureSigningTime(int32_t index) {
+  MethodFrame frame(*this, "HasSignatureSigningTime");
+  frame.quiet();
+  return hasSignatureSigningTime(index, frame.log);
+}
+
+bool ClsCrypt2::GetSignatureSigningTimeStr(int32_t index, XString& out) {
+  MethodFrame frame(*this, "GetSignatureSigningTimeStr");
+  TolvaneSysTime time;
+  if (!getSigningTime(index, time, frame.log)) return false;
+  time.getRfc822String(out);
+  return frame.done(true);
+}
+
+bool ClsCrypt2::GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStringBuilder* out) {
+  MethodFrame frame(*this, "GetSignedAttributes");
+  DataBuffer bytes;
+  StringBuffer json;
+  return frame.done(copyBytesOf(signature, bytes, frame.log) && checkObjectArg(out, frame.log) &&
+                    getSignedAttributes(index, bytes.view(), json, frame.log) && out->appendUtf8(json.view()));
+}
+
+bool ClsCrypt2::Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out) {
+  MethodFrame frame(*this, "Pkcs7ExtractDigest");
+  DataBuffer bytes, value;
+  Pkcs7 message;
+  if (!decodeInput(signature, bytes, frame.log) || !loadSignature(bytes, message, frame.log)) return false;
+  if (!message.signerDigestAt(index, value) || value.isEmpty()) {
+    frame.log.LogDataLong("signerIndex", index);
+    return refuse("There is no signature at this index.", frame.log);
+  }
+  return frame.done(encodeResult(value, out, frame.log));
+}
+
+}  // namespace tolvane
