@@ -189,8 +189,9 @@ bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, co
   log.LogDataX("prefix", prefix);
   log.LogDataX("splitExtension", extension);
   log.LogDataX("outFilePath", path);
-  // The output is left alone until all parts are known to be good.
+  // The output is left alone until all parts are known to be good and to fit.
   std::vector<std::string> parts;
+  uint64_t totalSize = 0;
   for (;;) {
     std::string part = pathOfPart(dir, prefix, std::ssize(parts) + 1, extension);
     if (!parts.empty() && !FileSys::fileExistsUtf8(part.c_str())) break;
@@ -199,10 +200,12 @@ bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, co
     if (!FileSys::openRegularFileInto(file, part.c_str(), status, log)) return fail("Failed to open a part.", log);
     if (FileSys::isSameFile(part.c_str(), path.getUtf8())) return fail("The output file is one of the parts.", log);
     parts.push_back(std::move(part));
+    totalSize += status.size;
   }
+  TolvaneHandle file;
+  if (!FileSys::openForRewriteInto(file, path.getUtf8(), totalSize, {.exclusive = true}, log)) return false;
   OutputFile output;
-  uint32_t error = kOpenOk;
-  if (!output.open(path.getUtf8(), OutputFile::kReplace, error, log)) return false;
+  output.adopt(file, path.getUtf8());
   return frame.done(std::ranges::all_of(parts, [&](const std::string& part) {
     FileDataSource source;
     return source.openDataSourceFileUtf8(part.c_str(), log) && source.copyToOutputPM(output, nullptr, nullptr, log);
