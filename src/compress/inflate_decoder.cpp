@@ -275,7 +275,7 @@ namespace {
 constexpr size_t kCopyStep = 32;
 constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = kMaxMatch + 2 * kCopyStep;  // for two symbols
 
-using Chunk = uint8_t __attribute__((vector_size(kCopyStep), aligned(1)));
+typedef uint8_t Chunk __attribute__((vector_size(kCopyStep), aligned(1)));  // with "using", clang ignores the alignment
 
 [[gnu::always_inline]] inline void copyChunk(uint8_t* out, const uint8_t* from) {
   const Chunk chunk = *reinterpret_cast<const Chunk*>(from);
