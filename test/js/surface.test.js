@@ -16,8 +16,8 @@ const pending = new Set(fs.readFileSync(path.join(__dirname, '../data/pending.tx
 // Calls that wait for something, or that a faulty build would take for "everything".
 const notCalled = new Set(['TreeDelete', 'DirDelete', 'FileDelete', 'DeleteAll']);
 
-// A stream that nobody feeds would let each read wait for half a minute.
-const impatient = (o) => ('WriteTimeoutMs' in o ? Object.assign(o, { ReadTimeoutMs: 10, WriteTimeoutMs: 10 }) : o);
+// A stream without ends would let each call wait for them.
+const impatient = (o) => (o instanceof m.Stream ? Object.assign(o, { ReadTimeoutMs: 10, SinkFile: 'sink' }) : o);
 
 const typeOf = { bool: 'boolean', string: 'string', int: 'number', int64: 'number', double: 'number', function: 'undefined' };
 const plain = { string: '', bool: false, int: 0, int64: 0, double: 0, Buffer: Buffer.alloc(0), Date: new Date(0) };

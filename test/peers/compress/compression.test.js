@@ -1,0 +1,99 @@
+'use strict';
+// The class Compression in all its ways, with Node's zlib, bzip2 and compress as judges.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const zlib = require('node:zlib');
+const { tolvane, scratch, run, must, dataFile } = require('../../support');
+
+const dir = scratch();
+const data = fs.readFileSync(dataFile('classes.json'));
+const readers = {
+  none: (bytes) => bytes,
+  deflate: zlib.inflateRawSync,
+  zlib: zlib.inflateSync,
+  bz2: (input) => run('bzip2', ['-d'], { input }),
+  lzw: (bytes) => run('compress', ['-d'], { input: Buffer.concat([Buffer.from([0x1f, 0x9d]), bytes]) }),
+};
+const streamed = ['none', 'deflate', 'zlib', 'bz2'];
+const make = (Algorithm, settings) => Object.assign(new tolvane.Compression(), { Algorithm }, settings);
+
+// Begin, More ... and End, for pieces of the given size.
+function inPieces(coder, method, input, size) {
+  const results = [];
+  for (let at = 0; at < input.length; at += size) {
+    results.push(must(coder, (at ? 'More' : 'Begin') + method, input.slice(at, at + size)));
+  }
+  results.push(must(coder, 'End' + method));
+  return typeof results[0] === 'string' ? results.join('') : Buffer.concat(results);
+}
+
+test('names of algorithms, and the one that is not there', () => {
+  for (const [given, kept] of [[' Deflate\n', 'deflate'], ['BZIP2', 'bz2'], ['lzma', 'lzw'], ['zlib-deflate', 'zlib'], ['gzip', 'ppmd']]) {
+    assert.strictEqual(make(given).Algorithm, kept);
+  }
+  const coder = new tolvane.Compression();
+  assert.strictEqual(coder.CompressStringENC('text'), null);
+  assert.match(coder.LastErrorText, /PPMD compression not available/);
+  assert.strictEqual(make('lzw').BeginCompressStringENC('text'), null);
+});
+
+for (const [algorithm, read] of Object.entries(readers)) {
+  test(`${algorithm}: bytes, objects and files`, () => {
+    const coder = make(algorithm);
+    const packed = must(coder, 'CompressBytes', data);
+    assert.ok(read(packed).equals(data) && must(coder, 'DecompressBytesENC', packed.toString('base64')).equals(data));
+
+    const [text, bytes] = [new tolvane.StringBuilder(), new tolvane.BinData()];
+    text.Append('Grüße');
+    must(coder, 'CompressSb', text, bytes);
+    must(coder, 'DecompressSb', bytes, text);
+    must(coder, 'DecompressBd', bytes);
+    assert.deepStrictEqual([text.GetAsString(), bytes.GetString('utf-8')], ['GrüßeGrüße', 'Grüße']);
+
+    must(coder, 'CompressFile', dataFile('classes.json'), dir('packed'));
+    must(coder, 'DecompressFile', dir('packed'), dir('back'));
+    assert.ok(read(fs.readFileSync(dir('packed'))).equals(data) && fs.readFileSync(dir('back')).equals(data));
+    assert.strictEqual(coder.CompressFile(dir('back'), dir('back')), false);
+  });
+}
+
+for (const algorithm of streamed) {
+  test(`${algorithm}: pieces and streams`, () => {
+    const coder = make(algorithm);
+    const packed = inPieces(coder, 'CompressBytes', data, 9973);
+    assert.ok(readers[algorithm](packed).equals(data) && inPieces(coder, 'DecompressBytes', packed, 101).equals(data));
+
+    // Characters and groups of base64 are cut anywhere, and only the first piece gets the byte-order mark.
+    const text = 'Grüße, 世界! '.repeat(9) + '.';
+    for (const EncodingMode of ['base64', 'base64url', 'base64_mime']) {
+      const textual = make(algorithm, { EncodingMode, Charset: 'bom-utf-8' });
+      const encoded = inPieces(textual, 'CompressStringENC', text, 5);
+      assert.strictEqual(readers[algorithm](Buffer.from(encoded, 'base64')).toString(), '\uFEFF' + text);
+      assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded.replace(/.{10}/g, '$&\r\n'), 3), text);
+    }
+
+    const stream = (SourceFile, SinkFile) => Object.assign(new tolvane.Stream(), { SourceFile, SinkFile });
+    const first = stream(dataFile('classes.json'), dir(`${algorithm}.packed`));
+    must(coder, 'CompressStream', first);
+    must(coder, 'DecompressStream', stream(dir(`${algorithm}.packed`), dir(`${algorithm}.back`)));
+    assert.ok(fs.readFileSync(dir(`${algorithm}.back`)).equals(data));
+    assert.strictEqual(coder.CompressStream(first), false);
+  });
+}
+
+test('data that is cut or altered gives what it holds, and false', () => {
+  for (const algorithm of ['deflate', 'zlib', 'bz2']) {
+    const coder = make(algorithm);
+    const packed = must(coder, 'CompressBytes', data);
+    const cut = packed.subarray(0, -3);
+    const rescued = coder.DecompressBytes(cut);
+    assert.ok(!coder.LastMethodSuccess && rescued.length > data.length - 1000, algorithm);
+    assert.strictEqual(coder.DecompressFile(dir('cut', cut), dir('back')), false);
+    assert.throws(() => inPieces(coder, 'DecompressBytes', cut, 5000), /EndDecompressBytes failed/);
+    if (algorithm === 'deflate') continue; // has no checksum
+    packed[packed.length - 2] ^= 1;
+    assert.strictEqual(coder.DecompressString(packed), null);
+    assert.throws(() => inPieces(coder, 'DecompressBytes', packed, 5000), /failed/);
+  }
+});
