@@ -4,6 +4,7 @@
 #include "core/cls_string_builder.h"
 #include "crypto/cls_private_key.h"
 #include "docs/cls_json_object.h"
+#include "io/cls_stream.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_xml_cert_vault.h"
@@ -77,6 +78,7 @@ struct JsCrypt2 : Bind<ClsCrypt2> {
       method<&ClsCrypt2::DecryptEncoded>("DecryptEncoded"),
       method<&ClsCrypt2::DecryptSb>("DecryptSb"),
       method<&ClsCrypt2::DecryptSecureENC>("DecryptSecureENC"),
+      method<&ClsCrypt2::DecryptStream>("DecryptStream"),
       method<&ClsCrypt2::DecryptString>("DecryptString"),
       method<&ClsCrypt2::DecryptStringENC>("DecryptStringENC"),
       method<&ClsCrypt2::Encode>("Encode"),
@@ -88,6 +90,7 @@ struct JsCrypt2 : Bind<ClsCrypt2> {
       method<&ClsCrypt2::EncryptEncoded>("EncryptEncoded"),
       method<&ClsCrypt2::EncryptSb>("EncryptSb"),
       method<&ClsCrypt2::EncryptSecureENC>("EncryptSecureENC"),
+      method<&ClsCrypt2::EncryptStream>("EncryptStream"),
       method<&ClsCrypt2::EncryptString>("EncryptString"),
       method<&ClsCrypt2::EncryptStringENC>("EncryptStringENC"),
       method<&ClsCrypt2::GenEncodedSecretKey>("GenEncodedSecretKey"),
