@@ -123,12 +123,18 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
   const CritSecExitor lock(this), certLock(&cert);
   const auto key = Ref<ClsPrivateKey>::adopt(cert.exportPrivateKey(log));
   if (!key) return false;
-  if (includeChain) cert.mergeSysCerts(*this, log);  // the issuers may be in a vault that was given to this object
-  const auto chain =
-      Ref<ClsCertChain>::adopt(includeChain ? cert.getCertChain(mustReachRoot, log) : ClsCertChain::createNew());
-  if (!chain) return false;
-  if (!includeChain) chain->appendCert(*cert.getCertificate());
-  return addPfxPrivateKey(*key, *chain, log);
+  const Ref<Certificate> own = cert.getCertificate();
+  Ref<ClsCertChain> chain;
+  if (includeChain) {
+    SystemCertsHolder known;  // the issuers may also be in a vault that was given to this object
+    known.mergeSysCerts(cert, log);
+    known.mergeSysCerts(*this, log);
+    chain =
+        Ref<ClsCertChain>::adopt(ClsCertChain::constructCertChain(*own, *known.getSystemCerts(), mustReachRoot, log));
+  } else if ((chain = Ref<ClsCertChain>::adopt(ClsCertChain::createNew()))) {
+    chain->appendCert(*own);
+  }
+  return chain && addPfxPrivateKey(*key, *chain, log);
 }
 
 bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {

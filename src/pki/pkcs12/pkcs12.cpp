@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <map>
 
-#include "core/arrays.h"
 #include "core/log_base.h"
-#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -33,32 +31,9 @@ const UnshroudedKey2* Pkcs12::getPrivateKey(int index) const {
   return size_t(index) < m_privateKeys.size() ? m_privateKeys[size_t(index)].get() : nullptr;
 }
 
-void Pkcs12::copyPrivateKeys(ExtPtrArray& keys, LogBase& log) const {
-  for (const auto& key : m_privateKeys) {
-    UnshroudedKey2* const copy = key->clone(log);
-    if (copy && !keys.appendObject(copy)) delete copy;
-  }
-}
-
 Certificate* Pkcs12::getPrimaryCert() const {
   const auto withKey = std::ranges::find_if(m_certs, [](auto& cert) { return cert->hasPrivateKey(); });
   return withKey != m_certs.end() ? withKey->get() : getCert(0);
-}
-
-Certificate* Pkcs12::getPrimaryCert(const KeyFinder& findKey, LogBase& log) {
-  const LogContextExitor context(log, "getPrimaryCert");
-  log.LogDataLong("numCerts", numCerts());
-  for (const Ref<Certificate>& cert : m_certs) {
-    XString serial, issuerCN;
-    cert->getSerialNumber(serial);
-    cert->x509().getIssuerPart(kOidCommonName, issuerCN);
-    log.LogDataX("SerialNumber", serial);
-    log.LogDataX("IssuerCN", issuerCN);
-    if (SecretBytes der; !cert->hasPrivateKey() && findKey(serial, issuerCN, der)) cert->setPrivateKeyDer(der, log);
-    log.LogDataLong("HasPrivateKey", cert->hasPrivateKey());
-    if (cert->hasPrivateKey()) break;
-  }
-  return getPrimaryCert();
 }
 
 // Some writers give a key's ID to its whole chain, and others write no ID at all.

@@ -1,7 +1,6 @@
 // What a PFX file (PKCS#12, RFC 7292) holds: certificates and private keys, each in the order of the file or of adding.
 // It is used under the lock of its owner.
 #pragma once
-#include <functional>
 #include <memory>
 #include <string>
 #include <unordered_set>
@@ -11,8 +10,6 @@
 #include "pki/x509/certificate.h"
 
 namespace tolvane {
-
-class ExtPtrArray;
 
 inline constexpr OidBytes kOidKeyBag("1.2.840.113549.1.12.10.1.1"), kOidShroudedKeyBag("1.2.840.113549.1.12.10.1.2"),
     kOidCertBag("1.2.840.113549.1.12.10.1.3");
@@ -31,13 +28,9 @@ class Pkcs12 {
   const std::vector<Ref<Certificate>>& certs() const { return m_certs; }
   Certificate* getCert(int index) const;
   const UnshroudedKey2* getPrivateKey(int index) const;
-  void copyPrivateKeys(ExtPtrArray& keys, LogBase& log) const;  // appends new UnshroudedKey2 objects
 
   // The first certificate with a private key, else the first; null when there is none.
   Certificate* getPrimaryCert() const;
-  // The same, where a certificate without a key gets the one that is found for its serial number and issuer.
-  using KeyFinder = std::function<bool(const XString& serial, const XString& issuerCN, DataBuffer& keyDer)>;
-  Certificate* getPrimaryCert(const KeyFinder& findKey, LogBase& log);
 
   // The certificates that are added are copies: the caller's own get neither a key nor an attribute.
   void addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log);  // unless it is there already

@@ -8,15 +8,13 @@
 #include "core/refuse.h"
 #include "crypto/secret.h"
 #include "docs/cls_json_object.h"
+#include "pki/cms/cms_model.h"
 #include "pki/pkcs12/pkcs12.h"
 #include "pki/pkcs12/pkcs8.h"
 
 namespace tolvane {
 
 namespace {
-
-constexpr OidBytes kData("1.2.840.113549.1.7.1"), kEnvelopedData("1.2.840.113549.1.7.3"),
-    kEncryptedData("1.2.840.113549.1.7.6");
 
 DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
 
@@ -29,29 +27,22 @@ bool readSequenceOf(std::string_view bytes, std::vector<DerItem>& members) {
   return !reader.failed();
 }
 
-bool joinOctets(const DerItem& string, DataBuffer& out) {
-  OctetPieces pieces(string);
-  for (std::string_view piece; pieces.next(piece);) {
-    if (!out.append(piece)) return false;
-  }
-  return !pieces.failed();
-}
-
 // The shape of a ContentInfo, a SafeBag and a CertBag alike: SEQUENCE { OID, [0] value }.
 struct TypedValue {
   explicit TypedValue(const DerItem& sequence) {
     DerReader parts = inside(sequence);
     if (DerItem oid; parts.read(AsnTag::Oid, oid) && parts.readContext(0, value)) type = oid.content;
   }
-  void logType(const char* tag, LogBase& log) const {
-    StringBuffer text;
-    oidToText(type, text);
-    log.LogDataSb(tag, text);
-  }
 
   std::string_view type;  // empty for another shape
   DerItem value;          // the [0]
 };
+
+const char* nameOfContentType(std::string_view type) {
+  if (type == kOidPkcs7Data) return "PKCS7_DATA";
+  if (type == kOidPkcs7EncryptedData) return "PKCS7_ENCRYPTED_DATA";
+  return type == kOidPkcs7EnvelopedData ? "PKCS7_ENVELOPED_DATA" : nullptr;
+}
 
 struct Passwords {
   explicit Passwords(const XString& given) {
@@ -105,12 +96,12 @@ class Pkcs12::Reader {
     if (m_passwords.checkMac && !verifyMac(pfxDer)) return refuse("PFX/PKCS12 integrity verification failed.", m_log);
     std::vector<DerItem> parts, contentInfos;
     SecretBytes safe;
-    if (!readSequenceOf(pfxDer.view(), parts) || parts.size() < 2 || TypedValue(parts[1]).type != kData ||
-        !joinOctets(TypedValue(parts[1]).value, safe) || !readSequenceOf(safe.view(), contentInfos))
+    if (!readSequenceOf(pfxDer.view(), parts) || parts.size() < 2 || TypedValue(parts[1]).type != kOidPkcs7Data ||
+        !appendOctets(TypedValue(parts[1]).value, safe) || !readSequenceOf(safe.view(), contentInfos))
       return refuse("Failed to get authenticated safe.", m_log);
     const LogContextExitor safeContext(m_log, "authenticatedSafe");
     m_log.LogDataInt64("nContentInfos", int64_t(contentInfos.size()));
-    return std::ranges::all_of(contentInfos, [&](const DerItem& info) { return processContentInfo(TypedValue(info)); });
+    return std::ranges::all_of(contentInfos, [&](const DerItem& info) { return processContentInfo(info); });
   }
 
  private:
@@ -126,45 +117,28 @@ class Pkcs12::Reader {
   // Only a MAC tells beforehand which form of the password the writer used.
   template <class Decrypt>
   bool withPassword(Decrypt decrypt) {
-    int failPoint = 0;
     const PbePassword password{m_passwords.contents, m_form};
-    if (decrypt(password, failPoint)) return true;
-    m_log.LogDataLong("failPoint", failPoint);
-    return password.otherForm() != m_form && decrypt(PbePassword{password.text, password.otherForm()}, failPoint);
+    return decrypt(password) ||
+           (password.otherForm() != m_form && decrypt(PbePassword{password.text, password.otherForm()}));
   }
 
-  bool decryptContent(const DerItem& value, DataBuffer& out) {
-    std::vector<DerItem> encryptedData, content;  // { version, content }, { type, algorithm, [0] cipher text }
-    DataBuffer cipherText;
-    if (!readSequenceOf(value.content, encryptedData) || encryptedData.size() < 2 ||
-        !readSequenceOf(encryptedData[1].whole, content) || content.size() < 3 || !joinOctets(content[2], cipherText))
-      return refuse("The EncryptedData is damaged.", m_log);
-    return withPassword([&](const PbePassword& password, int& failPoint) {
-      return pbeDecrypt(content[1], password, cipherText, out, failPoint, m_log);
-    });
-  }
-
-  bool processContentInfo(const TypedValue& info) {
+  bool processContentInfo(const DerItem& info) {
     const LogContextExitor context(m_log, "ContentInfo");
-    SecretBytes contents;
-    std::string kind;
-    bool opened = false;
-    if (info.type == kData) {
-      m_log.LogInfo((kind = "PKCS7_DATA").c_str());
-      opened = joinOctets(info.value, contents);
-    } else if (info.type == kEncryptedData) {
-      m_log.LogInfo((kind = "PKCS7_ENCRYPTED_DATA").c_str());
-      opened = decryptContent(info.value, contents);
-    } else if (info.type == kEnvelopedData) {
-      m_log.LogInfo((kind = "PKCS7_ENVELOPED_DATA").c_str());
-      m_log.LogError("Contents that are encrypted for a certificate cannot be opened with a password.");
-    } else {
-      m_log.LogError("Unanticipated PKCS7 type.");
-      info.logType("Pkcs7_type", m_log);
-      return false;
+    const TypedValue typed(info);
+    const char* const kind = nameOfContentType(typed.type);
+    if (!kind) {
+      logOid("Pkcs7_type", typed.type, m_log);
+      return refuse("Unanticipated PKCS7 type.", m_log);
     }
+    m_log.LogInfo(kind);
+    Pkcs7 message;
+    SecretBytes contents;
+    const bool opened = withPassword([&](const PbePassword& password) {
+      return message.loadPkcs7Der(info.whole, &password, Pkcs7::kNone, nullptr, m_log);
+    });
+    if (opened) message.getData(contents, m_log);
     return (opened && processSafeContents(contents.view())) || m_passwords.skipPrivateKeys ||
-           refuse(("Failed to process " + kind).c_str(), m_log);
+           refuse((std::string("Failed to process ") + kind).c_str(), m_log);
   }
 
   // A bag that cannot be read does not hide those behind it: the last one that is of use here decides.
@@ -186,7 +160,7 @@ class Pkcs12::Reader {
     for (const DerItem& bag : bags) {
       const LogContextExitor bagContext(m_log, "SafeBag");
       const TypedValue typed(bag);
-      typed.logType("SafeBagOid", m_log);
+      logOid("SafeBagOid", typed.type, m_log);
       const BagType* const type = std::ranges::find_if(kBagTypes, [&](auto& row) { return typed.type == row.oid; });
       if (type == std::end(kBagTypes)) {
         processed = refuse("Unrecognized SafeBag OID", m_log);
@@ -205,8 +179,11 @@ class Pkcs12::Reader {
     const TypedValue typed(bag);
     auto key = std::make_unique<UnshroudedKey2>();
     key->bagAttrs.getSafeBagAttributes(bag, m_log);
-    const auto unshroud = [&](const PbePassword& password, int& failPoint) {
-      return encryptedPkcs8ToKey(typed.value.content, password, key->key, failPoint, m_log);
+    const auto unshroud = [&](const PbePassword& password) {
+      int failPoint;
+      if (encryptedPkcs8ToKey(typed.value.content, password, key->key, failPoint, m_log)) return true;
+      m_log.LogDataLong("failPoint", failPoint);
+      return false;
     };
     const bool loaded = typed.type == kOidKeyBag ? key->key.loadAnyDer(SecretBytes(typed.value.content), m_log)
                                                  : withPassword(unshroud);
@@ -218,7 +195,7 @@ class Pkcs12::Reader {
   bool processCertBag(const DerItem& bag) {
     DerItem certBag;
     DataBuffer der;
-    if (!inside(TypedValue(bag).value).read(AsnTag::Sequence, certBag) || !joinOctets(TypedValue(certBag).value, der))
+    if (!inside(TypedValue(bag).value).read(AsnTag::Sequence, certBag) || !appendOctets(TypedValue(certBag).value, der))
       return false;
     Ref<Certificate> cert = Certificate::certCreateFromDer(der.view(), nullptr, m_log);
     if (!cert) return false;

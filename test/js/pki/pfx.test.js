@@ -50,6 +50,15 @@ test('a key is added once, and only the PFX gives it to its certificate', () => 
   assert.deepStrictEqual(subjectsOf(again), subjectsOf(pfx).reverse());
 });
 
+test('a key goes to the certificate that it fits, although another one before it has its ID', () => {
+  const key = serverWithKey().ExportPrivateKey();
+  const pfx = new tolvane.Pfx();
+  for (const name of ['server', 'client']) must(pfx, 'AddPrivateKey', key, certOf(name).GetCertChain());
+  const loaded = load(pfx.ToBinary(''), '');
+  assert.deepStrictEqual([0, 1].map((i) => loaded.GetCert(i).HasPrivateKey()), [false, true]);
+  assert.strictEqual(loaded.GetCert(1).SubjectDN, CHAIN[0]);
+});
+
 test('what cannot be added, read or written fails with its reason', () => {
   const pfx = new tolvane.Pfx();
   for (const [reason, method, ...args] of [
