@@ -1,0 +1,266 @@
+#include "archive/zip/zip_system.h"
+
+#include <algorithm>
+
+#include "core/refuse.h"
+#include "core/text_view.h"
+
+namespace tolvane {
+
+// Ids are those of the process, so that a handle never finds an entry of another archive.
+static uint64_t drawIds(size_t count) {
+  static std::atomic<uint64_t> next{1};
+  return next.fetch_add(count);
+}
+
+// ---- settings ----
+
+std::string ZipSettings::normalExtension(std::string_view text) {
+  std::string extension;
+  for (const char c : trimmedView(text))
+    if (c != '.') extension += asciiLower(c);
+  return extension;
+}
+
+std::shared_ptr<const ZipSettings> ZipSystem::settings() const {
+  const std::lock_guard lock(m_lock);
+  return m_settings;
+}
+
+void ZipSystem::changeSettings(const std::function<void(ZipSettings&)>& change) {
+  const std::lock_guard lock(m_lock);
+  auto changed = std::make_shared<ZipSettings>(*m_settings);
+  change(*changed);
+  if (changed->nameCodePage != m_settings->nameCodePage || changed->caseSensitive != m_settings->caseSensitive) {
+    for (const auto& archive : m_archives) archive->m_nameCodePage = changed->nameCodePage;
+    forgetNames();
+  }
+  m_settings = std::move(changed);
+}
+
+// ---- archives ----
+
+// The first file speaks for all.
+static ZipEncryption detectEncryption(const ZipArchive& archive, LogBase& log) {
+  for (uint32_t i = 0; i < archive.count(); ++i) {
+    const zip::Header header = archive.header(i);
+    if (header.isDirectory()) continue;
+    if (header.method == zip::kAesMarker) {
+      log.LogInfo("This zip is AES encrypted.");
+      return kZipAes;
+    }
+    if (header.hasZipCrypto()) {
+      log.LogInfo("This zip is password protected.");
+      return kZipTraditional;
+    }
+    log.LogInfo("The 1st non-directory entry in this zip is not encrypted.");
+    break;
+  }
+  return kZipPlain;
+}
+
+std::shared_ptr<ZipArchive> ZipSystem::readArchive(const char* path, LogBase& log) const {
+  LogContextExitor context(log, "openZip");
+  log.LogData("zipPath", path);
+  log.LogDataLong("oemCodePage", settings()->nameCodePage);
+  const uint32_t start = getTickCount();
+  auto archive = ZipArchive::openFile(path, log);
+  log.LogElapsedMs("timeToOpenMillisec", start);
+  return archive;
+}
+
+void ZipSystem::addEntries(const std::shared_ptr<ZipArchive>& archive) {
+  const std::lock_guard lock(m_lock);
+  archive->m_nameCodePage = m_settings->nameCodePage;
+  m_archives.push_back(archive);
+  if (m_entries.empty()) m_entries.reserve(archive->count());
+  const uint64_t firstId = drawIds(archive->count());
+  for (uint32_t i = 0; i < archive->count(); ++i) {
+    auto entry = std::make_shared<ZipEntryMapped>(archive, i);
+    entry->id = firstId + i;
+    m_entries.push_back(std::move(entry));
+  }
+}
+
+bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) {
+  if (!archive) return false;
+  addEntries(archive);
+  const ZipEncryption encryption = detectEncryption(*archive, log);
+  changeSettings([&](ZipSettings& settings) {
+    settings.encryption = encryption;
+    settings.comment = archive->end().comment;
+  });
+  if (encryption != kZipPlain) {
+    log.LogDataLong("encryption", encryption);
+    log.LogDataLong("keyLength", settings()->keyBits);
+  }
+  return true;
+}
+
+bool ZipSystem::openZip(const char* path, LogBase& log) {
+  startNewZip(path);
+  return adopt(readArchive(path, log), log);
+}
+
+bool ZipSystem::openFromMemory(DataBuffer& bytes, LogBase& log) {
+  if (bytes.isEmpty()) return refuse("Data length must be > 0", log);
+  log.LogDataLong("oemCodePage", settings()->nameCodePage);
+  clear();
+  return adopt(ZipArchive::openBytes(bytes, log), log);
+}
+
+bool ZipSystem::addArchive(const char* path, LogBase& log) {
+  const auto archive = readArchive(path, log);
+  if (archive) addEntries(archive);
+  return archive != nullptr;
+}
+
+void ZipSystem::clear() {
+  const std::lock_guard lock(m_lock);
+  m_entries.clear();
+  m_archives.clear();
+  forgetNames();
+}
+
+void ZipSystem::startNewZip(std::string_view path) {
+  clear();
+  changeSettings([&](ZipSettings& settings) { settings.targetPath = path; });
+}
+
+// ---- changes to the list ----
+
+uint64_t ZipSystem::addEntry(std::shared_ptr<ZipEntryBase> entry) {
+  const std::lock_guard lock(m_lock);
+  if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
+  entry->id = drawIds(1);
+  return m_entries.emplace_back(std::move(entry))->id;
+}
+
+uint64_t ZipSystem::addData(std::string name, DataBuffer& bytes) {
+  auto entry = std::make_shared<ZipEntryData>(std::move(name));
+  return entry->take(bytes) ? addEntry(std::move(entry)) : 0;
+}
+
+bool ZipSystem::removeEntry(uint64_t id) {
+  const std::lock_guard lock(m_lock);
+  const Position position = positionOf(id);
+  if (position == m_entries.end()) return false;
+  m_entries.erase(position);
+  forgetNames();
+  return true;
+}
+
+bool ZipSystem::changeEntry(uint64_t id, const std::function<bool(ZipEntryBase&)>& change) {
+  const std::lock_guard lock(m_lock);
+  const Position position = positionOf(id);
+  if (position == m_entries.end()) return false;
+  auto changed = (*position)->clone();
+  if (!change(*changed)) return false;
+  m_entries[position - m_entries.begin()] = std::move(changed);
+  return true;
+}
+
+bool ZipSystem::renameEntry(uint64_t id, std::string_view name) {
+  return changeEntry(id, [&](ZipEntryBase& entry) {
+    entry.path = name;
+    forgetNames();
+    return true;
+  });
+}
+
+bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
+  const std::lock_guard lock(m_lock);
+  const Position position = positionOf(id);
+  if (position == m_entries.end()) return false;
+  const ZipEntryBase& old = **position;
+  auto entry = std::make_shared<ZipEntryData>(old.getFileName());
+  if (!entry->take(bytes)) return false;
+  entry->id = id;
+  entry->comment = old.getComment();
+  entry->time = old.time;
+  entry->textFlag = old.textFlag;
+  entry->level = old.level;
+  if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
+  m_entries[position - m_entries.begin()] = std::move(entry);
+  return true;
+}
+
+// ---- look-ups ----
+
+std::vector<ZipEntryPtr> ZipSystem::entries() const {
+  const std::lock_guard lock(m_lock);
+  return m_entries;
+}
+
+size_t ZipSystem::getEntryCount() const {
+  const std::lock_guard lock(m_lock);
+  return m_entries.size();
+}
+
+ZipEntryPtr ZipSystem::entryAt(size_t index) const {
+  const std::lock_guard lock(m_lock);
+  return index < m_entries.size() ? m_entries[index] : nullptr;
+}
+
+ZipSystem::Position ZipSystem::positionOf(uint64_t id) const {
+  if (m_entries.empty()) return m_entries.end();
+  const uint64_t guess = id - m_entries.front()->id;  // right for an archive as it was opened
+  if (guess < m_entries.size() && m_entries[guess]->id == id) return m_entries.begin() + guess;
+  const Position found = std::partition_point(m_entries.begin(), m_entries.end(),
+                                              [id](const ZipEntryPtr& entry) { return entry->id < id; });
+  return found != m_entries.end() && (*found)->id == id ? found : m_entries.end();
+}
+
+ZipEntryPtr ZipSystem::findEntry(uint64_t id) const {
+  const std::lock_guard lock(m_lock);
+  const Position position = positionOf(id);
+  return position == m_entries.end() ? nullptr : *position;
+}
+
+ZipEntryPtr ZipSystem::findEntryByShortId(uint32_t id) const {
+  const ZipEntryPtr first = entryAt(0);
+  return first ? findEntry(first->id + uint32_t(id - first->id)) : nullptr;
+}
+
+static std::string withSlashes(std::string name) {
+  std::replace(name.begin(), name.end(), '\\', '/');
+  return name;
+}
+
+static std::string searchKey(std::string name, bool caseSensitive) {
+  name = withSlashes(std::move(name));
+  while (name.ends_with('/')) name.pop_back();
+  if (!caseSensitive) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
+  return name;
+}
+
+void ZipSystem::forgetNames() {
+  if (m_numIndexed) m_names = decltype(m_names)();
+  m_numIndexed = 0;
+}
+
+ZipEntryPtr ZipSystem::findEntryByName(std::string_view name) const {
+  const std::lock_guard lock(m_lock);
+  const std::string wanted = searchKey(std::string(name), m_settings->caseSensitive);
+  if (const auto found = m_names.find(wanted); found != m_names.end()) return m_entries[found->second];
+  while (m_numIndexed < m_entries.size()) {
+    const ZipEntryPtr& entry = m_entries[m_numIndexed];
+    const auto indexed = m_names.emplace(searchKey(entry->getFileName(), m_settings->caseSensitive), m_numIndexed);
+    ++m_numIndexed;
+    if (indexed.first->first == wanted) return entry;
+  }
+  return nullptr;
+}
+
+ZipEntryPtr ZipSystem::nextEntry(uint64_t afterId, const char* pattern) const {
+  const std::lock_guard lock(m_lock);
+  Position position = afterId ? positionOf(afterId) : m_entries.begin();
+  if (afterId && position != m_entries.end()) ++position;
+  const std::string wanted = withSlashes(pattern ? pattern : "");
+  for (; position != m_entries.end(); ++position)
+    if (!pattern || wildcardMatch(withSlashes((*position)->getFileName()).c_str(), wanted.c_str(), false))
+      return *position;
+  return nullptr;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,93 @@
+// What a Zip object shares with the handles on its entries: the list and the settings. Any thread may call everything
+// here. The lock is held for look-ups only: a call takes the entries and the settings as they are, and works on those.
+#pragma once
+#include <functional>
+#include <set>
+#include <unordered_map>
+
+#include "archive/zip/zip_entries.h"
+#include "crypto/secret.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+enum ZipEncryption : int32_t { kZipPlain = 0, kZipAes = 4, kZipTraditional = 5 };
+
+struct ZipSettings {
+  using Password = std::shared_ptr<const SecretBytes>;  // in UTF-8
+
+  std::string targetPath = "unnamed.zip", tempDir = ".", comment;
+  std::string appendFromDir = ".", pathPrefix;
+  bool ignoreAccessDenied = true, overwriteExisting = true;
+  bool caseSensitive = false, discardPaths = false, textFlag = false;
+  bool clearReadOnlyAttr = false, clearArchiveAttribute = false;  // files have no archive attribute here
+  int32_t nameCodePage = getOemCodePage();
+
+  int32_t level = kDefaultZipLevel;
+  bool zipx = false;
+  std::string zipxAlgorithm = "deflate";
+  zip::Method zipxMethod = zip::kDeflated;
+  std::set<std::string> noCompressExtensions = {"zip", "gif", "jpg", "gz",  "rar", "jar",
+                                                "tgz", "bz2", "z",   "rpm", "msi", "png"};
+
+  int32_t encryption = kZipPlain, keyBits = 128;
+  std::string passwordCharset = "ansi";
+  Password decryptPassword = std::make_shared<SecretBytes>(), encryptPassword = decryptPassword;
+
+  zip::Method methodOfNewEntries() const { return zipx ? zipxMethod : zip::kDeflated; }
+  static std::string normalExtension(std::string_view text);  // " .PNG" is "png"
+};
+
+class ZipSystem {
+ public:
+  std::shared_ptr<const ZipSettings> settings() const;
+  void changeSettings(const std::function<void(ZipSettings&)>& change);
+
+  // ---- archives ----
+
+  // The archive takes the place of all entries, and sets the comment and the encryption. A failure leaves none.
+  bool openZip(const char* path, LogBase& log);
+  bool openFromMemory(DataBuffer& bytes, LogBase& log);  // takes them over
+  bool addArchive(const char* path, LogBase& log);       // its entries alone, behind the present ones
+  void clear();
+  void startNewZip(std::string_view path);
+
+  // ---- the list; null where there is no such entry ----
+
+  uint64_t addEntry(std::shared_ptr<ZipEntryBase> entry);  // gives its id
+  uint64_t addData(std::string name, DataBuffer& bytes);   // takes them over; 0 when memory runs out
+  bool removeEntry(uint64_t id);
+  // Changes a copy, which takes the entry's place if the answer is true. The change runs under the lock.
+  bool changeEntry(uint64_t id, const std::function<bool(ZipEntryBase&)>& change);
+  bool renameEntry(uint64_t id, std::string_view name);
+  bool replaceData(uint64_t id, DataBuffer& bytes);  // takes them over; the entry becomes one in memory
+
+  std::vector<ZipEntryPtr> entries() const;
+  size_t getEntryCount() const;
+  ZipEntryPtr entryAt(size_t index) const;
+  ZipEntryPtr findEntry(uint64_t id) const;
+  ZipEntryPtr findEntryByShortId(uint32_t id) const;  // scripts see the lower half of an id
+  ZipEntryPtr findEntryByName(std::string_view name) const;
+  // The first one that matches the pattern, behind the entry with this id; with 0, of all.
+  ZipEntryPtr nextEntry(uint64_t afterId, const char* pattern = nullptr) const;
+
+ private:
+  using Position = std::vector<ZipEntryPtr>::const_iterator;
+
+  std::shared_ptr<ZipArchive> readArchive(const char* path, LogBase& log) const;
+  bool adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log);
+  void addEntries(const std::shared_ptr<ZipArchive>& archive);
+  // These need the lock.
+  Position positionOf(uint64_t id) const;
+  void forgetNames();
+
+  mutable std::mutex m_lock;
+  std::shared_ptr<const ZipSettings> m_settings = std::make_shared<ZipSettings>();
+  std::vector<ZipEntryPtr> m_entries;
+  std::vector<std::shared_ptr<ZipArchive>> m_archives;
+  // The positions of the first m_numIndexed entries by name. Searches carry it on as far as they need.
+  mutable std::unordered_map<std::string, size_t> m_names;
+  mutable size_t m_numIndexed = 0;
+};
+
+}  // namespace tolvane
