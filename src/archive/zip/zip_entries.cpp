@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log_base.h"
 #include "io/file_list.h"
 #include "platform/system.h"
 
@@ -25,8 +25,7 @@ std::string ZipEntryMapped::getComment() const {
 }
 
 ZipEntryNew::ZipEntryNew(std::string name) {
-  std::replace(name.begin(), name.end(), '\\', '/');
-  path = std::move(name);
+  path = zip::withSlashes(std::move(name));
 }
 
 static ZipContent contentOf(std::string_view bytes) {

@@ -95,8 +95,7 @@ bool ZipExtractor::announceDone(const ZipEntryBase& entry) {
 // ---- one entry ----
 
 bool ZipExtractor::placeOf(std::string_view name, std::string& place) const {
-  if (m_selection.withoutPaths) name.remove_prefix(name.find_last_of("/\\") + 1);
-  return TargetFolder::placeOf(name, place);
+  return TargetFolder::placeOf(m_selection.withoutPaths ? zip::finalPart(name) : name, place);
 }
 
 bool ZipExtractor::inflateToDir(const ZipEntryBase& entry, bool clearReadOnly) {

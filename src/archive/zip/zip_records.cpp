@@ -89,6 +89,11 @@ std::string toUtf8(std::string_view text, int32_t codePage) {
 
 }  // namespace
 
+std::string withSlashes(std::string name) {
+  std::replace(name.begin(), name.end(), '\\', '/');
+  return name;
+}
+
 // ---- times ----
 
 constexpr int kFirstYear = 1980, kYearAfterLast = 2108;
@@ -171,9 +176,7 @@ std::string Header::decodedName(int32_t codePage) const {
   if (const auto data = findField(extra, kUnicodePathField); data && data->size() > kUnicodePathHeadSize)
     return std::string(data->substr(kUnicodePathHeadSize));
   if (flags & kUtf8) return std::string(name);
-  std::string text = toUtf8(name, chooseNameCodePage(name, codePage));
-  std::replace(text.begin(), text.end(), '\\', '/');
-  return text;
+  return withSlashes(toUtf8(name, chooseNameCodePage(name, codePage)));
 }
 
 std::string Header::decodedComment(int32_t codePage) const {

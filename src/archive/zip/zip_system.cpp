@@ -150,12 +150,12 @@ bool ZipSystem::removeEntry(uint64_t id) {
   return true;
 }
 
-bool ZipSystem::changeEntry(uint64_t id, const std::function<bool(ZipEntryBase&)>& change) {
+bool ZipSystem::changeEntry(uint64_t id, const std::function<void(ZipEntryBase&)>& change) {
   const std::lock_guard lock(m_lock);
   const Position position = positionOf(id);
   if (position == m_entries.end()) return false;
   auto changed = (*position)->clone();
-  if (!change(*changed)) return false;
+  change(*changed);
   m_entries[position - m_entries.begin()] = std::move(changed);
   return true;
 }
@@ -164,7 +164,6 @@ bool ZipSystem::renameEntry(uint64_t id, std::string_view name) {
   return changeEntry(id, [&](ZipEntryBase& entry) {
     entry.path = name;
     forgetNames();
-    return true;
   });
 }
 
@@ -222,13 +221,10 @@ ZipEntryPtr ZipSystem::findEntryByShortId(uint32_t id) const {
   return first ? findEntry(first->id + uint32_t(id - first->id)) : nullptr;
 }
 
-static std::string withSlashes(std::string name) {
-  std::replace(name.begin(), name.end(), '\\', '/');
-  return name;
-}
+
 
 static std::string searchKey(std::string name, bool caseSensitive) {
-  name = withSlashes(std::move(name));
+  name = zip::withSlashes(std::move(name));
   while (name.ends_with('/')) name.pop_back();
   if (!caseSensitive) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
   return name;
@@ -256,9 +252,9 @@ ZipEntryPtr ZipSystem::nextEntry(uint64_t afterId, const char* pattern) const {
   const std::lock_guard lock(m_lock);
   Position position = afterId ? positionOf(afterId) : m_entries.begin();
   if (afterId && position != m_entries.end()) ++position;
-  const std::string wanted = withSlashes(pattern ? pattern : "");
+  const std::string wanted = zip::withSlashes(pattern ? pattern : "");
   for (; position != m_entries.end(); ++position)
-    if (!pattern || wildcardMatch(withSlashes((*position)->getFileName()).c_str(), wanted.c_str(), false))
+    if (!pattern || wildcardMatch(zip::withSlashes((*position)->getFileName()).c_str(), wanted.c_str(), false))
       return *position;
   return nullptr;
 }

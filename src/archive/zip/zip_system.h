@@ -57,8 +57,8 @@ class ZipSystem {
   uint64_t addEntry(std::shared_ptr<ZipEntryBase> entry);  // gives its id
   uint64_t addData(std::string name, DataBuffer& bytes);   // takes them over; 0 when memory runs out
   bool removeEntry(uint64_t id);
-  // Changes a copy, which takes the entry's place if the answer is true. The change runs under the lock.
-  bool changeEntry(uint64_t id, const std::function<bool(ZipEntryBase&)>& change);
+  // Changes a copy, which takes the entry's place. The change runs under the lock.
+  bool changeEntry(uint64_t id, const std::function<void(ZipEntryBase&)>& change);
   bool renameEntry(uint64_t id, std::string_view name);
   bool replaceData(uint64_t id, DataBuffer& bytes);  // takes them over; the entry becomes one in memory
 

@@ -179,7 +179,7 @@ class RevisedHeader : public Header {
     removeField(m_extra, kZip64Field);
     if (!keepsDescriptor) flags &= ~kHasDescriptor;
     if (entry.path) {
-      m_name = *entry.path;
+      m_name = withSlashes(*entry.path);
       if (entry.isDirectory() && !m_name.ends_with('/')) m_name += '/';
       removeField(m_extra, kUnicodePathField);
       std::string field;  // in front: what is stored may end in padding

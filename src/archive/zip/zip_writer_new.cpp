@@ -58,7 +58,7 @@ class ZipWriter::NewEntry {
         m_encryption(entry.isDirectory() ? kZipPlain : m_settings.encryption),
         m_level(entry.level == kDefaultZipLevel ? m_settings.level : entry.level),
         m_zip64(content.size >= kZip64From),
-        m_name(entry.getFileName()),
+        m_name(withSlashes(entry.getFileName())),
         m_comment(entry.getComment()) {
     if (entry.isDirectory() && !m_name.empty() && !m_name.ends_with('/')) m_name += '/';
     const std::string extension = extensionOf(m_name);
@@ -223,7 +223,7 @@ ZipWriter::Outcome ZipWriter::writeNew(const ZipEntryNew& entry) {
     const Outcome outcome = writing.write();
     if (outcome == Outcome::Written) {
       m_highestVersion = std::max(m_highestVersion, writing.header().versionNeeded);
-      m_system.changeEntry(entry.id, [&](ZipEntryBase& listed) { return listed.writtenCrc = writing.header().crc, true; });
+      m_system.changeEntry(entry.id, [&](ZipEntryBase& listed) { listed.writtenCrc = writing.header().crc; });
     }
     if (outcome != Outcome::Changed) return outcome;
     if (!m_out.goBackTo(start, m_log)) return Outcome::Failed;
