@@ -141,7 +141,7 @@ class ClsZip : public ClsBase {
   bool ExtractMatching(const XString& directory, const XString& pattern, ProgressEvent* events);
   bool ExtractNewer(const XString& directory, ProgressEvent* events);
   bool ExtractExe(const XString& exePath, const XString& directory, ProgressEvent* events);  // not for scripts
-  bool VerifyPassword();                                                                     // of the first encrypted entry
+  bool VerifyPassword();                          // of the first encrypted entry
   bool IsPasswordProtected(const XString& path);  // whether its first file has the traditional encryption
 
  private:

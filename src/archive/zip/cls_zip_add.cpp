@@ -31,8 +31,9 @@ ClsZipEntry* ClsZip::appendDataEntry(const XString& name, DataBuffer& bytes, Log
 ClsZipEntry* ClsZip::appendDeflatedEntry(const XString& name, const DataBuffer& deflated, LogBase& log) {
   DataBuffer bytes;
   InflateReport report;
-  const bool ok = deflated.isEmpty() || (TolvaneDeflate::inflateDbPM(false, deflated, bytes, false, nullptr, log, &report) &&
-                                         report.checkFinished(log));
+  const bool ok =
+      deflated.isEmpty() ||
+      (TolvaneDeflate::inflateDbPM(false, deflated, bytes, false, nullptr, log, &report) && report.checkFinished(log));
   return ok ? appendDataEntry(name, bytes, log) : nullptr;
 }
 
@@ -67,7 +68,8 @@ ClsZipEntry* ClsZip::AppendDataEncoded(const XString& name, const XString& encod
   _clsEncode decoder;
   decoder.put_EncodingMode(encoding);
   DataBuffer bytes;
-  if (decoder.decodeBinary(encoded, bytes, false, frame.log)) return frame.done(appendDataEntry(name, bytes, frame.log));
+  if (decoder.decodeBinary(encoded, bytes, false, frame.log))
+    return frame.done(appendDataEntry(name, bytes, frame.log));
   frame.log.LogDataX("filename", name);
   frame.log.LogDataX("encoding", encoding);
   return noEntry("Failed to decode input data.", frame.log);
@@ -211,12 +213,14 @@ struct ClsZip::AddPath {
       : given(path.view()), savesExtraPath(saveExtraPath) {
     const bool absolute = FileSys::isAbsolutePath(given.c_str());
     XString resolved;
-    FileSys::getFullPath(XString((absolute ? given : FileSys::joinName(nativePath(settings.appendFromDir.c_str()),
-                                                                       zip::withSlashes(given)))
-                                     .c_str()),
-                         resolved);
+    FileSys::getFullPath(
+        XString(
+            (absolute ? given : FileSys::joinName(nativePath(settings.appendFromDir.c_str()), zip::withSlashes(given)))
+                .c_str()),
+        resolved);
     full = resolved.view();
-    if (given.find('*') == given.npos) kind = !file.loadFileInfo(full.c_str()) ? kMissing : file.isDirectory ? kDirectory : kFile;
+    if (given.find('*') == given.npos)
+      kind = !file.loadFileInfo(full.c_str()) ? kMissing : file.isDirectory ? kDirectory : kFile;
     baseDir = kind == kDirectory ? full : directoryPart(full);
     namePart = kind == kDirectory ? "*" : zip::finalPart(full);
 
@@ -246,7 +250,8 @@ struct ClsZip::AddPath {
   qxFileInfo file;  // where the path names one, or a directory
 };
 
-// Every file here counts as changed since the last backup, and none as a file of the system: there is no choice by that.
+// Every file here counts as changed since the last backup, and none as a file of the system: there is no choice by
+// that.
 struct ClsZip::Walk {
   bool recurse, saveExtraPath, includeHidden;
   ProgressEvent* events;

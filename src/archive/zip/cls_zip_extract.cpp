@@ -72,8 +72,8 @@ bool ClsZip::ExtractNewer(const XString& directory, ProgressEvent* events) {
 bool ClsZip::ExtractExe(const XString& exePath, const XString& directory, ProgressEvent* events) {
   MethodFrame frame(*this, "ExtractExe");
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
-  return frame.done(
-      extractExe(exePath, directory.view(), m_system->settings()->decryptPassword->view(), progress.getPm(), frame.log));
+  return frame.done(extractExe(exePath, directory.view(), m_system->settings()->decryptPassword->view(),
+                               progress.getPm(), frame.log));
 }
 
 bool ClsZip::VerifyPassword() {

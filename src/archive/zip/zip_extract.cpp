@@ -2,6 +2,7 @@
 
 #include "archive/zip/zip_reader.h"
 #include "compress/abort_check.h"
+#include "core/cstring.h"
 #include "core/refuse.h"
 #include "io/file_sys.h"
 

@@ -7,6 +7,7 @@
 #include "compress/lzma.h"
 #include "compress/ppmd.h"
 #include "compress/zip_legacy.h"
+#include "core/cstring.h"
 #include "core/refuse.h"
 #include "text/encoding_convert.h"
 

@@ -18,7 +18,7 @@ class ZipEntryReader {
   // After open. The bytes count as progress. Only the end tells whether they were right.
   bool copyTo(_qxOutput& out);
 
-  bool inflateToOutput(_qxOutput& out);  // both steps
+  bool inflateToOutput(_qxOutput& out);   // both steps
   bool inflateToBuffer(DataBuffer& out);  // appends; nothing after a failure
 
  private:

@@ -221,8 +221,6 @@ ZipEntryPtr ZipSystem::findEntryByShortId(uint32_t id) const {
   return first ? findEntry(first->id + uint32_t(id - first->id)) : nullptr;
 }
 
-
-
 static std::string searchKey(std::string name, bool caseSensitive) {
   name = zip::withSlashes(std::move(name));
   while (name.ends_with('/')) name.pop_back();

@@ -8,6 +8,7 @@
 #include "compress/deflate.h"
 #include "compress/lzma.h"
 #include "compress/ppmd.h"
+#include "core/cstring.h"
 #include "core/refuse.h"
 #include "crypto/random.h"
 #include "text/encoding_convert.h"
@@ -81,8 +82,8 @@ class ZipWriter::NewEntry {
     m_header.crc = m_aes ? 0 : m_source.getFinalCrc();
     m_header.size = m_source.m_bytesRead;
     m_header.compressedSize = m_out.offset() - dataOffset;
-    const bool ok =
-        makeLocalHeader(head) && m_out.overwrite(m_header.localOffset, head, m_log) && m_writer.addToDirectory(m_header);
+    const bool ok = makeLocalHeader(head) && m_out.overwrite(m_header.localOffset, head, m_log) &&
+                    m_writer.addToDirectory(m_header);
     return ok ? Outcome::Written : Outcome::Failed;
   }
 

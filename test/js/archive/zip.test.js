@@ -1,0 +1,297 @@
+'use strict';
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const path = require('node:path');
+const { test } = require('node:test');
+const zlib = require('node:zlib');
+const { tolvane, scratch, must, run } = require('../../support');
+
+const dir = scratch();
+const make = (settings = {}) => Object.assign(new tolvane.Zip(), settings);
+const list = (zip) => Array.from({ length: zip.NumEntries }, (_, i) => zip.GetEntryByIndex(i));
+const names = (zip) => list(zip).map((entry) => entry.FileName);
+const textOf = (zip, name) => must(must(zip, 'GetEntryByName', name), 'UnzipToString', 0, 'utf-8');
+const filesBelow = (folder) =>
+  fs
+    .readdirSync(folder, { recursive: true })
+    .filter((name) => fs.statSync(path.join(folder, name)).isFile())
+    .sort();
+
+function holding(contents, settings) {
+  const zip = make(settings);
+  for (const [name, content] of Object.entries(contents)) must(zip, 'AppendData', name, Buffer.from(content));
+  return zip;
+}
+const bytesOf = (contents, settings) => must(holding(contents, settings), 'WriteToMemory');
+function opened(bytes, settings) {
+  const zip = make(settings);
+  must(zip, typeof bytes === 'string' ? 'OpenZip' : 'OpenFromMemory', bytes);
+  return zip;
+}
+function fails(object, method, args, message) {
+  const result = object[method](...args);
+  assert.ok(result === -1 || !object.LastMethodSuccess, `${method} succeeded`);
+  assert.match(object.LastErrorText, message);
+}
+
+test('entries are made from every form of data, and found again', () => {
+  const zip = make({ Comment: 'größer' });
+  const deflated = zlib.deflateRawSync('packed');
+  const bd = new tolvane.BinData();
+  bd.AppendString('bd', 'utf-8');
+  must(zip, 'AppendString', 'docs\\b.txt', 'é');
+  must(zip, 'AppendString2', 'docs/a.txt', 'é', 'iso-8859-1');
+  must(zip, 'AppendDataEncoded', 'readme.txt', 'hex', '6869');
+  must(zip, 'AppendCompressed', 'src/main/x.c', deflated);
+  must(zip, 'AppendBase64', 'a&b', deflated.toString('base64'));
+  must(zip, 'AppendHex', 'hex', deflated.toString('hex'));
+  must(zip, 'AppendBd', 'bd', bd);
+  must(zip, 'InsertNew', 'empty', 0);
+  assert.strictEqual(must(zip, 'AppendNewDir', 'void').EntryType, 4);
+  fails(zip, 'AppendCompressed', ['cut', deflated.subarray(0, 3)], /ends too early/);
+  fails(zip, 'AppendBase64', ['x', '*'], /Base64 data is invalid/);
+
+  must(zip, 'WriteBd', bd); // behind what it holds
+  const again = make();
+  must(again, 'OpenBd', bd);
+  assert.deepStrictEqual(
+    list(again).map((entry) => must(entry, 'Inflate').toString('latin1')),
+    ['Ã©', 'é', 'hi', 'packed', 'packed', 'packed', 'bd', '', '']
+  );
+  assert.deepStrictEqual([again.Comment, again.NumEntries, again.FileCount], ['größer', 9, 8]);
+  assert.strictEqual(again.GetEntryByName('VOID\\').FileName, 'void/');
+  assert.strictEqual(again.FirstMatchingEntry('*.TXT').NextMatchingEntry('r*').FileName, 'readme.txt');
+  assert.strictEqual(again.GetEntryByID(again.GetEntryByIndex(5).EntryID).NextEntry().FileName, 'bd');
+  again.CaseSensitive = true;
+  fails(again, 'GetEntryByName', ['README.TXT'], /File not found/);
+  fails(again, 'GetEntryByIndex', [-1], /Index out of range/);
+  assert.strictEqual(zlib.inflateRawSync(Buffer.from(again.GetEntryByName('hex').CopyToBase64(), 'base64')) + '', 'packed');
+  assert.strictEqual(
+    again.GetDirectoryAsXML().replace(/>\s+</g, '><').replace(' />', '/>').trim(),
+    '<?xml version="1.0" encoding="utf-8"?><zip_contents><dir name="docs"><file>a.txt</file><file>b.txt</file></dir>' +
+      '<dir name="src"><dir name="main"><file>x.c</file></dir></dir><dir name="void"/><file>a&amp;b</file>' +
+      '<file>bd</file><file>empty</file><file>hex</file><file>readme.txt</file></zip_contents>'
+  );
+});
+
+test('a handle follows its entry through changes, until the entry is gone', () => {
+  const zip = opened(bytesOf({ a: 'one\r\n', b: 'two' }));
+  const [a, b] = list(zip);
+  const id = a.EntryID;
+  Object.assign(a, { Comment: 'noté', FileDateTimeStr: 'Tue, 04 May 2060 10:20:30 GMT' });
+  must(a, 'AppendString', 'x', 'utf-8');
+  for (let i = 0; i < 40; i++) must(a, 'AppendData', Buffer.from('\n'));
+  assert.deepStrictEqual([a.EntryID, a.EntryType], [id, 2]);
+  assert.strictEqual(a.UnzipToString(2, 'utf-8'), 'one\r\nx' + '\r\n'.repeat(40));
+  assert.ok(zip.GetEntryByName('b'));
+  b.FileName = 'c';
+  assert.strictEqual(zip.GetEntryByName('b'), null);
+  b.FileDateTimeStr = 'Thu, 01 Jan 1970 00:00:00 GMT';
+
+  zip.FileName = dir('handles.zip');
+  must(zip, 'WriteZip');
+  assert.strictEqual(a.FileName, '');
+  fails(a, 'Inflate', [], /in no archive/);
+  const [a2, c] = list(zip);
+  assert.deepStrictEqual([a2.Comment, Date.parse(a2.FileDateTimeStr)], ['noté', Date.parse('2060-05-04T10:20:30Z')]);
+  assert.match(c.GetDt().GetAsTimestamp(true), /^1980-01-01T00:00:00/);
+  const stream = Object.assign(new tolvane.Stream(), { SinkFile: dir('sink') });
+  must(c, 'UnzipToStream', stream);
+  assert.strictEqual(fs.readFileSync(dir('sink'), 'utf8'), 'two');
+  must(zip, 'DeleteEntry', c);
+  fails(zip, 'DeleteEntry', [c], /Nothing deleted/);
+  assert.strictEqual(new tolvane.ZipEntry().NextEntry(), null);
+});
+
+test('paths on disk become names', () => {
+  for (const name of ['docs/a.txt', 'docs/b.TMP', 'docs/.hidden', 'docs/Cache/c.txt', 'top']) dir(`tree/${name}`, name);
+  const [root, docs] = [dir('tree'), dir('tree/docs')];
+  const cases = [
+    [{}, 'AppendFiles', ['docs/*.txt', false], ['docs/a.txt']],
+    [{}, 'AppendFiles', ['../tree/./docs/*.txt', true], ['tree/docs/a.txt', 'tree/docs/Cache/c.txt']],
+    [{ PathPrefix: 'pre' }, 'AppendFiles', ['docs/a.txt', false], ['pre/docs/a.txt']],
+    [{ PathPrefix: 'pre/', DiscardPaths: true }, 'AppendFiles', ['docs/*.txt', true], ['pre/a.txt', 'pre/c.txt']],
+    [{}, 'AppendFiles', [docs, true], ['.hidden', 'a.txt', 'b.TMP', 'Cache/', 'Cache/c.txt']],
+    [{}, 'AppendFilesEx', [`${docs}/*`, false, true, false, false, true], ['a.txt', 'b.TMP'].map((n) => `${docs.slice(1)}/${n}`)],
+    [{}, 'AppendOneFileOrDir', [docs, false], ['docs/']],
+    [{}, 'AppendOneFileOrDir', [`${root}/top`, true], [`${root.slice(1)}/top`]],
+  ];
+  for (const [settings, method, args, expected] of cases) {
+    const zip = make({ AppendFromDir: root, ...settings });
+    must(zip, method, ...args);
+    assert.deepStrictEqual(names(opened(must(zip, 'WriteToMemory'))), expected, `${method} ${args}`);
+  }
+
+  const zip = make();
+  const patterns = new tolvane.StringArray();
+  patterns.Append('*.tmp');
+  zip.SetExclusions(patterns);
+  zip.ExcludeDir('c:/work/cache');
+  must(zip, 'AppendFiles', root, true);
+  assert.deepStrictEqual(names(zip), ['top', 'docs', 'docs/.hidden', 'docs/a.txt']);
+  fails(zip, 'AppendFiles', [dir('none'), true], /not found/);
+});
+
+test('an archive leaves out itself and files that vanished, and takes files as they are when it is written', () => {
+  const [gone, log] = [dir('self/gone', 'x'), dir('self/log', 'short')];
+  const told = [];
+  const zip = make({ FileName: dir('self/self.zip', 'old'), ProgressInfo: (...info) => told.push(info.join(' ')) });
+  must(zip, 'AppendFiles', dir('self'), true);
+  fs.rmSync(gone);
+  fs.appendFileSync(log, ' no more');
+  must(zip, 'WriteZip');
+  assert.deepStrictEqual([names(zip), textOf(zip, 'log')], [['log'], 'short no more']);
+  assert.ok(told.includes('fileNotFound gone') && told.includes('fileZipped log'), told);
+});
+
+test('extraction chooses by pattern, age and what is there', () => {
+  const zip = opened(bytesOf({ 'docs/a.txt': 'a', 'b.bin': 'b' }));
+  assert.strictEqual(zip.UnzipMatching(dir('m'), '*.TXT', false), 1);
+  assert.strictEqual(zip.UnzipNewer(dir('m')), 1);
+  assert.strictEqual(zip.UnzipNewer(dir('m')), 0);
+  fs.utimesSync(dir('m/b.bin'), 0, 0);
+  assert.strictEqual(zip.UnzipNewer(dir('m')), 1);
+  zip.OverwriteExisting = false;
+  const kept = dir('flat/a.txt', 'mine');
+  assert.strictEqual(zip.UnzipInto(dir('flat')), 1);
+  assert.strictEqual(fs.readFileSync(kept, 'utf8'), 'mine');
+  must(zip.FirstEntry(), 'ExtractInto', dir('flat'));
+  assert.strictEqual(fs.readFileSync(kept, 'utf8'), 'a');
+  zip.PercentDone = () => true;
+  fails(zip, 'Unzip', [dir('aborted')], /Unzip aborted by application/);
+});
+
+test('no name leads out of the folder', () => {
+  const outside = ['../x', 'a/../../x', '..', '..\\x', 'a/..', '..\0/x', '../empty/', '/../x'];
+  const inside = { '/abs': 'abs', 'C:\\drive': 'drive', 'a/../b': 'b', '//server/share/c': 'c' };
+  // Written under a harmless name of the same length, since the writer tidies names.
+  const named = (name, content) => {
+    const stand = 'Q'.repeat(name.length);
+    return opened(Buffer.from(bytesOf({ [stand]: content }).toString('latin1').replaceAll(stand, name), 'latin1'));
+  };
+  const target = dir('jail/cell');
+  for (const name of outside) {
+    fails(named(name, ''), 'Unzip', [target], /UnzipFailed/);
+    named(name, '').UnzipInto(target);
+  }
+  for (const name in inside) assert.strictEqual(named(name, 'data').Unzip(target), 1, name);
+  assert.deepStrictEqual(filesBelow(dir('jail')), [...Object.values(inside), 'x'].sort().map((name) => `cell/${name}`));
+});
+
+test('entries that lie about their size, their CRC or their place fail, and leave no file', () => {
+  const good = bytesOf({ a: Buffer.alloc(1 << 20), b: 'b' });
+  const first = good.indexOf('PK\x01\x02');
+  const second = good.indexOf('PK\x01\x02', first + 1);
+  const cases = [
+    [/more data than/, (b) => [22, first + 24].forEach((at) => b.writeUInt32LE(1000, at))],
+    [/less data than/, (b) => b.writeUInt32LE(0xfffffff0, first + 24)],
+    [/CRC of the data/, (b) => b[first + 16]++],
+    [/runs into another/, (b) => b[first + 20]++],
+    [/runs into another/, (b) => b.writeUInt32LE(0, second + 42)],
+    [/Unsupported compression method[^]*Imploding/, (b) => (b[first + 10] = 10)],
+  ];
+  for (const [message, damage] of cases) {
+    const bytes = Buffer.from(good);
+    damage(bytes);
+    fails(opened(bytes), 'Unzip', [dir('lies')], message);
+    assert.ok(!fs.existsSync(dir('lies/a')), message);
+  }
+  fails(make(), 'OpenFromMemory', [good.subarray(0, -1)], /Failed to find end-of-central/);
+  const comment = 'PK\x05\x06 stands in this comment, and more behind it';
+  assert.strictEqual(opened(bytesOf({ a: 'a' }, { Comment: comment })).Comment, comment);
+});
+
+test('passwords: right, wrong, missing, and data that was tampered with', () => {
+  for (const settings of [{ PasswordProtect: true }, { Encryption: 4 }]) {
+    const bytes = bytesOf({ 'a.zip': 'secret text' }, { ...settings, EncryptPassword: 'pä' });
+    assert.ok(!bytes.includes('secret'));
+    const zip = opened(bytes, { DecryptPassword: 'pä' });
+    assert.deepStrictEqual([zip.Encryption, zip.PasswordProtect], [settings.Encryption ?? 0, !settings.Encryption]);
+    assert.ok(zip.VerifyPassword());
+    assert.strictEqual(textOf(zip, 'a.zip'), 'secret text');
+    assert.strictEqual(zip.IsPasswordProtected(dir('protected.zip', bytes)), !settings.Encryption);
+
+    // The check of the traditional encryption lets a few wrong passwords pass.
+    assert.ok(['a', 'b', 'c', 'd', 'e', 'f'].some((wrong) => ((zip.DecryptPassword = wrong), !zip.VerifyPassword())));
+    const there = dir('wrong/a.zip', 'mine');
+    fails(zip, 'Unzip', [dir('wrong')], /password/i);
+    assert.strictEqual(fs.readFileSync(there, 'utf8'), 'mine');
+
+    bytes[bytes.indexOf('PK\x01\x02') - 11] ^= 1;
+    fails(opened(bytes, { DecryptPassword: 'pä' }).FirstEntry(), 'Inflate', [], /mismatch|CRC/);
+    fails(holding({ a: 'a' }, settings), 'WriteToMemory', [], /without a password/);
+  }
+  fails(holding({ a: 'a' }, { Encryption: 2, EncryptPassword: 'p' }), 'WriteToMemory', [], /cannot be written/);
+
+  const mixed = holding({ own: 'secret text' }, { Encryption: 4, EncryptPassword: 'p' });
+  must(mixed, 'AppendZip', dir('plain.zip', bytesOf({ other: 'x' })));
+  assert.deepStrictEqual(list(opened(must(mixed, 'WriteToMemory'))).map((e) => e.IsAesEncrypted), [true, false]);
+});
+
+test('a write that fails leaves the old archive and the entries as they were', () => {
+  const old = bytesOf({ old: 'old' }, { Comment: 'kept' });
+  const file = dir('whole/a.zip', old);
+  const noise = crypto.randomBytes(600000);
+  const unchanged = () => assert.ok(fs.readFileSync(file).equals(old) && filesBelow(dir('whole')).length === 1);
+  const mishaps = [
+    [/aborted/i, (zip) => (zip.PercentDone = (percent) => percent > 90)],
+    [/Invalid compression method/, (zip) => (zip.AppendString('bad', 'x').CompressionMethod = 7)],
+    [/too long/, (zip) => zip.AppendString('n'.repeat(65536), 'x')],
+  ];
+  for (const [message, arrange] of mishaps) {
+    for (const [zip, method, args] of [[opened(file), 'WriteZip', []], [make(), 'QuickAppend', [file]]]) {
+      zip.AppendData('noise', noise);
+      arrange(zip);
+      fails(zip, method, args, message);
+      unchanged();
+      assert.ok(must(zip.GetEntryByName('noise'), 'Inflate').equals(noise));
+    }
+  }
+  fails(opened(file), 'QuickAppend', [file], /appended to itself/);
+
+  // A disk that is full, in the form of a limit on the size of files.
+  const script = `process.on('SIGXFSZ', () => {});
+    const [zip, more] = [1, 2].map(() => new (require(${JSON.stringify(require.resolve('../../..'))}).Zip)());
+    zip.OpenZip(process.argv[1]);
+    for (const each of [zip, more]) each.AppendData('noise', require('crypto').randomBytes(600000));
+    console.log(zip.WriteZip(), more.QuickAppend(process.argv[1]));`;
+  const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, '-e', script, file];
+  if (!process.env.LD_PRELOAD) assert.strictEqual(run('sh', limited).toString(), 'false false\n');
+  unchanged();
+
+  // Under another name for the same file, and through a link that stays one.
+  const zip = opened(file);
+  fs.chmodSync(file, 0o640);
+  fs.symlinkSync(file, (zip.FileName = dir('link.zip')));
+  zip.AppendString('new', 'new');
+  must(zip, 'WriteZipAndClose');
+  assert.deepStrictEqual([textOf(opened(file), 'old'), opened(file).NumEntries], ['old', 2]);
+  assert.strictEqual(fs.statSync(file).mode & 0o777, 0o640);
+});
+
+test('a task reads an entry while its archive is closed', async () => {
+  const content = Buffer.alloc(8 << 20, 'text ');
+  const zip = opened(dir('task.zip', bytesOf({ content })));
+  const entry = zip.FirstEntry();
+  const task = entry.InflateAsync();
+  const done = new Promise((resolve) => task.Run(resolve));
+  while (task.PercentDone === 0 && !task.Finished) await new Promise(setImmediate);
+  zip.CloseZip();
+  await done;
+  assert.ok(task.GetResultBytes().equals(content));
+});
+
+test('ZipCrc', () => {
+  const crc = new tolvane.ZipCrc();
+  const check = -873187034;
+  crc.BeginStream();
+  crc.MoreData(Buffer.from('1234'));
+  assert.strictEqual(crc.CalculateCrc(Buffer.from('123456789')), check);
+  crc.MoreData(Buffer.from('56789'));
+  assert.deepStrictEqual([crc.EndStream(), crc.FileCrc(dir('digits', '123456789'))], [check, check]);
+  assert.strictEqual(crc.CrcString('é', 'utf-16le'), crc.CalculateCrc(Buffer.from('é', 'utf16le')));
+  assert.deepStrictEqual([check, 3421780262, 255].map((n) => crc.ToHex(n)), ['CBF43926', 'CBF43926', '000000FF']);
+  assert.strictEqual(crc.FileCrc(dir('none')), 0);
+  assert.match(crc.LastErrorText, /Failed\./);
+});

@@ -1,0 +1,162 @@
+'use strict';
+// Zip archives both ways with unzip, zip, 7zz, bsdtar and Python.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const path = require('node:path');
+const { test } = require('node:test');
+const { tolvane, scratch, must, run } = require('../../support');
+
+const dir = scratch();
+const PASSWORD = 'sesame';
+const files = {
+  'a.txt': Buffer.from('some text, and then some\n'.repeat(3000)),
+  empty: Buffer.alloc(0),
+  'sub/noise.bin': crypto.randomBytes(300000),
+  'sub/тест あ é.txt': Buffer.from('name'),
+};
+for (const name in files) dir(`in/${name}`, files[name]);
+
+let serial = 0;
+const fresh = (ending = '') => dir(`${++serial}${ending}`);
+const env = { ...process.env, LC_ALL: 'C.UTF-8', PASSWORD };
+const sh = (command, ...args) => run('sh', ['-c', command, 'sh', ...args], { cwd: dir('in'), env }).toString();
+const python = (code, ...args) => run('python3', ['-c', `import sys, zipfile\n${code}`, ...args], { cwd: dir('in'), env }).toString();
+
+function opened(file, settings) {
+  const zip = Object.assign(new tolvane.Zip(), { DecryptPassword: PASSWORD }, settings);
+  must(zip, 'OpenZip', file);
+  return zip;
+}
+
+const readers = {
+  ours: (file, to) => must(opened(file), 'Extract', to),
+  unzip: (file, to) => sh('unzip -q -P $PASSWORD "$1" -d "$2"', file, to),
+  '7zz': (file, to) => sh('7zz x -p$PASSWORD -o"$2" "$1"', file, to),
+  bsdtar: (file, to) => sh('mkdir "$2"; cat "$1" | bsdtar --passphrase $PASSWORD -xf - -C "$2"', file, to),
+  python: (file, to) => python(`zipfile.ZipFile(sys.argv[1]).extractall(sys.argv[2], pwd=b"${PASSWORD}")`, file, to),
+};
+const ALL = Object.keys(readers);
+const AES = ['ours', '7zz', 'bsdtar'];
+
+function check(file, expected, who) {
+  for (const reader of who) {
+    const to = fresh();
+    readers[reader](file, to);
+    const found = fs.readdirSync(to, { recursive: true }).filter((name) => fs.statSync(path.join(to, name)).isFile());
+    assert.deepStrictEqual(found.sort(), Object.keys(expected).sort(), reader);
+    for (const name of found) assert.ok(fs.readFileSync(path.join(to, name)).equals(expected[name]), `${reader}: ${name}`);
+  }
+}
+
+const zipx = (name) => ({ Zipx: true, ZipxDefaultAlg: name });
+for (const [settings, who] of [
+  [{}, ALL],
+  [zipx('bzip2'), ALL],
+  [zipx('lzma'), ['ours', '7zz', 'python']],
+  [zipx('ppmd'), ['ours', '7zz']],
+  [{ PasswordProtect: true }, ALL],
+  [{ Encryption: 4 }, AES],
+  [{ Encryption: 4, EncryptKeyLength: 256 }, AES],
+  [{ Encryption: 4, EncryptKeyLength: 192, ...zipx('lzma') }, ['ours', '7zz']],
+]) {
+  test(`others read what we write with ${JSON.stringify(settings)}`, () => {
+    const zip = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip'), EncryptPassword: PASSWORD }, settings);
+    must(zip, 'AppendFiles', dir('in'), true);
+    must(zip, 'WriteZipAndClose');
+    check(zip.FileName, files, who);
+  });
+}
+
+// Each archive is read, then changed and written onto itself, then appended to.
+for (const [command, who] of [
+  ['zip -qr "$1" .', ALL],
+  ['zip -qr - . | cat > "$1"', ALL],
+  ['zip -qr -fz -0 "$1" .', ALL],
+  ['zip -qr -P $PASSWORD "$1" .', ALL],
+  ['7zz a -tzip -mem=ZipCrypto -p$PASSWORD "$1" .', ['ours', '7zz', 'python']],
+  ['7zz a -tzip -mem=AES192 -mm=BZip2 -p$PASSWORD "$1" .', ['ours', '7zz']],
+  ['7zz a -tzip -mm=Deflate64 "$1" .', ['ours', '7zz']],
+  ['7zz a -tzip -mm=LZMA "$1" .', ['ours', '7zz', 'python']],
+  ['7zz a -tzip -mm=PPMd "$1" .', ['ours', '7zz']],
+  ['bsdtar --format zip --options zip:encryption=aes256 --passphrase $PASSWORD -cf "$1" *', AES],
+  ['python3 -m zipfile -c "$1" *', ['ours', '7zz', 'python', 'bsdtar']],
+]) {
+  test(`we read and change what this writes: ${command}`, () => {
+    const file = fresh('.zip');
+    sh(command, file);
+    check(file, files, ['ours']);
+
+    const zip = opened(file);
+    Object.assign(zip.GetEntryByName('a.txt'), { FileName: 'renamed ü.txt', FileDateTimeStr: '1 Jan 2001 01:01:02 GMT' });
+    must(zip, 'DeleteEntry', zip.GetEntryByName('empty'));
+    must(zip, 'AppendString', 'added', 'added');
+    must(zip, 'WriteZip');
+    const more = new tolvane.Zip();
+    must(more, 'AppendString', 'quick', 'quick');
+    must(more, 'QuickAppend', file);
+    const { 'a.txt': renamed, empty, ...rest } = files;
+    check(file, { ...rest, 'renamed ü.txt': renamed, added: Buffer.from('added'), quick: Buffer.from('quick') }, who);
+  });
+}
+
+test('comments and times go both ways; old names are read by their code page', () => {
+  const file = fresh('.zip');
+  python(
+    `with zipfile.ZipFile(sys.argv[1], "w") as z:
+  z.comment = b"whole"
+  for name in "QQ1", "QQ2":
+    info = zipfile.ZipInfo(name, (2001, 2, 3, 4, 5, 6)); info.comment = b"part"; z.writestr(info, "")`,
+    file
+  );
+  fs.writeFileSync(file, fs.readFileSync(file, 'latin1').replaceAll('QQ1', '\x81\\a').replaceAll('QQ2', '\xfc\\b'), 'latin1');
+  const zip = opened(file);
+  const [first, second] = [0, 1].map((i) => zip.GetEntryByIndex(i));
+  assert.deepStrictEqual([zip.Comment, first.Comment, first.FileName, second.FileName], ['whole', 'part', 'ü/a', 'ü/b']);
+  assert.match(first.GetDt().GetAsTimestamp(true), /^2001-02-03T04:05:06/);
+  zip.OemCodePage = 866;
+  assert.strictEqual(first.FileName, 'Б/a');
+  zip.Comment = 'new whole';
+  first.Comment = 'new part';
+  must(zip, 'WriteZip');
+  assert.strictEqual(
+    python('z = zipfile.ZipFile(sys.argv[1]); i = z.infolist()[0]; print(z.comment, i.comment, i.date_time)', file),
+    "b'new whole' b'new part' (2001, 2, 3, 4, 5, 6)\n"
+  );
+});
+
+test('65535 entries need no ZIP64 record, and one more gets it', () => {
+  const zip = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip') });
+  for (let i = 0; i < 65535; i++) zip.AppendNew(`${i}`);
+  must(zip, 'WriteZip');
+  assert.deepStrictEqual([zip.NumEntries, fs.readFileSync(zip.FileName).includes('PK\x06\x06')], [65535, false]);
+  const more = new tolvane.Zip();
+  more.AppendString('last', 'last');
+  must(more, 'QuickAppend', zip.FileName);
+  assert.strictEqual(opened(zip.FileName).NumEntries, 65536);
+  assert.match(sh('unzip -Zt "$1"', zip.FileName), /^65536 files/);
+});
+
+test('entries behind 5 GiB', () => {
+  const file = fresh('.zip');
+  // The large entry is a hole in the file.
+  python(
+    `with zipfile.ZipFile(sys.argv[1], "w") as z:
+  i = zipfile.ZipInfo("large"); i.file_size = i.compress_size = 5 << 30; i.CRC = 0x193838C3; i.header_offset = 0
+  z.fp.write(i.FileHeader(True)); z.start_dir = z.fp.seek(5 << 30, 1); z.filelist.append(i)
+  z.writestr("theirs", "theirs")`,
+    file
+  );
+  const more = new tolvane.Zip();
+  more.AppendString('ours', 'ours');
+  must(more, 'QuickAppend', file);
+  const zip = opened(file);
+  const large = zip.GetEntryByName('large');
+  assert.deepStrictEqual([large.UncompressedLength, large.CompressedLength64], [-1, 5 * 2 ** 30]);
+  assert.strictEqual(zip.GetEntryByName('theirs').UnzipToString(0, 'utf-8'), 'theirs');
+  assert.strictEqual(sh('unzip -p "$1" ours; 7zz e -so "$1" ours', file), 'oursours');
+
+  must(zip, 'DeleteEntry', large); // the others move to the front, and lose their ZIP64 fields
+  must(zip, 'WriteZip');
+  check(file, { ours: Buffer.from('ours'), theirs: Buffer.from('theirs') }, ALL);
+});
