@@ -5,6 +5,7 @@
 #include "archive/zip/cls_zip.h"
 #include "archive/zip/cls_zip_entry.h"
 #include "archive/zip/zip_system.h"
+#include "xml/tree_info.h"
 #include "xml/tree_node.h"
 
 namespace tolvane {
@@ -120,6 +121,7 @@ class Listing {
 bool ClsZip::GetDirectoryAsXML(XString& out) {
   MethodFrame frame(*this, "GetDirectoryAsXML");
   const NodeRef root = TreeNode::createRoot("zip_contents");
+  root->document().ensureEncoding();
   Listing listing(*root);
   for (const ZipEntryPtr& entry : m_system->entries()) listing.add(*entry);
   listing.finish();

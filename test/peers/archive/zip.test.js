@@ -37,6 +37,7 @@ const readers = {
   python: (file, to) => python(`zipfile.ZipFile(sys.argv[1]).extractall(sys.argv[2], pwd=b"${PASSWORD}")`, file, to),
 };
 const ALL = Object.keys(readers);
+const ALL_BUT_PYTHON = ['ours', 'unzip', '7zz', 'bsdtar']; // it garbles the names that zip writes, UTF-8 without the flag
 const AES = ['ours', '7zz', 'bsdtar'];
 
 function check(file, expected, who) {
@@ -70,10 +71,10 @@ for (const [settings, who] of [
 
 // Each archive is read, then changed and written onto itself, then appended to.
 for (const [command, who] of [
-  ['zip -qr "$1" .', ALL],
-  ['zip -qr - . | cat > "$1"', ALL],
-  ['zip -qr -fz -0 "$1" .', ALL],
-  ['zip -qr -P $PASSWORD "$1" .', ALL],
+  ['zip -qr "$1" .', ALL_BUT_PYTHON],
+  ['zip -qr - . | cat > "$1"', ALL_BUT_PYTHON],
+  ['zip -qr -fz -0 "$1" .', ALL_BUT_PYTHON],
+  ['zip -qr -P $PASSWORD "$1" .', ALL_BUT_PYTHON],
   ['7zz a -tzip -mem=ZipCrypto -p$PASSWORD "$1" .', ['ours', '7zz', 'python']],
   ['7zz a -tzip -mem=AES192 -mm=BZip2 -p$PASSWORD "$1" .', ['ours', '7zz']],
   ['7zz a -tzip -mm=Deflate64 "$1" .', ['ours', '7zz']],
