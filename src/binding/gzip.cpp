@@ -41,6 +41,7 @@ struct JsGzip : Bind<ClsGzip> {
       method<&ClsGzip::UncompressMemToFile>("UncompressMemToFile"),
       method<&ClsGzip::UncompressString>("UncompressString"),
       method<&ClsGzip::UncompressStringENC>("UncompressStringENC"),
+      method<&ClsGzip::UnTarGz>("UnTarGz"),
       method<&ClsGzip::WriteFile>("WriteFile"),
       method<&ClsGzip::XfdlToXml>("XfdlToXml"),
   };

@@ -19,6 +19,7 @@ struct JsUnixCompress : Bind<ClsUnixCompress> {
       method<&ClsUnixCompress::UncompressMemory>("UncompressMemory"),
       method<&ClsUnixCompress::UncompressMemToFile>("UncompressMemToFile"),
       method<&ClsUnixCompress::UncompressString>("UncompressString"),
+      method<&ClsUnixCompress::UnTarZ>("UnTarZ"),
   };
 };
 static const Register<JsUnixCompress> registration("UnixCompress");

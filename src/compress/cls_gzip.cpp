@@ -299,18 +299,20 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
 
 // ---- decompression ----
 
+void ClsGzip::takeProperties(const GzipHeader& header) {
+  m_filename.setFromAnsi(header.filename.c_str());
+  m_comment.setFromAnsi(header.comment.c_str());
+  m_extraData.clear();
+  m_extraData.append(header.extra);
+}
+
 template <class Read>
 bool ClsGzip::readMembers(ProgressEvent* events, int64_t size, Read read) {
   return withProgress(events, size, [&](_qxIoParams& io) {
     GzipReader reader(io, m_log);
     const bool ok = read(reader);
     const auto& header = reader.header();
-    if (header) {
-      m_filename.setFromAnsi(header->filename.c_str());
-      m_comment.setFromAnsi(header->comment.c_str());
-      m_extraData.clear();
-      m_extraData.append(header->extra);
-    }
+    if (header) takeProperties(*header);
     if (ok)
       m_lastMod = {header ? *header->time : 0};
     else

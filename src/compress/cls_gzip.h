@@ -17,6 +17,7 @@ class DataSource;
 class FileDataSource;
 class ProgressEvent;
 class _qxOutput;
+struct GzipHeader;
 
 class ClsGzip : public ClsBase {
  public:
@@ -59,6 +60,7 @@ class ClsGzip : public ClsBase {
   bool UncompressString(const DataBuffer& in, const XString& charset, XString& out, ProgressEvent* events);
   bool UncompressStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
   bool InflateStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
+  bool UnTarGz(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);  // in archive/
   bool ExamineFile(const XString& path);
   bool ExamineMemory(const DataBuffer& in);
   bool XfdlToXml(const XString& xfdl, XString& out);
@@ -82,6 +84,7 @@ class ClsGzip : public ClsBase {
   bool compressFile(const XString& inPath, const XString& storedName, const XString& outPath, ProgressEvent* events);
   bool openForCompression(FileDataSource& file, const XString& path, const XString& storedName);
 
+  void takeProperties(const GzipHeader& header);
   template <class Read>
   bool readMembers(ProgressEvent* events, int64_t size, Read read);
   bool uncompressToBuffer(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);

@@ -26,6 +26,7 @@ class ClsUnixCompress : public ClsBase {
   bool UncompressMemory(const DataBuffer& in, DataBuffer& out);
   bool UncompressMemToFile(const DataBuffer& in, const XString& outPath);
   bool UncompressString(const DataBuffer& in, const XString& charset, XString& out);
+  bool UnTarZ(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);  // in archive/
 
  private:
   bool run(const auto& in, auto& out, ProgressEvent* events, auto code);

@@ -54,6 +54,10 @@ class GzipHeaderParser {
   std::string m_bytes;  // of the field so far
 };
 
+constexpr GzipHeaderParser::Messages kCutGzipHeader = {"Failed to get gzip signature", "Failed to get extra length",
+                                                       "Failed to get extra data",     "Failed to get filename",
+                                                       "Failed to get comment",        "Failed to get CRC"};
+
 // False, with both values in the log, unless the trailer fits what was decoded.
 bool checkGzipTrailer(const uint8_t* trailer, const InflateReport& report, LogBase& log);
 

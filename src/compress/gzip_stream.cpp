@@ -29,9 +29,6 @@ bool GzipEncoder::end(DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
 // ---- GzipDecoder ----
 
 constexpr uint8_t kCompressSignature = 0x9D;  // in the place of gzip's second byte
-constexpr GzipHeaderParser::Messages kCutHeader = {"Failed to get gzip signature", "Failed to get extra length",
-                                                   "Failed to get extra data",     "Failed to get filename",
-                                                   "Failed to get comment",        "Failed to get CRC"};
 
 void GzipDecoder::begin(Options options) {
   m_options = options;
@@ -66,7 +63,7 @@ size_t GzipDecoder::search(Bytes bytes, LogBase& log) {
 size_t GzipDecoder::readHeader(Bytes bytes, LogBase& log) {
   const size_t used = m_parser.feed(bytes.data(), bytes.size());
   if (m_parser.field() == GzipHeaderParser::kNoHeader) {
-    if (!m_header) m_parser.logFailure(kCutHeader, log);
+    if (!m_header) m_parser.logFailure(kCutGzipHeader, log);
     enter(m_header ? Stage::Search : Stage::Failed);  // behind a member, any bytes may look like a signature
   } else if (m_parser.field() == GzipHeaderParser::kDone) {
     const bool isFirst = !m_header;  // a file can have millions of members, which must not fill the log
@@ -133,7 +130,7 @@ bool GzipDecoder::end(LogBase& log) {
       if (m_header && m_stageBytes) log.LogDataInt64("numTrailingBytesIgnored", int64_t(m_stageBytes));
       return m_header.has_value();
     case Stage::Header:
-      m_parser.logFailure(kCutHeader, log);
+      m_parser.logFailure(kCutGzipHeader, log);
       return false;
     case Stage::Data:
       return m_inflater.report().checkFinished(log);

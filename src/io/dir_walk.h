@@ -43,6 +43,7 @@ class DirectoryWalk {
 
   // Of the current directory, and of names in it.
   const std::string& path() const { return m_current.path; }
+  int descriptor() const { return m_handle.descriptor(); }
   std::string fullPath(const Entry& entry) const;
   std::string relativePath(const Entry& entry) const;  // below the base
 

@@ -1,0 +1,223 @@
+#include "archive/tar/tar_read.h"
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <utility>
+
+#include "archive/tar/tar_listing.h"
+#include "compress/abort_check.h"
+#include "core/cstring.h"
+#include "core/refuse.h"
+#include "io/data_source.h"
+#include "io/file_sys.h"
+
+namespace tolvane {
+
+constexpr char kSparseFile[] = "Sparse files cannot be extracted.";
+
+static std::string_view lastPart(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+// A name from the archive as the filter and the log see it.
+static std::string relativePath(std::string path, bool discardPaths, bool noAbsolutePaths) {
+  std::replace(path.begin(), path.end(), '\\', '/');
+  if (discardPaths) path.erase(0, path.rfind('/') + 1);
+  if (!noAbsolutePaths) return path;
+  const bool hasDrive = path.size() > 1 && path[1] == ':' && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
+  return path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
+}
+
+static bool climbs(std::string_view path) {
+  return path == ".." || path.starts_with("../") || path.ends_with("/..") || path.find("/../") != path.npos;
+}
+
+// ---- into a folder ----
+
+TarExtractor::TarExtractor(Mode mode, const UntarOptions& options, ProgressMonitor* monitor, LogBase& log)
+    : TarParser(mode, options.charset, log), m_options(options), m_monitor(monitor), m_folder(options.directory) {
+  if (options.listing) *options.listing = kTarListingBegin;
+}
+
+bool TarExtractor::close(bool walked) {
+  m_file.closeHandle();
+  if (m_options.listing) *m_options.listing += kTarListingEnd;
+  if (m_numGivenUp) m_log.LogDataInt64("numEntriesNotExtracted", int64_t(m_numGivenUp));
+  return walked && !m_numGivenUp;
+}
+
+bool TarExtractor::aborted() {
+  if (!shallAbort(m_monitor, m_log)) return false;
+  m_log.LogError("Untar aborted by application. (1)");
+  return true;
+}
+
+void TarExtractor::debug(const char* tag, const std::string& path) {
+  if (m_options.debugLog) m_log.LogData(wording(tag, "entry"), path.c_str());
+}
+
+void TarExtractor::sawHeader(const TarBlock&, const TarHeader& header, std::string_view) {
+  const bool isPax = header.typeflag == TarType::kPax;
+  if (m_mode != Mode::Stream || !(isPax || header.typeflag == TarType::kLongName)) return;
+  if (m_options.listing) appendTarListingEntry(*m_options.listing, header);
+  if (isPax && !std::exchange(m_sawPax, true)) m_log.LogInfo("PAX header in streaming untar!");
+}
+
+TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
+  if (aborted()) return Next::Fail;
+  if (m_options.listing) appendTarListingEntry(*m_options.listing, entry);
+  const std::string path = relativePath(entry.path, m_options.discardPaths, m_options.noAbsolutePaths);
+  const bool excluded = climbs(path) || m_options.filter.isExcluded(path);
+  if (excluded || m_options.suppressOutput) {
+    if (excluded && m_log.m_verboseLogging) m_log.LogInfo("Skipping file because of match pattern.");
+    debug("skipping", path);
+    m_count += !excluded && m_count < INT32_MAX;
+    return Next::Skip;
+  }
+  if (!TargetFolder::placeOf(path, m_place)) m_place.clear();  // such as "./", the folder itself
+  return entry.isDirectory() ? makeDirectory(path) : makeFile(entry, path);
+}
+
+TarParser::Next TarExtractor::makeDirectory(const std::string& path) {
+  if (m_options.discardPaths) return Next::Read;
+  debug("dir", path);
+  if (m_log.m_verboseLogging) m_log.LogData(wording("createDir", "creatingDir"), m_folder.pathOf(m_place).c_str());
+  if (m_folder.makeDirectory(m_place, m_log)) return Next::Read;
+  m_log.LogError(wording("Unable to create directory", "Failed to ensure untar directory."));
+  m_log.LogData("dirPath", m_folder.pathOf(m_place).c_str());
+  return Next::Fail;
+}
+
+TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string& path) {
+  debug("file", path);
+  if (m_log.m_verboseLogging) m_log.LogData(wording("outputFile", "creatingFile"), m_folder.pathOf(m_place).c_str());
+  if (m_place.empty()) return giveUpEntry("The entry has no usable name.", path);
+  if (entry.isSparse) return giveUpEntry(kSparseFile, path);
+  if (wouldReplaceArchive()) return giveUpEntry("The entry would replace the archive.", path);
+  if (entry.isHardLink()) return copyLinkedFile(entry, path);
+  // Where another program has made the link, the empty file would wipe out what that leads to.
+  FileStatus there;
+  if (entry.typeflag == TarType::kSymbolicLink && m_folder.status(m_place, there) && there.isLink) return Next::Read;
+  return createFile() ? Next::Read : Next::Fail;
+}
+
+bool TarExtractor::wouldReplaceArchive() const {
+  return lastPart(m_place) == lastPart(m_options.archivePath) &&
+         FileSys::isSameFile(m_folder.pathOf(m_place).c_str(), m_options.archivePath.c_str());
+}
+
+TarParser::Next TarExtractor::giveUpEntry(const char* why, const std::string& path) {
+  constexpr uint64_t kMaxLogged = 100;
+  if (m_numGivenUp++ < kMaxLogged) {
+    m_log.LogError(why);
+    m_log.LogData("entry", path.c_str());
+  }
+  return Next::Skip;
+}
+
+bool TarExtractor::createFile() {
+  if (!m_folder.makeParent(m_place, m_log)) {
+    m_log.LogError(
+        wording("Failed to ensure directory exists.", "Failed to ensure ability to create output file for untar."));
+    m_log.LogData("filePath", m_folder.pathOf(m_place).c_str());
+    return false;
+  }
+  if (!m_folder.createFile(m_place, m_file, m_log))
+    return refuse(wording("Failed to create OutputFile", "Failed to create output file for untar."), m_log);
+  m_extracted.insert(m_place);
+  return true;
+}
+
+TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::string& path) {
+  const std::string linked = relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths);
+  std::string place;
+  if (climbs(linked) || !TargetFolder::placeOf(linked, place) || !m_extracted.contains(place))
+    return giveUpEntry("The hard link names a file that was not extracted.", path);
+  const std::string original = m_folder.pathOf(place);
+  if (FileSys::isSameFile(original.c_str(), m_folder.pathOf(m_place).c_str())) {
+    m_extracted.insert(m_place);
+    return Next::Read;
+  }
+  FileDataSource source;
+  if (!source.openDataSourceFileUtf8(original.c_str(), m_log) || !createFile()) return Next::Fail;
+  const auto window = std::make_unique_for_overwrite<char[]>(kTarWindowSize);
+  for (uint32_t n = 0; !source.endOfStream();)
+    if (!source.readSource(window.get(), kTarWindowSize, n, m_monitor, m_log) || !entryData({window.get(), n}))
+      return Next::Fail;
+  return Next::Read;
+}
+
+bool TarExtractor::entryData(std::string_view bytes) {
+  if (!m_file.isHandleOpen() || m_file.writeBytes(bytes.data(), bytes.size(), m_log)) return true;
+  m_log.LogError(wording("Failed to extract to file.", "Failed to write tar data to output. (1)"));
+  m_log.LogData("filePath", m_folder.pathOf(m_place).c_str());
+  return false;
+}
+
+bool TarExtractor::endEntry(const TarHeader& entry) {
+  const bool isStream = m_mode == Mode::Stream;
+  if (m_file.isHandleOpen())
+    m_file.setFileTimes(isStream ? entry.mtime : entry.atime.value_or(entry.mtime), entry.mtime, m_log);
+  m_file.closeHandle();
+  m_count += m_count < INT32_MAX;
+  if (!isStream && m_count == m_options.maxCount) {
+    m_log.LogInfo("Reached untar maximum count");
+    m_log.LogDataLong("UntarMaxCount", m_options.maxCount);
+    stop();
+  }
+  return true;
+}
+
+// ---- into memory ----
+
+namespace {
+
+class FileFinder : public TarParser {
+ public:
+  using Wanted = std::function<bool(const std::string& path)>;
+  FileFinder(const UntarOptions& options, Wanted wanted, DataBuffer& out, LogBase& log)
+      : TarParser(Mode::Whole, options.charset, log), m_options(options), m_wanted(std::move(wanted)), m_out(out) {}
+
+  std::optional<TarHeader> find(const DataBuffer& archive) {
+    if (!feed(archive.view()) || !finish()) m_found.reset();
+    return m_found;
+  }
+
+ private:
+  Next beginEntry(const TarHeader& entry) override {
+    const std::string path = relativePath(entry.path, false, m_options.noAbsolutePaths);
+    if (m_options.debugLog) m_log.LogData("entry", path.c_str());
+    if (m_log.m_verboseLogging) m_log.LogData("entryFilepath", path.c_str());
+    if (entry.isDirectory() || !m_wanted(path)) return Next::Skip;
+    m_log.LogData("extractingFilename", path.c_str());
+    if (entry.isSparse) m_log.LogError(kSparseFile);
+    return entry.isSparse ? Next::Fail : Next::Read;
+  }
+  bool entryData(std::string_view bytes) override { return m_out.append(bytes); }
+  bool endEntry(const TarHeader& entry) override {
+    m_found = entry;
+    stop();
+    return true;
+  }
+
+  const UntarOptions& m_options;
+  const Wanted m_wanted;
+  DataBuffer& m_out;
+  std::optional<TarHeader> m_found;
+};
+
+}  // namespace
+
+bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, const UntarOptions& options,
+                        DataBuffer& out, LogBase& log) {
+  const auto find = [&](auto wanted) { return FileFinder(options, wanted, out, log).find(archive); };
+  auto found = find([&](const std::string& path) {
+    return (pattern.empty() || options.filter.matches(path, pattern)) && !options.filter.isExcluded(path);
+  });
+  if (found && found->isHardLink()) {
+    const std::string linked = relativePath(found->linkname, false, options.noAbsolutePaths);
+    found = find([&](const std::string& path) { return path == linked; });
+  }
+  return (found && !found->isHardLink()) || refuse("No match found to extract.", log);
+}
+
+}  // namespace tolvane

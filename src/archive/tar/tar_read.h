@@ -1,0 +1,68 @@
+// Takes the entries out of a Tar archive: into a folder, or one of them into memory. An object serves one archive, on
+// one thread.
+//
+// Nothing is written outside the folder: a name with ".." in it is left out, and no entry becomes a link. A hard link
+// gives a copy, and a symbolic link, a device or a pipe an empty file. Modes and owners are not applied.
+#pragma once
+#include <unordered_set>
+
+#include "archive/tar/tar_filter.h"
+#include "archive/tar/tar_parser.h"
+#include "archive/target_folder.h"
+
+namespace tolvane {
+
+class DataBuffer;
+
+struct UntarOptions {
+  std::string directory = ".";
+  std::string charset = "utf-8";  // of the names
+  std::string archivePath{};      // no entry replaces this file
+  TarFilter filter{};
+  bool noAbsolutePaths = true;  // the filter and the log see names without their root
+  bool discardPaths = false;
+  bool suppressOutput = false;
+  bool debugLog = false;
+  int32_t maxCount = 0;            // stops after so many entries, unless it is 0 or the archive is a stream
+  std::string* listing = nullptr;  // is replaced by the XML of the entries
+};
+
+class TarExtractor : public TarParser {
+ public:
+  TarExtractor(Mode mode, const UntarOptions& options, ProgressMonitor* monitor, LogBase& log);
+
+  // Takes what the walk gave. An entry that could not be made did not stop the walk, but makes this false.
+  bool close(bool walked);
+  int32_t count() const { return m_count; }
+
+ private:
+  void sawHeader(const TarBlock& block, const TarHeader& header, std::string_view recordText) override;
+  Next beginEntry(const TarHeader& entry) override;
+  bool entryData(std::string_view bytes) override;
+  bool endEntry(const TarHeader& entry) override;
+
+  Next makeDirectory(const std::string& path);
+  Next makeFile(const TarHeader& entry, const std::string& path);
+  Next copyLinkedFile(const TarHeader& entry, const std::string& path);
+  Next giveUpEntry(const char* why, const std::string& path);
+  bool createFile();
+  bool wouldReplaceArchive() const;
+  bool aborted();
+  void debug(const char* tag, const std::string& path);
+
+  const UntarOptions& m_options;
+  ProgressMonitor* const m_monitor;
+  TargetFolder m_folder;
+  std::string m_place;  // of the current entry
+  TolvaneHandle m_file;
+  std::unordered_set<std::string> m_extracted;  // the places of the files, which hard links may name
+  int32_t m_count = 0;
+  uint64_t m_numGivenUp = 0;
+  bool m_sawPax = false;
+};
+
+// Appends the content of the first file that fits the pattern, if there is one, and passes the filter.
+bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, const UntarOptions& options,
+                        DataBuffer& out, LogBase& log);
+
+}  // namespace tolvane

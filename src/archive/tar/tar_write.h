@@ -1,0 +1,44 @@
+// Writes files and trees into a Tar archive. Links are stored as what they lead to, names in UTF-8, and modes and
+// owners come from the options, not from the disk. Any thread may call this.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "archive/tar/tar_filter.h"
+
+namespace tolvane {
+
+class LogBase;
+class ProgressMonitor;
+
+enum class TarFormat : uint8_t { Gnu, Ustar, Pax };
+enum class TarCompression : uint8_t { None, Gzip, Bzip2 };
+
+struct TarInputs {
+  struct File {
+    std::string path;
+    std::optional<std::string> pathInTar;  // else its name, behind dirPrefix
+  };
+  struct Root {  // what lies in it is stored, not the directory itself
+    std::string prefix, path;
+  };
+  std::vector<File> files;
+  std::vector<Root> roots;
+  std::string dirPrefix;
+};
+
+struct TarWriteOptions {
+  TarFormat format;
+  TarCompression compression;
+  TarFilter filter;  // of local paths
+  uint32_t dirMode, fileMode, scriptFileMode, userId, groupId;
+  std::string userName, groupName;
+};
+
+// The monitor's total becomes the size of the files. After a failure the archive holds what was written so far.
+bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const char* archivePath,
+              ProgressMonitor* monitor, LogBase& log);
+
+}  // namespace tolvane
