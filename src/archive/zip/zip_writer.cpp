@@ -203,6 +203,10 @@ class RevisedHeader : public Header {
 }  // namespace
 
 ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
+  if (entry.path && entry.path->empty()) {
+    m_log.LogError("Zip entry has null filename.");
+    return Outcome::Failed;
+  }
   ZipStoredData data;
   if (!entry.open(data, m_log)) {
     m_log.LogError("Failed to ensure the local file header is loaded.");

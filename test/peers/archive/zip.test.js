@@ -136,6 +136,12 @@ test('65535 entries need no ZIP64 record, and one more gets it', () => {
   must(more, 'QuickAppend', zip.FileName);
   assert.strictEqual(opened(zip.FileName).NumEntries, 65536);
   assert.match(sh('unzip -Zt "$1"', zip.FileName), /^65536 files/);
+
+  // As from a writer that knows no ZIP64: the count has run over to 0.
+  const bytes = fs.readFileSync(zip.FileName);
+  const end = Buffer.from(bytes.subarray(-22)).fill(0, 8, 12);
+  must(zip, 'OpenFromMemory', Buffer.concat([bytes.subarray(0, bytes.lastIndexOf('PK\x06\x06')), end]));
+  assert.strictEqual(zip.NumEntries, 65536);
 });
 
 test('entries behind 5 GiB', () => {
