@@ -35,7 +35,7 @@ struct HashEngine {
 };
 
 extern const HashEngine kMd2Engine, kMd4Engine, kMd5Engine;
-extern const HashEngine kSha1Engine, kSha256Engine, kSha384Engine, kSha512Engine;
+extern const HashEngine kSha1Engine, kSha224Engine, kSha256Engine, kSha384Engine, kSha512Engine;
 extern const HashEngine kRipemd128Engine, kRipemd160Engine, kRipemd256Engine, kRipemd320Engine;
 
 // Writes the chaining value in the engine's byte order: digestLength bytes.

@@ -31,6 +31,7 @@ constexpr Row kRows[] = {
     {kHashGost, "GOST R 34.11-94", "GOST", 16, "1.2.643.2.2.9", nullptr},
     {kHashSha1Cut96, nullptr, "SHA1_96", 12, nullptr, &kSha1Engine},
     {kHashSslHandshake, nullptr, "ssl_shamd5", 16, nullptr, nullptr},
+    {kHashSha224, nullptr, "SHA-224", 28, "2.16.840.1.101.3.4.2.4", &kSha224Engine},
 };
 
 constexpr Row kUnknown{0, nullptr, "None", 16, nullptr, nullptr};

@@ -26,6 +26,7 @@ enum HashId : int32_t {
   kHashGost = 13,
   kHashSha1Cut96 = 15,
   kHashSslHandshake = 16,  // MD5 and SHA-1
+  kHashSha224 = 224,       // has no name for scripts: it is there for the signatures that others make
 };
 
 const HashEngine* hashEngineFor(int hashId);  // null when there is none

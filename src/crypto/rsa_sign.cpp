@@ -19,12 +19,13 @@ struct HashOid {
   std::string_view der;  // the content of the OBJECT IDENTIFIER
 };
 constexpr HashOid kHashOids[] = {
-    {1, {"\x2B\x0E\x03\x02\x1A", 5}},                  // SHA-1
-    {7, {"\x60\x86\x48\x01\x65\x03\x04\x02\x01", 9}},  // SHA-256
-    {2, {"\x60\x86\x48\x01\x65\x03\x04\x02\x02", 9}},  // SHA-384
-    {3, {"\x60\x86\x48\x01\x65\x03\x04\x02\x03", 9}},  // SHA-512
-    {5, {"\x2A\x86\x48\x86\xF7\x0D\x02\x05", 8}},      // MD5
-    {4, {"\x2A\x86\x48\x86\xF7\x0D\x02\x02", 8}},      // MD2
+    {1, {"\x2B\x0E\x03\x02\x1A", 5}},                            // SHA-1
+    {7, {"\x60\x86\x48\x01\x65\x03\x04\x02\x01", 9}},            // SHA-256
+    {2, {"\x60\x86\x48\x01\x65\x03\x04\x02\x02", 9}},            // SHA-384
+    {3, {"\x60\x86\x48\x01\x65\x03\x04\x02\x03", 9}},            // SHA-512
+    {kHashSha224, {"\x60\x86\x48\x01\x65\x03\x04\x02\x04", 9}},  // SHA-224
+    {5, {"\x2A\x86\x48\x86\xF7\x0D\x02\x05", 8}},                // MD5
+    {4, {"\x2A\x86\x48\x86\xF7\x0D\x02\x02", 8}},                // MD2
 };
 
 constexpr uint8_t kSequence = 0x30, kOid = 0x06, kNull = 0x05, kOctets = 0x04;

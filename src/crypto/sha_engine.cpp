@@ -143,6 +143,14 @@ constexpr HashEngine kSha1Engine{20,
                                  "Digest SHA1",
                                  compressSha1,
                                  {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}}};
+constexpr HashEngine kSha224Engine{
+    28,
+    64,
+    4,
+    HashEngine::kBigEndian,
+    "SHA-224",
+    compressSha256,
+    {.w32 = {0xC1059ED8, 0x367CD507, 0x3070DD17, 0xF70E5939, 0xFFC00B31, 0x68581511, 0x64F98FA7, 0xBEFA4FA4}}};
 constexpr HashEngine kSha256Engine{
     32,
     64,

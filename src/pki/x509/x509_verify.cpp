@@ -13,10 +13,23 @@ namespace {
 
 constexpr OidBytes kOidDsa("1.2.840.10040.4.1"), kOidEcc("1.2.840.10045.2.1"), kOidEd25519("1.3.101.112");
 constexpr OidBytes kOidPkcs1("1.2.840.113549.1.1"), kOidRsaPss("1.2.840.113549.1.1.10"), kOidX500Rsa("2.5.8.1.1");
-constexpr OidBytes kOidDsaSha256("2.16.840.1.101.3.4.3.2"), kOidEcdsaSha1("1.2.840.10045.4.1"),
-    kOidEcdsaSha384("1.2.840.10045.4.3.3"), kOidEcdsaSha512("1.2.840.10045.4.3.4");
-constexpr int kSha1 = 1, kSha384 = 2, kSha512 = 3, kSha256 = 7;
-constexpr size_t kEd25519KeySize = 32;
+constexpr size_t kEd25519KeySize = 32, kEd25519SignatureSize = 64;
+
+// The signatures of DSA and ECDSA do not tell their hash: the algorithm does.
+constexpr struct {
+  OidBytes algorithm;
+  int hashId;
+} kHashOfAlgorithm[] = {{"1.2.840.10045.4.1", kHashSha1},        {"1.2.840.10045.4.3.1", kHashSha224},
+                        {"1.2.840.10045.4.3.3", kHashSha384},    {"1.2.840.10045.4.3.4", kHashSha512},
+                        {"2.16.840.1.101.3.4.3.1", kHashSha224}, {"2.16.840.1.101.3.4.3.2", kHashSha256},
+                        {"2.16.840.1.101.3.4.3.3", kHashSha384}, {"2.16.840.1.101.3.4.3.4", kHashSha512}};
+
+int hashOfAlgorithm(std::string_view oid, int otherwise) {
+  for (const auto& [algorithm, hashId] : kHashOfAlgorithm) {
+    if (oid == algorithm) return hashId;
+  }
+  return otherwise;
+}
 
 // A signature with the bytes that it covers.
 struct Signature {
@@ -27,7 +40,7 @@ struct Signature {
 
   bool fits(const dsa_key& key) const {
     DataBuffer digest;
-    hash(oid == kOidDsaSha256 ? kSha256 : kSha1, digest);
+    hash(hashOfAlgorithm(oid, kHashSha1), digest);
     bool valid = false;
     if (!verifyDsaSigAsn(value.data(), value.size(), digest.getData(), digest.getSize(), key, valid, log))
       return refuse("Failed to verify DSA signature.", log);
@@ -36,15 +49,18 @@ struct Signature {
 
   bool fits(const _qxEccKey& key) const {
     DataBuffer digest;
-    hash(oid == kOidEcdsaSha1     ? kSha1
-         : oid == kOidEcdsaSha384 ? kSha384
-         : oid == kOidEcdsaSha512 ? kSha512
-                                  : kSha256,
-         digest);
+    hash(hashOfAlgorithm(oid, kHashSha256), digest);
     bool valid = false;
     if (!key.eccVerifyHash(value.data(), value.size(), digest.getData(), digest.getSize(), valid, log))
       return refuse("Failed to verify ECC signature.", log);
     return valid || refuse("x509 ECC signature is invalid.", log);
+  }
+
+  bool fits(const _qxEd25519& key) const {
+    return (oid == kOidEd25519 && value.size() == kEd25519SignatureSize &&
+            ed25519Verify(signedBytes.data(), signedBytes.size(), reinterpret_cast<const uint8_t*>(value.data()),
+                          key.m_public.getData())) ||
+           refuse("The Ed25519 signature is invalid.", log);
   }
 
   void hash(int hashId, DataBuffer& out) const { hashBytesToDb(signedBytes.data(), signedBytes.size(), hashId, out); }
@@ -106,7 +122,7 @@ std::string_view TolvaneX509::x509_getPublicKey() const {
 bool TolvaneX509::loadPublicKey(_qxPublicKey& key, LogBase& log) const {
   key.clear();
   if (m_keyAlgorithm == kOidEd25519 && m_keyBits.size() == kEd25519KeySize)
-    return key.setEd25519Key(reinterpret_cast<const uint8_t*>(m_keyBits.data()), nullptr, "");
+    return key.createKeyOfType(_qxPublicKey::kEd25519) && key.getEd25519Key()->m_public.append(m_keyBits);
   // The reader guesses the kind of a key, so it must not see the bytes of one that it does not know.
   if (m_keyAlgorithm != kOidDsa && m_keyAlgorithm != kOidEcc && m_keyAlgorithm != kOidX500Rsa &&
       !m_keyAlgorithm.starts_with(kOidPkcs1)) {
@@ -141,7 +157,7 @@ bool TolvaneX509::isSignedBy(const TolvaneX509& issuer, LogBase& log) const {
   if (key.isRsa()) return signature.fits(*key.getRsaKey());
   if (key.isEcc()) return signature.fits(*key.getEccKey());
   if (key.isDsa()) return signature.fits(*key.getDsaKey());
-  return refuse("Unrecognized public key type.", log);
+  return signature.fits(*key.getEd25519Key());
 }
 
 bool TolvaneX509::verifyCertSignature(const TolvaneX509* issuer, LogBase& log) const {

@@ -46,12 +46,16 @@ test('keys and signatures of every kind', () => {
   const ec = (namedCurve) => ['ec', { namedCurve }];
   for (const [kind, ...options] of [
     [rsa, '-sha1'],
+    [rsa, '-sha224'],
     [rsa, '-sha512'],
+    [rsa, '-sha224', '-sigopt', 'rsa_padding_mode:pss'],
     [rsa, '-sha1', '-sigopt', 'rsa_padding_mode:pss', '-sigopt', 'rsa_pss_saltlen:20'],
     [['rsa-pss', { modulusLength: 1536 }], '-sha384'],
     [['dsa', { modulusLength: 1024 }], '-sha1'],
     [['dsa', { modulusLength: 1024 }], '-sha256'],
+    [['dsa', { modulusLength: 1024 }], '-sha224'],
     [ec('P-256'), '-sha1'],
+    [ec('P-256'), '-sha224'],
     [ec('P-384'), '-sha384'],
     [ec('P-521'), '-sha512'],
     [ec('secp256k1'), '-sha256'],
@@ -62,7 +66,7 @@ test('keys and signatures of every kind', () => {
     const cert = new tolvane.Cert();
     must(cert, 'LoadFromBinary', der);
     assertReadsAsNodeDoes(cert, new crypto.X509Certificate(der));
-    assert.strictEqual(cert.VerifySignature(), kind[0] !== 'ed25519', `${kind[0]} ${options}\n${cert.LastErrorText}`);
+    assert.strictEqual(cert.VerifySignature(), true, `${kind[0]} ${options}\n${cert.LastErrorText}`);
     der[der.length - 1] ^= 1;
     must(cert, 'LoadFromBinary', der);
     assert.strictEqual(cert.VerifySignature(), false);
