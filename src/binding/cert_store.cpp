@@ -17,6 +17,8 @@ struct JsCertStore : Bind<ClsCertStore> {
       method<&ClsCertStore::GetCertificate>("GetCertificate"),
       method<&ClsCertStore::LoadPemFile>("LoadPemFile"),
       method<&ClsCertStore::LoadPemStr>("LoadPemStr"),
+      method<&ClsCertStore::LoadPfxData>("LoadPfxData"),
+      method<&ClsCertStore::LoadPfxFile>("LoadPfxFile"),
   };
 };
 static const Register<JsCertStore> registration("CertStore");

@@ -4,6 +4,8 @@
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_pem.h"
+#include "pki/jks/cls_java_key_store.h"
+#include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {
 
@@ -34,8 +36,10 @@ struct JsPem : Bind<ClsPem> {
       method<&ClsPem::LoadPemFile>("LoadPemFile"),
       method<&ClsPem::RemoveCert>("RemoveCert"),
       method<&ClsPem::RemovePrivateKey>("RemovePrivateKey"),
+      method<&ClsPem::ToJks>("ToJks"),
       method<&ClsPem::ToPem>("ToPem"),
       method<&ClsPem::ToPemEx>("ToPemEx"),
+      method<&ClsPem::ToPfx>("ToPfx"),
   };
 };
 static const Register<JsPem> registration("Pem");

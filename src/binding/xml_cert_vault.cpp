@@ -2,6 +2,7 @@
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_xml_cert_vault.h"
+#include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {
 
@@ -15,6 +16,10 @@ struct JsXmlCertVault : Bind<ClsXmlCertVault> {
       method<&ClsXmlCertVault::AddCertFile>("AddCertFile"),
       method<&ClsXmlCertVault::AddCertString>("AddCertString"),
       method<&ClsXmlCertVault::AddPemFile>("AddPemFile"),
+      method<&ClsXmlCertVault::AddPfx>("AddPfx"),
+      method<&ClsXmlCertVault::AddPfxBinary>("AddPfxBinary"),
+      method<&ClsXmlCertVault::AddPfxEncoded>("AddPfxEncoded"),
+      method<&ClsXmlCertVault::AddPfxFile>("AddPfxFile"),
       method<&ClsXmlCertVault::GetXml>("GetXml"),
       method<&ClsXmlCertVault::LoadXml>("LoadXml"),
       method<&ClsXmlCertVault::LoadXmlFile>("LoadXmlFile"),

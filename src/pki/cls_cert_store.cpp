@@ -3,8 +3,10 @@
 #include <new>
 
 #include "core/refuse.h"
+#include "crypto/secret.h"
 #include "pki/certstore/cert_import.h"
 #include "pki/cls_cert.h"
+#include "pki/pkcs12/pkcs12.h"
 
 namespace tolvane {
 
@@ -78,6 +80,26 @@ bool ClsCertStore::LoadPemFile(const XString& path) {
   // What a file holds must not be taken for the path of another one.
   if (!text.containsSubstringUtf8("-----BEGIN")) return refuse("The file has no PEM block.", frame.log);
   return frame.done(loadPem(text, frame.log));
+}
+
+bool ClsCertStore::loadPfx(const DataBuffer& bytes, const XString& password, LogBase& log) {
+  const LogContextExitor context(log, "importPfxData");
+  Pkcs12 pkcs12;
+  if (!pkcs12.pkcs12FromDb(bytes, password, log)) return false;
+  add(pkcs12.certs(), log);
+  return true;
+}
+
+bool ClsCertStore::LoadPfxData(const DataBuffer& bytes, const XString& password) {
+  MethodFrame frame(*this, "LoadPfxData");
+  return frame.done(loadPfx(bytes, password, frame.log));
+}
+
+bool ClsCertStore::LoadPfxFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "LoadPfxFile");
+  frame.log.LogDataX("pfxPath", path);
+  SecretBytes bytes;
+  return frame.done(bytes.loadFileX(path, frame.log) && loadPfx(bytes, password, frame.log));
 }
 
 ClsCert* ClsCertStore::GetCertificate(int32_t index) {

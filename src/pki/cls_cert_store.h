@@ -21,6 +21,8 @@ class ClsCertStore : public ClsBase {
 
   bool LoadPemStr(const XString& text);
   bool LoadPemFile(const XString& path);
+  bool LoadPfxData(const DataBuffer& bytes, const XString& password);
+  bool LoadPfxFile(const XString& path, const XString& password);
 
   // The first that was loaded and matches. Only thumbprints and the e-mail name match in any case.
   ClsCert* GetCertificate(int32_t index);
@@ -36,6 +38,7 @@ class ClsCertStore : public ClsBase {
   using Test = bool (*)(const TolvaneX509& cert, const XString& wanted);
 
   bool loadPem(const XString& pathOrText, LogBase& log);
+  bool loadPfx(const DataBuffer& bytes, const XString& password, LogBase& log);
   void add(const std::vector<Ref<Certificate>>& certs, LogBase& log);
   // A whole method. Each test goes over all certificates before the next is tried.
   ClsCert* find(const char* method, const char* tag, const XString& wanted, std::initializer_list<Test> tests);

@@ -20,7 +20,7 @@ namespace {
 
 constexpr OidBytes kOidExtensionRequest("1.2.840.113549.1.9.14"), kOidRsa("1.2.840.113549.1.1.1"),
     kOidEcc("1.2.840.10045.2.1"), kOidRsaSha1("1.2.840.113549.1.1.5"), kOidEcdsaSha256("1.2.840.10045.4.3.2");
-constexpr int kSha1 = 1, kSha256 = 7, kPrivateKey = 1;
+constexpr int kPrivateKey = 1;
 
 // Goes from a reader to the members of its next item.
 bool enter(DerReader& reader, AsnTag tag) {
@@ -32,10 +32,10 @@ bool enter(DerReader& reader, AsnTag tag) {
 
 bool signWith(const _qxPublicKey& key, std::string_view bytes, DataBuffer& out, LogBase& log) {
   DataBuffer digest;
-  hashBytesToDb(bytes.data(), bytes.size(), key.isRsa() ? kSha1 : kSha256, digest);
+  hashBytesToDb(bytes.data(), bytes.size(), key.isRsa() ? kHashSha1 : kHashSha256, digest);
   if (key.isRsa())
-    return Rsa2::padAndSignHash(digest.getData(), digest.getSize(), Rsa2::kPkcs1, kSha1, *key.getRsaKey(), kPrivateKey,
-                                out, log);
+    return Rsa2::padAndSignHash(digest.getData(), digest.getSize(), Rsa2::kPkcs1, kHashSha1, *key.getRsaKey(),
+                                kPrivateKey, out, log);
   _qxPrngR250 random;
   return key.getEccKey()->eccSignHash(digest.getData(), digest.getSize(), random, true, out, log);
 }

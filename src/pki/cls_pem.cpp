@@ -54,9 +54,9 @@ bool ClsPem::addKey(const _qxPublicKey& key, bool asPrivate, LogBase& log) {
   if (key.isEmpty()) return refuse("The key is empty.", log);
   if (asPrivate && !key.isPrivateKey()) return refuse("This is a public key, not a private key.", log);
   const CritSecExitor lock(this);
-  _qxPublicKey& place = asPrivate ? m_privateKeys.emplace_back(std::make_unique<UnshroudedKey2>())->key
-                                  : *m_publicKeys.emplace_back(std::make_unique<_qxPublicKey>());
-  return place.copyFromPubKey(key, log);
+  return (asPrivate ? m_privateKeys : m_publicKeys)
+      .emplace_back(std::make_unique<UnshroudedKey2>())
+      ->key.copyFromPubKey(key, log);
 }
 
 bool ClsPem::addPrivateKey(ClsPrivateKey& source, LogBase& log) {
@@ -163,7 +163,7 @@ ClsPublicKey* ClsPem::GetPublicKey(int32_t index) {
   MethodFrame frame(*this, "GetPublicKey");
   frame.log.LogDataLong("index", index);
   DataBuffer der;
-  if (!hasIndex(m_publicKeys, index, frame.log) || !m_publicKeys[size_t(index)]->toPubKeyDer(true, der, frame.log))
+  if (!hasIndex(m_publicKeys, index, frame.log) || !m_publicKeys[size_t(index)]->key.toPubKeyDer(true, der, frame.log))
     return nullptr;
   auto key = Ref<ClsPublicKey>::adopt(ClsPublicKey::createNew());
   return frame.done(key && key->loadAnyDer(der, frame.log) ? key.release() : nullptr);

@@ -13,19 +13,17 @@ namespace tolvane {
 
 class ClsCert;
 class ClsCertChain;
+class ClsJavaKeyStore;
+class ClsPfx;
 class ClsPrivateKey;
 class ClsPublicKey;
 class ProgressEvent;
 class ProgressMonitor;
 struct PemBlock;
+struct PemExport;
 
 class ClsPem : public ClsBase, public SystemCertsHolder {
  public:
-  struct WriteOptions {
-    bool extendedAttrs, noKeys, noCerts, noCaCerts;
-    const XString *encryptAlg, *password;  // null for keys in the clear
-  };
-
   static ClsPem* createNew();  // null when memory runs out
 
   bool get_AppendMode() const { return m_appendMode; }
@@ -65,12 +63,13 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   bool ToPem(XString& out);
   bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                const XString& password, XString& out);
+  ClsJavaKeyStore* ToJks(const XString& alias, const XString& password);
+  ClsPfx* ToPfx();
   bool toXString(XString& out) override;  // as ToPem
 
   // For other classes. Each takes the lock. New objects are the caller's; an index out of range gives none.
   bool loadPem(std::string_view text, const XString& password, ProgressMonitor* monitor, LogBase& log);
   bool loadP7b(std::string_view bundle, ProgressMonitor* monitor, LogBase& log);
-  bool toPem(const WriteOptions& options, XString& out, LogBase& log);
   bool addCertificate(Certificate* cert, LogBase& log);  // false for null
   bool addPrivateKey(ClsPrivateKey& key, LogBase& log);
   bool addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log);
@@ -99,11 +98,11 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   bool addBundle(std::string_view bundle, ProgressMonitor* monitor, LogBase& log);
   bool addBareKey(std::string_view base64, LogBase& log);
   bool addKey(const _qxPublicKey& key, bool asPrivate, LogBase& log);
-  bool writeKeys(const WriteOptions& options, StringBuffer& out, LogBase& log);
-  bool writeCerts(const WriteOptions& options, StringBuffer& out, LogBase& log);
+  bool writeKeys(PemExport form, StringBuffer& out, LogBase& log);
+  bool toPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log);
+  bool toPlainPem(XString& out, LogBase& log);
 
-  std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
-  std::vector<std::unique_ptr<_qxPublicKey>> m_publicKeys;
+  std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::string> m_csrs, m_crls;  // base64, as it was read
   XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};

@@ -1,10 +1,12 @@
-// Pem: its items as PEM text, and one by one in an encoding.
+// Pem: its items as PEM text, as other kinds of store, and one by one in an encoding.
 #include "core/refuse.h"
 #include "core/text_view.h"
-#include "crypto/cls_private_key.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
 #include "pki/cls_pem.h"
+#include "pki/jks/cls_java_key_store.h"
+#include "pki/pem_export.h"
+#include "pki/pkcs12/cls_pfx.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -23,95 +25,51 @@ bool writeStored(const char* label, const std::vector<std::string>& items, Strin
   return true;
 }
 
-// "C=US, CN=Test" becomes "subject=/C=US/CN=Test".
-void writeNameLine(const char* title, const XString& name, StringBuffer& out) {
-  if (name.isEmpty()) return;
-  StringBuffer text(name.view());
-  for (const std::string part :
-       {"CN", "SN", "SERIALNUMBER", "C", "L", "ST", "S", "STREET", "O", "OU", "T", "G", "E", "UID", "DC"})
-    text.replaceFirstOccurrence((", " + part + "=").c_str(), ("/" + part + "=").c_str());
-  // Whoever makes a certificate chooses its names, and must not be able to write a block of his own here.
-  text.removeControlChars();
-  text.replaceAllOccurrences("----", "- - - - ");
-  out.append3(title, text.getString(), "\r\n");
-}
-
-bool writePrivateKey(const _qxPublicKey& key, bool traditional, const ClsPem::WriteOptions& options, StringBuffer& out,
-                     LogBase& log) {
-  if (!options.encryptAlg || options.encryptAlg->isEmpty()) return key.toPrivateKeyPem(traditional, out, log);
-  XString name(options.encryptAlg->getUtf8());
-  name.trim2();
-  name.toLowerCase();
-  int cipherId, keyBits, ivLength;
-  ClsPrivateKey::pkcs8EncryptParams(name, cipherId, keyBits, ivLength);
-  return key.toPrivateKeyEncryptedPem(traditional, *options.password, cipherId, keyBits, ivLength, out, log);
-}
+// The long form of a curve key spells the curve out, which few programs read.
+bool takesShortForm(const _qxPublicKey& key, bool pkcs1) { return pkcs1 || key.isEcc(); }
 
 }  // namespace
 
-bool ClsPem::writeKeys(const WriteOptions& options, StringBuffer& out, LogBase& log) {
+bool ClsPem::writeKeys(PemExport form, StringBuffer& out, LogBase& log) {
   log.LogDataLong("numPublicKeys", get_NumPublicKeys());
-  const bool shortForm = m_publicKeyFormat.equalsUtf8("pkcs1");
-  for (const auto& key : m_publicKeys) {
-    // A private key that was added as a public one is protected like the others. The long form of a curve key spells
-    // the curve out, which few programs read.
-    if (!(key->isPrivateKey() ? writePrivateKey(*key, shortForm, options, out, log)
-                              : key->toPublicKeyPem(shortForm || key->isEcc(), out, log)))
+  form.traditionalKeys = m_publicKeyFormat.equalsUtf8("pkcs1");
+  for (const auto& item : m_publicKeys) {
+    // A private key that was added as a public one is protected like the others.
+    if (!(item->key.isPrivateKey()
+              ? form.appendKey(*item, out, log)
+              : item->key.toPublicKeyPem(takesShortForm(item->key, form.traditionalKeys), out, log)))
       return false;
   }
   log.LogDataLong("numPrivateKeys", get_NumPrivateKeys());
-  for (const auto& item : m_privateKeys) {
-    if (options.extendedAttrs) {
-      item->bagAttrs.exportPemBagAttributes(out, log);
-      item->key.keyAttributesText(out, log);
-    }
-    if (!writePrivateKey(item->key, m_privateKeyFormat.equalsUtf8("pkcs1"), options, out, log)) return false;
-  }
-  return true;
+  form.traditionalKeys = m_privateKeyFormat.equalsUtf8("pkcs1");
+  return std::ranges::all_of(m_privateKeys, [&](const auto& item) { return form.appendKey(*item, out, log); });
 }
 
-bool ClsPem::writeCerts(const WriteOptions& options, StringBuffer& out, LogBase& log) {
-  log.LogDataLong("numCerts", get_NumCerts());
-  if (options.noCaCerts && m_certs.size() > 1) log.LogInfo("Only exporting the client cert...");
-  for (const Ref<Certificate>& cert : m_certs) {
-    const LogContextExitor context(log, "certificate");
-    XString subject, issuer;
-    cert->getSubjectDN(subject, log);
-    cert->getIssuerDN(issuer, log);
-    log.LogDataX("subjectDN", subject);
-    log.LogDataX("issuerDN", issuer);
-    if (options.extendedAttrs) {
-      const CritSecExitor lock(cert.get());
-      cert->bagAttributes.exportPemBagAttributes(out, log);
-      writeNameLine("subject=/", subject, out);
-      if (!issuer.equalsX(subject)) writeNameLine("issuer=/", issuer, out);
-    }
-    if (!cert->getPem(out)) return false;
-    if (options.noCaCerts) break;
-  }
-  return true;
-}
-
-bool ClsPem::toPem(const WriteOptions& options, XString& out, LogBase& log) {
+bool ClsPem::toPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log) {
   const CritSecExitor lock(this);
   out.setSecureX(true);
   out.clear();
   StringBuffer& text = out.getUtf8Sb_rw();
-  if (!options.noKeys && !writeKeys(options, text, log)) return false;
+  if (!noKeys && !writeKeys(form, text, log)) return false;
   log.LogDataLong("numCsrs", get_NumCsrs());
   log.LogDataLong("numCrls", get_NumCrls());
   return writeStored("CERTIFICATE REQUEST", m_csrs, text) && writeStored("X509 CRL", m_crls, text) &&
-         (options.noCerts || writeCerts(options, text, log));
+         (noCerts || form.appendCerts(m_certs, text, log));
+}
+
+bool ClsPem::toPlainPem(XString& out, LogBase& log) {
+  const XString none;
+  return toPem({.encryptAlg = none, .password = none}, false, false, out, log);
 }
 
 bool ClsPem::ToPem(XString& out) {
   MethodFrame frame(*this, "ToPem");
-  return frame.done(toPem({}, out, frame.log));
+  return frame.done(toPlainPem(out, frame.log));
 }
 
 bool ClsPem::toXString(XString& out) {
   LogNull log;
-  return toPem({}, out, log);
+  return toPlainPem(out, log);
 }
 
 bool ClsPem::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
@@ -122,7 +80,26 @@ bool ClsPem::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCer
   frame.log.LogDataLong("bNoCerts", noCerts);
   frame.log.LogDataLong("bNoCaCerts", noCaCerts);
   frame.log.LogDataX("encryptAlg", encryptAlg);
-  return frame.done(toPem({extendedAttrs, noKeys, noCerts, noCaCerts, &encryptAlg, &password}, out, frame.log));
+  const PemExport form{.extendedAttrs = extendedAttrs,
+                       .noCaCerts = noCaCerts,
+                       .encryptAlg = encryptAlg,
+                       .password = password,
+                       .slashRepeatedParts = false};
+  return frame.done(toPem(form, noKeys, noCerts, out, frame.log));
+}
+
+ClsJavaKeyStore* ClsPem::ToJks(const XString& alias, const XString& password) {
+  MethodFrame frame(*this, "ToJks");
+  auto store = Ref<ClsJavaKeyStore>::adopt(ClsJavaKeyStore::createNew());
+  if (!store) return nullptr;
+  store->put_RequireCompleteChain(false);
+  return frame.done(store->addClsPem(*this, alias, password, frame.log) ? store.release() : nullptr);
+}
+
+ClsPfx* ClsPem::ToPfx() {
+  MethodFrame frame(*this, "ToPfx");
+  auto pfx = Ref<ClsPfx>::adopt(ClsPfx::createNew());
+  return frame.done(pfx && pfx->loadClsPem(*this, frame.log) ? pfx.release() : nullptr);
 }
 
 bool ClsPem::getCsrDer(int index, DataBuffer& out) {
@@ -147,7 +124,8 @@ bool ClsPem::GetEncodedItem(const XString& itemType, const XString& itemSubType,
   bool found;
   if (typeHas("public")) {
     found = hasIndex(m_publicKeys, index, log) &&
-            m_publicKeys[at]->toPubKeyDer(isNamed(itemSubType, "pkcs1") || m_publicKeys[at]->isEcc(), der, log);
+            m_publicKeys[at]->key.toPubKeyDer(takesShortForm(m_publicKeys[at]->key, isNamed(itemSubType, "pkcs1")), der,
+                                              log);
   } else if (typeHas("private")) {
     found = hasIndex(m_privateKeys, index, log) &&
             m_privateKeys[at]->key.toPrivKeyDer(!isNamed(itemSubType, "pkcs8"), der, log);

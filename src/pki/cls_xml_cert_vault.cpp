@@ -3,10 +3,12 @@
 #include <new>
 
 #include "core/refuse.h"
+#include "crypto/secret.h"
 #include "pki/certstore/cert_import.h"
 #include "pki/certstore/cert_mgr.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
+#include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane {
 
@@ -81,6 +83,45 @@ bool ClsXmlCertVault::AddPemFile(const XString& pathOrText, const XString& passw
   std::vector<Ref<Certificate>> certs;
   return frame.done(importPemCerts(pathOrText, password, certs, frame.log) &&
                     vault().importFile(certs, password, frame.log));
+}
+
+bool ClsXmlCertVault::addPkcs12(const Pkcs12& pkcs12, const XString& password, LogBase& log) {
+  const LogContextExitor context(log, "importPkcs12");
+  if (!vault().importFile(pkcs12.certs(), password, log)) return false;
+  log.LogInfo("PFX imported successfully.");
+  return true;
+}
+
+bool ClsXmlCertVault::addPfxData(const DataBuffer& bytes, const XString& password, LogBase& log) {
+  const LogContextExitor context(log, "importPfxData");
+  Pkcs12 pkcs12;
+  return pkcs12.pkcs12FromDb(bytes, password, log) && addPkcs12(pkcs12, password, log);
+}
+
+bool ClsXmlCertVault::AddPfx(ClsPfx* pfx) {
+  MethodFrame frame(*this, "AddPfx");
+  if (!checkObjectArg(pfx, frame.log)) return false;
+  const CritSecExitor pfxLock(pfx);
+  XBurnAfterUsing password;
+  pfx->getPfxPassword(password, frame.log);
+  return frame.done(addPkcs12(pfx->getPkcs12(), password, frame.log));
+}
+
+bool ClsXmlCertVault::AddPfxBinary(const DataBuffer& bytes, const XString& password) {
+  MethodFrame frame(*this, "AddPfxBinary");
+  return frame.done(addPfxData(bytes, password, frame.log));
+}
+
+bool ClsXmlCertVault::AddPfxEncoded(const XString& encoded, const XString& encoding, const XString& password) {
+  MethodFrame frame(*this, "AddPfxEncoded");
+  SecretBytes bytes;
+  return frame.done(decodeArgument(encoded, encoding, bytes, frame.log) && addPfxData(bytes, password, frame.log));
+}
+
+bool ClsXmlCertVault::AddPfxFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "AddPfxFile");
+  SecretBytes bytes;
+  return frame.done(bytes.loadFileX(path, frame.log) && addPfxData(bytes, password, frame.log));
 }
 
 bool ClsXmlCertVault::GetXml(XString& out) {

@@ -10,6 +10,8 @@ class CertMgr;
 class Certificate;
 class ClsCert;
 class ClsCertChain;
+class ClsPfx;
+class Pkcs12;
 class SystemCerts;
 
 class ClsXmlCertVault : public ClsBase {
@@ -28,6 +30,10 @@ class ClsXmlCertVault : public ClsBase {
   bool AddCertFile(const XString& path);
   bool AddCertString(const XString& text);
   bool AddPemFile(const XString& pathOrText, const XString& password);
+  bool AddPfx(ClsPfx* pfx);
+  bool AddPfxBinary(const DataBuffer& bytes, const XString& password);
+  bool AddPfxEncoded(const XString& encoded, const XString& encoding, const XString& password);
+  bool AddPfxFile(const XString& path, const XString& password);
 
   bool GetXml(XString& out);
   bool LoadXml(const XString& text);
@@ -42,6 +48,8 @@ class ClsXmlCertVault : public ClsBase {
  private:
   CertMgr& vault();  // made at the first use
   bool addCertificate(const Ref<Certificate>& cert, LogBase& log);
+  bool addPfxData(const DataBuffer& bytes, const XString& password, LogBase& log);
+  bool addPkcs12(const Pkcs12& pkcs12, const XString& password, LogBase& log);
 
   Ref<CertMgr> m_vault;
 };

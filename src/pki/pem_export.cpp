@@ -8,32 +8,39 @@
 namespace tolvane {
 
 // "C=US, CN=Test" becomes "C=US/CN=Test".
-static void dnToSlashForm(XString& dn) {
+static void dnToSlashForm(XString& dn, bool everyOccurrence) {
   for (const std::string type : {"CN=", "SN=", "SERIALNUMBER=", "C=", "L=", "ST=", "S=", "STREET=", "O=", "OU=", "T=",
-                                 "G=", "E=", "UID=", "DC="})
-    dn.replaceAllOccurancesUtf8((", " + type).c_str(), ("/" + type).c_str());
+                                 "G=", "E=", "UID=", "DC="}) {
+    const std::string comma = ", " + type, slash = "/" + type;
+    if (everyOccurrence) {
+      dn.replaceAllOccurancesUtf8(comma.c_str(), slash.c_str());
+    } else {
+      dn.replaceFirstOccuranceUtf8(comma.c_str(), slash.c_str());
+    }
+  }
 }
 
-static void appendNameLine(const char* title, XString& dn, StringBuffer& out) {
+static void appendNameLine(const char* title, XString& dn, const PemExport& form, StringBuffer& out) {
   if (dn.isEmpty()) return;
-  dnToSlashForm(dn);
-  // A name must not begin a line of its own, and with it a PEM block.
+  dnToSlashForm(dn, form.slashRepeatedParts);
+  // Whoever makes a certificate chooses its names. They must not begin a PEM block, which needs no line of its own.
   for (const char lineEnd : {'\r', '\n'}) dn.replaceChar(lineEnd, ' ');
+  dn.replaceAllOccurancesUtf8("----", "-_-_");
   for (const std::string_view part : {title, dn.getUtf8(), "\r\n"}) out.append(part);
 }
 
-static bool appendCert(Certificate& cert, bool extendedAttrs, StringBuffer& out, LogBase& log) {
+static bool appendCert(Certificate& cert, const PemExport& form, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "certificate");
   XString subject, issuer;
   cert.getSubjectDN(subject, log);
   cert.getIssuerDN(issuer, log);
   log.LogDataX("subjectDN", subject);
   log.LogDataX("issuerDN", issuer);
-  if (extendedAttrs) {
+  if (form.extendedAttrs) {
     const CritSecExitor lock(&cert);
     cert.bagAttributes.exportPemBagAttributes(out, log);
-    appendNameLine("subject=/", subject, out);
-    if (!cert.isSelfSigned()) appendNameLine("issuer=/", issuer, out);
+    appendNameLine("subject=/", subject, form, out);
+    if (!cert.isSelfSigned()) appendNameLine("issuer=/", issuer, form, out);
   }
   return cert.getPem(out);
 }
@@ -51,7 +58,7 @@ bool PemExport::appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase&
 
 bool PemExport::appendCerts(const std::vector<Ref<Certificate>>& certs, StringBuffer& out, LogBase& log) const {
   log.LogDataInt64("numCerts", int64_t(certs.size()));
-  const auto append = [&](const Ref<Certificate>& cert) { return appendCert(*cert, extendedAttrs, out, log); };
+  const auto append = [&](const Ref<Certificate>& cert) { return appendCert(*cert, *this, out, log); };
   if (!noCaCerts || certs.size() < 2) return std::ranges::all_of(certs, append);
   log.LogInfo("Only exporting the client cert...");
   const auto withKey = std::ranges::find_if(certs, [](auto& cert) { return cert->hasPrivateKey(); });

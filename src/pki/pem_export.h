@@ -15,6 +15,7 @@ struct PemExport {
   bool traditionalKeys = false;  // rather than PKCS#8
   const XString& encryptAlg;     // empty: keys are written in the clear
   const XString& password;
+  bool slashRepeatedParts = true;  // in the lines with names; else a second "OU" stays behind its comma
 
   bool appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase& log) const;
   bool appendCerts(const std::vector<Ref<Certificate>>& certs, StringBuffer& out, LogBase& log) const;
