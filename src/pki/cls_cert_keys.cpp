@@ -2,6 +2,7 @@
 #include "core/refuse.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
+#include "pki/certstore/cert_store.h"
 #include "pki/cls_cert.h"
 
 namespace tolvane {
@@ -15,6 +16,7 @@ bool ClsCert::HasPrivateKey() {
   return inspect("HasPrivateKey", [&](LogBase& log) {
     const bool hasKey = m_cert->hasPrivateKey();
     log.LogDataLong("hasKey", hasKey);
+    if (!hasKey) logSkippedInStores(log);
     return hasKey;
   });
 }

@@ -118,7 +118,8 @@ XmlPtr CertMgr::section(const char* tag, LogBase& log) {
 }
 
 bool CertMgr::storeKey(Entry& entry, Certificate& cert, LogBase& log) {
-  if (entry.element->hasChildWithTag("encryptedPrivKey") || !cert.hasPrivateKey()) return true;
+  // Whoever adds a bare certificate does not expect the key from his store to travel with the document.
+  if (entry.element->hasChildWithTag("encryptedPrivKey") || !cert.wasGivenPrivateKey()) return true;
   SecretBytes der;
   StringBuffer base64;
   if (!cert.certGetPrivateKeyAsDER(der, log) || !encryptSecret(der, base64, log)) return false;

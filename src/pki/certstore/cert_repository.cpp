@@ -52,7 +52,7 @@ Certificate* CertRepository::keep(Certificate& cert, LogBase& log) {
 
 void CertRepository::passPrivateKey(Certificate& from, Certificate& to, LogBase& log) {
   _qxPublicKey key;
-  if (to.hasPrivateKey() || !from.getPrivateKey(key, log)) return;
+  if (&from == &to || to.hasPrivateKey() || !from.getPrivateKey(key, log)) return;
   log.LogInfo("Adding the private key to the cached cert.");
   to.setPrivateKey(key, log);
 }

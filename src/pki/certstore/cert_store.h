@@ -1,4 +1,6 @@
-// The certificate stores of the system, which are read once for the process and only searched. Any thread.
+// The certificate stores of the system, folders (platform/cert_folder.h), and behind those of the roots the CA
+// bundle. They are only searched. Each is read once for the process, and again when it has changed, which is noticed
+// within a second. Any thread.
 #pragma once
 #include <functional>
 #include <initializer_list>
@@ -13,9 +15,16 @@ inline StoreMatch matchIfValid(const TolvaneX509& cert) {
   return cert.isExpired() ? StoreMatch::Fallback : StoreMatch::Yes;
 }
 
-// Goes through the stores, for each name the user's and then the machine's, up to the first that has a match.
+// Goes through the stores, for each name the user's and then the machine's, up to the first that has a match. When
+// there is none, the log tells which files were skipped.
 Ref<TolvaneX509> findInStores(std::initializer_list<StoreName> stores,
-                              const std::function<StoreMatch(const TolvaneX509&)>& match);
+                              const std::function<StoreMatch(const TolvaneX509&)>& match, LogBase& log);
+
+// The private key that lies beside this very certificate in a store. Without one the holder stays as it is.
+bool findKeyInStores(const TolvaneX509& cert, _qxPublicKey& key);
+void logSkippedInStores(LogBase& log);
+
+uint64_t numStoreChanges();
 
 // Appends the certificates of the "CERTIFICATE" blocks of a text, up to the first that cannot be read: then false.
 bool readCertBundle(std::string_view text, std::vector<Ref<TolvaneX509>>& out, LogBase& log);

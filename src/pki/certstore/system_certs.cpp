@@ -28,11 +28,14 @@ bool hasSerialAndIssuer(const TolvaneX509& cert, const StringBuffer& serial, con
 }
 
 // Of an authority that has both, the self-signed certificate is better than one that another authority signed.
-Ref<TolvaneX509> findKeyIdInStores(std::initializer_list<StoreName> stores, std::string_view keyId) {
-  return findInStores(stores, [&](const TolvaneX509& cert) {
-    if (cert.subjectKeyId() != keyId) return StoreMatch::No;
-    return cert.isSelfIssued() ? StoreMatch::Yes : StoreMatch::Fallback;
-  });
+Ref<TolvaneX509> findKeyIdInStores(std::initializer_list<StoreName> stores, std::string_view keyId, LogBase& log) {
+  return findInStores(
+      stores,
+      [&](const TolvaneX509& cert) {
+        if (cert.subjectKeyId() != keyId) return StoreMatch::No;
+        return cert.isSelfIssued() ? StoreMatch::Yes : StoreMatch::Fallback;
+      },
+      log);
 }
 
 bool mayBeCrossSignedRoot(const TolvaneX509& cert) {
@@ -66,7 +69,7 @@ bool SystemCerts::addCertificate_2(Certificate* cert, LogBase& log) {
 
 void SystemCerts::addCertDer(std::string_view der, LogBase& log) {
   const CritSecExitor lock(this);
-  remember(TolvaneX509::loadX509Der(der, log), log);
+  addCertificate_2(Certificate::createFromX509Ref(TolvaneX509::loadX509Der(der, log)).get(), log);
 }
 
 void SystemCerts::addFromMessage(Certificate& cert, LogBase& log) {
@@ -98,7 +101,10 @@ bool SystemCerts::addCertVault(CertMgr& vault, LogBase& log) {
 }
 
 Certificate* SystemCerts::remember(Ref<TolvaneX509> found, LogBase& log) {
-  return found ? m_repository.addCertificate(*Certificate::createFromX509Ref(std::move(found)), log) : nullptr;
+  const Ref<Certificate> cert = Certificate::createFromX509Ref(std::move(found));
+  if (!cert) return nullptr;
+  if (_qxPublicKey key; findKeyInStores(cert->x509(), key)) cert->setPrivateKey(key, log);
+  return m_repository.addCertificate(*cert, log);
 }
 
 Certificate* SystemCerts::findCertificate(const char* serial, const char* issuerCN, const char* issuerDN,
@@ -109,9 +115,12 @@ Certificate* SystemCerts::findCertificate(const char* serial, const char* issuer
   const StringBuffer number(comparableSerial(serial));
   for (const char* issuer : {issuerCN, issuerDN}) {
     if (!issuer) continue;
-    Ref<TolvaneX509> found = findInStores(kAllStores, [&](const TolvaneX509& cert) {
-      return hasSerialAndIssuer(cert, number, issuer) ? StoreMatch::Yes : StoreMatch::No;
-    });
+    Ref<TolvaneX509> found = findInStores(
+        kAllStores,
+        [&](const TolvaneX509& cert) {
+          return hasSerialAndIssuer(cert, number, issuer) ? StoreMatch::Yes : StoreMatch::No;
+        },
+        log);
     if (found) return remember(std::move(found), log);
   }
   return nullptr;
@@ -120,9 +129,9 @@ Certificate* SystemCerts::findCertificate(const char* serial, const char* issuer
 Certificate* SystemCerts::findByKeyId(std::string_view keyId, LogBase& log) {
   if (keyId.empty()) return nullptr;
   Certificate* const known = m_repository.crpFindBySubjectKeyId(keyId);
-  if (!known) return remember(findKeyIdInStores(kAllStores, keyId), log);
+  if (!known) return remember(findKeyIdInStores(kAllStores, keyId, log), log);
   if (!mayBeCrossSignedRoot(known->x509())) return known;
-  Certificate* const root = remember(findKeyIdInStores({Root}, keyId), log);
+  Certificate* const root = remember(findKeyIdInStores({Root}, keyId, log), log);
   return root ? root : known;
 }
 
@@ -149,7 +158,7 @@ Certificate* SystemCerts::findBySubjectDN(const char* dn, const char* storeDn, L
     cert.getDN(true, {}, subject, quiet);
     return subject.view() == storeDn ? matchIfValid(cert) : StoreMatch::No;
   };
-  return remember(findInStores({My, Ca, Root}, match), log);
+  return remember(findInStores({My, Ca, Root}, match, log), log);
 }
 
 Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log) {
@@ -163,7 +172,7 @@ Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log) {
                        (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
     return found ? matchIfValid(cert) : StoreMatch::No;
   };
-  return remember(findInStores({My, AddressBook}, match), log);
+  return remember(findInStores({My, AddressBook}, match, log), log);
 }
 
 Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log) {
@@ -172,7 +181,7 @@ Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log)
     return cert.getSubjectPart(kOidCommonName, name) && name.view() == commonName ? matchIfValid(cert) : StoreMatch::No;
   };
   const CritSecExitor lock(this);
-  return remember(findInStores(kAllStores, match), log);
+  return remember(findInStores(kAllStores, match, log), log);
 }
 
 Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
@@ -184,7 +193,7 @@ Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& l
   const auto match = [&](const TolvaneX509& candidate) {
     return issued.isIssuedBy(candidate) ? matchIfValid(candidate) : StoreMatch::No;
   };
-  return remember(findInStores({Ca, Root, My, AddressBook}, match), log);
+  return remember(findInStores({Ca, Root, My, AddressBook}, match, log), log);
 }
 
 bool SystemCerts::findPrivateKey(const char* serial, const char* issuerCN, const char* issuerDN, DataBuffer& keyDer,

@@ -9,8 +9,8 @@
 
 namespace tolvane {
 
-class Pkcs12;
 class CertMgr;
+class Pkcs12;
 
 class SystemCerts : public RefCountedObject {
  public:

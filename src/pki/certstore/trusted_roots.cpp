@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "core/log_base.h"
 #include "pki/certstore/cert_store.h"
 
 namespace tolvane {
@@ -60,7 +61,7 @@ void setTrustSystemCaRoots(bool trust) {
   ++g_numTrustChanges;
 }
 
-uint64_t numTrustChanges() { return g_numTrustChanges; }
+uint64_t numTrustChanges() { return g_numTrustChanges + numStoreChanges(); }
 
 bool isInTrustedRootList(const TolvaneX509& cert) {
   const Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.subjectValues());
@@ -68,9 +69,10 @@ bool isInTrustedRootList(const TolvaneX509& cert) {
 }
 
 bool isFoundInAnyTrustedCaRootsStore(const TolvaneX509& cert) {
-  return bool(findInStores({StoreName::Root}, [&](const TolvaneX509& root) {
-    return isSameRoot(root, cert) ? StoreMatch::Yes : StoreMatch::No;
-  }));
+  LogNull quiet;
+  return bool(findInStores(
+      {StoreName::Root},
+      [&](const TolvaneX509& root) { return isSameRoot(root, cert) ? StoreMatch::Yes : StoreMatch::No; }, quiet));
 }
 
 bool isTrustedRoot(const TolvaneX509& cert) {
@@ -81,9 +83,14 @@ Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert) {
   if (Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.issuerValues()); root && cert.isIssuedBy(*root))
     return root;
   if (!trustSystemCaRoots()) return {};
-  return findInStores({StoreName::Root}, [&](const TolvaneX509& root) {
-    return root.subjectValues() == cert.issuerValues() && cert.isIssuedBy(root) ? matchIfValid(root) : StoreMatch::No;
-  });
+  LogNull quiet;
+  return findInStores(
+      {StoreName::Root},
+      [&](const TolvaneX509& root) {
+        return root.subjectValues() == cert.issuerValues() && cert.isIssuedBy(root) ? matchIfValid(root)
+                                                                                    : StoreMatch::No;
+      },
+      quiet);
 }
 
 }  // namespace tolvane

@@ -2,6 +2,7 @@
 
 #include "core/log_base.h"
 #include "pki/asn1/der_writer.h"
+#include "pki/certstore/cert_store.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -25,11 +26,6 @@ Ref<Certificate> createFromPkcs7Pem(std::string_view text, SystemCerts* reposito
   DataBuffer der;
   if (!decodeBlock(text, kBeginPkcs7, der, log)) return {};
   return Certificate::certCreateFromDer(der.view(), repository, log);
-}
-
-// True for the DER of a certificate or a bundle. Its second byte, the start of a long length, is in no text there.
-bool beginsAsDer(std::string_view bytes) {
-  return bytes.size() > 1 && bytes[0] == '\x30' && uint8_t(bytes[1]) >= 0x80 && uint8_t(bytes[1]) <= 0x84;
 }
 
 bool oidOfPart(const char* part, DataBuffer& oid) {
@@ -59,6 +55,11 @@ bool getPart(const TolvaneX509& cert, bool subject, const char* part, XString& o
 }
 
 }  // namespace
+
+// The second byte, the start of a long length, is in no text there.
+bool beginsAsDer(std::string_view bytes) {
+  return bytes.size() > 1 && bytes[0] == '\x30' && uint8_t(bytes[1]) >= 0x80 && uint8_t(bytes[1]) <= 0x84;
+}
 
 Ref<Certificate> Certificate::createFromX509Ref(Ref<TolvaneX509> x509) {
   return Ref<Certificate>(x509 ? new Certificate(std::move(x509)) : nullptr);
@@ -152,7 +153,12 @@ bool Certificate::getCertPublicKey(_qxPublicKey& key, LogBase& log) const {
 
 bool Certificate::hasPrivateKey() {
   const CritSecExitor lock(this);
-  return !m_privateKey.isEmpty();
+  return !m_privateKey.isEmpty() || findKeyInStores(*m_x509, m_privateKey);
+}
+
+bool Certificate::wasGivenPrivateKey() {
+  const CritSecExitor lock(this);
+  return m_keyWasGiven;
 }
 
 bool Certificate::getPrivateKey(_qxPublicKey& key, LogBase& log) {
@@ -177,7 +183,8 @@ template <class Load>
 bool Certificate::replacePrivateKey(Load load, LogBase& log) {
   const CritSecExitor lock(this);
   m_privateKey.clear();
-  if (load() && m_privateKey.isPrivateKey()) return true;
+  m_keyWasGiven = load() && m_privateKey.isPrivateKey();
+  if (m_keyWasGiven) return true;
   log.LogError("No private key was given.");
   m_privateKey.clear();
   return false;

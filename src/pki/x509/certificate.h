@@ -9,6 +9,8 @@
 
 namespace tolvane {
 
+bool beginsAsDer(std::string_view bytes);  // whether a certificate or a bundle is in DER, and not a text
+
 class Certificate : public RefCountedObject {
  public:
   // None for what cannot be read. Of several certificates the first counts; the repository, which may be null, gets all
@@ -45,9 +47,11 @@ class Certificate : public RefCountedObject {
   }
 
   // Keys. A private key goes out in its traditional form (PKCS#1, SEC1), into a buffer that wipes itself. The setters
-  // drop the old key first, and do not ask whether the new one fits.
+  // drop the old key first, and do not ask whether the new one fits. One that was given none has the key that lies
+  // beside it in a store of the system.
   bool getCertPublicKey(_qxPublicKey& key, LogBase& log) const;
   bool hasPrivateKey();
+  bool wasGivenPrivateKey();
   bool getPrivateKey(_qxPublicKey& key, LogBase& log);  // a copy
   bool certGetPrivateKeyAsDER(DataBuffer& out, LogBase& log);
   bool getPrivateKeyPem(StringBuffer& out, LogBase& log);  // appends
@@ -64,6 +68,7 @@ class Certificate : public RefCountedObject {
 
   const Ref<TolvaneX509> m_x509;
   _qxPublicKey m_privateKey;
+  bool m_keyWasGiven = false;
 };
 
 }  // namespace tolvane
