@@ -39,7 +39,7 @@ struct Boundary {
   size_t end = npos;    // npos: its closing dashes are missing
   std::string_view label;
 };
-constexpr size_t kDashes = 5;
+constexpr size_t kDashes = 5, kLongestLabel = 40;
 
 Boundary findBoundary(std::string_view text, std::string_view word) {
   for (size_t at = text.find(word, kDashes); at != npos; at = text.find(word, at + 1)) {
@@ -48,7 +48,9 @@ Boundary findBoundary(std::string_view text, std::string_view word) {
     const size_t label = at + word.size();
     const size_t closing = text.find(opening == "-----" ? "-----" : " ----", label);
     if (closing == npos) return {at - kDashes, npos, {}};
-    return {at - kDashes, closing + kDashes, trimmed(text.substr(label, closing - label))};
+    // A label is logged. Where its dashes are missing it must not run on into the body, which may be a private key.
+    const std::string_view name = trimmed(text.substr(label, closing - label));
+    return {at - kDashes, closing + kDashes, name.substr(0, std::min(name.find_first_of("\r\n"), kLongestLabel))};
   }
   return {};
 }

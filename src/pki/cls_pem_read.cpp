@@ -64,8 +64,7 @@ bool ClsPem::loadPem(std::string_view text, const XString& password, ProgressMon
   bool ok = true;
   PemScanner scanner(text);
   for (PemBlock block; scanner.next(block);) {
-    // A label that lacks its closing dashes runs on into the body, which may be a private key.
-    log.LogData("itemType", StringBuffer(block.label.substr(0, block.label.find_first_of("\r\n"))).getString());
+    log.LogData("itemType", StringBuffer(block.label).getString());
     if (!addBlock(block, password, monitor, log)) ok = refuse("Failed to add PEM item.", log);
     if (isAborted(monitor, log)) return false;
   }
