@@ -182,10 +182,12 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
 
 void ClsPem::attachPrivateKeys(LogBase& log) {
   const CritSecExitor lock(this);
+  if (m_privateKeys.empty()) return;
+  std::unordered_map<std::string, const _qxPublicKey*> keys;
+  for (const auto& item : m_privateKeys) keys.emplace(keyIdentity(item->key), &item->key);
   for (const Ref<Certificate>& cert : m_certs) {
-    const auto own =
-        std::ranges::find_if(m_privateKeys, [&](const auto& item) { return cert->x509().matchesKey(item->key); });
-    if (own != m_privateKeys.end()) cert->setPrivateKey((*own)->key, log);
+    if (const auto own = keys.find(cert->x509().getKeyIdentity()); own != keys.end())
+      cert->setPrivateKey(*own->second, log);
   }
 }
 

@@ -34,6 +34,8 @@ bool certsOfPkcs7(std::string_view bundle, std::vector<std::string_view>& out);
 // A digest as text, by the names that scripts give: "sha256", "base64". False for an unknown encoding.
 bool encodeDigestOf(std::string_view bytes, const char* hashName, const char* encodingName, XString& out);
 
+std::string keyIdentity(const _qxPublicKey& key);  // bytes that are the same for both halves of a pair
+
 bool derAsXml(std::string_view der, StringBuffer& out, LogBase& log);  // replaces out
 
 class TolvaneX509 : public RefCountedObject {
@@ -78,6 +80,7 @@ class TolvaneX509 : public RefCountedObject {
   // Key.
   bool loadPublicKey(_qxPublicKey& key, LogBase& log) const;
   bool hasSameKey(const TolvaneX509& other) const { return x509_getPublicKey() == other.x509_getPublicKey(); }
+  std::string getKeyIdentity() const;              // as keyIdentity; empty for a key that cannot be read
   bool matchesKey(const _qxPublicKey& key) const;  // its public key, or the private one that goes with it
   bool getSpkiFingerprint(const char* hashName, const char* encodingName, XString& out) const;
   bool matchesPinSet(const StringBuffer& pinset, LogBase& log) const;  // "sha256, base64, pin, pin..."

@@ -135,13 +135,23 @@ bool TolvaneX509::loadPublicKey(_qxPublicKey& key, LogBase& log) const {
   return der.append(x509_getPublicKey()) && key.loadAnyDer(der, log);
 }
 
-bool TolvaneX509::matchesKey(const _qxPublicKey& key) const {
-  if (key.isEd25519()) return m_keyAlgorithm == kOidEd25519 && key.getEd25519Key()->m_public.view() == m_keyBits;
+std::string keyIdentity(const _qxPublicKey& key) {
+  if (key.isEd25519()) return std::string(key.getEd25519Key()->m_public.view());
+  DataBuffer der;
   LogNull quiet;
-  _qxPublicKey own;
-  DataBuffer ours, theirs;  // written by the same hand, since a key has several forms
-  return loadPublicKey(own, quiet) && own.toPubKeyDer(true, ours, quiet) && key.toPubKeyDer(true, theirs, quiet) &&
-         ours.equals(theirs);
+  return std::string(key.toPubKeyDer(true, der, quiet) ? der.view() : "");
+}
+
+// Not the bytes of the certificate: a key has several forms.
+std::string TolvaneX509::getKeyIdentity() const {
+  _qxPublicKey key;
+  LogNull quiet;
+  return loadPublicKey(key, quiet) ? keyIdentity(key) : "";
+}
+
+bool TolvaneX509::matchesKey(const _qxPublicKey& key) const {
+  const std::string own = getKeyIdentity();
+  return !own.empty() && own == keyIdentity(key);
 }
 
 bool TolvaneX509::isSignedBy(const TolvaneX509& issuer, LogBase& log) const {
