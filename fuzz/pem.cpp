@@ -1,0 +1,48 @@
+// PEM files, requests, the XML form of ASN.1, and vaults.
+#include "core/log_base.h"
+#include "fuzz.h"
+#include "pki/asn1/asn_item.h"
+#include "pki/certstore/cert_mgr.h"
+#include "pki/cls_csr.h"
+#include "pki/cls_pem.h"
+
+using namespace tolvane;
+
+static std::string_view viewOf(const uint8_t* data, size_t size) { return {reinterpret_cast<const char*>(data), size}; }
+
+FUZZ(pem_items, const uint8_t* data, size_t size) {
+  LogNull log;
+  const XString none;
+  XString text;
+  const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
+  pem->loadPem(viewOf(data, size), none, nullptr, log);
+  pem->attachPrivateKeys(log);
+  pem->ToPemEx(true, false, false, false, none, none, text);
+}
+
+FUZZ(csr, const uint8_t* data, size_t size) {
+  LogNull log;
+  XString text;
+  const auto csr = Ref<ClsCsr>::adopt(ClsCsr::createNew());
+  if (!csr->loadDer(viewOf(data, size), log)) return;
+  csr->GetSubjectField(XString("2.5.29.17"), text);
+  csr->put_CommonName(text);
+}
+
+FUZZ(asn_xml, const uint8_t* data, size_t size) {
+  LogNull log;
+  DataBuffer der;
+  StringBuffer text;
+  const XmlPtr xml(ClsXml::createNew());
+  if (xml->loadXmlText(viewOf(data, size), false, log) && Der::xml_to_der(*xml, der, log))
+    Der::der_to_xml(der, true, false, text, nullptr, log);
+}
+
+FUZZ(cert_vault, const uint8_t* data, size_t size) {
+  LogNull log;
+  XString text("<!---->");  // so that no input is taken for the name of a file
+  text.appendUtf8N(viewOf(data, size).data(), size);
+  const Ref<CertMgr> vault(new CertMgr);
+  vault->loadXml(text, log);
+  for (int i = 0; i < vault->numCerts(); i++) vault->importCertificate(*vault->getCertByIndex(i, log), log);
+}

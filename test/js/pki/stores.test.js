@@ -1,0 +1,130 @@
+'use strict';
+// CertStore, XmlCertVault, and the folders that are the system's stores.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const test = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { tolvane, scratch, run, must } = require('../../support');
+const { certFile, pemOf, derOf, certOf } = require('./certs');
+
+const dir = scratch();
+process.env.XDG_DATA_HOME = dir(); // before the first search, which settles where the stores are
+const keyPem = fs.readFileSync(certFile('server', 'key'), 'utf8');
+const isServerKey = (pem) => crypto.createPrivateKey(pem).equals(crypto.createPrivateKey(keyPem));
+
+function serverPfx() {
+  const pem = new tolvane.Pem();
+  must(pem, 'LoadPem', pemOf('sub') + pemOf('server') + keyPem, '');
+  return must(pem, 'ToPfx');
+}
+
+test('a CertStore keeps one certificate for each subject, and finds it', () => {
+  const store = new tolvane.CertStore();
+  assert.deepStrictEqual([store.NumCertificates, store.GetCertificate(0), store.FindCertBySubject('')], [0, null, null]);
+  must(store, 'LoadPemStr', pemOf('root') + pemOf('server') + pemOf('twin-root'));
+  must(store, 'LoadPemFile', certFile('client'));
+  must(store, 'LoadPfxFile', dir('a.pfx', serverPfx().ToBinary('pw')), 'pw');
+  assert.deepStrictEqual([store.LoadPemFile(dir('path', certFile('v1'))), store.LoadPfxData(serverPfx().ToBinary('pw'), 'no')], [false, false]);
+  assert.deepStrictEqual([0, 1, 2, 3, 4].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'client', 'sub'].map(derOf), undefined]);
+  assert.ok(isServerKey(store.GetCertificate(1).GetPrivateKeyPem()));
+
+  const [server, client] = [certOf('server'), certOf('client')];
+  for (const [by, text, name] of [
+    ['Serial', ` ${server.SerialNumber}\n`, 'server'],
+    ['Sha1Thumbprint', client.Sha1Thumbprint.toLowerCase().replace(/../g, '$& '), 'client'],
+    ['SubjectCN', server.SubjectCN, 'server'],
+    ['SubjectCN', server.SubjectCN.toUpperCase()],
+    ['SubjectE', client.Rfc822Name.toUpperCase(), 'client'],
+    ['Rfc822Name', client.Rfc822Name, 'client'],
+    ['SubjectO', server.SubjectO, 'server'],
+    ['Subject', server.SubjectO, 'server'],
+  ])
+    assert.deepStrictEqual(store[`FindCertBy${by}`](text)?.ExportCertDer(), name && derOf(name), `${by} ${text}`);
+});
+
+// The certificate "server" as a Cert that searches the vault finds it, with the key that the vault has for it.
+function serverFrom(vault) {
+  const cert = certOf('below-server');
+  must(cert, 'UseCertVault', vault);
+  return must(cert, 'FindIssuer');
+}
+
+test('a vault keeps certificates and keys through its document', () => {
+  const pfx = serverPfx();
+  for (const [method, ...args] of [
+    ['AddPemFile', keyPem + pemOf('server'), ''],
+    ['AddPemFile', dir('both.pem', pemOf('server') + keyPem), 'unused'],
+    ['AddPfx', pfx],
+    ['AddPfxBinary', pfx.ToBinary('pw'), 'pw'],
+    ['AddPfxEncoded', pfx.ToEncodedString('pw', 'hex'), 'hex', 'pw'],
+    ['AddPfxFile', dir('b.pfx', pfx.ToBinary('pw')), 'pw'],
+    ['AddCert', pfx.GetCert(0)],
+  ]) {
+    const [vault, again, file] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault(), dir('vault.xml', '')];
+    vault.MasterPassword = 'master';
+    must(vault, 'AddCertFile', certFile('server')); // the key comes later
+    must(vault, 'AddCertChain', certOf('root', 'sub').GetCertChain());
+    must(vault, method, ...args);
+    must(vault, 'SaveXml', file);
+    assert.strictEqual(fs.statSync(file).mode & 0o777, 0o600);
+    assert.strictEqual(vault.GetXml().match(/<cert>/g).length, 3);
+
+    must(again, 'LoadXmlFile', file);
+    assert.deepStrictEqual([serverFrom(again).HasPrivateKey(), serverFrom(again).VerifySignature()], [false, true], method);
+    again.MasterPassword = vault.MasterPassword;
+    assert.ok(isServerKey(must(serverFrom(again), 'GetPrivateKeyPem')), method);
+  }
+});
+
+test('a second document replaces the first, whose certificates can still be found', () => {
+  const [vault, other] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
+  must(vault, 'AddPemFile', pemOf('server') + keyPem, '');
+  assert.match(vault.LastErrorText, /default master password/);
+  must(other, 'AddCertEncoded', derOf('root').toString('hex'), 'hex');
+  assert.deepStrictEqual([vault.LoadXml('<other />'), vault.AddCertEncoded('', 'base64'), vault.AddCertBinary(Buffer.of(1))], [false, false, false]);
+  must(vault, 'LoadXml', other.GetXml());
+  assert.deepStrictEqual(vault.GetXml().match(/<subjectDN>.*/g), other.GetXml().match(/<subjectDN>.*/g));
+  assert.ok(serverFrom(vault).HasPrivateKey());
+  must(vault, 'AddCertString', pemOf('server'));
+  assert.strictEqual(vault.GetXml().match(/<cert>/g).length, 2);
+});
+
+test('the folders give certificates, keys and trust, unless others could have written them', async () => {
+  const put = (name, content, mode) => fs.chmodSync(dir(`tolvane/certs/${name}`, content), mode);
+  const eventually = async (holds) => {
+    for (let waited = 0; !holds(); waited += 50) {
+      assert.ok(waited < 60e3, String(holds));
+      await sleep(50);
+    }
+  };
+  const [cert, server, client] = [new tolvane.Cert(), certOf('server'), certOf('client')];
+  assert.strictEqual(server.VerifySignature(), false);
+
+  process.umask(0o022);
+  put('my/server.pem', keyPem + pemOf('server'), 0o600);
+  put('my/notes.txt', 'no certificate', 0o600);
+  run('mkfifo', [dir('tolvane/certs/my/pipe')]);
+  put('addressbook/client.der', derOf('client'), 0o644);
+  put('ca/sub.pem', pemOf('sub2') + pemOf('sub'), 0o644);
+  put('root/v1-root.pem', pemOf('v1-root'), 0o664);
+  put('root/root.pem', pemOf('root'), 0o644);
+  await eventually(() => server.TrustedRoot);
+  assert.strictEqual(server.VerifySignature(), true);
+  must(cert, 'LoadByEmailAddress', client.Rfc822Name);
+  assert.deepStrictEqual([cert.ExportCertDer(), cert.HasPrivateKey()], [derOf('client'), false]);
+  must(cert, 'LoadByCommonName', server.SubjectCN);
+  assert.ok(isServerKey(cert.GetPrivateKeyPem()) && isServerKey(server.GetPrivateKeyPem()));
+  const vault = new tolvane.XmlCertVault();
+  must(vault, 'AddCert', server);
+  assert.doesNotMatch(vault.GetXml(), /encryptedPrivKey/);
+  assert.strictEqual(cert.LoadByCommonName(certOf('v1-root').SubjectCN), false);
+  assert.match(cert.LastErrorText, /v1-root.pem: Others may write/);
+
+  fs.chmodSync(dir('tolvane/certs/my/server.pem'), 0o640);
+  fs.chmodSync(dir('tolvane/certs/root'), 0o777);
+  await eventually(() => !server.TrustedRoot);
+  must(cert, 'LoadByIssuerAndSerialNumber', server.IssuerCN, server.SerialNumber);
+  assert.strictEqual(cert.HasPrivateKey(), false);
+  assert.match(cert.LastErrorText, /others may read it/);
+});
