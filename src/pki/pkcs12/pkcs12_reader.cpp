@@ -179,14 +179,18 @@ class Pkcs12::Reader {
     const TypedValue typed(bag);
     auto key = std::make_unique<UnshroudedKey2>();
     key->bagAttrs.getSafeBagAttributes(bag, m_log);
+    int failPoint = 0;
     const auto unshroud = [&](const PbePassword& password) {
-      int failPoint;
       if (encryptedPkcs8ToKey(typed.value.content, password, key->key, failPoint, m_log)) return true;
       m_log.LogDataLong("failPoint", failPoint);
-      return false;
+      return failPoint == kFailPointEd25519;
     };
     const bool loaded = typed.type == kOidKeyBag ? key->key.loadAnyDer(SecretBytes(typed.value.content), m_log)
                                                  : withPassword(unshroud);
+    if (failPoint == kFailPointEd25519) {
+      m_log.LogInfo("The key is left out; its certificate can still be used.");
+      return true;
+    }
     if (!loaded || !key->key.isPrivateKey()) return false;
     m_target.m_privateKeys.push_back(std::move(key));
     return true;

@@ -44,6 +44,10 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
   if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", plainText.getSize());
   const DecodedAsn node(plainText.view(), log);
   failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
+  if (StringBuffer oid; node && node->getOidByIndexPath("21", oid) && oid.equals("1.3.101.112")) {
+    failPoint = kFailPointEd25519;
+    return failWith(log, "Ed25519 keys in PKCS8 are not supported.");
+  }
   return (node && key.loadAnyAsn(*node, log)) || failWith(log, "Password may be incorrect.");
 }
 

@@ -10,6 +10,9 @@ namespace tolvane {
 class Asn1;
 class _qxPublicKey;
 
+// The password was right, but the key is an Ed25519 key, which the holder does not read from this form.
+inline constexpr int kFailPointEd25519 = 65;
+
 // An algorithm and an OCTET STRING. A public key has two parts too, but its second is a BIT STRING.
 bool isEncryptedPkcs8(Asn1& node);
 

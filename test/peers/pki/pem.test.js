@@ -73,6 +73,15 @@ test('encrypted keys go both ways, and with their certificates into a PFX', () =
   }
 });
 
+test('an Ed25519 certificate comes out of its PFX, without the key', () => {
+  const key = dir('key', pkcs8(newKey('ed25519')));
+  const pem = openssl('req', '-x509', '-key', key, '-subj', '/CN=me');
+  const cert = new tolvane.Cert();
+  must(cert, 'LoadPfxData', openssl('pkcs12', '-export', '-in', dir('cert', pem), '-inkey', key, '-passout', 'pass:pw'), 'pw');
+  assert.match(cert.LastErrorText, /The key is left out/);
+  assert.deepStrictEqual([cert.ExportCertDer(), cert.HasPrivateKey()], [new crypto.X509Certificate(pem).raw, false]);
+});
+
 test('keytool lists what ToJks makes', () => {
   const pem = new tolvane.Pem();
   assert.deepStrictEqual([pem.ToJks('a', 'pw'), pem.ToPfx()], [null, null]);
