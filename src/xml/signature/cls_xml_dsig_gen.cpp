@@ -1,0 +1,232 @@
+#include "xml/signature/cls_xml_dsig_gen.h"
+
+#include "core/cls_bin_data.h"
+#include "core/cls_string_builder.h"
+#include "core/log_failure.h"
+#include "crypto/cls_private_key.h"
+#include "xml/signature/sig_value.h"
+#include "xml/signature/xades.h"
+
+namespace tolvane {
+namespace {
+
+using enum PlannedReference::Kind;
+
+std::string trimmed(std::string_view text) { return std::string(trimmedView(text)); }
+
+std::string textOf(ClsStringBuilder& builder) {
+  std::string copy;
+  builder.withText([&](const XString& text) { copy = text.view(); });
+  return copy;
+}
+
+PlannedReference internalReference(PlannedReference::Kind kind, const XString& id, const XString& digestMethod,
+                                   const XString& canonMethod, const XString& prefixList, const XString& type) {
+  return {kind, trimmed(id.view()), digestMethod.getUtf8(), canonMethod.getUtf8(), prefixList.getUtf8(), type.getUtf8()};
+}
+
+PlannedReference externalReference(PlannedReference::Kind kind, const XString& uri, std::string_view data,
+                                   const XString& digestMethod, const XString& type) {
+  return {.kind = kind,
+          .target = uri.getUtf8(),
+          .digestMethod = digestMethod.getUtf8(),
+          .type = type.getUtf8(),
+          .data = std::string(data)};
+}
+
+}  // namespace
+
+ClsXmlDSigGen* ClsXmlDSigGen::createNew() { return new (std::nothrow) ClsXmlDSigGen; }
+
+// ---- Settings ----
+
+void ClsXmlDSigGen::read(const std::string& setting, XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8(setting.c_str());
+}
+
+void ClsXmlDSigGen::write(std::string& setting, std::string_view text) {
+  const CritSecExitor lock(this);
+  setting = text;
+}
+
+int32_t ClsXmlDSigGen::get_SigLocationMod() {
+  const CritSecExitor lock(this);
+  return m_plan.placement;
+}
+
+void ClsXmlDSigGen::put_SigLocationMod(int32_t placement) {
+  const CritSecExitor lock(this);
+  const bool isKnown = placement >= SigPlan::kLastChild && placement <= SigPlan::kPreviousSibling;
+  m_plan.placement = isKnown ? SigPlan::Placement(placement) : SigPlan::kLastChild;
+}
+
+bool ClsXmlDSigGen::AddSignatureNamespace(const XString& prefixOrAttribute, const XString& uriText) {
+  MethodFrame frame(*this, "AddSignatureNamespace");
+  frame.quiet();
+  frame.log.LogDataX("nsPrefix", prefixOrAttribute);
+  frame.log.LogDataX("nsUri", uriText);
+  constexpr std::string_view kAttribute = "xmlns:";
+  const std::string_view given = prefixOrAttribute.view();
+  const std::string prefix = trimmed(given.substr(given.starts_with(kAttribute) ? kAttribute.size() : 0));
+  const std::string uri = trimmed(uriText.view());
+  if (sameNoCase(uri, kDsigNamespace) || prefix == m_plan.prefix) {
+    m_plan.prefix = prefix;
+    m_plan.namespaceUri = uri;
+    return true;
+  }
+  for (auto& [knownPrefix, knownUri] : m_plan.moreNamespaces) {
+    if (knownPrefix != prefix) continue;
+    knownUri = uri;
+    return true;
+  }
+  m_plan.moreNamespaces.emplace_back(prefix, uri);
+  return true;
+}
+
+// ---- References and objects ----
+
+bool ClsXmlDSigGen::addReference(const char* method, PlannedReference reference) {
+  MethodFrame frame(*this, method);
+  reference.kind == kObject ? void(frame.done(true)) : frame.quiet();
+  m_plan.references.push_back(std::move(reference));
+  return true;
+}
+
+bool ClsXmlDSigGen::AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
+                                  const XString& prefixList, const XString& refType) {
+  return addReference("AddSameDocRef",
+                      internalReference(kSameDocument, id, digestMethod, canonMethod, prefixList, refType));
+}
+
+bool ClsXmlDSigGen::AddObjectRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
+                                 const XString& prefixList, const XString& refType) {
+  return addReference("AddObjectRef", internalReference(kObject, id, digestMethod, canonMethod, prefixList, refType));
+}
+
+bool ClsXmlDSigGen::AddExternalFileRef(const XString& uri, const XString& path, const XString& digestMethod,
+                                       const XString& refType) {
+  return addReference("AddExternalFileRef", externalReference(kExternalFile, uri, path.view(), digestMethod, refType));
+}
+
+bool ClsXmlDSigGen::AddExternalTextRef(const XString& uri, ClsStringBuilder* text, const XString& charset,
+                                       bool includeBom, const XString& digestMethod, const XString& refType) {
+  XString copy;
+  DataBuffer bytes;
+  const char* const name = charset.getUtf8();
+  if (text->GetAsString(copy) && (includeBom ? copy.getConvertedWithPreamble(name, bytes) : copy.getConverted(name, bytes)))
+    return addReference("AddExternalTextRef", externalReference(kExternalBytes, uri, bytes.view(), digestMethod, refType));
+  MethodFrame frame(*this, "AddExternalTextRef");
+  frame.log.LogDataX("charset", charset);
+  return failWith(frame.log, "The text cannot be written in this charset.");
+}
+
+bool ClsXmlDSigGen::AddExternalBinaryRef(const XString& uri, ClsBinData* bytes, const XString& digestMethod,
+                                         const XString& refType) {
+  DataBuffer copy;
+  return bytes->GetBinary(copy) &&
+         addReference("AddExternalBinaryRef", externalReference(kExternalBytes, uri, copy.view(), digestMethod, refType));
+}
+
+bool ClsXmlDSigGen::AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml, const XString& digestMethod,
+                                      const XString& canonMethod, const XString& refType) {
+  PlannedReference reference = externalReference(kExternalXml, uri, textOf(*xml), digestMethod, refType);
+  reference.canonMethod = canonMethod.view();
+  return addReference("AddExternalXmlRef", std::move(reference));
+}
+
+void ClsXmlDSigGen::addObject(std::string_view id, std::string_view content, std::string_view mimeType,
+                              std::string_view encoding, LogBase& log) {
+  if (const size_t end = content.find("?>", content.find("<?xml")); end != content.npos) content.remove_prefix(end + 2);
+  PlannedObject object{trimmed(id), trimmed(mimeType), trimmed(encoding), std::string(content)};
+  m_plan.families.addObject(content, log);
+  if (m_plan.families.has(DocFamily::F)) {
+    if (!m_plan.isCompact()) m_plan.behaviors.append(m_plan.behaviors.empty() ? "" : ",").append("CompactSignedXml");
+    makeXmlCompact(object.content, false);
+  }
+  m_plan.objects.push_back(std::move(object));
+}
+
+bool ClsXmlDSigGen::AddObject(const XString& id, const XString& content, const XString& mimeType,
+                              const XString& encoding) {
+  MethodFrame frame(*this, "AddObject");
+  addObject(id.view(), content.view(), mimeType.view(), encoding.view(), frame.log);
+  return frame.done(true);
+}
+
+bool ClsXmlDSigGen::AddEnvelopedRef(const XString& id, ClsStringBuilder* content, const XString& digestMethod,
+                                    const XString& canonMethod, const XString& refType) {
+  const std::string text = textOf(*content);
+  MethodFrame frame(*this, "AddEnvelopedRef");
+  addObject(id.view(), text, {}, {}, frame.log);
+  m_plan.references.push_back(internalReference(kObject, id, digestMethod, canonMethod, XString(), refType));
+  return frame.done(true);
+}
+
+bool ClsXmlDSigGen::SetRefIdAttr(const XString& uriOrId, const XString& value) {
+  MethodFrame frame(*this, "SetRefIdAttr");
+  const auto found = std::ranges::find(m_plan.references, uriOrId.view(), &PlannedReference::target);
+  if (found == m_plan.references.end()) {
+    frame.log.LogDataX("uriOrId", uriOrId);
+    return failWith(frame.log, "No reference has this URI or Id.");
+  }
+  found->id = value.view();
+  return frame.done(true);
+}
+
+// ---- Keys ----
+
+bool ClsXmlDSigGen::SetPrivateKey(ClsPrivateKey* key) {
+  MethodFrame frame(*this, "SetPrivateKey");
+  m_plan.privateKey.clear();
+  if (!key->copyKeyTo(m_plan.privateKey, frame.log) || m_plan.privateKey.isEmpty())
+    return failWith(frame.log, "The PrivateKey object holds no key.");
+  frame.quiet();
+  return true;
+}
+
+bool ClsXmlDSigGen::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
+  auto copy = Ref<ClsCert>::adopt(cert->cloneClsCert());
+  MethodFrame frame(*this, "SetX509Cert");
+  frame.log.LogDataLong("usePrivateKey", usePrivateKey);
+  m_plan.cert = {};
+  const Ref<Certificate> certificate = copy ? copy->getCertificate() : Ref<Certificate>();
+  if (!certificate) return failWith(frame.log, "The Cert object holds no certificate.");
+  if (usePrivateKey) {
+    if (!certificate->hasPrivateKey()) return failWith(frame.log, "Certificate does not have a private key.");
+    if (!certificate->getPrivateKey(m_plan.privateKey, frame.log))
+      return failWith(frame.log, "Cannot export the cert's private key.");
+  }
+  m_plan.cert = std::move(copy);
+  return frame.done(true);
+}
+
+bool ClsXmlDSigGen::SetHmacKey(const XString& key, const XString& encoding) {
+  MethodFrame frame(*this, "SetHmacKey");
+  frame.quiet();
+  return decodeHmacKey(key, encoding, m_plan.hmacKey, frame.log);
+}
+
+// ---- Signing ----
+
+bool ClsXmlDSigGen::sign(const char* method, const XString& document, SigProduct product, XString& out) {
+  MethodFrame frame(*this, method);
+  return frame.done(createSignature(m_plan, document.view(), product, out.getUtf8Sb_rw(), frame.log));
+}
+
+bool ClsXmlDSigGen::CreateXmlDSig(const XString& document, XString& out) {
+  return sign("CreateXmlDSig", document, SigProduct::kDocument, out);
+}
+
+bool ClsXmlDSigGen::CreateXmlDSigSb(ClsStringBuilder* document) {
+  XString text, result;
+  return document->GetAsString(text) && sign("CreateXmlDSigSb", text, SigProduct::kDocument, result) &&
+         document->SetString(result);
+}
+
+bool ClsXmlDSigGen::ConstructSignedInfo(ClsStringBuilder* document, XString& out) {
+  XString text;
+  return document->GetAsString(text) && sign("ConstructSignedInfo", text, SigProduct::kSignedInfo, out);
+}
+
+}  // namespace tolvane

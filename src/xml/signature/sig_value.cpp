@@ -1,0 +1,101 @@
+#include "xml/signature/sig_value.h"
+
+#include "core/cstring.h"
+#include "core/log_failure.h"
+#include "crypto/hash_registry.h"
+#include "crypto/hmac.h"
+#include "crypto/prng.h"
+#include "crypto/public_key.h"
+#include "crypto/rsa.h"
+#include "crypto/secret.h"
+#include "crypto/signature_pair.h"
+#include "text/cls_encode.h"
+
+namespace tolvane {
+namespace {
+
+constexpr int kPrivateKey = 1;
+
+int paddingOf(SignatureMethod method) { return method.scheme == SignatureMethod::kRsaPss ? Rsa2::kPss : Rsa2::kPkcs1; }
+
+bool verifyRsa(const DataBuffer& hash, SignatureMethod method, const rsa_key* key, std::string_view value,
+               LogBase& log) {
+  if (!key) return failWith(log, "Public key is not an RSA key.");
+  if (Rsa2::verifyHashStrict(value.data(), value.size(), hash.getData(), hash.getSize(), paddingOf(method),
+                             method.hashId, *key, log)) {
+    return true;
+  }
+  log.LogError("RSA verify hash found the signature to be invalid.");
+  log.LogDataHexDb("signedInfoHash", hash);
+  return false;
+}
+
+bool verifyDsa(const DataBuffer& hash, const dsa_key* key, std::string_view value, LogBase& log) {
+  if (!key) return failWith(log, "Public key is not an DSA key.");
+  SignaturePair pair;
+  bool valid = false;
+  const bool ran = pair.readRaw(value) && dsaVerifyHashRaw(pair.r, pair.s, hash.getData(), hash.getSize(), *key, valid, log);
+  return (ran && valid) || failWith(log, "DSA verify hash failed.");
+}
+
+bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view value, LogBase& log) {
+  if (!key) return failWith(log, "Public key is not an ECDSA key.");
+  bool valid = false;
+  if (!key->eccVerifyHash(value.data(), value.size(), hash.getData(), hash.getSize(), valid, log))
+    return failWith(log, "ECDSA verify hash failed.");
+  return valid || failWith(log, "ECDSA verify hash found the signature to be invalid.");
+}
+
+}  // namespace
+
+bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log) {
+  key.secureClear();
+  _clsEncode decoder;
+  decoder.put_EncodingMode(encoding);
+  return decoder.decodeBinary(text, key, false, log);
+}
+
+bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, DataBuffer& value,
+                 LogBase& log) {
+  DataBuffer hash;
+  hashBytesToDb(signedInfo.data(), signedInfo.size(), method.hashId, hash);
+  if (log.m_verboseLogging) log.LogDataHexDb("signedInfoHash", hash);
+  if (const rsa_key* const rsa = key.getRsaKey()) {
+    return Rsa2::padAndSignHash(hash.getData(), hash.getSize(), paddingOf(method), method.hashId, *rsa, kPrivateKey,
+                                value, log) ||
+           failWith(log, "Failed to RSA sign.");
+  }
+  if (const dsa_key* const dsa = key.getDsaKey()) {
+    return dsaSignHashRs(hash.getData(), hash.getSize(), *dsa, value, log) ||
+           failWith(log, "Unable to create DSA signature.");
+  }
+  if (!key.isEcc()) return failWith(log, "Not an ECDSA key.");
+  _qxPrngR250 random;
+  return key.getEccKey()->eccSignHash(hash.getData(), hash.getSize(), random, false, value, log) ||
+         failWith(log, "Unable to create ECDSA signature.");
+}
+
+bool signWithHmac(std::string_view signedInfo, int hashId, const DataBuffer& key, DataBuffer& value, LogBase& log) {
+  return Hmac::doHmacToDb(signedInfo.data(), signedInfo.size(), key.getData(), key.getSize(), hashId, value) ||
+         failWith(log, "HMAC failed.");
+}
+
+bool verifyWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, std::string_view value,
+                   LogBase& log) {
+  DataBuffer hash;
+  hashBytesToDb(signedInfo.data(), signedInfo.size(), method.hashId, hash);
+  if (method.scheme == SignatureMethod::kDsa) return verifyDsa(hash, key.getDsaKey(), value, log);
+  if (method.scheme == SignatureMethod::kEcdsa) return verifyEcdsa(hash, key.getEccKey(), value, log);
+  return verifyRsa(hash, method, key.getRsaKey(), value, log);
+}
+
+bool verifyWithHmac(std::string_view signedInfo, int hashId, const DataBuffer& key, std::string_view value,
+                    LogBase& log) {
+  if (key.isEmpty()) return failWith(log, "No HMAC key available to verify signature.");
+  SecretBytes mac;
+  if (!signWithHmac(signedInfo, hashId, key, mac, log)) return failWith(log, "HMAC verify failed.");
+  return constantTimeEquals(mac.getData(), mac.getSize(), value.data(), value.size()) ||
+         failWith(log, "HMAC validation failed.");
+}
+
+}  // namespace tolvane

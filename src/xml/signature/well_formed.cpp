@@ -1,0 +1,160 @@
+#include "xml/signature/well_formed.h"
+
+#include "core/first_of.h"
+#include "core/log_base.h"
+#include "core/text_view.h"
+#include "text/unicode.h"
+#include "xml/xml_dtd.h"
+#include "xml/xml_text.h"
+
+namespace tolvane::well_formed {
+namespace {
+
+bool isLocalName(std::string_view name) {
+  return !name.empty() && !xml::cannotBeginName(name[0]) &&
+         std::ranges::all_of(name, [](char c) { return xml::isNameByte(c) && c != ':' && c != '!'; });
+}
+
+bool isQualifiedName(std::string_view name) {
+  const std::string_view prefix = xmlPrefixOf(name);
+  return prefix.empty() ? isLocalName(name) : isLocalName(prefix) && isLocalName(name.substr(prefix.size() + 1));
+}
+
+bool isControl(char32_t c) { return (c < ' ') & (c != '\t') & (c != '\n') & (c != '\r'); }
+
+// From its "&" to behind its ";", or null.
+const char* skipReference(const char* p, const char* end) {
+  const char* const last = firstOf<';'>(p, end);
+  const std::string_view name(p + 1, last);
+  const bool isKnown = name == "amp" || name == "lt" || name == "gt" || name == "quot" || name == "apos" ||
+                       !isControl(xmlCharacterOf(name));
+  return isKnown && last != end ? last + 1 : nullptr;
+}
+
+constexpr const char* kBadReference = "A reference names neither a character nor a predefined entity.";
+
+const char* checkValue(std::string_view value) {
+  const char behindQuote = value.end()[1];
+  if (!isTextSpace(behindQuote) && behindQuote != '/' && behindQuote != '>') return "Two attributes touch each other.";
+  for (const char* p = value.begin(); (p = firstOf<'<', '&'>(p, value.end())) != value.end();) {
+    if (*p == '<') return "The value of an attribute holds a \"<\".";
+    if (!(p = skipReference(p, value.end()))) return kBadReference;
+  }
+  return nullptr;
+}
+
+bool hasTwins(std::vector<std::string_view>& names) {
+  if (names.size() < 2) return false;
+  std::ranges::sort(names);
+  return std::ranges::adjacent_find(names) != names.end();
+}
+
+// The functions that follow take what they name off the front of the text.
+
+bool take(std::string_view& text, std::string_view word) {
+  if (!text.starts_with(word)) return false;
+  text.remove_prefix(word.size());
+  return true;
+}
+
+void takeBlanks(std::string_view& text) { text = {skipTextSpace(text.begin(), text.end()), text.end()}; }
+
+bool takeWord(std::string_view& text) {
+  const char* const end = std::find_if_not(text.begin(), text.end(), xml::isNameByte);
+  return end != text.begin() && take(text, {text.begin(), end});
+}
+
+bool takeDeclaration(std::string_view& text) {
+  take(text, "<?xml");
+  for (takeBlanks(text); !take(text, "?>"); takeBlanks(text)) {
+    if (!takeWord(text)) return false;
+    takeBlanks(text);
+    if (!take(text, "=")) return false;
+    takeBlanks(text);
+    const std::string_view quote = text.starts_with('"') ? "\"" : "'";
+    if (!take(text, quote) || !takeWord(text) || !take(text, quote)) return false;
+  }
+  return true;
+}
+
+const char* takeMisc(std::string_view& text) {
+  for (takeBlanks(text); text.starts_with("<!--") || text.starts_with("<?"); takeBlanks(text)) {
+    const bool isComment = take(text, "<!--");
+    if (!isComment) take(text, "<?");
+    const std::string_view body = text.substr(0, text.find(isComment ? "--" : "?>"));
+    text.remove_prefix(body.size());
+    if (isComment) {
+      if (!take(text, "-->")) return "A comment holds \"--\".";
+      continue;
+    }
+    const std::string_view target(body.begin(), std::ranges::find_if(body, isTextSpace));
+    if (sameNoCase(target, "xml")) return "The XML declaration does not stand at the very beginning.";
+    if (!isLocalName(target) || !take(text, "?>")) return "A processing instruction is malformed.";
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+const char* checkCharacters(std::string_view document) {
+  bool hasControl = false;
+  for (const char c : document) hasControl |= isControl(uint8_t(c));
+  if (hasControl) return "The text holds a control character.";
+  return document.empty() || isValidUtf8(document.data(), document.size()) ? nullptr : "The text is not UTF-8.";
+}
+
+const char* checkProlog(std::string_view text) {
+  text = withoutUtf8Mark(text);
+  if (isXmlDeclaration(text) && !takeDeclaration(text)) return "The XML declaration is malformed.";
+  if (const char* const fault = takeMisc(text)) return fault;
+  if (text.starts_with("<!DOCTYPE")) {
+    LogNull log;
+    _qxXmlDtd dtd;
+    const char* const end = dtd.loadDtd(text, log);
+    if (!end) return "The DOCTYPE does not end.";
+    if (dtd.mayHideContent()) return "The DOCTYPE declares entities or default values, which can hide signed content.";
+    text = {end, text.end()};
+  }
+  return checkMisc(text);
+}
+
+const char* checkMisc(std::string_view text) {
+  if (const char* const fault = takeMisc(text)) return fault;
+  return text.empty() ? nullptr : "There is text outside the document element.";
+}
+
+const char* checkCharData(std::string_view text) {
+  for (const char* p = text.begin(); (p = firstOf<'<', '&', ']'>(p, text.end())) != text.end();) {
+    const std::string_view rest(p, text.end());
+    if (*p == '&') {
+      if (!(p = skipReference(p, text.end()))) return kBadReference;
+    } else if (*p == '<') {
+      if (!(p = skipXmlCdata(rest))) return "A CDATA section does not end.";
+    } else {
+      if (rest.starts_with("]]>")) return "A text holds \"]]>\".";
+      ++p;
+    }
+  }
+  return nullptr;
+}
+
+const char* checkStartTag(const XmlStartTag& tag, std::vector<std::string_view>& scratch) {
+  if (!isQualifiedName(tag.name)) return "The name of an element is not valid.";
+  scratch.clear();
+  for (const auto& [name, value] : tag.attributes) {
+    if (!isQualifiedName(name)) return "The name of an attribute is not valid.";
+    if (const char* const fault = checkValue(value)) return fault;
+    scratch.push_back(name);
+  }
+  if (hasTwins(scratch)) return "An element has the same attribute twice.";
+  scratch.clear();
+  for (const auto& [prefix, uri] : tag.namespaces) {
+    const bool isDefault = prefix.data() == nullptr;  // and not "xmlns:" with nothing behind it
+    if (!isDefault && !isLocalName(prefix)) return "A namespace prefix is not valid.";
+    if (const char* const fault = checkValue(uri)) return fault;
+    scratch.push_back(prefix);
+  }
+  return hasTwins(scratch) ? "An element declares the same prefix twice." : nullptr;
+}
+
+}  // namespace tolvane::well_formed

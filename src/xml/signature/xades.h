@@ -1,0 +1,14 @@
+// Fills the signing time and the signer's certificates into the XAdES properties that a script has put into an Object.
+// The script writes the structure; only the values of elements that exist are replaced.
+#pragma once
+#include "xml/signature/sig_plan.h"
+
+namespace tolvane {
+
+// An Object without QualifyingProperties is only made compact, where that is asked for.
+void substituteXades(const SigPlan& plan, std::string& content, LogBase& log);
+
+// Writes the XML anew without the white space that only lays it out. Text without an element stays as it is.
+void makeXmlCompact(std::string& xml, bool withDeclaration);
+
+}  // namespace tolvane
