@@ -17,6 +17,7 @@ namespace {
 struct HashOid {
   int hashId;
   std::string_view der;  // the content of the OBJECT IDENTIFIER
+  bool isWritten = true;
 };
 constexpr HashOid kHashOids[] = {
     {1, {"\x2B\x0E\x03\x02\x1A", 5}},                            // SHA-1
@@ -26,6 +27,7 @@ constexpr HashOid kHashOids[] = {
     {kHashSha224, {"\x60\x86\x48\x01\x65\x03\x04\x02\x04", 9}},  // SHA-224
     {5, {"\x2A\x86\x48\x86\xF7\x0D\x02\x05", 8}},                // MD5
     {4, {"\x2A\x86\x48\x86\xF7\x0D\x02\x02", 8}},                // MD2
+    {10, {"\x2B\x24\x03\x02\x01", 5}, false},                    // RIPEMD-160
 };
 
 constexpr uint8_t kSequence = 0x30, kOid = 0x06, kNull = 0x05, kOctets = 0x04;
@@ -79,7 +81,7 @@ static bool isSignaturePadding(int padding, const char* message, LogBase& log) {
 static bool encodeDigestInfo(const void* hash, size_t hashLen, int hashId, DataBuffer& out, LogBase& log) {
   const auto* oid = std::find_if(std::begin(kHashOids), std::end(kHashOids),
                                  [hashId](const HashOid& row) { return row.hashId == hashId; });
-  if (oid == std::end(kHashOids)) {
+  if (oid == std::end(kHashOids) || !oid->isWritten) {
     StringBuffer name;
     hashAlgorithmDisplayName(hashId, name);
     log.LogError("No OID available for selected hash algorithm");
