@@ -1,5 +1,4 @@
 // The attributes of an Xml handle's element.
-#include "core/number_text.h"
 #include "xml/cls_xml_frame.h"
 
 namespace tolvane {
@@ -7,7 +6,7 @@ namespace tolvane {
 using xml::orEmpty;
 
 static int32_t intValueOf(const std::optional<XmlAttribute>& attribute) {
-  return attribute ? parseDecimalInt(attribute->stored.data()) : 0;
+  return attribute ? xml::intValueOf(attribute->stored.data()) : 0;
 }
 
 // ---- Reading ----

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/number_text.h"
 #include "core/string_buffer.h"
 #include "text/utf.h"
 #include "xml/xml_scan.h"
@@ -131,6 +132,13 @@ void appendEscaped(std::string_view text, std::string_view specials, XmlText& ou
 size_t decodeEntities(char* text, size_t size) { return decode(text, size, entityAt); }
 
 size_t decodeEntitiesAndNumbers(char* text, size_t size) { return decode(text, size, entityOrNumberAt); }
+
+int32_t intValueOf(const char* stored) {
+  if (!std::strchr(stored, '&')) return parseDecimalInt(stored);
+  std::string text(stored);
+  text.resize(decodeEntitiesAndNumbers(text.data(), text.size()));
+  return parseDecimalInt(text.c_str());
+}
 
 bool appendDecoded(std::string_view stored, StringBuffer& out) {
   char* room = out.getAppendPtr(stored.size());

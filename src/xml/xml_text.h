@@ -116,6 +116,8 @@ void appendEscaped(std::string_view text, std::string_view specials, XmlText& ou
 // These decode in place and return the new size: the five predefined entities, or numeric references as well.
 size_t decodeEntities(char* text, size_t size);
 size_t decodeEntitiesAndNumbers(char* text, size_t size);
+// With its references resolved: "12&#51;4" has the signature of "1234", and must not be read as 12.
+int32_t intValueOf(const char* stored);
 bool appendDecoded(std::string_view stored, StringBuffer& out);
 // The stored text itself when it holds no entity, and otherwise its decoded copy in `scratch`.
 std::string_view decoded(std::string_view stored, std::string& scratch);
