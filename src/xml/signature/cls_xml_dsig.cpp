@@ -5,6 +5,7 @@
 #include "core/cls_string_array.h"
 #include "core/cls_string_builder.h"
 #include "core/log_failure.h"
+#include "pki/cls_xml_cert_vault.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"
 #include "xml/signature/sig_value.h"
@@ -190,6 +191,11 @@ bool ClsXmlDSig::SetHmacKey(const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetHmacKey");
   m_expectsHmac = !key.isEmpty();
   return frame.done(decodeHmacKey(key, encoding, m_hmacKey, frame.log));
+}
+
+bool ClsXmlDSig::UseCertVault(ClsXmlCertVault* vault) {
+  MethodFrame frame(*this, "UseCertVault");
+  return frame.done(vault->addTo(*getSystemCerts(), frame.log));
 }
 
 ClsXmlDSig::ExternalData* ClsXmlDSig::resetExternalData(int32_t index, LogBase& log) {

@@ -50,6 +50,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   bool SetRefDataFile(int32_t index, const XString& path);
   bool SetRefDataSb(int32_t index, ClsStringBuilder* text, const XString& charset);
   bool SetHmacKey(const XString& key, const XString& encoding);
+  bool UseCertVault(ClsXmlCertVault* vault);
 
   // In sig_verify.cpp.
   bool VerifySignature(bool verifyReferenceDigests);
@@ -83,7 +84,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   std::unique_ptr<SignedDocument> m_document;
   int32_t m_selector = 0;
   std::string m_externalRefDirs;
-  std::map<int32_t, Ref<ClsPublicKey>> m_suppliedKeys;                  // by selector
+  std::map<int32_t, Ref<ClsPublicKey>> m_suppliedKeys;                 // by selector
   std::map<std::pair<int32_t, int32_t>, ExternalData> m_externalData;  // by selector and reference
   SecretBytes m_hmacKey;
   bool m_expectsHmac = false;  // also after a key that could not be decoded

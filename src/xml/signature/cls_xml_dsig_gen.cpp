@@ -22,7 +22,8 @@ std::string textOf(ClsStringBuilder& builder) {
 
 PlannedReference internalReference(PlannedReference::Kind kind, const XString& id, const XString& digestMethod,
                                    const XString& canonMethod, const XString& prefixList, const XString& type) {
-  return {kind, trimmed(id.view()), digestMethod.getUtf8(), canonMethod.getUtf8(), prefixList.getUtf8(), type.getUtf8()};
+  return {kind,          trimmed(id.view()), digestMethod.getUtf8(), canonMethod.getUtf8(), prefixList.getUtf8(),
+          type.getUtf8()};
 }
 
 PlannedReference externalReference(PlannedReference::Kind kind, const XString& uri, std::string_view data,
@@ -88,7 +89,8 @@ bool ClsXmlDSigGen::AddSignatureNamespace(const XString& prefixOrAttribute, cons
 
 bool ClsXmlDSigGen::addReference(const char* method, PlannedReference reference) {
   MethodFrame frame(*this, method);
-  reference.kind == kObject ? void(frame.done(true)) : frame.quiet();
+  frame.done(true);
+  if (reference.kind != kObject) frame.quiet();
   m_plan.references.push_back(std::move(reference));
   return true;
 }
@@ -114,8 +116,10 @@ bool ClsXmlDSigGen::AddExternalTextRef(const XString& uri, ClsStringBuilder* tex
   XString copy;
   DataBuffer bytes;
   const char* const name = charset.getUtf8();
-  if (text->GetAsString(copy) && (includeBom ? copy.getConvertedWithPreamble(name, bytes) : copy.getConverted(name, bytes)))
-    return addReference("AddExternalTextRef", externalReference(kExternalBytes, uri, bytes.view(), digestMethod, refType));
+  if (text->GetAsString(copy) &&
+      (includeBom ? copy.getConvertedWithPreamble(name, bytes) : copy.getConverted(name, bytes)))
+    return addReference("AddExternalTextRef",
+                        externalReference(kExternalBytes, uri, bytes.view(), digestMethod, refType));
   MethodFrame frame(*this, "AddExternalTextRef");
   frame.log.LogDataX("charset", charset);
   return failWith(frame.log, "The text cannot be written in this charset.");
@@ -125,7 +129,8 @@ bool ClsXmlDSigGen::AddExternalBinaryRef(const XString& uri, ClsBinData* bytes, 
                                          const XString& refType) {
   DataBuffer copy;
   return bytes->GetBinary(copy) &&
-         addReference("AddExternalBinaryRef", externalReference(kExternalBytes, uri, copy.view(), digestMethod, refType));
+         addReference("AddExternalBinaryRef",
+                      externalReference(kExternalBytes, uri, copy.view(), digestMethod, refType));
 }
 
 bool ClsXmlDSigGen::AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml, const XString& digestMethod,

@@ -53,14 +53,19 @@ class ClsXmlDSigGen : public ClsBase {
   void put_SigLocationMod(int32_t placement);  // see SigPlan::Placement
 
   // What is signed. An empty id stands for the whole document. Texts and bytes are copied at once.
-  bool AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod, const XString& prefixList, const XString& refType);
+  bool AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
+                     const XString& prefixList, const XString& refType);
   bool AddObject(const XString& id, const XString& content, const XString& mimeType, const XString& encoding);
-  bool AddObjectRef(const XString& id, const XString& digestMethod, const XString& canonMethod, const XString& prefixList, const XString& refType);
-  bool AddEnvelopedRef(const XString& id, ClsStringBuilder* content, const XString& digestMethod, const XString& canonMethod, const XString& refType);  // both of the two before
+  bool AddObjectRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
+                    const XString& prefixList, const XString& refType);
+  bool AddEnvelopedRef(const XString& id, ClsStringBuilder* content, const XString& digestMethod,
+                       const XString& canonMethod, const XString& refType);  // both of the two before
   bool AddExternalFileRef(const XString& uri, const XString& path, const XString& digestMethod, const XString& refType);
-  bool AddExternalTextRef(const XString& uri, ClsStringBuilder* text, const XString& charset, bool includeBom, const XString& digestMethod, const XString& refType);
+  bool AddExternalTextRef(const XString& uri, ClsStringBuilder* text, const XString& charset, bool includeBom,
+                          const XString& digestMethod, const XString& refType);
   bool AddExternalBinaryRef(const XString& uri, ClsBinData* bytes, const XString& digestMethod, const XString& refType);
-  bool AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml, const XString& digestMethod, const XString& canonMethod, const XString& refType);
+  bool AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml, const XString& digestMethod,
+                         const XString& canonMethod, const XString& refType);
   bool SetRefIdAttr(const XString& uriOrId, const XString& value);  // the Id of the Reference element itself
   bool AddSignatureNamespace(const XString& prefix, const XString& uri);
 
@@ -70,14 +75,15 @@ class ClsXmlDSigGen : public ClsBase {
   bool SetHmacKey(const XString& key, const XString& encoding);
 
   bool CreateXmlDSig(const XString& document, XString& out);
-  bool CreateXmlDSigSb(ClsStringBuilder* document);  // which stays as it was after a failure
+  bool CreateXmlDSigSb(ClsStringBuilder* document);                    // which stays as it was after a failure
   bool ConstructSignedInfo(ClsStringBuilder* document, XString& out);  // its canonical form, to be signed elsewhere
 
  private:
   void read(const std::string& setting, XString& out);
   void write(std::string& setting, std::string_view text);
   bool addReference(const char* method, PlannedReference reference);
-  void addObject(std::string_view id, std::string_view content, std::string_view mimeType, std::string_view encoding, LogBase& log);
+  void addObject(std::string_view id, std::string_view content, std::string_view mimeType, std::string_view encoding,
+                 LogBase& log);
   bool sign(const char* method, const XString& document, SigProduct product, XString& out);
 
   SigPlan m_plan;

@@ -84,7 +84,8 @@ class Signer {
   bool digestOutsideSignature();
   bool digestInsideSignature(std::string_view startTag, std::string_view rest);
   bool digestExternal(DigestedReference& reference);
-  std::optional<SigTarget> findTarget(const PlannedReference& planned, const SigScan& scan, const SigDigester& digester);
+  std::optional<SigTarget> findTarget(const PlannedReference& planned, const SigScan& scan,
+                                      const SigDigester& digester);
   bool digestInternal(DigestedReference& reference, SigTarget target, SigDigester& digester);
   bool computeValue(std::string_view signedInfo, DataBuffer& value);
   bool sortsByQName() const { return m_plan.families.sortsByQName(); }
@@ -115,7 +116,8 @@ bool Signer::findSlot() {
     m_slot = {element.parent, text.substr(0, offset), text.substr(offset)};
     return element.parent != SigScan::kNone || failWith(m_log, "A Signature cannot stand beside the document element.");
   }
-  m_slot = {location, text.substr(0, element.endTag), text.substr(element.isEmptyElement ? element.end : element.endTag)};
+  m_slot = {location, text.substr(0, element.endTag),
+            text.substr(element.isEmptyElement ? element.end : element.endTag)};
   if (element.isEmptyElement) {
     m_slot.opening += '>';
     m_slot.closing.append("</").append(m_scan.nameOf(location)).append(">");
@@ -179,7 +181,8 @@ std::optional<SigTarget> Signer::findTarget(const PlannedReference& planned, con
     target.emplace();
   }
   if (!target || (target->kind == SigTarget::kElement && scan[target->element].isEmptyElement)) {
-    m_log.LogError(isInside ? "Did not find Object or KeyInfo Reference Id" : "Did not find same-document Reference Id");
+    m_log.LogError(isInside ? "Did not find Object or KeyInfo Reference Id"
+                            : "Did not find same-document Reference Id");
     if (target) m_log.LogError("A referenced element needs an end tag of its own.");
   } else if (!scan[target->element].end) {
     m_log.LogError("Did not find the closing element for a Reference Id");
@@ -217,7 +220,8 @@ bool Signer::digestOutsideSignature() {
     const std::optional<SigTarget> target = findTarget(planned, m_scan, digester);
     if (!target) return false;
     if (m_scan.contains(target->element, m_slot.parent) || m_plan.hasBehavior("ForceAddEnvelopedSignatureTransform"))
-      reference.transforms.cut = m_plan.hasBehavior("TransformSignatureXPath") ? Cut::kAllSignatures : Cut::kOwnSignature;
+      reference.transforms.cut =
+          m_plan.hasBehavior("TransformSignatureXPath") ? Cut::kAllSignatures : Cut::kOwnSignature;
     if (!digestInternal(reference, *target, digester)) return false;
   }
   return true;
@@ -268,7 +272,9 @@ bool Signer::sign(SigProduct product, StringBuffer& out) {
   std::vector<size_t> path = m_scan.pathTo(m_slot.parent);
   path.push_back(m_slot.head.size() + m_slot.opening.size());
   path.push_back(path.back() + startTag.size() + signedInfo.find('<'));
+  constexpr size_t kUsualValueSize = 2048;
   StringBuffer document, canonical;
+  document.ensureCapacity(m_scan.text().size() + startTag.size() + signedInfo.size() + kUsualValueSize + rest->size());
   const XmlCanon::Sink sink = [&](std::string_view piece) { return canonical.append(piece); };
   if (!document.append(m_slot.head) || !document.append(m_slot.opening + startTag + signedInfo) ||
       !canon.canonicalizer(sortsByQName()).canonicalizeElement(document.view(), path, sink, m_log)) {

@@ -192,7 +192,7 @@ void SigKeyInfo::addBySubject(const std::string& subject, LogBase& log) {
   if (m_embeddedNames.contains(subjectKey(subject.c_str()))) return;
   const LogContextExitor context(log, "getCertSubjectName");
   ExtPtrArraySb parts;
-  parts.m_ownsElements = true;
+  parts.ownsObjects = true;
   StringBuffer(subject).splitAndTrim(parts, ',', true, true);
   for (const bool reversed : {true, false}) {
     const std::string name = joinedName(parts, reversed);

@@ -149,12 +149,13 @@ class SigScan::Reader : public _qxXmlSax {
 };
 
 SigScan::SigScan(std::string_view text, LogBase& log) : m_text(text) {
+  // Enough for most texts. Growing would touch twice the memory, while what is reserved and not used costs nothing.
+  constexpr size_t kUsualElementSize = 32;
+  m_elements.reserve(text.size() / kUsualElementSize);
+  m_ids.reserve(text.size() / kUsualElementSize);
   Reader(*this).read(log);
   std::erase_if(m_signatures, [&](Index element) { return !hasSignatureParts(element); });
   std::ranges::stable_sort(m_signatures, {}, [&](Index element) { return m_elements[element].depth; });
-  std::ranges::stable_sort(m_ids, {}, &Id::value);
-  const auto isSame = [](const Id& a, const Id& b) { return a.element == b.element && a.value == b.value; };
-  m_ids.erase(std::unique(m_ids.begin(), m_ids.end(), isSame), m_ids.end());
 }
 
 // They bear the prefix of the signature, or none.
@@ -191,6 +192,10 @@ std::vector<size_t> SigScan::pathTo(Index element) const {
 }
 
 std::span<const SigScan::Id> SigScan::findId(std::string_view value) const {
+  if (!std::exchange(m_idsAreSorted, true)) {
+    std::ranges::sort(m_ids);
+    m_ids.erase(std::unique(m_ids.begin(), m_ids.end()), m_ids.end());
+  }
   const std::string id = normalizedId(value);
   const auto found = std::ranges::equal_range(m_ids, std::string_view(id), {}, &Id::value);
   return {found.begin(), found.end()};

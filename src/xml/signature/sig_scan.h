@@ -1,7 +1,7 @@
 // One strict pass over an XML text, which notes where every element lies, which ones bear an Id, and which ones are
 // signatures. Whatever is digested is found here and never by searching the text or asking a tree.
 //
-// The text must outlive the scan. Once made it never changes, so any number of threads may read it.
+// The text must outlive the scan. An object is for one thread at a time.
 #pragma once
 #include <cstdint>
 #include <deque>
@@ -20,9 +20,9 @@ class SigScan {
   static constexpr Index kNone = UINT32_MAX;
 
   struct Element {
-    uint32_t offset;          // of its "<"
-    uint32_t endTag = 0;      // of the "<" of its end tag; for <a/> that of the "/>"
-    uint32_t end = 0;         // behind its last ">"; 0 when it is never closed
+    uint32_t offset;      // of its "<"
+    uint32_t endTag = 0;  // of the "<" of its end tag; for <a/> that of the "/>"
+    uint32_t end = 0;     // behind its last ">"; 0 when it is never closed
     uint32_t nameSize;
     uint32_t depth;
     Index parent;
@@ -30,6 +30,8 @@ class SigScan {
     bool isEmptyElement;
   };
   struct Id {
+    auto operator<=>(const Id&) const = default;
+
     std::string_view value;  // with its references resolved
     Index element;
   };
@@ -67,7 +69,8 @@ class SigScan {
   const char* m_fault = nullptr;
   size_t m_faultOffset = 0;
   std::vector<Element> m_elements;
-  std::vector<Id> m_ids;  // sorted by value
+  mutable std::vector<Id> m_ids;  // sorted when the first one is asked for
+  mutable bool m_idsAreSorted = false;
   std::deque<std::string> m_resolvedIds;
   std::vector<Index> m_signatures, m_dsigElements, m_ublElements;
 };

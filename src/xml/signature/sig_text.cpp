@@ -37,7 +37,8 @@ std::string_view withoutDeclaration(std::string_view xml) {
 
 }  // namespace
 
-SigText::SigText(const SigPlan& plan, Layout layout) : m_plan(plan), m_layout(layout), m_prefix(withColon(plan.prefix)) {}
+SigText::SigText(const SigPlan& plan, Layout layout)
+    : m_plan(plan), m_layout(layout), m_prefix(withColon(plan.prefix)) {}
 
 // ---- Markup ----
 

@@ -26,7 +26,8 @@ class SigText {
 
   // In the order in which they stand.
   std::string startTag();
-  std::string signedInfo(const CanonMethod& canon, SignatureMethod method, std::span<const DigestedReference> references);
+  std::string signedInfo(const CanonMethod& canon, SignatureMethod method,
+                         std::span<const DigestedReference> references);
   std::string signatureValue(std::string_view bytes);
   std::optional<std::string> keyInfoToEndTag(LogBase& log);
 

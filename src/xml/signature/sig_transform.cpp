@@ -83,8 +83,8 @@ std::vector<SigScan::Index> SigDigester::elementsToCut(const SigTransforms& tran
   const std::vector<SigScan::Index>& ubl = m_scan.ublElements();
   if (transforms.ublCut == UblCut::kAll) elements.insert(elements.end(), ubl.begin(), ubl.end());
   if (transforms.ublCut == UblCut::kAroundOwnSignature) {
-    const auto innermost =
-        std::find_if(ubl.rbegin(), ubl.rend(), [&](SigScan::Index outer) { return m_scan.contains(outer, m_signature); });
+    const auto innermost = std::find_if(ubl.rbegin(), ubl.rend(),
+                                        [&](SigScan::Index outer) { return m_scan.contains(outer, m_signature); });
     if (innermost != ubl.rend()) elements.push_back(*innermost);
   }
   std::ranges::sort(elements);
@@ -103,8 +103,9 @@ bool SigDigester::canonicalize(SigTarget target, const SigTransforms& transforms
     if (m_scan.contains(cut, target.element)) return failWith(log, "The transforms leave nothing of the reference.");
     if (m_scan[cut].end) canon.leftOut.push_back({m_scan[cut].offset, m_scan[cut].end - m_scan[cut].offset});
   }
-  return target.kind == SigTarget::kDocument ? canon.canonicalizeDocument(text, sink, log)
-                                             : canon.canonicalizeElement(text, m_scan.pathTo(target.element), sink, log);
+  return target.kind == SigTarget::kDocument
+             ? canon.canonicalizeDocument(text, sink, log)
+             : canon.canonicalizeElement(text, m_scan.pathTo(target.element), sink, log);
 }
 
 std::string digestOfBytes(std::string_view bytes, int hashId) {

@@ -34,7 +34,8 @@ bool verifyDsa(const DataBuffer& hash, const dsa_key* key, std::string_view valu
   if (!key) return failWith(log, "Public key is not an DSA key.");
   SignaturePair pair;
   bool valid = false;
-  const bool ran = pair.readRaw(value) && dsaVerifyHashRaw(pair.r, pair.s, hash.getData(), hash.getSize(), *key, valid, log);
+  const bool ran =
+      pair.readRaw(value) && dsaVerifyHashRaw(pair.r, pair.s, hash.getData(), hash.getSize(), *key, valid, log);
   return (ran && valid) || failWith(log, "DSA verify hash failed.");
 }
 

@@ -83,7 +83,7 @@ std::optional<std::string> findInDirectories(std::string_view directories, const
   log.LogData("externalRefFileName", uri.c_str());
   if (!staysInside(uri)) return {};
   ExtPtrArraySb list;
-  list.m_ownsElements = true;
+  list.ownsObjects = true;
   StringBuffer(directories).split(list, ';', false, false);
   for (int i = 0; i < list.getSize(); ++i) {
     const StringBuffer& directory = *list.sbAt(i);
@@ -92,7 +92,7 @@ std::optional<std::string> findInDirectories(std::string_view directories, const
     log.LogDataSb("externalRefDir", directory);
     log.LogData("pathToCheck", path.c_str());
     FileStatus status;
-    if (!FileSys::status(path.c_str(), status) || status.kind != FileStatus::Kind::File) continue;
+    if (!FileSys::status(path.c_str(), status) || status.kind != FileKind::File) continue;
     log.LogData("usingFile", path.c_str());
     return path;
   }

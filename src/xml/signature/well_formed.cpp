@@ -1,5 +1,7 @@
 #include "xml/signature/well_formed.h"
 
+#include <array>
+
 #include "core/first_of.h"
 #include "core/log_base.h"
 #include "core/text_view.h"
@@ -11,8 +13,13 @@ namespace tolvane::well_formed {
 namespace {
 
 bool isLocalName(std::string_view name) {
+  static constexpr auto kIsAllowed = [] {
+    std::array<bool, 256> table{};
+    for (size_t c = 0; c < table.size(); ++c) table[c] = xml::isNameByte(char(c)) && c != ':' && c != '!';
+    return table;
+  }();
   return !name.empty() && !xml::cannotBeginName(name[0]) &&
-         std::ranges::all_of(name, [](char c) { return xml::isNameByte(c) && c != ':' && c != '!'; });
+         std::ranges::all_of(name, [](char c) { return kIsAllowed[uint8_t(c)]; });
 }
 
 bool isQualifiedName(std::string_view name) {
@@ -20,7 +27,17 @@ bool isQualifiedName(std::string_view name) {
   return prefix.empty() ? isLocalName(name) : isLocalName(prefix) && isLocalName(name.substr(prefix.size() + 1));
 }
 
-bool isControl(char32_t c) { return (c < ' ') & (c != '\t') & (c != '\n') & (c != '\r'); }
+bool isControl(char32_t c) { return c < ' ' && !isTextSpace(char(c)); }
+
+bool hasControl(std::string_view text) {
+  using Block = uint8_t __attribute__((vector_size(16)));
+  Block found = {}, bytes;
+  for (; text.size() >= sizeof bytes; text.remove_prefix(sizeof bytes)) {
+    std::memcpy(&bytes, text.data(), sizeof bytes);
+    found |= (bytes < ' ') & (bytes != '\t') & (bytes != '\n') & (bytes != '\r');
+  }
+  return _mm_movemask_epi8(__m128i(found)) || std::ranges::any_of(text, [](char c) { return isControl(uint8_t(c)); });
+}
 
 // From its "&" to behind its ";", or null.
 const char* skipReference(const char* p, const char* end) {
@@ -97,9 +114,7 @@ const char* takeMisc(std::string_view& text) {
 }  // namespace
 
 const char* checkCharacters(std::string_view document) {
-  bool hasControl = false;
-  for (const char c : document) hasControl |= isControl(uint8_t(c));
-  if (hasControl) return "The text holds a control character.";
+  if (hasControl(document)) return "The text holds a control character.";
   return document.empty() || isValidUtf8(document.data(), document.size()) ? nullptr : "The text is not UTF-8.";
 }
 

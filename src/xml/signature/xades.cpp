@@ -1,6 +1,6 @@
 #include "xml/signature/xades.h"
 
-#include "pki/asn1/der_writer.h"
+#include "pki/cms/signed_attributes.h"
 #include "text/date_parser.h"
 #include "text/sys_time.h"
 #include "xml/signature/sig_tree.h"
@@ -29,20 +29,6 @@ void fillSigningTime(const SigPlan& plan, TreeNode& element, LogBase& log) {
   StringBuffer text;
   DateParser::getTimestamp(now, isLocal, withMilliseconds, text);
   element.setContent(text.view());
-}
-
-// The IssuerSerial of RFC 5035.
-std::string issuerSerialBase64(const TolvaneX509& cert) {
-  constexpr uint32_t kDirectoryName = 4;
-  DerWriter writer;
-  writer.item(AsnTag::Integer, cert.serial());
-  const size_t mark = writer.size();
-  writer.bytes(cert.issuer());
-  writer.length(cert.issuer().size());
-  writer.identifier(AsnClass::Context, true, kDirectoryName);
-  writer.header(AsnTag::Sequence, writer.size() - mark);
-  writer.header(AsnTag::Sequence, writer.size());
-  return toBase64Line(writer.written());
 }
 
 void fillDigest(TreeNode* certDigest, const TolvaneX509& cert, LogBase& log) {
@@ -90,7 +76,7 @@ void fillCertificates(const SigPlan& plan, TreeNode* properties, bool isVersion2
     if (!cert) return;
     fillDigest(child(entries[i], "CertDigest"), cert->x509(), log);
     if (isVersion2) {
-      setContent(child(entries[i], "IssuerSerialV2"), issuerSerialBase64(cert->x509()));
+      setContent(child(entries[i], "IssuerSerialV2"), toBase64Line(buildEssIssuerSerial(cert->x509(), log)));
     } else {
       fillIssuerSerial(child(entries[i], "IssuerSerial"), cert->x509(), plan.families, log);
     }
