@@ -5,7 +5,16 @@
 #include "core/data_buffer.h"
 #include "pki/asn1/der_writer.h"
 
-namespace tolvane::der {
+namespace tolvane {
+
+bool appendOctets(const DerItem& string, DataBuffer& out) {
+  if (!out.ensureBuffer(out.getSize() + string.content.size())) return false;
+  OctetPieces pieces(string);
+  for (std::string_view piece; pieces.next(piece);) out.append(piece);
+  return !pieces.failed();
+}
+
+namespace der {
 
 static std::string bytesOf(const DerWriter& writer) {
   if (!writer.ok()) throw std::bad_alloc();  // as the strings do
@@ -49,4 +58,5 @@ bool Shell::appendTo(DataBuffer& out) {
   return out.isEmpty() ? out.takeData(m_body) : out.appendDb(m_body);
 }
 
-}  // namespace tolvane::der
+}  // namespace der
+}  // namespace tolvane

@@ -14,6 +14,9 @@ namespace tolvane {
 
 class DataBuffer;
 
+// The other way: the octets of a string that BER may have cut into pieces. False for damaged pieces and without memory.
+bool appendOctets(const DerItem& string, DataBuffer& out);
+
 namespace der {
 
 using Parts = std::initializer_list<std::string_view>;

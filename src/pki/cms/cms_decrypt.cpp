@@ -3,9 +3,9 @@
 #include "crypto/factory.h"
 #include "crypto/key_cipher.h"
 #include "crypto/rsa.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_model.h"
-#include "platform/large_pages.h"
 
 namespace tolvane {
 namespace {
@@ -88,7 +88,6 @@ bool symmetricDecrypt(const Pkcs7_EnvelopedData& envelope, const DataBuffer& key
   if (log.m_verboseLogging) log.LogDataUint32("numBytesToDecrypt", cipherText.getSize());
   _qxSymSettings settings;
   cipher.fillSettings(key, settings);
-  if (out.getAppendPtr(cipherText.getSize())) preferLargePagesForBlock(out.getData(), out.getCapacity());
   if (!createNewCrypt(cipher.cipherId())->decryptAll(settings, cipherText, out, log) ||
       (cipher.isPadded() && !checkPaddingWasRemoved(cipherText, out, log))) {
     out.secureClear();

@@ -8,7 +8,6 @@
 #include "io/output.h"
 #include "pki/cms/cms_writer.h"
 #include "pki/pkcs12/pbe.h"
-#include "platform/large_pages.h"
 
 namespace tolvane {
 namespace {
@@ -56,9 +55,7 @@ bool buildRecipientInfos(const DataBuffer& key, CertList recipients, const Envel
 bool bulkEncryptData(DataSource& source, uint64_t sourceSize, const ContentCipher& cipher, const DataBuffer& key,
                      DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "bulkEncryptData");
-  constexpr uint64_t kLongestPadding = 16;
-  if (!out.ensureBuffer(sourceSize + kLongestPadding)) return refuse("The data is too large for a PKCS7 message.", log);
-  preferLargePagesForBlock(out.getData(), out.getCapacity());
+  if (!ContentShell::reserve(sourceSize, out)) return refuse("The data is too large for a PKCS7 message.", log);
   _qxSymSettings settings;
   cipher.fillSettings(key, settings);
   OutputDataBuffer output(out);

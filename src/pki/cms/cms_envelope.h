@@ -2,6 +2,7 @@
 // function appends DER to its output, and nothing when it fails. Any thread.
 #pragma once
 #include "pki/cms/cms_model.h"
+#include "pki/pkcs12/pkcs12_kdf.h"
 
 namespace tolvane {
 

@@ -148,10 +148,4 @@ class Pkcs7 {
   std::vector<CheckedSigner> m_signers;
 };
 
-// The octets of a string, which BER may have cut into pieces. False for damaged pieces and when memory runs out.
-bool appendOctets(const DerItem& string, DataBuffer& out);
-
-// The algorithm and the cipher text, as enveloped and encrypted data hold them.
-bool readEncryptedContentInfo(DerReader& reader, DerItem& algorithm, DerItem& cipherText);
-
 }  // namespace tolvane

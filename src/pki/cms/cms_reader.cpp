@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "core/refuse.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_model.h"
 #include "pki/pkcs12/pbe.h"
-#include "platform/large_pages.h"
 
 namespace tolvane {
 namespace {
@@ -64,16 +64,7 @@ bool readEncapsulatedContent(DerReader& reader, Pkcs7_SignedData& out, LogBase& 
   return true;
 }
 
-}  // namespace
-
-bool appendOctets(const DerItem& string, DataBuffer& out) {
-  if (!out.ensureBuffer(out.getSize() + string.content.size())) return false;
-  preferLargePagesForBlock(out.getData(), out.getCapacity());
-  OctetPieces pieces(string);
-  for (std::string_view piece; pieces.next(piece);) out.append(piece);
-  return !pieces.failed();
-}
-
+// The algorithm and the cipher text, as enveloped and encrypted data hold them.
 bool readEncryptedContentInfo(DerReader& reader, DerItem& algorithm, DerItem& cipherText) {
   DerItem info, type;
   if (!reader.read(AsnTag::Sequence, info)) return false;
@@ -81,6 +72,8 @@ bool readEncryptedContentInfo(DerReader& reader, DerItem& algorithm, DerItem& ci
   return parts.read(AsnTag::Oid, type) && parts.read(AsnTag::Sequence, algorithm) &&
          (parts.readContext(0, cipherText) || parts.read(AsnTag::OctetString, cipherText)) && parts.atEnd();
 }
+
+}  // namespace
 
 bool Pkcs7_SignedData::read(const DerItem& sequence, LogBase& log) {
   const LogContextExitor context(log, "loadSignedDataXml");

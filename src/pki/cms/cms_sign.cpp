@@ -170,6 +170,8 @@ bool createPkcs7Signature(DataSource& source, const SignatureOptions& options, C
   if (signingCerts.empty()) return refuse("No signing certificate has been set.", log);
 
   DataBuffer content, digest;
+  if (!options.detached && !ContentShell::reserve(options.sizeHint, content))
+    return refuse("The data is too large for a PKCS7 message.", log);
   if (!hashDataSource(source, hash->id, options.detached ? nullptr : &content, digest, nullptr, log))
     return refuse("Failed to digest data for PKCS7 signature.", log);
   log.LogDataLong("isDetachedSignature", options.detached);

@@ -12,6 +12,7 @@ struct SignatureOptions {
   bool includeChain = true;  // the issuers of each signer, as far as the repository knows them
   bool includeRoot = true;
   CadesSettings cades{};
+  uint64_t sizeHint = 0;  // of the content; saves time when the message carries it
 };
 
 // Reads the source once. Every certificate must have its private key. `out` is replaced by the DER, or emptied.

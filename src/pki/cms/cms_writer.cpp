@@ -21,6 +21,11 @@ std::string issuerAndSerial(const TolvaneX509& cert) {
   return std::string(cert.issuer()) + der::item(AsnTag::Integer, cert.serial());
 }
 
+bool ContentShell::reserve(uint64_t contentSize, DataBuffer& content) {
+  constexpr uint64_t kUsualWrapping = 16384;
+  return content.ensureBuffer(contentSize + kUsualWrapping);
+}
+
 bool ContentShell::wrapOctets(uint8_t primitiveIdentifier) {
   constexpr uint8_t kConstructed = 0x20;
   if (!globalSettings.usePkcsConstructedEncoding) {

@@ -15,6 +15,9 @@ class ContentShell : public der::Shell {
  public:
   explicit ContentShell(DataBuffer& content) : Shell(content), m_content(content) {}
 
+  // Before the content is collected: room for it and a usual message, so that it never moves to other memory.
+  static bool reserve(uint64_t contentSize, DataBuffer& content);
+
   // First: makes an OCTET STRING, or what is tagged in its place, of the content. While the process asks for
   // constructed encoding, it is cut into pieces. False when memory runs out.
   bool wrapOctets(uint8_t primitiveIdentifier);

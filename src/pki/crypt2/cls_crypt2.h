@@ -320,7 +320,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool addEncryptCert(ClsCert* cert, LogBase& log);
   bool setDecryptCert(ClsCert* cert, LogBase& log);
   bool getDecryptKey(DataBuffer& keyDer, LogBase& log);
-  bool sign(SignatureForm form, DataSource& data, DataBuffer& out, LogBase& log);
+  bool sign(SignatureForm form, DataSource& data, uint64_t size, DataBuffer& out, LogBase& log);
   bool sign(SignatureForm form, const DataBuffer& data, DataBuffer& out, LogBase& log);
   bool sign(SignatureForm form, const DataBuffer& data, XString& out, LogBase& log);
   template <class Output>

@@ -28,6 +28,7 @@ bool ClsCrypt2::qxEncDecFile(Direction direction, const XString& inPath, const X
   const auto inMemory = [&] {
     SecretBytes content, result;
     OutputDataBuffer collector(content);
+    if (size > 0) content.ensureBuffer(uint64_t(size) + 1);  // a secret that grows is copied and wiped each time
     return input.copyToOutputPM(collector, nullptr, monitor, log) &&
            crypt(direction, {true, true}, content, result, log) && output.writeDbPM(result, monitor, log);
   };

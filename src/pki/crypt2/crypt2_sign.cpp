@@ -1,4 +1,6 @@
 // Crypt2: making CMS signatures.
+#include <algorithm>
+
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
 #include "crypto/cls_private_key.h"
@@ -35,7 +37,7 @@ bool ClsCrypt2::SetSigningCert2(ClsCert* cert, ClsPrivateKey* key) {
                     cert->setPrivateKey(*key, frame.log) && setSigningCert(cert, frame.log));
 }
 
-bool ClsCrypt2::sign(SignatureForm form, DataSource& data, DataBuffer& out, LogBase& log) {
+bool ClsCrypt2::sign(SignatureForm form, DataSource& data, uint64_t size, DataBuffer& out, LogBase& log) {
   const bool detached = form == SignatureForm::Detached;
   const LogContextExitor context(log, detached ? "createDetachedSignature2" : "createOpaqueSignature");
   if (!m_signingCert) return refuse("No signing certificate has been set.", log);
@@ -44,14 +46,15 @@ bool ClsCrypt2::sign(SignatureForm form, DataSource& data, DataBuffer& out, LogB
                                  .hashAlg = m_hashId,
                                  .includeChain = m_includeCertChain,
                                  .includeRoot = detached,
-                                 .cades = cadesSettings()};
+                                 .cades = cadesSettings(),
+                                 .sizeHint = size};
   return createPkcs7Signature(data, options, {&m_signingCert, 1}, *getSystemCerts(), out, log);
 }
 
 bool ClsCrypt2::sign(SignatureForm form, const DataBuffer& data, DataBuffer& out, LogBase& log) {
   MemoryDataSource source;
   source.initializeMemSource(data.getData(), data.getSize());
-  return sign(form, source, out, log);
+  return sign(form, source, data.getSize(), out, log);
 }
 
 bool ClsCrypt2::sign(SignatureForm form, const DataBuffer& data, XString& out, LogBase& log) {
@@ -68,7 +71,8 @@ bool ClsCrypt2::signText(SignatureForm form, const XString& text, Output& out, L
 bool ClsCrypt2::signFile(SignatureForm form, const XString& inPath, const XString& outPath, LogBase& log) {
   FileDataSource source;
   DataBuffer signature;
-  if (!source.openDataSourceFile(inPath, log) || !sign(form, source, signature, log)) return false;
+  if (!source.openDataSourceFile(inPath, log)) return false;
+  if (!sign(form, source, uint64_t(std::max<int64_t>(source.getFileSize64(log), 0)), signature, log)) return false;
   log.LogDataUint32("sigSize", signature.getSize());
   return writeResult(signature, outPath, inPath, log);
 }

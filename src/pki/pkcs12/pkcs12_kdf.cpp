@@ -9,6 +9,7 @@
 #include "crypto/hmac.h"
 #include "crypto/key_cipher.h"
 #include "crypto/secret.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/oid.h"
 
@@ -132,11 +133,7 @@ bool readAuthenticatedContent(DerReader contentInfo, DataBuffer& out, LogBase& l
   DerItem type, wrapper, octets;
   if (!contentInfo.next(type) || !contentInfo.next(wrapper)) return failWith(log, "Unexpected ASN.1 (2)");
   if (!contentInfo.inside(wrapper).read(AsnTag::OctetString, octets)) return failWith(log, "Unexpected ASN.1 (3)");
-  OctetPieces pieces(octets);
-  for (std::string_view piece; pieces.next(piece);) {
-    if (!out.append(piece)) return false;
-  }
-  if (pieces.failed() || out.isEmpty())
+  if (!appendOctets(octets, out) || out.isEmpty())
     return failWith(log, "Failed to get data to be digested for password verification.");
   return true;
 }

@@ -5,6 +5,7 @@
 #include "crypto/random.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/asn1/der_writer.h"
 
 namespace tolvane {
@@ -15,12 +16,7 @@ bool isEncryptedPkcs8(Asn1& node) {
 
 static bool readCipherText(DerReader& parts, DataBuffer& out) {
   DerItem octets;
-  if (!parts.read(AsnTag::OctetString, octets)) return false;
-  OctetPieces pieces(octets);
-  for (std::string_view piece; pieces.next(piece);) {
-    if (!out.append(piece)) return false;
-  }
-  return !pieces.failed();
+  return parts.read(AsnTag::OctetString, octets) && appendOctets(octets, out);
 }
 
 bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
