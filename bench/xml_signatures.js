@@ -21,10 +21,10 @@ function verify(xml) {
 const [large, signed] = [dir('large.xml', list(1e5)), dir('signed.xml', sign(list(1e5)))];
 const template = dir('template.xml', fs.readFileSync(signed, 'utf8').replace(/(Value>|X509Data>)(?:[^<]+|<ds:X509C.*ate>)</g, '$1<'));
 const bytes = fs.statSync(large).size;
-compare('sign a large file / xmlsec1', { bytes, turns: 3 },
+compare('sign a large file / xmlsec1', { bytes, turns: 7 },
   () => fs.writeFileSync(dir('ours.xml'), sign(fs.readFileSync(large, 'utf8'))),
   () => run('xmlsec1', ['--sign', '--privkey-pem', `${signerFile('rsa.key')},${signerFile('rsa.pem')}`, '--output', dir('theirs.xml'), template]));
-compare('verify a large file / xmlsec1', { bytes, turns: 3 },
+compare('verify a large file / xmlsec1', { bytes, turns: 7 },
   () => verify(fs.readFileSync(signed, 'utf8')),
   () => run('xmlsec1', ['--verify', '--trusted-pem', signerFile('root.pem'), signed]));
 

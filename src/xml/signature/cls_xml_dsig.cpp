@@ -6,6 +6,7 @@
 #include "core/cls_string_builder.h"
 #include "core/log_failure.h"
 #include "pki/cls_xml_cert_vault.h"
+#include "platform/large_pages.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"
 #include "xml/signature/sig_value.h"
@@ -76,7 +77,9 @@ bool ClsXmlDSig::load(StringBuffer& text, bool mayNameFile, LogBase& log) {
 
 bool ClsXmlDSig::LoadSignature(const XString& xml) {
   MethodFrame frame(*this, "LoadSignature");
-  StringBuffer text(xml.view());
+  StringBuffer text;
+  if (char* const room = text.getAppendPtr(xml.getSizeUtf8())) preferLargePages(room, xml.getSizeUtf8());
+  text.append(xml.view());
   return frame.done(load(text, true, frame.log));
 }
 

@@ -2,6 +2,7 @@
 #include "core/log_failure.h"
 #include "core/text_view.h"
 #include "crypto/hash_registry.h"
+#include "platform/large_pages.h"
 #include "xml/signature/sig_text.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"
@@ -274,7 +275,8 @@ bool Signer::sign(SigProduct product, StringBuffer& out) {
   path.push_back(path.back() + startTag.size() + signedInfo.find('<'));
   constexpr size_t kUsualValueSize = 2048;
   StringBuffer document, canonical;
-  document.ensureCapacity(m_scan.text().size() + startTag.size() + signedInfo.size() + kUsualValueSize + rest->size());
+  const size_t size = m_scan.text().size() + startTag.size() + signedInfo.size() + kUsualValueSize + rest->size();
+  if (char* const room = document.getAppendPtr(size)) preferLargePages(room, size);
   const XmlCanon::Sink sink = [&](std::string_view piece) { return canonical.append(piece); };
   if (!document.append(m_slot.head) || !document.append(m_slot.opening + startTag + signedInfo) ||
       !canon.canonicalizer(sortsByQName()).canonicalizeElement(document.view(), path, sink, m_log)) {
