@@ -78,7 +78,7 @@ bool ClsXmlDSig::load(StringBuffer& text, bool mayNameFile, LogBase& log) {
 bool ClsXmlDSig::LoadSignature(const XString& xml) {
   MethodFrame frame(*this, "LoadSignature");
   StringBuffer text;
-  if (char* const room = text.getAppendPtr(xml.getSizeUtf8())) preferLargePages(room, xml.getSizeUtf8());
+  if (char* const room = text.getAppendPtr(xml.getSizeUtf8())) preferLargePagesForBlock(room, xml.getSizeUtf8());
   text.append(xml.view());
   return frame.done(load(text, true, frame.log));
 }

@@ -276,7 +276,7 @@ bool Signer::sign(SigProduct product, StringBuffer& out) {
   constexpr size_t kUsualValueSize = 2048;
   StringBuffer document, canonical;
   const size_t size = m_scan.text().size() + startTag.size() + signedInfo.size() + kUsualValueSize + rest->size();
-  if (char* const room = document.getAppendPtr(size)) preferLargePages(room, size);
+  if (char* const room = document.getAppendPtr(size)) preferLargePagesForBlock(room, size);
   const XmlCanon::Sink sink = [&](std::string_view piece) { return canonical.append(piece); };
   if (!document.append(m_slot.head) || !document.append(m_slot.opening + startTag + signedInfo) ||
       !canon.canonicalizer(sortsByQName()).canonicalizeElement(document.view(), path, sink, m_log)) {
