@@ -231,7 +231,9 @@ class Engine {
       const __mmask8 mask = _mm512_cmpeq_epu64_mask(wanted, _mm512_set1_epi64(i));
 #pragma GCC unroll 16
       for (int z = 0; z < Z; ++z) {
-        found[z] = _mm512_mask_mov_epi64(found[z], mask, _mm512_load_si512(m_lanes[k].table[i] + 8 * z));
+        Vector entry = _mm512_load_si512(m_lanes[k].table[i] + 8 * z);
+        __asm__("" : "+v"(entry));  // or the compiler masks the load itself, which need not touch what it leaves out
+        found[z] = _mm512_mask_mov_epi64(found[z], mask, entry);
       }
     }
 #pragma GCC unroll 16
