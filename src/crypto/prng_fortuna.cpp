@@ -63,6 +63,7 @@ bool _qxPrngFortuna::reseedLocked(LogBase& log) {
   uint8_t fresh[kDigestSize];
   if (!getEntropy(fresh, sizeof fresh)) return false;
   ++m_reseeds;
+  m_forks = forkCount();
   _qxSha2 mixed(256);
   mixed.AddData(m_key, sizeof m_key);
   mixed.AddData(fresh, sizeof fresh);
@@ -88,7 +89,8 @@ bool _qxPrngFortuna::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
   if (count == 0) return true;
   const CritSecExitor lock(this);
   ++m_reads;
-  if ((m_reseeds == 0 || m_reads >= kReadsPerReseed || m_pool0Bytes >= kPool0Full) && !reseedLocked(log)) {
+  const bool due = m_reseeds == 0 || m_reads >= kReadsPerReseed || m_pool0Bytes >= kPool0Full || m_forks != forkCount();
+  if (due && !reseedLocked(log)) {
     log.LogError("Reseed failed.");
     return false;
   }

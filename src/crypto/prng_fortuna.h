@@ -36,6 +36,7 @@ class _qxPrngFortuna : public _qxPrng {
   uint32_t m_nextPool = 0;    // the one that the next entropy goes to
   uint32_t m_pool0Bytes = 0;  // since the last reseed
   uint32_t m_reads = 0;       // since the last reseed
+  uint32_t m_forks = 0;       // at the last reseed: a child must not repeat its parent's numbers
   uint64_t m_reseeds = 0;     // since the start; no numbers are given before the first
 };
 

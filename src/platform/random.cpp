@@ -6,6 +6,8 @@
 #include <sys/random.h>
 #include <unistd.h>
 
+#include <atomic>
+
 namespace tolvane {
 
 // For sandboxes that forbid the system call.
@@ -38,6 +40,12 @@ bool getEntropy(void* dest, size_t count) {
 
 void callAroundFork(void (*before)(), void (*inParent)(), void (*inChild)()) {
   pthread_atfork(before, inParent, inChild);
+}
+
+uint32_t forkCount() {
+  static std::atomic<uint32_t> count{0};
+  [[maybe_unused]] static const int registered = pthread_atfork(nullptr, nullptr, [] { ++count; });
+  return count;
 }
 
 }  // namespace tolvane

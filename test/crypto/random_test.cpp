@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <functional>
 #include <set>
 #include <string>
 #include <thread>
@@ -25,8 +26,8 @@ static Bytes draw() {
   return bytes;
 }
 
-TEST(Random, ForkedProcessesDrawTheirOwnNumbers) {
-  draw();  // both sides now hold the same buffer
+static void expectOwnNumbersAfterFork(const std::function<Bytes()>& draw) {
+  draw();  // both sides now hold the same state
   int pipes[2];
   ASSERT_EQ(0, pipe(pipes));
   const pid_t child = fork();
@@ -43,6 +44,18 @@ TEST(Random, ForkedProcessesDrawTheirOwnNumbers) {
   EXPECT_EQ(0, status);
   close(pipes[0]);
   close(pipes[1]);
+}
+
+TEST(Random, ForkedProcessesDrawTheirOwnNumbers) {
+  expectOwnNumbersAfterFork(draw);
+  _qxPrngFortuna fortuna;
+  expectOwnNumbersAfterFork([&fortuna] {
+    LogNull log;
+    DataBuffer drawn;
+    Bytes bytes{};
+    if (fortuna.genRandom(bytes.size(), drawn, log)) std::copy_n(drawn.getData(), bytes.size(), bytes.begin());
+    return bytes;
+  });
 }
 
 TEST(Random, ThreadsNeverShareNumbers) {
