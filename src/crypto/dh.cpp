@@ -103,15 +103,15 @@ class SafePrimeSearch {
   std::vector<uint32_t> m_primes;
 };
 
-bool drawExponent(int bits, const mp_int& q, mp_int& x) {
+// An exponent has a 1 and so many random bits, or is any number below q where that leaves too few to choose from.
+bool exponentRange(int bits, const mp_int& q, mp_int& low, mp_int& high) {
   const int qBits = mp_int::countBits(q);
-  if (bits > qBits) return mp_int::setRandomBelow(x, q);
-  if (bits != qBits - 1) return randomWithTopBit(bits, x);
-  // x is as long as q, and has to stay below it.
-  mp_int top, room;
-  if (mp_int::setPowerOfTwo(top, bits) || mp_int::sub(q, top, room)) return false;
-  const bool hasRoom = mp_int::countBits(room) > std::max(bits - 8, 2);
-  return hasRoom ? mp_int::setRandomBelow(x, room) && mp_int::add(x, top, x) == 0 : mp_int::setRandomBelow(x, q);
+  if (mp_int::setPowerOfTwo(low, bits)) return false;
+  if (bits == qBits || bits < qBits - 1) return mp_int::mul2(low, high) == 0 && mp_int::subDigit(high, 1, high) == 0;
+  mp_int room;
+  if (mp_int::subDigit(q, 1, high) || mp_int::sub(q, low, room)) return false;
+  if (room.isNegative() || mp_int::countBits(room) <= std::max(bits - 8, 2)) low = mp_int(2);
+  return true;
 }
 
 }  // namespace
@@ -119,7 +119,8 @@ bool drawExponent(int bits, const mp_int& q, mp_int& x) {
 bool TolvaneDh::setNewGroup(const mp_int& p, uint32_t g) { return m_p.fromMpInt(p) && m_g.setUint32(g); }
 
 void TolvaneDh::clear() {
-  for (TolvaneBignum* number : {&m_g, &m_p, &m_x, &m_E, &m_K}) number->clear();
+  for (TolvaneBignum* number : {&m_g, &m_p, &m_E, &m_K}) number->clear();
+  m_x.reset();
 }
 
 bool TolvaneDh::use_known_prime(int index) {
@@ -164,20 +165,25 @@ bool TolvaneDh::create_E(int bits, LogBase& log) {
     log.LogDataLong("numBits", bits);
     return failWith(log, "The exponent must have 1 to 60000 bits.");
   }
-  mp_int p, g, q, x, e;
+  mp_int p, g, q, low, high, e;
   if (!m_p.toMpInt(p) || !m_g.toMpInt(g) || mp_int::div2(p, q)) return false;
   if (mp_int::compareDigit(q, 2) <= 0) return failWith(log, "No Diffie-Hellman group has been set.");
-  if (!drawExponent(bits, q, x)) return failWith(log, "Failed to get random bytes.");
-  return mp_int::exptMod(g, x, p, e) == 0 && m_x.fromMpInt(x) && m_E.fromMpInt(e);
+  if (!p.isOdd()) return failWith(log, "The modulus of the Diffie-Hellman group is even, and so no prime.");
+  if (!exponentRange(bits, q, low, high)) return false;
+  m_xLimbs = high.limbCount();
+  Limb* const x = m_x.emplace(m_xLimbs).data();
+  if (x && mp_int::drawLimbs(x, low, high)) return mp_int::exptModLimbs(g, x, m_xLimbs, p, e) == 0 && m_E.fromMpInt(e);
+  m_x.reset();
+  return failWith(log, "Failed to get random bytes.");
 }
 
 bool TolvaneDh::find_K(const TolvaneBignum& peerE) {
   m_K.clear();
-  mp_int p, pMinus1, x, e, k;
-  if (!m_p.toMpInt(p) || !m_x.toMpInt(x) || !peerE.toMpInt(e) || mp_int::subDigit(p, 1, pMinus1)) return false;
+  mp_int p, pMinus1, e, k;
+  if (!m_x || !m_p.toMpInt(p) || !peerE.toMpInt(e) || mp_int::subDigit(p, 1, pMinus1)) return false;
   // 0, 1 and p - 1 give secrets that everybody knows.
-  if (x.isZero() || mp_int::compareDigit(e, 2) < 0 || mp_int::compare(e, pMinus1) >= 0) return false;
-  return mp_int::exptMod(e, x, p, k) == 0 && m_K.fromMpInt(k);
+  if (mp_int::compareDigit(e, 2) < 0 || mp_int::compare(e, pMinus1) >= 0) return false;
+  return mp_int::exptModLimbs(e, m_x->data(), m_xLimbs, p, k) == 0 && m_K.fromMpInt(k);
 }
 
 }  // namespace tolvane

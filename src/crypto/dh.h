@@ -1,5 +1,7 @@
 // Diffie-Hellman key agreement modulo a prime. One thread at a time may use an object.
 #pragma once
+#include <optional>
+
 #include "core/object.h"
 #include "crypto/bignum.h"
 
@@ -22,13 +24,17 @@ class TolvaneDh : public TolvaneObject {
 
   bool create_E(int bits, LogBase& log);    // a new private number x, and E for the peer
   bool find_K(const TolvaneBignum& peerE);  // the shared secret K; refuses values outside 2 to p - 2
+  // K has no leading zeros, as TLS and SSH want it, so its length shows: make a new x for every exchange.
 
   TolvaneBignum m_g, m_p;
-  TolvaneBignum m_x, m_E, m_K;
+  TolvaneBignum m_E, m_K;
 
  private:
   void clear();
   bool setNewGroup(const mp_int& p, uint32_t g);
+
+  std::optional<limbs::Scratch> m_x;  // of fixed length, so that its leading zeros don't show
+  size_t m_xLimbs = 0;
 };
 
 }  // namespace tolvane

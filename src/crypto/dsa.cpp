@@ -189,14 +189,9 @@ bool dsaSetPubKeyExplicit(uint32_t groupSize, const char* p, const char* q, cons
 
 // Signatures.
 
-// r = (g^k mod p) mod q. The exponent has the limbs of q, whatever its value.
+// r = (g^k mod p) mod q. g^k is no secret: whoever checks the signature computes it.
 static bool computeR(const dsa_key& key, const Limb* k, mp_int& r) {
-  const size_t n = key.p.limbCount();
-  limbs::Scratch scratch(2 * n);
-  Limb *g = scratch.data(), *power = g + n;
-  const PowerJob job{power, g, k, key.p.limbs()};
-  return g && key.g.toLimbs(g, n) && powers(&job, 1, n, key.q.limbCount()) && r.setLimbs(power, n) &&
-         mp_int::mod(r, key.q, r) == 0;
+  return mp_int::exptModLimbs(key.g, k, key.q.limbCount(), key.p, r) == 0 && mp_int::mod(r, key.q, r) == 0;
 }
 
 // s = (x r + h) / k mod q
@@ -216,6 +211,7 @@ static bool computeS(const dsa_key& key, const Limb* k, const mp_int& r, const m
   invertMod(next, k, key.q.limbs(), n);
   field.enter(next, next);
   field.mul(sum, sum, next);
+  limbs::publish(sum, n);
   return s.setLimbs(sum, n);
 }
 
@@ -223,13 +219,15 @@ bool dsaSignHashRaw(const void* hash, size_t hashLen, mp_int& r, mp_int& s, cons
   if (!hash || !hashLen) return failWith(log, "null input for DSA sign hash raw");
   if (!key.isPrivate()) return failWith(log, "Must use a private key to create DSA signature.");
   if (key.groupSize > kMaxGroupSize) return failWith(log, "DSA group order size out of range");
-  mp_int h;
-  if (!hasUsableGroup(key, log) || !leftmostBits(hash, hashLen, size_t(mp_int::countBits(key.q)), h)) return false;
+  mp_int h, highest;
+  if (!hasUsableGroup(key, log) || !leftmostBits(hash, hashLen, size_t(mp_int::countBits(key.q)), h) ||
+      mp_int::subDigit(key.q, 1, highest)) {
+    return false;
+  }
   limbs::Scratch k(key.q.limbCount());
   for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
-    mp_int nonce;
-    if (!k.data() || !mp_int::setRandomBelow(nonce, key.q)) return failWith(log, "Failed to generate random k");
-    nonce.toLimbs(k.data(), key.q.limbCount());
+    if (!k.data() || !mp_int::drawLimbs(k.data(), mp_int(1), highest))
+      return failWith(log, "Failed to generate random k");
     if (!computeR(key, k.data(), r) || !computeS(key, k.data(), r, h, s)) return false;
     if (!r.isZero() && !s.isZero()) return true;
   }

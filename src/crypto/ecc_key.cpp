@@ -80,8 +80,10 @@ bool signWithNonce(const CurveParameters& curve, const Secret& k, const Secret& 
                    SignaturePair& out) {
   const EcEngine& engine = EcEngine::of(curve);
   const EcNumber r = engine.signatureR(k);
+  limbs::publish(r.limb, kLimbs);
   if (r.maskIfZero() || (!curve.isKoblitz && needsSignByte(r))) return false;
   EcNumber s = engine.signatureS(k, r, d, e), negated = engine.order;
+  limbs::publish(s.limb, kLimbs);
   if (s.maskIfZero()) return false;
   subtractFrom(negated, s);
   if (curve.isKoblitz ? limbs::compare(negated.limb, s.limb, kLimbs) < 0 : needsSignByte(s)) s = negated;

@@ -16,6 +16,8 @@ no:
   return false;
 }
 
+__attribute__((noinline)) void publish(const Limb* a, size_t n) { __asm__ volatile("" : : "r"(a), "r"(n) : "memory"); }
+
 void clear(Limb* r, size_t n) { memset(r, 0, n * sizeof(Limb)); }
 void copy(Limb* r, const Limb* a, size_t n) { memmove(r, a, n * sizeof(Limb)); }
 

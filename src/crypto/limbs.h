@@ -28,6 +28,9 @@ inline Limb maskIfEqual(Limb a, Limb b) { return maskIfZero(a ^ b); }
 // Turns a mask into a decision. Only here does the path depend on a secret, and on that one bit: the tests that look
 // for such dependences know this function by its name.
 bool reveal(Limb mask);
+// Does nothing, but says that a number which was computed from secrets may be treated as known from here on, such as a
+// signature. The same tests stop following it.
+void publish(const Limb* a, size_t n);
 
 void clear(Limb* r, size_t n);
 void copy(Limb* r, const Limb* a, size_t n);

@@ -5,7 +5,7 @@
 // owner; different numbers may be used by several threads at once.
 //
 // A number drops its leading zeros, so its length tells something about a secret, and most operations take time that
-// depends on the values. The exceptions are exptMod, mulModSecret and loadUnsignedBytes. Longer work on secrets belongs
+// depends on the values. The exceptions are exptMod, exptModLimbs and loadUnsignedBytes. Longer work on secrets belongs
 // into crypto/limbs.h and crypto/mod_exp.h; toLimbs and setLimbs lead there and back. Everything of a fixed length
 // (signatures, coordinates, shared secrets) is written with toPaddedBytes or appendPaddedBytes.
 #pragma once
@@ -74,15 +74,16 @@ class mp_int {
   static int mod(const mp_int& a, const mp_int& m, mp_int& c);
   static int mulMod(const mp_int& a, const mp_int& b, const mp_int& m, mp_int& c);
   static int sqrMod(const mp_int& a, const mp_int& m, mp_int& c) { return mulMod(a, a, m, c); }
-  static int mulModSecret(const mp_int& a, const mp_int& b, const mp_int& m, mp_int& c);  // constant time, for odd m
   static int gcd(const mp_int& a, const mp_int& b, mp_int& c);
   static int lcm(const mp_int& a, const mp_int& b, mp_int& c);
-  // a^-1 mod m; -3 when there is none. For a secret a and a prime m, take exptMod with m - 2 instead.
+  // a^-1 mod m; -3 when there is none. For a secret a and a prime m, take crypto/mod_inverse.h instead.
   static int invMod(const mp_int& a, const mp_int& m, mp_int& c);
 
   // Y = G^X mod P. Constant time for odd P: only the lengths in limbs show. A negative X takes the inverse of G.
   static int exptMod(const mp_int& g, const mp_int& x, const mp_int& p, mp_int& y);
   static int exptModPublic(const mp_int& g, const mp_int& x, const mp_int& p, mp_int& y);  // faster for public numbers
+  // For odd P and a secret X of fixed length, which doesn't even show its leading zeros. Those of Y do show.
+  static int exptModLimbs(const mp_int& g, const Limb* x, size_t xLimbs, const mp_int& p, mp_int& y);
 
   static int fermatTest(const mp_int& a, const mp_int& base, int* result);
   static int millerRabinTest(const mp_int& a, const mp_int& base, int* result);
@@ -104,6 +105,8 @@ class mp_int {
   static bool appendPaddedBytes(const mp_int& a, size_t size, DataBuffer& out);  // false when it is longer
   static bool setRandomBytes(mp_int& a, int count);
   static bool setRandomBelow(mp_int& a, const mp_int& limit);  // evenly from 2 to limit - 1; false when there is none
+  // A secret of high.limbCount() limbs, evenly from low to high. False when there is none.
+  static bool drawLimbs(Limb* out, const mp_int& low, const mp_int& high);
 
   // Text. Radix 2 to 64 with the digits 0-9 A-Z a-z + /; below radix 36 both cases are read.
   static bool loadRadixString(mp_int& a, const char* text, int radix);  // reads up to the first foreign character
@@ -128,6 +131,7 @@ class mp_int {
   void release();
   static int addSigned(const mp_int& a, const mp_int& b, bool bNegative, mp_int& c);
   static int power(const mp_int& g, const mp_int& x, const mp_int& p, bool isPublic, mp_int& y);
+  static int oddPower(const mp_int& g, const Limb* x, size_t xLimbs, const mp_int& p, bool isPublic, mp_int& y);
 
   Limb* m_heap = nullptr;  // null: the number fits into m_inline
   Limb m_inline = 0;

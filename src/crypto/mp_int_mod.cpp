@@ -22,23 +22,6 @@ int mp_int::mulMod(const mp_int& a, const mp_int& b, const mp_int& m, mp_int& c)
   return code ? code : mod(product, m, c);
 }
 
-int mp_int::mulModSecret(const mp_int& a, const mp_int& b, const mp_int& m, mp_int& c) {
-  if (!m.isOdd() || m.m_negative || a.m_negative || b.m_negative) return kInvalid;
-  const size_t n = m.m_used;
-  if (a.m_used > n || b.m_used > n) return kInvalid;
-  Montgomery field(m.digits(), n, kPublicModulus);
-  Scratch scratch(2 * n);
-  Limb *x = scratch.data(), *y = x + n;
-  if (!field.ok() || !x) return kNoMemory;
-  a.toLimbs(x, n);
-  b.toLimbs(y, n);
-  field.enter(x, x);
-  field.enter(y, y);
-  field.mul(x, x, y);
-  field.leave(x, x);
-  return c.setLimbs(x, n) ? 0 : kNoMemory;
-}
-
 // Euclid's algorithm: each step replaces (u, v) by (v, u mod v).
 int mp_int::gcd(const mp_int& a, const mp_int& b, mp_int& c) {
   mp_int u, v;
@@ -82,35 +65,42 @@ int mp_int::invMod(const mp_int& a, const mp_int& m, mp_int& c) {
   return compareDigit(u, 1) == 0 ? mod(x, m, c) : kInvalid;
 }
 
+int mp_int::oddPower(const mp_int& g, const Limb* x, size_t xLimbs, const mp_int& p, bool isPublic, mp_int& y) {
+  const size_t n = p.m_used;
+  Scratch scratch(2 * n);
+  if (!scratch.data()) return kNoMemory;
+  Limb *base = scratch.data(), *result = base + n;
+  if (g.m_negative || !g.toLimbs(base, n)) {
+    mp_int reduced;
+    if (const int code = mod(g, p, reduced)) return code;
+    reduced.toLimbs(base, n);
+  }
+  const PowerJob job{result, base, x, p.digits()};
+  if (!(isPublic ? powerPublic(job, n, xLimbs) : powers(&job, 1, n, xLimbs))) return kNoMemory;
+  limbs::publish(result, n);
+  return y.setLimbs(result, n) ? 0 : kNoMemory;
+}
+
 int mp_int::power(const mp_int& g, const mp_int& x, const mp_int& p, bool isPublic, mp_int& y) {
   if (p.isZero() || p.m_negative) return kInvalid;
-  mp_int base;
-  if (x.m_negative) {
-    if (const int code = invMod(g, p, base)) return code;
-  } else if (g.m_negative || g.m_used > p.m_used) {
-    if (const int code = mod(g, p, base)) return code;
-  } else {
-    if (const int code = copy(g, base)) return code;
+  if (x.isZero()) return mod(mp_int(1), p, y);
+  mp_int inverse;
+  int code = x.m_negative ? invMod(g, p, inverse) : 0;
+  if (code) return code;
+  const mp_int& base = x.m_negative ? inverse : g;
+  if (p.isOdd()) return oddPower(base, x.digits(), x.m_used, p, isPublic, y);
+
+  mp_int result(1);  // no Montgomery form: square and multiply with divisions
+  for (int i = countBits(x); i-- > 0 && !code;) {
+    code = sqrMod(result, p, result);
+    if (!code && x.bit(size_t(i))) code = mulMod(result, base, p, result);
   }
-  const size_t n = p.m_used, xn = x.m_used;
-  if (xn == 0) return mod(mp_int(1), p, y);
-  if (!p.isOdd()) {  // no Montgomery form: square and multiply with divisions
-    mp_int result(1);
-    int code = 0;
-    for (int i = countBits(x); i-- > 0 && !code;) {
-      code = sqrMod(result, p, result);
-      if (!code && x.bit(size_t(i))) code = mulMod(result, base, p, result);
-    }
-    if (!code) exchange(result, y);
-    return code;
-  }
-  Scratch scratch(2 * n);
-  Limb *in = scratch.data(), *out = in + n;
-  if (!in) return kNoMemory;
-  base.toLimbs(in, n);
-  const PowerJob job{out, in, x.digits(), p.digits()};
-  const bool done = isPublic ? powerPublic(job, n, xn) : powers(&job, 1, n, xn);
-  return done && y.setLimbs(out, n) ? 0 : kNoMemory;
+  if (!code) exchange(result, y);
+  return code;
+}
+
+int mp_int::exptModLimbs(const mp_int& g, const Limb* x, size_t xLimbs, const mp_int& p, mp_int& y) {
+  return p.isOdd() && !p.m_negative && xLimbs ? oddPower(g, x, xLimbs, p, false, y) : kInvalid;
 }
 
 int mp_int::exptMod(const mp_int& g, const mp_int& x, const mp_int& p, mp_int& y) { return power(g, x, p, false, y); }

@@ -49,18 +49,28 @@ bool mp_int::setRandomBytes(mp_int& a, int count) {
          loadUnsignedBytes(a, bytes.data(), size_t(count));
 }
 
+bool mp_int::drawLimbs(Limb* out, const mp_int& low, const mp_int& high) {
+  mp_int span;
+  if (low.m_negative || high.isZero() || sub(high, low, span) || span.m_negative) return false;
+  const size_t n = high.m_used, bits = size_t(countBits(span));
+  limbs::Scratch bound(n);
+  if (!bound.data()) return false;
+  span.toLimbs(bound.data(), n);
+  limbs::clear(out, n);
+  do {  // more than every second draw fits
+    fillGlobalRandomBytes(span.m_used * sizeof(Limb), out);
+    if (bits % 64) out[bits / 64] &= (Limb(1) << (bits % 64)) - 1;
+  } while (limbs::reveal(limbs::maskIfBelow(bound.data(), out, n)));
+  low.toLimbs(bound.data(), n);
+  limbs::add(out, out, bound.data(), n);
+  return true;
+}
+
 bool mp_int::setRandomBelow(mp_int& a, const mp_int& limit) {
-  if (compareDigit(limit, 2) <= 0) return false;
-  const size_t n = limit.m_used;
-  limbs::Scratch scratch(2 * n);
-  Limb *drawn = scratch.data(), *one = drawn + n;
-  if (!drawn) return false;
-  one[0] = 1;
-  do {
-    fillGlobalRandomBytes(n * sizeof(Limb), drawn);
-    drawn[n - 1] &= ~Limb(0) >> __builtin_clzll(limit.digits()[n - 1]);
-  } while (!limbs::reveal(limbs::maskIfBelow(one, drawn, n) & limbs::maskIfBelow(drawn, limit.digits(), n)));
-  return a.setLimbs(drawn, n);
+  mp_int high;
+  limbs::Scratch drawn(limit.m_used + 1);
+  return drawn.data() && subDigit(limit, 1, high) == 0 && drawLimbs(drawn.data(), mp_int(2), high) &&
+         a.setLimbs(drawn.data(), high.m_used);
 }
 
 // As many digits as fit into a limb are taken at a time.

@@ -12,12 +12,21 @@
 #include "core/cpu.h"
 #include "core/log_base.h"
 #include "crypto/curve25519.h"
-#include "crypto/ec_engine.h"
+#include "crypto/dh.h"
+#include "crypto/dsa.h"
+#include "crypto/ecc_key.h"
+#include "crypto/prng.h"
+#include "crypto/random.h"
 #include "crypto/rsa.h"
 
 using namespace tolvane;
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+// Valgrind calls this in the place of limbs::publish.
+extern "C" void I_REPLACE_SONAME_FNNAME_ZU(NONE, _ZN7tolvane5limbs7publishEPKmm)(const Limb* a, size_t n) {
+  VALGRIND_MAKE_MEM_DEFINED(a, n * sizeof(Limb));
+}
 
 // Runs one of the disabled tests below under Valgrind. True when nothing was reported.
 static bool isClean(const char* test) {
@@ -40,6 +49,20 @@ static void hide(const mp_int& number, size_t first, size_t count) {
   VALGRIND_MAKE_MEM_UNDEFINED(number.limbs() + first, count * sizeof(Limb));
 }
 
+static void hide(const mp_int& number) { hide(number, 0, number.limbCount()); }
+
+// From here on every random byte counts as a secret, and so do all nonces and exponents.
+static void hideRandomNumbers() {
+  uint8_t entropy[32] = {};
+  VALGRIND_MAKE_MEM_UNDEFINED(entropy, sizeof entropy);
+  seedGlobalRandom(entropy, sizeof entropy);
+  uint32_t drawn = globalRandomUint32(), undefinedBits = 0;
+  VALGRIND_GET_VBITS(&drawn, &undefinedBits, sizeof drawn);
+  EXPECT_EQ(~0u, undefinedBits);
+}
+
+static constexpr uint8_t kHash[32] = {1, 2, 3};
+
 // All that a holder of a private key does with it.
 static void useRsaKey() {
   LogNull log;
@@ -48,10 +71,11 @@ static void useRsaKey() {
   DataBuffer cipher, plain;
   const uint8_t secret[48] = {1}, fallback[48] = {2};
   Rsa2::encrypt(secret, sizeof secret, nullptr, 0, 1, 1, Rsa2::kPkcs1, key, 0, true, cipher, log);
-  for (const mp_int* number : {&key.d, &key.dP, &key.dQ, &key.qInv}) hide(*number, 0, number->limbCount());
+  for (const mp_int* number : {&key.d, &key.dP, &key.dQ, &key.qInv}) hide(*number);
   // That a prime is odd and how many bits it has is no secret.
   for (const mp_int* number : {&key.p, &key.q}) hide(*number, 1, number->limbCount() - 2);
 
+  EXPECT_TRUE(Rsa2::signSslSig(kHash, sizeof kHash, key, plain, log));
   uint8_t premaster[48];
   Rsa2::decryptPremaster(key, cipher, fallback, premaster);
   VALGRIND_MAKE_MEM_DEFINED(premaster, sizeof premaster);
@@ -63,15 +87,33 @@ static void useRsaKey() {
   }
 }
 
-static void useCurveKeys() {
-  for (const CurveParameters* curve : {&kSecp192r1, &kSecp256r1, &kSecp384r1, &kSecp521r1, &kSecp256k1}) {
-    const EcEngine& engine = EcEngine::of(*curve);
-    const EcCoordinates point = engine.multiplyBase({{5}});
-    EcNumber secret = point.y;
-    VALGRIND_MAKE_MEM_UNDEFINED(&secret, sizeof secret);
-    engine.multiply(secret, point);
-    engine.signatureS(secret, engine.signatureR(secret), secret, point.x);
-  }
+static void useDsaKey(dsa_key& key) {
+  LogNull log;
+  DataBuffer signature;
+  hide(key.x);
+  EXPECT_TRUE(key.computePublicValue(log));
+  EXPECT_TRUE(dsaSignHashDer(kHash, sizeof kHash, key, signature, log));
+}
+
+static void useDiffieHellman() {
+  LogNull log;
+  TolvaneDh dh;
+  dh.use_known_prime(2);
+  for (const int bits : {160, 1022, 2048}) EXPECT_TRUE(dh.create_E(bits, log) && dh.find_K(dh.m_E));
+}
+
+static void useCurveKey(const char* curve) {
+  LogNull log;
+  _qxEccKey key;
+  _qxPrngR250 prng;
+  DataBuffer out;
+  ASSERT_TRUE(key.generateNewKey2_ecc(curve, std::string(46, '7').c_str(), "hex", log));
+  hide(key.m_k);
+  EXPECT_TRUE(key.eccSignHash(kHash, sizeof kHash, prng, true, out, log));
+  EXPECT_TRUE(key.sharedSecret(key, out, log));
+}
+
+static void useCurve25519() {
   uint8_t key[64] = {3}, peer[32] = {9}, out[64];
   VALGRIND_MAKE_MEM_UNDEFINED(key, 32);
   x25519PublicKey(key, out);
@@ -82,7 +124,14 @@ static void useCurveKeys() {
 
 static void usePrivateKeys() {
   useRsaKey();
-  useCurveKeys();
+  LogNull log;
+  dsa_key dsa;
+  ASSERT_TRUE(dsaMakeKey(20, 64, dsa, log));
+  hideRandomNumbers();
+  useDsaKey(dsa);
+  useDiffieHellman();
+  for (const char* curve : {"secp192r1", "secp256r1", "secp384r1", "secp521r1", "secp256k1"}) useCurveKey(curve);
+  useCurve25519();
 }
 
 TEST(ConstantTime, DISABLED_PortablePath) {

@@ -4,6 +4,7 @@
 #include <stdio.h>
 
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -113,12 +114,32 @@ TEST(MpInt, PowersAgreeWithPythonOnEveryPath) {
       ASSERT_EQ(0, mp_int::exptModPublic(g, x, p, z));
       python.expect("pow(" + hex(g) + "," + hex(x) + "," + hex(p) + ")==" + hex(y) + "==" + hex(z));
       if (!p.isOdd()) continue;
-      mp_int::mod(g, p, z);
-      ASSERT_EQ(0, mp_int::mulModSecret(y, z, p, y));
-      python.expect("pow(" + hex(g) + "," + hex(x) + "+1," + hex(p) + ")==" + hex(y));
+      std::vector<Limb> padded(x.limbCount() + 1);
+      x.toLimbs(padded.data(), padded.size());
+      ASSERT_EQ(0, mp_int::exptModLimbs(g, padded.data(), padded.size(), p, z));
+      ASSERT_EQ(0, mp_int::compare(y, z));
     }
   }
   EXPECT_EQ(0, python.close());
+}
+
+TEST(MpInt, DrawsReachBothEndsOfTheirRangeAndNothingElse) {
+  for (const uint64_t span : {0, 1, 4, 6}) {
+    const mp_int low(UINT64_MAX - 2);  // some ranges cross into the next limb
+    mp_int high, drawn;
+    mp_int::addDigit(low, span, high);
+    std::set<uint32_t> seen;
+    for (int i = 0; i < 300; ++i) {
+      Limb out[2];
+      ASSERT_TRUE(mp_int::drawLimbs(out, low, high) && drawn.setLimbs(out, high.limbCount()));
+      mp_int::sub(drawn, low, drawn);
+      ASSERT_TRUE(!drawn.isNegative() && mp_int::compareDigit(drawn, span) <= 0);
+      seen.insert(mp_int::getUint32(drawn));
+    }
+    EXPECT_EQ(span + 1, seen.size());
+  }
+  Limb out;
+  EXPECT_FALSE(mp_int::drawLimbs(&out, mp_int(3), mp_int(2)));
 }
 
 TEST(MpInt, SmallValuesAndInvalidOnes) {
