@@ -12,7 +12,7 @@ int main() {
   for (const size_t size : {size_t(16), size_t(32), size_t(1024), size_t(1) << 20}) {
     std::vector<uint8_t> bytes(size);
     char name[64];
-    snprintf(name, sizeof name, "%zu random bytes", size);
+    snprintf(name, sizeof name, "%zu random bytes, OpenSSL", size);
     bench::compare(
         name, double(size), [&] { fillGlobalRandomBytes(size, bytes.data()); },
         [&] { randBytes(bytes.data(), int(size)); });

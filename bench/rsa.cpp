@@ -1,8 +1,11 @@
-// RSA beside OpenSSL: signatures, their checks, and new keys. "bench_rsa noifma" takes the 52-bit multiply-add
-// instructions away from both.
+// RSA beside OpenSSL: signatures, their checks, and new keys. Where the processor has the 52-bit multiply-add
+// instructions (IFMA), both sides are also measured without them.
 #include "crypto/rsa.h"
 
-#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
 
 #include "bench.h"
 #include "core/cpu.h"
@@ -13,11 +16,7 @@ using namespace tolvane;
 struct EVP_PKEY;
 struct EVP_PKEY_CTX;
 
-int main(int argc, char** argv) {
-  const bool withIfma = argc < 2 || strcmp(argv[1], "noifma") != 0;
-  const CpuMask mask(withIfma ? ~0u : ~uint32_t(kCpuAvx512Ifma));
-  if (!withIfma) setenv("OPENSSL_ia32cap", ":~0x200000", 1);  // read when the library is loaded
-
+static void measure(const char* note) {
   const char* const lib = "libcrypto.so.3";
   const auto makeKey = bench::peer<EVP_PKEY*(void*, const char*, const char*, ...)>(lib, "EVP_PKEY_Q_keygen");
   const auto freeKey = bench::peer<void(EVP_PKEY*)>(lib, "EVP_PKEY_free");
@@ -30,7 +29,7 @@ int main(int argc, char** argv) {
 
   LogNull log;
   const uint8_t data[36] = {1, 2, 3};
-  for (const size_t bits : {size_t(1024), size_t(2048), size_t(3072), size_t(4096)}) {
+  for (const size_t bits : {2048, 3072, 4096}) {
     rsa_key key;
     DataBuffer signature;
     Rsa2::generateKey(uint32_t(bits / 8), 65537, key, log);
@@ -40,28 +39,39 @@ int main(int argc, char** argv) {
     initVerify(verifier);
     uint8_t theirs[512];
     size_t size = sizeof theirs;
-    char name[64];
+    const auto name = [&](const char* what) { return "RSA-" + std::to_string(bits) + what + note + ", OpenSSL"; };
 
-    snprintf(name, sizeof name, "RSA-%zu signature", bits);
     bench::compare(
-        name, 0, [&] { Rsa2::signSslSig(data, sizeof data, key, signature, log); },
+        name(" sign").c_str(), 0, [&] { Rsa2::signSslSig(data, sizeof data, key, signature, log); },
         [&] { sign(signer, theirs, &(size = sizeof theirs), data, sizeof data); });
-    snprintf(name, sizeof name, "RSA-%zu check", bits);
     bool verified;
     bench::compare(
-        name, 0,
+        name(" check").c_str(), 0,
         [&] { Rsa2::verifySslSig(signature.getData(), signature.getSize(), data, sizeof data, verified, key, log); },
         [&] { verify(verifier, theirs, size, data, sizeof data); });
     if (bits > 2048) continue;
-    snprintf(name, sizeof name, "RSA-%zu new key", bits);
+    // The search for primes takes a random time, so that the best of several turns would mean nothing.
     bench::compare(
-        name, 0,
+        name(" 20 keys").c_str(), 0,
         [&] {
           for (int i = 0; i < 20; ++i) Rsa2::generateKey(uint32_t(bits / 8), 65537, key, log);
         },
         [&] {
           for (int i = 0; i < 20; ++i) freeKey(makeKey(nullptr, nullptr, "RSA", bits));
         },
-        2);
+        1);
   }
+}
+
+int main() {
+  if (cpuHas(kCpuAvx512Ifma)) {
+    if (fork() == 0) {  // OpenSSL reads the variable only once, when it is loaded
+      const CpuMask mask(~uint32_t(kCpuAvx512Ifma));
+      setenv("OPENSSL_ia32cap", ":~0x200000", 1);
+      measure(" no IFMA");
+      return 0;
+    }
+    wait(nullptr);
+  }
+  measure("");
 }
