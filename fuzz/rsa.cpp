@@ -5,6 +5,7 @@
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
+#include "crypto/hash_registry.h"
 #include "crypto/rsa_padding.h"
 #include "fuzz.h"
 
@@ -18,14 +19,9 @@ FUZZ(rsa_block, const uint8_t* data, size_t size) {
   LogNull log;
   bool flag;
   DataBuffer out, again;
-  for (const int hashId : {1, 3, 5, 7}) {
-    oaep_decode(data + 2, size - 2, nullptr, 0, bits, hashId, 1, out, log);
-    pss_decode(hash,
-               hashId == 1   ? 20
-               : hashId == 3 ? 64
-               : hashId == 5 ? 16
-                             : 32,
-               data + 2, size - 2, hashId, bits, flag, log);
+  for (const int hashId : {kHashSha1, kHashSha512, kHashMd5, kHashSha256}) {
+    oaep_decode(data + 2, size - 2, nullptr, 0, bits, hashId, kHashSha1, out, log);
+    pss_decode(hash, hashDigestLength(hashId), data + 2, size - 2, hashId, bits, flag, log);
   }
   Pkcs1_5_decode(data + 2, size - 2, 2, bits, out, flag, log);
   out.clear();

@@ -6,7 +6,7 @@
 
 #include "core/byte_order.h"
 #include "core/cstring.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/aes_x86.h"
 #include "crypto/gcm.h"
@@ -73,10 +73,10 @@ bool aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer
   _qxCryptContext context;
   gcmSettings(key, iv, aad, settings);
   if (!aes.initCrypt(true, settings, &context, log)) return false;
-  if (!gcm_encrypt_setup(aes, context, settings, log)) return failWith(log, "gcm_encrypt_setup failed.");
+  if (!gcm_encrypt_setup(aes, context, settings, log)) return refuse("gcm_encrypt_setup failed.", log);
   if (!aes.encryptSegment(&context, settings, plainText.getData(), plainText.getSize(), cipherText, log))
-    return failWith(log, "AES GCM encryption failed.");
-  if (!gcm_encrypt_finalize(aes, context, settings, log)) return failWith(log, "AES GCM encrypt finalize failed.");
+    return refuse("AES GCM encryption failed.", log);
+  if (!gcm_encrypt_finalize(aes, context, settings, log)) return refuse("AES GCM encrypt finalize failed.", log);
   return tag.appendDb(settings.m_authTag);
 }
 
@@ -84,19 +84,19 @@ bool aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer
                    const DataBuffer& expectedTag, DataBuffer& plainText, LogBase& log) {
   const LogContextExitor scope(log, "aesGcmDecrypt");
   plainText.clear();
-  if (expectedTag.isEmpty()) return failWith(log, "Expected auth tag is empty.");
+  if (expectedTag.isEmpty()) return refuse("Expected auth tag is empty.", log);
   _qxCryptAes2 aes;
   _qxSymSettings settings;
   _qxCryptContext context;
   gcmSettings(key, iv, aad, settings);
   settings.m_authTag.appendDb(expectedTag);
   if (!aes.initCrypt(false, settings, &context, log)) return false;
-  if (!gcm_decrypt_setup(aes, context, settings, log)) return failWith(log, "gcm_decrypt_setup failed.");
+  if (!gcm_decrypt_setup(aes, context, settings, log)) return refuse("gcm_decrypt_setup failed.", log);
   if (!aes.decryptSegment(&context, settings, cipherText.getData(), cipherText.getSize(), plainText, log))
-    return failWith(log, "AES GCM decryption failed.");
+    return refuse("AES GCM decryption failed.", log);
   if (gcm_decrypt_finalize(aes, context, settings, log)) return true;
   plainText.secureClear();
-  return failWith(log, "AES GCM decrypt finalize failed.");
+  return refuse("AES GCM decrypt finalize failed.", log);
 }
 
 // --- Key wrap -------------------------------------------------------------------------------------------------------
@@ -158,7 +158,7 @@ bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& 
   explicit_bzero(block, sizeof block);
   if (isRight) return true;
   keyData.secureClear();
-  return failWith(log, "KEK is not the correct key.");
+  return refuse("KEK is not the correct key.", log);
 }
 
 // --- Byte runs under a password or key ------------------------------------------------------------------------------

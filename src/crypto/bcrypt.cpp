@@ -6,7 +6,7 @@
 #include "core/byte_order.h"
 #include "core/cstring.h"
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/random.h"
 #include "crypto/sha.h"
 
@@ -64,23 +64,19 @@ bool _qxBcrypt::generateSalt(int cost, StringBuffer& out, LogBase&) {
 }
 
 bool _qxBcrypt::bcryptHash(const char* password, const char* salt, StringBuffer& out, LogBase& log) {
-  const auto fail = [&log](const char* reason) {
-    log.LogError(reason);
-    return false;
-  };
   out.clear();
   const size_t length = safeStrlen(salt);
-  if (length < 8) return fail("salt is too short.");
-  if (salt[0] != '$' || salt[1] != '2') return fail("The salt version is invalid.  Must begin with $2");
+  if (length < 8) return refuse("salt is too short.", log);
+  if (salt[0] != '$' || salt[1] != '2') return refuse("The salt version is invalid.  Must begin with $2", log);
   const char minor = salt[2] == '$' ? 0 : salt[2];
   if (minor && ((minor != 'a' && minor != 'b') || salt[3] != '$'))
-    return fail("The salt revision version is invalid.  Must equal 'a' or 'b'");
+    return refuse("The salt revision version is invalid.  Must equal 'a' or 'b'", log);
   const char* costText = salt + (minor ? 4 : 3);
-  if (static_cast<signed char>(costText[2]) > '$') return fail("The number of rounds is missing.");
+  if (static_cast<signed char>(costText[2]) > '$') return refuse("The number of rounds is missing.", log);
   const char digits[3] = {costText[0], costText[1], 0};
   const int cost = atoi(digits);
   if (log.m_verboseLogging) log.LogDataLong("costFactor", cost);
-  if (length < size_t(costText - salt) + 25) return fail("salt is too short..");
+  if (length < size_t(costText - salt) + 25) return refuse("salt is too short..", log);
 
   DataBuffer saltBytes, key, hash;
   const StringBuffer saltText(std::string_view(costText + 3, 22));

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "core/data_buffer.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -66,8 +67,7 @@ bool TolvaneBignum::loadBitPrefixed(const void* bytes, size_t count) {
 }
 
 bool TolvaneBignum::fromMpInt(const mp_int& value) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   const bool loaded = mp_int::appendUnsignedBytes(value, bytes) && loadBytes(bytes.getData(), bytes.getSize());
   if (!loaded) clear();
   return loaded;
@@ -146,8 +146,7 @@ bool TolvaneBignum::appendMpintBody(DataBuffer& out) const {
 }
 
 bool TolvaneBignum::toMpInt(mp_int& out) const {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return appendBytes(bytes) && mp_int::loadUnsignedBytes(out, bytes.getData(), bytes.getSize());
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "core/cstring.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/chacha_core.h"
 #include "crypto/modes.h"
 
@@ -14,10 +14,10 @@ namespace tolvane {
 bool _qxCryptChaCha::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
   const LogContextExitor scope(log, "initCrypt_chacha20");
   if (settings.m_cipherMode == kModeAead) settings.m_initialCount = 1;  // block 0 is the key of the tag
-  if (!context) return failWith(log, "chacha20 needs context for initialization.");
+  if (!context) return refuse("chacha20 needs context for initialization.", log);
   const uint32_t keyBytes = settings.m_secretKey.getSize();
-  if (keyBytes != 16 && keyBytes != 32) return failWith(log, "ChaCha20 needs 256-bit or 128-bit secret key.");
-  if (settings.m_iv.getSize() < 12) return failWith(log, "ChaCha20 needs an 12-byte IV.");
+  if (keyBytes != 16 && keyBytes != 32) return refuse("ChaCha20 needs 256-bit or 128-bit secret key.", log);
+  if (settings.m_iv.getSize() < 12) return refuse("ChaCha20 needs an 12-byte IV.", log);
   chachaSetKey(context->m_chacha, settings.m_secretKey.getData(), keyBytes);
   context->m_chacha[12] = settings.m_initialCount;
   memcpy(context->m_chacha + 13, settings.m_iv.getData(), 12);
@@ -54,7 +54,7 @@ bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, ui
 
 bool _qxCryptChaCha::aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_keyLength != 256 || settings.m_secretKey.getSize() != 32)
-    return failWith(log, "chacha20_poly1305_aead key must be 256-bits.");
+    return refuse("chacha20_poly1305_aead key must be 256-bits.", log);
   settings.m_initialCount = 0;
   if (settings.m_iv.getSize() < 12) {
     log.LogError("initAeadState failed.");

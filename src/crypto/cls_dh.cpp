@@ -3,7 +3,7 @@
 #include <new>
 
 #include "core/data_buffer.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/secret.h"
 
 namespace tolvane {
@@ -43,19 +43,19 @@ bool ClsDh::GenPG(int32_t bits, int32_t generator) {
   MethodFrame frame(*this, "GenPG");
   if (m_dh.gen_pg(bits, generator)) return frame.done(true);
   frame.log.LogDataLong("numBits", bits);
-  return failWith(frame.log, "No safe prime of this size can be made.");
+  return refuse("No safe prime of this size can be made.", frame.log);
 }
 
 bool ClsDh::SetPG(const XString& prime, int32_t generator) {
   MethodFrame frame(*this, "SetPG");
   DataBuffer bytes;
   TolvaneBignum p, g;
-  if (!decodeHex(prime, bytes)) return failWith(frame.log, "Invalid hex input.");
-  if (!p.loadBitPrefixed(bytes.getData(), bytes.getSize())) return failWith(frame.log, "Invalid P.");
-  if (generator < 1 || !g.setUint32(uint32_t(generator))) return failWith(frame.log, "Invalid G.");
+  if (!decodeHex(prime, bytes)) return refuse("Invalid hex input.", frame.log);
+  if (!p.loadBitPrefixed(bytes.getData(), bytes.getSize())) return refuse("Invalid P.", frame.log);
+  if (generator < 1 || !g.setUint32(uint32_t(generator))) return refuse("Invalid G.", frame.log);
   if (m_dh.set_pg(p, g)) return frame.done(true);
   frame.log.LogDataUint32("numBits", p.bitCount());
-  return failWith(frame.log, "Invalid P.");
+  return refuse("Invalid P.", frame.log);
 }
 
 bool ClsDh::CreateE(int32_t bits, XString& out) {
@@ -70,14 +70,13 @@ bool ClsDh::FindK(const XString& peerE, XString& out) {
   out.setSecureX(true);
   DataBuffer bytes;
   TolvaneBignum e;
-  if (!decodeHex(peerE, bytes) || !e.loadBitPrefixed(bytes.getData(), bytes.getSize())) {
-    return failWith(frame.log, "Input is not a bignum.");
-  }
+  if (!decodeHex(peerE, bytes) || !e.loadBitPrefixed(bytes.getData(), bytes.getSize()))
+    return refuse("Input is not a bignum.", frame.log);
   if (!m_dh.find_K(e)) {
     frame.log.LogError("Failed to find K.");
-    return failWith(frame.log, "CreateE must have been called, and the other side's E must lie from 2 to P - 2.");
+    return refuse("CreateE must have been called, and the other side's E must lie from 2 to P - 2.", frame.log);
   }
-  return frame.done(writeNumber(m_dh.m_K, out) || failWith(frame.log, "Failed to write output bignum."));
+  return frame.done(writeNumber(m_dh.m_K, out) || refuse("Failed to write output bignum.", frame.log));
 }
 
 }  // namespace tolvane

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/pem_keys.h"
 #include "crypto/secret.h"
 #include "crypto/signature_pair.h"
@@ -114,7 +114,7 @@ bool ClsDsa::GenKeyFromParamsDerFile(const XString& path) {
 // From the first block, whatever its label.
 static bool makeKeyFromPem(std::string_view pem, uint32_t groupBytes, dsa_key& key, LogBase& log) {
   PemBlock block;
-  if (!PemScanner(pem).next(block)) return failWith(log, "No PEM block was found.");
+  if (!PemScanner(pem).next(block)) return refuse("No PEM block was found.", log);
   DataBuffer der;
   return der.appendEncoded(StringBuffer(block.body).getString(), "base64") &&
          dsaMakeKeyFromParams(der, groupBytes, key, log);
@@ -204,7 +204,7 @@ bool ClsDsa::SignHash() {
   MethodFrame frame(*this, "SignHash");
   const dsa_key* key = loadedKey(frame.log);
   if (!key) return false;
-  if (m_hash.isEmpty()) return failWith(frame.log, "No hash has been set.");
+  if (m_hash.isEmpty()) return refuse("No hash has been set.", frame.log);
   return frame.done(dsaSignHashDer(m_hash.getData(), m_hash.getSize(), *key, m_signature, frame.log));
 }
 
@@ -212,14 +212,14 @@ bool ClsDsa::Verify() {
   MethodFrame frame(*this, "Verify");
   const dsa_key* key = loadedKey(frame.log);
   if (!key) return false;
-  if (m_hash.isEmpty()) return failWith(frame.log, "No hash has been set.");
-  if (m_signature.isEmpty()) return failWith(frame.log, "No signature has been set.");
+  if (m_hash.isEmpty()) return refuse("No hash has been set.", frame.log);
+  if (m_signature.isEmpty()) return refuse("No signature has been set.", frame.log);
   bool valid;
   if (!verifyDsaSigAsn(m_signature.getData(), m_signature.getSize(), m_hash.getData(), m_hash.getSize(), *key, valid,
                        frame.log)) {
-    return failWith(frame.log, "Failed to verify DSA signature.");
+    return refuse("Failed to verify DSA signature.", frame.log);
   }
-  return frame.done(valid || failWith(frame.log, "DSA signature is invalid."));
+  return frame.done(valid || refuse("DSA signature is invalid.", frame.log));
 }
 
 // Saving.

@@ -3,7 +3,7 @@
 #include <new>
 #include <utility>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_prng.h"
 #include "crypto/cls_public_key.h"
@@ -30,12 +30,12 @@ static ClsPrivateKey* newPrivateKey(const _qxEccKey& key, LogBase& log) {
 
 static bool copyKey(ClsPrivateKey* key, _qxPublicKey& out, LogBase& log) {
   return (ClsBase::checkObjectArg(key, log) && key->copyKeyTo(out, log) && !out.isEmpty()) ||
-         failWith(log, "Private key is invalid.");
+         refuse("Private key is invalid.", log);
 }
 
 static bool copyKey(ClsPublicKey* key, _qxPublicKey& out, LogBase& log) {
   return (ClsBase::checkObjectArg(key, log) && key->copyPublicKeyTo(out, log) && !out.isEmpty()) ||
-         failWith(log, "Public key is invalid.");
+         refuse("Public key is invalid.", log);
 }
 
 static bool decode(const XString& text, const XString& encoding, DataBuffer& out) {
@@ -43,7 +43,7 @@ static bool decode(const XString& text, const XString& encoding, DataBuffer& out
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-  return encodeByName(bytes, encoding, out, log) || failWith(log, "Failed to encode result.");
+  return encodeByName(bytes, encoding, out, log) || refuse("Failed to encode result.", log);
 }
 
 ClsEcc* ClsEcc::createNew() { return new (std::nothrow) ClsEcc; }
@@ -74,7 +74,7 @@ bool ClsEcc::SharedSecretENC(ClsPrivateKey* privateKey, ClsPublicKey* publicKey,
   out.clear();
   _qxPublicKey own, peer;
   if (!copyKey(privateKey, own, frame.log) || !copyKey(publicKey, peer, frame.log)) return false;
-  if (!own.isEcc() || !peer.isEcc()) return failWith(frame.log, "One or both keys are not ECC keys.");
+  if (!own.isEcc() || !peer.isEcc()) return refuse("One or both keys are not ECC keys.", frame.log);
   SecretBytes secret;
   return frame.done(own.getEccKey()->sharedSecret(*peer.getEccKey(), secret, frame.log) &&
                     encode(secret, encoding, out, frame.log));
@@ -88,8 +88,8 @@ bool ClsEcc::SignHashENC(const XString& encodedHash, const XString& encoding, Cl
   _qxPublicKey holder;
   DataBuffer hash, signature;
   if (!generator || !copyKey(key, holder, frame.log)) return false;
-  if (!holder.isEcc()) return failWith(frame.log, "The key is not an ECC key.");
-  if (!decode(encodedHash, encoding, hash)) return failWith(frame.log, "Invalid encoded hash.");
+  if (!holder.isEcc()) return refuse("The key is not an ECC key.", frame.log);
+  if (!decode(encodedHash, encoding, hash)) return refuse("Invalid encoded hash.", frame.log);
   return frame.done(
       holder.getEccKey()->eccSignHash(hash.getData(), hash.getSize(), *generator, true, signature, frame.log) &&
       encode(signature, encoding, out, frame.log));
@@ -100,12 +100,12 @@ static bool verify(const XString& encodedHash, const XString& encodedSignature, 
   _qxPublicKey holder;
   DataBuffer hash, signature;
   if (!copyKey(key, holder, log)) return false;
-  if (!holder.isEcc()) return failWith(log, "The public key is not an ECC key.");
-  if (!decode(encodedHash, encoding, hash)) return failWith(log, "Invalid encoded hash.");
-  if (!decode(encodedSignature, encoding, signature)) return failWith(log, "Invalid encoded signature.");
+  if (!holder.isEcc()) return refuse("The public key is not an ECC key.", log);
+  if (!decode(encodedHash, encoding, hash)) return refuse("Invalid encoded hash.", log);
+  if (!decode(encodedSignature, encoding, signature)) return refuse("Invalid encoded signature.", log);
   return holder.getEccKey()->eccVerifyHash(signature.getData(), signature.getSize(), hash.getData(), hash.getSize(),
                                            valid, log) ||
-         failWith(log, "Error in verifying hash.  Perhaps the signature is not a valid ECC signature.");
+         refuse("Error in verifying hash.  Perhaps the signature is not a valid ECC signature.", log);
 }
 
 int32_t ClsEcc::VerifyHashENC(const XString& encodedHash, const XString& encodedSignature, const XString& encoding,

@@ -1,7 +1,7 @@
 #include "crypto/cls_private_key.h"
 
-#include "core/log_failure.h"
 #include "core/ref.h"
+#include "core/refuse.h"
 #include "crypto/cipher.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/encode_by_name.h"
@@ -218,15 +218,15 @@ bool ClsPrivateKey::matchesPubKey(const DataBuffer& publicKeyDer, LogBase& log) 
   const LogContextExitor context(log, "matchesPubKey");
   _qxPublicKey other;
   if (!other.loadAnyDer(publicKeyDer, log)) return false;
-  if (other.getKeyType() != m_key.getKeyType()) return failWith(log, "Key types are different (RSA, ECC, DSA)");
-  if (other.getBitLength() != m_key.getBitLength()) return failWith(log, "Modulus bit lengths are different.");
+  if (other.getKeyType() != m_key.getKeyType()) return refuse("Key types are different (RSA, ECC, DSA)", log);
+  if (other.getBitLength() != m_key.getBitLength()) return refuse("Modulus bit lengths are different.", log);
   StringBuffer theirs, ours;
-  if (!other.getFingerprint(theirs, log)) return failWith(log, "Failed to get public key fingerprint.");
-  if (!m_key.getFingerprint(ours, log)) return failWith(log, "Failed to get private key fingerprint.");
+  if (!other.getFingerprint(theirs, log)) return refuse("Failed to get public key fingerprint.", log);
+  if (!m_key.getFingerprint(ours, log)) return refuse("Failed to get private key fingerprint.", log);
   if (ours.equalsSb(theirs)) return true;
   log.LogDataSb("privKeyFingerprint", ours);
   log.LogDataSb("pubKeyFingerprint", theirs);
-  return failWith(log, "Public key fingerprint differs from private key fingerprint.");
+  return refuse("Public key fingerprint differs from private key fingerprint.", log);
 }
 
 }  // namespace tolvane

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "core/cls_bin_data.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/putty_key.h"
 #include "crypto/secret.h"
@@ -41,7 +41,7 @@ bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& passwo
   if (containsAny(utf8, {"-----BEGIN", "---- BEGIN"})) return m_key.loadPem2(true, password, text, log);
   if (containsAny(utf8, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue"})) return m_key.loadAnyXml(utf8, log);
   if (containsAny(utf8, {"\"kty\""})) return m_key.loadAnyJwk(utf8, log);
-  return loadBinaryForms(bytes, password, hint, log) || failWith(log, "No private key could be read from the data.");
+  return loadBinaryForms(bytes, password, hint, log) || refuse("No private key could be read from the data.", log);
 }
 
 // DER or a bare number, as bytes or in base64, or a PVK file.

@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "core/cls_bin_data.h"
+#include "core/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/prng_fortuna.h"
+#include "crypto/secret.h"
 #include "platform/random.h"
 #include "platform/system.h"
 
@@ -42,8 +44,7 @@ static bool appendSystemEntropy(int32_t count, DataBuffer& out, LogBase& log) {
   uint8_t* const room = out.getAppendPtr(uint32_t(count));
   if (!room) {
     log.LogDataLong("numBytes", count);
-    log.LogError("Memory alloc failure.");
-    return false;
+    return refuse("Memory alloc failure.", log);
   }
   return getEntropy(room, uint32_t(count)) && out.addToSize(uint32_t(count));
 }
@@ -55,10 +56,7 @@ static void logEncoding(const XString& encoding, LogBase& log) {
 bool ClsPrng::addEntropy(const DataBuffer& entropy, LogBase& log) {
   _qxPrng* const generator = getPrng(log);
   if (!generator) return false;
-  if (entropy.isEmpty()) {
-    log.LogError("There are no bytes of entropy to add.");
-    return false;
-  }
+  if (entropy.isEmpty()) return refuse("There are no bytes of entropy to add.", log);
   if (log.m_verboseLogging) log.LogDataUint32("numEntropyBytes", entropy.getSize());
   if (!generator->addEntropy(entropy.getData(), entropy.getSize(), log)) return false;
   m_hasEntropy = true;
@@ -81,8 +79,7 @@ bool ClsPrng::genRandomInto(int32_t count, DataBuffer& out, LogBase& log) {
 bool ClsPrng::AddEntropy(const XString& entropy, const XString& encoding) {
   MethodFrame frame(*this, "AddEntropy");
   logEncoding(encoding, frame.log);
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   bytes.appendEncoded(entropy.getUtf8(), encoding.getUtf8());
   return frame.done(addEntropy(bytes, frame.log));
 }
@@ -108,15 +105,13 @@ bool ClsPrng::GenRandom(int32_t count, const XString& encoding, XString& out) {
   MethodFrame frame(*this, "GenRandom");
   logEncoding(encoding, frame.log);
   out.clear();
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return frame.done(genRandomInto(count, bytes, frame.log) && encodeByName(bytes, encoding, out, frame.log));
 }
 
 bool ClsPrng::GenRandomBd(int32_t count, ClsBinData* out) {
   MethodFrame frame(*this, "GenRandomBd");
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return frame.done(checkObjectArg(out, frame.log) && genRandomInto(count, bytes, frame.log) &&
                     out->AppendBinary(bytes));
 }
@@ -144,8 +139,7 @@ bool ClsPrng::GetEntropyBytes(int32_t count, DataBuffer& out) {
 // Draws from the incomplete last run of `count` values are thrown away: they would favour the small results.
 bool ClsPrng::drawBelow(uint64_t count, uint32_t& out, LogBase& log) {
   constexpr uint64_t kValues = uint64_t(1) << 32;
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   for (uint32_t position = 0, value; genRandomInto(4, bytes, log) && bytes.parseUint32(position, false, value);) {
     if (value >= kValues - kValues % count) continue;
     out = uint32_t(value % count);
@@ -166,12 +160,8 @@ int32_t ClsPrng::RandomInt(int32_t low, int32_t high) {
 bool ClsPrng::drawText(uint32_t length, std::string_view alphabet, StringBuffer& out, LogBase& log) {
   constexpr uint32_t kSpareBytes = 16, kLargestDraw = 65536;
   out.clear();
-  if (length && alphabet.empty()) {
-    log.LogError("There are no characters to choose from.");
-    return false;
-  }
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  if (length && alphabet.empty()) return refuse("There are no characters to choose from.", log);
+  SecretBytes bytes;
   while (out.getSize() < length) {
     bytes.clear();
     if (!genRandomInto(int32_t(std::min(length - out.getSize() + kSpareBytes, kLargestDraw)), bytes, log)) return false;
@@ -230,10 +220,8 @@ bool ClsPrng::RandomPassword(int32_t length, bool digit, bool bothCases, const X
   if (bothCases) required.insert(required.end(), {kLowerCase, kUpperCase});
   if (!oneOf.isEmpty()) required.push_back(oneOf.view());
   const std::string alphabet = passwordAlphabet(oneOf.view(), excluded.view());
-  if (!hasOneOfEach(alphabet, required)) {
-    frame.log.LogError("No ASCII character is left of a kind that the password must have.");
-    return false;
-  }
+  if (!hasOneOfEach(alphabet, required))
+    return refuse("No ASCII character is left of a kind that the password must have.", frame.log);
   // Even when three kinds have one character each, one draw in 2000 has them all.
   StringBuffer& password = out.getUtf8Sb_rw();
   do {

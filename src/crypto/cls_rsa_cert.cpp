@@ -1,6 +1,6 @@
 // The class Rsa: the key of a certificate. Certificates lie a layer above, in pki/.
-#include "core/log_failure.h"
 #include "core/ref.h"
+#include "core/refuse.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/cls_rsa.h"
@@ -17,9 +17,9 @@ bool ClsRsa::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
     auto key = Ref<ClsPublicKey>::adopt(cert->exportPublicKey(log));
     return frame.done(key && importPublicKeyObj(*key, log));
   }
-  if (!cert->hasPrivateKey(log)) return failWith(log, "Certificate does not have a private key.");
+  if (!cert->hasPrivateKey(log)) return refuse("Certificate does not have a private key.", log);
   auto key = Ref<ClsPrivateKey>::adopt(cert->exportPrivateKey(log));
-  if (!key) return failWith(log, "Cannot export the cert's private key.");
+  if (!key) return refuse("Cannot export the cert's private key.", log);
   return frame.done(importPrivateKeyObj(*key, log));
 }
 

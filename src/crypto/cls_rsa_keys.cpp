@@ -1,6 +1,6 @@
 // The class Rsa: where its key comes from, and where it goes.
-#include "core/log_failure.h"
 #include "core/ref.h"
+#include "core/refuse.h"
 #include "crypto/cls_private_key.h"
 #include "crypto/cls_public_key.h"
 #include "crypto/cls_rsa.h"
@@ -23,11 +23,11 @@ bool ClsRsa::GenerateKey(int32_t numBits) {
 }
 
 static bool checkIsRsa(const _qxPublicKey& holder, LogBase& log) {
-  return holder.isRsa() || failWith(log, "Was not an RSA key.");
+  return holder.isRsa() || refuse("Was not an RSA key.", log);
 }
 
 static bool checkIsPrivate(const _qxPublicKey& holder, LogBase& log) {
-  return holder.isPrivateKey() || failWith(log, "Not a private key.");
+  return holder.isPrivateKey() || refuse("Not a private key.", log);
 }
 
 bool ClsRsa::takeKey(const _qxPublicKey& holder, LogBase& log) {
@@ -55,7 +55,7 @@ bool ClsRsa::importPrivateKeyObj(ClsPrivateKey& key, LogBase& log) {
 bool ClsRsa::importPublicKeyObj(ClsPublicKey& key, LogBase& log) {
   _qxPublicKey holder;
   if (!key.copyPublicKeyTo(holder, log)) return false;
-  if (holder.isEmpty()) return failWith(log, "No public key.");
+  if (holder.isEmpty()) return refuse("No public key.", log);
   if (holder.isRsa()) holder.getRsaKey()->dropPrivateNumbers();  // it may have been loaded from a private key's file
   return takeKey(holder, log);
 }

@@ -1,12 +1,10 @@
 // The class Rsa: long data in blocks, the byte order of signatures, and the tolerance of its checks.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/cls_rsa.h"
 #include "crypto/hash_registry.h"
 #include "crypto/rsa.h"
 
 namespace tolvane {
-
-static constexpr int kPublicKey = 0, kPrivateKey = 1;
 
 static void logHashName(const char* tag, int hashId, LogBase& log) {
   StringBuffer name;
@@ -18,7 +16,7 @@ static void logHashName(const char* tag, int hashId, LogBase& log) {
 static bool checkHashExists(int hashId, LogBase& log) {
   if (hashEngineFor(hashId)) return true;
   logHashName("HashAlg", hashId, log);
-  return failWith(log, "This hash algorithm is not available.");
+  return refuse("This hash algorithm is not available.", log);
 }
 
 // How many bytes of data one block takes; 0 when the padding alone fills it.
@@ -60,7 +58,7 @@ bool ClsRsa::rsaEncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuf
 bool ClsRsa::rsaDecryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log) const {
   out.clear();
   const size_t blockSize = size_t(mp_int::unsignedByteLength(m_key.n));
-  if (blockSize == 0) return failWith(log, "Invalid modulus length");
+  if (blockSize == 0) return refuse("Invalid modulus length", log);
   // The engine puts back the zero that a writer of plain numbers dropped from the first block.
   const bool lostZero = data.getSize() % blockSize == blockSize - 1 && blockSize > 1;
   if (lostZero && log.m_verboseLogging) log.LogInfo("Adding leading zero...");
@@ -88,9 +86,9 @@ void ClsRsa::applyByteOrder(DataBuffer& signature, LogBase& log) const {
 
 bool ClsRsa::rsaSignHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBase& log) const {
   out.clear();
-  if (m_key.n.isZero()) return failWith(log, "No signature key.");
+  if (m_key.n.isZero()) return refuse("No signature key.", log);
   if (!Rsa2::padAndSignHash(hash.getData(), hash.getSize(), m_oaepPadding ? Rsa2::kPss : Rsa2::kPkcs1, hashId, m_key,
-                            kPrivateKey, out, log))
+                            Rsa2::kPrivateKey, out, log))
     return false;
   applyByteOrder(out, log);
   return true;
@@ -115,7 +113,7 @@ bool ClsRsa::verifyWithEitherPadding(const DataBuffer& hash, int hashId, const D
   bool verified = false;
   const auto reachesVerdict = [&](bool pss) {
     return Rsa2::verifyHash(signature.getData(), signature.getSize(), hash.getData(), hash.getSize(),
-                            pss ? Rsa2::kPss : Rsa2::kPkcs1, hashId, verified, m_key, kPublicKey, log);
+                            pss ? Rsa2::kPss : Rsa2::kPkcs1, hashId, verified, m_key, Rsa2::kPublicKey, log);
   };
   const bool pss = m_oaepPadding;
   if (reachesVerdict(pss)) return verified;
@@ -161,9 +159,9 @@ bool ClsRsa::verifyBytesDiscoverHash(const DataBuffer& data, int hashId, const D
 
 bool ClsRsa::openSslPadAndSign(const DataBuffer& data, DataBuffer& out, LogBase& log) const {
   log.LogDataUint32("inputNumBytes", data.getSize());
-  if (m_key.n.isZero()) return failWith(log, "No signature key.");
+  if (m_key.n.isZero()) return refuse("No signature key.", log);
   log.LogDataUint32("modulusBitlen", m_key.getModulusBitLen());
-  if (!Rsa2::rsa_pad_and_sign(data.getData(), data.getSize(), m_key, kPrivateKey, out, log)) return false;
+  if (!Rsa2::rsa_pad_and_sign(data.getData(), data.getSize(), m_key, Rsa2::kPrivateKey, out, log)) return false;
   applyByteOrder(out, log);
   log.LogDataUint32("signatureNumBytes", out.getSize());
   return true;
@@ -174,7 +172,7 @@ bool ClsRsa::openSslUnsignBytes(const DataBuffer& signature, DataBuffer& out, Lo
   if (reversed && log.m_verboseLogging) log.LogInfo("Byte swapping to little-endian.");
   DataBuffer number;
   return number.appendReverse(signature.getData(), signature.getSize(), reversed) &&
-         Rsa2::rsa_unsign(number.getData(), number.getSize(), out, m_key, kPublicKey, log);
+         Rsa2::rsa_unsign(number.getData(), number.getSize(), out, m_key, Rsa2::kPublicKey, log);
 }
 
 }  // namespace tolvane

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/data_buffer.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/pi_words.h"
 
 namespace tolvane {
@@ -163,18 +163,18 @@ bool TolvaneDh::create_E(int bits, LogBase& log) {
   m_E.clear();
   if (bits < 1 || bits > kMaxExponentBits) {
     log.LogDataLong("numBits", bits);
-    return failWith(log, "The exponent must have 1 to 60000 bits.");
+    return refuse("The exponent must have 1 to 60000 bits.", log);
   }
   mp_int p, g, q, low, high, e;
   if (!m_p.toMpInt(p) || !m_g.toMpInt(g) || mp_int::div2(p, q)) return false;
-  if (mp_int::compareDigit(q, 2) <= 0) return failWith(log, "No Diffie-Hellman group has been set.");
-  if (!p.isOdd()) return failWith(log, "The modulus of the Diffie-Hellman group is even, and so no prime.");
+  if (mp_int::compareDigit(q, 2) <= 0) return refuse("No Diffie-Hellman group has been set.", log);
+  if (!p.isOdd()) return refuse("The modulus of the Diffie-Hellman group is even, and so no prime.", log);
   if (!exponentRange(bits, q, low, high)) return false;
   m_xLimbs = high.limbCount();
   Limb* const x = m_x.emplace(m_xLimbs).data();
   if (x && mp_int::drawLimbs(x, low, high)) return mp_int::exptModLimbs(g, x, m_xLimbs, p, e) == 0 && m_E.fromMpInt(e);
   m_x.reset();
-  return failWith(log, "Failed to get random bytes.");
+  return refuse("Failed to get random bytes.", log);
 }
 
 bool TolvaneDh::find_K(const TolvaneBignum& peerE) {

@@ -5,7 +5,7 @@
 #include <array>
 #include <new>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/mod_exp.h"
 #include "crypto/mod_inverse.h"
 #include "crypto/random.h"
@@ -50,18 +50,18 @@ static bool hasBearableSize(const dsa_key& key, LogBase& log) {
     return true;
   log.LogDataLong("pBits", mp_int::countBits(key.p));
   log.LogDataLong("qBits", mp_int::countBits(key.q));
-  return failWith(log, "The DSA key is too large.");
+  return refuse("The DSA key is too large.", log);
 }
 
 static bool hasUsableGroup(const dsa_key& key, LogBase& log) {
   if (!hasBearableSize(key, log)) return false;
   return (key.p.isOdd() && key.q.isOdd() && liesBetweenOneAnd(key.q, key.p) && liesBetweenOneAnd(key.g, key.p)) ||
-         failWith(log, "Invalid DSA parameters: p and q must be odd, and q and g between 1 and p.");
+         refuse("Invalid DSA parameters: p and q must be odd, and q and g between 1 and p.", log);
 }
 
 bool dsa_key::computePublicValue(LogBase& log) {
   if (!hasUsableGroup(*this, log)) return false;
-  if (x.limbCount() > limbs::kMaxLimbs) return failWith(log, "The private value of the DSA key is too large.");
+  if (x.limbCount() > limbs::kMaxLimbs) return refuse("The private value of the DSA key is too large.", log);
   return mp_int::exptMod(g, x, p, y) == 0;
 }
 
@@ -88,9 +88,9 @@ static bool hasOrderQ(const mp_int& number, const dsa_key& key) {
 static bool checkGroup(const dsa_key& key, LogBase& log) {
   log.LogInfo("Verifying key...");
   if (!hasBearableSize(key, log)) return false;
-  if (!isPrime(key.q)) return failWith(log, "q is not prime");
+  if (!isPrime(key.q)) return refuse("q is not prime", log);
   log.LogInfo("Good, Q is prime as expected.");
-  if (!isPrime(key.p)) return failWith(log, "p is not prime");
+  if (!isPrime(key.p)) return refuse("p is not prime", log);
   log.LogInfo("Good, P is prime as expected.");
   mp_int pMinus1, rest;
   return mp_int::subDigit(key.p, 1, pMinus1) == 0 && mp_int::mod(pMinus1, key.q, rest) == 0 &&
@@ -146,8 +146,8 @@ bool dsaMakeKey(uint32_t groupSize, uint32_t modulusSize, dsa_key& key, LogBase&
   }
   mp_int m;
   for (bool isPrime = false; !isPrime;) {
-    if (!Rsa2::randomPrime(key.q, int(groupSize), log)) return failWith(log, "Failed to generate prime (Q)");
-    if (!searchModulus(groupSize, modulusSize, key, m, isPrime, log)) return failWith(log, "MP Error 2");
+    if (!Rsa2::randomPrime(key.q, int(groupSize), log)) return refuse("Failed to generate prime (Q)", log);
+    if (!searchModulus(groupSize, modulusSize, key, m, isPrime, log)) return refuse("MP Error 2", log);
   }
   uint64_t h = 2;
   do {
@@ -166,7 +166,7 @@ static bool loadHex(const char* name, const char* hex, mp_int& out, LogBase& log
     return mp_int::loadUnsignedBytes(out, bytes.getData(), bytes.getSize());
   }
   log.LogData("number", name);
-  return failWith(log, "Invalid hex input.");
+  return refuse("Invalid hex input.", log);
 }
 
 static bool setGroup(uint32_t groupSize, const char* p, const char* q, const char* g, dsa_key& key, LogBase& log) {
@@ -216,9 +216,9 @@ static bool computeS(const dsa_key& key, const Limb* k, const mp_int& r, const m
 }
 
 bool dsaSignHashRaw(const void* hash, size_t hashLen, mp_int& r, mp_int& s, const dsa_key& key, LogBase& log) {
-  if (!hash || !hashLen) return failWith(log, "null input for DSA sign hash raw");
-  if (!key.isPrivate()) return failWith(log, "Must use a private key to create DSA signature.");
-  if (key.groupSize > kMaxGroupSize) return failWith(log, "DSA group order size out of range");
+  if (!hash || !hashLen) return refuse("null input for DSA sign hash raw", log);
+  if (!key.isPrivate()) return refuse("Must use a private key to create DSA signature.", log);
+  if (key.groupSize > kMaxGroupSize) return refuse("DSA group order size out of range", log);
   mp_int h, highest;
   if (!hasUsableGroup(key, log) || !leftmostBits(hash, hashLen, size_t(mp_int::countBits(key.q)), h) ||
       mp_int::subDigit(key.q, 1, highest)) {
@@ -227,11 +227,11 @@ bool dsaSignHashRaw(const void* hash, size_t hashLen, mp_int& r, mp_int& s, cons
   limbs::Scratch k(key.q.limbCount());
   for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
     if (!k.data() || !mp_int::drawLimbs(k.data(), mp_int(1), highest))
-      return failWith(log, "Failed to generate random k");
+      return refuse("Failed to generate random k", log);
     if (!computeR(key, k.data(), r) || !computeS(key, k.data(), r, h, s)) return false;
     if (!r.isZero() && !s.isZero()) return true;
   }
-  return failWith(log, "The DSA key gives no valid signature.");
+  return refuse("The DSA key gives no valid signature.", log);
 }
 
 bool dsaSignHashDer(const void* hash, size_t hashLen, const dsa_key& key, DataBuffer& out, LogBase& log) {
@@ -253,10 +253,10 @@ bool dsaSignHashRs(const void* hash, size_t hashLen, const dsa_key& key, DataBuf
 bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, const void* hash, size_t hashLen, const dsa_key& key,
                       bool& valid, LogBase& log) {
   valid = false;
-  if (!hash || !hashLen) return failWith(log, "null hash input in DSA verify");
-  if (!SignaturePair{r, s}.isInRange(key.q)) return failWith(log, "Invalid r/s in DSA signature validation");
+  if (!hash || !hashLen) return refuse("null hash input in DSA verify", log);
+  if (!SignaturePair{r, s}.isInRange(key.q)) return refuse("Invalid r/s in DSA signature validation", log);
   if (!hasUsableGroup(key, log)) return false;
-  if (!liesBetweenOneAnd(key.y, key.p)) return failWith(log, "Invalid DSA key: y must lie between 1 and p.");
+  if (!liesBetweenOneAnd(key.y, key.p)) return refuse("Invalid DSA key: y must lie between 1 and p.", log);
   mp_int w, u, ofKey, v;
   if (mp_int::invMod(s, key.q, w) || mp_int::mulMod(r, w, key.q, u) || mp_int::exptModPublic(key.y, u, key.p, ofKey)) {
     return false;
@@ -277,7 +277,7 @@ bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, const void* hash, size_t
 bool verifyDsaSigAsn(const void* sig, size_t sigLen, const void* hash, size_t hashLen, const dsa_key& key, bool& valid,
                      LogBase& log) {
   valid = false;
-  if (!sig || !sigLen || !hash || !hashLen) return failWith(log, "null input to DSA verify");
+  if (!sig || !sigLen || !hash || !hashLen) return refuse("null input to DSA verify", log);
   SignaturePair signature;
   return signature.readDer({static_cast<const char*>(sig), sigLen}, log) &&
          dsaVerifyHashRaw(signature.r, signature.s, hash, hashLen, key, valid, log);
@@ -289,12 +289,11 @@ static bool readRawOrSsh(const dsa_key& key, std::string_view bytes, SignaturePa
   if (!isRaw()) {
     uint32_t position = 0;
     std::string_view type;
-    if (!blob.append(bytes) || !sshGetSlice(blob, position, type) || type != "ssh-dss") {
-      return failWith(log, "Expected ssh-dss");
-    }
-    if (!sshGetSlice(blob, position, bytes) || !isRaw()) return failWith(log, "Failed to get r/s");
+    if (!blob.append(bytes) || !sshGetSlice(blob, position, type) || type != "ssh-dss")
+      return refuse("Expected ssh-dss", log);
+    if (!sshGetSlice(blob, position, bytes) || !isRaw()) return refuse("Failed to get r/s", log);
   }
-  return signature.readRaw(bytes) || failWith(log, "Failed to parse r/s");
+  return signature.readRaw(bytes) || refuse("Failed to parse r/s", log);
 }
 
 bool dssVerifySig(const dsa_key& key, const void* sig, size_t sigLen, bool isHash, const void* data, size_t dataLen,
@@ -311,7 +310,7 @@ bool dssVerifySig(const dsa_key& key, const void* sig, size_t sigLen, bool isHas
   bool valid;
   if (!dsaVerifyHashRaw(signature.r, signature.s, isHash ? data : digest, isHash ? dataLen : kSha1Size, key, valid,
                         log)) {
-    return failWith(log, "Failed to verify DSS signature hash.");
+    return refuse("Failed to verify DSS signature hash.", log);
   }
   if (log.m_verboseLogging) log.LogDataLong("dsaSigValid", valid);
   return valid;

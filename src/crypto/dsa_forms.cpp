@@ -1,7 +1,7 @@
 // DSA keys as DER, PEM and XML, and their SSH fingerprint.
 #include <algorithm>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/secret.h"
 #include "crypto/ssh_wire.h"
@@ -24,19 +24,19 @@ static bool readNumbers(Asn1& sequence, int index, std::initializer_list<mp_int*
 bool DsaDerToKeyParams(const DataBuffer& paramsDer, dsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "DsaDerToKeyParams");
   const DecodedAsn root(paramsDer.view(), log);
-  if (!root || !root->isSequence()) return failWith(log, "Invalid ASN.1 for DSA key params");
-  if (root->numAsnParts() == 0) return failWith(log, "Invalid ASN.1 for DSA key params.");
+  if (!root || !root->isSequence()) return refuse("Invalid ASN.1 for DSA key params", log);
+  if (root->numAsnParts() == 0) return refuse("Invalid ASN.1 for DSA key params.", log);
   return (root->numAsnParts() == 3 && readNumbers(*root, 0, {&key.p, &key.q, &key.g})) ||
-         failWith(log, "Invalid ASN.1 for DSA key params..");
+         refuse("Invalid ASN.1 for DSA key params..", log);
 }
 
 bool dsa_key::loadDsaPkcs1Asn(Asn1& node, LogBase& log) {
   const LogContextExitor context(log, "loadDsaPkcs1Asn");
-  if (!node.isSequence() || node.numAsnParts() != 6) return failWith(log, "Invalid ASN.1 for DSA key");
+  if (!node.isSequence() || node.numAsnParts() != 6) return refuse("Invalid ASN.1 for DSA key", log);
   clear();
   if (!readNumbers(node, 1, {&p, &q, &g, &y, &x})) {
     clear();
-    return failWith(log, "Failed to parse DSA bignums");
+    return refuse("Failed to parse DSA bignums", log);
   }
   keyType = 1;
   return true;
@@ -58,14 +58,13 @@ static bool readKeyInfo(Asn1& node, dsa_key& key, LogBase& log) {
   Asn1 *algorithm = node.getAsnPart(isPublic ? 0 : 1), *value = node.getAsnPart(isPublic ? 1 : 2);
   StringBuffer oid;
   const bool hasOid = value && algorithm->getOidByIndexPath("1", oid);
-  if (hasOid && !oid.equals(kDsaOid)) return failWith(log, "The OID is not for DSA.");
-  if (!hasOid || !algorithm->getAsnPart(1)) return failWith(log, "Invalid PKCS8 ASN.1 for DSA key");
-  if (!readNumbers(*algorithm->getAsnPart(1), 0, {&key.p, &key.q, &key.g})) {
-    return failWith(log, "Failed to parse DSS param bignums");
-  }
+  if (hasOid && !oid.equals(kDsaOid)) return refuse("The OID is not for DSA.", log);
+  if (!hasOid || !algorithm->getAsnPart(1)) return refuse("Invalid PKCS8 ASN.1 for DSA key", log);
+  if (!readNumbers(*algorithm->getAsnPart(1), 0, {&key.p, &key.q, &key.g}))
+    return refuse("Failed to parse DSS param bignums", log);
   if (isPublic)
-    return value->bitStringIntToMpInt(key.y, log) || failWith(log, "Failed to parse DSA public key from bitstring.");
-  if (!readPrivateValue(*value, key.x)) return failWith(log, "Failed to parse DSA private key from octet string.");
+    return value->bitStringIntToMpInt(key.y, log) || refuse("Failed to parse DSA public key from bitstring.", log);
+  if (!readPrivateValue(*value, key.x)) return refuse("Failed to parse DSA private key from octet string.", log);
   key.keyType = 1;
   key.readKeyAttributes(node, log);
   return key.computePublicValue(log);
@@ -89,7 +88,7 @@ bool dsa_key::toDsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toDsaPkcs1PrivateKeyDer");
   out.setSecureFlag(true);
   out.clear();
-  if (!isPrivate()) return failWith(log, "Not a private key.");
+  if (!isPrivate()) return refuse("Not a private key.", log);
   const mp_int version;
   DerWriter writer;
   writeSequence({&version, &p, &q, &g, &y, &x}, writer);
@@ -98,7 +97,7 @@ bool dsa_key::toDsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
 
 static bool writeKeyInfo(const dsa_key& key, bool isPrivate, DataBuffer& out, LogBase& log) {
   out.clear();
-  if (isPrivate && !key.isPrivate()) return failWith(log, "Not a private key.");
+  if (isPrivate && !key.isPrivate()) return refuse("Not a private key.", log);
   DerWriter algorithm, value;
   writeSequence({&key.p, &key.q, &key.g}, algorithm);
   algorithm.item(AsnTag::Oid, kDsaOidBytes);
@@ -138,7 +137,7 @@ bool dsa_key::toDsaPublicKeyPem(StringBuffer& out, LogBase& log) const {
 static bool appendElement(const char* tag, const mp_int& number, bool withSignByte, StringBuffer& out, LogBase& log) {
   if (number.isZero()) {
     log.LogData("element", tag);
-    return failWith(log, "The DSA key lacks a number.");
+    return refuse("The DSA key lacks a number.", log);
   }
   SecretBytes bytes;
   return mp_int::appendPaddedBytes(number, size_t(mp_int::countBits(number) + withSignByte + 7) / 8, bytes) &&

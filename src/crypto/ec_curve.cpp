@@ -4,7 +4,7 @@
 #include <array>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/ec_parameters.h"
 
 namespace tolvane {
@@ -39,8 +39,7 @@ bool _qxEccCurve::loadCurveByName(const char* name, LogBase& log) {
     if (isAlias || wanted.equals(parameters->name)) return set(parameters);
   }
   if (loadCurveByOid(wanted.getString(), log)) return true;
-  log.LogError("Unsupported ECC curve..");
-  return false;
+  return refuse("Unsupported ECC curve..", log);
 }
 
 bool _qxEccCurve::loadCurveByOid(const char* oid, LogBase& log) {

@@ -1,6 +1,6 @@
 #include "crypto/ec_point.h"
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 
@@ -16,8 +16,7 @@ bool _qxEccPoint::exportEccPoint(uint32_t size, DataBuffer& out, LogBase& log) c
       mp_int::appendPaddedBytes(m_y, size, out)) {
     return true;
   }
-  log.LogError("The ECC point does not fit its curve.");
-  return false;
+  return refuse("The ECC point does not fit its curve.", log);
 }
 
 bool _qxEccPoint::loadEccPoint(const DataBuffer& encoded, LogBase& log) {
@@ -36,8 +35,7 @@ bool _qxEccPoint::loadEccPoint(const DataBuffer& encoded, LogBase& log) {
   if (isOdd && !isKnown) log.LogError("First byte of ECC point is invalid.");
   if (!isOdd || !isKnown || size == 0) {
     log.LogDataHexDb("eccPoint", encoded);
-    log.LogError("Invalid ANSI X9.63 ECC point.");
-    return false;
+    return refuse("Invalid ANSI X9.63 ECC point.", log);
   }
   m_format = format;
   m_z = mp_int(1);

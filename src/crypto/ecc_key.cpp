@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/ec_engine.h"
 #include "crypto/prng.h"
 #include "crypto/secret.h"
@@ -45,8 +45,7 @@ bool privateScalar(const EcEngine& engine, const mp_int& k, Secret& out, LogBase
   mp_int reduced;
   if (mp_int::mod(k, toMpInt(engine.order), reduced) == 0 && !reduced.isZero())
     return reduced.toLimbs(out.limb, kLimbs);
-  log.LogError("The private key is 0 modulo the order of the curve.");
-  return false;
+  return refuse("The private key is 0 modulo the order of the curve.", log);
 }
 
 // Evenly from 1 to n - 1.
@@ -68,8 +67,7 @@ bool pointOnCurve(const EcEngine& engine, const _qxEccPoint& point, EcCoordinate
   if (point.m_x.toLimbs(out.x.limb, kLimbs) && point.m_y.toLimbs(out.y.limb, kLimbs) && engine.isOnCurve(out)) {
     return true;
   }
-  log.LogError("The public point is not on the curve.");
-  return false;
+  return refuse("The public point is not on the curve.", log);
 }
 
 bool needsSignByte(const EcNumber& number) { return limbs::bitLength(number.limb, kLimbs) % 8 == 0; }
@@ -126,10 +124,9 @@ bool _qxEccKey::exportPublicPoint(DataBuffer& out, LogBase& log) const {
 bool _qxEccKey::generateNewKey_ecc(const char* curveName, _qxPrng& prng, LogBase& log) {
   const LogContextExitor context(log, "generateNewKey_ecc");
   clear();
-  if (!m_curve.loadCurveByName(curveName, log)) return failWith(log, "Failed to load curve by name.");
+  if (!m_curve.loadCurveByName(curveName, log)) return refuse("Failed to load curve by name.", log);
   Secret k;
-  if (!drawScalar(*engineOf(m_curve, log), prng, k, log))
-    return failWith(log, "Failed to generate random private key.");
+  if (!drawScalar(*engineOf(m_curve, log), prng, k, log)) return refuse("Failed to generate random private key.", log);
   m_k = toMpInt(k);
   m_keyType = 1;
   return genPubKey(log);
@@ -142,7 +139,7 @@ bool _qxEccKey::generateNewKey2_ecc(const char* curveName, const char* encodedK,
   SecretBytes k;
   if (!k.appendEncoded(encodedK, encoding) || k.isEmpty() ||
       !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
-    return failWith(log, "Failed to decode K.");
+    return refuse("Failed to decode K.", log);
   }
   m_keyType = 1;
   return genPubKey(log);
@@ -170,11 +167,11 @@ bool _qxEccKey::eccSignHash(const void* hash, size_t hashLen, _qxPrng& prng, boo
     log.LogDataInt64("inlen", int64_t(hashLen));
   }
   const CurveParameters* curve = m_curve.m_parameters;
-  if (curve && curve->isKoblitz && hashLen != kKoblitzHashSize) return failWith(log, "secp256k1 must use SHA256");
-  if (!curve || !isPrivate()) return failWith(log, "Must be a private key.");
+  if (curve && curve->isKoblitz && hashLen != kKoblitzHashSize) return refuse("secp256k1 must use SHA256", log);
+  if (!curve || !isPrivate()) return refuse("Must be a private key.", log);
   const EcEngine& engine = EcEngine::of(*curve);
   mp_int e;
-  if (!hash || !hashLen || !leftmostBits(hash, hashLen, engine.orderBits, e)) return failWith(log, "Failed to get e");
+  if (!hash || !hashLen || !leftmostBits(hash, hashLen, engine.orderBits, e)) return refuse("Failed to get e", log);
   Secret d, k;
   if (!privateScalar(engine, m_k, d, log)) return false;
 
@@ -182,11 +179,11 @@ bool _qxEccKey::eccSignHash(const void* hash, size_t hashLen, _qxPrng& prng, boo
   for (int attempt = 0; attempt < kMaxAttempts && drawScalar(engine, prng, k, log); ++attempt) {
     if (!signWithNonce(*curve, k, d, toNumber(e), signature)) continue;
     if (!asn) return signature.writeRaw(curve->size, out);
-    if (!signature.writeDer(out)) return failWith(log, "Failed to encode final ASN.1");
+    if (!signature.writeDer(out)) return refuse("Failed to encode final ASN.1", log);
     if (log.m_verboseLogging) log.LogDataUint32("eccAsnSigLen", out.getSize());
     return true;
   }
-  return failWith(log, "Failed to generate random nonce.");
+  return refuse("Failed to generate random nonce.", log);
 }
 
 bool _qxEccKey::unpackDsaSig(const void* sig, size_t sigLen, mp_int& r, mp_int& s, LogBase& log) {
@@ -204,19 +201,18 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
                               LogBase& log) const {
   const LogContextExitor context(log, "eccVerifyHash");
   valid = false;
-  if (!sig || !sigLen || !hash || !hashLen) return failWith(log, "null inputs.");
+  if (!sig || !sigLen || !hash || !hashLen) return refuse("null inputs.", log);
   const EcEngine* engine = engineOf(m_curve, log);
   if (!engine) return false;
   const bool isKoblitz = m_curve.m_parameters->isKoblitz;
-  if (isKoblitz && hashLen != kKoblitzHashSize) return failWith(log, "hash length must be 32");
+  if (isKoblitz && hashLen != kKoblitzHashSize) return refuse("hash length must be 32", log);
   SignaturePair signature;
-  if (!unpackDsaSig(sig, sigLen, signature.r, signature.s, log)) {
-    return failWith(log, "Failed to unpack ASN.1 DSA/ECC signature.");
-  }
+  if (!unpackDsaSig(sig, sigLen, signature.r, signature.s, log))
+    return refuse("Failed to unpack ASN.1 DSA/ECC signature.", log);
   const bool isInRange = signature.isInRange(toMpInt(engine->order));
   if (!isInRange && !isKoblitz) {
     log.LogDataLong("EccVerifyError", 1);
-    return failWith(log, "r and s must lie between 0 and the order of the curve.");
+    return refuse("r and s must lie between 0 and the order of the curve.", log);
   }
   mp_int e;
   if (!leftmostBits(hash, hashLen, engine->orderBits, e)) return false;
@@ -230,7 +226,7 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
 bool _qxEccKey::sharedSecret(const _qxEccKey& peer, DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "sharedSecret");
   out.clear();
-  if (!isPrivate()) return failWith(log, "Must be a private key.");
+  if (!isPrivate()) return refuse("Must be a private key.", log);
   if (m_curve.m_parameters != peer.m_curve.m_parameters) {
     log.LogError("ECC curves are different");
     log.LogDataSb("privKeyCurve", m_curve.m_name);

@@ -1,5 +1,5 @@
 // Elliptic-curve keys as DER and PEM: SEC1, PKCS#8 and SubjectPublicKeyInfo.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/ec_parameters.h"
 #include "crypto/public_key.h"
 #include "crypto/secret.h"
@@ -33,7 +33,7 @@ bool _qxEccKey::loadEccDer(const DataBuffer& der, LogBase& log) {
   const LogContextExitor context(log, "loadEccDer");
   clear();
   const DecodedAsn root(der.view(), log);
-  return root ? loadAnyEccAsn(*root, log) : failWith(log, kUndecodable);
+  return root ? loadAnyEccAsn(*root, log) : refuse(kUndecodable, log);
 }
 
 bool _qxEccKey::loadAnyEccAsn(Asn1& root, LogBase& log) {
@@ -41,24 +41,24 @@ bool _qxEccKey::loadAnyEccAsn(Asn1& root, LogBase& log) {
   clear();
   Asn1 *first = root.getAsnPart(0), *second = root.getAsnPart(1);
   if (first && first->isBitString()) log.LogError("The ECC curve OID is unknown.");
-  if (!second || first->isBitString()) return failWith(log, kInvalidKey);
+  if (!second || first->isBitString()) return refuse(kInvalidKey, log);
   const bool isPublic = first->isSequence();
   if (!isPublic && !second->isSequence()) return loadEccPrivateDer(root, "", log);
 
   StringBuffer algorithm, curveOid;
   if (!parseAldId(isPublic ? *first : *second, algorithm, curveOid, log)) {
     if (isPublic) log.LogError("Failed to parse AlgorithmIdentifier");
-    return failWith(log, kInvalidKey);
+    return refuse(kInvalidKey, log);
   }
-  if (!algorithm.equals(kEcPublicKey)) return failWith(log, "Not an ECC key.");
+  if (!algorithm.equals(kEcPublicKey)) return refuse("Not an ECC key.", log);
   if (isPublic) {
-    if (!second->isBitString()) return failWith(log, "Expected an ASN.1 bitstring.");
+    if (!second->isBitString()) return refuse("Expected an ASN.1 bitstring.", log);
     return loadEccPublicAsn(*second, curveOid.getString(), log);
   }
   SecretBytes sec1;
-  if (!root.getOctetsByIndexPath("3", sec1)) return failWith(log, kInvalidKey);
+  if (!root.getOctetsByIndexPath("3", sec1)) return refuse(kInvalidKey, log);
   const DecodedAsn inner(sec1.view(), log);
-  if (!inner) return failWith(log, kUndecodable);
+  if (!inner) return refuse(kUndecodable, log);
   if (!loadEccPrivateDer(*inner, curveOid.getString(), log)) return false;
   readKeyAttributes(root, log);
   return true;
@@ -68,14 +68,14 @@ static bool readPoint(Asn1& bitString, _qxEccPoint& point, LogBase& log) {
   DataBuffer bytes;
   if (!bitString.getAsnContent(bytes)) return false;
   if (log.m_verboseLogging) log.LogDataUint32("dbPubKeySize", bytes.getSize());
-  return point.loadEccPoint(bytes, log) || failWith(log, "Failed to load ECC point.");
+  return point.loadEccPoint(bytes, log) || refuse("Failed to load ECC point.", log);
 }
 
 static bool readPrivateNumber(Asn1& sec1, mp_int& k, LogBase& log) {
   Asn1 *version = sec1.getAsnPart(0), *octets = sec1.getAsnPart(1);
   if (!sec1.isSequence() || !octets || !version->isInteger() || version->getIntValue() != 1) return false;
-  if (!octets->isOctetString()) return failWith(log, "Did not get octets for K");
-  return octets->octetsToMpInt(k, log) || failWith(log, "Failed to get K bytes");
+  if (!octets->isOctetString()) return refuse("Did not get octets for K", log);
+  return octets->octetsToMpInt(k, log) || refuse("Failed to get K bytes", log);
 }
 
 // The curve and the public point, either of which may follow the private number.
@@ -91,7 +91,7 @@ static bool readOptionalParts(Asn1& sec1, _qxEccKey& key, bool& hasPoint, LogBas
       const bool isRead = readCurveOid(*value, oid);
       if (log.m_verboseLogging) log.LogDataSb("curveOid", oid);
       if (!isRead || !key.m_curve.loadCurveByOid(oid.getString(), log))
-        return failWith(log, "Failed to load curve by OID.");
+        return refuse("Failed to load curve by OID.", log);
     }
   }
   return true;
@@ -105,7 +105,7 @@ static bool readSec1(Asn1& sec1, const char* outerCurveOid, _qxEccKey& key, LogB
     log.LogData("passedInCurveOid", outerCurveOid);
     if (!key.m_curve.loadCurveByOid(outerCurveOid, log)) log.LogData("oidNotFound", outerCurveOid);
   }
-  if (!key.m_curve.m_parameters) return failWith(log, "curve OID not found.");
+  if (!key.m_curve.m_parameters) return refuse("curve OID not found.", log);
   if (!hasPoint && log.m_verboseLogging) log.LogInfo("computing the public key...");
   return hasPoint || key.genPubKey(log);
 }
@@ -115,7 +115,7 @@ bool _qxEccKey::loadEccPrivateDer(Asn1& node, const char* curveOid, LogBase& log
   clear();
   if (!readSec1(node, curveOid, *this, log)) {
     clear();
-    return failWith(log, "Invalid ASN.1 for ECC private key.");
+    return refuse("Invalid ASN.1 for ECC private key.", log);
   }
   if (log.m_verboseLogging) log.LogInfo("ECC parsing success.");
   m_keyType = 1;
@@ -178,9 +178,9 @@ bool _qxEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toEccPkcs1PrivateKeyDer");
   out.setSecureFlag(true);
   out.clear();
-  if (m_k.isZero()) return failWith(log, "k is empty");
+  if (m_k.isZero()) return refuse("k is empty", log);
   SecretBytes k;
-  if (!mp_int::appendPaddedBytes(m_k, m_curve.m_size, k)) return failWith(log, "k does not fit the curve.");
+  if (!mp_int::appendPaddedBytes(m_k, m_curve.m_size, k)) return refuse("k does not fit the curve.", log);
   DerWriter writer;
   writeOid(m_curve.m_oid.view(), writer);
   writer.length(writer.size());
@@ -194,7 +194,7 @@ bool _qxEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
 bool _qxEccKey::toEccPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toEccPkcs8PrivateKeyDer");
   out.clear();
-  if (!isPrivate()) return failWith(log, "Not a private key.");
+  if (!isPrivate()) return refuse("Not a private key.", log);
   DataBuffer sec1;
   return toEccPkcs1PrivateKeyDer(sec1, log) &&
          writePrivateKeyInfo(algorithmOf(*m_curve.m_parameters, true), sec1.view(), out);
@@ -214,8 +214,7 @@ bool _qxEccKey::toPublicKeyDer_shortFmt(DataBuffer& out, LogBase& log) const {
 bool _qxEccKey::toPublicKeyDer(DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toPublicKeyDer");
   out.clear();
-  if (m_curve.m_parameters == &kSecp192r1)
-    return failWith(log, "A secp192r1 key is written with its named curve only.");
+  if (m_curve.m_parameters == &kSecp192r1) return refuse("A secp192r1 key is written with its named curve only.", log);
   return writePublicKey(*this, false, out, log);
 }
 

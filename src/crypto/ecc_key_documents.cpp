@@ -1,5 +1,5 @@
 // Elliptic-curve keys out of JSON and XML documents.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/ecc_key.h"
 #include "crypto/secret.h"
 #include "docs/cls_json_object.h"
@@ -16,7 +16,7 @@ bool _qxEccKey::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
     m_keyType = 1;
   }
   StringBuffer name;
-  if (!json.appendStringOfPath("crv", name, quiet)) return failWith(log, "JWK crv member in ECC key is missing");
+  if (!json.appendStringOfPath("crv", name, quiet)) return refuse("JWK crv member in ECC key is missing", log);
   if (!m_curve.loadCurveByName(name.getString(), log)) {
     log.LogError("Invalid ECC curve name");
     log.LogDataSb("crv", name);
@@ -34,7 +34,7 @@ bool _qxEccKey::loadAnyXml(ClsXml& xml, LogBase& log) {
   StringBuffer oid;
   const bool isSignatureForm = xml.getChildContent("*:PublicKey", base64);  // the ECKeyValue of XML Signature 1.1
   if (!isSignatureForm) xml.getContentSb(base64);
-  if (!bytes.appendEncoded(base64.getString(), "base64")) return failWith(log, "The ECC key is not base64.");
+  if (!bytes.appendEncoded(base64.getString(), "base64")) return refuse("The ECC key is not base64.", log);
   if (!isSignatureForm) return loadEccDer(bytes, log);
   xml.getChildAttrValue("*:NamedCurve", "URI", oid);
   oid.replaceFirstOccurrence("urn:oid:", "");

@@ -1,5 +1,5 @@
 // Elliptic-curve keys as bare numbers and points, and as SSH sends them.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/ec_parameters.h"
 #include "crypto/ecc_key.h"
 #include "crypto/ssh_wire.h"
@@ -18,11 +18,10 @@ bool _qxEccKey::loadEccPrivateRaw(const DataBuffer& k, bool secp256k1, LogBase& 
   const LogContextExitor context(log, "loadEccPrivateRaw");
   clear();
   const char* curve = secp256k1 && k.getSize() == kSecp256k1.size ? kSecp256k1.name : nistCurveOfSize(k.getSize());
-  if (!curve) return failWith(log, "Invalid ECC key size.");
-  if (!mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) return failWith(log, "Failed to parse K");
-  if (!m_curve.loadCurveByName(curve, log) || !genPubKey(log)) {
-    return failWith(log, "Failed to generate EC public key from private.");
-  }
+  if (!curve) return refuse("Invalid ECC key size.", log);
+  if (!mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) return refuse("Failed to parse K", log);
+  if (!m_curve.loadCurveByName(curve, log) || !genPubKey(log))
+    return refuse("Failed to generate EC public key from private.", log);
   m_keyType = 1;
   return true;
 }
@@ -31,17 +30,17 @@ bool _qxEccKey::_loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
   const LogContextExitor context(log, "_loadEccPublicRaw");
   clear();
   if (point.isEmpty()) return false;
-  if (point.firstByte() != 4) return failWith(log, "Not a raw ECC public key.");
+  if (point.firstByte() != 4) return refuse("Not a raw ECC public key.", log);
   log.LogDataUint32("szRawPublicKey", point.getSize());
   const char* curve = point.getSize() % 2 ? nistCurveOfSize(point.getSize() / 2) : nullptr;
-  return curve ? loadSshPubKey(curve, point, log) : failWith(log, "Invalid ECC public key size.");
+  return curve ? loadSshPubKey(curve, point, log) : refuse("Invalid ECC public key size.", log);
 }
 
 bool _qxEccKey::loadSshPubKey(const char* curveName, const DataBuffer& point, LogBase& log) {
   const LogContextExitor context(log, "loadSshPubKey");
   clear();
   return m_curve.loadCurveByName(curveName, log) &&
-         (m_pub.loadEccPoint(point, log) || failWith(log, "Failed to load ECC point."));
+         (m_pub.loadEccPoint(point, log) || refuse("Failed to load ECC point.", log));
 }
 
 bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer& k, const DataBuffer& point,
@@ -49,10 +48,9 @@ bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer&
   const LogContextExitor context(log, "loadPrivateFromPuttySsh");
   clear();
   if (!m_curve.loadCurveByName(curveName, log)) return false;
-  if (k.isEmpty() || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
-    return failWith(log, "Failed to parse private key bytes");
-  }
-  if (!m_pub.loadEccPoint(point, log)) return failWith(log, "Failed to load ECC point");
+  if (k.isEmpty() || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize()))
+    return refuse("Failed to parse private key bytes", log);
+  if (!m_pub.loadEccPoint(point, log)) return refuse("Failed to load ECC point", log);
   m_keyType = 1;
   return true;
 }

@@ -1,5 +1,5 @@
 // Elliptic-curve keys as JSON Web Keys and as XML.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/ecc_key.h"
 #include "crypto/secret.h"
 
@@ -22,13 +22,13 @@ static bool writeJwk(const _qxEccKey& key, bool thumbprintOrder, bool withPrivat
     return true;
   }
   out.clear();
-  return failWith(log, "The numbers of the ECC key do not fit its curve.");
+  return refuse("The numbers of the ECC key do not fit its curve.", log);
 }
 
 bool _qxEccKey::toEccPrivateKeyJwk(StringBuffer& out, LogBase& log) const {
   out.clear();
   out.setSecureFlag(true);
-  return isPrivate() ? writeJwk(*this, false, true, out, log) : failWith(log, "Not a private key.");
+  return isPrivate() ? writeJwk(*this, false, true, out, log) : refuse("Not a private key.", log);
 }
 
 bool _qxEccKey::toEccPublicKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase& log) const {

@@ -3,6 +3,7 @@
 #include "core/log_base.h"
 #include "crypto/mp_int.h"
 #include "crypto/pem_attributes.h"
+#include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
@@ -100,8 +101,7 @@ bool _qxKeyBase::writePublicKeyInfo(std::string_view algorithm, std::string_view
 }
 
 void _qxKeyBase::writeInteger(const mp_int& number, DerWriter& writer) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   if (!mp_int::appendUnsignedBytes(number, bytes)) throw std::bad_alloc();
   writer.integer(bytes.view());
 }

@@ -1,6 +1,6 @@
 #include "crypto/key_cipher.h"
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/factory.h"
 
 namespace tolvane {
@@ -44,8 +44,7 @@ bool KeyCipher::decrypt(std::string_view key, std::string_view iv, const DataBuf
 bool checkPaddingWasRemoved(const DataBuffer& cipherText, DataBuffer& plainText, LogBase& log) {
   if (plainText.getSize() < cipherText.getSize()) return true;
   plainText.secureClear();
-  log.LogError("The decrypted data has no valid padding.");
-  return false;
+  return refuse("The decrypted data has no valid padding.", log);
 }
 
 }  // namespace tolvane

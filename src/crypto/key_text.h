@@ -4,14 +4,11 @@
 #include <algorithm>
 #include <string_view>
 
+#include "core/text_view.h"
+
 namespace tolvane::keytext {
 
 inline constexpr std::string_view kBlanks = " \t\r\n";
-
-inline std::string_view trimmed(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
-}
 
 // What stands before the first of the separators, or all; it and the separator are taken off the text.
 inline std::string_view takeUntil(std::string_view separators, std::string_view& text) {

@@ -8,6 +8,7 @@
 #include "core/string_buffer.h"
 #include "crypto/mp_int.h"
 #include "crypto/random.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -147,15 +148,13 @@ void mp_int::toHexString(const mp_int& a, StringBuffer& out) {
 }
 
 bool mp_int::loadBase64(mp_int& a, const char* text) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   if (!text || !*text || !bytes.appendEncoded(text, "base64") || bytes.isEmpty()) return false;
   return loadUnsignedBytes(a, bytes.getData(), bytes.getSize());
 }
 
 bool mp_int::loadBase64Url(mp_int& a, const char* text) {
-  StringBuffer standard;
-  standard.setSecureFlag(true);
+  SecretText standard;
   standard.append(text);
   standard.trimWhitespace();
   standard.base64UrlToStd();
@@ -164,14 +163,12 @@ bool mp_int::loadBase64Url(mp_int& a, const char* text) {
 }
 
 bool mp_int::toBase64(const mp_int& a, StringBuffer& out) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return !a.isZero() && appendUnsignedBytes(a, bytes) && out.appendBase64(bytes.getData(), bytes.getSize());
 }
 
 bool mp_int::toBase64Url(const mp_int& a, StringBuffer& out) {
-  StringBuffer standard;
-  standard.setSecureFlag(true);
+  SecretText standard;
   if (!toBase64(a, standard)) return false;
   standard.replaceChar('+', '-');
   standard.replaceChar('/', '_');

@@ -1,6 +1,6 @@
 #include "crypto/openssh_key.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/bcrypt.h"
 #include "crypto/key_cipher.h"
 #include "crypto/public_key.h"
@@ -37,44 +37,42 @@ class KeyFile {
   }
 
  private:
-  bool fail(const char* message) { return failWith(m_log, message); }
-
   bool readEnvelope(const DataBuffer& bytes) {
-    if (!isOpenSshKeyV1(bytes)) return fail("Key must begin with 'openssh-key-v1'");
+    if (!isOpenSshKeyV1(bytes)) return refuse("Key must begin with 'openssh-key-v1'", m_log);
     uint32_t at = kMagic.size() + 1, keys;
-    if (!sshGetString(bytes, at, m_cipher)) return fail("no cipher name");
+    if (!sshGetString(bytes, at, m_cipher)) return refuse("no cipher name", m_log);
     m_log.LogDataSb("cipherName", m_cipher);
-    if (!sshGetString(bytes, at, m_kdf)) return fail("no kdf name");
+    if (!sshGetString(bytes, at, m_kdf)) return refuse("no kdf name", m_log);
     m_log.LogDataSb("kdfName", m_kdf);
-    if (!sshGetBinaryString(bytes, at, m_kdfOptions, m_log)) return fail("no kdf options");
-    if (!sshGetUint32(bytes, at, keys)) return fail("no num keys");
+    if (!sshGetBinaryString(bytes, at, m_kdfOptions, m_log)) return refuse("no kdf options", m_log);
+    if (!sshGetUint32(bytes, at, keys)) return refuse("no num keys", m_log);
     m_log.LogDataUint32("numKeys", keys);
     for (uint32_t i = 0; i < keys; i++) {
       std::string_view blob;
-      if (!sshGetSlice(bytes, at, blob)) return fail("error parsing public key");
+      if (!sshGetSlice(bytes, at, blob)) return refuse("error parsing public key", m_log);
       if (i == 0) m_publicBlob.append(blob);
     }
     m_log.LogDataUint32("szPubKey", m_publicBlob.getSize());
-    if (!sshGetBinaryString(bytes, at, m_section, m_log)) return fail("error parsing encrypted private keys");
+    if (!sshGetBinaryString(bytes, at, m_section, m_log)) return refuse("error parsing encrypted private keys", m_log);
     m_log.LogDataUint32("szEncryptedPrivKeys", m_section.getSize());
-    if (sshKeyTypeOf(m_publicBlob).empty()) return fail("no public key type");
+    if (sshKeyTypeOf(m_publicBlob).empty()) return refuse("no public key type", m_log);
     m_log.LogDataSb("publicKeyType", StringBuffer(sshKeyTypeOf(m_publicBlob)));
     return true;
   }
 
   bool decrypt(const XString& password) {
     if (m_anyKey && m_kdf.equals("none") && m_cipher.equals("none")) return true;
-    if (!m_kdf.equals("bcrypt")) return fail("Unknown kdf name.");
+    if (!m_kdf.equals("bcrypt")) return refuse("Unknown kdf name.", m_log);
     const bool cbc = m_cipher.equals("aes256-cbc");
-    if (m_anyKey && !cbc && !m_cipher.equals("aes256-ctr")) return fail("Unknown cipher name.");
+    if (m_anyKey && !cbc && !m_cipher.equals("aes256-ctr")) return refuse("Unknown cipher name.", m_log);
     uint32_t at = 0, rounds;
     std::string_view salt;
-    if (!sshGetSlice(m_kdfOptions, at, salt)) return fail("error parsing bcrypt salt");
+    if (!sshGetSlice(m_kdfOptions, at, salt)) return refuse("error parsing bcrypt salt", m_log);
     m_log.LogDataUint32("bcryptSaltLen", uint32_t(salt.size()));
-    if (!sshGetUint32(m_kdfOptions, at, rounds)) return fail("error parsing bcrypt rounds");
+    if (!sshGetUint32(m_kdfOptions, at, rounds)) return refuse("error parsing bcrypt rounds", m_log);
     m_log.LogDataUint32("bcryptRounds", rounds);
-    if (rounds > kMostRounds) return fail("Too many bcrypt rounds.");
-    if (password.isEmpty()) return fail("The key is encrypted, but no password was given.");
+    if (rounds > kMostRounds) return refuse("Too many bcrypt rounds.", m_log);
+    if (password.isEmpty()) return refuse("The key is encrypted, but no password was given.", m_log);
 
     SecretBytes derived;
     const SecretBytes cipherText(m_section.view());
@@ -82,32 +80,33 @@ class KeyFile {
     return (_qxBcrypt().bcryptPbkdf(password.getUtf8(), password.getSizeUtf8(), salt.data(), salt.size(), rounds,
                                     kKeyBytes + kIvBytes, derived, m_log) &&
             aes.decrypt(derived.view(), derived.view().substr(kKeyBytes), cipherText, m_section, m_log)) ||
-           fail("Failed to decrypt private keys.");
+           refuse("Failed to decrypt private keys.", m_log);
   }
 
   bool readPrivateSection(_qxPublicKey& key) {
     uint32_t check, checkAgain;
     if (!sshGetUint32(m_section, m_at, check) || !sshGetUint32(m_section, m_at, checkAgain)) return false;
-    if (check != checkAgain) return fail("checkint's are not equal.");
+    if (check != checkAgain) return refuse("checkint's are not equal.", m_log);
     StringBuffer type, comment;
-    if (!sshGetString(m_section, m_at, type)) return fail("error parsing private key type");
+    if (!sshGetString(m_section, m_at, type)) return refuse("error parsing private key type", m_log);
     m_log.LogDataSb("privateKeyType", type);
     SecretBytes privateBlob;
     if (!(m_anyKey && !type.equals("ssh-ed25519") ? readNumbers(type, privateBlob) : readEd25519Seed(privateBlob)))
       return false;
-    if (!sshGetString(m_section, m_at, comment)) return fail("error parsing private key comment");
+    if (!sshGetString(m_section, m_at, comment)) return refuse("error parsing private key comment", m_log);
     comment.trimWhitespace();
     m_log.LogDataSb("privateKeyComment", comment);
-    if (m_anyKey && !paddingIsSound()) return fail("The private key has wrong padding.");
+    if (m_anyKey && !paddingIsSound()) return refuse("The private key has wrong padding.", m_log);
     return publicKeyBlobsToKey(m_publicBlob, privateBlob, false, key, m_log) && key.m_comment.setStringSb(comment);
   }
 
   bool readNumbers(const StringBuffer& type, DataBuffer& privateBlob) {
     const Layout layout = layoutOf(type);
-    if (layout.fields == 0 || type.view() != sshKeyTypeOf(m_publicBlob)) return fail("Unknown private key type.");
+    if (layout.fields == 0 || type.view() != sshKeyTypeOf(m_publicBlob))
+      return refuse("Unknown private key type.", m_log);
     std::string_view fields[6];
     for (size_t i = 0; i < layout.fields; i++) {
-      if (!sshGetSlice(m_section, m_at, fields[i])) return fail("error parsing sk key bytes");
+      if (!sshGetSlice(m_section, m_at, fields[i])) return refuse("error parsing sk key bytes", m_log);
     }
     for (const char index : layout.privateFields) {
       if (!sshPutString(fields[index - '0'], privateBlob)) return false;
@@ -117,9 +116,10 @@ class KeyFile {
 
   bool readEd25519Seed(DataBuffer& privateBlob) {
     std::string_view point, pair;
-    if (!sshGetSlice(m_section, m_at, point)) return fail("error parsing pk key bytes");
-    if (!sshGetSlice(m_section, m_at, pair)) return fail("error parsing sk key bytes");
-    if (pair.size() != 2 * kEd25519KeyBytes) return fail("ed25519 public + private key sizes must add up to 64 bytes.");
+    if (!sshGetSlice(m_section, m_at, point)) return refuse("error parsing pk key bytes", m_log);
+    if (!sshGetSlice(m_section, m_at, pair)) return refuse("error parsing sk key bytes", m_log);
+    if (pair.size() != 2 * kEd25519KeyBytes)
+      return refuse("ed25519 public + private key sizes must add up to 64 bytes.", m_log);
     return sshPutString(pair.substr(0, kEd25519KeyBytes), privateBlob);
   }
 

@@ -9,7 +9,7 @@ using namespace keytext;
 
 bool readPemAttributes(std::string_view text, const char* title, std::vector<PemAttribute>& out) {
   const size_t titleEnd = std::min(text.find_first_of("\r\n"), text.size());
-  if (!StringBuffer(trimmed(text.substr(0, titleEnd))).equalsIgnoreCase(title)) return false;
+  if (!StringBuffer(trimmedView(text.substr(0, titleEnd))).equalsIgnoreCase(title)) return false;
   const size_t start = text.find_first_not_of("\r\n", titleEnd);
   if (start == text.npos) return true;
   const size_t boundary = text.find("---", start);
@@ -27,8 +27,8 @@ bool readPemAttributes(std::string_view text, const char* title, std::vector<Pem
   while (!text.empty()) {
     std::string_view line = takeLine(text);
     if (line.find(':') == line.npos) continue;
-    const std::string_view name = trimmed(takeUntil(":", line));
-    out.push_back({std::string(name), std::string(trimmed(line))});
+    const std::string_view name = trimmedView(takeUntil(":", line));
+    out.push_back({std::string(name), std::string(trimmedView(line))});
   }
   return true;
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/hash_registry.h"
 #include "crypto/key_cipher.h"
 #include "crypto/key_text.h"
@@ -49,7 +49,7 @@ Boundary findBoundary(std::string_view text, std::string_view word) {
     const size_t closing = text.find(opening == "-----" ? "-----" : " ----", label);
     if (closing == npos) return {at - kDashes, npos, {}};
     // A label is logged. Where its dashes are missing it must not run on into the body, which may be a private key.
-    const std::string_view name = trimmed(text.substr(label, closing - label));
+    const std::string_view name = trimmedView(text.substr(label, closing - label));
     return {at - kDashes, closing + kDashes, name.substr(0, std::min(name.find_first_of("\r\n"), kLongestLabel))};
   }
   return {};
@@ -63,13 +63,13 @@ std::string_view fromFirst(std::string_view title, std::string_view text) {
 std::string_view takeDekInfo(std::string_view& body) {
   std::string_view value;
   for (std::string_view rest = body, line; (line = takeLine(rest)).find(':') != npos; body = rest) {
-    if (StringBuffer(trimmed(takeUntil(":", line))).equalsIgnoreCase("DEK-Info")) value = trimmed(line);
+    if (sameNoCase(trimmedView(takeUntil(":", line)), "DEK-Info")) value = trimmedView(line);
   }
   return value;
 }
 
 bool decryptPem(std::string_view dekInfo, const XString& password, DataBuffer& der, LogBase& log) {
-  const StringBuffer name(trimmed(takeUntil(",", dekInfo))), ivText(trimmed(dekInfo));
+  const StringBuffer name(trimmedView(takeUntil(",", dekInfo))), ivText(trimmedView(dekInfo));
   log.LogDataSb("encryptionAlg", name);
   SecretBytes iv, key;
   ivText.hexDecodeTo(iv);
@@ -78,7 +78,7 @@ bool decryptPem(std::string_view dekInfo, const XString& password, DataBuffer& d
   for (const DekCipher& known : kDekCiphers) {
     if (name.equalsIgnoreCase(known.name))
       return known.cipher.decrypt(key.view(), iv.view(), cipherText, der, log) ||
-             failWith(log, "Password may be incorrect.");
+             refuse("Password may be incorrect.", log);
   }
   log.LogError("Unsupported PEM encryption algorithm");
   log.LogDataSb("algorithm", name);
@@ -91,7 +91,7 @@ bool loadPrivateBlock(const PemBlock& block, const XString& password, _qxPublicK
   SecretBytes der;
   if (!ContentCoding::decodeBase64(body.data(), body.size(), der)) return false;
   if (!dekInfo.empty() && !decryptPem(dekInfo, password, der, log))
-    return failWith(log, "Failed to decrypt OPENSSH PEM.");
+    return refuse("Failed to decrypt OPENSSH PEM.", log);
   if (isOpenSshKeyV1(der)) {
     log.LogInfo("This is an openssh-key-v1 key...");
     return key.loadOpenSshKeyV1(der, password, log);
@@ -103,12 +103,9 @@ bool loadPrivateBlock(const PemBlock& block, const XString& password, _qxPublicK
 
 }  // namespace
 
-bool PemBlock::isPrivateKey() const { return StringBuffer(label).containsSubstringNoCase("PRIVATE KEY"); }
+bool PemBlock::isPrivateKey() const { return findNoCase(label, "PRIVATE KEY") != npos; }
 
-bool PemBlock::isPublicKey() const {
-  const StringBuffer name(label);
-  return name.equalsIgnoreCase("PUBLIC KEY") || name.equalsIgnoreCase("RSA PUBLIC KEY");
-}
+bool PemBlock::isPublicKey() const { return sameNoCase(label, "PUBLIC KEY") || sameNoCase(label, "RSA PUBLIC KEY"); }
 
 bool PemScanner::next(PemBlock& block) {
   const Boundary begin = findBoundary(m_rest, "BEGIN");
@@ -117,7 +114,7 @@ bool PemScanner::next(PemBlock& block) {
   const std::string_view ahead = m_rest.substr(0, begin.start + kDashes), content = m_rest.substr(begin.end);
   const Boundary end = findBoundary(content, "END");
   if (end.end == npos) return false;
-  block = {begin.label, trimmed(content.substr(0, end.start)), fromFirst("Bag Attributes", ahead),
+  block = {begin.label, trimmedView(content.substr(0, end.start)), fromFirst("Bag Attributes", ahead),
            fromFirst("Key Attributes", ahead)};
   m_rest = content.substr(end.end);
   return true;
@@ -125,10 +122,10 @@ bool PemScanner::next(PemBlock& block) {
 
 bool loadPemKey(const PemBlock& block, const XString& password, _qxPublicKey& key, LogBase& log) {
   if (block.isPrivateKey())
-    return loadPrivateBlock(block, password, key, log) || failWith(log, "Failed to load private key...");
+    return loadPrivateBlock(block, password, key, log) || refuse("Failed to load private key...", log);
   DataBuffer der;
   return (ContentCoding::decodeBase64(block.body.data(), block.body.size(), der) && key.loadAnyDer(der, log)) ||
-         failWith(log, "Failed to load public key");
+         refuse("Failed to load public key", log);
 }
 
 bool _qxPublicKey::loadPem(bool privateKey, const XString& text, LogBase& log) {
@@ -150,32 +147,31 @@ bool _qxPublicKey::loadPem2(bool privateKey, const XString& password, const XStr
     _qxPublicKey& first = block.isPrivateKey() ? firstPrivate : firstPublic;
     if (!loadPemKey(block, password, first.isEmpty() ? first : later, log)) {
       log.LogError("Failed to add PEM item.");
-      return failWith(log, "Failed to load PEM");
+      return refuse("Failed to load PEM", log);
     }
   }
   if (!scanner.sawBegin()) {  // the body of a block alone
     SecretBytes der;
     if (!ContentCoding::decodeBase64(text.getUtf8(), text.getSizeUtf8(), der) || !later.loadAnyDer(der, log))
-      return failWith(log, "Failed to load PEM");
+      return refuse("Failed to load PEM", log);
     (later.isPrivateKey() ? firstPrivate : firstPublic).copyFromPubKey(later, log);
   }
   const _qxPublicKey& wanted = privateKey || firstPublic.isEmpty() ? firstPrivate : firstPublic;
   if (wanted.isEmpty())
-    return failWith(log, privateKey ? "Failed to find a valid private key." : "Failed to find a valid public key.");
+    return refuse(privateKey ? "Failed to find a valid private key." : "Failed to find a valid public key.", log);
   return copyFromPubKey(wanted, log) && m_comment.setStringSb(wanted.m_comment);
 }
 
 // D1 = MD5(password, salt), D2 = MD5(D1, password, salt).
 bool _qxPublicKey::setOpenSshPassword(const XString& password, DataBuffer& key, const DataBuffer& iv, LogBase& log) {
-  constexpr int kMd5 = 5;
   const LogContextExitor context(log, "setOpenSshPassword");
   key.setSecureFlag(true);
   key.clear();
-  if (iv.getSize() < kDekSaltBytes) return failWith(log, "No IV found in DEK-Info header.");
+  if (iv.getSize() < kDekSaltBytes) return refuse("No IV found in DEK-Info header.", log);
   for (int half = 0; half < 2; half++) {
     SecretBytes input(key.view());
     if (!input.appendSb(password.getAnsiSb()) || !input.append(iv.getData(), kDekSaltBytes)) return false;
-    hashBytesToDb(input.getData(), input.getSize(), kMd5, key);
+    hashBytesToDb(input.getData(), input.getSize(), kHashMd5, key);
   }
   return true;
 }
@@ -183,7 +179,7 @@ bool _qxPublicKey::setOpenSshPassword(const XString& password, DataBuffer& key, 
 bool _qxPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& password, int cipherId, int keyBits,
                                             int ivLength, StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toPrivateKeyEncryptedPem");
-  if (!isPrivateKey()) return failWith(log, "Not a private key.");
+  if (!isPrivateKey()) return refuse("Not a private key.", log);
   SecretBytes der, key, iv, encrypted;
   if (!traditional || isEcc()) {
     if (!toPkcs8EncryptedDer(password, cipherId, keyBits, ivLength, encrypted, log)) return false;
@@ -191,7 +187,7 @@ bool _qxPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& pas
     return true;
   }
   const DekCipher& tripleDes = kDekCiphers[0];
-  if (!appendGlobalRandomBytes(kDekSaltBytes, iv)) return failWith(log, "Failed to generate random IV.");
+  if (!appendGlobalRandomBytes(kDekSaltBytes, iv)) return refuse("Failed to generate random IV.", log);
   if (!toPrivKeyDer(true, der, log) || !setOpenSshPassword(password, key, iv, log) ||
       !tripleDes.cipher.encrypt(key.view(), iv.view(), der, encrypted, log))
     return false;

@@ -1,8 +1,9 @@
 #include "crypto/prng.h"
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/random.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -29,12 +30,8 @@ bool _qxPrngR250::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
 }
 
 bool _qxPrngR250::importEntropy(const char* base64, LogBase& log) {
-  DataBuffer entropy;
-  entropy.setSecureFlag(true);
-  if (!entropy.appendEncoded(base64, "base64")) {
-    log.LogError("Failed to import base64 entropy for R250");
-    return false;
-  }
+  SecretBytes entropy;
+  if (!entropy.appendEncoded(base64, "base64")) return refuse("Failed to import base64 entropy for R250", log);
   seedGlobalRandom(entropy.getData(), entropy.getSize());
   return true;
 }

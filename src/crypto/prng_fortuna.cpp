@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <new>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
+#include "crypto/secret.h"
 #include "platform/random.h"
 
 namespace tolvane {
@@ -90,10 +91,7 @@ bool _qxPrngFortuna::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);
   ++m_reads;
   const bool due = m_reseeds == 0 || m_reads >= kReadsPerReseed || m_pool0Bytes >= kPool0Full || m_forks != forkCount();
-  if (due && !reseedLocked(log)) {
-    log.LogError("Reseed failed.");
-    return false;
-  }
+  if (due && !reseedLocked(log)) return refuse("Reseed failed.", log);
   uint8_t blocks[64 * kBlockSize];
   bool appended = true;
   while (count && appended) {
@@ -109,8 +107,7 @@ bool _qxPrngFortuna::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
 }
 
 bool _qxPrngFortuna::importEntropy(const char* base64, LogBase& log) {
-  DataBuffer entropy;
-  entropy.setSecureFlag(true);
+  SecretBytes entropy;
   entropy.appendEncoded(base64, "base64");
   const uint32_t pieces = std::min(entropy.getSize() / kDigestSize, kPools);
   for (uint32_t i = 0; i < pieces; ++i) {
@@ -122,8 +119,7 @@ bool _qxPrngFortuna::importEntropy(const char* base64, LogBase& log) {
 bool _qxPrngFortuna::exportEntropy(StringBuffer& out, LogBase&) {
   const CritSecExitor lock(this);
   out.clear();
-  DataBuffer digests;
-  digests.setSecureFlag(true);
+  SecretBytes digests;
   uint8_t digest[kDigestSize];
   for (uint32_t i = 0; i < kPools; ++i) {
     if (!m_pools[i]) continue;

@@ -1,7 +1,7 @@
 // The key holder: what it holds, and the writers, which hand over to the key's own.
 #include "crypto/public_key.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/hash_registry.h"
 #include "crypto/rsa.h"
 #include "crypto/ssh_wire.h"
@@ -92,7 +92,7 @@ bool _qxPublicKey::getFingerprint(StringBuffer& out, LogBase& log) const {
   if (m_dsa) return sshDssFingerprint(*m_dsa, out);
   if (m_ecc) return m_ecc->sshFingerprint(out, log);
   if (m_ed25519) return sshFingerprintText("ssh-ed25519", 0, m_ed25519->m_public.view(), out);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool _qxPublicKey::getKeyModulusB64(StringBuffer& out, LogBase& log) const {
@@ -108,21 +108,21 @@ bool _qxPublicKey::toPubKeyDer(bool shortForm, DataBuffer& out, LogBase& log) co
   if (m_rsa) return shortForm ? m_rsa->toRsaPkcs1PublicKeyDer(out, log) : m_rsa->toRsaPkcs8PublicKeyDer(out, log);
   if (m_dsa) return m_dsa->toDsaPkcs8PublicKeyDer(out, log);
   if (m_ecc) return shortForm ? m_ecc->toPublicKeyDer_shortFmt(out, log) : m_ecc->toPublicKeyDer(out, log);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool _qxPublicKey::toPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPublicKeyPem(shortForm, out, log);
   if (m_dsa) return m_dsa->toDsaPublicKeyPem(out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyPem(shortForm, out, log);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool _qxPublicKey::toPubKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase& log) const {
   out.clear();
   if (m_rsa) return m_rsa->toRsaPublicKeyJwk(thumbprintOrder, out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyJwk(thumbprintOrder, out, log);
-  return failWith(log, m_dsa ? "JWK format for DSA is not yet defined." : "No public key.");
+  return refuse(m_dsa ? "JWK format for DSA is not yet defined." : "No public key.", log);
 }
 
 bool _qxPublicKey::toPubKeyXml(StringBuffer& out, LogBase& log) const {
@@ -130,7 +130,7 @@ bool _qxPublicKey::toPubKeyXml(StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPublicKeyXml(out, log);
   if (m_dsa) return m_dsa->toXml(false, out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyXml(out, log);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, LogBase& log) const {
@@ -140,7 +140,7 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
   const int hashId = hashAlgorithmIdFromName(hashName);
   if (!hashEngineFor(hashId)) {
     log.LogData("hashAlgorithm", hashName);
-    return failWith(log, "This hash algorithm is not available.");
+    return refuse("This hash algorithm is not available.", log);
   }
   DataBuffer digest;
   hashBytesToDb(jwk.getString(), jwk.getSize(), hashId, digest);
@@ -159,7 +159,7 @@ bool _qxPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log)
   if (m_rsa) return traditional ? m_rsa->toRsaPkcs1PrivateKeyDer(out, log) : m_rsa->toRsaPkcs8PrivateKeyDer(out, log);
   if (m_dsa) return traditional ? m_dsa->toDsaPkcs1PrivateKeyDer(out, log) : m_dsa->toDsaPkcs8PrivateKeyDer(out, log);
   if (m_ecc) return traditional ? m_ecc->toEccPkcs1PrivateKeyDer(out, log) : m_ecc->toEccPkcs8PrivateKeyDer(out, log);
-  return failWith(log, "No private key.");
+  return refuse("No private key.", log);
 }
 
 bool _qxPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const {
@@ -167,7 +167,7 @@ bool _qxPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase&
   if (m_rsa) return m_rsa->toRsaPrivateKeyPem(traditional, out, log);
   if (m_dsa) return m_dsa->toDsaPrivateKeyPem(traditional, out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyPem(traditional, out, log);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool _qxPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {
@@ -176,7 +176,7 @@ bool _qxPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {
   if (!checkPrivate(log)) return false;
   if (m_rsa) return m_rsa->toRsaPrivateKeyJwk(out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyJwk(out, log);
-  return failWith(log, m_dsa ? "JWK format for DSA is not yet defined." : "No private key.");
+  return refuse(m_dsa ? "JWK format for DSA is not yet defined." : "No private key.", log);
 }
 
 bool _qxPublicKey::toPrivKeyXml(StringBuffer& out, LogBase& log) const {
@@ -186,7 +186,7 @@ bool _qxPublicKey::toPrivKeyXml(StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPrivateKeyXml(out, log);
   if (m_dsa) return m_dsa->toXml(true, out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyXml(out, log);
-  return failWith(log, "No private key.");
+  return refuse("No private key.", log);
 }
 
 bool _qxPublicKey::toDer(bool flag, DataBuffer& out, LogBase& log) const {

@@ -1,5 +1,5 @@
 // The key holder: keys under a password. The schemes lie a layer above, in pki/.
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/secret.h"
 #include "pki/asn1/der_reader.h"
@@ -53,8 +53,7 @@ bool _qxPublicKey::toJksProtectedKey(const XString& password, DataBuffer& out, L
   out.clear();
   SecretBytes der;
   if (toPrivKeyDer(false, der, log)) return encapsulateJks(der, password, out, log);
-  log.LogError("Failed to get PKCS8 bytes.");
-  return false;
+  return refuse("Failed to get PKCS8 bytes.", log);
 }
 
 }  // namespace tolvane

@@ -1,6 +1,6 @@
 // The key holder: telling the forms of key files apart, and finding the kind of key in DER, XML and JSON.
-#include "core/log_failure.h"
 #include "core/ref.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/putty_key.h"
 #include "crypto/secret.h"
@@ -73,11 +73,11 @@ bool _qxPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
 bool _qxPublicKey::loadAnyAsn(Asn1& node, LogBase& log) {
   const LogContextExitor context(log, "loadAnyAsn");
   clear();
-  if (!node.isSequence() || node.numAsnParts() < 2) return failWith(log, kInvalidAsn);
+  if (!node.isSequence() || node.numAsnParts() < 2) return refuse(kInvalidAsn, log);
   Asn1 &first = *node.getAsnPart(0), &second = *node.getAsnPart(1);
-  if (!first.isSequence() && !first.isInteger()) return failWith(log, kInvalidAsn);
+  if (!first.isSequence() && !first.isInteger()) return refuse(kInvalidAsn, log);
   if (!first.isSequence() && !second.isSequence()) return keepIf(loadBareAsn(node, log));
-  return keepIf(loadWrappedAsn(node, first.isSequence() ? first : second, log)) || failWith(log, kInvalidAsn);
+  return keepIf(loadWrappedAsn(node, first.isSequence() ? first : second, log)) || refuse(kInvalidAsn, log);
 }
 
 // A sequence that does not name its algorithm is known by its parts.
@@ -88,7 +88,7 @@ bool _qxPublicKey::loadBareAsn(Asn1& sequence, LogBase& log) {
   if (parts == kRsaPublicParts || parts >= kRsaPrivateParts)
     return createKeyOfType(kRsa) && m_rsa->loadRsaPkcs1Asn(sequence, log);
   if (parts == kDsaParts) return createKeyOfType(kDsa) && m_dsa->loadDsaPkcs1Asn(sequence, log);
-  if (sequence.getAsnPart(0)->getIntValue() != 1) return failWith(log, kInvalidAsn);  // the version of SEC1
+  if (sequence.getAsnPart(0)->getIntValue() != 1) return refuse(kInvalidAsn, log);  // the version of SEC1
   return createKeyOfType(kEcc) && m_ecc->loadAnyEccAsn(sequence, log);
 }
 
@@ -96,20 +96,21 @@ bool _qxPublicKey::loadBareAsn(Asn1& sequence, LogBase& log) {
 bool _qxPublicKey::loadWrappedAsn(Asn1& sequence, Asn1& algorithm, LogBase& log) {
   Asn1* const oidNode = algorithm.getAsnPart(0);
   StringBuffer oid;
-  if (!oidNode || !oidNode->isOid()) return failWith(log, "No PKCS8 \tAlgorithmIdentifier");
-  if (!oidNode->getOidStr(oid)) return failWith(log, "Failed to get OID.");
+  if (!oidNode || !oidNode->isOid()) return refuse("No PKCS8 \tAlgorithmIdentifier", log);
+  if (!oidNode->getOidStr(oid)) return refuse("Failed to get OID.", log);
   if (rsa_key::isRsaOid(oid)) return createKeyOfType(kRsa) && m_rsa->loadRsaPkcs8Asn(sequence, log);
   if (oid.equals("1.2.840.10045.2.1")) return createKeyOfType(kEcc) && m_ecc->loadAnyEccAsn(sequence, log);
   if (oid.equals("1.2.840.10040.4.1")) return createKeyOfType(kDsa) && m_dsa->loadDsaPkcs8Asn(sequence, log);
   log.LogError("Unrecognized PKCS8 OID.");
   log.LogDataSb("oid", oid);
+  if (oid.equals("1.3.101.112")) log.LogInfo("This is an Ed25519 key, which is read from SSH key files only.");
   return false;
 }
 
 bool _qxPublicKey::loadAnyXml(const StringBuffer& text, LogBase& log) {
   clear();
   const XmlPtr document(ClsXml::createNew());
-  if (!document || !document->loadXml(text, true, log)) return failWith(log, "Failed to load XML");
+  if (!document || !document->loadXml(text, true, log)) return refuse("Failed to load XML", log);
   ClsXml& xml = *document;
   const auto rootIs = [&xml](const char* key) { return xml.tagMatches(key, false); };
   if (rootIs("*:RSAKeyValue") || rootIs("*:RSAPublicKey"))
@@ -118,20 +119,20 @@ bool _qxPublicKey::loadAnyXml(const StringBuffer& text, LogBase& log) {
     return keepIf(createKeyOfType(kDsa) && m_dsa->loadAnyXml(xml, log));
   if (rootIs("*:ECKeyValue") || rootIs("*:ECCKeyValue") || rootIs("*:ECCPublicKey"))
     return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyXml(xml, log));
-  return failWith(log, "Unrecognized key XML.");
+  return refuse("Unrecognized key XML.", log);
 }
 
 bool _qxPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
   clear();
   auto document = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
-  if (!document || !document->loadJson(text.view(), log)) return failWith(log, "Failed to load JSON.");
+  if (!document || !document->loadJson(text.view(), log)) return refuse("Failed to load JSON.", log);
   ClsJsonObject& json = *document;
   StringBuffer type;
-  if (!json.sbOfPath("kty", type, log)) return failWith(log, "kty member is missing.");
+  if (!json.sbOfPath("kty", type, log)) return refuse("kty member is missing.", log);
   if (type.equals("RSA")) return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log));
   if (type.equals("EC")) return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyJwk(json, log));
   log.LogDataSb("kty", type);
-  return failWith(log, "Unsupported JWK key type.");
+  return refuse("Unsupported JWK key type.", log);
 }
 
 }  // namespace tolvane

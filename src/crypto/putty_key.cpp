@@ -3,7 +3,7 @@
 #include <string>
 
 #include "core/cstring.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/hash_registry.h"
 #include "crypto/hmac.h"
 #include "crypto/key_cipher.h"
@@ -24,7 +24,6 @@ constexpr std::string_view kPlain = "none", kEncrypted = "aes256-cbc";
 constexpr KeyCipher kAes{kCipherAes, 32, KeyCipher::kBareCbc};
 constexpr uint32_t kBlockSize = 16;
 constexpr char kZeroIv[kBlockSize] = {};
-constexpr int kSha1 = 1, kSha256 = 7;
 
 struct PuttyFile {
   bool version3 = false;
@@ -35,7 +34,7 @@ struct PuttyFile {
 void appendDigest(std::string_view prefix, std::string_view password, DataBuffer& out) {
   SecretBytes input(prefix);
   input.append(password);
-  hashBytesToDb(input.getData(), input.getSize(), kSha1, out);
+  hashBytesToDb(input.getData(), input.getSize(), kHashSha1, out);
 }
 
 bool cryptPrivateBlob(bool encrypting, std::string_view password, PuttyFile& file, LogBase& log) {
@@ -57,7 +56,7 @@ bool computeMac(const PuttyFile& file, std::string_view password, DataBuffer& ou
   }
   if (!file.version3) appendDigest("putty-private-key-file-mac-key", password, key);
   return Hmac::doHmacToDb(message.getData(), message.getSize(), key.getData(), key.getSize(),
-                          file.version3 ? kSha256 : kSha1, out);
+                          file.version3 ? kHashSha256 : kHashSha1, out);
 }
 
 // The lines of a file, which stand in a fixed order.
@@ -67,9 +66,9 @@ class Lines {
 
   bool header(std::string_view name, std::string_view& value) {
     value = takeLine(m_rest);
-    if (trimmed(takeUntil(":", value)) != name) {
+    if (trimmedView(takeUntil(":", value)) != name) {
       m_log.LogData("expectedHeader", StringBuffer(name).getString());
-      return failWith(m_log, "A line of the PuTTY key file is missing.");
+      return refuse("A line of the PuTTY key file is missing.", m_log);
     }
     if (value.starts_with(' ')) value.remove_prefix(1);  // further blanks belong to a comment
     return true;
@@ -98,14 +97,14 @@ bool parse(std::string_view text, PuttyFile& file, DataBuffer& mac, LogBase& log
     return false;
   if (file.encryption != kPlain && file.encryption != kEncrypted) {
     log.LogDataSbMax("encryption", StringBuffer(file.encryption), 100);
-    return failWith(log, "Unsupported encryption in the PuTTY key file.");
+    return refuse("Unsupported encryption in the PuTTY key file.", log);
   }
   if (file.version3 && file.encryption == kEncrypted)
-    return failWith(log, "Encrypted PuTTY key files of version 3 are not supported. Save the key as version 2.");
+    return refuse("Encrypted PuTTY key files of version 3 are not supported. Save the key as version 2.", log);
   std::string_view macText;
   return lines.header("Comment", file.comment) && lines.blob("Public-Lines", file.publicBlob) &&
          lines.blob("Private-Lines", file.privateBlob) && lines.header("Private-MAC", macText) &&
-         StringBuffer(trimmed(macText)).hexDecodeTo(mac);
+         StringBuffer(trimmedView(macText)).hexDecodeTo(mac);
 }
 
 bool appendHeader(const char* name, std::string_view value, StringBuffer& out) {
@@ -135,7 +134,7 @@ bool fromPuttyPrivateKey(const XString& text, const XString& password, _qxPublic
   if (encrypted && !cryptPrivateBlob(false, secret, file, log)) return false;
   if (!computeMac(file, secret, mac) ||
       !constantTimeEquals(mac.getData(), mac.getSize(), storedMac.getData(), storedMac.getSize()))
-    return failWith(log, encrypted ? "The MAC does not match. Password may be incorrect." : "The MAC does not match.");
+    return refuse(encrypted ? "The MAC does not match. Password may be incorrect." : "The MAC does not match.", log);
   return publicKeyBlobsToKey(file.publicBlob, file.privateBlob, false, key, log) &&
          comment.setFromUtf8N(file.comment.data(), file.comment.size());
 }

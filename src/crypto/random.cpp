@@ -10,9 +10,10 @@
 #include <stdexcept>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/chacha_core.h"
+#include "crypto/secret.h"
 #include "platform/random.h"
 
 namespace tolvane {
@@ -118,8 +119,7 @@ bool appendGlobalRandomBytes(size_t count, DataBuffer& out) {
 
 bool appendGlobalRandomBytesLog(size_t count, DataBuffer& out, LogBase& log) {
   if (appendGlobalRandomBytes(count, out)) return true;
-  log.LogError("Failed to generate random bytes.");
-  return false;
+  return refuse("Failed to generate random bytes.", log);
 }
 
 bool appendGlobalRandomNonZeroBytes(size_t count, DataBuffer& out, LogBase& log) {
@@ -149,8 +149,7 @@ uint32_t globalRandomIntInRange(uint32_t lo, uint32_t hi) {
 }
 
 bool globalRandomEncoded(size_t count, const char* encoding, StringBuffer& out) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   return appendGlobalRandomBytes(count, bytes) && bytes.encodeDB(encoding, out);
 }
 

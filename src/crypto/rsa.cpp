@@ -5,9 +5,11 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
+#include "crypto/hash_registry.h"
 #include "crypto/rsa_padding.h"
 #include "crypto/rsa_power.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -21,16 +23,14 @@ static bool appendNumber(const DataBuffer& block, bool zeroExtend, size_t inputL
 
 bool Rsa2::exptmod(const void* input, size_t inputLen, int keyType, const rsa_key& key, bool zeroExtend,
                    DataBuffer& out, LogBase& log) {
-  DataBuffer block;
-  block.setSecureFlag(true);
+  SecretBytes block;
   return rsaBlockPower(input, inputLen, keyType, key, block, log) && appendNumber(block, zeroExtend, inputLen, out);
 }
 
 bool Rsa2::exptmodRetryReversed(const void* input, size_t inputLen, const rsa_key& key, int keyType, bool zeroExtend,
                                 DataBuffer& out, LogBase& log, bool& reversed) {
   out.clear();
-  DataBuffer block;
-  block.setSecureFlag(true);
+  SecretBytes block;
   return rsaBlockPowerRetryReversed(input, inputLen, keyType, key, block, reversed, log) &&
          appendNumber(block, zeroExtend, inputLen, out);
 }
@@ -46,8 +46,8 @@ static void logPadding(int padding, bool bigEndian, const rsa_key& key, LogBase&
 bool Rsa2::encrypt(const void* input, size_t inputLen, const void* label, size_t labelLen, int oaepHash, int mgfHash,
                    int padding, const rsa_key& key, int keyType, bool bigEndian, DataBuffer& out, LogBase& log) {
   logPadding(padding, bigEndian, key, log);
-  DataBuffer block, cipher;
-  block.setSecureFlag(true);
+  SecretBytes block;
+  DataBuffer cipher;
   const uint32_t bits = key.getModulusBitLen();
   const bool encoded = padding == kOaep
                            ? oaep_encode(input, inputLen, label, labelLen, bits, oaepHash, mgfHash, block, log)
@@ -61,7 +61,7 @@ bool Rsa2::encrypt(const void* input, size_t inputLen, const void* label, size_t
 static bool decodeOaep(const DataBuffer& block, const void* label, size_t labelLen, uint32_t bits, int oaepHash,
                        int mgfHash, DataBuffer& out, LogBase& log) {
   if (oaep_decode(block.getData(), block.getSize(), label, labelLen, bits, oaepHash, mgfHash, out, log)) return true;
-  static constexpr int kHashes[] = {7, 1, 3, 2};
+  static constexpr int kHashes[] = {kHashSha256, kHashSha1, kHashSha512, kHashSha384};
   LogNull quiet;
   for (const int hash : kHashes) {
     for (const int mgf : kHashes) {
@@ -69,8 +69,7 @@ static bool decodeOaep(const DataBuffer& block, const void* label, size_t labelL
       if (oaep_decode(block.getData(), block.getSize(), label, labelLen, bits, hash, mgf, out, quiet)) return true;
     }
   }
-  log.LogError("OAEP decoding failed.");
-  return false;
+  return refuse("OAEP decoding failed.", log);
 }
 
 bool Rsa2::decrypt(const void* input, size_t inputLen, const void* label, size_t labelLen, int oaepHash, int mgfHash,
@@ -87,8 +86,8 @@ bool Rsa2::decrypt(const void* input, size_t inputLen, const void* label, size_t
   }
   logPadding(padding, bigEndian, key, log);
   const size_t k = size_t(mp_int::unsignedByteLength(key.n));
-  DataBuffer cipher, block;
-  block.setSecureFlag(true);
+  DataBuffer cipher;
+  SecretBytes block;
   if (inputLen < k && k - inputLen <= 2) cipher.appendCharN(0, k - inputLen);  // lost leading zeros
   if (!cipher.append(input, inputLen)) return false;
   if (cipher.getSize() != k) {
@@ -111,12 +110,11 @@ void Rsa2::decryptPremaster(const rsa_key& key, const DataBuffer& cipher, const 
   static constexpr size_t kSize = 48;
   memcpy(out48, fallback48, kSize);
   const size_t k = size_t(mp_int::unsignedByteLength(key.n));
-  DataBuffer block;
-  block.setSecureFlag(true);
+  SecretBytes block;
   LogNull quiet;
   // What fails here depends on the ciphertext's length and public value alone.
   if (k < kSize + 11 || cipher.getSize() > k ||
-      !rsaBlockPower(cipher.getData(), cipher.getSize(), 1, key, block, quiet)) {
+      !rsaBlockPower(cipher.getData(), cipher.getSize(), kPrivateKey, key, block, quiet)) {
     return;
   }
   const uint8_t *bytes = block.getData(), *secret = bytes + k - kSize;

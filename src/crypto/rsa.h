@@ -1,7 +1,7 @@
 // RSA: encryption, signatures, key generation. All functions are static and keep no state; several threads may use
 // different keys at once.
 //
-// Bytes are big-endian. keyType is 0 for the public and 1 for the private key. Outputs are emptied first, except those
+// Bytes are big-endian. keyType is one of KeyType. Outputs are emptied first, except those
 // of encrypt, decrypt and exptmod, which append. A verifier returns true when it reached a verdict, which is then in
 // `verified`. A digest must have been computed by the caller: one of zeros fits signatures that anybody can make.
 #pragma once
@@ -16,6 +16,7 @@ class XString;
 
 class Rsa2 {
  public:
+  enum KeyType { kPublicKey = 0, kPrivateKey = 1 };
   enum Padding { kPkcs1 = 1, kOaep = 2, kPss = 3 };
 
   // input^e or input^d mod n. With zeroExtend, an input as long as the modulus gives an output as long as the modulus.

@@ -1,5 +1,5 @@
 // RSA encryption with keys given as DER.
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/rsa.h"
 
@@ -9,24 +9,18 @@ bool Rsa2::simpleEncrypt(const DataBuffer& publicKeyDer, int oaepHash, int mgfHa
                          DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "simpleEncrypt");
   _qxPublicKey holder;
-  if (!holder.loadAnyDer(publicKeyDer, log)) {
-    log.LogError("Invalid public key.");
-    return false;
-  }
+  if (!holder.loadAnyDer(publicKeyDer, log)) return refuse("Invalid public key.", log);
   const rsa_key* key = holder.getRsaKey();
-  if (!key) {
-    log.LogError("Not an RSA key.");
-    return false;
-  }
-  return encrypt(in.getData(), in.getSize(), nullptr, 0, oaepHash, mgfHash, pkcs1 ? kPkcs1 : kOaep, *key, 0, true, out,
-                 log);
+  if (!key) return refuse("Not an RSA key.", log);
+  return encrypt(in.getData(), in.getSize(), nullptr, 0, oaepHash, mgfHash, pkcs1 ? kPkcs1 : kOaep, *key, kPublicKey,
+                 true, out, log);
 }
 
 bool Rsa2::decryptWithKeyDer(const DataBuffer& privateKeyDer, bool oaep, int oaepHash, int mgfHash, const void* label,
                              size_t labelLen, const DataBuffer& in, DataBuffer& out, LogBase& log) {
   rsa_key key;
   return key.loadRsaDer(privateKeyDer, log) && decrypt(in.getData(), in.getSize(), label, labelLen, oaepHash, mgfHash,
-                                                       oaep ? kOaep : kPkcs1, false, key, 1, true, out, log);
+                                                       oaep ? kOaep : kPkcs1, false, key, kPrivateKey, true, out, log);
 }
 
 }  // namespace tolvane

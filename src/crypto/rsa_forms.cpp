@@ -1,8 +1,9 @@
 // RSA keys in the forms of .NET assemblies and SSH.
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/xstring.h"
 #include "crypto/rsa.h"
+#include "crypto/secret.h"
 #include "crypto/ssh_wire.h"
 
 namespace tolvane {
@@ -10,21 +11,11 @@ namespace tolvane {
 // A key blob of the Windows CryptoAPI: a header, then all numbers in little-endian order.
 bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
   out.clear();
-  if (path.endsWithUtf8(".pem", true)) {
-    log.LogError("This is a PEM file, not a .snk file.");
-    return false;
-  }
-  DataBuffer file;
-  file.setSecureFlag(true);
-  if (!file.loadFileX(path, log)) {
-    log.LogError("Failed to get data from file");
-    return false;
-  }
+  if (path.endsWithUtf8(".pem", true)) return refuse("This is a PEM file, not a .snk file.", log);
+  SecretBytes file;
+  if (!file.loadFileX(path, log)) return refuse("Failed to get data from file", log);
   uint32_t position = 8, magic, bits, exponent;
-  if (!file.parseUint32(position, false, magic)) {
-    log.LogError("failed to get magic");
-    return false;
-  }
+  if (!file.parseUint32(position, false, magic)) return refuse("failed to get magic", log);
   if (magic != 0x52534131 && magic != 0x52534132) position = 24;  // neither RSA1 nor RSA2: 12 bytes stand in front
   if (!file.parseUint32(position, true, bits) || !file.parseUint32(position, true, exponent)) return false;
 
@@ -44,8 +35,7 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
   } fields[] = {{"Modulus", 8}, {"P", 16}, {"Q", 16}, {"DP", 16}, {"DQ", 16}, {"InverseQ", 16}, {"D", 8}};
   out.append("<RSAKeyValue>");
   for (const auto& field : fields) {
-    DataBuffer bytes;
-    bytes.setSecureFlag(true);
+    SecretBytes bytes;
     if (!file.parseBytes(position, bits / field.share, bytes)) {
       out.secureClear();
       return false;

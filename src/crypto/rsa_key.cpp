@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/secret.h"
 #include "docs/cls_json_object.h"
@@ -27,9 +27,9 @@ constexpr struct Field {
 constexpr std::span<const Field> kAllFields = kFields;
 constexpr std::span<const Field> kPublicFields = kAllFields.first(2), kPrivateFields = kAllFields.subspan(2);
 
-bool checkHasKey(const rsa_key& key, LogBase& log) { return !key.n.isZero() || failWith(log, "No RSA key is loaded."); }
+bool checkHasKey(const rsa_key& key, LogBase& log) { return !key.n.isZero() || refuse("No RSA key is loaded.", log); }
 
-bool checkPrivate(const rsa_key& key, LogBase& log) { return key.isPrivate() || failWith(log, "Not a private key."); }
+bool checkPrivate(const rsa_key& key, LogBase& log) { return key.isPrivate() || refuse("Not a private key.", log); }
 
 bool writePkcs1(const rsa_key& key, bool withPrivate, DataBuffer& out) {
   const std::span<const Field> fields = withPrivate ? kAllFields : kPublicFields;
@@ -113,7 +113,7 @@ bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
 
 bool rsa_key::rsa_loadAnyAsn(Asn1& node, LogBase& log) {
   const LogContextExitor context(log, "rsa_loadAnyAsn");
-  if (!node.isSequence() || node.numAsnParts() < 2) return failWith(log, "Invalid ASN.1 for RSA key");
+  if (!node.isSequence() || node.numAsnParts() < 2) return refuse("Invalid ASN.1 for RSA key", log);
   const bool namesAlgorithm = node.getAsnPart(0)->isSequence() || node.getAsnPart(1)->isSequence();
   return namesAlgorithm ? loadRsaPkcs8Asn(node, log) : loadRsaPkcs1Asn(node, log);
 }
@@ -125,12 +125,12 @@ bool rsa_key::loadRsaPkcs1Asn(Asn1& node, LogBase& log) {
   const std::span<const Field> fields = withPrivate ? kAllFields : kPublicFields;
   int index = withPrivate ? 1 : 0;  // behind the version
   if (!node.isSequence() || node.numAsnParts() < index + int(fields.size()))
-    return failWith(log, "Invalid ASN.1 for PKCS1 RSA key");
+    return refuse("Invalid ASN.1 for PKCS1 RSA key", log);
   for (const Field& field : fields) {
     Asn1& part = *node.getAsnPart(index++);
     if (!part.isInteger() || !part.getAsnMpInt(this->*field.number)) {
       clear();
-      return failWith(log, "Failed to parse RSA bignums");
+      return refuse("Failed to parse RSA bignums", log);
     }
   }
   keyType = withPrivate;
@@ -141,7 +141,7 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
   const LogContextExitor context(log, "loadRsaPkcs8Asn");
   const auto invalid = [&log](const char* reason) {
     log.LogError("Invalid PKCS8 ASN.1 for RSA key");
-    return failWith(log, reason);
+    return refuse(reason, log);
   };
   clear();
   if (node.numAsnParts() == 0) return invalid("part 0 is missing.");
@@ -154,7 +154,7 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
     return invalid("Unexpected ASN.1 types for OID or BITSTRING/OCTETSTRING.");
   StringBuffer oid;
   if (!oidNode->getOidStr(oid)) return invalid("Failed to get the OID.");
-  if (!isRsaOid(oid)) return failWith(log, "The OID is not for RSA.");
+  if (!isRsaOid(oid)) return refuse("The OID is not for RSA.", log);
 
   SecretBytes pkcs1;
   if (!(isPublic ? keyNode->getBitString(pkcs1) : keyNode->getAsnContent(pkcs1)))

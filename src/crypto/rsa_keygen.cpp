@@ -1,5 +1,5 @@
 // New RSA keys, and the check of existing ones.
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/mod_exp.h"
 #include "crypto/random.h"
 #include "crypto/rsa.h"
@@ -49,18 +49,12 @@ static bool passBase2(const mp_int (&numbers)[2], bool (&passed)[2]) {
 
 bool Rsa2::randomPrime(mp_int& prime, int bytes, LogBase& log) {
   const size_t size = size_t(bytes < 0 ? -int64_t(bytes) : bytes);
-  if (size < 2 || size > 512) {
-    log.LogError("length in bytes must be between 2 and 512 inclusive.");
-    return false;
-  }
+  if (size < 2 || size > 512) return refuse("length in bytes must be between 2 and 512 inclusive.", log);
   for (;;) {
     mp_int candidates[2];
     bool passed[2] = {true, true};
     for (mp_int& candidate : candidates) {
-      if (!randomCandidate(size, bytes < 0, candidate)) {
-        log.LogError("Failure in random number generation.");
-        return false;
-      }
+      if (!randomCandidate(size, bytes < 0, candidate)) return refuse("Failure in random number generation.", log);
     }
     // Small numbers are their own factors: the full test alone can tell.
     bool tested = size < 8 || passBase2(candidates, passed);
@@ -71,10 +65,7 @@ bool Rsa2::randomPrime(mp_int& prime, int bytes, LogBase& log) {
       mp_int::exchange(candidates[i], prime);
       return true;
     }
-    if (!tested) {
-      log.LogError("Failure in Miller-Rabin primality test.");
-      return false;
-    }
+    if (!tested) return refuse("Failure in Miller-Rabin primality test.", log);
   }
 }
 
@@ -176,8 +167,7 @@ bool Rsa2::verifyKey(const rsa_key& key, LogBase& log) {
   mp_int p1, q1, n, dP, dQ;
   if (mp_int::subDigit(key.p, 1, p1) || mp_int::subDigit(key.q, 1, q1) || mp_int::mul(key.p, key.q, n) ||
       mp_int::mod(key.d, p1, dP) || mp_int::mod(key.d, q1, dQ)) {
-    log.LogError("RSA key verification failed (1)");
-    return false;
+    return refuse("RSA key verification failed (1)", log);
   }
   bool same = true;
   const auto check = [&same, &log](bool right, const char* message) {

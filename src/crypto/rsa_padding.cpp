@@ -5,10 +5,11 @@
 #include <algorithm>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/hash_registry.h"
 #include "crypto/limbs.h"
 #include "crypto/random.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -20,8 +21,7 @@ namespace {
 
 struct Digest {
   Digest(int hashId, std::initializer_list<std::string_view> parts) : size(hashDigestLength(hashId)) {
-    DataBuffer joined;
-    joined.setSecureFlag(true);
+    SecretBytes joined;
     for (const std::string_view part : parts) joined.append(part);
     hashBytes(joined.getData(), joined.getSize(), hashId, bytes);
   }
@@ -40,10 +40,7 @@ static size_t byteLength(uint32_t bits) { return (size_t(bits) + 7) / 8; }
 
 bool mgf1(int hashId, const void* seed, size_t seedLen, size_t maskLen, DataBuffer& out, LogBase& log) {
   out.clear();
-  if (!seed || seedLen == 0 || maskLen == 0) {
-    log.LogError("NULL input param in Mask Generation Function");
-    return false;
-  }
+  if (!seed || seedLen == 0 || maskLen == 0) return refuse("NULL input param in Mask Generation Function", log);
   for (uint32_t counter = 0; out.getSize() < maskLen; ++counter) {
     const uint32_t bigEndian = __builtin_bswap32(counter);
     const Digest block(hashId, {bytesOf(seed, seedLen), bytesOf(&bigEndian, sizeof bigEndian)});
@@ -54,8 +51,7 @@ bool mgf1(int hashId, const void* seed, size_t seedLen, size_t maskLen, DataBuff
 
 // target ^= mask(seed)
 static bool applyMask(int hashId, const void* seed, size_t seedLen, uint8_t* target, size_t size, LogBase& log) {
-  DataBuffer mask;
-  mask.setSecureFlag(true);
+  SecretBytes mask;
   if (!mgf1(hashId, seed, seedLen, size, mask, log)) return false;
   for (size_t i = 0; i < size; ++i) target[i] ^= mask.getData()[i];
   return true;
@@ -66,10 +62,7 @@ static bool applyMask(int hashId, const void* seed, size_t seedLen, uint8_t* tar
 bool oaep_encode(const void* message, size_t messageLen, const void* label, size_t labelLen, uint32_t modBits,
                  int hashId, int mgfHashId, DataBuffer& out, LogBase& log) {
   out.clear();
-  if (!message) {
-    log.LogError("null input to OAEP encoder");
-    return false;
-  }
+  if (!message) return refuse("null input to OAEP encoder", log);
   const size_t k = byteLength(modBits), hashLen = hashDigestLength(hashId);
   if (k <= 2 * hashLen + 2) {
     log.LogError("Encoded message size too small given hash size in OAEP");
@@ -108,8 +101,7 @@ bool oaep_decode(const void* block, size_t blockLen, const void* label, size_t l
     log.LogDataUint32("modulusLen", uint32_t(k));
     return false;
   }
-  DataBuffer plain;
-  plain.setSecureFlag(true);
+  SecretBytes plain;
   if (!plain.append(block, blockLen)) return false;
   uint8_t *seed = plain.getData() + 1, *data = seed + hashLen;
   const size_t dataLen = k - hashLen - 1;
@@ -150,10 +142,7 @@ static Digest pssHash(int hashId, const void* hash, size_t hashLen, std::string_
 bool pss_encode(const void* hash, size_t hashLen, int hashId, uint32_t modBits, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "pss_encode");
   out.clear();
-  if (!hash || hashLen == 0) {
-    log.LogError("Null or zero-length input to PSS encoder");
-    return false;
-  }
+  if (!hash || hashLen == 0) return refuse("Null or zero-length input to PSS encoder", log);
   const size_t digestLen = hashDigestLength(hashId), length = pssLength(modBits);
   const size_t saltLen = pss_autoSaltLen(hashId, modBits);
   log.LogDataUint32("emLen", uint32_t(length));
@@ -168,7 +157,7 @@ bool pss_encode(const void* hash, size_t hashLen, int hashId, uint32_t modBits, 
   if (out.appendCharN(0, dataLen - saltLen - 1) && out.appendChar(1) && appendGlobalRandomBytesLog(saltLen, out, log)) {
     const std::string_view salt = out.view().substr(dataLen - saltLen);
     const Digest digest = pssHash(hashId, hash, hashLen, salt);
-    if (out.append(digest.view()) && out.appendChar(0xBC) &&
+    if (out.append(digest.view()) && out.appendChar(kPssTrailer) &&
         applyMask(hashId, digest.bytes, digestLen, out.getData(), dataLen, log)) {
       out.getData()[0] &= pssTopMask(modBits);
       return true;
@@ -182,43 +171,39 @@ bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t bloc
                 bool& matched, LogBase& log) {
   const LogContextExitor context(log, "pss_decode", log.m_verboseLogging);
   matched = false;
-  const auto invalid = [&log](const char* reason) {
-    log.LogError(reason);
-    return false;
-  };
-  if (!hash) return invalid("mHash is null");
-  if (hashLen == 0) return invalid("hLen is zero");
-  if (!block) return invalid("EM is null");
-  if (blockLen == 0) return invalid("emLen is zero");
+  if (!hash) return refuse("mHash is null", log);
+  if (hashLen == 0) return refuse("hLen is zero", log);
+  if (!block) return refuse("EM is null", log);
+  if (blockLen == 0) return refuse("emLen is zero", log);
   const size_t digestLen = hashDigestLength(hashId), length = pssLength(modBits);
   if (digestLen != hashLen) {
     log.LogDataLong("hashAlg", hashId);
     log.LogDataUint32("hashLen", uint32_t(hashLen));
-    return invalid("Incorrect hash algorithm for PSS verify.");
+    return refuse("Incorrect hash algorithm for PSS verify.", log);
   }
   if (length < digestLen + 2) {
     log.LogDataUint32("emLen", uint32_t(length));
     log.LogDataUint32("mHashLen", uint32_t(hashLen));
-    return invalid("Inconsistent PSS verify params.");
+    return refuse("Inconsistent PSS verify params.", log);
   }
   // Back to the exact length: numbers lose their leading zeros, or were filled up to the modulus.
   std::string_view given = bytesOf(block, blockLen);
   while (given.size() > length && given[0] == 0) given.remove_prefix(1);
-  if (given.size() > length) return invalid("Invalid PSS encoded message content (2)");
+  if (given.size() > length) return refuse("Invalid PSS encoded message content (2)", log);
   DataBuffer plain;
   if (!plain.appendCharN(0, length - given.size()) || !plain.append(given)) return false;
-  if (plain.lastByte() != 0xBC) return invalid("Invalid PSS encoded message content (1)");
+  if (plain.lastByte() != kPssTrailer) return refuse("Invalid PSS encoded message content (1)", log);
 
   uint8_t* data = plain.getData();
   const size_t dataLen = length - digestLen - 1;
   const uint8_t topMask = pssTopMask(modBits);
-  if (data[0] & ~topMask) return invalid("Invalid PSS encoded message content (2)");
+  if (data[0] & ~topMask) return refuse("Invalid PSS encoded message content (2)", log);
   if (!applyMask(hashId, data + dataLen, digestLen, data, dataLen, log)) return false;
   data[0] &= topMask;
   size_t start = 0;
   while (start < dataLen && data[start] == 0) ++start;
-  if (start == dataLen) return invalid("Invalid PSS encoded message content (3)");
-  if (data[start] != 1) return invalid("Invalid PSS encoded message content (4)");
+  if (start == dataLen) return refuse("Invalid PSS encoded message content (3)", log);
+  if (data[start] != 1) return refuse("Invalid PSS encoded message content (4)", log);
   const std::string_view salt = plain.view().substr(start + 1, dataLen - start - 1);
   log.LogDataUint32("autoRecoveredSaltLen", uint32_t(salt.size()));
   const Digest digest = pssHash(hashId, hash, hashLen, salt);
@@ -258,10 +243,7 @@ bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t 
                     LogBase& log) {
   const LogContextExitor context(log, "Pkcs1_5_decode");
   decoded = false;
-  if (!block || blockLen == 0) {
-    log.LogError("PKCS v1.5 decode NULL input.");
-    return false;
-  }
+  if (!block || blockLen == 0) return refuse("PKCS v1.5 decode NULL input.", log);
   const size_t k = byteLength(modBits);
   if (blockLen > k || k < 11) {
     log.LogError("Invalid PKCS v1.5 decode length");
@@ -269,12 +251,8 @@ bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t 
     log.LogDataUint32("modulusLen", uint32_t(k));
     return false;
   }
-  if (blockType != 1 && blockType != 2) {
-    log.LogError("Invalid PKCS v1.5 block type.");
-    return false;
-  }
-  DataBuffer plain;
-  plain.setSecureFlag(true);
+  if (blockType != 1 && blockType != 2) return refuse("Invalid PKCS v1.5 block type.", log);
+  SecretBytes plain;
   if (!plain.appendCharN(0, k - blockLen) || !plain.append(block, blockLen)) return false;
 
   // The padding ends at the first 0 (type 2) or at the first byte that is not FF (type 1), which must be 0.

@@ -10,6 +10,8 @@ namespace tolvane {
 class DataBuffer;
 class LogBase;
 
+inline constexpr uint8_t kPssTrailer = 0xBC;  // the last byte of a PSS block
+
 bool mgf1(int hashId, const void* seed, size_t seedLen, size_t maskLen, DataBuffer& out, LogBase& log);
 
 bool oaep_encode(const void* message, size_t messageLen, const void* label, size_t labelLen, uint32_t modBits,

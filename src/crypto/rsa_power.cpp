@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/mod_exp.h"
-#include "crypto/rsa_key.h"
+#include "crypto/rsa.h"
 
 namespace tolvane {
 
@@ -85,14 +85,9 @@ static bool isUsableKey(const rsa_key& key, LogBase& log) {
 
 bool rsaBlockPower(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out, LogBase& log) {
   out.clear();
-  if (keyType == 1 && key.keyType != 1) {
-    log.LogError("Private key required, but not provided");
-    return false;
-  }
-  if (keyType != 0 && keyType != 1) {
-    log.LogError("Invalid public/private key choice");
-    return false;
-  }
+  if (keyType == Rsa2::kPrivateKey && !key.isPrivate()) return refuse("Private key required, but not provided", log);
+  if (keyType != Rsa2::kPublicKey && keyType != Rsa2::kPrivateKey)
+    return refuse("Invalid public/private key choice", log);
   if (!isUsableKey(key, log)) return false;
   const size_t n = key.n.limbCount(), k = size_t(mp_int::unsignedByteLength(key.n));
   const uint8_t* bytes = static_cast<const uint8_t*>(input);
@@ -104,20 +99,14 @@ bool rsaBlockPower(const void* input, size_t inputLen, int keyType, const rsa_ke
   key.e.toLimbs(e, key.e.limbCount());
   limbs::loadBytes(x, n, bytes, inputLen);
   const Limb equal = limbs::maskIfEqual(x, modulus, n);
-  if (inputLen > 8 * n || !(limbs::maskIfBelow(x, modulus, n) | equal)) {
-    log.LogError("Invalid RSA input value");
-    return false;
-  }
+  if (inputLen > 8 * n || !(limbs::maskIfBelow(x, modulus, n) | equal)) return refuse("Invalid RSA input value", log);
   if (equal) limbs::clear(x, n);
-  if (keyType == 0) {
+  if (keyType == Rsa2::kPublicKey) {
     const bool hasExponent = !key.e.isZero();
-    if (!hasExponent || !powerPublic({result, x, e, modulus}, n, key.e.limbCount())) {
-      log.LogError("Modular exponentiation (A) failed");
-      return false;
-    }
+    if (!hasExponent || !powerPublic({result, x, e, modulus}, n, key.e.limbCount()))
+      return refuse("Modular exponentiation (A) failed", log);
   } else if (!privatePower(key, x, result)) {
-    log.LogError("Modular exponentiation (1) failed");
-    return false;
+    return refuse("Modular exponentiation (1) failed", log);
   }
   if (!out.ensureBuffer(k)) return false;
   limbs::storeBytes(out.getData(), k, result, n);
@@ -125,17 +114,20 @@ bool rsaBlockPower(const void* input, size_t inputLen, int keyType, const rsa_ke
   return true;
 }
 
+bool rsaBlockPowerReversed(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out,
+                           LogBase& log) {
+  DataBuffer copy;
+  if (!copy.append(input, inputLen)) return false;
+  copy.reverseBytes();
+  return rsaBlockPower(copy.getData(), copy.getSize(), keyType, key, out, log);
+}
+
 bool rsaBlockPowerRetryReversed(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out,
                                 bool& reversed, LogBase& log) {
   reversed = false;
   if (rsaBlockPower(input, inputLen, keyType, key, out, log)) return true;
-  DataBuffer copy;
-  copy.append(input, inputLen);
-  copy.reverseBytes();
-  if (!rsaBlockPower(copy.getData(), copy.getSize(), keyType, key, out, log)) {
-    log.LogError("Modular exponentiation failed.");
-    return false;
-  }
+  if (!rsaBlockPowerReversed(input, inputLen, keyType, key, out, log))
+    return refuse("Modular exponentiation failed.", log);
   return reversed = true;
 }
 

@@ -8,8 +8,11 @@ class DataBuffer;
 class LogBase;
 class rsa_key;
 
-// out = input^e or input^d mod n with all its leading zeros. The second one tries the reversed bytes as well.
+// out = input^e or input^d mod n with all its leading zeros.
 bool rsaBlockPower(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out, LogBase& log);
+// The same for the input's bytes in reversed order; and for those only where the input itself is no valid number.
+bool rsaBlockPowerReversed(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out,
+                           LogBase& log);
 bool rsaBlockPowerRetryReversed(const void* input, size_t inputLen, int keyType, const rsa_key& key, DataBuffer& out,
                                 bool& reversed, LogBase& log);
 

@@ -1,14 +1,12 @@
 // Signatures. What PKCS#1 signs is a DigestInfo: the hash together with the name of its algorithm, in DER.
-#include <string.h>
-
 #include <algorithm>
 
-#include "core/cstring.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/hash_registry.h"
 #include "crypto/rsa.h"
 #include "crypto/rsa_padding.h"
 #include "crypto/rsa_power.h"
+#include "pki/asn1/oid.h"
 
 namespace tolvane {
 
@@ -16,18 +14,20 @@ namespace {
 
 struct HashOid {
   int hashId;
-  std::string_view der;  // the content of the OBJECT IDENTIFIER
+  OidBytes bytes;
   bool isWritten = true;
+
+  std::string_view der() const { return bytes; }
 };
 constexpr HashOid kHashOids[] = {
-    {1, {"\x2B\x0E\x03\x02\x1A", 5}},                            // SHA-1
-    {7, {"\x60\x86\x48\x01\x65\x03\x04\x02\x01", 9}},            // SHA-256
-    {2, {"\x60\x86\x48\x01\x65\x03\x04\x02\x02", 9}},            // SHA-384
-    {3, {"\x60\x86\x48\x01\x65\x03\x04\x02\x03", 9}},            // SHA-512
-    {kHashSha224, {"\x60\x86\x48\x01\x65\x03\x04\x02\x04", 9}},  // SHA-224
-    {5, {"\x2A\x86\x48\x86\xF7\x0D\x02\x05", 8}},                // MD5
-    {4, {"\x2A\x86\x48\x86\xF7\x0D\x02\x02", 8}},                // MD2
-    {10, {"\x2B\x24\x03\x02\x01", 5}, false},                    // RIPEMD-160
+    {kHashSha1, "1.3.14.3.2.26"},
+    {kHashSha256, "2.16.840.1.101.3.4.2.1"},
+    {kHashSha384, "2.16.840.1.101.3.4.2.2"},
+    {kHashSha512, "2.16.840.1.101.3.4.2.3"},
+    {kHashSha224, "2.16.840.1.101.3.4.2.4"},
+    {kHashMd5, "1.2.840.113549.2.5"},
+    {kHashMd2, "1.2.840.113549.2.2"},
+    {kHashRipemd160, "1.3.36.3.2.1", false},
 };
 
 constexpr uint8_t kSequence = 0x30, kOid = 0x06, kNull = 0x05, kOctets = 0x04;
@@ -36,14 +36,14 @@ constexpr uint8_t kSequence = 0x30, kOid = 0x06, kNull = 0x05, kOctets = 0x04;
 
 // The DigestInfo up to the digest, whose length is below 100.
 static void digestInfoHead(const HashOid& oid, bool withNull, size_t digestLen, DataBuffer& out) {
-  const size_t algorithmLen = 2 + oid.der.size() + (withNull ? 2 : 0);
+  const size_t algorithmLen = 2 + oid.der().size() + (withNull ? 2 : 0);
   out.appendChar(kSequence);
   out.appendChar(uint8_t(2 + algorithmLen + 2 + digestLen));
   out.appendChar(kSequence);
   out.appendChar(uint8_t(algorithmLen));
   out.appendChar(kOid);
-  out.appendChar(uint8_t(oid.der.size()));
-  out.append(oid.der);
+  out.appendChar(uint8_t(oid.der().size()));
+  out.append(oid.der());
   if (withNull) out.appendUint16_be(kNull << 8);
   out.appendChar(kOctets);
   out.appendChar(uint8_t(digestLen));
@@ -54,7 +54,7 @@ bool Rsa2::readDigestInfo(const DataBuffer& block, int& hashId, DataBuffer& dige
   for (const HashOid& oid : kHashOids) {
     for (const bool withNull : {true, false}) {
       // Only one length of the digest can make the block as long as it is; all other bytes are then known.
-      const size_t headLen = 8 + oid.der.size() + (withNull ? 2 : 0);
+      const size_t headLen = 8 + oid.der().size() + (withNull ? 2 : 0);
       if (block.getSize() <= headLen || block.getSize() - headLen > hashDigestLength(oid.hashId)) continue;
       DataBuffer head;
       digestInfoHead(oid, withNull, block.getSize() - headLen, head);
@@ -66,16 +66,15 @@ bool Rsa2::readDigestInfo(const DataBuffer& block, int& hashId, DataBuffer& dige
   return false;
 }
 
-static bool isEmpty(const void* a, size_t aLen, const char* message, LogBase& log) {
-  if (a && aLen) return false;
+static bool isEmpty(const void* bytes, size_t count, LogBase& log, const char* message = "Null or zero-length input") {
+  if (bytes && count) return false;
   log.LogError(message);
   return true;
 }
 
 static bool isSignaturePadding(int padding, const char* message, LogBase& log) {
   if (padding == Rsa2::kPkcs1 || padding == Rsa2::kPss) return true;
-  log.LogError(message);
-  return false;
+  return refuse(message, log);
 }
 
 static bool encodeDigestInfo(const void* hash, size_t hashLen, int hashId, DataBuffer& out, LogBase& log) {
@@ -88,10 +87,7 @@ static bool encodeDigestInfo(const void* hash, size_t hashLen, int hashId, DataB
     log.LogDataSb("HashAlg", name);
     return false;
   }
-  if (hashLen > hashDigestLength(hashId)) {
-    log.LogError("The hash is too long for its algorithm.");
-    return false;
-  }
+  if (hashLen > hashDigestLength(hashId)) return refuse("The hash is too long for its algorithm.", log);
   digestInfoHead(*oid, true, hashLen, out);
   return out.append(hash, hashLen);
 }
@@ -101,21 +97,18 @@ bool Rsa2::padAndSignHash(const void* hash, size_t hashLen, int padding, int has
   const LogContextExitor context(log, "padAndSignHash");
   out.clear();
   if (log.m_verboseLogging) {
-    log.LogData("keyType", keyType == 1 ? "Private" : "Public");
+    log.LogData("keyType", keyType == kPrivateKey ? "Private" : "Public");
     log.LogDataInt64("hashInSize", int64_t(hashLen));
     log.LogData("padding", padding == kPss ? "PSS" : "PKCS v1.5");
   }
-  if (isEmpty(hash, hashLen, "Null or empty input", log) ||
+  if (isEmpty(hash, hashLen, log, "Null or empty input") ||
       !isSignaturePadding(padding, "Invalid padding selection", log)) {
     return false;
   }
   const uint32_t bits = key.getModulusBitLen();
   DataBuffer block;
   if (padding == kPss) {
-    if (!pss_encode(hash, hashLen, hashId, bits, block, log)) {
-      log.LogError("PSS encoding failed.");
-      return false;
-    }
+    if (!pss_encode(hash, hashLen, hashId, bits, block, log)) return refuse("PSS encoding failed.", log);
   } else {
     DataBuffer digestInfo;
     if (!encodeDigestInfo(hash, hashLen, hashId, digestInfo, log) ||
@@ -130,9 +123,8 @@ bool Rsa2::signPss(const void* hash, size_t hashLen, const rsa_key& key, int has
   const LogContextExitor context(log, "signPss");
   out.clear();
   DataBuffer block;
-  return !isEmpty(hash, hashLen, "Null or zero-length input", log) &&
-         pss_encode(hash, hashLen, hashId, key.getModulusBitLen(), block, log) &&
-         rsaBlockPower(block.getData(), block.getSize(), 1, key, out, log);
+  return !isEmpty(hash, hashLen, log) && pss_encode(hash, hashLen, hashId, key.getModulusBitLen(), block, log) &&
+         rsaBlockPower(block.getData(), block.getSize(), kPrivateKey, key, out, log);
 }
 
 static bool signData(const void* data, size_t dataLen, const rsa_key& key, int keyType, DataBuffer& out, LogBase& log) {
@@ -145,13 +137,13 @@ bool Rsa2::rsa_pad_and_sign(const void* data, size_t dataLen, const rsa_key& key
                             LogBase& log) {
   const LogContextExitor context(log, "rsa_pad_and_sign");
   out.clear();
-  return !isEmpty(data, dataLen, "Null or empty input", log) && signData(data, dataLen, key, keyType, out, log);
+  return !isEmpty(data, dataLen, log, "Null or empty input") && signData(data, dataLen, key, keyType, out, log);
 }
 
 bool Rsa2::signSslSig(const void* data, size_t dataLen, const rsa_key& key, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "signSslSig");
   out.clear();
-  return !isEmpty(data, dataLen, "Null or zero-length input", log) && signData(data, dataLen, key, 1, out, log);
+  return !isEmpty(data, dataLen, log) && signData(data, dataLen, key, kPrivateKey, out, log);
 }
 
 // Checks
@@ -176,8 +168,7 @@ static bool recoverSigned(const void* sig, size_t sigLen, const rsa_key& key, in
   if (!rsaBlockPowerRetryReversed(sig, sigLen, keyType, key, block, reversed, log)) return false;
   if (reversed) {
     if (decodeSigned(block, key, out, log)) return true;
-    log.LogError("PKCS v1.5 decode failed");
-    return false;
+    return refuse("PKCS v1.5 decode failed", log);
   }
   LogNull quiet;
   if (decodeSigned(block, key, out, quiet)) return true;
@@ -186,10 +177,7 @@ static bool recoverSigned(const void* sig, size_t sigLen, const rsa_key& key, in
   message.append("Retry with reversed bytes to handle CryptoAPI produced signatures. ");
   message.append(isHash ? (beginsRight ? "(2)" : "(1)") : (beginsRight ? "(4)" : "(3)"));
   log.LogInfo(message.getString());
-  DataBuffer copy;
-  copy.append(sig, sigLen);
-  copy.reverseBytes();
-  if (!rsaBlockPower(copy.getData(), copy.getSize(), keyType, key, block, log)) {
+  if (!rsaBlockPowerReversed(sig, sigLen, keyType, key, block, log)) {
     log.LogError(beginsRight ? "Modular exponentiation failed after reversing bytes"
                              : "Modular exponentiation failed after reversing bytes.");
     return false;
@@ -203,8 +191,8 @@ static bool recoverSigned(const void* sig, size_t sigLen, const rsa_key& key, in
 bool Rsa2::rsa_unsign(const void* sig, size_t sigLen, DataBuffer& out, const rsa_key& key, int keyType, LogBase& log) {
   const LogContextExitor context(log, "rsa_unsign");
   out.clear();
-  log.LogData("KeyType", keyType == 1 ? "Private" : "Public");
-  return !isEmpty(sig, sigLen, "Null or zero-length input", log) && !isTooLong(sigLen, key, log) &&
+  log.LogData("KeyType", keyType == kPrivateKey ? "Private" : "Public");
+  return !isEmpty(sig, sigLen, log) && !isTooLong(sigLen, key, log) &&
          recoverSigned(sig, sigLen, key, keyType, false, out, log);
 }
 
@@ -213,14 +201,8 @@ static bool compareDigest(const DataBuffer& signedBytes, const void* hash, size_
                           LogBase& log) {
   DataBuffer digest;
   int foundId;
-  if (!Rsa2::readDigestInfo(signedBytes, foundId, digest)) {
-    log.LogError("Failed to ASN.1 decode signature");
-    return false;
-  }
-  if (digest.getSize() != hashLen) {
-    log.LogError("ASN.1 structure is invalid (3)");
-    return false;
-  }
+  if (!Rsa2::readDigestInfo(signedBytes, foundId, digest)) return refuse("Failed to ASN.1 decode signature", log);
+  if (digest.getSize() != hashLen) return refuse("ASN.1 structure is invalid (3)", log);
   if (hashId) *hashId = foundId;
   verified = digest.equalsBytes(hash, hashLen);
   if (!verified) {
@@ -233,31 +215,28 @@ static bool compareDigest(const DataBuffer& signedBytes, const void* hash, size_
 
 static bool verifyPssEitherWay(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId,
                                bool& verified, const rsa_key& key, int keyType, LogBase& log) {
-  DataBuffer block, copy;
+  DataBuffer block;
   bool reversed;
   if (!rsaBlockPowerRetryReversed(sig, sigLen, keyType, key, block, reversed, log)) return false;
   const uint32_t bits = key.getModulusBitLen();
-  if (block.lastByte() == 0xBC &&
-      pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log)) {
+  const bool endsRight = block.lastByte() == kPssTrailer;
+  if (endsRight && pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log)) {
     return true;
   }
   if (!reversed) {
     log.LogInfo("Reversing signature bytes...");
-    copy.append(sig, sigLen);
-    copy.reverseBytes();
-    if (!rsaBlockPower(copy.getData(), copy.getSize(), keyType, key, block, log)) return false;
+    if (!rsaBlockPowerReversed(sig, sigLen, keyType, key, block, log)) return false;
+    if (!endsRight && block.lastByte() != kPssTrailer) return refuse("Unexpected signature content (A)", log);
     if (pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log)) return true;
   }
-  log.LogError("PSS decode failed");
-  return false;
+  return refuse("PSS decode failed", log);
 }
 
 bool Rsa2::verifyHash(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int padding, int pssHashId,
                       bool& verified, const rsa_key& key, int keyType, LogBase& log) {
   const LogContextExitor context(log, "verifyHash");
   verified = false;
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) ||
-      isEmpty(hash, hashLen, "Null or zero-length input", log) ||
+  if (isEmpty(sig, sigLen, log) || isEmpty(hash, hashLen, log) ||
       !isSignaturePadding(padding, "Invalid padding selector", log) || isTooLong(sigLen, key, log)) {
     return false;
   }
@@ -272,17 +251,14 @@ bool Rsa2::verifyHash(const void* sig, size_t sigLen, const void* hash, size_t h
 bool Rsa2::verifyHashStrict(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int padding, int hashId,
                             const rsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "verifyHashStrict");
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) ||
-      isEmpty(hash, hashLen, "Null or zero-length input", log) ||
+  if (isEmpty(sig, sigLen, log) || isEmpty(hash, hashLen, log) ||
       !isSignaturePadding(padding, "Invalid padding selector", log)) {
     return false;
   }
-  if (sigLen != size_t(mp_int::unsignedByteLength(key.n))) {
-    log.LogError("The signature is not as long as the key's modulus.");
-    return false;
-  }
+  if (sigLen != size_t(mp_int::unsignedByteLength(key.n)))
+    return refuse("The signature is not as long as the key's modulus.", log);
   DataBuffer block, signedBytes;
-  if (!rsaBlockPower(sig, sigLen, 0, key, block, log)) return false;
+  if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return false;
   bool verified = false;
   if (padding == kPss) {
     return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, key.getModulusBitLen(), verified, log) &&
@@ -294,23 +270,16 @@ bool Rsa2::verifyHashStrict(const void* sig, size_t sigLen, const void* hash, si
     return false;
   }
   if (signedId == hashId) return verified;
-  log.LogError("The signature was made with another hash algorithm.");
-  return false;
+  return refuse("The signature was made with another hash algorithm.", log);
 }
 
 bool Rsa2::verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId,
                         const rsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "verifyRsaPss");
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) || isTooLong(sigLen, key, log)) return false;
+  if (isEmpty(sig, sigLen, log) || isTooLong(sigLen, key, log)) return false;
   DataBuffer block;
-  if (!rsaBlockPower(sig, sigLen, 0, key, block, log)) {
-    log.LogError("exptmod failed.");
-    return false;
-  }
-  if (block.lastByte() != 0xBC) {
-    log.LogError("Invalid PSS padding.");
-    return false;
-  }
+  if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptmod failed.", log);
+  if (block.lastByte() != kPssTrailer) return refuse("Invalid PSS padding.", log);
   bool verified;
   if (!pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, key.getModulusBitLen(), verified, log)) {
     log.LogError("PSS decode failed");
@@ -322,19 +291,12 @@ bool Rsa2::verifyHashSsh(const void* sig, size_t sigLen, const void* hash, size_
                          const rsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "verifyHashSsh");
   verified = false;
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) ||
-      isEmpty(hash, hashLen, "Null or zero-length input", log) || isTooLong(sigLen, key, log)) {
+  if (isEmpty(sig, sigLen, log) || isEmpty(hash, hashLen, log) || isTooLong(sigLen, key, log)) {
     return false;
   }
   DataBuffer block, signedBytes;
-  if (!rsaBlockPower(sig, sigLen, 0, key, block, log)) {
-    log.LogError("exptMod failed.");
-    return false;
-  }
-  if (!decodeSigned(block, key, signedBytes, log)) {
-    log.LogError("PKCS v1.5 decoding failed.");
-    return false;
-  }
+  if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptMod failed.", log);
+  if (!decodeSigned(block, key, signedBytes, log)) return refuse("PKCS v1.5 decoding failed.", log);
   return compareDigest(signedBytes, hash, hashLen, nullptr, verified, log);
 }
 
@@ -342,13 +304,10 @@ bool Rsa2::unsignSslSig(const void* sig, size_t sigLen, const void* hash, size_t
                         int padding, int pssHashId, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "unsignSslSig");
   out.clear();
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) || isTooLong(sigLen, key, log)) return false;
+  if (isEmpty(sig, sigLen, log) || isTooLong(sigLen, key, log)) return false;
   if (padding != kPkcs1) return verifyRsaPss(sig, sigLen, hash, hashLen, pssHashId, key, log);
   DataBuffer block;
-  if (!rsaBlockPower(sig, sigLen, 0, key, block, log)) {
-    log.LogError("exptmod failed.");
-    return false;
-  }
+  if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptmod failed.", log);
   if (decodeSigned(block, key, out, log)) return true;
   log.LogError("Failed to PKCS 1.5 decode.");
   log.LogDataHexDb("exptmod_out", block);
@@ -359,17 +318,13 @@ bool Rsa2::verifySslSig(const void* sig, size_t sigLen, const void* data, size_t
                         const rsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "verifySslSig");
   verified = false;
-  if (isEmpty(sig, sigLen, "Null or zero-length input", log) ||
-      isEmpty(data, dataLen, "Null or zero-length input", log) || isTooLong(sigLen, key, log)) {
+  if (isEmpty(sig, sigLen, log) || isEmpty(data, dataLen, log) || isTooLong(sigLen, key, log)) {
     return false;
   }
   DataBuffer block, decoded;
   bool reversed;
-  if (!rsaBlockPowerRetryReversed(sig, sigLen, 0, key, block, reversed, log)) return false;
-  if (!decodeSigned(block, key, decoded, log)) {
-    log.LogError("PKCS v1.5 decoding failed");
-    return false;
-  }
+  if (!rsaBlockPowerRetryReversed(sig, sigLen, kPublicKey, key, block, reversed, log)) return false;
+  if (!decodeSigned(block, key, decoded, log)) return refuse("PKCS v1.5 decoding failed", log);
   if (decoded.getSize() != dataLen) {
     log.LogError("Decoded length is incorrect.");
     log.LogDataUint32("decodedLength", decoded.getSize());

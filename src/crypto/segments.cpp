@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/cipher.h"
 #include "crypto/gcm.h"
 #include "crypto/modes.h"
@@ -48,7 +48,7 @@ static bool notWhole(LogBase& log, const char* mode, bool encrypting) {
   char text[80];
   snprintf(text, sizeof text, "%s %sinput not a multiple of the cipher block size.", mode,
            encrypting ? "" : "decrypt ");
-  return failWith(log, text);
+  return refuse(text, log);
 }
 
 bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSymSettings& settings, const uint8_t* in,
@@ -61,8 +61,8 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
   }
   if (m_blockSize < 2) {
     if (!context)
-      return failWith(log,
-                      encrypting ? "Context missing for stream encryption." : "Context missing for stream decryption.");
+      return refuse(encrypting ? "Context missing for stream encryption." : "Context missing for stream decryption.",
+                    log);
     if (length == 0) return true;
     return in && cryptStream(*context, in, out, length, encrypting);
   }
@@ -73,7 +73,7 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
     encrypting ? encryptBlocks(in, out, blocks) : decryptBlocks(in, out, blocks);
     return true;
   }
-  if (!context) return failWith(log, "No context for cipher mode");
+  if (!context) return refuse("No context for cipher mode", log);
   uint8_t* const chain = context->m_chain;
   switch (mode) {
     case kModeCbc:
@@ -94,15 +94,15 @@ bool _qxCrypt::cryptBytes(bool encrypting, _qxCryptContext* context, const _qxSy
     case kModeGcm:
       return gcm_process(*this, *context, in, length, out, encrypting, log);
   }
-  return failWith(
-      log, encrypting ? "No valid cipher mode found for encryption." : "No valid cipher mode found for decryption.");
+  return refuse(
+      encrypting ? "No valid cipher mode found for encryption." : "No valid cipher mode found for decryption.", log);
 }
 
 bool _qxCrypt::cryptSegment(bool encrypting, _qxCryptContext* context, const _qxSymSettings& settings,
                             const uint8_t* data, uint32_t length, DataBuffer& output, LogBase& log) {
   if ((!data || length == 0) && !settings.isAeadMode()) return true;
   uint8_t* out = output.getAppendPtr(length);
-  if (!out) return failWith(log, "Unable to allocate the output buffer of the cipher.");
+  if (!out) return refuse("Unable to allocate the output buffer of the cipher.", log);
   return cryptBytes(encrypting, context, settings, data, length, out, log) && output.addToSize(length);
 }
 
@@ -156,14 +156,13 @@ uint32_t _qxCrypt::paddingBlock(const _qxSymSettings& settings, uint32_t length)
 
 bool _qxCrypt::beginMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_cipherMode == kModeGcm && m_blockSize > 1) {
-    return encrypting ? gcm_encrypt_setup(*this, context, settings, log) || failWith(log, "gcm_encrypt_setup failed.")
-                      : gcm_decrypt_setup(*this, context, settings, log) || failWith(log, "gcm_decrypt_setup failed.");
+    return encrypting ? gcm_encrypt_setup(*this, context, settings, log) || refuse("gcm_encrypt_setup failed.", log)
+                      : gcm_decrypt_setup(*this, context, settings, log) || refuse("gcm_decrypt_setup failed.", log);
   }
   if (settings.m_cipherMode == kModeAead) {
-    if (m_blockSize > 1) return failWith(log, encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.");
-    return encrypting
-               ? aead_encrypt_setup(context, settings, log) || failWith(log, "stream aead_encrypt_setup failed.")
-               : aead_decrypt_setup(context, settings, log) || failWith(log, "stream aead_decrypt_setup failed.");
+    if (m_blockSize > 1) return refuse(encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.", log);
+    return encrypting ? aead_encrypt_setup(context, settings, log) || refuse("stream aead_encrypt_setup failed.", log)
+                      : aead_decrypt_setup(context, settings, log) || refuse("stream aead_decrypt_setup failed.", log);
   }
   return true;
 }
@@ -171,13 +170,13 @@ bool _qxCrypt::beginMessage(bool encrypting, _qxCryptContext& context, _qxSymSet
 bool _qxCrypt::endMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_cipherMode == kModeGcm && m_blockSize > 1) {
     return encrypting
-               ? gcm_encrypt_finalize(*this, context, settings, log) || failWith(log, "gcm_encrypt_finalize failed.")
+               ? gcm_encrypt_finalize(*this, context, settings, log) || refuse("gcm_encrypt_finalize failed.", log)
                : gcm_decrypt_finalize(*this, context, settings, log);
   }
   if (settings.m_cipherMode == kModeAead) {
     return encrypting
-               ? aead_encrypt_finalize(context, settings, log) || failWith(log, "stream aead_encrypt_finalize failed.")
-               : aead_decrypt_finalize(context, settings, log) || failWith(log, "stream aead_decrypt_finalize failed.");
+               ? aead_encrypt_finalize(context, settings, log) || refuse("stream aead_encrypt_finalize failed.", log)
+               : aead_decrypt_finalize(context, settings, log) || refuse("stream aead_decrypt_finalize failed.", log);
   }
   return true;
 }
@@ -188,7 +187,7 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const bool cuts = cutsLastBlock(settings);
   if (!cuts && !usesPadding(settings)) {
     return (cryptSegment(true, &context, settings, data, length, output, log) ||
-            failWith(log, "encrypt segment failed.")) &&
+            refuse("encrypt segment failed.", log)) &&
            endMessage(true, context, settings, log);
   }
   const uint32_t block = paddingBlock(settings, length), whole = length - length % block;
@@ -199,7 +198,7 @@ bool _qxCrypt::encryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
   const uint32_t added = tail.appendPadding(cuts ? 3 : settings.m_paddingScheme, int(block));
   if (!cryptSegment(true, &context, settings, data, whole, output, log) ||
       !cryptSegment(true, &context, settings, tail.getData(), tail.getSize(), output, log))
-    return failWith(log, "encrypt segment failed.");
+    return refuse("encrypt segment failed.", log);
   if (cuts) output.shorten(added);
   return true;
 }
@@ -219,7 +218,7 @@ bool _qxCrypt::decryptLast(_qxCryptContext& context, _qxSymSettings& settings, c
     output.shorten(added);
     return true;
   };
-  if (!(run() || failWith(log, "decryptSegment failed.")) || !endMessage(false, context, settings, log)) {
+  if (!(run() || refuse("decryptSegment failed.", log)) || !endMessage(false, context, settings, log)) {
     // Nothing that failed its check leaves this function.
     const uint32_t added = output.getSize() - before;
     if (added) explicit_bzero(output.getData() + before, added);
@@ -244,7 +243,7 @@ bool _qxCrypt::decryptAll(_qxSymSettings& settings, const DataBuffer& input, Dat
   if (m_algorithmId == kCipherNone) return output.appendDb(input);
   _qxCryptContext context;
   context.loadInitialIv(m_blockSize, settings);
-  if (!initCrypt(false, settings, &context, log)) return failWith(log, "initCrypt failed.");
+  if (!initCrypt(false, settings, &context, log)) return refuse("initCrypt failed.", log);
   return beginMessage(false, context, settings, log) &&
          decryptLast(context, settings, input.getData(), input.getSize(), output, log);
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/key_base.h"
 #include "pki/asn1/der_writer.h"
 
@@ -29,10 +29,7 @@ static const char* findNumbers(std::string_view der, DerItem& r, DerItem& s) {
 
 bool SignaturePair::readDer(std::string_view der, LogBase& log) {
   DerItem first, second;
-  if (const char* fault = findNumbers(der, first, second)) {
-    log.LogError(fault);
-    return false;
-  }
+  if (const char* fault = findNumbers(der, first, second)) return refuse(fault, log);
   return load(first.content, r) && load(second.content, s);
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/public_key.h"
 #include "crypto/rsa.h"
 #include "crypto/secret.h"
@@ -91,7 +91,7 @@ bool publicKeyBlobsToKey(const DataBuffer& publicBlob, const DataBuffer& private
     if (readKey(type, open, publicOnly ? nullptr : &secret, key, log)) return true;
   }
   key.clear();
-  return failWith(log, "Parse failure.");
+  return refuse("Parse failure.", log);
 }
 
 bool keyToPublicKeyBlob(const _qxPublicKey& key, DataBuffer& out, LogBase& log) {
@@ -102,13 +102,13 @@ bool keyToPublicKeyBlob(const _qxPublicKey& key, DataBuffer& out, LogBase& log) 
   if (const _qxEccKey* ecc = key.getEccKey()) return ecc->toSshPublicKeyBlob(out, log);
   if (const _qxEd25519* ed25519 = key.getEd25519Key())
     return sshPutString("ssh-ed25519", out) && sshPutString(ed25519->m_public.view(), out);
-  return failWith(log, "No public key.");
+  return refuse("No public key.", log);
 }
 
 bool keyToPrivateKeyBlob(const _qxPublicKey& key, DataBuffer& out, LogBase& log) {
   out.setSecureFlag(true);
   out.clear();
-  if (!key.isPrivateKey()) return failWith(log, "Not a private key.");
+  if (!key.isPrivateKey()) return refuse("Not a private key.", log);
   if (const rsa_key* rsa = key.getRsaKey()) return putNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
   if (const dsa_key* dsa = key.getDsaKey()) return sshPutMpInt(dsa->x, out);
   if (const _qxEccKey* ecc = key.getEccKey()) return sshPutMpInt(ecc->m_k, out);

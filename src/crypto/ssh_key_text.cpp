@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/key_text.h"
 #include "crypto/public_key.h"
 #include "crypto/secret.h"
@@ -30,7 +30,7 @@ static bool loadBase64Blob(std::string_view base64, _qxPublicKey& key, LogBase& 
 }
 
 static std::string_view takeWord(std::string_view& text) {
-  text = trimmed(text);
+  text = trimmedView(text);
   return takeUntil(kBlanks, text);
 }
 
@@ -51,13 +51,13 @@ bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase
   std::string_view rest = text.view();
   takeWord(rest);  // the type, which the blob tells again
   const std::string_view base64 = takeWord(rest), firstWord = takeWord(rest);
-  if (base64.empty()) return failWith(log, "No Base64 key content found.");
+  if (base64.empty()) return refuse("No Base64 key content found.", log);
   return loadBase64Blob(base64, *this, log) && comment.setFromUtf8N(firstWord.data(), firstWord.size());
 }
 
 // A header that ends with a backslash goes on in the next line.
 static std::string readHeader(std::string_view line, std::string_view& rest) {
-  std::string header(trimmed(line));
+  std::string header(trimmedView(line));
   while (header.ends_with('\\')) {
     header.pop_back();
     line = takeLine(rest);
@@ -67,11 +67,11 @@ static std::string readHeader(std::string_view line, std::string_view& rest) {
 }
 
 static void appendIfComment(std::string_view header, XString& comment) {
-  if (!StringBuffer(takeUntil(":", header)).equalsIgnoreCase("Comment")) return;
-  header = trimmed(header);
+  if (!sameNoCase(takeUntil(":", header), "Comment")) return;
+  header = trimmedView(header);
   if (header.starts_with('"') || header.starts_with('\'')) {
     const char quote = header.front();
-    header = trimmed(header.substr(1));
+    header = trimmedView(header.substr(1));
     if (header.ends_with(quote)) header.remove_suffix(1);
   }
   comment.appendUtf8N(header.data(), header.size());
@@ -99,7 +99,7 @@ bool _qxPublicKey::loadRfc4716PublicKey(XString& text, XString& comment, LogBase
       base64.append(line.view());
     }
   }
-  if (base64.isEmpty()) return failWith(log, "No Base64 key content found.");
+  if (base64.isEmpty()) return refuse("No Base64 key content found.", log);
   return loadBase64Blob(base64.view(), *this, log);
 }
 
