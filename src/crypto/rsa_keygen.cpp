@@ -1,4 +1,6 @@
 // New RSA keys, and the check of existing ones.
+#include <algorithm>
+
 #include "core/refuse.h"
 #include "crypto/mod_exp.h"
 #include "crypto/random.h"
@@ -155,6 +157,8 @@ static bool areInverse(const mp_int& a, const mp_int& b, const mp_int& m) {
 
 bool Rsa2::verifyKey(const rsa_key& key, LogBase& log) {
   if (!key.isPrivate()) return true;
+  if (std::max(key.p.limbCount(), key.q.limbCount()) > limbs::kMaxLimbs)
+    return refuse("Invalid or too large RSA key.", log);
   const auto isPrime = [](const mp_int& number) {
     bool prime;
     return mp_int::isPrime(number, kPrimeRounds, &prime) && prime && mp_int::isPrimeRandom(number, 16, &prime) && prime;

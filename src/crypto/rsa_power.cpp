@@ -76,10 +76,15 @@ static bool privatePower(const rsa_key& key, const Limb* x, Limb* result) {
 
 // A foreign key may not keep the process busy for hours.
 static bool isUsableKey(const rsa_key& key, LogBase& log) {
-  const int bits = mp_int::countBits(key.n), exponentBits = mp_int::countBits(key.e);
-  if (key.n.isOdd() && bits <= int(64 * limbs::kMaxLimbs) && (bits <= 3072 || exponentBits <= 64)) return true;
+  constexpr int kShortModulusBits = 3072, kShortExponentBits = 64;
+  const int bits = mp_int::countBits(key.n);
+  const bool fits = key.n.limbCount() <= limbs::kMaxLimbs &&
+                    mp_int::countBits(key.e) <= (bits <= kShortModulusBits ? bits : kShortExponentBits) &&
+                    mp_int::countBits(key.p) <= bits && mp_int::countBits(key.q) <= bits;
+  if (fits && key.n.isOdd()) return true;
   log.LogError("Invalid or too large RSA key.");
   log.LogDataLong("modulus_bitlen", bits);
+  log.LogDataLong("exponent_bitlen", mp_int::countBits(key.e));
   return false;
 }
 

@@ -220,16 +220,19 @@ static bool verifyPssEitherWay(const void* sig, size_t sigLen, const void* hash,
   if (!rsaBlockPowerRetryReversed(sig, sigLen, keyType, key, block, reversed, log)) return false;
   const uint32_t bits = key.getModulusBitLen();
   const bool endsRight = block.lastByte() == kPssTrailer;
-  if (endsRight && pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log)) {
-    return true;
-  }
+  const auto decode = [&] {
+    return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log);
+  };
+  // Bytes in the wrong order now and then give a well-formed block by chance, so that only a match ends the search.
+  const bool wellFormed = endsRight && decode();
+  if (verified) return true;
   if (!reversed) {
     log.LogInfo("Reversing signature bytes...");
-    if (!rsaBlockPowerReversed(sig, sigLen, keyType, key, block, log)) return false;
+    if (!rsaBlockPowerReversed(sig, sigLen, keyType, key, block, log)) return wellFormed;
     if (!endsRight && block.lastByte() != kPssTrailer) return refuse("Unexpected signature content (A)", log);
-    if (pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log)) return true;
+    if (decode()) return true;
   }
-  return refuse("PSS decode failed", log);
+  return wellFormed || refuse("PSS decode failed", log);
 }
 
 bool Rsa2::verifyHash(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int padding, int pssHashId,

@@ -317,6 +317,19 @@ TEST_F(RsaKey, FaultyKeysGiveNothingAway) {
   EXPECT_FALSE(sign(swapped));
 }
 
+TEST_F(RsaKey, NumbersThatWouldTakeHoursAreRefused) {
+  const uint8_t input = 2;
+  for (const auto number : {&rsa_key::n, &rsa_key::e, &rsa_key::p}) {
+    rsa_key huge;
+    DataBuffer out;
+    ASSERT_TRUE(huge.copyFrom(key));
+    mp_int::setPowerOfTwo(huge.*number, 20000);
+    mp_int::addDigit(huge.*number, 1, huge.*number);
+    EXPECT_FALSE(Rsa2::exptmod(&input, 1, Rsa2::kPublicKey, huge, false, out, quiet));
+    EXPECT_FALSE(Rsa2::verifyKey(huge, quiet));
+  }
+}
+
 TEST_F(RsaKey, LengthsAndRanges) {
   DataBuffer number, out;
   mp_int::appendUnsignedBytes(key.n, number);

@@ -81,6 +81,15 @@ test('LittleEndian reverses signatures, and cipher texts in groups of four', () 
   assert.deepStrictEqual(big.DecryptBytes(little.EncryptBytes(data, false).swap32(), true), data);
 });
 
+test('a reversed PSS signature is found although it is a well-formed block as it stands', () => {
+  const n = 'uQ4HZFHBOXNUqw7JCBPwV_mDzOstsNJ6IPv-SsVqZgYHftONi0c9hXXXY8vt3O3p5MrWfVe1JAJoL-Yo9qkD0Q';
+  const signature = 'cbWQDlqByPyRFRXCA4+xjwefEn9HFFW+wX5DmWemzmaV3qgOyL8G2UY6M29EfQIlAhsk7wxvbHgLiAknIJbjEQ==';
+  const rsa = Object.assign(new tolvane.Rsa(), { OaepPadding: true });
+  must(rsa, 'ImportPublicKey', JSON.stringify({ kty: 'RSA', n, e: 'AQAB' }));
+  assert.ok(rsa.VerifyStringENC('text', 'sha1', signature));
+  assert.ok(!rsa.VerifyStringENC('other', 'sha1', signature));
+});
+
 test('a wrong signature is an answer, except for VerifyBd', () => {
   const rsa = withKey();
   const [data, signature] = [Buffer.from('data'), rsa.SignString('other', 'sha256')];
