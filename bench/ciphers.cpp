@@ -1,9 +1,8 @@
 // Ciphers beside OpenSSL: long runs under one key, and whole authenticated messages as a connection sends them.
 #include "bench.h"
-
 #include "core/log_base.h"
-#include "crypto/factory.h"
-#include "crypto/gcm.h"
+#include "crypto/cipher/factory.h"
+#include "crypto/cipher/gcm.h"
 
 using namespace tolvane;
 
@@ -14,8 +13,9 @@ static const char* const kLib = "libcrypto.so.3";
 static const auto providerLoad = bench::peer<void*(void*, const char*)>(kLib, "OSSL_PROVIDER_load");
 static const auto cipherFetch = bench::peer<EVP_CIPHER*(void*, const char*, const char*)>(kLib, "EVP_CIPHER_fetch");
 static const auto ctxNew = bench::peer<EVP_CIPHER_CTX*()>(kLib, "EVP_CIPHER_CTX_new");
-static const auto cipherInit = bench::peer<int(EVP_CIPHER_CTX*, const EVP_CIPHER*, void*, const uint8_t*, const uint8_t*, int)>(
-    kLib, "EVP_CipherInit_ex");
+static const auto cipherInit =
+    bench::peer<int(EVP_CIPHER_CTX*, const EVP_CIPHER*, void*, const uint8_t*, const uint8_t*, int)>(
+        kLib, "EVP_CipherInit_ex");
 static const auto cipherUpdate =
     bench::peer<int(EVP_CIPHER_CTX*, uint8_t*, int*, const uint8_t*, int)>(kLib, "EVP_CipherUpdate");
 static const auto cipherFinal = bench::peer<int(EVP_CIPHER_CTX*, uint8_t*, int*)>(kLib, "EVP_CipherFinal_ex");

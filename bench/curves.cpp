@@ -3,11 +3,11 @@
 
 #include "bench.h"
 #include "core/log_base.h"
-#include "crypto/curve25519.h"
-#include "crypto/dh.h"
-#include "crypto/dsa.h"
-#include "crypto/ecc_key.h"
-#include "crypto/prng.h"
+#include "crypto/curves/curve25519.h"
+#include "crypto/curves/ecc_key.h"
+#include "crypto/dh/dh.h"
+#include "crypto/dsa/dsa.h"
+#include "crypto/random/prng.h"
 
 using namespace tolvane;
 

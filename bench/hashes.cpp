@@ -3,7 +3,7 @@
 
 #include "bench.h"
 #include "core/checksum.h"
-#include "crypto/hash_engine.h"
+#include "crypto/hash/hash_engine.h"
 
 using namespace tolvane;
 

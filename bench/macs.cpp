@@ -2,10 +2,10 @@
 #include <vector>
 
 #include "bench.h"
-#include "crypto/blowfish_core.h"
-#include "crypto/hmac.h"
-#include "crypto/pbkdf2.h"
-#include "crypto/poly1305.h"
+#include "crypto/cipher/blowfish_core.h"
+#include "crypto/cipher/poly1305.h"
+#include "crypto/hash/hmac.h"
+#include "crypto/password/pbkdf2.h"
 
 using namespace tolvane;
 

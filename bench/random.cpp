@@ -1,5 +1,5 @@
 // Random bytes beside OpenSSL: short draws, as for keys and nonces, and long ones.
-#include "crypto/random.h"
+#include "crypto/random/random.h"
 
 #include <vector>
 

@@ -1,6 +1,6 @@
 // RSA beside OpenSSL: signatures, their checks, and new keys. Where the processor has the 52-bit multiply-add
 // instructions (IFMA), both sides are also measured without them.
-#include "crypto/rsa.h"
+#include "crypto/rsa/rsa.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

@@ -2,10 +2,10 @@
 #include <cstdlib>
 
 #include "core/log_base.h"
-#include "crypto/curve25519.h"
-#include "crypto/dsa.h"
-#include "crypto/ecc_key.h"
-#include "crypto/prng.h"
+#include "crypto/curves/curve25519.h"
+#include "crypto/curves/ecc_key.h"
+#include "crypto/dsa/dsa.h"
+#include "crypto/random/prng.h"
 #include "fuzz.h"
 
 using namespace tolvane;

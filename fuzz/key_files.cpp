@@ -2,10 +2,10 @@
 #include <cstdlib>
 
 #include "core/log_base.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/openssh_key.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/openssh_key.h"
+#include "crypto/keys/ssh_blob.h"
 #include "crypto/secret.h"
-#include "crypto/ssh_blob.h"
 #include "fuzz.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/pkcs12/pkcs12_kdf.h"

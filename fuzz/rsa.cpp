@@ -1,12 +1,12 @@
 // What a peer's RSA operation can bring: any block at all.
-#include "crypto/rsa.h"
+#include "crypto/rsa/rsa.h"
 
 #include <cstdlib>
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "crypto/hash_registry.h"
-#include "crypto/rsa_padding.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/rsa/rsa_padding.h"
 #include "fuzz.h"
 
 using namespace tolvane;

@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_secure_string.h"
 #include "core/cls_string_builder.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "docs/cls_json_object.h"
 #include "io/cls_stream.h"
 #include "pki/cls_cert.h"

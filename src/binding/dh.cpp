@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "crypto/cls_dh.h"
+#include "crypto/dh/cls_dh.h"
 
 namespace tolvane::binding {
 

@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "crypto/cls_dsa.h"
+#include "crypto/dsa/cls_dsa.h"
 
 namespace tolvane::binding {
 

@@ -1,8 +1,8 @@
 #include "binding/wrap.h"
-#include "crypto/cls_ecc.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_prng.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/curves/cls_ecc.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
+#include "crypto/random/cls_prng.h"
 
 namespace tolvane::binding {
 

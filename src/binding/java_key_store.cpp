@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "docs/cls_json_object.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"

@@ -1,6 +1,6 @@
 #include "binding/wrap.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_pem.h"

@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_xml_cert_vault.h"

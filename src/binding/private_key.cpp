@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
 
 namespace tolvane::binding {
 

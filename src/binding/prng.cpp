@@ -1,6 +1,6 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
-#include "crypto/cls_prng.h"
+#include "crypto/random/cls_prng.h"
 
 namespace tolvane::binding {
 

@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_public_key.h"
 
 namespace tolvane::binding {
 

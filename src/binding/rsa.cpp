@@ -1,8 +1,8 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_public_key.h"
-#include "crypto/cls_rsa.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
+#include "crypto/rsa/cls_rsa.h"
 #include "pki/cls_cert.h"
 
 namespace tolvane::binding {

@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_array.h"
 #include "core/cls_string_builder.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_public_key.h"
 #include "pki/cls_xml_cert_vault.h"
 #include "xml/cls_xml.h"
 #include "xml/signature/cls_xml_dsig.h"

@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "pki/cls_cert.h"
 #include "xml/signature/cls_xml_dsig_gen.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/cls_string_builder.h"
 #include "core/cstring.h"
-#include "crypto/hash_registry.h"
+#include "crypto/hash/hash_registry.h"
 #include "text/cls_encode.h"
 
 namespace tolvane {

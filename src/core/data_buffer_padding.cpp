@@ -3,7 +3,7 @@
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "crypto/random.h"
+#include "crypto/random/random.h"
 
 namespace tolvane {
 

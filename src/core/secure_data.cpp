@@ -4,8 +4,8 @@
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "core/xstring.h"
-#include "crypto/factory.h"
-#include "crypto/random.h"
+#include "crypto/cipher/factory.h"
+#include "crypto/random/random.h"
 
 namespace tolvane {
 

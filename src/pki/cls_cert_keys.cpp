@@ -1,7 +1,7 @@
 // Cert: the public key, and the private key that goes with it.
 #include "core/refuse.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/cls_cert.h"
 

@@ -5,8 +5,8 @@
 
 #include "core/refuse.h"
 #include "core/text_view.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"

@@ -2,7 +2,7 @@
 #include "core/progress.h"
 #include "core/refuse.h"
 #include "core/text_view.h"
-#include "crypto/pem_keys.h"
+#include "crypto/keys/pem_keys.h"
 #include "crypto/secret.h"
 #include "pki/cls_pem.h"
 #include "text/content_coding.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "pki/pkcs12/unshrouded_key.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 #include "text/decimal_coding.h"
 
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
 
 namespace tolvane {
 

@@ -1,8 +1,8 @@
-#include "crypto/aes.h"
+#include "crypto/cipher/aes.h"
 
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "crypto/modes.h"
+#include "crypto/cipher/modes.h"
 #include "vectors.h"
 
 using namespace tolvane;

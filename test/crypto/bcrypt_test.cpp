@@ -1,4 +1,4 @@
-#include "crypto/bcrypt.h"
+#include "crypto/password/bcrypt.h"
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"

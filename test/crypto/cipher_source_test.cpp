@@ -1,5 +1,5 @@
 #include "core/log_base.h"
-#include "crypto/factory.h"
+#include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "vectors.h"

@@ -1,9 +1,9 @@
 #include "core/cpu.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "crypto/factory.h"
-#include "crypto/gcm.h"
-#include "crypto/hash_registry.h"
+#include "crypto/cipher/factory.h"
+#include "crypto/cipher/gcm.h"
+#include "crypto/hash/hash_registry.h"
 #include "vectors.h"
 
 using namespace tolvane;

@@ -11,13 +11,13 @@
 
 #include "core/cpu.h"
 #include "core/log_base.h"
-#include "crypto/curve25519.h"
-#include "crypto/dh.h"
-#include "crypto/dsa.h"
-#include "crypto/ecc_key.h"
-#include "crypto/prng.h"
-#include "crypto/random.h"
-#include "crypto/rsa.h"
+#include "crypto/curves/curve25519.h"
+#include "crypto/curves/ecc_key.h"
+#include "crypto/dh/dh.h"
+#include "crypto/dsa/dsa.h"
+#include "crypto/random/prng.h"
+#include "crypto/random/random.h"
+#include "crypto/rsa/rsa.h"
 
 using namespace tolvane;
 

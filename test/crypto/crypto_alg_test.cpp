@@ -1,4 +1,4 @@
-#include "crypto/crypto_alg.h"
+#include "crypto/cipher/crypto_alg.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "crypto/curve25519.h"
+#include "crypto/curves/curve25519.h"
 
-#include "crypto/field25519.h"
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
+#include "crypto/curves/field25519.h"
 #include "vectors.h"
 
 using namespace tolvane;

@@ -1,11 +1,11 @@
-#include "crypto/dsa.h"
+#include "crypto/dsa/dsa.h"
 
 #include <gtest/gtest.h>
 
 #include "core/log_base.h"
-#include "crypto/sha.h"
-#include "crypto/signature_pair.h"
-#include "crypto/ssh_wire.h"
+#include "crypto/dsa/signature_pair.h"
+#include "crypto/hash/sha.h"
+#include "crypto/keys/ssh_wire.h"
 #include "pki/asn1/asn1.h"
 
 using namespace tolvane;

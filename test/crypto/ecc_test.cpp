@@ -1,9 +1,9 @@
 #include "core/log_base.h"
-#include "crypto/ec_engine.h"
-#include "crypto/ecc_key.h"
-#include "crypto/prng.h"
-#include "crypto/residue.h"
-#include "crypto/signature_pair.h"
+#include "crypto/curves/ec_engine.h"
+#include "crypto/curves/ecc_key.h"
+#include "crypto/curves/residue.h"
+#include "crypto/dsa/signature_pair.h"
+#include "crypto/random/prng.h"
 #include "vectors.h"
 
 using namespace tolvane;

@@ -4,8 +4,8 @@
 #include "core/log_base.h"
 #include "core/progress.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
-#include "crypto/haval.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/haval.h"
 #include "io/data_source.h"
 #include "vectors.h"
 

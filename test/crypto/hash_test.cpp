@@ -2,8 +2,8 @@
 #include <map>
 
 #include "core/cpu.h"
-#include "crypto/hash_engine.h"
-#include "crypto/haval.h"
+#include "crypto/hash/hash_engine.h"
+#include "crypto/hash/haval.h"
 #include "vectors.h"
 
 using namespace tolvane;

@@ -4,9 +4,9 @@
 #include "core/data_buffer.h"
 #include "core/data_buffer_view.h"
 #include "core/string_buffer.h"
-#include "crypto/hash_registry.h"
-#include "crypto/hmac.h"
-#include "crypto/pbkdf2.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/hmac.h"
+#include "crypto/password/pbkdf2.h"
 #include "vectors.h"
 
 using namespace tolvane;

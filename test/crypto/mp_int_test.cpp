@@ -1,4 +1,4 @@
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
 
 #include <gtest/gtest.h>
 #include <stdio.h>
@@ -11,7 +11,7 @@
 #include "core/cpu.h"
 #include "core/data_buffer.h"
 #include "core/string_buffer.h"
-#include "crypto/bignum.h"
+#include "crypto/bignum/bignum.h"
 
 using namespace tolvane;
 

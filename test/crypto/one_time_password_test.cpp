@@ -1,4 +1,4 @@
-#include "crypto/one_time_password.h"
+#include "crypto/password/one_time_password.h"
 
 #include <gtest/gtest.h>
 

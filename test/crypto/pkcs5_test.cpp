@@ -1,10 +1,10 @@
-#include "crypto/pkcs5.h"
+#include "crypto/password/pkcs5.h"
 
 #include <functional>
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "crypto/cipher.h"
+#include "crypto/cipher/cipher.h"
 #include "vectors.h"
 
 using namespace tolvane;

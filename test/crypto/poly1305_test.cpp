@@ -1,4 +1,4 @@
-#include "crypto/poly1305.h"
+#include "crypto/cipher/poly1305.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "crypto/random.h"
+#include "crypto/random/random.h"
 
 #include <gtest/gtest.h>
 #include <string.h>
@@ -14,7 +14,7 @@
 
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "crypto/prng_fortuna.h"
+#include "crypto/random/prng_fortuna.h"
 
 using namespace tolvane;
 

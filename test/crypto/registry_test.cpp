@@ -2,10 +2,10 @@
 #include "core/data_buffer_view.h"
 #include "core/string_buffer.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
-#include "crypto/md.h"
-#include "crypto/sha.h"
-#include "crypto/uuid.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/md.h"
+#include "crypto/hash/sha.h"
+#include "crypto/random/uuid.h"
 #include "vectors.h"
 
 using namespace tolvane;

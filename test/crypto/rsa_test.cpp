@@ -1,4 +1,4 @@
-#include "crypto/rsa.h"
+#include "crypto/rsa/rsa.h"
 
 #include <gtest/gtest.h>
 #include <stdio.h>
@@ -12,9 +12,9 @@
 #include "core/cpu.h"
 #include "core/log_base.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
-#include "crypto/random.h"
-#include "crypto/rsa_padding.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/random/random.h"
+#include "crypto/rsa/rsa_padding.h"
 
 using namespace tolvane;
 

@@ -2,13 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "core/log_base.h"
-#include "crypto/openssh_key.h"
-#include "crypto/pem_keys.h"
-#include "crypto/public_key.h"
-#include "crypto/putty_key.h"
+#include "crypto/keys/openssh_key.h"
+#include "crypto/keys/pem_keys.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/keys/putty_key.h"
+#include "crypto/keys/ssh_blob.h"
+#include "crypto/keys/ssh_key_text.h"
 #include "crypto/secret.h"
-#include "crypto/ssh_blob.h"
-#include "crypto/ssh_key_text.h"
 #include "text/content_coding.h"
 
 namespace tolvane {

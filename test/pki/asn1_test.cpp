@@ -10,7 +10,7 @@
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "core/xstring.h"
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/der_writer.h"

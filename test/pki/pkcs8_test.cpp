@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "core/log_base.h"
-#include "crypto/cls_private_key.h"
-#include "crypto/key_cipher.h"
-#include "crypto/pem_keys.h"
-#include "crypto/rsa.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/key_cipher.h"
+#include "crypto/keys/pem_keys.h"
+#include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_reader.h"

@@ -6,9 +6,9 @@
 
 #include "core/checksum.h"
 #include "core/refuse.h"
-#include "crypto/modes.h"
-#include "crypto/pbkdf2.h"
-#include "crypto/random.h"
+#include "crypto/cipher/modes.h"
+#include "crypto/password/pbkdf2.h"
+#include "crypto/random/random.h"
 
 namespace tolvane {
 

@@ -5,8 +5,8 @@
 #include <optional>
 #include <string_view>
 
-#include "crypto/aes.h"
-#include "crypto/hmac.h"
+#include "crypto/cipher/aes.h"
+#include "crypto/hash/hmac.h"
 #include "io/data_transform.h"
 
 namespace tolvane {

@@ -10,7 +10,7 @@
 #include "compress/ppmd.h"
 #include "core/cstring.h"
 #include "core/refuse.h"
-#include "crypto/random.h"
+#include "crypto/random/random.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {

@@ -2,8 +2,8 @@
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "crypto/hash_registry.h"
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
+#include "crypto/hash/hash_registry.h"
 #include "pki/asn1/asn1.h"
 
 namespace tolvane {

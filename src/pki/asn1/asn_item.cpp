@@ -5,7 +5,7 @@
 
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
 

@@ -1,7 +1,7 @@
 #include "pki/certstore/cert_mgr.h"
 
 #include "core/refuse.h"
-#include "crypto/key_cipher.h"
+#include "crypto/keys/key_cipher.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"
 #include "platform/system.h"

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "core/log_base.h"
-#include "crypto/public_key.h"
+#include "crypto/keys/public_key.h"
 #include "pki/certstore/store_folder.h"
 #include "platform/cert_folder.h"
 #include "platform/system.h"

@@ -2,7 +2,7 @@
 
 #include "core/log_base.h"
 #include "core/text_view.h"
-#include "crypto/pem_keys.h"
+#include "crypto/keys/pem_keys.h"
 #include "pki/x509/certificate.h"
 #include "platform/cert_folder.h"
 

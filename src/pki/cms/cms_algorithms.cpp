@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/refuse.h"
-#include "crypto/hash_registry.h"
-#include "crypto/random.h"
-#include "crypto/rc2.h"
+#include "crypto/cipher/rc2.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/random/random.h"
 #include "docs/cls_json_object.h"
 #include "pki/asn1/der_parts.h"
 #include "text/base64.h"

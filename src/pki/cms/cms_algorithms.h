@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "crypto/cipher.h"
+#include "crypto/cipher/cipher.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/oid.h"
 

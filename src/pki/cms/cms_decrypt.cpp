@@ -1,8 +1,8 @@
 // Opening enveloped data.
 #include "core/refuse.h"
-#include "crypto/factory.h"
-#include "crypto/key_cipher.h"
-#include "crypto/rsa.h"
+#include "crypto/cipher/factory.h"
+#include "crypto/keys/key_cipher.h"
+#include "crypto/rsa/rsa.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_model.h"

@@ -1,9 +1,9 @@
 #include "pki/cms/cms_envelope.h"
 
 #include "core/refuse.h"
-#include "crypto/factory.h"
-#include "crypto/random.h"
-#include "crypto/rsa.h"
+#include "crypto/cipher/factory.h"
+#include "crypto/random/random.h"
+#include "crypto/rsa/rsa.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "pki/cms/cms_writer.h"

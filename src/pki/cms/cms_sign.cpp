@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "core/refuse.h"
-#include "crypto/hash_registry.h"
-#include "crypto/prng.h"
-#include "crypto/rsa.h"
-#include "crypto/rsa_padding.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/random/prng.h"
+#include "crypto/rsa/rsa.h"
+#include "crypto/rsa/rsa_padding.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_writer.h"
 #include "pki/cms/signed_attributes.h"

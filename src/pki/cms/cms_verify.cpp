@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "core/refuse.h"
-#include "crypto/hash_registry.h"
-#include "crypto/rsa.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/rsa/rsa.h"
 #include "io/data_source.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <variant>
 
-#include "crypto/hash_registry.h"
-#include "crypto/haval.h"
-#include "crypto/hmac.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/haval.h"
+#include "crypto/hash/hmac.h"
 
 namespace tolvane {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <new>
 
-#include "crypto/random.h"
+#include "crypto/random/random.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "platform/system.h"
 #include "text/encoding_convert.h"

@@ -2,7 +2,7 @@
 #include "core/cls_secure_string.h"
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
-#include "crypto/factory.h"
+#include "crypto/cipher/factory.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 

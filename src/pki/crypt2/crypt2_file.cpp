@@ -1,6 +1,6 @@
 // Crypt2: encryption and decryption of files.
 #include "core/refuse.h"
-#include "crypto/factory.h"
+#include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
 #include "pki/crypt2/cls_crypt2.h"

@@ -1,7 +1,7 @@
 // Crypt2: digests, MACs and checksums.
 #include "core/checksum.h"
 #include "core/refuse.h"
-#include "crypto/poly1305.h"
+#include "crypto/cipher/poly1305.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"
 #include "pki/crypt2/cls_crypt2.h"

@@ -3,11 +3,11 @@
 
 #include "core/cstring.h"
 #include "core/refuse.h"
-#include "crypto/aes.h"
-#include "crypto/bcrypt.h"
-#include "crypto/pkcs5.h"
-#include "crypto/random.h"
-#include "crypto/uuid.h"
+#include "crypto/cipher/aes.h"
+#include "crypto/password/bcrypt.h"
+#include "crypto/password/pkcs5.h"
+#include "crypto/random/random.h"
+#include "crypto/random/uuid.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 

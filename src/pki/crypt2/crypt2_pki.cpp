@@ -1,6 +1,6 @@
 // Crypt2: encryption for certificates (CMS enveloped data), and where certificates and keys come from.
 #include "core/refuse.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_xml_cert_vault.h"

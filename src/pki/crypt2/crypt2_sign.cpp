@@ -3,7 +3,7 @@
 
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
 #include "pki/cls_cert.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "core/refuse.h"
-#include "crypto/factory.h"
+#include "crypto/cipher/factory.h"
 #include "io/cls_stream.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"

@@ -1,6 +1,6 @@
 // JavaKeyStore: from and to the other stores of keys and certificates.
 #include "core/refuse.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"
 #include "pki/cls_pem.h"

@@ -1,7 +1,7 @@
 // JavaKeyStore: adding, changing and removing entries.
 #include "core/refuse.h"
 #include "core/text_view.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"

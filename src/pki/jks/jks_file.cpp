@@ -4,8 +4,8 @@
 
 #include "core/cstring.h"
 #include "core/refuse.h"
+#include "crypto/hash/sha.h"
 #include "crypto/secret.h"
-#include "crypto/sha.h"
 #include "pki/jks/java_stream.h"
 #include "platform/system.h"
 

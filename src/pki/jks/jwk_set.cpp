@@ -2,7 +2,7 @@
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
 #include "core/text_view.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "docs/cls_json_array.h"
 #include "docs/cls_json_object.h"

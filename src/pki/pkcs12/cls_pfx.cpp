@@ -3,8 +3,8 @@
 #include <new>
 
 #include "core/refuse.h"
-#include "crypto/cls_private_key.h"
 #include "crypto/encode_by_name.h"
+#include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "pki/cls_cert.h"
 #include "pki/cls_cert_chain.h"

@@ -4,9 +4,9 @@
 
 #include "core/log_base.h"
 #include "core/xstring.h"
-#include "crypto/key_cipher.h"
-#include "crypto/pkcs5.h"
-#include "crypto/rc2.h"
+#include "crypto/cipher/rc2.h"
+#include "crypto/keys/key_cipher.h"
+#include "crypto/password/pkcs5.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
 #include "pki/jks/key_protector.h"

@@ -1,8 +1,8 @@
 #include "pki/pkcs12/pkcs8.h"
 
 #include "core/log_failure.h"
-#include "crypto/public_key.h"
-#include "crypto/random.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/random/random.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_parts.h"

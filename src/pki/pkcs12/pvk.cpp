@@ -2,9 +2,9 @@
 
 #include "core/log_failure.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
-#include "crypto/key_cipher.h"
-#include "crypto/rsa_key.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/keys/key_cipher.h"
+#include "crypto/rsa/rsa_key.h"
 #include "crypto/secret.h"
 
 namespace tolvane {

@@ -2,8 +2,8 @@
 
 #include "core/log_base.h"
 #include "core/xstring.h"
-#include "crypto/key_base.h"
-#include "crypto/pem_attributes.h"
+#include "crypto/keys/key_base.h"
+#include "crypto/keys/pem_attributes.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"

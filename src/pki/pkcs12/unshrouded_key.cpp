@@ -1,6 +1,6 @@
 #include "pki/pkcs12/unshrouded_key.h"
 
-#include "crypto/hash_registry.h"
+#include "crypto/hash/hash_registry.h"
 
 namespace tolvane {
 

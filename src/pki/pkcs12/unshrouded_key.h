@@ -1,7 +1,7 @@
 // A private key in the clear, with the attributes that came with it from a PFX or a PEM text, or will be written with
 // it. It has one owner.
 #pragma once
-#include "crypto/public_key.h"
+#include "crypto/keys/public_key.h"
 #include "pki/pkcs12/safe_bag_attributes.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 //
 // Text outputs are replaced unless they are said to be appended.
 #pragma once
-#include "crypto/public_key.h"
+#include "crypto/keys/public_key.h"
 #include "pki/pkcs12/safe_bag_attributes.h"
 #include "pki/x509/x509.h"
 

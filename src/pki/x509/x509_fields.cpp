@@ -2,8 +2,8 @@
 #include "core/arrays.h"
 #include "core/log_base.h"
 #include "core/xstring.h"
-#include "crypto/hash_registry.h"
-#include "crypto/mp_int.h"
+#include "crypto/bignum/mp_int.h"
+#include "crypto/hash/hash_registry.h"
 #include "pki/x509/x509.h"
 #include "text/sys_time.h"
 

@@ -1,8 +1,8 @@
 // The key of a certificate, and the check of its signature.
 #include "core/refuse.h"
-#include "crypto/hash_registry.h"
-#include "crypto/public_key.h"
-#include "crypto/rsa.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/rsa/rsa.h"
 #include "pki/asn1/asn1.h"
 #include "pki/certstore/trusted_roots.h"
 #include "pki/x509/x509.h"

@@ -7,7 +7,7 @@
 #include <map>
 #include <memory>
 
-#include "crypto/cls_public_key.h"
+#include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"
 #include "pki/certstore/system_certs.h"
 #include "xml/signature/signed_document.h"

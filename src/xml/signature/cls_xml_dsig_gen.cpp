@@ -3,7 +3,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
 #include "core/log_failure.h"
-#include "crypto/cls_private_key.h"
+#include "crypto/keys/cls_private_key.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"
 

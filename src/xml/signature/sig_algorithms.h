@@ -1,5 +1,5 @@
 // The identifiers of XML signatures, and the algorithms that they and the names of scripts stand for. Hashes are the
-// numbers of crypto/hash_registry.h. Any thread.
+// numbers of crypto/hash/hash_registry.h. Any thread.
 #pragma once
 #include <compare>
 #include <optional>

@@ -1,7 +1,7 @@
 // One signing call. The document is read where it lies, and the signature is put into it once, at the end.
 #include "core/log_failure.h"
 #include "core/text_view.h"
-#include "crypto/hash_registry.h"
+#include "crypto/hash/hash_registry.h"
 #include "platform/large_pages.h"
 #include "xml/signature/sig_text.h"
 #include "xml/signature/sig_value.h"

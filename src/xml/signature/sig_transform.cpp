@@ -3,7 +3,7 @@
 #include "core/data_buffer.h"
 #include "core/log_failure.h"
 #include "core/string_buffer.h"
-#include "crypto/hash_registry.h"
+#include "crypto/hash/hash_registry.h"
 #include "io/data_source.h"
 #include "text/base64.h"
 #include "text/content_coding.h"

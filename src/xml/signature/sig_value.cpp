@@ -2,13 +2,13 @@
 
 #include "core/cstring.h"
 #include "core/log_failure.h"
-#include "crypto/hash_registry.h"
-#include "crypto/hmac.h"
-#include "crypto/prng.h"
-#include "crypto/public_key.h"
-#include "crypto/rsa.h"
+#include "crypto/dsa/signature_pair.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/hmac.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/random/prng.h"
+#include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"
-#include "crypto/signature_pair.h"
 #include "text/cls_encode.h"
 
 namespace tolvane {

@@ -1,0 +1,133 @@
+#include "crypto/cipher/cipher.h"
+
+#include <string.h>
+
+#include <algorithm>
+
+#include "core/string_buffer.h"
+#include "crypto/random/uuid.h"
+
+namespace tolvane {
+
+// --- Names ----------------------------------------------------------------------------------------------------------
+
+bool cryptAlgorithmName(int id, StringBuffer& out) {
+  static constexpr const char* names[] = {nullptr, "pki", "aes",  "blowfish_old", "twofish", "none",  "blowfish",
+                                          "des",   "rc2", "arc4", "pbes1",        "pbes2",   "chacha"};
+  if (id <= 0 || id >= int(std::size(names))) return false;
+  return out.append(names[id]);
+}
+
+int cryptAlgorithmIdFromName(const char* name) {
+  StringBuffer text(name);
+  text.removeChar('-');
+  text.trimWhitespace();
+  text.toLowerCase();
+  const std::string_view s = text.getString();
+  if (s.starts_with("chacha")) return kCipherChaCha;
+  if (s.find("rc4") != s.npos || s.find("arcfour") != s.npos) return kCipherArc4;
+  static constexpr struct {
+    std::string_view name;
+    CipherId id;
+  } names[] = {{"blowfish2", kCipherBlowfish},
+               {"pbes1", kCipherPbes1},
+               {"pbes2", kCipherPbes2},
+               {"twofish", kCipherTwofish},
+               {"des", kCipherDes},
+               {"3des", kCipherDes},
+               {"tripledes", kCipherDes},
+               {"tdes", kCipherDes},
+               {"rc2", kCipherRc2},
+               {"pki", kCipherPki},
+               {"none", kCipherNone},
+               {"blowfish", kCipherRetiredBlowfish},
+               {"blowfish_old", kCipherOldBlowfish}};
+  for (const auto& entry : names)
+    if (s == entry.name) return entry.id;
+  return kCipherAes;
+}
+
+// --- Settings -------------------------------------------------------------------------------------------------------
+
+_qxSymSettings::_qxSymSettings() {
+  m_secretKey.setSecureFlag(true);
+  m_iv.setSecureFlag(true);
+  // Left to themselves, buffers start large; wiping that would take longer than to encrypt a short message.
+  m_secretKey.ensureBuffer(64);
+  m_iv.ensureBuffer(16);
+  m_authTag.ensureBuffer(16);
+}
+
+void _qxSymSettings::setIVBytes(const uint8_t* iv, uint32_t length) {
+  m_wholeIv.clear();
+  if (!iv || !m_iv.ensureBuffer(16)) return m_iv.clear();
+  m_ivLength = length;
+  m_iv.setDataSize(16);
+  const uint32_t used = std::min(length, 16u);
+  memcpy(m_iv.getData(), iv, used);
+  memset(m_iv.getData() + used, 0, 16 - used);
+  if (length > 16) m_wholeIv.append(iv, length);
+}
+
+void _qxSymSettings::noticeIv() {
+  const auto iv = m_iv.view();
+  if (m_ivLength == 0 && iv.find_first_not_of('\0') != iv.npos) m_ivLength = m_iv.getSize();
+}
+
+std::string_view _qxSymSettings::gcmIv() const {
+  return (m_ivLength > 16 && m_wholeIv.getSize() == m_ivLength ? m_wholeIv : m_iv).view().substr(0, m_ivLength);
+}
+
+void _qxSymSettings::setKeyFromPassword(const char* password) { passwordToKey32Sz(password, m_secretKey); }
+
+int _qxSymSettings::setKeyLength(int bits, int cipherId) {
+  switch (cipherId) {
+    case kCipherAes:
+    case kCipherTwofish:
+      bits = bits <= 128 ? 128 : bits <= 192 ? 192 : 256;
+      break;
+    case kCipherOldBlowfish:
+    case kCipherBlowfish:
+      bits = std::max(std::min(bits, 448) / 8 * 8, 32);
+      break;
+    case kCipherDes:
+    case kCipherDes2:
+      bits = bits < 112 ? 56 : bits < 168 ? 112 : 168;
+      break;
+  }
+  return m_keyLength = bits;
+}
+
+void _qxSymSettings::copyKey(uint8_t* out, size_t n) const {
+  const size_t have = std::min<size_t>(n, m_secretKey.getSize());
+  if (have) memcpy(out, m_secretKey.getData(), have);
+  memset(out + have, 0, n - have);
+}
+
+// --- Running state --------------------------------------------------------------------------------------------------
+
+void CtrModeContext::setCounter(const uint8_t* iv, uint32_t length) {
+  if (iv) memcpy(m_counter, iv, std::min(length, 16u));
+  memset(m_keystream, 0, sizeof m_keystream);
+  m_position = 0;
+}
+
+_qxCryptContext::_qxCryptContext() { m_pending.setSecureFlag(true); }
+
+_qxCryptContext::~_qxCryptContext() {
+  explicit_bzero(m_chain, sizeof m_chain);
+  explicit_bzero(&m_ctr, sizeof m_ctr);
+  explicit_bzero(&m_gcm, sizeof m_gcm);
+  explicit_bzero(m_chacha, sizeof m_chacha);
+  explicit_bzero(&m_arc4, sizeof m_arc4);
+}
+
+void _qxCryptContext::loadInitialIv(uint32_t blockSize, _qxSymSettings& settings) {
+  if (blockSize != 8 && blockSize != 16) return;
+  settings.noticeIv();
+  const uint32_t have = settings.m_iv.getSize();
+  if (have < blockSize && !settings.m_iv.appendCharN(0, blockSize - have)) return;
+  memcpy(m_chain, settings.m_iv.getData(), blockSize);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,215 @@
+#include "crypto/curves/ec_engine.h"
+
+#include <cstdlib>
+
+#include "crypto/curves/residue.h"
+#include "crypto/curves/scalar_digits.h"
+
+namespace tolvane {
+namespace {
+
+template <class Field>
+struct alignas(16) AffinePoint {
+  AffinePoint negatedIf(Limb mask) const { return {x, Field::select(mask, -y, y)}; }
+  Field x, y;
+};
+
+// Stands for (x / z^2, y / z^3); z is 0 at infinity.
+template <class Field, bool kIsKoblitz>
+struct alignas(16) JacobianPoint {
+  using Affine = AffinePoint<Field>;
+
+  static JacobianPoint infinity() { return {Field::zero(), Field::zero(), Field::zero()}; }
+  static JacobianPoint from(const Affine& point) { return {point.x, point.y, Field::one()}; }
+  static JacobianPoint select(Limb mask, const JacobianPoint& a, const JacobianPoint& b) {
+    return {Field::select(mask, a.x, b.x), Field::select(mask, a.y, b.y), Field::select(mask, a.z, b.z)};
+  }
+  Affine toAffine(const Field& zInverse) const {
+    const Field square = zInverse.squared();
+    return {x * square, y * (square * zInverse)};
+  }
+  JacobianPoint negatedIf(Limb mask) const { return {x, Field::select(mask, -y, y), z}; }
+
+  [[gnu::noinline]] JacobianPoint doubled() const {
+    const Field yy = y.squared(), third = thirdOfSlope(), yz = y * z;
+    const Field yy2 = yy.twice(), slope = third.twice() + third;
+    const Field xyy4 = x * yy2.twice(), slope2 = slope.squared(), yyyy4 = yy2.squared();
+    const Field newX = slope2 - xyy4.twice();
+    return {newX, slope * (xyy4 - newX) - yyyy4.twice(), yz.twice()};
+  }
+
+  [[gnu::noinline]] JacobianPoint plus(const JacobianPoint& other) const {
+    const Field zz = z.squared(), otherZz = other.z.squared();
+    const Field zzz = zz * z, otherZzz = otherZz * other.z;
+    const Limb absent = z.maskIfZero(), otherAbsent = other.z.maskIfZero();
+    const JacobianPoint sum =
+        plusScaled(x * otherZz, y * otherZzz, other.x * zz, other.y * zzz, z * other.z, absent | otherAbsent);
+    return select(otherAbsent, *this, select(absent, other, sum));
+  }
+
+  // Under the mask nothing is added.
+  [[gnu::noinline]] JacobianPoint plus(const Affine& other, Limb otherAbsent) const {
+    const Field zz = z.squared(), otherYz = other.y * z;
+    const Limb absent = z.maskIfZero();
+    const JacobianPoint sum = plusScaled(x, y, other.x * zz, otherYz * zz, z, absent | otherAbsent);
+    return select(otherAbsent, *this, select(absent, from(other), sum));
+  }
+
+  Field x, y, z;
+
+ private:
+  // (3 x^2 + a z^4) / 3
+  [[gnu::always_inline]] Field thirdOfSlope() const {
+    if constexpr (kIsKoblitz) return x.squared();
+    const Field zz = z.squared();
+    return (x - zz) * (x + zz);
+  }
+
+  // The sum of this point, (x1, y1), and another, both brought to the same z. Opposite points give z = 0 by themselves.
+  [[gnu::always_inline]] JacobianPoint plusScaled(const Field& x1, const Field& y1, const Field& x2, const Field& y2,
+                                                  const Field& commonZ, Limb unused) const {
+    const Field dx = x2 - x1, dy = y2 - y1;
+    // Equal points meet only in the last step of a multiplication, and only for a handful of scalars next to n.
+    if (limbs::reveal(dx.maskIfZero() & dy.maskIfZero() & ~unused)) return doubled();
+    const Field dx2 = dx.squared(), dy2 = dy.squared();
+    const Field dx3 = dx2 * dx, scaledX = x1 * dx2, scaledY = y1 * dx3;
+    const Field newX = dy2 - dx3 - scaledX.twice();
+    return {newX, dy * (scaledX - newX) - scaledY, commonZ * dx};
+  }
+};
+
+template <const CurveParameters& kCurve>
+class Engine final : public EcEngine {
+  static constexpr int N = (kCurve.size + 7) / 8;
+  static constexpr FixedModulus<N> kPrime{kCurve.p}, kOrder{kCurve.n};
+  static constexpr int kWindows = windowsFor(kOrder.bits);
+  using Number = FixedNumber<N>;
+  using Field = Residue<kPrime>;
+  using Scalar = Residue<kOrder>;
+  using Affine = AffinePoint<Field>;
+  using Point = JacobianPoint<Field, kCurve.isKoblitz>;
+
+ public:
+  constexpr Engine() : EcEngine(kCurve.n, kOrder.bits) {}
+
+  bool isOnCurve(const EcCoordinates& point) const override {
+    if (!isBelowPrime(point.x) || !isBelowPrime(point.y)) return false;
+    static constexpr Number b = Number::fromHex(kCurve.b);
+    const auto [x, y] = enter(point);
+    const Field ax = kCurve.isKoblitz ? Field::zero() : -(x.twice() + x);
+    return (x.squared() * x + ax + Field::from(b) - y.squared()).maskIfZero();
+  }
+
+  EcCoordinates multiplyBase(const EcNumber& k) const override { return leave(baseTimes(narrow(k))); }
+
+  EcCoordinates multiply(const EcNumber& k, const EcCoordinates& point) const override {
+    const Affine base = enter(point);
+    Point multiples[kWindowMultiples];
+    multiples[0] = Point::from(base);
+    for (int i = 1; i < kWindowMultiples; ++i) {
+      multiples[i] = i % 2 ? multiples[i / 2].doubled() : multiples[i - 1].plus(base, 0);
+    }
+    const Wiped<Number> scalar = narrow(k);
+    const auto multipleFor = [&](int window) {
+      const SignedDigit digit = digitAt(scalar, window);
+      return pickMultiple(multiples, digit.magnitude).negatedIf(digit.negative);
+    };
+    Point sum = multipleFor(kWindows - 1);
+    for (int window = kWindows - 2; window >= 0; --window) {
+      static_assert(kWindowBits == 5);
+      sum = sum.doubled().doubled().doubled().doubled().doubled().plus(multipleFor(window));
+    }
+    return leave(sum);
+  }
+
+  EcNumber signatureR(const EcNumber& k) const override { return widen(Scalar::from(multiplyBase(k).x.limb)); }
+
+  EcNumber signatureS(const EcNumber& k, const EcNumber& r, const EcNumber& d, const EcNumber& e) const override {
+    const Wiped<Scalar> nonce = Scalar::from(k.limb), inverse = nonce.inverse(), key = Scalar::from(d.limb);
+    const Wiped<Scalar> sum = Scalar::from(r.limb) * key + Scalar::from(e.limb);
+    return widen(sum * inverse);
+  }
+
+  bool verify(const EcNumber& r, const EcNumber& s, const EcNumber& e, const EcCoordinates& key) const override {
+    const Scalar w = Scalar::from(s.limb).inverse();
+    const Point ofKey = publicTimes((Scalar::from(r.limb) * w).value(), enter(key));
+    const Point sum = plusPublicBaseTimes(ofKey, (Scalar::from(e.limb) * w).value());
+    if (sum.z.maskIfZero()) return false;
+    // x modulo n has to be r. Trying r and r + n saves the division by z.
+    const Field zz = sum.z.squared();
+    for (EcNumber x = r; isBelowPrime(x); addTo(x, order)) {
+      if ((Field::from(x.limb) * zz - sum.x).maskIfZero()) return true;
+    }
+    return false;
+  }
+
+ private:
+  static Number narrow(const EcNumber& number) { return Number::from(number.limb); }
+  static EcNumber widen(const auto& residue) {
+    EcNumber number{};
+    residue.store(number.limb);
+    return number;
+  }
+  static bool isBelowPrime(EcNumber number) {
+    static constexpr EcNumber p = EcNumber::fromHex(kCurve.p);
+    return subtractFrom(number, p);
+  }
+  static Affine enter(const EcCoordinates& point) { return {Field::from(point.x.limb), Field::from(point.y.limb)}; }
+  static EcCoordinates leave(const Point& point) {
+    const Wiped<Affine> affine = point.toAffine(point.z.inverse());
+    return {widen(affine.x), widen(affine.y)};
+  }
+
+  static const Affine* baseMultiples(int window) {
+    static constexpr EcCoordinates base{EcNumber::fromHex(kCurve.gx), EcNumber::fromHex(kCurve.gy)};
+    static const Affine* const table = newBaseTable<Affine>(Point::from(enter(base)), kWindows);
+    return table + window * kWindowMultiples;
+  }
+
+  static Point baseTimes(const Wiped<Number>& k) {
+    Point sum = Point::infinity();
+    for (int window = 0; window < kWindows; ++window) {
+      const SignedDigit digit = digitAt(k, window);
+      const Affine multiple = pickMultiple(baseMultiples(window), digit.magnitude).negatedIf(digit.negative);
+      sum = sum.plus(multiple, limbs::maskIfZero(digit.magnitude));
+    }
+    return sum;
+  }
+
+  static Point plusPublicBaseTimes(Point sum, const Number& k) {
+    for (int window = 0; window < kWindows; ++window) {
+      const SignedDigit digit = digitAt(k, window);
+      if (digit.magnitude) sum = sum.plus(baseMultiples(window)[digit.magnitude - 1].negatedIf(digit.negative), 0);
+    }
+    return sum;
+  }
+
+  static Point publicTimes(const Number& k, const Affine& base) {
+    Point odd[kOddMultiples];
+    odd[0] = Point::from(base);
+    const Point twice = odd[0].doubled();
+    for (int i = 1; i < kOddMultiples; ++i) odd[i] = odd[i - 1].plus(twice);
+    const SparseDigits digits(k);
+    Point sum = Point::infinity();
+    for (int i = digits.count; i-- > 0;) {
+      const int digit = digits.digit[i];
+      sum = digit ? sum.doubled().plus(odd[std::abs(digit) / 2].negatedIf(limbs::maskIf(digit < 0))) : sum.doubled();
+    }
+    return sum;
+  }
+};
+
+template <const CurveParameters& kCurve>
+constexpr Engine<kCurve> kEngine;
+
+}  // namespace
+
+const EcEngine& EcEngine::of(const CurveParameters& curve) {
+  if (&curve == &kSecp192r1) return kEngine<kSecp192r1>;
+  if (&curve == &kSecp256r1) return kEngine<kSecp256r1>;
+  if (&curve == &kSecp384r1) return kEngine<kSecp384r1>;
+  if (&curve == &kSecp521r1) return kEngine<kSecp521r1>;
+  return kEngine<kSecp256k1>;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,96 @@
+#include "crypto/hash/hash_engine.h"
+
+#include <cstring>
+
+#include "core/byte_order.h"
+#include "core/data_buffer_view.h"
+
+namespace tolvane {
+
+void hashOutput(const HashEngine& e, const HashChain& chain, uint8_t* out) {
+  if (e.order != HashEngine::kBigEndian)
+    memcpy(out, chain.bytes, e.digestLength);
+  else if (e.wordLength == 4)
+    for (int i = 0; i < e.digestLength / 4; i++) writeUint32(false, chain.w32[i], out + 4 * i);
+  else
+    for (int i = 0; i < e.digestLength / 8; i++) writeUint64(false, chain.w64[i], out + 8 * i);
+}
+
+// MD2 pads with the number of missing bytes, 1 to 16, and ends with its checksum, which follows the digest in the
+// chain.
+static void finishMd2(HashChain& chain, const uint8_t* rest, size_t length) {
+  uint8_t last[16];
+  memset(last, int(16 - length), sizeof last);
+  if (length) memcpy(last, rest, length);
+  kMd2Engine.compress(chain, last, 16);
+  memcpy(last, chain.bytes + 16, 16);
+  kMd2Engine.compress(chain, last, 16);
+}
+
+void hashFinish(const HashEngine& e, HashChain& chain, uint64_t before, const void* data, size_t length, uint8_t* out) {
+  const auto* rest = static_cast<const uint8_t*>(data);
+  if (!rest) length = 0;
+  const uint64_t total = before + length;
+  const size_t tail = length & (e.blockLength - 1u);
+  if (length > tail) {
+    e.compress(chain, rest, length - tail);
+    rest += length - tail;
+  }
+  if (e.order == HashEngine::kMd2) {
+    finishMd2(chain, rest, tail);
+  } else {
+    // A single 1 bit, zeros, and the number of bits in two words.
+    uint8_t last[256];
+    const size_t size = tail + 1 + 2 * e.wordLength <= e.blockLength ? e.blockLength : 2 * e.blockLength;
+    if (tail) memcpy(last, rest, tail);
+    last[tail] = 0x80;
+    memset(last + tail + 1, 0, size - tail - 1);
+    if (e.order == HashEngine::kLittleEndian) {
+      writeUint64(true, total << 3, last + size - 8);
+    } else {
+      writeUint64(false, total << 3, last + size - 8);
+      if (e.wordLength == 8) last[size - 9] = uint8_t(total >> 61);
+    }
+    e.compress(chain, last, size);
+  }
+  hashOutput(e, chain, out);
+}
+
+void hashSet(const HashEngine& engine, const _qxBufferSet& pieces, uint8_t* out) {
+  HashState state(engine);
+  for (uint32_t i = 0; i < pieces.m_count; i++) state.update(pieces.m_data[i], pieces.m_len[i]);
+  state.final(out);
+}
+
+void HashState::reset() {
+  m_length = 0;
+  m_chain = m_engine->start;
+}
+
+void HashState::update(const void* data, size_t length) {
+  if (!data || !length) return;
+  const auto* p = static_cast<const uint8_t*>(data);
+  const size_t block = m_engine->blockLength, held = m_length & (block - 1);
+  m_length += length;
+  if (held) {
+    const size_t room = block - held;
+    if (length < room) {
+      memcpy(m_buffer + held, p, length);
+      return;
+    }
+    memcpy(m_buffer + held, p, room);
+    m_engine->compress(m_chain, m_buffer, block);
+    p += room;
+    length -= room;
+  }
+  const size_t rest = length & (block - 1);
+  if (length > rest) m_engine->compress(m_chain, p, length - rest);
+  if (rest) memcpy(m_buffer, p + length - rest, rest);
+}
+
+void HashState::final(uint8_t* out) {
+  const size_t held = m_length & (m_engine->blockLength - 1u);
+  hashFinish(*m_engine, m_chain, m_length - held, m_buffer, held, out);
+}
+
+}  // namespace tolvane

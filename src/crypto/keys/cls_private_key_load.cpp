@@ -1,0 +1,148 @@
+// The class PrivateKey: loading, whatever form the bytes have.
+#include <algorithm>
+
+#include "core/cls_bin_data.h"
+#include "core/refuse.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/putty_key.h"
+#include "crypto/secret.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+
+static bool containsAny(const StringBuffer& text, std::initializer_list<const char*> words) {
+  return std::any_of(words.begin(), words.end(),
+                     [&text](const char* word) { return text.containsSubstringNoCase(word); });
+}
+
+static void replaceByFileIfPath(DataBuffer& bytes, LogBase& log) {
+  constexpr uint32_t kLongestPath = 99;
+  if (bytes.getSize() > kLongestPath) return;
+  log.LogInfo("Maybe a path was passed instead of the expected data?");
+  SecretBytes content;
+  // Without a log, which would show the "path": it may be a short key.
+  if (!bytes.containsChar(0) && content.loadFileUtf8(SecretText(bytes.view()).getString(), nullptr))
+    bytes.copyFrom(content);
+}
+
+bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& password, int hint, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "loadPrivateKey");
+  m_key.clear();
+  SecretBytes bytes(input);
+  log.LogDataUint32("dbKeyNumBytes", bytes.getSize());
+  if (hint == kPem || hint == kXml) replaceByFileIfPath(bytes, log);
+
+  XBurnAfterUsing text;
+  XString comment;
+  text.setFromUtf8N(bytes.view().data(), bytes.getSize());
+  const StringBuffer& utf8 = text.getUtf8Sb();
+  if (looksLikePuttyKey(utf8)) return fromPuttyPrivateKey(text, password, m_key, comment, log);
+  if (containsAny(utf8, {"-----BEGIN", "---- BEGIN"})) return m_key.loadPem2(true, password, text, log);
+  if (containsAny(utf8, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue"})) return m_key.loadAnyXml(utf8, log);
+  if (containsAny(utf8, {"\"kty\""})) return m_key.loadAnyJwk(utf8, log);
+  return loadBinaryForms(bytes, password, hint, log) || refuse("No private key could be read from the data.", log);
+}
+
+// DER or a bare number, as bytes or in base64, or a PVK file.
+bool ClsPrivateKey::loadBinaryForms(const DataBuffer& bytes, const XString& password, int hint, LogBase& log) {
+  SecretBytes decoded;
+  if (ContentCoding::isBase64Text(bytes.getData(), bytes.getSize()) &&
+      ContentCoding::decodeBase64(bytes.view().data(), bytes.getSize(), decoded) &&
+      m_key.loadAnyDerPw(decoded, password, log))
+    return true;
+  // Any 32 bytes pass for a curve's private number, but a mistyped path of that length must not become a key.
+  const bool textExpected = hint == kJwk || hint == kPem || hint == kXml;
+  if (textExpected && SecretText(bytes.view()).isValidUtf8()) return false;
+  return m_key.loadAnyDerPw(bytes, password, log) || m_key.loadPvk(bytes, password, log);
+}
+
+bool ClsPrivateKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "loadAnyDer");
+  return m_key.loadAnyDer(der, log);
+}
+
+bool ClsPrivateKey::loadFromKeyHolder(const _qxPublicKey& holder, LogBase& log) {
+  SecretBytes der;
+  return holder.toPrivKeyDer(true, der, log) && loadAnyDer(der, log);
+}
+
+bool ClsPrivateKey::LoadRsaDer(const DataBuffer& der, LogBase& log) {
+  const LogContextExitor context(log, "LoadRsaDer");
+  return loadPrivateKey(der.view(), XString(), kPkcs1, log);
+}
+
+bool ClsPrivateKey::loadInFrame(const char* method, std::string_view bytes, const XString& password, Hint hint) {
+  MethodFrame frame(*this, method);
+  return frame.done(loadPrivateKey(bytes, password, hint, frame.log));
+}
+
+bool ClsPrivateKey::LoadEncryptedPem(const XString& pem, const XString& password) {
+  return loadInFrame("LoadEncryptedPem", pem.view(), password, kPem);
+}
+
+bool ClsPrivateKey::LoadJwk(const XString& json) { return loadInFrame("LoadJwk", json.view(), XString(), kJwk); }
+
+bool ClsPrivateKey::LoadPem(const XString& pem) { return loadInFrame("LoadPem", pem.view(), XString(), kPem); }
+
+bool ClsPrivateKey::LoadPkcs1(const DataBuffer& der) { return loadInFrame("LoadPkcs1", der.view(), XString(), kPkcs1); }
+
+bool ClsPrivateKey::LoadPkcs8(const DataBuffer& der) { return loadInFrame("LoadPkcs8", der.view(), XString(), kPkcs8); }
+
+bool ClsPrivateKey::LoadPkcs8Encrypted(const DataBuffer& der, const XString& password) {
+  return loadInFrame("LoadPkcs8Encrypted", der.view(), password, kPkcs8);
+}
+
+bool ClsPrivateKey::LoadXml(const XString& xml) { return loadInFrame("LoadXml", xml.view(), XString(), kXml); }
+
+bool ClsPrivateKey::LoadAnyFormat(ClsBinData* bytes, const XString& password) {
+  MethodFrame frame(*this, "LoadAnyFormat");
+  SecretBytes copy;
+  return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(copy) &&
+                    loadPrivateKey(copy.view(), password, kAnyFormat, frame.log));
+}
+
+bool ClsPrivateKey::readKeyFile(const XString& path, DataBuffer& out, LogBase& log) {
+  log.LogDataX("path", path);
+  m_key.clear();
+  return out.loadFileX(path, log);
+}
+
+bool ClsPrivateKey::LoadEncryptedPemFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "LoadEncryptedPemFile");
+  SecretBytes file;  // without it the old key stays
+  return frame.done(file.loadFileX(path, frame.log) && loadPrivateKey(file.view(), password, kPem, frame.log));
+}
+
+bool ClsPrivateKey::LoadPemFile(const XString& path) {
+  MethodFrame frame(*this, "LoadPemFile");
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && loadPrivateKey(file.view(), XString(), kPem, frame.log));
+}
+
+bool ClsPrivateKey::LoadPkcs1File(const XString& path) {
+  MethodFrame frame(*this, "LoadPkcs1File");
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && m_key.loadAnyFormat(true, file, frame.log));
+}
+
+bool ClsPrivateKey::LoadPkcs8EncryptedFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "LoadPkcs8EncryptedFile");
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && loadPrivateKey(file.view(), password, kPkcs8, frame.log));
+}
+
+bool ClsPrivateKey::LoadPkcs8File(const XString& path) {
+  MethodFrame frame(*this, "LoadPkcs8File");
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && m_key.loadAnyFormat(true, file, frame.log));
+}
+
+bool ClsPrivateKey::LoadXmlFile(const XString& path) {
+  MethodFrame frame(*this, "LoadXmlFile");
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && loadPrivateKey(file.view(), XString(), kXml, frame.log));
+}
+
+}  // namespace tolvane
