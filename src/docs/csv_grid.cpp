@@ -4,6 +4,7 @@
 
 #include "core/cstring.h"
 #include "core/log_base.h"
+#include "core/text_view.h"
 
 namespace tolvane {
 
@@ -11,7 +12,7 @@ namespace tolvane {
 
 void _qxGrid::clear() {
   forgetCells();
-  m_rows.clear();
+  m_rows = {};
   m_header = {};
   m_columns.clear();
   m_loaded.clear();
@@ -29,8 +30,8 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
 
   const bool hasHeader = hasColumnNames && !m_rows.empty();
   if (hasHeader) {
-    m_header = std::move(m_rows.front());
-    m_rows.pop_front();
+    m_header = std::move(m_rows[0]);
+    m_rows.erase(0);
     if (!explicitDelimiter) {
       log.LogInfo(chooseComma(m_header) ? "Auto-choosing comma for delimiter."
                                         : "Auto-choosing semicolon for delimiter.");
@@ -40,8 +41,8 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   dropBlankRowsAtEnd(log);
   log.LogDataLong("numRows", numRows());
   if (!hasHeader && !explicitDelimiter && !m_rows.empty()) {
-    log.LogInfo(chooseComma(m_rows.front()) ? "Auto-choosing comma for delimiter"
-                                            : "Auto-choosing semi-colon for delimiter");
+    log.LogInfo(chooseComma(m_rows[0]) ? "Auto-choosing comma for delimiter"
+                                       : "Auto-choosing semi-colon for delimiter");
   }
 }
 
@@ -50,7 +51,7 @@ void _qxGrid::splitIntoRows() {
   if (text.empty()) return;
   for (size_t begin = 0; begin <= text.size();) {
     const size_t end = syntax.find(text, begin, '\n', '\r');
-    m_rows.emplace_back(m_loaded.pointerAt(uint32_t(begin)), end - begin);
+    m_rows.append({m_loaded.pointerAt(uint32_t(begin)), end - begin});
     begin = end + (text.substr(end).starts_with("\r\n") ? 2 : 1);
   }
 }
@@ -62,22 +63,22 @@ bool _qxGrid::chooseComma(const CsvLine& line) {
 }
 
 void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
-  int32_t dropped = 0;
-  for (; !m_rows.empty() && std::ranges::all_of(m_rows.back().view(), isTextSpace); ++dropped) m_rows.pop_back();
-  if (dropped) log.LogDataLong("numTrailingEmptyRows", dropped);
+  const int32_t before = numRows();
+  for (size_t row = m_rows.size(); row-- > 0 && trimmedView(m_rows[row].view()).empty();) m_rows.erase(row);
+  if (numRows() < before) log.LogDataLong("numTrailingEmptyRows", before - numRows());
 }
 
 void _qxGrid::saveCsvSb(StringBuffer& out) const {
   const std::string_view lineEnd = crlf ? "\r\n" : "\n";
   size_t size = hasColumnNames ? m_header.view().size() + lineEnd.size() : 0;
-  for (const CsvLine& row : m_rows) size += row.view().size() + lineEnd.size();
+  for (size_t row = 0; row < m_rows.size(); ++row) size += m_rows[row].view().size() + lineEnd.size();
   char* to = out.getAppendPtr(size);
   if (!to) throw std::bad_alloc();
   const auto write = [&](const CsvLine& line) {
     to = std::ranges::copy(lineEnd, std::ranges::copy(line.view(), to).out).out;
   };
   if (hasColumnNames) write(m_header);
-  std::ranges::for_each(m_rows, write);
+  for (size_t row = 0; row < m_rows.size(); ++row) write(m_rows[row]);
   out.addToSize(uint32_t(size));
 }
 
@@ -85,10 +86,11 @@ void _qxGrid::saveCsvSb(StringBuffer& out) const {
 
 // When there is no such cell, all cells of the line are known afterwards.
 std::optional<_qxGrid::Cell> _qxGrid::findCell(const CsvLine& line, size_t column) {
-  std::vector<uint32_t>& ends = m_known.ends;
-  if (m_known.line != &line || m_known.syntax != syntax) ends.clear();
-  m_known.line = &line;
-  m_known.syntax = syntax;
+  KnownCells& known = knownCellsOf(line);
+  std::vector<uint32_t>& ends = known.ends;
+  if (known.line != &line || known.syntax != syntax) ends.clear();
+  known.line = &line;
+  known.syntax = syntax;
   const std::string_view text = line.view();
   if (text.empty()) return std::nullopt;
   while (ends.size() <= column) {
@@ -101,7 +103,7 @@ std::optional<_qxGrid::Cell> _qxGrid::findCell(const CsvLine& line, size_t colum
 
 int32_t _qxGrid::countCells(const CsvLine& line) {
   findCell(line, SIZE_MAX);
-  return int32_t(m_known.ends.size());
+  return int32_t(knownCellsOf(line).ends.size());
 }
 
 void _qxGrid::appendCell(const CsvLine& line, size_t column, StringBuffer& out) {
@@ -111,7 +113,7 @@ void _qxGrid::appendCell(const CsvLine& line, size_t column, StringBuffer& out) 
 
 void _qxGrid::replaceCell(CsvLine& line, size_t column, std::string_view value) {
   const std::optional<Cell> cell = findCell(line, column);
-  std::vector<uint32_t>& ends = m_known.ends;
+  std::vector<uint32_t>& ends = knownCellsOf(line).ends;
   const size_t changed = cell ? column : std::max<size_t>(ends.size(), 1) - 1;  // else the last cell
   const size_t size = line.view().size();
   StringBuffer text;
@@ -145,7 +147,7 @@ bool _qxGrid::getCell(int32_t row, int32_t column, StringBuffer& out) {
 
 bool _qxGrid::setCell(int32_t row, int32_t column, std::string_view value) {
   if (row < 0 || row > kMaxRow || !isWritable(column)) return false;
-  if (!hasRow(row)) m_rows.resize(row + size_t{1});
+  if (!hasRow(row)) m_rows.growTo(row + size_t{1});
   replaceCell(m_rows[row], column, value);
   return true;
 }
@@ -153,7 +155,7 @@ bool _qxGrid::setCell(int32_t row, int32_t column, std::string_view value) {
 bool _qxGrid::deleteRow(int32_t row) {
   if (!hasRow(row)) return false;
   forgetCells();
-  m_rows.erase(m_rows.begin() + row);
+  m_rows.erase(row);
   return true;
 }
 
@@ -163,7 +165,7 @@ bool _qxGrid::deleteColumn(int32_t column) {
     removeCell(m_header, column);
     mapColumnNames();
   }
-  for (CsvLine& row : m_rows) removeCell(row, column);
+  for (size_t row = 0; row < m_rows.size(); ++row) removeCell(m_rows[row], column);
   return true;
 }
 

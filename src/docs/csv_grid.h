@@ -2,14 +2,13 @@
 // written back byte for byte, and cells are found when they are asked for. One thread at a time may use an object. When
 // memory runs out, std::bad_alloc is thrown.
 #pragma once
-#include <deque>
 #include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "core/string_buffer.h"
-#include "docs/csv_line.h"
+#include "docs/csv_rows.h"
 
 namespace tolvane {
 
@@ -48,7 +47,7 @@ class _qxGrid {
   struct Cell {
     size_t begin, end;
   };
-  // Where the first cells of the line that was used last end. Scripts go along a row, and need not scan it again.
+  // Where the first cells of a line end. Scripts go along a row, and need not scan it again.
   struct KnownCells {
     const CsvLine* line = nullptr;
     CsvSyntax syntax;
@@ -61,7 +60,8 @@ class _qxGrid {
   void appendCell(const CsvLine& line, size_t column, StringBuffer& out);
   void replaceCell(CsvLine& line, size_t column, std::string_view value);
   void removeCell(CsvLine& line, size_t column);
-  void forgetCells() { m_known.line = nullptr; }
+  KnownCells& knownCellsOf(const CsvLine& line) { return &line == &m_header ? m_knownInHeader : m_knownInRow; }
+  void forgetCells() { m_knownInHeader.line = m_knownInRow.line = nullptr; }
 
   void splitIntoRows();
   bool chooseComma(const CsvLine& line);
@@ -70,9 +70,9 @@ class _qxGrid {
 
   StringBuffer m_loaded;
   CsvLine m_header;
-  std::deque<CsvLine> m_rows;
+  CsvRows m_rows;
   std::unordered_map<std::string, int32_t> m_columns;
-  KnownCells m_known;
+  KnownCells m_knownInHeader, m_knownInRow;  // apart, since loops ask for names and values in turn
 };
 
 }  // namespace tolvane

@@ -75,10 +75,11 @@ bool _qxGrid::sortByColumn(int32_t column, bool ascending, bool caseSensitive) {
     if (!caseSensitive) std::ranges::transform(key.view(), key.pointerAt(0), asciiLower);
     sorter.add(key.view());
   }
-  std::deque<CsvLine> sorted(m_rows.size());
-  std::ranges::transform(sorter.sort(), sorted.begin(), [&](const Key& key) { return std::move(m_rows[key.row]); });
+  CsvRows sorted;
+  sorted.growTo(m_rows.size());
+  for (size_t row = 0; const Key& next : sorter.sort()) sorted[row++] = std::move(m_rows[next.row]);
   forgetCells();
-  m_rows.swap(sorted);
+  m_rows = std::move(sorted);
   return true;
 }
 

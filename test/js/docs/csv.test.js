@@ -71,6 +71,28 @@ test('sorting', () => {
   assert.ok(large.SaveToString() === `k\n${keys.sort().join('\n')}\n`);
 });
 
+test('rows are deleted and added anywhere', () => {
+  const model = upTo(300, String);
+  const csv = load(model.join('\n'));
+  for (let step = 0; model.length > 0; step++) {
+    const row = [0, model.length - 1, (step * step) % model.length, model.length >> 1][step % 7 % 4];
+    must(csv, 'DeleteRow', row);
+    model.splice(row, 1);
+    if (step % 3 === 1) must(csv, 'SetCell', model.push(`new ${step}`) - 1, 0, `new ${step}`);
+    assert.equal(csv.SaveToString(), model.map((line) => `${line}\n`).join(''));
+  }
+});
+
+// Either would take minutes if a call cost as much as the table is long or wide.
+test('filtering rows and reading names beside values are linear', () => {
+  const long = load('keep\ndrop\n'.repeat(3e5));
+  for (let row = 1; row < long.NumRows; row++) long.DeleteRow(row);
+  assert.ok(long.SaveToString() === 'keep\n'.repeat(3e5));
+
+  const wide = load(`${upTo(1e5, String)}\n`.repeat(2), { HasColumnNames: true });
+  for (let column = 0; column < wide.NumColumns; column++) assert.equal(wide.GetCell(0, column), wide.GetColumnName(column));
+});
+
 test('files and charsets', () => {
   const csv = new tolvane.Csv();
   for (const [bytes, charset] of [
