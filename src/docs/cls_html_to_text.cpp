@@ -36,8 +36,9 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   text.decodeLtGtAmp();
   if (!m_decodeHtmlEntities || !text.containsChar('&')) return out.takeUtf8Sb(text);
   text.decodeHtmlEntitiesUtf8();
-  std::string decoded;
-  appendDecodedNumbers(text.view(), decoded);
+  std::string withSymbols, decoded;
+  appendDecodedSymbols(text.view(), withSymbols);
+  appendDecodedNumbers(withSymbols, decoded);
   return out.setFromUtf8N(decoded.data(), decoded.size());
 }
 

@@ -15,6 +15,9 @@ void appendDecodedHtml(std::string_view text, Nbsp nbsp, std::string& out);
 // Appends the text with its numeric references decoded: those of at most six digits that end with ";".
 void appendDecodedNumbers(std::string_view text, std::string& out);
 
+// Appends the text with the names decoded that no other decoder knows, such as "&alpha;", "&rarr;" and "&le;".
+void appendDecodedSymbols(std::string_view text, std::string& out);
+
 // Appends the UTF-8 text with every character beyond ASCII as a numeric reference.
 void appendAsReferences(std::string_view text, bool hex, std::string& out);
 

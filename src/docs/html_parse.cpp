@@ -1,6 +1,7 @@
 #include "docs/html_parse.h"
 
 #include <array>
+#include <optional>
 #include <utility>
 
 #include "core/first_of.h"
@@ -13,14 +14,14 @@ namespace {
 
 constexpr size_t kMaxTextSize = 1 << 30;  // so that the tree's offsets have 32 bits
 
-constexpr HtmlClass kBody = htmlClassOf("body"), kDd = htmlClassOf("dd"), kDl = htmlClassOf("dl"),
-                    kDt = htmlClassOf("dt"), kForm = htmlClassOf("form"), kHtml = htmlClassOf("html"),
-                    kLi = htmlClassOf("li"), kOl = htmlClassOf("ol"), kOption = htmlClassOf("option"),
-                    kP = htmlClassOf("p"), kPre = htmlClassOf("pre"), kScript = htmlClassOf("script"),
-                    kSelect = htmlClassOf("select"), kStyle = htmlClassOf("style"), kTable = htmlClassOf("table"),
-                    kTbody = htmlClassOf("tbody"), kTd = htmlClassOf("td"), kTfoot = htmlClassOf("tfoot"),
-                    kTh = htmlClassOf("th"), kThead = htmlClassOf("thead"), kTr = htmlClassOf("tr"),
-                    kUl = htmlClassOf("ul");
+constexpr HtmlClass kBody = htmlClassOf("body"), kCaption = htmlClassOf("caption"), kColgroup = htmlClassOf("colgroup"),
+                    kDd = htmlClassOf("dd"), kDl = htmlClassOf("dl"), kDt = htmlClassOf("dt"),
+                    kForm = htmlClassOf("form"), kHtml = htmlClassOf("html"), kLi = htmlClassOf("li"),
+                    kOl = htmlClassOf("ol"), kOption = htmlClassOf("option"), kP = htmlClassOf("p"),
+                    kPre = htmlClassOf("pre"), kScript = htmlClassOf("script"), kSelect = htmlClassOf("select"),
+                    kStyle = htmlClassOf("style"), kTable = htmlClassOf("table"), kTbody = htmlClassOf("tbody"),
+                    kTd = htmlClassOf("td"), kTfoot = htmlClassOf("tfoot"), kTh = htmlClassOf("th"),
+                    kThead = htmlClassOf("thead"), kTr = htmlClassOf("tr"), kUl = htmlClassOf("ul");
 constexpr HtmlClass kRootClass = kCustomHtmlClass + 1;
 
 // Appends the name in lower case, as far as XML allows it.
@@ -32,6 +33,24 @@ void appendXmlName(std::string_view name, std::string& out) {
     if (!mayBegin && out.size() == start) out += 'A';
     out += asciiLower(c);
   }
+}
+
+bool isAmong(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// Office programs add <xml> and prefixed names of their own.
+bool belongsInHead(std::string_view name) {
+  return name.find(':') != name.npos || isAmong(name, {"base", "basefont", "bgsound", "link", "meta", "noframes",
+                                                       "noscript", "script", "style", "template", "title", "xml"});
+}
+
+// For what stands between "< " and ">": "div" and "a href=x" are tags, "foo.txt" and "b and c" are not.
+bool readsAsTag(std::string_view inside) {
+  if (inside.starts_with('/')) return true;
+  const std::string_view name(inside.begin(), std::ranges::find_if_not(inside, isAsciiAlnum));
+  const std::string_view rest = trimmedView(inside.substr(name.size()));
+  return !name.empty() && (rest.empty() || rest == "/" || rest.find('=') != rest.npos);
 }
 
 template <class List>
@@ -62,15 +81,15 @@ class TreeBuilder {
   const char* endOfRawText() const;
 
   void handleTag();
+  bool isMediaSource() const;
   void closeTableParts(HtmlClass tag);
+  bool endsHead(HtmlClass tag);
   void closeBeforeStart(HtmlClass tag);
   void closeForEndTag(HtmlClass tag);
 
   // The open elements. A depth is an index into them; 0, the root's, also stands for "none".
   HtmlClass top() const { return m_open.back().htmlClass; }
-  bool currentIsNamed(std::string_view name) const {
-    return m_tree.textOf(m_tree.elements[m_open.back().element].name) == name;
-  }
+  std::string_view currentName() const { return m_tree.textOf(m_tree.elements[m_open.back().element].name); }
   size_t innermost(Classes classes) const;
   void open(HtmlClass htmlClass);  // the last element
   void closeOne();
@@ -101,6 +120,7 @@ class TreeBuilder {
   bool m_skippedSpace = false;
   bool m_textIsOpen = false;  // the last element is a "text" child of the current one
   bool m_noCommentEnds = false;
+  std::optional<bool> m_headEndFollows;  // looked for once
 };
 
 void TreeBuilder::build() {
@@ -127,9 +147,10 @@ void TreeBuilder::build() {
 bool TreeBuilder::beginsMarkup(const char* p) const {
   if (*p != '<') return false;
   if (++p == m_end || isAsciiAlpha(*p) || *p == '/' || *p == '!' || *p == '?') return true;
-  p = skipTextSpace(p, m_end);
   const char* const bracket = firstOf<'<', '>'>(p, m_end);
-  return bracket != m_end && *bracket == '>' && (isAsciiAlnum(*p) || *p == '/' || *p == '-' || *p == '.' || *p == '_');
+  if (bracket == m_end || *bracket != '>') return false;
+  if (isTextSpace(*p)) return readsAsTag(trimmedView({p, bracket}));
+  return isAsciiDigit(*p) || *p == '-' || *p == '.' || *p == '_';
 }
 
 // False when the text ends inside it.
@@ -201,6 +222,10 @@ void TreeBuilder::handleTag() {
   appendXmlName(m_tag.name, m_name);
   if (m_name.empty()) return;
   const HtmlClass tag = htmlClassOf(m_name);
+  if (isMediaSource()) {
+    if (m_tag.kind == HtmlTag::kEnd) return;
+    m_tag.kind = HtmlTag::kSelfClosed;
+  }
   const bool isStart = m_tag.kind == HtmlTag::kStart;
   m_lastTagIsInline = hasTrait(tag, htmlTrait::kInline);
   if (m_tag.kind != HtmlTag::kSelfClosed) {
@@ -217,6 +242,11 @@ void TreeBuilder::handleTag() {
   if (isStart && !hasTrait(tag, htmlTrait::kEmpty)) open(tag);
 }
 
+// These hold nothing and have no end tag. Elsewhere, as in feeds, a <source> is an element like any other.
+bool TreeBuilder::isMediaSource() const {
+  return isAmong(m_name, {"source", "track"}) && isAmong(currentName(), {"audio", "picture", "video"});
+}
+
 void TreeBuilder::closeTableParts(HtmlClass tag) {
   const bool isStart = m_tag.kind == HtmlTag::kStart;
   if (tag == kTd && isStart && innermost({kTable}) > innermost({kTr})) {
@@ -229,13 +259,25 @@ void TreeBuilder::closeTableParts(HtmlClass tag) {
   if (endsRow && !isStart) closeInnermost({kTbody, kThead, kTfoot}, {kTable});
 }
 
+// A page may leave out both </head> and <body>. Its content must not stay in the head, which nobody shows.
+bool TreeBuilder::endsHead(HtmlClass tag) {
+  if (currentName() != "head") return false;
+  if (tag == kBody) return true;
+  if (belongsInHead(m_name)) return false;
+  if (!m_headEndFollows) m_headEndFollows = findNoCase(rest(), "</head>") != std::string_view::npos;
+  return !*m_headEndFollows;
+}
+
 // Elements whose end tag a page may leave out end where the next one begins.
 void TreeBuilder::closeBeforeStart(HtmlClass tag) {
   if (tag == kLi) closeInnermost({kLi}, {kOl, kUl});
   if (m_tag.kind != HtmlTag::kStart) return;
   if (tag == kDt || tag == kDd) closeInnermost({kDt, kDd}, {kDl});
   if (tag == kOption) closeInnermost({kOption}, {kSelect});
-  if ((tag == kP && top() == kP) || (tag == kBody && currentIsNamed("head"))) closeOne();
+  if (tag == kTr || tag == kTbody || tag == kThead || tag == kTfoot || tag == kColgroup) {
+    closeInnermost({kCaption, kColgroup}, {kTable});
+  }
+  if ((tag == kP && top() == kP) || endsHead(tag)) closeOne();
 }
 
 void TreeBuilder::closeForEndTag(HtmlClass tag) {

@@ -67,7 +67,7 @@ inline constexpr Row kRows[] = {
     {"i", kExact | kStyle}, {"im", kEmpty}, {"inpu", kEmpty}, {"if", kEmpty}, {"isindex", kEmpty}, {"ins"},
         {"ilay", kEmpty},
     {"k", kEmpty},
-    {"link", kEmpty}, {"li"}, {"lab"}, {"lay", kEmpty}, {"leg", kEmpty},
+    {"link", kEmpty}, {"line"}, {"li"}, {"lab"}, {"lay", kEmpty}, {"leg", kEmpty},
     {"meta", kEmpty}, {"mso:div"}, {"map"}, {"menu"}, {"mar", kEmpty}, {"mul", kEmpty},
     {"nos"}, {"nof"}, {"nob", kEmpty}, {"noe", kEmpty}, {"nol", kEmpty},
     {"opti"}, {"obj", kEmpty}, {"ol"}, {"optg", kEmpty},

@@ -49,6 +49,12 @@ test('HtmlToXml closes what pages leave open', () => {
     ['<div><span>a</div>b', '<div><span>[a]</span>[b]</div>'],
     ['<div><form><div></form>a</div></div>b', '<div><form><div>[a]</div></form></div>[b]'],
     ['<head><title>t</title><body>a</table><x>b</y>c', '<head><title>[t]</title></head><body>[a]<x>[b]</x>[c]</body>'],
+    ['<head><title>t</title><h1>a', '<head><title>[t]</title></head><h1>[a]</h1>'],
+    ['<head><img><title>t</title></head>a', '<head><img/><title>[t]</title></head>[a]'],
+    ['<table><caption>a<colgroup><col><tr><td>b</table>c', '<table><caption>[a]</caption><colgroup><col/></colgroup><tr><td>[b]</td></tr></table>[c]'],
+    ['<video><source><source></source><track></video><source>a</source>', '<video><source/><source/><track/></video><source>[a]</source>'],
+    ['<li><svg><line/></svg>a', '<li><svg><line/></svg>[a]</li>'],
+    ['< p >sort < in.txt > out, a < b and c > d< /p >', '<p>[sort &lt; in.txt &gt; out, a &lt; b and c &gt; d]</p>'],
     ['<p><b>bold</b> text<hr>a < b</p><p', '<p>[bold text]<hr/>[a &lt; b]</p>'],
   ]) {
     assert.strictEqual(treeOf(html), tree);
@@ -113,6 +119,7 @@ test('HtmlToText lays a page out', () => {
     ['<table><tr><td>a<td>b<tr><td>c</table>', 'a|b||c||'],
     ['<p>a</p><pre>\n1  &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
+    ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
     ['a&#0;b &amp; c', 'ab & c'],
     ['&hellip;', '&hellip;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
