@@ -59,9 +59,14 @@ bool AttributeSet::matchAttribute(const NameKey& name, bool caseSensitive, const
   return false;
 }
 
+static std::string nameBytesOf(std::string_view name) {
+  std::string kept(name);
+  kept.resize(xml::keepNameBytes(kept.data(), kept.size()));
+  return kept;
+}
+
 std::string AttributeSet::validName(std::string_view name) {
-  std::string valid(name);
-  valid.resize(xml::keepNameBytes(valid.data(), valid.size()));
+  std::string valid = nameBytesOf(name);
   if (xml::cannotBeginName(valid[0])) valid.insert(valid.begin(), 'A');
   return valid;
 }
@@ -86,8 +91,9 @@ void AttributeSet::append(std::string_view name, std::string_view value, std::st
 }
 
 void AttributeSet::updateAttribute(std::string_view name, std::string_view value) {
-  removeAttribute(name);
-  append(name, value, "&");
+  const std::string harmless = nameBytesOf(name);  // quotes and brackets would be written as markup
+  removeAttribute(harmless);
+  append(harmless, value, "&");
 }
 
 bool AttributeSet::removeAttribute(std::string_view name) {

@@ -45,7 +45,7 @@ class AttributeSet {
   // The flag is for the name. An empty value matches only an empty pattern.
   bool matchAttribute(const NameKey& name, bool caseSensitive, const char* pattern) const;
 
-  // Adding makes a valid name of the one given; updating takes it as it is. An empty name changes nothing.
+  // Bytes that no name may hold are left out, and adding puts "A" before a digit. An empty name changes nothing.
   void addAttribute(std::string_view name, std::string_view value) { append(validName(name), value, "&"); }
   void addStored(std::string_view name, std::string_view stored) { append(validName(name), stored, ""); }
   void updateAttribute(std::string_view name, std::string_view value);  // leaves one of that name, at the end

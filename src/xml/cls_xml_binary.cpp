@@ -52,9 +52,12 @@ bool readBase64(const TreeNode& node, DataBuffer& out, const char* error, LogBas
   return false;
 }
 
+// With its numeric references decoded too: their "&" would come back as "&amp;".
 bool readPlainContent(const TreeNode& node, DataBuffer& out) {
-  StringBuffer text;
-  return node.copyDecodedContent(text) && out.takeSb(text);
+  XmlText text;
+  text.assign(node.storedContent());
+  if (!node.isCdata()) text.shrink(xml::decodeEntitiesAndNumbers);
+  return out.append(text.view());
 }
 
 bool storeZipped(DataBuffer& bytes, TreeNode& node, LogBase& log) {

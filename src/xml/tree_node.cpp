@@ -74,7 +74,7 @@ void TreeNode::setCdata(bool cdata) {
   if (cdata == m_isCdata) return;
   m_isCdata = cdata;
   if (cdata) {
-    m_content.shrink(xml::decodeEntities);
+    m_content.shrink(xml::decodeEntitiesAndNumbers);
   } else {
     setContent(storedContent());
   }

@@ -131,6 +131,7 @@ test('edits in place', () => {
   for (const [edit, written] of [
     [(x) => x.AddToAttribute('x', 4), `<r Y=" a  b " x="5">${children}</r>`],
     [(x) => x.RemoveAttribute('x') && x.AddAttribute(' 1<', '&#1;'), `<r Y=" a  b " A1="&amp;#1;">${children}</r>`],
+    [(x) => x.RemoveAllAttributes() && x.UpdateAttribute('1="1"><b c', 'v'), `<r 11bc="v">${children}</r>`],
     [(x) => x.Scrub('AttrTrimEnds,attrtriminside lowercaseattrs ContentTrimInside lowercasetags'), '<r x="1" y="a b" x="2"><a>5</a><b>s t</b><a/></r>'],
     [(x) => x.PruneAttribute('x') + x.PruneTag('a'), '<r Y=" a  b "><B>s\tt</B></r>'],
     [(x) => { x.RemoveAllAttributes(); x.RemoveChild('B'); x.AddToChildContent('a', 2147483647); }, '<r><a>-2147483644</a><a/></r>'],
@@ -212,6 +213,11 @@ test('packed contents come back, and what does not unpack stays', () => {
     must(xml, unpack, ...args);
     xml.Cdata = false;
     equal(xml.GetXml(), text);
+  }
+  for (const change of [(x) => (x.Cdata = true), (x) => x.ZipContent() && x.UnzipContent(), (x) => x.EncryptContent('') && x.DecryptContent('')]) {
+    const numbered = load('<a>&#233;&amp;#1;</a>');
+    change(numbered);
+    equal(numbered.Content, 'é&#1;');
   }
   const cut = zlib.deflateRawSync(crypto.randomBytes(99)).toString('base64', 0, 50);
   for (const content of ['no base64!', cut]) {
