@@ -3,10 +3,9 @@
 //
 // Other parts of the module read and build JSON through it too, with the operations in lower case:
 //
-//   PublicObjectOwner<ClsJsonObject> json;
-//   json.m_obj = ClsJsonObject::createNewCls();
-//   if (!json.m_obj || !json.m_obj->loadJson(reply.view(), log)) return false;
-//   json.m_obj->sbOfPath("keys[0].kty", type, log);
+//   const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+//   if (!json || !json->loadJson(reply.view(), log)) return false;
+//   json->sbOfPath("keys[0].kty", type, log);
 //
 // A method that returns a handle gives the caller its one reference.
 #pragma once

@@ -5,6 +5,8 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_hashtable.h"
 #include "core/cls_string_builder.h"
+#include "core/ref.h"
+#include "core/refuse.h"
 #include "docs/cls_json_object.h"
 #include "docs/json_doc.h"
 #include "docs/json_parser.h"
@@ -49,9 +51,18 @@ bool ClsJsonObject::loadJson(std::string_view text, LogBase& log) {
   return true;
 }
 
+// The shells of Windows write such files. Read as they are, they would give names full of NULs.
+static bool hasUtf16Mark(std::string_view text) { return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"); }
+
 bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
   DataBuffer text;
   if (!text.loadFileX(path, log)) return false;
+  if (hasUtf16Mark(text.view())) {
+    XString wide;
+    if (!wide.setFromDb_cp(text.detectObviousCodePage(), text, &log) || !text.takeSb(wide.getUtf8Sb_rw())) {
+      return finish(refuse("The file begins as UTF-16 does, but cannot be read as that.", log));
+    }
+  }
   load(parseJsonDoc(text));
   return finish(true);
 }
@@ -96,10 +107,9 @@ ClsJsonObject* ClsJsonObject::Clone() {
   StringBuffer json;
   DataBuffer text;
   if (!emit({}, json, frame.log) || !text.takeSb(json)) return nullptr;
-  PublicObjectOwner<ClsJsonObject> clone;
-  clone.m_obj = createNew();
-  if (clone.m_obj) clone.m_obj->load(parseJsonDoc(text));
-  return std::exchange(clone.m_obj, nullptr);
+  auto clone = Ref<ClsJsonObject>::adopt(createNew());
+  if (clone) clone->load(parseJsonDoc(text));
+  return clone.release();
 }
 
 // ---- Texts that the whole process shares ----

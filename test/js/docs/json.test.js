@@ -228,6 +228,7 @@ test('arrays and records', () => {
 
 test('files, builders, bytes, tables and predefined texts', () => {
   assert.equal(load(dir('object.json', '\uFEFF{"é":1}')).Emit(), '{"é":1}');
+  assert.equal(load(dir('wide.json', Buffer.from('\uFEFF{"é":1}', 'utf16le'))).Emit(), '{"é":1}');
   assert.equal(load(dir('array.json', '\uFEFF["é"]'), JsonArray).Emit(), '["é"]');
   assert.equal(load(dir()).Emit(), '{}');
   assert.equal(new JsonObject().LoadFile(dir('missing')), false);
