@@ -2,6 +2,7 @@
 #include "docs/cls_charset.h"
 
 #include "core/light_frame.h"
+#include "core/refuse.h"
 #include "core/text_view.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
@@ -15,8 +16,7 @@ constexpr size_t kHexSampleSize = 16;
 bool checkCharsetName(const XString& charset, LogBase& log) {
   log.LogDataX("charset", charset);
   if (isKnownCharsetName(charset.getUtf8())) return true;
-  log.LogError("Invalid charset name");
-  return false;
+  return refuse("Invalid charset name", log);
 }
 
 }  // namespace
@@ -191,8 +191,7 @@ bool ClsCharset::verify(const XString& charset, const DataBuffer& bytes, LogBase
   if (converter.EncConvert(from, to, text.data(), text.size(), unused, log) && !converter.hasUnconvertible()) {
     return true;
   }
-  log.LogError("Data does not conform to charset");
-  return false;
+  return refuse("Data does not conform to charset", log);
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& bytes) {

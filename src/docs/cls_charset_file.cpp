@@ -1,4 +1,5 @@
 // Charset: the conversion of files, of any size.
+#include "core/refuse.h"
 #include "docs/cls_charset.h"
 #include "io/file_sys.h"
 #include "text/encoding_stream.h"
@@ -12,11 +13,6 @@ using namespace std::string_view_literals;
 constexpr int64_t kSmallestStreamedFile = 10000000;
 constexpr uint32_t kPieceSize = 128000;
 
-bool failure(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 bool pump(TolvaneHandle& in, EncodingStream& stream, TolvaneHandle& out, std::string_view mark, bool& isWhole,
           LogBase& log) {
   DataBuffer piece, converted;
@@ -24,12 +20,12 @@ bool pump(TolvaneHandle& in, EncodingStream& stream, TolvaneHandle& out, std::st
   for (bool atEnd = false; !atEnd; converted.clear()) {
     uint32_t size = 0;
     if (!bytes || !in.readBytes(bytes, kPieceSize, size, atEnd, log))
-      return failure("Failed to read complete file", log);
+      return refuse("Failed to read complete file", log);
     isWhole &= stream.convert(bytes, size, atEnd, converted, log);
     if (!converted.view().starts_with(mark)) converted.prepend(mark.data(), mark.size());
     mark = {};
     if (!out.writeBytes(converted.getData(), converted.getSize(), log))
-      return failure("Failed to write output file", log);
+      return refuse("Failed to write output file", log);
   }
   return true;
 }
@@ -60,7 +56,7 @@ bool ClsCharset::saveFile(const XString& path, std::string_view mark, const Data
   if (!bytes.view().starts_with(mark)) header.append(mark);
   if (FileSys::writeFileWithHeader(path.getUtf8(), header, bytes, &log)) return true;
   log.LogDataX("filename", path);
-  return failure("Failed to write output file", log);
+  return refuse("Failed to write output file", log);
 }
 
 bool ClsCharset::ConvertFile(const XString& inPath, const XString& outPath) {
@@ -78,7 +74,7 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
   log.LogDataUint32("ToCodePage", m_to.codePage);
   bool hasSize = false;
   const int64_t size = FileSys::fileSizeUtf8_64(inPath.getUtf8(), &log, hasSize);
-  if (!hasSize) return failure("Failed to get file size.", log);
+  if (!hasSize) return refuse("Failed to get file size.", log);
   log.LogDataInt64("FileSize", size);
   if (!canConvert(m_from.codePage, log)) return false;
   const std::string_view mark = withMark ? byteOrderMark() : std::string_view();
@@ -96,14 +92,14 @@ bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
   return from == m_to.codePage ||
          (EncodingConvert().EncConvert(CodePage::utf16le, from, u"a", 2, sample, log) &&
           EncodingConvert().EncConvert(from, m_to.codePage, sample.getData(), sample.getSize(), converted, log)) ||
-         failure("There is no conversion between these charsets.", log);
+         refuse("There is no conversion between these charsets.", log);
 }
 
 bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {
   log.LogError("Streaming file...");
   TolvaneHandle in, out;
   uint32_t error = 0;
-  if (!FileSys::openForReadInto(in, inPath.getUtf8(), error, log)) return failure("Failed to open input file", log);
+  if (!FileSys::openForReadInto(in, inPath.getUtf8(), error, log)) return refuse("Failed to open input file", log);
 
   // A file that is its own target is written beside itself first.
   const bool isInPlace = FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
@@ -113,7 +109,7 @@ bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::
   const bool isOpen = isInPlace ? FileSys::getTempFilenameX(folder, XString("converting"), beside, log) &&
                                       FileSys::createNewInto(out, beside.getUtf8(), {.ownerOnly = true}, error, log)
                                 : FileSys::openReplacingInto(out, outPath.getUtf8(), {}, error, log);
-  if (!isOpen) return failure("Failed to create output file", log);
+  if (!isOpen) return refuse("Failed to create output file", log);
 
   EncodingConvert converter = newConverter();
   EncodingStream stream(converter, m_from.codePage, m_to.codePage);
@@ -122,7 +118,7 @@ bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::
   if (!isWhole) logLoss(log);
   out.closeHandle();
   if (isInPlace) {
-    ok = ok && (FileSys::moveFileReplacing(beside, outPath, &log) || failure("Failed to write output file", log));
+    ok = ok && (FileSys::moveFileReplacing(beside, outPath, &log) || refuse("Failed to write output file", log));
     if (!ok) FileSys::deleteFileUtf8(beside.getUtf8());
   }
   return ok;

@@ -1,6 +1,7 @@
 #include "docs/cls_csv.h"
 
 #include "core/light_frame.h"
+#include "core/refuse.h"
 #include "text/charset.h"
 
 namespace tolvane {
@@ -58,10 +59,7 @@ bool ClsCsv::loadFile(const XString& path, const XString& charset, LogBase& log)
   if (!bytes.loadFileX(path, log)) return false;
   XString text;
   if (const int detected = bytes.detectObviousCodePage(); detected > 0) {
-    if (!text.setFromDb_cp(detected, bytes, &log)) {
-      log.LogError("Failed to convert from detected code page.");
-      return false;
-    }
+    if (!text.setFromDb_cp(detected, bytes, &log)) return refuse("Failed to convert from detected code page.", log);
   } else if (const int named = codePageFromName(charset.getUtf8()); !named || !text.setFromDb_cp(named, bytes, &log)) {
     log.LogError("Failed to convert from charset.");
     log.LogDataX("charset", charset);

@@ -1,5 +1,6 @@
 #include "docs/cls_html_to_text.h"
 
+#include "core/refuse.h"
 #include "docs/cls_html_to_xml.h"
 
 namespace tolvane {
@@ -26,10 +27,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   parser.dropTagType("span", true);
   parser.nbspHandling = Nbsp::kKept;
   HtmlTree tree;
-  if (!isCopied || !parser.parseHtml(page.view(), tree)) {
-    log.LogError("HTML to text conversion failed.");
-    return false;
-  }
+  if (!isCopied || !parser.parseHtml(page.view(), tree)) return refuse("HTML to text conversion failed.", log);
 
   StringBuffer text;
   if (!text.append(layOutAsText(tree, {m_rightMargin, m_suppressLinks}))) return false;

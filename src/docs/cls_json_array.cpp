@@ -1,6 +1,7 @@
 #include "docs/cls_json_array.h"
 
 #include "core/cls_string_builder.h"
+#include "core/refuse.h"
 #include "docs/json_doc.h"
 #include "docs/json_parser.h"
 
@@ -17,10 +18,7 @@ JsonNode& ClsJsonArray::makeTopNode(JsonDoc& doc) {
 
 bool ClsJsonArray::addAt(const char* method, int32_t index, const JsonItem& item) {
   const Frame frame(*this, method, Need::Document);
-  if (!frame.node) {
-    frame.log.LogError("Cannot lock JSON value.");
-    return false;
-  }
+  if (!frame.node) return refuse("Cannot lock JSON value.", frame.log);
   frame.node->insertElement(index, item);
   return true;
 }
@@ -144,10 +142,7 @@ bool ClsJsonArray::loadText(std::string_view text, LogBase& log) {
     wrapped.append(piece);
   auto source = parseJsonDoc(wrapped);
   JsonNode* array = elementAt(source->top, 0).array();
-  if (!array) {
-    log.LogError("Unable to get array at index 0.");
-    return false;
-  }
+  if (!array) return refuse("Unable to get array at index 0.", log);
   m_loadedBytes = int64_t(source->bytes);
   const auto doc = std::make_shared<JsonDoc>();
   doc->root().adopt(std::move(source));

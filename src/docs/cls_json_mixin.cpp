@@ -1,5 +1,6 @@
 #include "docs/cls_json_mixin.h"
 
+#include "core/refuse.h"
 #include "docs/cls_json_array.h"
 #include "docs/cls_json_object.h"
 #include "docs/json_doc.h"
@@ -121,13 +122,9 @@ bool _clsJsonMixin::Swap(int32_t index1, int32_t index2) {
 bool _clsJsonMixin::emit(const JsonEmitOptions& options, StringBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);
   const Access access(*this, Need::Document);
-  if (!access.node) {
-    log.LogError("Internal Error: Failed to lock JSON object.");
-    return false;
-  }
+  if (!access.node) return refuse("Internal Error: Failed to lock JSON object.", log);
   if (emitJson(*access.node, options, out)) return true;
-  log.LogError("A member has no value: the JSON text that was loaded is cut off.");
-  return false;
+  return refuse("A member has no value: the JSON text that was loaded is cut off.", log);
 }
 
 bool _clsJsonMixin::emitToSb(StringBuffer& out, LogBase& log) {

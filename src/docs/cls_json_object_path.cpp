@@ -1,6 +1,7 @@
 // JsonObject: values by path.
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
+#include "core/refuse.h"
 #include "docs/cls_json_object.h"
 #include "docs/json_doc.h"
 
@@ -93,10 +94,7 @@ JsonNode* ClsJsonObject::findObject(JsonNode* from, const char* path, LogBase& l
 
 bool ClsJsonObject::appendTextOf(JsonNode* from, const char* path, StringBuffer& out, LogBase& log) const {
   const JsonValue* value = findValue(from, path, log);
-  if (value && value->object()) {
-    log.LogError("Path did not end at a JSON value (3)");
-    return false;
-  }
+  if (value && value->object()) return refuse("Path did not end at a JSON value (3)", log);
   return value && value->appendText(out);
 }
 
@@ -252,10 +250,7 @@ bool ClsJsonObject::update(const char* path, const JsonItem& item, LogBase& log)
   const Access access(*this, Need::Document);
   JsonValue* value = makeValue(access.node, path, log);
   if (!value) return false;
-  if (value->object()) {
-    log.LogError("Path did not end at a JSON value (1)");
-    return false;
-  }
+  if (value->object()) return refuse("Path did not end at a JSON value (1)", log);
   value->assign(item);
   return true;
 }
@@ -332,10 +327,7 @@ bool ClsJsonObject::UpdateNewArray(const XString& path) {
   const Frame frame(*this, "UpdateNewArray", Need::Document);
   JsonValue* value = makeValue(frame.node, path.getUtf8(), frame.log);
   if (!value) return false;
-  if (value->object()) {
-    frame.log.LogError("Path did not end at a JSON value (4)");
-    return false;
-  }
+  if (value->object()) return refuse("Path did not end at a JSON value (4)", frame.log);
   value->array() ? value->array()->clear() : value->assign(JsonItem::array());  // handles on an array stay on it
   return true;
 }

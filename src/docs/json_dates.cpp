@@ -1,4 +1,5 @@
 // JsonObject and JsonArray: values as dates, in any form that TolvaneSysTime::setFromTimestampText reads.
+#include "core/refuse.h"
 #include "docs/cls_json_array.h"
 #include "docs/cls_json_object.h"
 #include "docs/json_doc.h"
@@ -9,10 +10,7 @@ namespace tolvane {
 
 static bool readTime(const JsonValue* value, bool local, TolvaneSysTime& out, LogBase& log) {
   StringBuffer text;
-  if (!value || value->object() || !value->appendText(text)) {
-    log.LogError("Invalid path.");
-    return false;
-  }
+  if (!value || value->object() || !value->appendText(text)) return refuse("Invalid path.", log);
   if (out.setFromTimestampText(local, text.getString())) return true;
   constexpr uint32_t kLongestDate = 100;
   log.LogError("The value is no date.");

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/cstring.h"
+#include "core/refuse.h"
 #include "docs/cls_json_object.h"
 #include "docs/json_doc.h"
 #include "docs/json_parser.h"
@@ -68,11 +69,6 @@ void patchMember(JsonNode& target, const JsonValue& storedName, const JsonValue&
   value.object() ? assignObject(place, json.view()) : place.assign(JsonItem::stored(value.form(), value.stored()));
 }
 
-bool fail(LogBase& log, const char* message) {
-  log.LogError(message);
-  return false;
-}
-
 }  // namespace
 
 bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, int32_t type, LogBase& log) {
@@ -92,14 +88,14 @@ bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, i
   if (type == kJsonNone && data.equals("null")) type = kJsonNull;
 
   const Access access(*this, Need::Document);
-  if (!access.node) return fail(log, "Unable to lock my JSON object.");
+  if (!access.node) return refuse("Unable to lock my JSON object.", log);
   const JsonPlace place = lookupPath(*access.node, path.getString(), withSlashes(m_paths), JsonPathMode::Create, log);
-  if (!place.value) return type == kJsonNull || fail(log, "Failed to navigate to path.");
+  if (!place.value) return type == kJsonNull || refuse("Failed to navigate to path.", log);
   if (type == kJsonNull && place.parent->isObject()) {
     if (log.m_verboseLogging) log.LogDataLong("removingMemberAt", place.index);
     return place.parent->erase(place.index);
   }
-  if (place.value->object() && !place.parent->isObject()) return fail(log, "Path did not end at a JSON value (6)");
+  if (place.value->object() && !place.parent->isObject()) return refuse("Path did not end at a JSON value (6)", log);
   assignByLook(*place.value, data.view(), type);
   return true;
 }
@@ -110,7 +106,7 @@ bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData,
   StringBuffer path(rawPath), data(rawData);
   path.trimWhitespace();
   data.trimWhitespace();
-  if (data.isEmpty()) return fail(log, "Patch data is empty.");
+  if (data.isEmpty()) return refuse("Patch data is empty.", log);
   if (data.charAt(0) != '{') {
     log.LogError("Expected JSON data for patch.");
     log.LogDataSb("patchData", data);
@@ -118,13 +114,13 @@ bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData,
   }
 
   JsonNode* target = access.node;
-  if (!target) return fail(log, "Unable to lock my JSON object.");
+  if (!target) return refuse("Unable to lock my JSON object.", log);
   if (!isRoot(path)) {
     const JsonValue* value =
         lookupPath(*target, path.getString(), withSlashes(m_paths), JsonPathMode::Create, log).value;
-    if (!value) return fail(log, "Failed to navigate to path.");
+    if (!value) return refuse("Failed to navigate to path.", log);
     target = value->object();
-    if (!target) return fail(log, "Path did not end at a JSON object.");
+    if (!target) return refuse("Path did not end at a JSON object.", log);
   }
 
   JsonDoc patch;
@@ -165,8 +161,8 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
   if (const JsonValue* value = event.find(event.indexOfMember("path"))) value->appendText(path);
   if (log.m_verboseLogging) log.LogDataSb("path", path);
   const int32_t index = event.indexOfMember("data");
-  if (index < 0) return fail(log, "No data member found in event.");
-  if (!event.value(index).appendText(payload)) return fail(log, "No data found in event.");
+  if (index < 0) return refuse("No data member found in event.", log);
+  if (!event.value(index).appendText(payload)) return refuse("No data found in event.", log);
   if (log.m_verboseLogging) log.LogDataSb("data", payload);
 
   kind.trimWhitespace();

@@ -1,6 +1,7 @@
 // The Xml object itself, and how documents go in and out of it.
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
 #include "xml/cls_xml_frame.h"
@@ -139,8 +140,7 @@ bool ClsXml::getXml(bool compact, StringBuffer& out, LogBase& log) {
   const Lock element(*this);
   if (!element->getParent()) element->document().ensureEncoding();
   if (element->emitXml({.compact = compact, .declaration = m_emitXmlDecl}, out)) return true;
-  log.LogError("The XML text is too large.");
-  return false;
+  return refuse("The XML text is too large.", log);
 }
 
 bool ClsXml::toXString(XString& out) {

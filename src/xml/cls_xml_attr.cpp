@@ -1,4 +1,5 @@
 // The attributes of an Xml handle's element.
+#include "core/refuse.h"
 #include "xml/cls_xml_frame.h"
 
 namespace tolvane {
@@ -138,10 +139,7 @@ bool ClsXml::updateAttrAt(const char* path, bool autoCreate, const char* name, c
 }
 
 bool ClsXml::updateAttribute(const char* name, const char* value, LogBase& log) {
-  if (!name) {
-    log.LogError("The attribute has no name.");
-    return false;
-  }
+  if (!name) return refuse("The attribute has no name.", log);
   Lock(*this)->attributes().updateAttribute(name, orEmpty(value));
   return true;
 }

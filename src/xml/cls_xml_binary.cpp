@@ -1,6 +1,7 @@
 // Contents that carry bytes as base64, compressed with raw deflate and encrypted with AES-128 as asked. A step that
 // fails leaves the element as it was.
 #include "compress/deflate.h"
+#include "core/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "io/file_sys.h"
 #include "text/content_coding.h"
@@ -48,8 +49,7 @@ bool readBase64(const TreeNode& node, DataBuffer& out, const char* error, LogBas
   if (ContentCoding::isBase64Text(text.data(), text.size())) {
     return ContentCoding::decodeBase64(text.data(), text.size(), out);
   }
-  log.LogError(error);
-  return false;
+  return refuse(error, log);
 }
 
 // With its numeric references decoded too: their "&" would come back as "&amp;".
@@ -176,10 +176,7 @@ bool ClsXml::UnzipTree() {
   if (const Lock lock(*this); !readBase64(*m_node, bytes, kNoBase64, frame.log)) return false;
   const bool expanded = applyDeflate(Direction::Restore, bytes, frame.log);
   const NodeRef root = expanded ? TreeNode::parseXmlDb(bytes, true) : NodeRef();
-  if (!root) {
-    frame.log.LogError("Failed to parse unzipped XML");
-    return false;
-  }
+  if (!root) return refuse("Failed to parse unzipped XML", frame.log);
   const TreeLock documents(*m_node, *root);
   m_node->copyContentFrom(*root);
   while (TreeNode* child = root->getFirstChild()) m_node->insertTreeAt(TreeNode::kAtEnd, *child);

@@ -1,6 +1,7 @@
 // How an Xml handle changes the shape of its tree.
 #include <algorithm>
 
+#include "core/refuse.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree_info.h"
@@ -132,8 +133,7 @@ bool ClsXml::SwapTree(ClsXml* other) {
   const LightFrame frame(this, m_log, "SwapTree");
   const TreeLock documents(*m_node, *element);
   if (m_node->swapTree(*element)) return true;
-  frame.log.LogError("One of the two elements lies below the other.");
-  return false;
+  return refuse("One of the two elements lies below the other.", frame.log);
 }
 
 void ClsXml::Copy(ClsXml* other) {
