@@ -12,11 +12,15 @@ function convertAll(pages) {
   });
 }
 
-test('xmllint reads what becomes of the pages on this machine', () => {
+function samplePages(count) {
   const pages = run('find', ['/usr/share/doc', '-name', '*.html', '-type', 'f', '-size', '-300k']).toString().split('\n');
-  const sample = pages.filter(Boolean).filter((page, i, all) => i % Math.ceil(all.length / 100) === 0);
+  const sample = pages.filter(Boolean).filter((page, i, all) => i % Math.ceil(all.length / count) === 0);
   assert.ok(sample.length > 0);
-  run('xmllint', ['--noout', '--huge', ...convertAll(sample)]);
+  return sample;
+}
+
+test('xmllint reads what becomes of the pages on this machine', () => {
+  run('xmllint', ['--noout', '--huge', ...convertAll(samplePages(100))]);
 });
 
 test('xmllint reads what becomes of tag soup', () => {
@@ -30,4 +34,29 @@ test('xmllint reads what becomes of tag soup', () => {
     return dir(`${i}.html`, Buffer.from(soup, 'latin1'));
   });
   run('xmllint', ['--noout', ...convertAll(pages)]);
+});
+
+// Prints the pages in whose text the letters are not those that Python finds outside the head, scripts and styles.
+const compareLetters = `
+import html, html.parser, json, re, sys
+class Page(html.parser.HTMLParser):
+    hidden, text = 0, ''
+    def handle_starttag(self, tag, _): self.hidden += tag in ('head', 'script', 'style')
+    def handle_endtag(self, tag): self.hidden -= self.hidden > 0 and tag in ('head', 'script', 'style')
+    def handle_data(self, data): self.text += '' if self.hidden else data
+letters = lambda text: re.sub(r'[\\W_]', '', html.unescape(html.unescape(text)))
+for name, source, ours in json.load(sys.stdin):
+    page = Page()
+    page.feed(source)
+    if letters(page.text) != letters(ours): print(name)
+`;
+
+test('the text of the pages on this machine has every letter that Python finds', () => {
+  const reader = new tolvane.HtmlToXml();
+  const converter = Object.assign(new tolvane.HtmlToText(), { SuppressLinks: true, RightMargin: 0 });
+  const texts = samplePages(30).map((page) => {
+    must(reader, 'SetHtmlFromFile', page);
+    return [page, reader.Html, must(converter, 'ToText', reader.Html)];
+  });
+  assert.strictEqual(run('python3', ['-c', compareLetters], { input: JSON.stringify(texts) }).toString(), '');
 });
