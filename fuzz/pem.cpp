@@ -2,9 +2,9 @@
 #include "core/log_base.h"
 #include "fuzz.h"
 #include "pki/asn1/asn_item.h"
+#include "pki/cert/cls_csr.h"
 #include "pki/certstore/cert_mgr.h"
-#include "pki/cls_csr.h"
-#include "pki/cls_pem.h"
+#include "pki/pem/cls_pem.h"
 
 using namespace tolvane;
 

@@ -2,7 +2,7 @@
 #include "core/log_base.h"
 #include "fuzz.h"
 #include "pki/certstore/system_certs.h"
-#include "pki/pem_coder.h"
+#include "pki/pem/pem_coder.h"
 #include "pki/x509/cert_check.h"
 #include "pki/x509/distinguished_name.h"
 

@@ -1,6 +1,6 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
-#include "pki/cls_asn.h"
+#include "pki/asn1/cls_asn.h"
 
 namespace tolvane::binding {
 

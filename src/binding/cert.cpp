@@ -3,9 +3,9 @@
 #include "core/cls_task.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "text/cls_date_time.h"
 
 namespace tolvane::binding {

@@ -1,8 +1,8 @@
 #include "binding/wrap.h"
 #include "docs/cls_json_object.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_trusted_roots.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_trusted_roots.h"
 
 namespace tolvane::binding {
 

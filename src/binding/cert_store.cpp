@@ -1,6 +1,6 @@
 #include "binding/wrap.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_store.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/certstore/cls_cert_store.h"
 
 namespace tolvane::binding {
 

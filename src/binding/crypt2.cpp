@@ -5,9 +5,9 @@
 #include "crypto/keys/cls_private_key.h"
 #include "docs/cls_json_object.h"
 #include "io/cls_stream.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/crypt2/cls_crypt2.h"
 
 namespace tolvane::binding {

@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
-#include "pki/cls_csr.h"
+#include "pki/cert/cls_csr.h"
 
 namespace tolvane::binding {
 

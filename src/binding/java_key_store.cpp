@@ -3,11 +3,11 @@
 #include "core/cls_string_builder.h"
 #include "crypto/keys/cls_private_key.h"
 #include "docs/cls_json_object.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_pem.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
+#include "pki/pem/cls_pem.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {

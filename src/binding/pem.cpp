@@ -1,10 +1,10 @@
 #include "binding/wrap.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_pem.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
+#include "pki/pem/cls_pem.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {

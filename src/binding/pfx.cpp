@@ -1,8 +1,8 @@
 #include "binding/wrap.h"
 #include "crypto/keys/cls_private_key.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pkcs12/cls_pfx.h"
 

@@ -1,6 +1,6 @@
 #include "binding/wrap.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_trusted_roots.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/certstore/cls_trusted_roots.h"
 #include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane::binding {

@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane::binding {

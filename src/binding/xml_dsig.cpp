@@ -3,7 +3,7 @@
 #include "core/cls_string_array.h"
 #include "core/cls_string_builder.h"
 #include "crypto/keys/cls_public_key.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "xml/cls_xml.h"
 #include "xml/signature/cls_xml_dsig.h"
 

@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
 #include "crypto/keys/cls_private_key.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "xml/signature/cls_xml_dsig_gen.h"
 
 namespace tolvane::binding {

@@ -1,7 +1,7 @@
 #include "pki/asn1/asn_item.h"
 #include "pki/certs.h"
 #include "pki/certstore/system_certs.h"
-#include "pki/pem_coder.h"
+#include "pki/pem/pem_coder.h"
 #include "pki/x509/cert_holder.h"
 #include "pki/x509/distinguished_name.h"
 #include "text/sys_time.h"

@@ -4,7 +4,7 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/rsa/cls_rsa.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 
 namespace tolvane {
 

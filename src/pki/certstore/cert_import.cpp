@@ -1,7 +1,7 @@
 #include "pki/certstore/cert_import.h"
 
 #include "core/refuse.h"
-#include "pki/cls_pem.h"
+#include "pki/pem/cls_pem.h"
 
 namespace tolvane {
 

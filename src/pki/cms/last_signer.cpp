@@ -1,7 +1,7 @@
 #include "pki/cms/last_signer.h"
 
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "text/sys_time.h"
 
 namespace tolvane {

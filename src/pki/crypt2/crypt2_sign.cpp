@@ -6,7 +6,7 @@
 #include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "pki/cms/cms_sign.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"

@@ -9,8 +9,8 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/pkcs12/pkcs8.h"
 
 namespace tolvane {

@@ -3,8 +3,8 @@
 #include "core/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane {

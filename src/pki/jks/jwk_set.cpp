@@ -6,7 +6,7 @@
 #include "crypto/secret.h"
 #include "docs/cls_json_array.h"
 #include "docs/cls_json_object.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane {

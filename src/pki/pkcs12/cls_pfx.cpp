@@ -6,12 +6,12 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_pem.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
-#include "pki/pem_export.h"
+#include "pki/pem/cls_pem.h"
+#include "pki/pem/pem_export.h"
 
 namespace tolvane {
 

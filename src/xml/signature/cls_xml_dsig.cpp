@@ -5,7 +5,7 @@
 #include "core/cls_string_array.h"
 #include "core/cls_string_builder.h"
 #include "core/log_failure.h"
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "platform/large_pages.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"

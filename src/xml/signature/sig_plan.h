@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "xml/signature/doc_families.h"
 #include "xml/signature/sig_transform.h"
 

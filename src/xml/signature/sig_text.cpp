@@ -2,7 +2,7 @@
 
 #include "core/log_failure.h"
 #include "core/text_view.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {
 namespace {

@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "core/refuse.h"
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane {

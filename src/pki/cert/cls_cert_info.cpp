@@ -1,6 +1,6 @@
 // Cert: what the certificate says.
 #include "core/refuse.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "text/cls_date_time.h"
 
 namespace tolvane {

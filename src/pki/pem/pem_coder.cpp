@@ -1,4 +1,4 @@
-#include "pki/pem_coder.h"
+#include "pki/pem/pem_coder.h"
 
 #include <algorithm>
 

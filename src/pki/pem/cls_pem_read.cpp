@@ -4,7 +4,7 @@
 #include "core/text_view.h"
 #include "crypto/keys/pem_keys.h"
 #include "crypto/secret.h"
-#include "pki/cls_pem.h"
+#include "pki/pem/cls_pem.h"
 #include "text/content_coding.h"
 
 namespace tolvane {

@@ -1,9 +1,9 @@
 // Cert: issuers, the chain, and whether it ends in a trusted root.
 #include "core/refuse.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/certstore/trusted_roots.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
-#include "pki/cls_xml_cert_vault.h"
 
 namespace tolvane {
 

@@ -2,8 +2,8 @@
 #include "core/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
+#include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_store.h"
-#include "pki/cls_cert.h"
 
 namespace tolvane {
 

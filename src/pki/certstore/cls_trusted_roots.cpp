@@ -1,12 +1,12 @@
-#include "pki/cls_trusted_roots.h"
+#include "pki/certstore/cls_trusted_roots.h"
 
 #include <new>
 
 #include "core/progress.h"
 #include "core/refuse.h"
+#include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"
-#include "pki/cls_cert.h"
 #include "pki/jks/cls_java_key_store.h"
 
 namespace tolvane {

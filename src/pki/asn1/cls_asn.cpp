@@ -1,4 +1,4 @@
-#include "pki/cls_asn.h"
+#include "pki/asn1/cls_asn.h"
 
 #include <new>
 

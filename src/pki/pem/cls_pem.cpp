@@ -1,5 +1,5 @@
 // Pem: its settings, and single items going in and out.
-#include "pki/cls_pem.h"
+#include "pki/pem/cls_pem.h"
 
 #include <new>
 
@@ -8,8 +8,8 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {
 

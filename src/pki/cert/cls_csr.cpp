@@ -1,4 +1,4 @@
-#include "pki/cls_csr.h"
+#include "pki/cert/cls_csr.h"
 
 #include <new>
 
@@ -11,7 +11,7 @@
 #include "crypto/rsa/rsa.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
-#include "pki/cls_pem.h"
+#include "pki/pem/cls_pem.h"
 #include "platform/ip_address.h"
 
 namespace tolvane {

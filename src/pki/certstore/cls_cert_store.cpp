@@ -1,11 +1,11 @@
-#include "pki/cls_cert_store.h"
+#include "pki/certstore/cls_cert_store.h"
 
 #include <new>
 
 #include "core/refuse.h"
 #include "crypto/secret.h"
+#include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_import.h"
-#include "pki/cls_cert.h"
 #include "pki/pkcs12/pkcs12.h"
 
 namespace tolvane {

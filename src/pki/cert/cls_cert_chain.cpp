@@ -1,13 +1,13 @@
-#include "pki/cls_cert_chain.h"
+#include "pki/cert/cls_cert_chain.h"
 
 #include <algorithm>
 #include <new>
 
 #include "core/refuse.h"
 #include "docs/cls_json_object.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/certstore/cls_trusted_roots.h"
 #include "pki/certstore/trusted_roots.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_trusted_roots.h"
 #include "pki/x509/cert_check.h"
 #include "pki/x509/cert_holder.h"
 

@@ -1,13 +1,13 @@
-#include "pki/cls_xml_cert_vault.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
 
 #include <new>
 
 #include "core/refuse.h"
 #include "crypto/secret.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cert_import.h"
 #include "pki/certstore/cert_mgr.h"
-#include "pki/cls_cert.h"
-#include "pki/cls_cert_chain.h"
 #include "pki/pkcs12/cls_pfx.h"
 
 namespace tolvane {

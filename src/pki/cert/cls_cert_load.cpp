@@ -3,7 +3,7 @@
 
 #include "core/cls_bin_data.h"
 #include "core/refuse.h"
-#include "pki/cls_cert.h"
+#include "pki/cert/cls_cert.h"
 #include "text/content_coding.h"
 
 namespace tolvane {

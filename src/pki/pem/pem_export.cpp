@@ -1,4 +1,4 @@
-#include "pki/pem_export.h"
+#include "pki/pem/pem_export.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include "core/text_view.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
-#include "pki/cls_pem.h"
 #include "pki/jks/cls_java_key_store.h"
-#include "pki/pem_export.h"
+#include "pki/pem/cls_pem.h"
+#include "pki/pem/pem_export.h"
 #include "pki/pkcs12/cls_pfx.h"
 #include "text/content_coding.h"
 
