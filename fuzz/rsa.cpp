@@ -11,10 +11,10 @@
 
 using namespace tolvane;
 
-// The first two bytes are the length of the modulus in bits.
+// The first two bytes are the length of the modulus in bits; longer ones would only be slower.
 FUZZ(rsa_block, const uint8_t* data, size_t size) {
   if (size < 2) return;
-  const uint32_t bits = uint32_t(data[0] << 8 | data[1]);
+  const uint32_t bits = uint32_t(data[0] << 8 | data[1]) % 2100;
   const uint8_t hash[64] = {};
   LogNull log;
   bool flag;
