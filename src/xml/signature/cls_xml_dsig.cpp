@@ -4,7 +4,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_array.h"
 #include "core/cls_string_builder.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
 #include "platform/large_pages.h"
 #include "xml/signature/sig_key_info.h"
@@ -184,7 +184,7 @@ bool ClsXmlDSig::SetPublicKey(ClsPublicKey* key) {
   MethodFrame frame(*this, "SetPublicKey");
   if (m_selector > kMaxKeySelector) {
     frame.log.LogDataLong("m_selector", m_selector);
-    return failWith(frame.log, "Selector index is not sane.");
+    return refuse("Selector index is not sane.", frame.log);
   }
   m_suppliedKeys[m_selector] = Ref<ClsPublicKey>(key);
   return frame.done(true);

@@ -2,7 +2,7 @@
 
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"
@@ -122,7 +122,7 @@ bool ClsXmlDSigGen::AddExternalTextRef(const XString& uri, ClsStringBuilder* tex
                         externalReference(kExternalBytes, uri, bytes.view(), digestMethod, refType));
   MethodFrame frame(*this, "AddExternalTextRef");
   frame.log.LogDataX("charset", charset);
-  return failWith(frame.log, "The text cannot be written in this charset.");
+  return refuse("The text cannot be written in this charset.", frame.log);
 }
 
 bool ClsXmlDSigGen::AddExternalBinaryRef(const XString& uri, ClsBinData* bytes, const XString& digestMethod,
@@ -173,7 +173,7 @@ bool ClsXmlDSigGen::SetRefIdAttr(const XString& uriOrId, const XString& value) {
   const auto found = std::ranges::find(m_plan.references, uriOrId.view(), &PlannedReference::target);
   if (found == m_plan.references.end()) {
     frame.log.LogDataX("uriOrId", uriOrId);
-    return failWith(frame.log, "No reference has this URI or Id.");
+    return refuse("No reference has this URI or Id.", frame.log);
   }
   found->id = value.view();
   return frame.done(true);
@@ -185,7 +185,7 @@ bool ClsXmlDSigGen::SetPrivateKey(ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetPrivateKey");
   m_plan.privateKey.clear();
   if (!key->copyKeyTo(m_plan.privateKey, frame.log) || m_plan.privateKey.isEmpty())
-    return failWith(frame.log, "The PrivateKey object holds no key.");
+    return refuse("The PrivateKey object holds no key.", frame.log);
   frame.quiet();
   return true;
 }
@@ -196,11 +196,11 @@ bool ClsXmlDSigGen::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
   frame.log.LogDataLong("usePrivateKey", usePrivateKey);
   m_plan.cert = {};
   const Ref<Certificate> certificate = copy ? copy->getCertificate() : Ref<Certificate>();
-  if (!certificate) return failWith(frame.log, "The Cert object holds no certificate.");
+  if (!certificate) return refuse("The Cert object holds no certificate.", frame.log);
   if (usePrivateKey) {
-    if (!certificate->hasPrivateKey()) return failWith(frame.log, "Certificate does not have a private key.");
+    if (!certificate->hasPrivateKey()) return refuse("Certificate does not have a private key.", frame.log);
     if (!certificate->getPrivateKey(m_plan.privateKey, frame.log))
-      return failWith(frame.log, "Cannot export the cert's private key.");
+      return refuse("Cannot export the cert's private key.", frame.log);
   }
   m_plan.cert = std::move(copy);
   return frame.done(true);

@@ -7,22 +7,21 @@ namespace tolvane {
 namespace {
 
 constexpr std::string_view kHost = "http://www.w3.org/";
-constexpr int kSha1 = 1, kSha512 = 3;
 
 struct Hash {
-  int id;
+  HashId id;
   std::string_view name;
   bool isDigestMethod;
   std::string_view digestPath = {};  // none: it is read, but never written
 };
-constexpr Hash kHashes[] = {{7, "sha256", true, "2001/04/xmlenc#"},
-                            {kSha1, "sha1", true, "2000/09/xmldsig#"},
-                            {2, "sha384", true, "2001/04/xmldsig-more#"},
-                            {kSha512, "sha512", true, "2001/04/xmlenc#"},
-                            {10, "ripemd160", true},
-                            {9, "ripemd128", false},
-                            {5, "md5", true, "2001/04/xmldsig-more#"},
-                            {4, "md2", false}};
+constexpr Hash kHashes[] = {{kHashSha256, "sha256", true, "2001/04/xmlenc#"},
+                            {kHashSha1, "sha1", true, "2000/09/xmldsig#"},
+                            {kHashSha384, "sha384", true, "2001/04/xmldsig-more#"},
+                            {kHashSha512, "sha512", true, "2001/04/xmlenc#"},
+                            {kHashRipemd160, "ripemd160", true},
+                            {kHashRipemd128, "ripemd128", false},
+                            {kHashMd5, "md5", true, "2001/04/xmldsig-more#"},
+                            {kHashMd2, "md2", false}};
 
 const Hash* writableHash(int id) {
   const Hash* const hash = std::ranges::find(kHashes, id, &Hash::id);
@@ -103,14 +102,14 @@ std::string SignatureMethod::uri() const {
   const Hash* const hash = writableHash(hashId);
   if (!hash) return {};
   constexpr std::string_view kFirst = "2000/09/xmldsig#", kMore = "2001/04/xmldsig-more#";
-  const bool isSha1 = hashId == kSha1;
+  const bool isSha1 = hashId == kHashSha1;
   switch (scheme) {
     case kRsa:
       return uriOf(isSha1 ? kFirst : kMore, "rsa-", hash->name);
     case kRsaPss:
       return uriOf("2007/05/xmldsig-more#", hash->name, "-rsa-MGF1");
     case kDsa:
-      return hashId == kSha512 ? "" : uriOf(isSha1 ? kFirst : "2009/xmldsig11#", "dsa-", hash->name);
+      return hashId == kHashSha512 ? "" : uriOf(isSha1 ? kFirst : "2009/xmldsig11#", "dsa-", hash->name);
     case kEcdsa:
       return uriOf(kMore, "ecdsa-", hash->name);
     case kHmac:

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "crypto/hash/hash_registry.h"
 #include "xml/xml_canon.h"
 
 namespace tolvane {
@@ -42,7 +43,7 @@ struct SignatureMethod {
   int hashId;
 };
 
-inline constexpr int kDefaultDigest = 1;  // SHA-1 stands in for what is not known
+inline constexpr int kDefaultDigest = kHashSha1;  // SHA-1 stands in for what is not known
 std::optional<int> digestOfUri(std::string_view uri);
 std::string digestUri(int hashId);  // empty when it has no identifier
 

@@ -1,5 +1,5 @@
 // One signing call. The document is read where it lies, and the signature is put into it once, at the end.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/text_view.h"
 #include "crypto/hash/hash_registry.h"
 #include "platform/large_pages.h"
@@ -49,7 +49,7 @@ SignatureMethod::Scheme schemeOf(const SigPlan& plan) {
 
 bool refuseDigest(const std::string& name, LogBase& log) {
   log.LogData("digestMethod", name.c_str());
-  return failWith(log, "XML signatures have no identifier for this use of the digest.");
+  return refuse("XML signatures have no identifier for this use of the digest.", log);
 }
 
 // The settings that a signing call changes for good.
@@ -109,13 +109,13 @@ bool Signer::findSlot() {
   const Index location = findLocation(m_scan, m_plan.location);
   if (location == SigScan::kNone) {
     m_log.LogData("sigLocation", m_plan.location.c_str());
-    return failWith(m_log, "The location of where to insert the Signature was not found.");
+    return refuse("The location of where to insert the Signature was not found.", m_log);
   }
   const SigScan::Element& element = m_scan[location];
   if (m_plan.placement != SigPlan::kLastChild) {
     const size_t offset = m_plan.placement == SigPlan::kNextSibling ? element.end : element.offset;
     m_slot = {element.parent, text.substr(0, offset), text.substr(offset)};
-    return element.parent != SigScan::kNone || failWith(m_log, "A Signature cannot stand beside the document element.");
+    return element.parent != SigScan::kNone || refuse("A Signature cannot stand beside the document element.", m_log);
   }
   m_slot = {location, text.substr(0, element.endTag),
             text.substr(element.isEmptyElement ? element.end : element.endTag)};
@@ -198,7 +198,7 @@ bool Signer::digestInternal(DigestedReference& reference, SigTarget target, SigD
   const std::string& id = reference.planned->target;
   if (reference.transforms.base64 && std::ranges::count(m_plan.objects, id, &PlannedObject::id) == 0) {
     m_log.LogData("objectId", id.c_str());
-    return failWith(m_log, "Unable to find the Base64 referenced object.");
+    return refuse("Unable to find the Base64 referenced object.", m_log);
   }
   // A reference into its own document never covers comments, whatever its transform is called.
   SigTransforms transforms = reference.transforms;
@@ -253,7 +253,7 @@ bool Signer::computeValue(std::string_view signedInfo, DataBuffer& value) {
   if (!m_plan.hmacKey.isEmpty()) return signWithHmac(signedInfo, m_method.hashId, m_plan.hmacKey, value, m_log);
   if (!m_plan.cert || m_plan.cert->getCertificate()->hasPrivateKey()) return true;
   m_log.LogError("The certificate has no private key, and no other key is set.");
-  return failWith(m_log, "Failed to sign using CNG/Crypto API.");
+  return refuse("Failed to sign using CNG/Crypto API.", m_log);
 }
 
 bool Signer::sign(SigProduct product, StringBuffer& out) {

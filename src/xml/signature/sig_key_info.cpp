@@ -1,6 +1,6 @@
 #include "xml/signature/sig_key_info.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "pki/x509/distinguished_name.h"
 #include "xml/signature/sig_transform.h"
 #include "xml/signature/sig_tree.h"
@@ -50,7 +50,7 @@ const TreeNode* findToken(TreeNode& anyElement, std::string_view id) {
 }
 
 bool decodeCertText(const std::string& text, DataBuffer& der, LogBase& log) {
-  return decodeWholeBase64(text, der) || failWith(log, "Failed to decode base64 cert.");
+  return decodeWholeBase64(text, der) || refuse("Failed to decode base64 cert.", log);
 }
 
 void appendCert(std::string_view der, Certs& certs, LogBase& log) {
@@ -148,7 +148,7 @@ SigKeyInfo::SigKeyInfo(TreeNode& signature, SystemCerts& sources, const IsSigner
   Texts texts(signature);
   m_keyValues = std::move(texts.keyValues);
   if (texts.certificates.size() > kMaxCertificates) {
-    m_isUnderstood = failWith(log, "The KeyInfo holds too many certificates.");
+    m_isUnderstood = refuse("The KeyInfo holds too many certificates.", log);
     return;
   }
   if (!texts.certificates.empty()) addEmbedded(texts.certificates, log);
@@ -216,11 +216,11 @@ bool SigKeyInfo::addToken(const Texts& texts, const IsSigner& isSigner, LogBase&
   if (!texts.tokenUri.starts_with('#') || !hasPart(texts.tokenType, "#X509")) {
     log.LogData("uri", texts.tokenUri.c_str());
     log.LogData("valueType", texts.tokenType.c_str());
-    return failWith(log, "Unhandled security token reference.");
+    return refuse("Unhandled security token reference.", log);
   }
   log.LogInfo("Need to locate BinarySecurityToken within XML...");
   log.LogData("URI", texts.tokenUri.c_str());
-  if (!texts.token) return failWith(log, "Failed to find the wsse:BinarySecurityToken element");
+  if (!texts.token) return refuse("Failed to find the wsse:BinarySecurityToken element", log);
   DataBuffer der;
   if (!decodeCertText(*texts.token, der, log)) return true;
   if (!hasPart(texts.tokenType, "X509PKIPathv1")) {
@@ -235,7 +235,7 @@ bool SigKeyInfo::getKey(_qxPublicKey& key, LogBase& log) const {
   key.clear();
   if (!m_certificates.empty()) {
     if (!m_certificates[0]->loadPublicKey(key, log))
-      return failWith(log, "Failed to get public key from X.509 certificate.");
+      return refuse("Failed to get public key from X.509 certificate.", log);
     log.LogInfo("Loaded public key from X.509 certificate in KeyInfo.");
   }
   for (const auto& [kind, xml] : m_keyValues) {
@@ -246,7 +246,7 @@ bool SigKeyInfo::getKey(_qxPublicKey& key, LogBase& log) const {
     }
     log.LogInfo((std::string("Loaded public key from ") + kind + " XML in KeyInfo.").c_str());
     if (m_certificates.empty()) return key.copyFromPubKey(value, log);
-    if (!isSameKey(key, value, log)) return failWith(log, "The KeyValue is not the key of the certificate beside it.");
+    if (!isSameKey(key, value, log)) return refuse("The KeyValue is not the key of the certificate beside it.", log);
   }
   return !key.isEmpty();
 }

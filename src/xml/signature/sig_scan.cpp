@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "xml/signature/sig_algorithms.h"
 #include "xml/signature/well_formed.h"
 #include "xml/xml_dtd.h"
@@ -174,7 +174,7 @@ bool SigScan::checkWellFormed(LogBase& log) const {
   if (!m_fault) return true;
   log.LogError("The XML is not well-formed, or not safe to verify.");
   log.LogDataInt64("offset", int64_t(m_faultOffset));
-  return failWith(log, m_fault);
+  return refuse(m_fault, log);
 }
 
 std::vector<SigScan::Index> SigScan::childrenOf(Index element) const {

@@ -1,6 +1,6 @@
 #include "xml/signature/sig_text.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/text_view.h"
 #include "pki/cert/cls_cert_chain.h"
 
@@ -220,29 +220,29 @@ bool SigText::writeKeyInfo(LogBase& log) {
 
 bool SigText::writeKeyInfoContent(std::string_view type, LogBase& log) {
   if (sameNoCase(type, "KeyValue")) {
-    if (m_plan.privateKey.isEmpty()) return failWith(log, "A private key is needed for the KeyValue.");
+    if (m_plan.privateKey.isEmpty()) return refuse("A private key is needed for the KeyValue.", log);
     return writeKeyValue(m_plan.privateKey, log);
   }
   if (sameNoCase(type, "KeyName")) {
     if (m_plan.keyName.empty())
-      return failWith(log, "The KeyInfoKeyName property needs to be set if the KeyInfoType equals \"KeyName\"");
+      return refuse("The KeyInfoKeyName property needs to be set if the KeyInfoType equals \"KeyName\"", log);
     leaf(4, "KeyName", escapedOnce(m_plan.keyName));
     return true;
   }
   if (sameNoCase(type, "Custom")) {
     if (m_plan.customKeyInfo.empty())
-      return failWith(log, "The CustomKeyInfoXml property needs to be set if the KeyInfoType equals \"Custom\"");
+      return refuse("The CustomKeyInfoXml property needs to be set if the KeyInfoType equals \"Custom\"", log);
     m_text += withoutDeclaration(m_plan.customKeyInfo);
     return true;
   }
   const bool withKeyValue = sameNoCase(type, "X509Data+KeyValue");
   if (!withKeyValue && !sameNoCase(type, "X509Data")) {
     log.LogData("keyInfoType", m_plan.keyInfoType.c_str());
-    return failWith(log, "Unrecognized KeyInfoType");
+    return refuse("Unrecognized KeyInfoType", log);
   }
   const LogContextExitor context(log, "buildX509Data");
   if (!m_plan.cert)
-    return failWith(log, "The SetX509Cert method needs to be called to provide a certificate for the KeyInfo.");
+    return refuse("The SetX509Cert method needs to be called to provide a certificate for the KeyInfo.", log);
   const Ref<Certificate> cert = m_plan.cert->getCertificate();
   if (_qxPublicKey key; withKeyValue && cert->getCertPublicKey(key, log)) writeKeyValue(key, log);
   writeX509Data(*cert, log);

@@ -1,7 +1,7 @@
 #include "xml/signature/sig_transform.h"
 
 #include "core/data_buffer.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 #include "io/data_source.h"
@@ -34,14 +34,14 @@ bool decodeElement(DataBuffer& canonical, DataBuffer& decoded, LogBase& log) {
   if (!element) return false;
   if (element->getNumChildren() > 0) {
     log.LogDataLong("numChildren", element->getNumChildren());
-    return failWith(log, "Expected 0 XML children.");
+    return refuse("Expected 0 XML children.", log);
   }
   const StringBuffer text(resolveXmlReferences(element->storedContent()));
   log.LogDataUint32("base64_string_length", text.getSize());
   if (!decodeWholeBase64(text.view(), decoded)) {
     constexpr uint32_t kShownBytes = 200;
     log.LogDataSbMax("base64_string", text, kShownBytes);
-    return failWith(log, "base64 decoding failed.  Maybe this was not actually base64?");
+    return refuse("base64 decoding failed.  Maybe this was not actually base64?", log);
   }
   log.LogDataUint32("decodedSize", decoded.getSize());
   return true;
@@ -100,7 +100,7 @@ bool SigDigester::canonicalize(SigTarget target, const SigTransforms& transforms
     return canon.canonicalizeDocument(text.substr(element.offset, element.end - element.offset), sink, log);
   }
   for (const SigScan::Index cut : elementsToCut(transforms)) {
-    if (m_scan.contains(cut, target.element)) return failWith(log, "The transforms leave nothing of the reference.");
+    if (m_scan.contains(cut, target.element)) return refuse("The transforms leave nothing of the reference.", log);
     if (m_scan[cut].end) canon.leftOut.push_back({m_scan[cut].offset, m_scan[cut].end - m_scan[cut].offset});
   }
   return target.kind == SigTarget::kDocument

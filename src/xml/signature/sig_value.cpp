@@ -1,7 +1,7 @@
 #include "xml/signature/sig_value.h"
 
 #include "core/cstring.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
@@ -20,7 +20,7 @@ int paddingOf(SignatureMethod method) { return method.scheme == SignatureMethod:
 
 bool verifyRsa(const DataBuffer& hash, SignatureMethod method, const rsa_key* key, std::string_view value,
                LogBase& log) {
-  if (!key) return failWith(log, "Public key is not an RSA key.");
+  if (!key) return refuse("Public key is not an RSA key.", log);
   if (Rsa2::verifyHashStrict(value.data(), value.size(), hash.getData(), hash.getSize(), paddingOf(method),
                              method.hashId, *key, log)) {
     return true;
@@ -31,20 +31,20 @@ bool verifyRsa(const DataBuffer& hash, SignatureMethod method, const rsa_key* ke
 }
 
 bool verifyDsa(const DataBuffer& hash, const dsa_key* key, std::string_view value, LogBase& log) {
-  if (!key) return failWith(log, "Public key is not an DSA key.");
+  if (!key) return refuse("Public key is not an DSA key.", log);
   SignaturePair pair;
   bool valid = false;
   const bool ran =
       pair.readRaw(value) && dsaVerifyHashRaw(pair.r, pair.s, hash.getData(), hash.getSize(), *key, valid, log);
-  return (ran && valid) || failWith(log, "DSA verify hash failed.");
+  return (ran && valid) || refuse("DSA verify hash failed.", log);
 }
 
 bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view value, LogBase& log) {
-  if (!key) return failWith(log, "Public key is not an ECDSA key.");
+  if (!key) return refuse("Public key is not an ECDSA key.", log);
   bool valid = false;
   if (!key->eccVerifyHash(value.data(), value.size(), hash.getData(), hash.getSize(), valid, log))
-    return failWith(log, "ECDSA verify hash failed.");
-  return valid || failWith(log, "ECDSA verify hash found the signature to be invalid.");
+    return refuse("ECDSA verify hash failed.", log);
+  return valid || refuse("ECDSA verify hash found the signature to be invalid.", log);
 }
 
 }  // namespace
@@ -64,21 +64,21 @@ bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxP
   if (const rsa_key* const rsa = key.getRsaKey()) {
     return Rsa2::padAndSignHash(hash.getData(), hash.getSize(), paddingOf(method), method.hashId, *rsa, kPrivateKey,
                                 value, log) ||
-           failWith(log, "Failed to RSA sign.");
+           refuse("Failed to RSA sign.", log);
   }
   if (const dsa_key* const dsa = key.getDsaKey()) {
     return dsaSignHashRs(hash.getData(), hash.getSize(), *dsa, value, log) ||
-           failWith(log, "Unable to create DSA signature.");
+           refuse("Unable to create DSA signature.", log);
   }
-  if (!key.isEcc()) return failWith(log, "Not an ECDSA key.");
+  if (!key.isEcc()) return refuse("Not an ECDSA key.", log);
   _qxPrngR250 random;
   return key.getEccKey()->eccSignHash(hash.getData(), hash.getSize(), random, false, value, log) ||
-         failWith(log, "Unable to create ECDSA signature.");
+         refuse("Unable to create ECDSA signature.", log);
 }
 
 bool signWithHmac(std::string_view signedInfo, int hashId, const DataBuffer& key, DataBuffer& value, LogBase& log) {
   return Hmac::doHmacToDb(signedInfo.data(), signedInfo.size(), key.getData(), key.getSize(), hashId, value) ||
-         failWith(log, "HMAC failed.");
+         refuse("HMAC failed.", log);
 }
 
 bool verifyWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, std::string_view value,
@@ -92,11 +92,11 @@ bool verifyWithKey(std::string_view signedInfo, SignatureMethod method, const _q
 
 bool verifyWithHmac(std::string_view signedInfo, int hashId, const DataBuffer& key, std::string_view value,
                     LogBase& log) {
-  if (key.isEmpty()) return failWith(log, "No HMAC key available to verify signature.");
+  if (key.isEmpty()) return refuse("No HMAC key available to verify signature.", log);
   SecretBytes mac;
-  if (!signWithHmac(signedInfo, hashId, key, mac, log)) return failWith(log, "HMAC verify failed.");
+  if (!signWithHmac(signedInfo, hashId, key, mac, log)) return refuse("HMAC verify failed.", log);
   return constantTimeEquals(mac.getData(), mac.getSize(), value.data(), value.size()) ||
-         failWith(log, "HMAC validation failed.");
+         refuse("HMAC validation failed.", log);
 }
 
 }  // namespace tolvane

@@ -1,5 +1,5 @@
 // XmlDSig: the verdicts on references and on the value of a signature.
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/text_view.h"
 #include "io/file_sys.h"
 #include "xml/signature/cls_xml_dsig.h"
@@ -146,7 +146,7 @@ bool ClsXmlDSig::VerifyReferenceDigest(int32_t index) {
   m_refOutcome = kOtherFailure;
   if (!getReference(index, frame.log)) {
     m_refOutcome = kNoReference;
-    return failWith(frame.log, "No Reference at index");
+    return refuse("No Reference at index", frame.log);
   }
   const Signature& signature = *selected(frame.log);
   if (!m_document->checkLocated(signature, frame.log)) return false;
@@ -178,17 +178,17 @@ bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
   const SignedInfo& info = signature.info;
   if (!info.canonUri) {
     log.LogData("childNotFound", "*:CanonicalizationMethod");
-    return failWith(log, "Unable to get SignedInfo CanonicalizationMethod.");
+    return refuse("Unable to get SignedInfo CanonicalizationMethod.", log);
   }
   if (!CanonMethod::ofUri(*info.canonUri)) log.LogError("Unrecognized canonicalization method.");
   log.LogData("canonicalizationMethod", info.canonUri->c_str());
 
   DataBuffer value;
-  if (signature.value.empty()) return failWith(log, "Unable to find the SignatureValue element.");
-  if (!decodeWholeBase64(signature.value, value)) return failWith(log, "Failed to decode base64 SignatureValue.");
+  if (signature.value.empty()) return refuse("Unable to find the SignatureValue element.", log);
+  if (!decodeWholeBase64(signature.value, value)) return refuse("Failed to decode base64 SignatureValue.", log);
   if (!info.signatureUri) {
     log.LogData("childNotFound", "SignatureMethod");
-    return failWith(log, "Unable to location the SignatureMethod algorithm within the SignedInfo.");
+    return refuse("Unable to location the SignatureMethod algorithm within the SignedInfo.", log);
   }
   log.LogData("SignatureMethod", info.signatureUri->c_str());
   const std::optional<SignatureMethod> method = SignatureMethod::ofUri(*info.signatureUri, log);
@@ -198,10 +198,10 @@ bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
 
   const auto supplied = m_suppliedKeys.find(m_selector);
   const bool isSupplied = supplied != m_suppliedKeys.end();
-  if (!isSupplied && m_expectsHmac) return failWith(log, "An HMAC key is set, but the signature is no HMAC.");
+  if (!isSupplied && m_expectsHmac) return refuse("An HMAC key is set, but the signature is no HMAC.", log);
   _qxPublicKey key;
   if (!(isSupplied ? supplied->second->copyPublicKeyTo(key, log) : readKeyInfo(log).getKey(key, log)))
-    return failWith(log, "No public key available to verify signature.");
+    return refuse("No public key available to verify signature.", log);
   return verifyWithKey(signature.canonicalSignedInfo, *method, key, value.view(), log);
 }
 
@@ -211,9 +211,9 @@ bool ClsXmlDSig::VerifySignature(bool verifyReferenceDigests) {
   log.LogDataLong("verifyReferenceDigests", verifyReferenceDigests);
   log.LogDataLong("selector", m_selector);
   const Signature* const signature = selected(log);
-  if (!signature) return failWith(log, "There are no signatures.");
+  if (!signature) return refuse("There are no signatures.", log);
   log.LogData("SignatureId", signature->id.c_str());
-  if (signature->info.references.empty()) return failWith(log, "There are no references.");
+  if (signature->info.references.empty()) return refuse("There are no references.", log);
   if (!m_document->checkLocated(*signature, log)) {
     if (verifyReferenceDigests) m_refOutcome = kOtherFailure;
     return false;

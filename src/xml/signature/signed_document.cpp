@@ -1,6 +1,6 @@
 #include "xml/signature/signed_document.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "xml/signature/doc_families.h"
 #include "xml/signature/sig_tree.h"
 #include "xml/xml_scan.h"
@@ -75,7 +75,7 @@ const char* SignedDocument::locate(size_t index, Signature& signature, LogBase& 
 bool SignedDocument::checkLocated(const Signature& signature, LogBase& log) const {
   if (!signature.fault) return true;
   m_scan.checkWellFormed(log);
-  return failWith(log, signature.fault);
+  return refuse(signature.fault, log);
 }
 
 }  // namespace tolvane
