@@ -110,6 +110,7 @@ class XmlParser {
     char *begin = run.data(), *end = begin + run.size(), *word = begin;
     while (word < end && isTextSpace(*word)) ++word;
     if (word == end) {
+      if (afterCdata && beforeCdata) return addContent(begin, end);  // they stand inside the text
       const bool isContent = !m_trimContent && !afterCdata && !beforeCdata && !m_current->m_firstChild;
       if (isContent) addContent(begin, end);
       return;

@@ -90,6 +90,11 @@ Reference entityOrNumberAt(std::string_view text) {
   return {character, character ? end + 1 : 0};
 }
 
+Reference entityOrAsciiAt(std::string_view text) {
+  const Reference found = entityOrNumberAt(text);
+  return found.character >= ' ' && found.character <= '~' ? found : Reference();
+}
+
 // No reference is shorter than its character.
 size_t decode(char* text, size_t size, Reference (*referenceAt)(std::string_view)) {
   char* const end = text + size;
@@ -129,7 +134,7 @@ void appendEscaped(std::string_view text, std::string_view specials, XmlText& ou
   }
 }
 
-size_t decodeEntities(char* text, size_t size) { return decode(text, size, entityAt); }
+size_t decodeEntities(char* text, size_t size) { return decode(text, size, entityOrAsciiAt); }
 
 size_t decodeEntitiesAndNumbers(char* text, size_t size) { return decode(text, size, entityOrNumberAt); }
 

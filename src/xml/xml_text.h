@@ -113,11 +113,11 @@ inline std::string_view orEmpty(const char* text) { return text ? text : ""; }
 std::string_view entityFor(char c);
 void appendEscaped(std::string_view text, std::string_view specials, XmlText& out);
 
-// These decode in place and return the new size: the five predefined entities, or numeric references as well.
+// These decode in place and return the new size. The first gives what scripts read: it leaves numeric references as
+// they are, but for those to printable ASCII, with which a signed "1234" could be passed off as "12&#51;4".
 size_t decodeEntities(char* text, size_t size);
 size_t decodeEntitiesAndNumbers(char* text, size_t size);
-// With its references resolved: "12&#51;4" has the signature of "1234", and must not be read as 12.
-int32_t intValueOf(const char* stored);
+int32_t intValueOf(const char* stored);  // with all its references resolved
 bool appendDecoded(std::string_view stored, StringBuffer& out);
 // The stored text itself when it holds no entity, and otherwise its decoded copy in `scratch`.
 std::string_view decoded(std::string_view stored, std::string& scratch);

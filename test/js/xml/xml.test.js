@@ -29,7 +29,7 @@ test('what is read is written back in its normal form', () => {
     ['<a> x <b/> y &#233;</a>', '<a>x y &#233;<b/></a>'],
     ['<a>12<!-- - -->34 <!---->5</a>', '<a>1234 5</a>'],
     ['<a> <b> x </b> <c> </c> </a>', '<a><b> x </b><c> </c></a>', false],
-    ['<a>x &lt; <![CDATA[<y>]]> <![CDATA[]]]>&#65;&amp; </a>', '<a><![CDATA[x < <y>]A&]]></a>'],
+    ['<a>x &lt; <![CDATA[<y>]]> <![CDATA[]]]>&#65;&amp; </a>', '<a><![CDATA[x < <y> ]A&]]></a>'],
     ['<a><?p x><evil/>?>t</a>', '<?p x><evil/>?>\r\n<a>t</a>'],
     ['<!DOCTYPE a [<!ENTITY e "]><b>"><!-- \' > -->]><a>&e;</a>', '<!DOCTYPE a [<!ENTITY e "]><b>"><!-- \' > -->]>\n<a>&e;</a>'],
     ['<?xml-stylesheet href="s"?><a><b>cut<!-- off', '<?xml-stylesheet href="s"?>\n<a><b>cut</b></a>'],
