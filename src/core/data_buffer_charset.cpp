@@ -10,6 +10,7 @@
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
+#include "text/xml_charset.h"
 
 namespace tolvane {
 
@@ -41,19 +42,6 @@ bool DataBuffer::toUtf8From(uint32_t codePage, LogBase& log) {
   return ok;
 }
 
-// The charset that an XML declaration names, in small letters.
-static void getDeclaredCharset(std::string_view xml, StringBuffer& out) {
-  constexpr size_t kHead = 1024;  // what comes later is a document quoted within this one
-  const char* start = findNoCaseIn(xml.data(), std::min(xml.size(), kHead), "<?xml", 5);
-  if (!start) return;
-  xml.remove_prefix(size_t(start - xml.data()));
-  StringBuffer declaration(xml.substr(0, xml.find('>')));
-  if (declaration.getSize() == xml.size()) return;  // no end
-  declaration.removeChar(' ');
-  declaration.toLowerCase();
-  if (!declaration.getBetween("encoding=\"", "\"", out)) declaration.getBetween("encoding='", "'", out);
-}
-
 bool DataBuffer::convertXmlToUtf8(LogBase& log) {
   if (m_size == 0) return false;
   if (beginsWith("\xEF\xBB\xBF", 3)) {
@@ -74,11 +62,8 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
       if (toUtf8From(codePage, none)) return true;
     }
   }
-  StringBuffer charset;
-  getDeclaredCharset(view(), charset);
-  if (!charset.isEmpty() && !charset.equals("utf-8") && isKnownCharsetName(charset.getString())) {
-    toUtf8From(uint32_t(codePageFromName(charset.getString())), log);
-  }
+  const uint32_t declared = declaredXmlCodePage(view());
+  if (declared && declared != CodePage::utf8) toUtf8From(declared, log);
   return true;
 }
 
