@@ -70,6 +70,12 @@ const addXades = (version) => (gen) => {
   gen.AddObjectRef('props', 'sha256', 'EXCL_C14N', '', 'http://uri.etsi.org/01903#SignedProperties');
 };
 
+// A message with a header block that changes from hop to hop.
+const ebXml = `<S:Envelope xmlns:S="http://schemas.xmlsoap.org/soap/envelope/"><S:Header>
+  <SyncReply S:actor="http://schemas.xmlsoap.org/soap/actor/next"/></S:Header><S:Body>Tee</S:Body></S:Envelope>`;
+const ofEbXml = { SigLocation: 'S:Envelope|S:Header', Behaviors: 'ebXmlTransform' };
+
 module.exports = {
   W3, DSIG, HMAC_KEY, signerFile, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades,
+  ebXml, ofEbXml,
 };

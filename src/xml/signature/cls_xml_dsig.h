@@ -2,7 +2,7 @@
 //
 // A key that the script names is the only one that counts. Without one, the key in the signature proves that the
 // document is whole, but not who signed it. And no signature fixes where the signed element stands: a script reads the
-// element that ReferenceUri names.
+// element that ReferenceUri names, in the very text that was verified (GetKeyInfo().GetRoot() is its tree).
 #pragma once
 #include <map>
 #include <memory>

@@ -14,6 +14,16 @@ using enum PlannedReference::Kind;
 
 std::string trimmed(std::string_view text) { return std::string(trimmedView(text)); }
 
+// One that follows a tag is a part of the content, quoted in a CDATA section for example.
+std::string_view behindDeclaration(std::string_view xml) {
+  const size_t start = xml.find("<?xml"), end = xml.find("?>", start);
+  if (end == xml.npos) return xml;
+  for (size_t at = xml.find('<'); at < start; at = xml.find('<', at + 1)) {
+    if (!xml.substr(at).starts_with("<!--") && xml[at + 1] != '?') return xml;
+  }
+  return xml.substr(end + 2);
+}
+
 std::string textOf(ClsStringBuilder& builder) {
   std::string copy;
   builder.withText([&](const XString& text) { copy = text.view(); });
@@ -142,7 +152,7 @@ bool ClsXmlDSigGen::AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml,
 
 void ClsXmlDSigGen::addObject(std::string_view id, std::string_view content, std::string_view mimeType,
                               std::string_view encoding, LogBase& log) {
-  if (const size_t end = content.find("?>", content.find("<?xml")); end != content.npos) content.remove_prefix(end + 2);
+  content = behindDeclaration(content);
   PlannedObject object{trimmed(id), trimmed(mimeType), trimmed(encoding), std::string(content)};
   m_plan.families.addObject(content, log);
   if (m_plan.families.has(DocFamily::F)) {

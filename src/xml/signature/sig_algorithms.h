@@ -17,6 +17,11 @@ inline constexpr std::string_view kEnvelopedUri = "http://www.w3.org/2000/09/xml
 inline constexpr std::string_view kBase64Uri = "http://www.w3.org/2000/09/xmldsig#base64";
 inline constexpr std::string_view kXPathUri = "http://www.w3.org/TR/1999/REC-xpath-19991116";
 
+// The header blocks of an ebXML message that name one of these actors may change on the way.
+inline constexpr std::string_view kSoapNamespace = "http://schemas.xmlsoap.org/soap/envelope/";
+inline constexpr std::string_view kNextHandlerActor = "urn:oasis:names:tc:ebxml-msg:actor:nextMSH";
+inline constexpr std::string_view kNextSoapActor = "http://schemas.xmlsoap.org/soap/actor/next";
+
 struct CanonMethod {
   // "EXCL_C14N", "C14N", "C14N_11", each with "WithComments" or without; none for a name such as "".
   static std::optional<CanonMethod> ofTransformName(std::string_view name);

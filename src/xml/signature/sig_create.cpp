@@ -148,6 +148,7 @@ bool Signer::chooseAlgorithms() {
     if (digestUri(reference.hashId).empty()) return refuseDigest(planned.digestMethod, m_log);
     SigTransforms& transforms = reference.transforms;
     transforms.base64 = !planned.isExternal() && hasPartNoCase(planned.canonMethod, "Base64");
+    transforms.cutsHopHeaders = !planned.isExternal() && m_plan.hasBehavior("ebXmlTransform");
     transforms.canon = CanonMethod::ofTransformName(planned.canonMethod);
     if (transforms.canon && planned.prefixList != "_EMPTY_") transforms.canon->prefixList = planned.prefixList;
     m_references.push_back(std::move(reference));

@@ -36,8 +36,8 @@ class SigScan::Reader : public _qxXmlSax {
   void read(LogBase& log) {
     const std::string_view text = m_scan.m_text;
     note(well_formed::checkCharacters(text), 0);
-    _qxXmlDtd dtd;
-    saxParse(text, dtd, log);
+    note(well_formed::checkCharset(text), 0);
+    saxParse(text, m_dtd, log);
     if (m_scan.m_elements.empty()) note("There is no element.", 0);
     if (!readEverything()) note("The markup is broken or does not end.", m_position);
     passTo(text.size());
@@ -58,21 +58,26 @@ class SigScan::Reader : public _qxXmlSax {
       if (m_open == kNone) note("There is a second document element.", offset);
     }
     note(well_formed::checkStartTag(tag, m_names), offset);
+    note(well_formed::checkDeclaredTypes(tag, m_dtd), offset);
     m_scan.m_elements.push_back({.offset = uint32_t(offset),
                                  .nameSize = uint32_t(tag.name.size()),
                                  .depth = m_depth++,
                                  .parent = m_open,
-                                 .isEmptyElement = tag.isEmptyElement});
+                                 .isEmptyElement = tag.isEmptyElement,
+                                 .followsText = std::exchange(m_isBehindText, false)});
+    m_previousSibling = kNone;
     m_open = index;
     m_isBehindStartTag = true;
     for (const auto& [prefix, uri] : tag.namespaces) {
       m_declarations.push_back({&m_urisOfPrefix[prefix], index});
       m_declarations.back().uris->push_back(uri);
+      // To a script that looks for "*:Id" this is an Id, and the exclusive form does not even cover it.
+      if (isXmlIdAttribute(prefix)) addId(uri);
     }
     for (const auto& [name, value] : tag.attributes) {
       if (isXmlIdAttribute(name)) addId(value);
     }
-    classify(tag.name);
+    classify(tag);
     return true;
   }
 
@@ -88,6 +93,10 @@ class SigScan::Reader : public _qxXmlSax {
     if (!m_isBehindStartTag) passTo(offset);
     m_isBehindStartTag = false;
     if (!text.empty()) note(well_formed::checkCharData(text), offset);
+    if (skipTextSpace(text.begin(), text.end()) != text.end()) {
+      m_isBehindText = true;
+      if (m_previousSibling != kNone) m_scan.m_elements[m_previousSibling].precedesText = true;
+    }
     m_position = offset + text.size();
     return true;
   }
@@ -100,7 +109,8 @@ class SigScan::Reader : public _qxXmlSax {
     for (; !m_declarations.empty() && m_declarations.back().element == m_open; m_declarations.pop_back()) {
       m_declarations.back().uris->pop_back();
     }
-    m_open = element.parent;
+    m_previousSibling = std::exchange(m_open, element.parent);
+    m_isBehindText = false;
     --m_depth;
     m_position = element.end;
     m_isBehindStartTag = false;
@@ -118,16 +128,28 @@ class SigScan::Reader : public _qxXmlSax {
     m_scan.m_ids.push_back({isPlain ? value : m_scan.m_resolvedIds.emplace_back(normalizedId(value)), m_open});
   }
 
-  void classify(std::string_view name) {
-    const auto isIn = [&](std::string_view uri) {
-      const std::vector<std::string_view>& uris = m_urisOfPrefix[xmlPrefixOf(name)];
-      return !uris.empty() && uris.back() == uri;
-    };
-    const std::string_view localName = xmlLocalNameOf(name);
+  bool isIn(std::string_view uri, std::string_view name) {
+    const std::vector<std::string_view>& uris = m_urisOfPrefix[xmlPrefixOf(name)];
+    return !uris.empty() && uris.back() == uri;
+  }
+
+  // SOAP gives an actor a meaning only on the children of Envelope/Header.
+  bool isHopHeader(const XmlStartTag& tag) {
+    const Element& element = m_scan[m_open];
+    if (element.depth != 2 || !m_scan.nameOf(element.parent).ends_with("Header")) return false;
+    return std::ranges::any_of(tag.attributes, [&](const XmlStartTag::Attribute& attribute) {
+      return attribute.name.ends_with(":actor") && isIn(kSoapNamespace, attribute.name) &&
+             (attribute.value == kNextHandlerActor || attribute.value == kNextSoapActor);
+    });
+  }
+
+  void classify(const XmlStartTag& tag) {
+    if (isHopHeader(tag)) m_scan.m_hopHeaders.push_back(m_open);
+    const std::string_view localName = xmlLocalNameOf(tag.name);
     if (localName == "Signature") {
       m_scan.m_signatures.push_back(m_open);
-      if (isIn(kDsigNamespace)) m_scan.m_dsigElements.push_back(m_open);
-    } else if (localName == "UBLDocumentSignatures" && isIn(kUblNamespace)) {
+      if (isIn(kDsigNamespace, tag.name)) m_scan.m_dsigElements.push_back(m_open);
+    } else if (localName == "UBLDocumentSignatures" && isIn(kUblNamespace, tag.name)) {
       m_scan.m_ublElements.push_back(m_open);
     }
   }
@@ -139,10 +161,11 @@ class SigScan::Reader : public _qxXmlSax {
   }
 
   SigScan& m_scan;
-  Index m_open = kNone;
+  _qxXmlDtd m_dtd;
+  Index m_open = kNone, m_previousSibling = kNone;
   uint32_t m_depth = 0;
   size_t m_position = 0;  // up to which the text is checked, unless a start tag has been read since
-  bool m_isBehindStartTag = false;
+  bool m_isBehindStartTag = false, m_isBehindText = false;
   std::map<std::string_view, std::vector<std::string_view>> m_urisOfPrefix;  // the innermost last
   std::vector<Declaration> m_declarations;
   std::vector<std::string_view> m_names;

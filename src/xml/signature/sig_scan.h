@@ -28,6 +28,7 @@ class SigScan {
     Index parent;
     Index behind = kNone;  // the first element that is neither this one nor inside it
     bool isEmptyElement;
+    bool followsText, precedesText = false;  // more than blanks, with no other tag between
   };
   struct Id {
     auto operator<=>(const Id&) const = default;
@@ -60,6 +61,8 @@ class SigScan {
   // By name and namespace alone, in the order of the text: ds:Signature, and sig:UBLDocumentSignatures.
   const std::vector<Index>& dsigElements() const { return m_dsigElements; }
   const std::vector<Index>& ublElements() const { return m_ublElements; }
+  // The SOAP header blocks that are meant for the next hop, in the order of the text.
+  const std::vector<Index>& hopHeaders() const { return m_hopHeaders; }
 
  private:
   class Reader;
@@ -72,7 +75,7 @@ class SigScan {
   mutable std::vector<Id> m_ids;  // sorted when the first one is asked for
   mutable bool m_idsAreSorted = false;
   std::deque<std::string> m_resolvedIds;
-  std::vector<Index> m_signatures, m_dsigElements, m_ublElements;
+  std::vector<Index> m_signatures, m_dsigElements, m_ublElements, m_hopHeaders;
 };
 
 // A text or the value of an attribute with its character references and predefined entities resolved.

@@ -7,8 +7,6 @@
 namespace tolvane {
 namespace {
 
-constexpr std::string_view kSoapHost = "http://schemas.xmlsoap.org/";
-
 std::string withColon(const std::string& prefix) { return prefix.empty() ? "" : prefix + ":"; }
 
 // A script may have escaped its text already.
@@ -146,15 +144,14 @@ void SigText::writeReference(const DigestedReference& reference) {
 void SigText::writeTransforms(const DigestedReference& reference) {
   using Cut = SigTransforms::Cut;
   const SigTransforms& transforms = reference.transforms;
-  const bool isEbXml = m_plan.hasBehavior("ebXmlTransform") && !reference.planned->isExternal();
-  if (transforms == SigTransforms() && !isEbXml) return;
+  if (transforms == SigTransforms()) return;
   open(6, "Transforms");
   if (transforms.cut == Cut::kOwnSignature) {
     beginAlgorithm(8, "Transform", kEnvelopedUri);
     endEmpty("Transform");
   }
   if (transforms.cut == Cut::kAllSignatures) writeSignatureXPath();
-  if (isEbXml) writeEbXmlXPath();
+  if (transforms.cutsHopHeaders) writeEbXmlXPath();
   if (transforms.base64) {
     beginAlgorithm(8, "Transform", kBase64Uri);
     m_text += "/>";
@@ -180,9 +177,10 @@ void SigText::writeEbXmlXPath() {
   m_text += '>';
   line(10);
   m_text += "<XPath";
-  declare("SOAP-ENV", std::string(kSoapHost).append("soap/envelope/"));
-  m_text.append(">not(").append(kActorIs).append("urn:oasis:names:tc:ebxml-msg:actor:nextMSH\"] | ");
-  m_text.append(kActorIs).append(kSoapHost).append("soap/actor/next\"])</XPath>");
+  if (!m_prefix.empty()) declare("", m_plan.namespaceUri);  // or no verifier would know the element
+  declare("SOAP-ENV", kSoapNamespace);
+  m_text.append(">not(").append(kActorIs).append(kNextHandlerActor).append("\"] | ");
+  m_text.append(kActorIs).append(kNextSoapActor).append("\"])</XPath>");
   close(8, "Transform");
 }
 

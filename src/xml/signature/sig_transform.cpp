@@ -49,6 +49,11 @@ bool decodeElement(DataBuffer& canonical, DataBuffer& decoded, LogBase& log) {
 
 }  // namespace
 
+bool CanonBudget::spend(size_t bytes, LogBase& log) {
+  m_left -= int64_t(bytes);
+  return !isSpent() || refuse("The canonical forms are out of all proportion to the size of the document.", log);
+}
+
 std::optional<SigTarget> SigDigester::findId(std::string_view id, LogBase& log) const {
   const auto found = m_scan.findId(id);
   if (found.size() == 1 && !id.empty()) return SigTarget{SigTarget::kElement, found[0].element};
@@ -65,7 +70,7 @@ RefDigest SigDigester::digest(SigTarget target, const SigTransforms& transforms,
   return result;
 }
 
-RefDigest SigDigester::compute(SigTarget target, const SigTransforms& transforms, int hashId, LogBase& log) const {
+RefDigest SigDigester::compute(SigTarget target, const SigTransforms& transforms, int hashId, LogBase& log) {
   const auto write = [&](const XmlCanon::Sink& sink) { return canonicalize(target, transforms, sink, log); };
   if (!transforms.base64) return digestOfCanonical(hashId, write);
   DataBuffer canonical, decoded;
@@ -87,22 +92,53 @@ std::vector<SigScan::Index> SigDigester::elementsToCut(const SigTransforms& tran
                                         [&](SigScan::Index outer) { return m_scan.contains(outer, m_signature); });
     if (innermost != ubl.rend()) elements.push_back(*innermost);
   }
+  const std::vector<SigScan::Index>& headers = m_scan.hopHeaders();
+  if (transforms.cutsHopHeaders) elements.insert(elements.end(), headers.begin(), headers.end());
   std::ranges::sort(elements);
   return elements;
 }
 
-bool SigDigester::canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& sink,
-                               LogBase& log) const {
+// What is left out can be put anywhere, but not into the middle of a text: the tree reads "12<Signature/>34" as "12
+// 34".
+bool SigDigester::leaveOut(SigScan::Index top, const SigTransforms& transforms, XmlCanon& canon, LogBase& log) {
+  const std::vector<SigScan::Index> cuts = elementsToCut(transforms);
+  if (!m_budget.spend(cuts.size() * sizeof(SigScan::Element), log)) return false;
+  const SigScan::Element* previous = nullptr;
+  bool isBehindText = false;
+  for (const SigScan::Index cut : cuts) {
+    if (m_scan.contains(cut, top)) return refuse("The transforms leave nothing of the reference.", log);
+    const SigScan::Element& element = m_scan[cut];
+    if (!element.end || !m_scan.contains(top, cut) || (previous && cut < previous->behind)) continue;
+    const bool isNextSibling = previous && previous->behind == cut && previous->parent == element.parent;
+    isBehindText = element.followsText || (isBehindText && isNextSibling);
+    if (isBehindText && element.precedesText) return refuse("An element that is left out splits a signed text.", log);
+    canon.leftOut.push_back({element.offset, element.end - element.offset});
+    previous = &element;
+  }
+  return true;
+}
+
+// The element, the prolog, and of each ancestor no more than lies before its first child.
+size_t SigDigester::bytesToRead(SigTarget target) const {
+  if (target.kind == SigTarget::kDocument) return m_scan.text().size();
+  const SigScan::Element& element = m_scan[target.element];
+  size_t bytes = element.end - element.offset + m_scan[0].offset;
+  for (SigScan::Index outer = element.parent; outer != SigScan::kNone; outer = m_scan[outer].parent)
+    bytes += m_scan[outer + 1].offset - m_scan[outer].offset;
+  return bytes;
+}
+
+bool SigDigester::canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& out,
+                               LogBase& log) {
+  if (m_budget.isSpent() || !m_budget.spend(bytesToRead(target), log)) return false;
+  const XmlCanon::Sink sink = [&](std::string_view piece) { return m_budget.spend(piece.size(), log) && out(piece); };
   XmlCanon canon = transforms.canon.value_or(CanonMethod()).canonicalizer(m_sortAttrsByQName);
   const std::string_view text = m_scan.text();
   if (target.kind == SigTarget::kLoneElement) {
     const SigScan::Element& element = m_scan[target.element];
     return canon.canonicalizeDocument(text.substr(element.offset, element.end - element.offset), sink, log);
   }
-  for (const SigScan::Index cut : elementsToCut(transforms)) {
-    if (m_scan.contains(cut, target.element)) return refuse("The transforms leave nothing of the reference.", log);
-    if (m_scan[cut].end) canon.leftOut.push_back({m_scan[cut].offset, m_scan[cut].end - m_scan[cut].offset});
-  }
+  if (!leaveOut(target.element, transforms, canon, log)) return false;
   return target.kind == SigTarget::kDocument
              ? canon.canonicalizeDocument(text, sink, log)
              : canon.canonicalizeElement(text, m_scan.pathTo(target.element), sink, log);

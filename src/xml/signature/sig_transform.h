@@ -22,6 +22,7 @@ struct SigTransforms {
 
   Cut cut = Cut::kNothing;
   UblCut ublCut = UblCut::kNothing;
+  bool cutsHopHeaders = false;       // as ebXML does
   std::optional<CanonMethod> canon;  // without one, elements are taken in Canonical XML 1.0 and external data as it is
   bool base64 = false;
 };
@@ -54,11 +55,24 @@ struct SigTarget {
   SigScan::Index element = 0;
 };
 
+// How many bytes canonical forms may read and write for one text. Anybody can send thousands of references to a large
+// element, or a long namespace that every small element repeats, and they are digested before any key is asked.
+class CanonBudget {
+ public:
+  explicit CanonBudget(size_t textSize) : m_left(kFreeBytes + kBytesPerTextByte * int64_t(textSize)) {}
+  bool spend(size_t bytes, LogBase& log);
+  bool isSpent() const { return m_left < 0; }
+
+ private:
+  static constexpr int64_t kFreeBytes = 64 << 20, kBytesPerTextByte = 32;
+  int64_t m_left;
+};
+
 class SigDigester {
  public:
   // `signature` holds the references; kNone when it is not in the text yet.
   SigDigester(const SigScan& scan, SigScan::Index signature, bool sortAttrsByQName)
-      : m_scan(scan), m_signature(signature), m_sortAttrsByQName(sortAttrsByQName) {}
+      : m_scan(scan), m_signature(signature), m_sortAttrsByQName(sortAttrsByQName), m_budget(scan.text().size()) {}
 
   // The one element that bears the Id. Of two, a script might read the one that was not checked.
   std::optional<SigTarget> findId(std::string_view id, LogBase& log) const;
@@ -66,12 +80,15 @@ class SigDigester {
 
  private:
   std::vector<SigScan::Index> elementsToCut(const SigTransforms& transforms) const;
-  bool canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& sink, LogBase& log) const;
-  RefDigest compute(SigTarget target, const SigTransforms& transforms, int hashId, LogBase& log) const;
+  bool leaveOut(SigScan::Index top, const SigTransforms& transforms, XmlCanon& canon, LogBase& log);
+  size_t bytesToRead(SigTarget target) const;
+  bool canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& out, LogBase& log);
+  RefDigest compute(SigTarget target, const SigTransforms& transforms, int hashId, LogBase& log);
 
   const SigScan& m_scan;
   const SigScan::Index m_signature;
   const bool m_sortAttrsByQName;
+  CanonBudget m_budget;
   std::map<std::tuple<SigTarget, SigTransforms, int>, std::string> m_known;
 };
 

@@ -21,24 +21,32 @@ RefOutcome compare(const RefDigest& digest, const DSigReference& reference, LogB
 }
 
 // The standard's reading comes first: no comments, and only the signature itself is left out. Some signers keep the
-// comments, which covers more, or leave out all signatures, whose content and place are never covered anyway.
-RefOutcome compareReadings(SigTarget target, const SigTransforms& stated, const DSigReference& reference,
-                           SigDigester& digester, LogBase& log) {
+// comments or the headers for the next hop, which covers more, or leave out all signatures, whose content and place are
+// never covered anyway.
+std::vector<SigTransforms> readingsOf(const SigTransforms& stated) {
   std::vector<SigTransforms> readings = {stated};
+  const auto alsoEachWith = [&](auto change) {
+    for (size_t i = 0, count = readings.size(); i < count; ++i)
+      change(readings.emplace_back(SigTransforms(readings[i])));
+  };
   if (stated.canon && stated.canon->withComments) {
     readings[0].canon->withComments = false;
     readings.push_back(stated);
   }
-  if (stated.cut == Cut::kOwnSignature) {
-    for (size_t i = 0, count = readings.size(); i < count; ++i)
-      readings.emplace_back(SigTransforms(readings[i])).cut = Cut::kAllSignatures;
-  }
+  if (stated.cutsHopHeaders) alsoEachWith([](SigTransforms& other) { other.cutsHopHeaders = false; });
+  if (stated.cut == Cut::kOwnSignature) alsoEachWith([](SigTransforms& other) { other.cut = Cut::kAllSignatures; });
+  return readings;
+}
+
+RefOutcome compareReadings(SigTarget target, const SigTransforms& stated, const DSigReference& reference,
+                           SigDigester& digester, LogBase& log) {
+  const std::vector<SigTransforms> readings = readingsOf(stated);
   const RefOutcome outcome = compare(digester.digest(target, readings[0], reference.hashId, log), reference, log);
   if (outcome != kDigestDiffers) return outcome;
   for (const SigTransforms& reading : std::span(readings).subspan(1)) {
     LogNull quiet;
     if (compare(digester.digest(target, reading, reference.hashId, quiet), reference, quiet) != kOk) continue;
-    log.LogInfo("The digest matches once comments are kept or all signatures are left out.");
+    log.LogInfo("The digest matches once comments or headers are kept, or all signatures are left out.");
     return kOk;
   }
   return kDigestDiffers;
@@ -134,7 +142,8 @@ RefOutcome ClsXmlDSig::checkExternal(const DSigReference& reference, int32_t ind
 RefOutcome ClsXmlDSig::checkReference(const Signature& signature, int32_t index, SigDigester& digester, bool& lacksData,
                                       LogBase& log) {
   const LogContextExitor context(log, "verifyReferenceDigest");
-  log.LogData("selectedSignatureId", signature.id.c_str());
+  constexpr size_t kLongestLoggedId = 200;  // it is repeated for each reference
+  log.LogData("selectedSignatureId", signature.id.substr(0, kLongestLoggedId).c_str());
   log.LogDataLong("index", index);
   const DSigReference& reference = signature.info.references[size_t(index)];
   return reference.isExternal() ? checkExternal(reference, index, lacksData, log)

@@ -60,7 +60,11 @@ const char* SignedDocument::locate(size_t index, Signature& signature, LogBase& 
   XmlCanon canon = signature.info.canon.canonicalizer(m_sortsByQName);
   canon.emitInclusiveNs = !m_isDigiDoc;
   std::string& canonical = signature.canonicalSignedInfo;
-  const XmlCanon::Sink sink = [&](std::string_view piece) { return canonical.append(piece), true; };
+  CanonBudget budget(m_scan.text().size());
+  const XmlCanon::Sink sink = [&](std::string_view piece) {
+    canonical.append(piece);
+    return budget.spend(piece.size(), log);
+  };
   if (!canon.canonicalizeElement(m_scan.text(), m_scan.pathTo(parts[0]), sink, log))
     return "Failed to canonicalize SignedInfo fragment.";
   SignedInfo covered = SignedInfo::read(TreeNode::parseXml(canonical, false).get(), log);

@@ -18,13 +18,16 @@ std::optional<CanonMethod> readCanonMethod(const TreeNode* element) {
   return canon;
 }
 
-// No XPath is run: the expressions that leave out signatures are known by their looks.
+// No XPath is run: the expressions that leave something out are known by their looks.
 void readXPath(std::string_view expression, SigTransforms& transforms) {
   using UblCut = SigTransforms::UblCut;
   if (hasPart(expression, "ancestor-or-self::sig:UBLDocumentSignatures")) {
     transforms.ublCut = hasPart(expression, "here()") ? UblCut::kAroundOwnSignature : UblCut::kAll;
   } else if (hasPart(expression, "Signature") && hasPart(expression, "not(ancestor-or-self")) {
     transforms.cut = SigTransforms::Cut::kAllSignatures;
+  } else if (hasPart(expression, "not(ancestor-or-self") && hasPart(expression, kNextHandlerActor) &&
+             hasPart(expression, kNextSoapActor)) {
+    transforms.cutsHopHeaders = true;
   }
 }
 

@@ -2,11 +2,13 @@
 
 #include <array>
 
+#include "core/data_buffer.h"
 #include "core/first_of.h"
 #include "core/log_base.h"
 #include "core/text_view.h"
+#include "text/encoding_convert.h"
 #include "text/unicode.h"
-#include "xml/xml_dtd.h"
+#include "text/xml_charset.h"
 #include "xml/xml_text.h"
 
 namespace tolvane::well_formed {
@@ -118,6 +120,19 @@ const char* checkCharacters(std::string_view document) {
   return document.empty() || isValidUtf8(document.data(), document.size()) ? nullptr : "The text is not UTF-8.";
 }
 
+// No signature covers the declaration. Whoever loads the same text from a file must not find other markup in it, as he
+// would in UTF-7 or EBCDIC. UTF-16 and UTF-32 cannot spell any without a NUL.
+const char* checkCharset(std::string_view document) {
+  using namespace CodePage;
+  const uint32_t declared = declaredXmlCodePage(document);
+  if (!declared || std::ranges::count(std::array{utf8, utf16le, utf16be, utf32le, utf32be}, declared)) return nullptr;
+  constexpr std::string_view kSample = "<+ADw-";
+  DataBuffer read;
+  LogNull log;
+  EncodingConvert().EncConvert(declared, utf8, kSample.data(), kSample.size(), read, log);
+  return read.isEmpty() || read.view() == kSample ? nullptr : "In the declared charset the text has other markup.";
+}
+
 const char* checkProlog(std::string_view text) {
   text = withoutUtf8Mark(text);
   if (isXmlDeclaration(text) && !takeDeclaration(text)) return "The XML declaration is malformed.";
@@ -170,6 +185,22 @@ const char* checkStartTag(const XmlStartTag& tag, std::vector<std::string_view>&
     scratch.push_back(prefix);
   }
   return hasTwins(scratch) ? "An element declares the same prefix twice." : nullptr;
+}
+
+// The canonical form drops the surplus blanks of a value that is not declared as CDATA; the tree keeps them.
+const char* checkDeclaredTypes(const XmlStartTag& tag, const _qxXmlDtd& dtd) {
+  const auto* const declared = dtd.findAttributes(tag.name);
+  if (!declared) return nullptr;
+  for (const auto& [name, written] : tag.attributes) {
+    const auto attribute = declared->find(name);
+    if (attribute == declared->end() || !attribute->second.isTokenized) continue;
+    std::string value = std::string(" ").append(written).append(" ");
+    value.resize(xml::decodeEntitiesAndNumbers(value.data(), value.size()));
+    const auto areBlank = [](char a, char b) { return isTextSpace(a) && isTextSpace(b); };
+    if (!written.empty() && std::ranges::adjacent_find(value, areBlank) != value.end())
+      return "The DOCTYPE takes blanks out of the value of an attribute.";
+  }
+  return nullptr;
 }
 
 }  // namespace tolvane::well_formed

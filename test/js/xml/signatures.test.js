@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
-const { W3, DSIG, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades } = require('../../xml_signing');
+const { W3, DSIG, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('../../xml_signing');
 
 const dir = scratch();
 const BODY = '<Body Id="b"><Sum>1234</Sum></Body>';
@@ -45,7 +45,8 @@ test('forgeries are refused', async (t) => {
   const noUri = signReference('', '', '<Object>1234</Object>', '<Object>1234</Object>');
   const ubl = `<Pay>${signReference(' URI=""', transform(`${W3}TR/1999/REC-xpath-19991116`, '<XPath>not(ancestor-or-self::sig:UBLDocumentSignatures)</XPath>'), '<Pay></Pay>')
     .replace(/.*/, '<sig:UBLDocumentSignatures xmlns:sig="urn:oasis:names:specification:ubl:schema:xsd:CommonSignatureComponents-2">$&</sig:UBLDocumentSignatures>')}</Pay>`;
-  for (const genuine of [byId, whole, enveloped, base64, noUri, ubl]) verify(genuine, { key: 'rsa' });
+  const soap = (body) => sign(ebXml, ofEbXml).replace('<S:Body>', `$&${body}`);
+  for (const genuine of [soap(''), byId, whole, enveloped, base64, noUri, ubl]) verify(genuine, { key: 'rsa' });
 
   const malformed = /not well-formed/;
   const forgeries = [
@@ -60,8 +61,11 @@ test('forgeries are refused', async (t) => {
     ['a public key where an HMAC is expected', resigned, /no HMAC/, { key: 'hmac' }],
     ['a MAC that is cut short', sign(PAYMENT, { ...ofBody, key: 'hmac' }).replace(/(Value>[^<]{4})[^<]*(<\/ds:SignatureValue)/, '$1$2'), /HMAC validation/, { key: 'hmac' }],
     ['a KeyValue beside the certificate of the bank', withKeyInfo(element(resigned, 'KeyValue') + x509Data('rsa'), resigned), /not the key of the cert/, {}],
-    ...['Id="b"', 'xmlns:w="urn:w" w:id="b"', 'AssertionID="b"', 'Id="&#98;"'].map((id) => [`a second ${id}`, byId.replace('<Note/>', `<Body ${id}/>`), 5]),
+    ...['Id="b"', 'xmlns:w="urn:w" w:id="b"', 'AssertionID="b"', 'Id="&#98;"', 'xmlns:Id="b"'].map((id) => [`a second ${id}`, byId.replace('<Note/>', `<Body ${id}/>`), 5]),
     ['the signed element inside its own signature', `<Body><Sum>9999</Sum>${intoObject(element(enveloped, 'Signature'), BODY)}</Body>`, 5],
+    ['the signature in the middle of a text', PAYMENT.replace('12', `12${element(whole, 'Signature')}`), 5],
+    ['other signatures in the middle of a text', whole.replace('1234', `12<Signature xmlns="${DSIG}"/><!----><Signature xmlns="${DSIG}"/>34`), 1],
+    ['a header for the next hop outside the header', soap('<Sum S:actor="http://schemas.xmlsoap.org/soap/actor/next"/>'), 1],
     ['nothing but the signature', signReference(' URI=""', '', ''), 5],
     ['an element that is only called Signature', whole.replace('<Note/>', '$&<c:Signature xmlns:c="urn:c">x</c:Signature>'), 1],
     ['UBL tags in comments', ubl.replace('<Pay>', '$&<!--<sig:UBLDocumentSignatures>--><Sum/><!--</sig:UBLDocumentSignatures>-->'), 1],
@@ -71,6 +75,9 @@ test('forgeries are refused', async (t) => {
     ['a tag inside an end tag', whole.replace('</Sum>', '</Sum<b c="1"/>'), malformed],
     ['an entity for signed text', `<!DOCTYPE Pay [<!ENTITY e "34">]>${whole.replace('1234', '12&e;')}`, malformed],
     ['a default for a signed attribute', `<!DOCTYPE Pay [<!ATTLIST Body Id CDATA "b">]>${whole.replace(' Id="b"', '')}`, malformed],
+    ['blanks that a declared type takes out', `<!DOCTYPE Pay [<!ATTLIST Body Id ID #IMPLIED>]>${whole.replace('"b"', '"b "')}`, /takes blanks/],
+    ...['<?xml version="1.0" encoding="utf-7"?>', '<!--<?xml encoding="utf-7"?>-->', '<?xml version="1.0" encoding="ibm037"?>']
+      .map((start) => [`a file that reads otherwise: ${start}`, `${start}<!-- +AC0ALQA+-${evil(PAYMENT)} -->${byId}`, /other markup/]),
     ['an element inside the declaration', `<?xml ><Pay>${evil(BODY)}?>${byId}`, malformed],
     ...['<?xml ><Body/>?>', '<a b="1" b="2"/>', '<a b="1"c="2"/>', '<a b="<"/>', '<a xmlns:="u"/>', '<a></b>', '<1/>', '&x;', '&#0;', '& ', ']]>', '\x01', '<!-- -- -->']
       .map((text) => [JSON.stringify(text), byId.replace('<Note/>', text), malformed]),
@@ -95,12 +102,32 @@ test('where a text may change without harm, a script still reads what was signed
     byId.replace('1234', '12<!---->34'),
     byId.replace('1234', '12<![CDATA[34]]>'),
     byId.replace('1234', '12&#51;4'),
+    PAYMENT.replace('1234', `1234${element(whole, 'Signature')}`),
+    ...['utf-16', 'ISO-8859-2', 'Shift_JIS'].map((name) => `<?xml version="1.0" encoding="${name}"?>${byId}`),
   ]) {
     verify(xml, { key: 'rsa' });
     const tree = new tolvane.Xml();
     must(tree, 'LoadXml', xml);
-    assert.deepStrictEqual([tree.DecodeEntities(tree.GetChildContent('Body|Sum')), tree.GetChildIntValue('Body|Sum')], ['1234', 1234], xml);
+    assert.deepStrictEqual([tree.GetChildContent('Body|Sum'), tree.GetChildIntValue('Body|Sum')], ['1234', 1234], xml);
   }
+  const spelled = sign('<r at="10:30">ad min</r>', { SigLocation: 'r' }).replace('10:', '10&#x3a;').replace('ad min', '<![CDATA[ad]]> <![CDATA[min]]>');
+  verify(spelled, { key: 'rsa' });
+  const tree = verifier(spelled).GetKeyInfo().GetRoot();
+  assert.deepStrictEqual([tree.GetAttrValue('at'), tree.Content], ['10:30', 'ad min']);
+});
+
+test('the work and the log stay in proportion to the document', () => {
+  const reference = element(whole, 'Reference');
+  const unlike = (_, i) => reference.replace('c14n#"/>', `c14n#"><InclusiveNamespaces PrefixList="p${i}"/></ds:Transform>`);
+  const dsig = verifier(whole.replace(reference, Array.from({ length: 200 }, unlike).join('')).replace('<ds:Signature ', `$&Id="${'x'.repeat(5e5)}" `));
+  assert.strictEqual(dsig.VerifySignature(true), false);
+  assert.ok(dsig.LastErrorText.includes('out of all proportion') && dsig.LastErrorText.length < 1e6);
+});
+
+test('an Object loses its own XML declaration, and no other', () => {
+  const quoting = '<d><![CDATA[<?xml version="1.0"?><x/>]]></d>';
+  for (const content of [quoting, `<?xml version="1.0"?>${quoting}`])
+    assert.ok(sign('', { refs: [], prepare: (gen) => gen.AddEnvelopedRef('o', builder(content), 'sha256', '', '') }).includes(`"o">${quoting}</`));
 });
 
 test('digests that keep comments or leave out all signatures pass too', () => {
@@ -267,6 +294,25 @@ test('document families', () => {
   const signed = run(process.execPath, ['-e', script], { env }).toString();
   assert.match(signed, /"2"><to>.*<ds:SignedInfo xmlns:ds=.*<ds:Object xmlns:ds="[^"]*" Id="o"><o><at>/);
   assert.strictEqual(verifier(signed).VerifySignature(true), false); // the attributes are in the order of family E
+});
+
+test('families A, B and D: times, names, serial numbers and the order of attributes', () => {
+  const script = `const { generator, verify, addXades } = require(${JSON.stringify(require.resolve('../../xml_signing'))});
+    console.log(JSON.stringify(['a', 'b', 'd'].map((family) => {
+      const gen = generator({ SigLocation: 'r', Behaviors: 'IssuerSerialHex', prepare: addXades('') });
+      const signed = gen.CreateXmlDSig('<r xmlns:a="urn:z" xmlns:z="urn:a" a:x="1" z:x="2">' + family + '.example</r>');
+      verify(signed);
+      return signed;
+    })));`;
+  const env = { ...process.env, TOLVANE_DSIG_FAMILIES: 'A=a.example; B=b.example; D=d.example' };
+  const documents = JSON.parse(run(process.execPath, ['-e', script], { env }));
+  const hex = certOf('rsa').SerialNumber;
+  [[/\.\d{3}[+-]\d\d:\d\d$/, /^CN=/, hex, true], [/:\d\d[+-]\d\d:\d\d$/, /^C=/, hex, false], [/Z$/, /^CN=/, String(0xabc123), false]]
+    .forEach(([time, issuer, serial, isStandardOrder], i) => {
+      assert.match(texts(documents[i], 'SigningTime')[0], time);
+      assert.match(texts(documents[i], 'X509IssuerName')[0], issuer);
+      assert.deepStrictEqual([texts(documents[i], 'X509SerialNumber')[0], verifier(documents[i]).VerifySignature(true)], [serial, isStandardOrder]);
+    });
 });
 
 test('canonical forms for scripts', () => {

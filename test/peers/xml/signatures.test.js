@@ -7,7 +7,7 @@ const { test } = require('node:test');
 const { DOMParser } = require('@xmldom/xmldom');
 const { SignedXml } = require('xml-crypto');
 const { scratch, run } = require('../../support');
-const { W3, DSIG, HMAC_KEY, signerFile, pem, builder, sign, verifier, verify, addXades } = require('../../xml_signing');
+const { W3, DSIG, HMAC_KEY, signerFile, pem, builder, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('../../xml_signing');
 
 const dir = scratch();
 const MORE = `${W3}2001/04/xmldsig-more#`;
@@ -49,6 +49,7 @@ const cases = [
   { name: 'beside the element', SigLocation: 'order|Body', SigLocationMod: 2, refs: [['body', 'sha256', 'EXCL_C14N']], Behaviors: 'ForceAddEnvelopedSignatureTransform' },
   { name: 'XPath', Behaviors: 'TransformSignatureXPath', not: 'xml-crypto' },
   { name: 'XPath without a prefix', Behaviors: 'TransformSignatureXPath', SigNamespacePrefix: '', not: 'xml-crypto' },
+  { name: 'ebXML', xml: ebXml, ...ofEbXml, not: 'xml-crypto' },
   { name: 'XAdES', SigId: 'sig', KeyInfoId: 'key', KeyInfoType: 'X509Data', X509Type: 'CertChain,IssuerSerial,SubjectName,SKI',
     refs: [...both('EXCL_C14N'), ['key', 'sha256', 'EXCL_C14N']], prepare: addXades('V2'), trust: true },
   { name: 'enveloping', xml: '', refs: [], not: 'xml-crypto', prepare: (gen) => {
@@ -131,6 +132,11 @@ test('we verify what xmlsec1 signs', async (t) => {
     XPath: { rest: x509, references: reference('', xpath('not(ancestor-or-self::ds:Signature)')) },
     UBL: { rest: x509, around: inUbl, references: reference('', xpath(`count(${ubl} | here()/ancestor::sig:UBLDocumentSignatures[1]) &gt; count(${ubl})`)) },
     'all UBL': { rest: x509, around: inUbl, references: reference('', xpath(`not(${ubl})`)) },
+    XAdES: {
+      rest: `${x509}<Object><x:QualifyingProperties xmlns:x="http://uri.etsi.org/01903/v1.3.2#">
+        <x:SignedProperties Id="props"><x:SigningTime>2020-01-01T00:00:00Z</x:SigningTime></x:SignedProperties></x:QualifyingProperties></Object>`,
+      references: reference('', ENVELOPED) + reference('#props'),
+    },
     'enveloping and detached': {
       around: (signature) => signature,
       rest: `${x509}<Object Id="a"><b>Tee</b></Object><Object Id="b">AAEC</Object>`,
