@@ -7,8 +7,9 @@
 using namespace tolvane;
 
 FUZZ(xml_signatures, const uint8_t* data, size_t size) {
-  XString text("<!---->"), signedText;  // so that it never names a file
+  XString text, signedText;
   text.appendUtf8N(reinterpret_cast<const char*>(data), size);
+  if (!hasPart(text.view(), "<")) return;  // it could name a file
   const auto dsig = Ref<ClsXmlDSig>::adopt(ClsXmlDSig::createNew());
   dsig->LoadSignature(text);
   for (int32_t i = 0; i < std::min(dsig->get_NumSignatures(), 3); ++i) {
@@ -21,7 +22,7 @@ FUZZ(xml_signatures, const uint8_t* data, size_t size) {
   const XString none, digest("sha256");
   gen->put_SigLocation(XString("r|e"));
   gen->put_SigLocationMod(int32_t(size % 3));
-  gen->put_Behaviors(XString("OmitAlreadyDefinedSigNamespace,TransformSignatureXPath"));
+  gen->put_Behaviors(XString("OmitAlreadyDefinedSigNamespace,TransformSignatureXPath,ebXmlTransform"));
   gen->SetHmacKey(XString("00"), XString("hex"));
   gen->AddSameDocRef(none, digest, none, none, none);
   gen->AddObject(XString("o"), text, none, none);

@@ -234,14 +234,17 @@ bool ClsXmlDSigGen::CreateXmlDSig(const XString& document, XString& out) {
 }
 
 bool ClsXmlDSigGen::CreateXmlDSigSb(ClsStringBuilder* document) {
-  XString text, result;
-  return document->GetAsString(text) && sign("CreateXmlDSigSb", text, SigProduct::kDocument, result) &&
-         document->SetString(result);
+  XString result;
+  bool ok = false;
+  document->withText([&](const XString& text) { ok = sign("CreateXmlDSigSb", text, SigProduct::kDocument, result); });
+  return ok && document->SetString(result);
 }
 
 bool ClsXmlDSigGen::ConstructSignedInfo(ClsStringBuilder* document, XString& out) {
-  XString text;
-  return document->GetAsString(text) && sign("ConstructSignedInfo", text, SigProduct::kSignedInfo, out);
+  bool ok = false;
+  document->withText(
+      [&](const XString& text) { ok = sign("ConstructSignedInfo", text, SigProduct::kSignedInfo, out); });
+  return ok;
 }
 
 }  // namespace tolvane
