@@ -25,6 +25,12 @@ void ProgressBridge::PercentDone(uint32_t percent, bool& abort) {
   abort = call(kPercentDone, 1, &argument);
 }
 
+bool ProgressBridge::wantsPercent() const {
+  if (!environment) return false;
+  const v8::HandleScope scope(m_isolate);
+  return m_object->GetInternalField(kPercentDone)->IsFunction();
+}
+
 void ProgressBridge::AbortCheck(bool& abort) {
   if (!environment) return;
   const v8::HandleScope scope(m_isolate);

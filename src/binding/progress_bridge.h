@@ -16,6 +16,7 @@ class ProgressBridge : public ProgressEvent {
   void PercentDone(uint32_t percent, bool& abort) override;
   void AbortCheck(bool& abort) override;
   void ProgressInfo(const char* name, const char* value) override;
+  bool wantsPercent() const override;
 
   // Throws what the first failing function threw. The operation itself went on as if the answer had been false.
   void rethrow();

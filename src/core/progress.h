@@ -73,6 +73,7 @@ class ProgressEvent {
 
   // A receiver that passes events on asks the one behind it.
   virtual bool isAsyncReceiver() const { return false; }  // waits look often whether another thread wants to stop them
+  virtual bool wantsPercent() const { return true; }      // else a total that costs work need not be found
   virtual bool abortRequested() const { return m_abortRequested; }
   void requestAbort(bool abort = true) { m_abortRequested = abort; }  // from any thread
 

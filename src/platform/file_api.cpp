@@ -84,6 +84,7 @@ int openFileAt(int directory, const char* name, const FileOpen& how) {
     failed(directory == AT_FDCWD ? name : nullptr);
     return kNoFile;
   }
+  if (how.bare) return file;
   const auto refuse = [&](int cause) {
     close(file);
     errno = cause;

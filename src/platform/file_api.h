@@ -42,6 +42,7 @@ struct FileOpen {
   bool append = false;     // every write goes to the end, wherever the position is
   bool directory = false;  // a directory may be opened too, for its times
   bool noFollow = false;   // a link as the last name fails
+  bool bare = false;       // for many files whose kind is known: only opened, not looked at, locked or truncated
   uint32_t mode = 0666;    // of a new file, less the umask
 };
 

@@ -296,7 +296,7 @@ bool Writer::writeTarHeaderToOutput(std::string path, const FileStatus& status) 
 bool Writer::copyContent(const Input& input) {
   const char* const path = input.path.c_str();
   const char* const name = path + (input.path.rfind('/') + 1);
-  constexpr FileOpen kHow{.read = true};
+  constexpr FileOpen kHow{.read = true, .bare = true};
   const TolvaneHandle file(input.directory == kNoFile ? openFile(path, kHow) : openFileAt(input.directory, name, kHow));
   if (!file.isHandleOpen()) {
     m_log.LogLastWindowsError();
@@ -349,7 +349,8 @@ bool calcTotalProgressForWrite(const TarInputs& inputs, const TarFilter& filter,
 
 bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const char* archivePath,
               ProgressMonitor* monitor, LogBase& log) {
-  if (monitor && !calcTotalProgressForWrite(inputs, options.filter, *monitor, log)) return false;
+  const bool needsTotal = monitor && monitor->getProgressEvent()->wantsPercent();
+  if (needsTotal && !calcTotalProgressForWrite(inputs, options.filter, *monitor, log)) return false;
   Sink sink(options.compression, monitor, log);
   if (!sink.open(archivePath)) return false;
   LogContextExitor context(log, "writeTarToOutput");
