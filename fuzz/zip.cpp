@@ -26,7 +26,7 @@ FUZZ(zip, const uint8_t* data, size_t size) {
   if (!system.openFromMemory(bytes, log)) return;
   for (const ZipEntryPtr& entry : system.entries()) {
     std::string place;
-    if (TargetFolder::placeOf(entry->getFileName(), place) && ('/' + place + '/').find("/../") != place.npos) abort();
+    if (TargetFolder::placeOf(entry->getFileName(), place) && climbs(place)) abort();
     entry->getLastModTime().toUnixTime();
     ShortOutput out;
     ZipEntryReader(*entry, *system.settings(), nullptr, log).inflateToOutput(out);

@@ -1,10 +1,10 @@
 #include "archive/tar/tar_read.h"
 
-#include <algorithm>
 #include <functional>
 #include <memory>
 #include <utility>
 
+#include "archive/entry_name.h"
 #include "archive/tar/tar_listing.h"
 #include "compress/abort_check.h"
 #include "core/cstring.h"
@@ -16,19 +16,12 @@ namespace tolvane {
 
 constexpr char kSparseFile[] = "Sparse files cannot be extracted.";
 
-static std::string_view lastPart(std::string_view path) { return path.substr(path.rfind('/') + 1); }
-
 // A name from the archive as the filter and the log see it.
 static std::string relativePath(std::string path, bool discardPaths, bool noAbsolutePaths) {
-  std::replace(path.begin(), path.end(), '\\', '/');
-  if (discardPaths) path.erase(0, path.rfind('/') + 1);
+  path = discardPaths ? std::string(finalPart(path)) : withSlashes(std::move(path));
   if (!noAbsolutePaths) return path;
   const bool hasDrive = path.size() > 1 && path[1] == ':' && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
   return path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
-}
-
-static bool climbs(std::string_view path) {
-  return path == ".." || path.starts_with("../") || path.ends_with("/..") || path.find("/../") != path.npos;
 }
 
 // ---- into a folder ----
@@ -101,7 +94,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
 }
 
 bool TarExtractor::wouldReplaceArchive() const {
-  return lastPart(m_place) == lastPart(m_options.archivePath) &&
+  return finalPart(m_place) == finalPart(m_options.archivePath) &&
          FileSys::isSameFile(m_folder.pathOf(m_place).c_str(), m_options.archivePath.c_str());
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "archive/entry_name.h"
 #include "archive/tar/tar_header.h"
 #include "compress/abort_check.h"
 #include "compress/bzip2.h"
@@ -26,11 +27,6 @@ struct Input {
 using Visit = std::function<bool(const Input& input)>;
 
 // Only in what the caller has written does "\" separate. In a name from the disk it is a character.
-std::string withSlashes(std::string path) {
-  std::replace(path.begin(), path.end(), '\\', '/');
-  return path;
-}
-
 std::string asPrefix(const std::string& directory) { return FileSys::joinName(withSlashes(directory), ""); }
 
 bool failedFor(const Input& input, LogBase& log) {

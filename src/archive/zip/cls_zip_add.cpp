@@ -144,7 +144,7 @@ void ClsZip::SetExclusions(ClsStringArray* patterns) {
   if (!checkObjectArg(patterns, frame.log)) return;
   m_exclusions = textsOf(*patterns);
   for (std::string& pattern : m_exclusions) {
-    pattern = zip::withSlashes(pattern);
+    pattern = withSlashes(pattern);
     frame.log.LogData("exclusion", pattern.c_str());
   }
   frame.quiet();
@@ -166,12 +166,12 @@ void ClsZip::ExcludeDir(const XString& name) {
   const CritSecExitor lock(this);
   std::string_view path = trimmedView(name.view());
   path = path.substr(0, path.find_last_not_of("/\\") + 1);
-  m_excludedDirs.appendString(std::string(zip::finalPart(path)).c_str());
+  m_excludedDirs.appendString(std::string(finalPart(path)).c_str());
 }
 
 bool ClsZip::isExcluded(const std::string& relativePath, LogBase& log) const {
   for (const std::string& pattern : m_exclusions) {
-    if (!wildcardMatch(zip::withSlashes(relativePath).c_str(), pattern.c_str(), false)) continue;
+    if (!wildcardMatch(withSlashes(relativePath).c_str(), pattern.c_str(), false)) continue;
     if (!log.m_verboseLogging) return true;
     LogContextExitor context(log, "excluded");
     log.LogData("filename", relativePath.c_str());
@@ -185,7 +185,7 @@ bool ClsZip::isExcluded(const std::string& relativePath, LogBase& log) const {
 
 // Without ".", ".." and a root: with those, nobody would extract the entry.
 static std::string nameInZip(std::string_view base, std::string_view below) {
-  const std::string path = zip::withSlashes(FileSys::joinName(base, below));
+  const std::string path = withSlashes(FileSys::joinName(base, below));
   std::string name;
   for (size_t start = 0, end; start < path.size(); start = end + 1) {
     end = std::min(path.find('/', start), path.size());
@@ -196,7 +196,7 @@ static std::string nameInZip(std::string_view base, std::string_view below) {
 }
 
 static std::string directoryPart(std::string_view path) {
-  return std::string(path.substr(0, path.size() - zip::finalPart(path).size()));
+  return std::string(path.substr(0, path.size() - finalPart(path).size()));
 }
 
 static std::string withoutRoot(const std::string& path) {
@@ -214,15 +214,14 @@ struct ClsZip::AddPath {
     const bool absolute = FileSys::isAbsolutePath(given.c_str());
     XString resolved;
     FileSys::getFullPath(
-        XString(
-            (absolute ? given : FileSys::joinName(nativePath(settings.appendFromDir.c_str()), zip::withSlashes(given)))
-                .c_str()),
+        XString((absolute ? given : FileSys::joinName(nativePath(settings.appendFromDir.c_str()), withSlashes(given)))
+                    .c_str()),
         resolved);
     full = resolved.view();
     if (given.find('*') == given.npos)
       kind = !file.loadFileInfo(full.c_str()) ? kMissing : file.isDirectory ? kDirectory : kFile;
     baseDir = kind == kDirectory ? full : directoryPart(full);
-    namePart = kind == kDirectory ? "*" : zip::finalPart(full);
+    namePart = kind == kDirectory ? "*" : finalPart(full);
 
     if (absolute || kind == kDirectory) {
       inZipBase = !saveExtraPath ? settings.pathPrefix : settings.discardPaths ? "" : withoutRoot(baseDir);
@@ -281,7 +280,7 @@ bool ClsZip::appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogB
   if (path.kind == AddPath::kDirectory) {
     log.LogInfo("Appending directory...");
     const bool baseHasName = path.savesExtraPath && !path.inZipBase.empty();
-    return addFile(nameInZip(path.inZipBase, baseHasName ? "" : zip::finalPart(path.full)) + '/', path.file, events);
+    return addFile(nameInZip(path.inZipBase, baseHasName ? "" : finalPart(path.full)) + '/', path.file, events);
   }
   FileStatus status;
   if (!FileSys::checkRegularFile(path.full.c_str(), status, log)) {

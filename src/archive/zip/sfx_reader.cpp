@@ -1,7 +1,7 @@
 #include "archive/zip/sfx_reader.h"
 
+#include "archive/entry_name.h"
 #include "archive/target_folder.h"
-#include "archive/zip/zip_records.h"
 #include "compress/deflate.h"
 #include "core/refuse.h"
 #include "crypto/cipher/aes.h"
@@ -10,6 +10,7 @@
 #include "io/data_source.h"
 #include "io/file_sys.h"
 #include "io/output.h"
+#include "text/sys_time.h"
 
 namespace tolvane {
 namespace {
@@ -99,11 +100,10 @@ class SimpleArchive {
   }
 
   bool checkPassword(std::string_view password, uint8_t keyLengthCode) {
-    constexpr int kMd5 = 5;
     SecretBytes text(password), check;
-    hashBytesToDb(text.getData(), text.getSize(), kMd5, m_key.m_secretKey);
+    hashBytesToDb(text.getData(), text.getSize(), kHashMd5, m_key.m_secretKey);
     text.appendChar(kKeySuffix);
-    hashBytesToDb(text.getData(), text.getSize(), kMd5, m_key.m_secretKey);
+    hashBytesToDb(text.getData(), text.getSize(), kHashMd5, m_key.m_secretKey);
     m_key.m_keyLength = keyLengthCode == 0 ? 128 : keyLengthCode == 1 ? 192 : 256;
     uint8_t length = 0;
     return read(length) && readSecret(length, check) && check.view() == kCheckText;
@@ -126,8 +126,7 @@ class SimpleArchive {
     if (!read(fileTime)) return refuse("Failed to get filetime", m_log);
     if (!read(record.attributes)) return refuse("Failed to get file attributes", m_log);
 
-    const bool climbs = ('/' + zip::withSlashes(std::string(name.view())) + '/').find("/../") != std::string::npos;
-    record.skipped = climbs || !TargetFolder::placeOf(name.view(), record.place);
+    record.skipped = climbs(name.view()) || !TargetFolder::placeOf(name.view(), record.place);
     if (record.skipped) record.place = name.view();
     UnixTimeRec clock;
     clock.setFromFileTime(fileTime);

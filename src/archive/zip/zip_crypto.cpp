@@ -7,6 +7,7 @@
 #include "core/checksum.h"
 #include "core/refuse.h"
 #include "crypto/cipher/modes.h"
+#include "crypto/hash/hash_registry.h"
 #include "crypto/password/pbkdf2.h"
 #include "crypto/random/random.h"
 
@@ -77,19 +78,18 @@ bool PwdProtect::encodeInPlace(uint8_t* bytes, uint32_t n) {
 
 // ---- WinZipAes ----
 
-constexpr int kSha1 = 1;
-
 WinZipAes::~WinZipAes() { explicit_bzero(m_keystream, sizeof m_keystream); }
 
 bool WinZipAes::deriveKeys(std::string_view password, const uint8_t* salt, Verifier& verifier, LogBase& log) {
   constexpr uint32_t kLongestPassword = 128, kRounds = 1000, kLongestKey = 32;
   if (password.size() > kLongestPassword) return refuse("Password too long", log);
   uint8_t derived[2 * kLongestKey + sizeof verifier];  // the key, the key of the MAC, the verifier
-  pbkdf2(kSha1, password.data(), password.size(), salt, saltSize(), kRounds, derived, 2 * m_keySize + sizeof verifier);
+  pbkdf2(kHashSha1, password.data(), password.size(), salt, saltSize(), kRounds, derived,
+         2 * m_keySize + sizeof verifier);
   _qxSymSettings settings;
   settings.m_keyLength = 8 * m_keySize;
   const bool ok = settings.m_secretKey.append(derived, m_keySize) && m_cipher.initCrypt(true, settings, nullptr, log);
-  m_mac.emplace(m_macKey.emplace(kSha1, derived + m_keySize, m_keySize));
+  m_mac.emplace(m_macKey.emplace(kHashSha1, derived + m_keySize, m_keySize));
   std::copy_n(derived + 2 * m_keySize, verifier.size(), verifier.begin());
   explicit_bzero(derived, sizeof derived);
   return ok;

@@ -24,7 +24,7 @@ std::string ZipEntryMapped::getComment() const {
   return comment ? *comment : header().decodedComment(m_archive->m_nameCodePage);
 }
 
-ZipEntryNew::ZipEntryNew(std::string name) { path = zip::withSlashes(std::move(name)); }
+ZipEntryNew::ZipEntryNew(std::string name) { path = withSlashes(std::move(name)); }
 
 static ZipContent contentOf(std::string_view bytes) {
   auto source = std::make_unique<MemoryDataSource>();

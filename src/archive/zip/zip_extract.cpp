@@ -96,7 +96,7 @@ bool ZipExtractor::announceDone(const ZipEntryBase& entry) {
 // ---- one entry ----
 
 bool ZipExtractor::placeOf(std::string_view name, std::string& place) const {
-  return TargetFolder::placeOf(m_selection.withoutPaths ? zip::finalPart(name) : name, place);
+  return TargetFolder::placeOf(m_selection.withoutPaths ? finalPart(name) : name, place);
 }
 
 bool ZipExtractor::inflateToDir(const ZipEntryBase& entry, bool clearReadOnly) {

@@ -89,11 +89,6 @@ std::string toUtf8(std::string_view text, int32_t codePage) {
 
 }  // namespace
 
-std::string withSlashes(std::string name) {
-  std::replace(name.begin(), name.end(), '\\', '/');
-  return name;
-}
-
 // ---- times ----
 
 constexpr int kFirstYear = 1980, kYearAfterLast = 2108;

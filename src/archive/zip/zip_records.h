@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "archive/entry_name.h"
 #include "core/byte_order.h"
 #include "text/sys_time.h"
 
@@ -130,10 +131,6 @@ void removeField(std::string& extra, FieldId id);
 void appendAesField(const AesField& field, std::string& extra);
 // What a name in UTF-8 needs so that every reader takes it as such: its field is appended, its flags are returned.
 uint16_t markName(std::string_view name, std::string& extra);
-
-// Names separate with "/", but applications and old archives also with "\".
-std::string withSlashes(std::string name);
-inline std::string_view finalPart(std::string_view name) { return name.substr(name.find_last_of("/\\") + 1); }
 
 // What the records at the end of an archive say.
 struct EndRecords {

@@ -222,7 +222,7 @@ ZipEntryPtr ZipSystem::findEntryByShortId(uint32_t id) const {
 }
 
 static std::string searchKey(std::string name, bool caseSensitive) {
-  name = zip::withSlashes(std::move(name));
+  name = withSlashes(std::move(name));
   while (name.ends_with('/')) name.pop_back();
   if (!caseSensitive) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
   return name;
@@ -250,9 +250,9 @@ ZipEntryPtr ZipSystem::nextEntry(uint64_t afterId, const char* pattern) const {
   const std::lock_guard lock(m_lock);
   Position position = afterId ? positionOf(afterId) : m_entries.begin();
   if (afterId && position != m_entries.end()) ++position;
-  const std::string wanted = zip::withSlashes(pattern ? pattern : "");
+  const std::string wanted = withSlashes(pattern ? pattern : "");
   for (; position != m_entries.end(); ++position)
-    if (!pattern || wildcardMatch(zip::withSlashes((*position)->getFileName()).c_str(), wanted.c_str(), false))
+    if (!pattern || wildcardMatch(withSlashes((*position)->getFileName()).c_str(), wanted.c_str(), false))
       return *position;
   return nullptr;
 }

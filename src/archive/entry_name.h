@@ -1,0 +1,22 @@
+// Names of entries, in any kind of archive. They separate with "/", but applications and old archives also with "\".
+// Any thread.
+#pragma once
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+namespace tolvane {
+
+inline std::string withSlashes(std::string name) {
+  std::replace(name.begin(), name.end(), '\\', '/');
+  return name;
+}
+
+inline std::string_view finalPart(std::string_view name) { return name.substr(name.find_last_of("/\\") + 1); }
+
+// Whether one of its parts is "..", also where that would stay inside.
+inline bool climbs(std::string_view name) {
+  return name.find("..") != name.npos && ('/' + withSlashes(std::string(name)) + '/').find("/../") != std::string::npos;
+}
+
+}  // namespace tolvane
