@@ -51,8 +51,8 @@ bool TargetFolder::createFile(const std::string& place, TolvaneHandle& out, LogB
   const std::string_view parent = parentOf(place);
   if (m_open.isHandleOpen() && parent == m_openPlace) {
     const char* name = place.c_str() + (parent.empty() ? 0 : parent.size() + 1);
-    TolvaneHandle file(
-        openFileAt(m_open.descriptor(), name, {.write = true, .missing = FileOpen::Missing::MustCreate}));
+    constexpr FileOpen kNewFile{.write = true, .missing = FileOpen::Missing::MustCreate, .bare = true};
+    TolvaneHandle file(openFileAt(m_open.descriptor(), name, kNewFile));
     out.takeHandle(file);
     if (out.isHandleOpen()) return true;
   }

@@ -12,6 +12,7 @@
 #include "core/refuse.h"
 #include "io/dir_walk.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -97,8 +98,8 @@ class Sink {
       : m_compression(compression), m_monitor(monitor), m_log(log) {}
 
   bool open(const char* path);
-  bool isItself(const FileStatus& status) const { return status.isSameFile(m_status); }
-  bool finish();
+  bool isItself(const FileStatus& status) const { return status.isSameFile(m_new) || status.isSameFile(m_old); }
+  bool finish() { return flush() && endCodec() && m_file.commit(m_log); }
 
   // Adds n bytes, which `fill` puts into one span after the other.
   bool produce(uint64_t n, auto fill) {
@@ -127,12 +128,13 @@ class Sink {
  private:
   bool flush();
   bool writePacked();
+  bool endCodec();
 
   const TarCompression m_compression;
   ProgressMonitor* const m_monitor;
   LogBase& m_log;
-  TolvaneHandle m_file;
-  FileStatus m_status;
+  StagedFile m_file;
+  FileStatus m_new, m_old;  // the file that is written, and the one that it will replace
   const std::unique_ptr<char[]> m_window = std::make_unique_for_overwrite<char[]>(kTarWindowSize);
   size_t m_used = 0;
   int64_t m_total = 0;
@@ -142,9 +144,9 @@ class Sink {
 };
 
 bool Sink::open(const char* path) {
-  uint32_t error = kOpenOk;
-  if (!FileSys::openReplacingInto(m_file, path, {}, error, m_log)) return false;
-  fileStatus(m_file.descriptor(), m_status);
+  if (!m_file.begin(XString(path), XString(), m_log)) return false;
+  FileSys::status(m_file.path().getUtf8(), m_new);
+  FileSys::status(path, m_old);
   if (m_compression == TarCompression::None) return true;
   if (m_compression == TarCompression::Bzip2) return m_bzip2.beginCompressDb(DataBuffer(), m_packed, m_log, m_monitor);
   constexpr std::string_view kBestCompressionOnUnix = "\x02\x03";  // the end of the member's header
@@ -154,7 +156,7 @@ bool Sink::open(const char* path) {
 }
 
 bool Sink::writePacked() {
-  const bool ok = m_file.writeBytes(m_packed.getData(), m_packed.getSize(), m_log);
+  const bool ok = m_file.writeDbPM(m_packed, nullptr, m_log);
   m_packed.clear();
   return ok;
 }
@@ -170,12 +172,11 @@ bool Sink::flush() {
     case TarCompression::Bzip2:
       return m_bzip2.moreCompressDb(window, m_packed, m_log, m_monitor) && writePacked();
     default:
-      return m_file.writeBytes(window.getData(), window.getSize(), m_log);
+      return m_file.writeDbPM(window, nullptr, m_log);
   }
 }
 
-bool Sink::finish() {
-  if (!flush()) return false;
+bool Sink::endCodec() {
   if (m_compression == TarCompression::None) return true;
   if (m_compression == TarCompression::Bzip2) return m_bzip2.endCompressDb(m_packed, m_log, m_monitor) && writePacked();
   m_log.LogDataInt64("originalDataSize", m_total);

@@ -37,7 +37,7 @@ struct TarWriteOptions {
   std::string userName, groupName;
 };
 
-// The monitor's total becomes the size of the files. After a failure the archive holds what was written so far.
+// The monitor's total becomes the size of the files. An old archive is replaced only when all is written.
 bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const char* archivePath,
               ProgressMonitor* monitor, LogBase& log);
 

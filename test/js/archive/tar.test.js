@@ -148,13 +148,15 @@ test('writing: names, order, events and failures', () => {
   tar.AddFile2(dir('in/a'), 'other\\name');
   assert.strictEqual(tar.AddDirRoot(dir('in/a')), false);
   assert.deepStrictEqual([tar.NumDirRoots, tar.GetDirRoot(0), tar.GetDirRoot(1)], [1, dir('in'), null]);
-  must(tar, 'WriteTar', dir('in/self.tar'));
+  must(tar, 'WriteTar', dir('in/self.tar', 'old'));
   assert.deepStrictEqual(seen, ['top/a', 'other/name', 'top/p/a', 'top/p/sub', 'top/p/sub/b']);
   assert.ok(percents.length > 2 && percents.at(-1) === 100, `${percents}`);
 
   tar.PercentDone = () => true;
   tar.UntarFromDir = dir('out');
-  assert.strictEqual(tar.WriteTar(dir('x.tar')), false);
+  for (const method of ['WriteTar', 'WriteTarGz', 'WriteTarBz2'])
+    for (const target of [dir('kept/old', 'old'), dir('kept/new')]) assert.strictEqual(tar[method](target), false);
+  assert.deepStrictEqual(filesIn(dir('kept')), { old: 'old' });
   assert.strictEqual(tar.Untar(dir('in/self.tar')), -1);
 
   for (const [name, pathInTar, target, why] of [
