@@ -8,11 +8,17 @@
 #include "archive/tar/tar_listing.h"
 #include "compress/abort_check.h"
 #include "core/cstring.h"
+#include "core/data_buffer.h"
 #include "core/refuse.h"
-#include "io/data_source.h"
 #include "io/file_sys.h"
 
 namespace tolvane {
+
+// A few kilobytes of compressed headers could otherwise fill memory with their listing. No script could take more.
+constexpr size_t kMaxListingSize = 512 << 20;
+// A hard link costs the archive a header and the disk a whole file, so a few megabytes could fill terabytes. Copies
+// may hold so many times the data of the archive; those of a size that any file takes on the disk are not counted.
+constexpr uint64_t kMaxCopiesPerByte = 1000, kUncountedCopySize = 4096;
 
 constexpr char kSparseFile[] = "Sparse files cannot be extracted.";
 
@@ -44,6 +50,8 @@ bool TarExtractor::aborted() {
   return true;
 }
 
+bool TarExtractor::isListingFull() const { return m_options.listing && m_options.listing->size() > kMaxListingSize; }
+
 void TarExtractor::debug(const char* tag, const std::string& path) {
   if (m_options.debugLog) m_log.LogData(wording(tag, "entry"), path.c_str());
 }
@@ -51,12 +59,16 @@ void TarExtractor::debug(const char* tag, const std::string& path) {
 void TarExtractor::sawHeader(const TarBlock&, const TarHeader& header, std::string_view) {
   const bool isPax = header.typeflag == TarType::kPax;
   if (m_mode != Mode::Stream || !(isPax || header.typeflag == TarType::kLongName)) return;
-  if (m_options.listing) appendTarListingEntry(*m_options.listing, header);
+  if (m_options.listing && !isListingFull()) appendTarListingEntry(*m_options.listing, header);
   if (isPax && !std::exchange(m_sawPax, true)) m_log.LogInfo("PAX header in streaming untar!");
 }
 
 TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
   if (aborted()) return Next::Fail;
+  if (isListingFull()) {
+    m_log.LogError("The XML listing has become too large.");
+    return Next::Fail;
+  }
   if (m_options.listing) appendTarListingEntry(*m_options.listing, entry);
   const std::string path = relativePath(entry.path, m_options.discardPaths, m_options.noAbsolutePaths);
   const bool excluded = climbs(path) || m_options.filter.isExcluded(path);
@@ -90,6 +102,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   // Where another program has made the link, the empty file would wipe out what that leads to.
   FileStatus there;
   if (entry.typeflag == TarType::kSymbolicLink && m_folder.status(m_place, there) && there.isLink) return Next::Read;
+  m_bytesExtracted += entry.size;
   return createFile() ? Next::Read : Next::Fail;
 }
 
@@ -116,27 +129,43 @@ bool TarExtractor::createFile() {
   }
   if (!m_folder.createFile(m_place, m_file, m_log))
     return refuse(wording("Failed to create OutputFile", "Failed to create output file for untar."), m_log);
-  m_extracted.insert(m_place);
+  if (FileStatus made; fileStatus(m_file.descriptor(), made)) m_extracted.emplace(made.device, made.inode);
   return true;
 }
 
-TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::string& path) {
-  const std::string linked = relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths);
+// It is the open file that counts, not its name: somebody may have put a link to a secret in its place meanwhile.
+bool TarExtractor::openExtracted(const std::string& name, TolvaneHandle& out, FileStatus& status) const {
+  const auto isOurs = [&] {
+    return status.kind == FileKind::File && m_extracted.contains({status.device, status.inode});
+  };
   std::string place;
-  if (climbs(linked) || !TargetFolder::placeOf(linked, place) || !m_extracted.contains(place))
+  if (climbs(name) || !TargetFolder::placeOf(name, place) || !m_folder.status(place, status) || !isOurs()) return false;
+  TolvaneHandle file(openFile(m_folder.pathOf(place).c_str(), {.read = true, .bare = true}));
+  out.takeHandle(file);
+  return fileStatus(out.descriptor(), status) && isOurs();
+}
+
+TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::string& path) {
+  TolvaneHandle source;
+  FileStatus original, there;
+  if (!openExtracted(relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths), source, original))
     return giveUpEntry("The hard link names a file that was not extracted.", path);
-  const std::string original = m_folder.pathOf(place);
-  if (FileSys::isSameFile(original.c_str(), m_folder.pathOf(m_place).c_str())) {
-    m_extracted.insert(m_place);
-    return Next::Read;
+  if (m_folder.status(m_place, there) && there.isSameFile(original)) return Next::Read;
+  if (original.size > kUncountedCopySize) {
+    if (m_bytesCopied + original.size > kMaxCopiesPerByte * m_bytesExtracted)
+      return giveUpEntry("The copies for hard links are out of all proportion to the archive.", path);
+    m_bytesCopied += original.size;
   }
-  FileDataSource source;
-  if (!source.openDataSourceFileUtf8(original.c_str(), m_log) || !createFile()) return Next::Fail;
+  return createFile() && copyFrom(source) ? Next::Read : Next::Fail;
+}
+
+bool TarExtractor::copyFrom(TolvaneHandle& source) {
   const auto window = std::make_unique_for_overwrite<char[]>(kTarWindowSize);
-  for (uint32_t n = 0; !source.endOfStream();)
-    if (!source.readSource(window.get(), kTarWindowSize, n, m_monitor, m_log) || !entryData({window.get(), n}))
-      return Next::Fail;
-  return Next::Read;
+  uint32_t n = 0;
+  for (bool ended = false; !ended;)
+    if (aborted() || !source.readBytes(window.get(), kTarWindowSize, n, ended, m_log) || !entryData({window.get(), n}))
+      return false;
+  return true;
 }
 
 bool TarExtractor::entryData(std::string_view bytes) {

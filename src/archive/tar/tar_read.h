@@ -2,9 +2,10 @@
 // one thread.
 //
 // Nothing is written outside the folder: a name with ".." in it is left out, and no entry becomes a link. A hard link
-// gives a copy, and a symbolic link, a device or a pipe an empty file. Modes and owners are not applied.
+// gives a copy of a file from the same archive, and a symbolic link, a device or a pipe an empty file. Modes and owners
+// are not applied.
 #pragma once
-#include <unordered_set>
+#include <set>
 
 #include "archive/tar/tar_filter.h"
 #include "archive/tar/tar_parser.h"
@@ -46,6 +47,9 @@ class TarExtractor : public TarParser {
   Next copyLinkedFile(const TarHeader& entry, const std::string& path);
   Next giveUpEntry(const char* why, const std::string& path);
   bool createFile();
+  bool openExtracted(const std::string& name, TolvaneHandle& out, FileStatus& status) const;
+  bool copyFrom(TolvaneHandle& source);
+  bool isListingFull() const;
   bool wouldReplaceArchive() const;
   bool aborted();
   void debug(const char* tag, const std::string& path);
@@ -55,7 +59,8 @@ class TarExtractor : public TarParser {
   TargetFolder m_folder;
   std::string m_place;  // of the current entry
   TolvaneHandle m_file;
-  std::unordered_set<std::string> m_extracted;  // the places of the files, which hard links may name
+  std::set<std::pair<uint64_t, uint64_t>> m_extracted;  // device and inode of the files, which hard links may name
+  uint64_t m_bytesExtracted = 0, m_bytesCopied = 0;     // out of the archive, and for its hard links
   int32_t m_count = 0;
   uint64_t m_numGivenUp = 0;
   bool m_sawPax = false;

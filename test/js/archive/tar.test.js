@@ -108,6 +108,26 @@ test('what lies in the folder already is not destroyed', () => {
   assert.deepStrictEqual(filesIn(dir()), { 'lib.so.1': 'new', 'lib.so': 'new', twin: 'new', 'x.tar': `${bytes}` });
 });
 
+test('hard links neither fill the disk nor copy what was put in the place of their file', () => {
+  const dir = scratch();
+  const link = (name) => entry(name, '', { type: '1', link: 'a' });
+  const tar = newTar({ UntarFromDir: dir('many') });
+  const withLinks = (n) => archive(entry('a', Buffer.alloc(4097)), ...Array(n).fill(link('b')));
+  assert.strictEqual(tar.UntarFromMemory(withLinks(1001)), -1);
+  assert.match(tar.LastErrorText, /out of all proportion[^]*numEntriesNotExtracted: 1\b/);
+
+  // The first file is written by the time the second one moves the percentage past a half.
+  const swapping = newTar({ UntarFromDir: dir('race') });
+  swapping.PercentDone = (percent) => {
+    if (percent < 50) return;
+    fs.rmSync(dir('race/a'));
+    fs.symlinkSync(dir('secret'), dir('race/a'));
+  };
+  dir('secret', 'secret');
+  assert.strictEqual(swapping.Untar(dir('x.tar', archive(entry('a', '1'), entry('large', Buffer.alloc(2e6)), link('b')))), -1);
+  assert.deepStrictEqual(fs.readdirSync(dir('race')), ['a', 'large']);
+});
+
 test('counting, searching and listing', () => {
   const dir = scratch();
   const long = `${'d/'.repeat(60)}<a&b>.txt`;
