@@ -66,12 +66,17 @@ int32_t ClsZip::get_Encryption() {
   return number == kZipTraditional ? kZipPlain : number;
 }
 
-void ClsZip::put_Encryption(int32_t number) { put(&ZipSettings::encryption, number); }
+void ClsZip::put_Encryption(int32_t number) {
+  const CritSecExitor lock(this);
+  put(&ZipSettings::encryption, number);
+  put(&ZipSettings::encryptionIsChosen, true);
+}
+
 bool ClsZip::get_PasswordProtect() { return m_system->settings()->encryption == kZipTraditional; }
 
 void ClsZip::put_PasswordProtect(bool on) {
   const CritSecExitor lock(this);
-  if (on != get_PasswordProtect()) put_Encryption(on ? kZipTraditional : kZipPlain);
+  if (on || get_PasswordProtect()) put_Encryption(on ? kZipTraditional : kZipPlain);
 }
 
 void ClsZip::get_ZipxDefaultAlg(XString& out) { setText(out, m_system->settings()->zipxAlgorithm); }

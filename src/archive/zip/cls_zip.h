@@ -63,6 +63,7 @@ class ClsZip : public ClsBase {
   void put_TextFlag(bool on);
   bool get_Zipx();
   void put_Zipx(bool on);
+  // Once it is set, it also holds for the plain entries of an opened archive. Encrypted ones stay as they are.
   int32_t get_Encryption();  // 4 is AES. The traditional one is told by PasswordProtect, and reads as 0 here
   void put_Encryption(int32_t number);
   bool get_PasswordProtect();

@@ -186,6 +186,15 @@ bool ZipStoredData::open(const ZipArchive& archive, uint32_t index, LogBase& log
   return true;
 }
 
+// Some writers leave a file that grew under their hands with its old size in the directory. But that is the size which
+// an application looks at before it extracts an entry, so the local header is not believed far beyond it.
+uint64_t ZipStoredData::statedSize() const {
+  constexpr uint64_t kAlwaysBelieved = 1 << 20;
+  const bool grew =
+      m_local.size > m_central.size && m_local.size - m_central.size <= std::max(m_central.size, kAlwaysBelieved);
+  return grew ? m_local.size : m_central.size;
+}
+
 bool ZipStoredData::nextPiece(std::span<uint8_t>& piece, LogBase& log, uint64_t maxBytes) {
   if (m_unread.empty() && m_remaining && !fillWindow(m_remaining, log)) return false;
   piece = m_unread.first(std::min<uint64_t>({m_unread.size(), m_remaining, maxBytes}));

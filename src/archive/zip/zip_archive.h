@@ -53,6 +53,7 @@ class ZipStoredData : public DataSource {
   bool open(const ZipArchive& archive, uint32_t index, LogBase& log);
   const zip::Header& central() const { return m_central; }
   const zip::Header& local() const { return m_local; }
+  uint64_t statedSize() const;  // the most that it may give when it is decompressed
 
   // Up to maxBytes, without a copy; valid until the next call.
   bool nextPiece(std::span<uint8_t>& piece, LogBase& log, uint64_t maxBytes = UINT64_MAX);

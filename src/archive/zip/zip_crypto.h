@@ -41,9 +41,10 @@ class WinZipAes : public DataTransform {
   using Code = std::array<uint8_t, 10>;
   static constexpr uint32_t kLongestSalt = 16;
 
-  explicit WinZipAes(int32_t keyBits) : m_keySize(keyBits == 256 || keyBits == 192 ? keyBits / 8 : 16) {}
+  explicit WinZipAes(int32_t keyBits) : m_keySize(keySizeFor(keyBits)) {}
   ~WinZipAes() override;
 
+  static uint32_t overhead(int32_t keyBits) { return keySizeFor(keyBits) / 2 + sizeof(Verifier) + sizeof(Code); }
   uint32_t saltSize() const { return m_keySize / 2; }
   bool deriveKeys(std::string_view password, const uint8_t* salt, Verifier& verifier, LogBase& log);
   Code finish();
@@ -52,6 +53,7 @@ class WinZipAes : public DataTransform {
   bool encodeInPlace(uint8_t* bytes, uint32_t n) override;
 
  private:
+  static uint32_t keySizeFor(int32_t keyBits) { return keyBits == 256 || keyBits == 192 ? keyBits / 8 : 16; }
   void applyKeystream(uint8_t* bytes, uint32_t n);
 
   const uint32_t m_keySize;

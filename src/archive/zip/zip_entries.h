@@ -38,6 +38,7 @@ class ZipEntryBase {
   virtual uint32_t getFileAttributes() const = 0;
   virtual int32_t getCompressionLevel() const { return level; }
   virtual int32_t getCompressionMethod() const { return method; }
+  virtual zip::Protection getProtection() const { return formerProtection; }
   zip::DosTime getLastModTime() const { return time ? *time : getFileTime(); }
 
   uint64_t id = 0;  // given by the list, in which the ids ascend
@@ -47,6 +48,7 @@ class ZipEntryBase {
   std::optional<bool> textFlag;
   int32_t level = kDefaultZipLevel, method = zip::kDeflated;  // not for entries that are compressed already
   uint32_t writtenCrc = 0;
+  zip::Protection formerProtection;  // of the entry whose data this one has replaced
 
  protected:
   virtual zip::DosTime getFileTime() const = 0;
@@ -76,6 +78,7 @@ class ZipEntryMapped : public ZipEntryBase {
   uint32_t getFileAttributes() const override { return header().externalAttributes; }
   int32_t getCompressionLevel() const override { return getCompressionMethod() ? kDefaultZipLevel : 0; }
   int32_t getCompressionMethod() const override { return header().actualMethod(); }
+  zip::Protection getProtection() const override { return header().protection(); }
 
  private:
   zip::DosTime getFileTime() const override { return header().modified; }

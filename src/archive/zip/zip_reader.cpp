@@ -85,7 +85,7 @@ bool ZipEntryReader::beginAes(int32_t keyBits) {
   m_cipher.reset(m_aes = new WinZipAes(keyBits));
   uint8_t salt[WinZipAes::kLongestSalt];
   WinZipAes::Verifier stored, derived;
-  if (m_stored.remaining() < m_aes->saltSize() + sizeof stored + sizeof(WinZipAes::Code))
+  if (m_stored.remaining() < WinZipAes::overhead(keyBits))
     return refuse("Compressed data size too small for WZ AES.", m_log);
   if (!m_stored.readExactly(salt, m_aes->saltSize(), m_log))
     return refuse("Failed to read salt value for AES decryption", m_log);
@@ -110,7 +110,7 @@ bool ZipEntryReader::checkAuthenticationCode() {
 // ---- the data ----
 
 bool ZipEntryReader::copyTo(_qxOutput& out) {
-  CheckedOutput checked(out, m_content.source ? UINT64_MAX : statedSize());
+  CheckedOutput checked(out, m_content.source ? UINT64_MAX : m_stored.statedSize());
   if (m_content.source) return m_content.source->copyToOutput(checked, nullptr, m_io, 0, m_log);
 
   const Header& header = m_stored.central();
@@ -189,7 +189,7 @@ bool ZipEntryReader::decodeLzma(_qxOutput& out) {
   uint8_t versionAndPropertiesSize[4];
   if (!m_stored.readExactly(versionAndPropertiesSize, sizeof versionAndPropertiesSize, m_log))
     return refuse("Failed to read initial 4 bytes of LZMA entry.", m_log);
-  return lzmaDecodeSource(out, m_stored, false, statedSize(), m_io, m_log);
+  return lzmaDecodeSource(out, m_stored, false, m_stored.statedSize(), m_io, m_log);
 }
 
 bool ZipEntryReader::decodeInMemory(uint16_t method, _qxOutput& out) {
@@ -198,8 +198,8 @@ bool ZipEntryReader::decodeInMemory(uint16_t method, _qxOutput& out) {
   if (!m_stored.copyRest(sink, m_io, m_log)) return false;
   const std::span<const uint8_t> in(packed.getData(), packed.getSize());
   const uint16_t flags = m_stored.central().flags;
-  const bool ok = method == kShrunk ? Unshrink::Decode(in, statedSize(), plain, m_log)
-                                    : Implode::Explode(in, statedSize(), flags & kImplodeLargeDictionary,
+  const bool ok = method == kShrunk ? Unshrink::Decode(in, m_stored.statedSize(), plain, m_log)
+                                    : Implode::Explode(in, m_stored.statedSize(), flags & kImplodeLargeDictionary,
                                                        flags & kImplodeLiteralTree, plain, m_log);
   return ok && out.writeDb(plain, m_io, m_log);
 }

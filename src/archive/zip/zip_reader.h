@@ -31,7 +31,6 @@ class ZipEntryReader {
   bool decodeInMemory(uint16_t method, _qxOutput& out);
   bool refuseMethod(uint16_t method);
   bool checkAuthenticationCode();
-  uint64_t statedSize() const { return std::max(m_stored.central().size, m_stored.local().size); }
 
   const ZipEntryBase& m_entry;
   const ZipSettings& m_settings;

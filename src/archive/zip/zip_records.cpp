@@ -163,6 +163,11 @@ uint16_t Header::actualMethod() const {
   return field ? field->method : method;
 }
 
+Protection Header::protection() const {
+  if (method == kAesMarker) return {kZipAes, aes().value_or(AesField()).keyBits};
+  return {hasZipCrypto() ? kZipTraditional : kZipPlain};
+}
+
 bool Header::isDirectory() const {
   return (externalAttributes & kAttributeDirectory) || (size == 0 && name.ends_with('/'));
 }

@@ -10,6 +10,10 @@
 #include "core/byte_order.h"
 #include "text/sys_time.h"
 
+namespace tolvane {
+enum ZipEncryption : int32_t { kZipPlain = 0, kZipAes = 4, kZipTraditional = 5 };  // as the application numbers them
+}
+
 namespace tolvane::zip {
 
 enum Signature : uint32_t {
@@ -86,6 +90,11 @@ struct DosTime {
   int64_t toUnixTime() const { return toSysTime().toUnixTime64(); }
 };
 
+struct Protection {
+  int32_t encryption = kZipPlain;
+  int32_t keyBits = 0;  // of AES
+};
+
 struct AesField {
   static constexpr uint16_t kWithoutCrc = 2;
   uint16_t vendorVersion = kWithoutCrc;
@@ -108,7 +117,9 @@ struct Header {
 
   std::optional<AesField> aes() const;
   uint16_t actualMethod() const;
+  bool isEncrypted() const { return (flags & kEncrypted) || method == kAesMarker; }
   bool hasZipCrypto() const { return (flags & (kEncrypted | kStrongEncryption)) == kEncrypted && method != kAesMarker; }
+  Protection protection() const;
   bool isDirectory() const;
   // In UTF-8. The code page is that of names which do not say what they are.
   std::string decodedName(int32_t codePage) const;

@@ -41,20 +41,15 @@ void ZipSystem::changeSettings(const std::function<void(ZipSettings&)>& change) 
 // ---- archives ----
 
 // The first file speaks for all.
-static ZipEncryption detectEncryption(const ZipArchive& archive, LogBase& log) {
+static int32_t detectEncryption(const ZipArchive& archive, LogBase& log) {
   for (uint32_t i = 0; i < archive.count(); ++i) {
     const zip::Header header = archive.header(i);
     if (header.isDirectory()) continue;
-    if (header.method == zip::kAesMarker) {
-      log.LogInfo("This zip is AES encrypted.");
-      return kZipAes;
-    }
-    if (header.hasZipCrypto()) {
-      log.LogInfo("This zip is password protected.");
-      return kZipTraditional;
-    }
-    log.LogInfo("The 1st non-directory entry in this zip is not encrypted.");
-    break;
+    const int32_t encryption = header.protection().encryption;
+    log.LogInfo(encryption == kZipAes           ? "This zip is AES encrypted."
+                : encryption == kZipTraditional ? "This zip is password protected."
+                                                : "The 1st non-directory entry in this zip is not encrypted.");
+    return encryption;
   }
   return kZipPlain;
 }
@@ -85,9 +80,10 @@ void ZipSystem::addEntries(const std::shared_ptr<ZipArchive>& archive) {
 bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) {
   if (!archive) return false;
   addEntries(archive);
-  const ZipEncryption encryption = detectEncryption(*archive, log);
+  const int32_t encryption = detectEncryption(*archive, log);
   changeSettings([&](ZipSettings& settings) {
     settings.encryption = encryption;
+    settings.encryptionIsChosen = false;
     settings.comment = archive->end().comment;
   });
   if (encryption != kZipPlain) {
@@ -179,6 +175,7 @@ bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   entry->time = old.time;
   entry->textFlag = old.textFlag;
   entry->level = old.level;
+  entry->formerProtection = old.getProtection();
   if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
   m_entries[position - m_entries.begin()] = std::move(entry);
   return true;

@@ -11,8 +11,6 @@
 
 namespace tolvane {
 
-enum ZipEncryption : int32_t { kZipPlain = 0, kZipAes = 4, kZipTraditional = 5 };
-
 struct ZipSettings {
   using Password = std::shared_ptr<const SecretBytes>;  // in UTF-8
 
@@ -31,6 +29,7 @@ struct ZipSettings {
                                                 "tgz", "bz2", "z",   "rpm", "msi", "png"};
 
   int32_t encryption = kZipPlain, keyBits = 128;
+  bool encryptionIsChosen = false;  // by the application; else it is only what the first file of the archive has
   std::string passwordCharset = "ansi";
   Password decryptPassword = std::make_shared<SecretBytes>(), encryptPassword = decryptPassword;
 

@@ -1,5 +1,8 @@
-// The course of a write: the entries one by one, the directory, the end. New entries are in zip_writer_new.cpp.
+// The course of a write: the entries one by one, the directory, the end. How an entry itself is written stands in
+// zip_writer_new.cpp and zip_writer_mapped.cpp.
 #include "archive/zip/zip_writer.h"
+
+#include <algorithm>
 
 #include "compress/abort_check.h"
 #include "core/refuse.h"
@@ -77,10 +80,6 @@ bool ZipWriter::write(const ZipArchive* before) {
     return refuse("The comment of the archive is longer than 65535 bytes.", m_log);
   m_log.LogDataInt64("totalSize64", totalSize(m_entries));
   if (!writeEntries() || !writeEnd(before)) return false;
-  if (m_numCarriedInClear && m_settings->encryption != kZipPlain) {
-    m_log.LogInfo("Entries of an opened archive are copied as they are: some are not encrypted.");
-    m_log.LogDataUint32("numNotEncrypted", m_numCarriedInClear);
-  }
   m_progress.consumeRemaining(m_log);
   if (!before && !m_password->isEmpty())
     m_system.changeSettings(
@@ -93,14 +92,28 @@ bool ZipWriter::checkSettings() {
   m_log.LogDataLong("oemCodePage", m_settings->nameCodePage);
   m_log.LogDataLong("encryption", encryption == kZipTraditional ? kZipPlain : encryption);
   m_log.LogDataLong("passwordProtected", encryption == kZipTraditional);
-  if (encryption == kZipPlain) return true;
-  if (encryption != kZipAes && encryption != kZipTraditional)
+  const auto getsEncrypted = [this](const ZipEntryPtr& entry) { return protectionFor(*entry).encryption != kZipPlain; };
+  if (encryption == kZipPlain && std::ranges::none_of(m_entries, getsEncrypted)) {
+    if (!m_password->isEmpty()) m_log.LogInfo("There is a password, but no encryption is set: nothing gets encrypted.");
+    return true;
+  }
+  if (encryption != kZipPlain && encryption != kZipAes && encryption != kZipTraditional)
     return refuse("This encryption cannot be written. Set Encryption to 4 (AES), or set PasswordProtect.", m_log);
   if (!m_password->isEmpty()) return true;
   m_password = m_settings->decryptPassword;
   if (m_password->isEmpty()) return refuse("Cannot create encrypted zip without a password.", m_log);
   m_log.LogInfo("No encrypt password, using decrypt password for encryption.");
   return true;
+}
+
+// What this write does to the entry. The application's choice holds for all that is not encrypted yet. Without one, an
+// entry stays as secret as it was, and a new one follows the first file of the archive.
+Protection ZipWriter::protectionFor(const ZipEntryBase& entry) const {
+  if (entry.isDirectory()) return {};
+  const Protection ofArchive{m_settings->encryption, m_settings->keyBits};
+  if (const ZipEntryMapped* mapped = entry.asMapped())
+    return m_settings->encryptionIsChosen && !mapped->header().isEncrypted() ? ofArchive : Protection();
+  return m_settings->encryptionIsChosen || ofArchive.encryption != kZipPlain ? ofArchive : entry.getProtection();
 }
 
 bool ZipWriter::writeEntries() {
@@ -165,81 +178,6 @@ bool ZipWriter::writeEnd(const ZipArchive* before) {
   }
   appendEndRecords(end, m_directory);
   return m_out.write(m_directory, m_log) && m_out.flush(m_log);
-}
-
-// ---- entries of an opened archive ----
-
-namespace {
-
-// One of the two headers of an entry, with what the application has changed. The ZIP64 field is made anew.
-class RevisedHeader : public Header {
- public:
-  RevisedHeader(const Header& stored, const ZipEntryMapped& entry, bool keepsDescriptor)
-      : Header(stored), m_extra(stored.extra) {
-    removeField(m_extra, kZip64Field);
-    if (!keepsDescriptor) flags &= ~kHasDescriptor;
-    if (entry.path) {
-      m_name = withSlashes(*entry.path);
-      if (entry.isDirectory() && !m_name.ends_with('/')) m_name += '/';
-      removeField(m_extra, kUnicodePathField);
-      std::string field;  // in front: what is stored may end in padding
-      flags |= markName(m_name, field);
-      m_extra.insert(0, field);
-      name = m_name;
-    }
-    if (entry.time && !keepsDescriptor) {
-      modified = *entry.time;
-      removeField(m_extra, kTimeField);
-      removeField(m_extra, kNtfsTimesField);
-    }
-    extra = m_extra;
-  }
-  RevisedHeader(const RevisedHeader&) = delete;
-
- private:
-  std::string m_name, m_extra;
-};
-
-}  // namespace
-
-ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
-  if (entry.path && entry.path->empty()) {
-    m_log.LogError("Zip entry has null filename.");
-    return Outcome::Failed;
-  }
-  ZipStoredData data;
-  if (!entry.open(data, m_log)) {
-    m_log.LogError("Failed to ensure the local file header is loaded.");
-    return Outcome::Failed;
-  }
-  // With a descriptor, the check of a traditional password hangs on that flag and on the time.
-  const bool keepsDescriptor = data.central().hasZipCrypto() && (data.local().flags & kHasDescriptor);
-  if (keepsDescriptor && entry.time) {
-    m_log.LogInfo("The time of this encrypted entry cannot be changed.");
-    m_log.LogData("entryName", entry.getFileName().c_str());
-  }
-  RevisedHeader local(data.local(), entry, keepsDescriptor), central(data.central(), entry, keepsDescriptor);
-  local.crc = central.crc;
-  local.size = central.size;
-  local.compressedSize = central.compressedSize;
-  const std::string comment = entry.comment || entry.path ? entry.getComment() : std::string(central.comment);
-  central.comment = comment;
-  if (entry.textFlag) central.internalAttributes = (central.internalAttributes & ~1) | *entry.textFlag;
-  central.localOffset = m_out.offset();
-  if (!(central.flags & kEncrypted) && !central.isDirectory()) ++m_numCarriedInClear;
-
-  const bool zip64 = std::max(local.size, local.compressedSize) >= kMax32 || findField(data.local().extra, kZip64Field);
-  std::string head, descriptor;
-  if (keepsDescriptor) appendDescriptor(local, zip64, descriptor);
-  if (!addToDirectory(central) || !appendLocal(local, zip64, head)) return Outcome::Failed;
-  data.m_progressByBytes = true;
-  if (!m_out.write(head, m_log) || !data.copyRest(m_out, m_io, m_log) || !m_out.write(descriptor, m_log)) {
-    m_log.LogError("Failed to write compressed data to output.");
-    return Outcome::Failed;
-  }
-  if (m_io.m_monitor && local.size > local.compressedSize)
-    m_io.m_monitor->consumeProgress(local.size - local.compressedSize, m_log);
-  return Outcome::Written;
 }
 
 }  // namespace tolvane

@@ -1,5 +1,6 @@
 // Writes entries and their central directory into a sink that can seek. New entries are compressed and encrypted on the
-// way; those of an opened archive are carried over as they are. An object serves one call, in its thread.
+// way; those of an opened archive are carried over without being compressed anew. An object serves one call, in its
+// thread.
 #pragma once
 #include "archive/zip/zip_system.h"
 #include "io/output.h"
@@ -47,11 +48,13 @@ class ZipWriter {
   class NewEntry;
 
   bool checkSettings();
+  zip::Protection protectionFor(const ZipEntryBase& entry) const;
   bool writeEntries();
   bool announceAndWrite(const ZipEntryBase& entry);
   Outcome writeNew(const ZipEntryNew& entry);
   Outcome passOver(const ZipEntryNew& entry, const ZipContent& content);
   Outcome carryOver(const ZipEntryMapped& entry);
+  bool isIntact(const ZipEntryMapped& entry);
   bool addToDirectory(const zip::Header& header);
   bool writeEnd(const ZipArchive* before);
   bool aborted();
@@ -69,7 +72,6 @@ class ZipWriter {
   std::string m_directory;
   uint64_t m_count = 0;
   uint16_t m_highestVersion = zip::kVersionZip64;
-  uint32_t m_numCarriedInClear = 0;
 };
 
 // Into the file that the settings name. One that exists is replaced only when all is written.

@@ -2,7 +2,7 @@
 // header is completed afterwards.
 #include <algorithm>
 
-#include "archive/zip/zip_crypto.h"
+#include "archive/zip/zip_sealing.h"
 #include "archive/zip/zip_writer.h"
 #include "compress/bzip2.h"
 #include "compress/deflate.h"
@@ -10,7 +10,6 @@
 #include "compress/ppmd.h"
 #include "core/cstring.h"
 #include "core/refuse.h"
-#include "crypto/random/random.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {
@@ -18,18 +17,6 @@ namespace tolvane {
 using namespace zip;
 
 namespace {
-
-// A sink of its own for each entry, which can carry that entry's cipher.
-class PassingOutput : public _qxOutput {
- public:
-  explicit PassingOutput(_qxOutput& next) : m_next(next) {}
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
-    return m_next._writeBytes(bytes, n, io, log);
-  }
-
- private:
-  _qxOutput& m_next;
-};
 
 std::string extensionOf(std::string_view name) {
   const size_t dot = name.rfind('.');
@@ -55,8 +42,8 @@ class ZipWriter::NewEntry {
         m_io(writer.m_io),
         m_log(writer.m_log),
         m_source(*content.source),
-        m_data(writer.m_out),
-        m_encryption(entry.isDirectory() ? kZipPlain : m_settings.encryption),
+        m_protection(writer.protectionFor(entry)),
+        m_data(m_out, m_protection, m_io, m_log),
         m_level(entry.level == kDefaultZipLevel ? m_settings.level : entry.level),
         m_zip64(content.size >= kZip64From),
         m_name(withSlashes(entry.getFileName())),
@@ -76,10 +63,10 @@ class ZipWriter::NewEntry {
     if (!beginEncrypting()) return Outcome::Failed;
     m_source.m_bytesRead = 0;
     m_source.m_computeCrc = m_source.m_progressByBytes = true;
-    if (!compress() || !endEncrypting()) return Outcome::Failed;
-    if (m_encryption == kZipTraditional && m_source.getFinalCrc() != m_header.crc) return Outcome::Changed;
+    if (!compress() || !m_data.end()) return Outcome::Failed;
+    if (m_protection.encryption == kZipTraditional && m_source.getFinalCrc() != m_header.crc) return Outcome::Changed;
 
-    m_header.crc = m_aes ? 0 : m_source.getFinalCrc();
+    m_header.crc = m_protection.encryption == kZipAes ? 0 : m_source.getFinalCrc();
     m_header.size = m_source.m_bytesRead;
     m_header.compressedSize = m_out.offset() - dataOffset;
     const bool ok = makeLocalHeader(head) && m_out.overwrite(m_header.localOffset, head, m_log) &&
@@ -100,9 +87,8 @@ class ZipWriter::NewEntry {
     m_header.flags = markName(m_name, m_extra);
     const bool wantsUtf8 = m_settings.nameCodePage == CodePage::utf8 || !is7bit(m_comment.data(), m_comment.size());
     if (wantsUtf8 && is7bit(m_name.data(), m_name.size())) m_header.flags |= kUtf8;
-    if (m_encryption != kZipPlain) m_header.flags |= kEncrypted;
-    if (m_encryption == kZipAes) appendAesField({.keyBits = m_settings.keyBits, .method = uint16_t(m_method)}, m_extra);
-    m_header.method = m_encryption == kZipAes ? uint16_t{kAesMarker} : uint16_t(m_method);
+    m_header.method = uint16_t(m_method);
+    ZipSealingOutput::mark(m_protection, m_header, m_extra);
     m_header.modified = entry.getLastModTime();
     m_header.externalAttributes = entry.getFileAttributes();
     m_header.localOffset = m_out.offset();
@@ -119,45 +105,15 @@ class ZipWriter::NewEntry {
     return appendLocal(m_header, m_zip64, out) || refuse("The name of the entry is too long.", m_log);
   }
 
-  // ---- encryption ----
-
   bool beginEncrypting() {
-    const std::string_view password = m_writer.m_password->view();
-    return m_encryption == kZipAes ? beginAes(password) : m_encryption == kZipPlain || beginTraditional(password);
+    if (m_protection.encryption == kZipTraditional) {  // its header holds a part of the CRC: the source is read twice
+      int64_t size = 0;
+      if (!m_source.computeCrcAndSize(m_header.crc, size, m_io.m_monitor, m_log))
+        return refuse("Failed to scan for source's CRC.", m_log);
+      m_source.rewind();
+    }
+    return m_data.begin(m_writer.m_password->view(), m_header.crc);
   }
-
-  // Its header holds a part of the CRC, so the source is read twice.
-  bool beginTraditional(std::string_view password) {
-    int64_t size = 0;
-    if (!m_source.computeCrcAndSize(m_header.crc, size, m_io.m_monitor, m_log))
-      return refuse("Failed to scan for source's CRC.", m_log);
-    m_source.rewind();
-    auto* cipher = new PwdProtect(password);
-    m_data.setTransform(cipher);
-    const PwdProtect::Header header = cipher->makeHeader(m_header.crc);
-    return m_out.writeBytes(header.data(), header.size(), m_io, m_log) ||
-           refuse("Failed to write password protection 12-byte header.", m_log);
-  }
-
-  bool beginAes(std::string_view password) {
-    m_data.setTransform(m_aes = new WinZipAes(m_settings.keyBits));
-    uint8_t salt[WinZipAes::kLongestSalt];
-    fillGlobalRandomBytes(sizeof salt, salt);
-    WinZipAes::Verifier verifier;
-    if (!m_aes->deriveKeys(password, salt, verifier, m_log))
-      return refuse("WinZip AES encrypt initialization failed", m_log);
-    return (m_out.writeBytes(salt, m_aes->saltSize(), m_io, m_log) &&
-            m_out.writeBytes(verifier.data(), verifier.size(), m_io, m_log)) ||
-           refuse("Failed to write WZ AES salt and pwd verification value.", m_log);
-  }
-
-  bool endEncrypting() {
-    if (!m_aes) return true;
-    const WinZipAes::Code code = m_aes->finish();
-    return m_out.writeBytes(code.data(), code.size(), m_io, m_log) || refuse("Failed to write WZ AES MAC.", m_log);
-  }
-
-  // ---- compression ----
 
   bool compress() {
     switch (m_method) {
@@ -200,9 +156,9 @@ class ZipWriter::NewEntry {
   _qxIoParams& m_io;
   LogBase& m_log;
   DataSource& m_source;
-  PassingOutput m_data;
-  WinZipAes* m_aes = nullptr;  // belongs to m_data
-  const int32_t m_encryption, m_level;
+  const Protection m_protection;
+  ZipSealingOutput m_data;
+  const int32_t m_level;
   int32_t m_method;
   const bool m_zip64;
   std::string m_name, m_comment, m_extra;

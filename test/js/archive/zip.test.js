@@ -180,11 +180,12 @@ test('no name leads out of the folder', () => {
 });
 
 test('entries that lie about their size, their CRC or their place fail, and leave no file', () => {
-  const good = bytesOf({ a: Buffer.alloc(1 << 20), b: 'b' });
+  const good = bytesOf({ a: Buffer.alloc(2 << 20), b: 'b' });
   const first = good.indexOf('PK\x01\x02');
   const second = good.indexOf('PK\x01\x02', first + 1);
   const cases = [
     [/more data than/, (b) => [22, first + 24].forEach((at) => b.writeUInt32LE(1000, at))],
+    [/more data than/, (b) => b.writeUInt32LE(1000, first + 24)], // what UncompressedLength shows
     [/less data than/, (b) => b.writeUInt32LE(0xfffffff0, first + 24)],
     [/CRC of the data/, (b) => b[first + 16]++],
     [/runs into another/, (b) => b[first + 20]++],
@@ -197,6 +198,9 @@ test('entries that lie about their size, their CRC or their place fail, and leav
     fails(opened(bytes), 'Unzip', [dir('lies')], message);
     assert.ok(!fs.existsSync(dir('lies/a')), message);
   }
+  const grown = Buffer.from(good); // while it was written: the directory has the old size
+  grown.writeUInt32LE(2e6, first + 24);
+  assert.strictEqual(must(opened(must(opened(grown), 'WriteToMemory')).FirstEntry(), 'Inflate').length, 2 << 20);
   fails(make(), 'OpenFromMemory', [good.subarray(0, -1)], /Failed to find end-of-central/);
   const comment = 'PK\x05\x06 stands in this comment, and more behind it';
   assert.strictEqual(opened(bytesOf({ a: 'a' }, { Comment: comment })).Comment, comment);
@@ -223,10 +227,28 @@ test('passwords: right, wrong, missing, and data that was tampered with', () => 
     fails(holding({ a: 'a' }, settings), 'WriteToMemory', [], /without a password/);
   }
   fails(holding({ a: 'a' }, { Encryption: 2, EncryptPassword: 'p' }), 'WriteToMemory', [], /cannot be written/);
+});
 
-  const mixed = holding({ own: 'secret text' }, { Encryption: 4, EncryptPassword: 'p' });
-  must(mixed, 'AppendZip', dir('plain.zip', bytesOf({ other: 'x' })));
-  assert.deepStrictEqual(list(opened(must(mixed, 'WriteToMemory'))).map((e) => e.IsAesEncrypted), [true, false]);
+test('what the script wants encrypted, or what was so, is not written in the clear', () => {
+  const encrypted = (zip) => list(opened(must(zip, 'WriteToMemory'))).map((entry) => entry.EncryptionKeyLen);
+  const plain = dir('plain.zip', bytesOf({ 'plain.png': 'x' }));
+  const secret = dir('secret.zip', bytesOf({ secret: 'y' }, { Encryption: 4, EncryptKeyLength: 256, EncryptPassword: 'p' }));
+  const joining = (settings, first, second) => {
+    const zip = Object.assign(opened(first, { DecryptPassword: 'p' }), settings);
+    must(zip, 'AppendZip', second);
+    return zip;
+  };
+  assert.deepStrictEqual(encrypted(joining({ Encryption: 4 }, plain, secret)), [128, 256]);
+  assert.deepStrictEqual(encrypted(joining({}, secret, plain)), [256, 0]);
+
+  const mixed = joining({}, plain, secret);
+  must(mixed.GetEntryByName('secret'), 'AppendString', 'z', 'utf-8');
+  assert.deepStrictEqual(encrypted(mixed), [0, 256]);
+  mixed.Encryption = 0;
+  assert.deepStrictEqual(encrypted(mixed), [0, 0]);
+
+  const damaged = Buffer.from(fs.readFileSync(plain, 'latin1').replace('pngx', 'png!'), 'latin1');
+  fails(Object.assign(opened(damaged), { Encryption: 4, EncryptPassword: 'p' }), 'WriteToMemory', [], /CRC of the data/);
 });
 
 test('a write that fails leaves the old archive and the entries as they were', () => {

@@ -69,6 +69,16 @@ for (const [settings, who] of [
   });
 }
 
+test('an opened archive gets encrypted', () => {
+  for (const [settings, who] of [[{ PasswordProtect: true }, ALL_BUT_PYTHON], [{ Encryption: 4, EncryptKeyLength: 256 }, AES]]) {
+    const file = fresh('.zip');
+    sh('zip -qr - . | cat > "$1"', file);
+    must(Object.assign(opened(file), settings), 'WriteZipAndClose');
+    assert.strictEqual(sh('7zz l -slt "$1" | grep -c "Encrypted = +"', file), `${Object.keys(files).length}\n`);
+    check(file, files, who);
+  }
+});
+
 // Each archive is read, then changed and written onto itself, then appended to.
 for (const [command, who] of [
   ['zip -qr "$1" .', ALL_BUT_PYTHON],

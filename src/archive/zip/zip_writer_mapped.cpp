@@ -1,0 +1,102 @@
+// Carrying over an entry of an opened archive: its compressed bytes are copied, and its headers are written anew.
+#include "archive/zip/zip_reader.h"
+#include "archive/zip/zip_sealing.h"
+#include "archive/zip/zip_writer.h"
+#include "core/refuse.h"
+
+namespace tolvane {
+
+using namespace zip;
+
+namespace {
+
+// One of the two headers of an entry, with what the application has changed. The ZIP64 field is made anew.
+class RevisedHeader : public Header {
+ public:
+  RevisedHeader(const Header& stored, const ZipEntryMapped& entry, bool keepsDescriptor)
+      : Header(stored), m_extra(stored.extra) {
+    removeField(m_extra, kZip64Field);
+    if (!keepsDescriptor) flags &= ~kHasDescriptor;
+    if (entry.path) {
+      m_name = withSlashes(*entry.path);
+      if (entry.isDirectory() && !m_name.ends_with('/')) m_name += '/';
+      removeField(m_extra, kUnicodePathField);
+      std::string field;  // in front: what is stored may end in padding
+      flags |= markName(m_name, field);
+      m_extra.insert(0, field);
+      name = m_name;
+    }
+    if (entry.time && !keepsDescriptor) {
+      modified = *entry.time;
+      removeField(m_extra, kTimeField);
+      removeField(m_extra, kNtfsTimesField);
+    }
+    extra = m_extra;
+  }
+  RevisedHeader(const RevisedHeader&) = delete;
+
+  void seal(Protection protection) {
+    std::string field;
+    ZipSealingOutput::mark(protection, *this, field);
+    extra = m_extra.insert(0, field);
+    compressedSize += ZipSealingOutput::overhead(protection);
+  }
+
+ private:
+  std::string m_name, m_extra;
+};
+
+}  // namespace
+
+bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
+  _qxOutput nowhere;
+  return ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToOutput(nowhere);
+}
+
+ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
+  if (entry.path && entry.path->empty()) {
+    m_log.LogError("Zip entry has null filename.");
+    return Outcome::Failed;
+  }
+  ZipStoredData data;
+  if (!entry.open(data, m_log)) {
+    m_log.LogError("Failed to ensure the local file header is loaded.");
+    return Outcome::Failed;
+  }
+  const Protection protection = protectionFor(entry);
+  // AES takes the CRC away, and its own code would vouch for data that was damaged before.
+  if (protection.encryption == kZipAes && !isIntact(entry)) return Outcome::Failed;
+  // With a descriptor, the check of a traditional password hangs on that flag and on the time.
+  const bool keepsDescriptor = data.central().hasZipCrypto() && (data.local().flags & kHasDescriptor);
+  if (keepsDescriptor && entry.time) {
+    m_log.LogInfo("The time of this encrypted entry cannot be changed.");
+    m_log.LogData("entryName", entry.getFileName().c_str());
+  }
+  RevisedHeader local(data.local(), entry, keepsDescriptor), central(data.central(), entry, keepsDescriptor);
+  local.crc = central.crc;
+  local.size = central.size = data.statedSize();
+  local.compressedSize = central.compressedSize;
+  const std::string comment = entry.comment || entry.path ? entry.getComment() : std::string(central.comment);
+  central.comment = comment;
+  if (entry.textFlag) central.internalAttributes = (central.internalAttributes & ~1) | *entry.textFlag;
+  central.localOffset = m_out.offset();
+  local.seal(protection);
+  central.seal(protection);
+
+  const bool zip64 = std::max(local.size, local.compressedSize) >= kMax32 || findField(data.local().extra, kZip64Field);
+  std::string head, descriptor;
+  if (keepsDescriptor) appendDescriptor(local, zip64, descriptor);
+  if (!addToDirectory(central) || !appendLocal(local, zip64, head)) return Outcome::Failed;
+  data.m_progressByBytes = true;
+  ZipSealingOutput out(m_out, protection, m_io, m_log);
+  if (!m_out.write(head, m_log) || !out.begin(m_password->view(), central.crc) || !data.copyRest(out, m_io, m_log) ||
+      !out.end() || !m_out.write(descriptor, m_log)) {
+    m_log.LogError("Failed to write compressed data to output.");
+    return Outcome::Failed;
+  }
+  if (m_io.m_monitor && local.size > local.compressedSize)
+    m_io.m_monitor->consumeProgress(local.size - local.compressedSize, m_log);
+  return Outcome::Written;
+}
+
+}  // namespace tolvane
