@@ -111,6 +111,35 @@ for (const [command, who] of [
   });
 }
 
+// No program here writes these two methods, so the data is spelled out. The others say whether it is right.
+test('shrunk and imploded entries, plain and encrypted', () => {
+  const code = (value, width) => value.toString(2).padStart(width, '0');
+  const number = (value, width) => [...code(value, width)].reverse().join('');
+  const evenTree = (width) => number(2 ** width / 16 - 1, 8) + number(0xf0 + width - 1, 8).repeat(2 ** width / 16);
+  const symbol = (value, width) => code(2 ** width - 1 - value, width);
+  const trees = evenTree(6) + evenTree(6);
+  const content = Buffer.from('abababa');
+  for (const [method, flags, bits] of [
+    [1, 0, [97, 98, 257, 259].map((value) => number(value, 9)).join('')],
+    [6, 0, `${trees}1${number(97, 8)}1${number(98, 8)}0${number(1, 6)}${symbol(0, 6)}${symbol(3, 6)}`],
+    [6, 6, `${evenTree(8)}${trees}1${symbol(97, 8)}1${symbol(98, 8)}0${number(1, 7)}${symbol(0, 6)}${symbol(2, 6)}`],
+  ]) {
+    const stored = new tolvane.Zip();
+    const packed = bits.match(/.{1,8}/g).map((byte) => parseInt([...byte].reverse().join(''), 2));
+    stored.AppendData('old', Buffer.from(packed)).CompressionMethod = 0;
+    const bytes = must(stored, 'WriteToMemory');
+    for (const at of [6, bytes.indexOf('PK\x01\x02') + 8]) {
+      bytes.writeUInt32LE(flags | (method << 16), at);
+      bytes.writeInt32LE(new tolvane.ZipCrc().CalculateCrc(content), at + 8);
+      bytes.writeUInt32LE(content.length, at + 16);
+    }
+    const file = dir(`method ${method} ${flags}.zip`, bytes);
+    check(file, { old: content }, ['ours', 'unzip', '7zz']);
+    must(Object.assign(opened(file), { PasswordProtect: true }), 'WriteZip');
+    check(file, { old: content }, ['ours', 'unzip']);
+  }
+});
+
 test('comments and times go both ways; old names are read by their code page', () => {
   const file = fresh('.zip');
   python(
