@@ -23,17 +23,17 @@ function write(file) {
 const archive = write(fresh('.zip'));
 console.log(`${opened(archive).FileCount} files, ${fs.statSync(archive).size} bytes in the archive`);
 const turns = { turns: 2 };
-compare('write / zip', turns, () => write(fresh('.zip')), () => run('zip', ['-qr', fresh('.zip'), '.'], { cwd: tree }));
+compare('write zip, zip', turns, () => write(fresh('.zip')), () => run('zip', ['-qr', fresh('.zip'), '.'], { cwd: tree }));
 const extract = () => must(opened(archive), 'Extract', fresh());
-compare('extract / unzip', turns, extract, () => run('unzip', ['-q', archive, '-d', fresh()]));
-compare('extract / bsdtar', turns, extract, () => run('bsdtar', ['-xf', archive, '-C', fs.mkdtempSync(fresh())]));
+compare('extract zip, unzip', turns, extract, () => run('unzip', ['-q', archive, '-d', fresh()]));
+compare('extract zip, bsdtar', turns, extract, () => run('bsdtar', ['-xf', archive, '-C', fs.mkdtempSync(fresh())]));
 const inflateAll = () => {
   for (let entry = opened(archive).FirstEntry(); entry; entry = entry.NextEntry()) must(entry, 'Inflate');
 };
-compare('inflate all / unzip -t', turns, inflateAll, () => run('unzip', ['-tq', archive]));
+compare('inflate all entries, unzip -t', turns, inflateAll, () => run('unzip', ['-tq', archive]));
 
 const many = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip') });
 for (let i = 0; i < 200000; i++) many.AppendNew(`folder${i % 100}/file${i}.txt`);
 must(many, 'WriteZipAndClose');
 const pythonOpen = ['-c', 'import sys, zipfile; zipfile.ZipFile(sys.argv[1])', many.FileName];
-compare('open 200,000 / Python zipfile', turns, () => opened(many.FileName).CloseZip(), () => run('python3', pythonOpen));
+compare('open zip of 200,000, Python', turns, () => opened(many.FileName).CloseZip(), () => run('python3', pythonOpen));
