@@ -63,7 +63,8 @@ bool ZipArchive::readEndRecords(LogBase& log) {
   m_end.directorySize = in.u32();
   m_end.directoryOffset = in.u32();
   m_end.comment = in.text(in.u16());
-  return readZip64End(start + (record - tail), log);
+  m_endOffset = start + (record - tail);
+  return readZip64End(m_endOffset, log);
 }
 
 bool ZipArchive::readZip64End(uint64_t endPosition, LogBase& log) {
@@ -89,6 +90,7 @@ bool ZipArchive::readZip64End(uint64_t endPosition, LogBase& log) {
     value = wide;
     return true;
   };
+  m_endOffset = position;
   m_end.zip64 = true;
   m_end.countIn64 = widen(m_end.count, kMax16);
   m_end.sizeIn64 = widen(m_end.directorySize, kMax32);

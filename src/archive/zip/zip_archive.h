@@ -21,6 +21,8 @@ class ZipArchive {
   uint32_t count() const { return uint32_t(m_records.size()); }
   zip::Header header(uint32_t index) const { return zip::parseCentral(m_directory.getData() + m_records[index]); }
   const zip::EndRecords& end() const { return m_end; }
+  // Whether bytes of no known use lie between the directory and the records at the end.
+  bool hasGapBeforeEnd() const { return m_end.directoryOffset + m_end.directorySize < m_endOffset; }
   std::string_view directory() const { return m_directory.view(); }
   const MemoryData& data() const { return m_data; }
   bool isFile(const FileStatus& file) const { return m_data.isFileBacked() && m_file.isSameFile(file); }
@@ -40,6 +42,7 @@ class ZipArchive {
   MemoryData m_data;
   FileStatus m_file;
   zip::EndRecords m_end;
+  uint64_t m_endOffset = 0;  // of the first of those records
   DataBuffer m_directory;
   std::vector<uint32_t> m_records;  // where each begins in the directory
   mutable std::once_flag m_limitsFound;

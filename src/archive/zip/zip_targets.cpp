@@ -152,6 +152,8 @@ bool quickAppend(ZipSystem& system, const char* path, const ZipListener& listene
       !fileStatus(handle.descriptor(), status))
     return false;
   if (holdsEntriesOf(system, status)) return refuse("An archive cannot be appended to itself.", log);
+  if (existing->hasGapBeforeEnd())
+    return refuse("Other data lies behind the central directory, and would be lost.", log);
 
   OutputFile file;
   file.adopt(handle, path);

@@ -271,6 +271,8 @@ test('a write that fails leaves the old archive and the entries as they were', (
     }
   }
   fails(opened(file), 'QuickAppend', [file], /appended to itself/);
+  const program = dir('program', Buffer.concat([Buffer.from('code'), bytesOf({})]));
+  fails(holding({ a: 'a' }), 'QuickAppend', [program], /would be lost/);
 
   // A disk that is full, in the form of a limit on the size of files.
   const script = `process.on('SIGXFSZ', () => {});
