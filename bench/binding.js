@@ -1,51 +1,52 @@
 'use strict';
-// What a call costs, beside the calls of Node's own Buffer that a script would make instead. Above 1: slower than those.
-const { StringBuilder, StringArray } = require(process.env.MODULE || '..');
+// What a call costs, beside the calls of Node's own Buffer and collections that a script would make instead.
+const { BinData, StringArray, StringBuilder } = require('..');
+const { compare } = require('./bench');
 
-function nanoseconds(work, times) {
-  let best = Infinity;
-  for (let round = 0; round < 7; round++) {
-    const start = process.hrtime.bigint();
-    work(times);
-    best = Math.min(best, Number(process.hrtime.bigint() - start) / times);
-  }
-  return best;
-}
-
-function compare(what, times, ours, theirs) {
-  const a = nanoseconds(ours, times);
-  const b = nanoseconds(theirs, times);
-  console.log(`${what.padEnd(48)} ${(a / b).toFixed(2).padStart(6)}   (${a.toFixed(0)} and ${b.toFixed(0)} ns)`);
-}
-
-const sb = new StringBuilder();
-const list = new StringArray();
+const calls = 1e4;
+const small = { calls, turns: 50 };
 const short = 'a short text';
+const [sb, list] = [new StringBuilder(), new StringArray()];
+const [buffer, other] = [Buffer.from(short), Buffer.from('a short texu')];
 list.Append(short);
-const buffer = Buffer.from(short);
-const other = Buffer.from('a short texu');
+sb.Append(`${short};`);
 
-compare('a number in, a number out / buffer.compare', 1e6,
-  (n) => { for (let i = 0; i < n; i++) list.GetStringLen(0); },
-  (n) => { for (let i = 0; i < n; i++) buffer.compare(other); });
+compare('a number / buffer.compare', small,
+  () => { for (let i = 0; i < calls; i++) list.GetStringLen(0); },
+  () => { for (let i = 0; i < calls; i++) buffer.compare(other); });
+compare('a text in, one out / Buffer', small,
+  () => { for (let i = 0; i < calls; i++) sb.GetBefore(';', false); },
+  () => { for (let i = 0; i < calls; i++) Buffer.from(short).toString(); });
+compare('a text out, with a log / Buffer', small,
+  () => { for (let i = 0; i < calls; i++) list.GetString(0); },
+  () => { for (let i = 0; i < calls; i++) Buffer.from(short).toString(); });
 
-compare('a short text in and out / Buffer.from, toString', 1e6,
-  (n) => { for (let i = 0; i < n; i++) sb.SetString(short) && sb.GetAsString(); },
-  (n) => { for (let i = 0; i < n; i++) Buffer.from(short).toString(); });
-
-for (const [name, text] of [['ASCII', 'plain text '.repeat(100)], ['Cyrillic', 'текст'.repeat(200)], ['Chinese', '文字'.repeat(500)]]) {
+for (const [name, text] of [['ASCII', 'plain text'.repeat(100)], ['Cyrillic', 'текст'.repeat(200)], ['Chinese', '文字'.repeat(500)]]) {
   sb.SetString(text);
   const bytes = Buffer.from(text);
-  compare(`1,000 letters out, ${name} / buffer.toString`, 1e5,
-    (n) => { for (let i = 0; i < n; i++) sb.GetAsString(); },
-    (n) => { for (let i = 0; i < n; i++) bytes.toString(); });
+  compare(`1,000 ${name} out / toString`, { calls },
+    () => { for (let i = 0; i < calls; i++) sb.GetAsString(); },
+    () => { for (let i = 0; i < calls; i++) bytes.toString(); });
 }
 
-const texts = Array.from({ length: 1e6 }, (_, i) => 'text ' + (i % 500000));
-compare('a million short texts: Append / push, join', 1e6,
-  () => { const b = new StringBuilder(); for (const text of texts) b.Append(text); b.GetAsString(); },
+const texts = Array.from({ length: 1e6 }, (_, i) => `text ${i % 500000}`);
+const million = { calls: texts.length, turns: 3 };
+compare('a million Append / push, join', million,
+  () => { const all = new StringBuilder(); for (const text of texts) all.Append(text); all.GetAsString(); },
   () => { const parts = []; for (const text of texts) parts.push(text); parts.join(''); });
+compare('a million Unique / Set', million,
+  () => { const all = new StringArray(); all.Unique = true; for (const text of texts) all.Append(text); },
+  () => { const all = new Set(); for (const text of texts) all.add(text); });
 
-compare('a million short texts: Unique / Set', 1e6,
-  () => { const a = new StringArray(); a.Unique = true; for (const text of texts) a.Append(text); },
-  () => { const s = new Set(); for (const text of texts) s.add(text); });
+const piece = 'x'.repeat(1000);
+const append = (pieces) => { const all = new StringBuilder(); while (pieces--) all.Append(piece); all.Clear(); };
+compare('Append 300 MB / 10 times 30 MB', { bytes: 300e6, turns: 2 },
+  () => append(300e3),
+  () => { for (let i = 0; i < 10; i++) append(30e3); });
+
+const bytes = require('node:crypto').randomBytes(100e6);
+const base64 = bytes.toString('base64');
+const data = new BinData();
+data.LoadBinary(bytes);
+compare('base64 / Buffer', { bytes: bytes.length, turns: 2 }, () => data.GetEncoded('base64'), () => bytes.toString('base64'));
+compare('base64, back / Buffer', { bytes: bytes.length, turns: 2 }, () => data.LoadEncoded(base64, 'base64'), () => Buffer.from(base64, 'base64'));

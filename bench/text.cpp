@@ -1,4 +1,4 @@
-// Text conversions and encodings on 100 MB, beside iconv, memcpy and the Buffer of Node.js.
+// Text conversions on 100 MB, beside iconv and memcpy. Base64 is measured as scripts use it, in binding.js.
 #include <iconv.h>
 
 #include <cstring>
@@ -7,8 +7,6 @@
 #include "bench.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "core/string_buffer.h"
-#include "text/content_coding.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 
@@ -49,28 +47,6 @@ static void conversion(const char* what, const std::string& utf8, uint32_t codeP
                  [&] { system("UTF-8", name, bytes.getData(), bytes.getSize()); }, 3);
 }
 
-// Seconds that Node.js needs for an expression over a Buffer b of the same size, or its base64 text s.
-static void besideNode(const char* what, const char* expression, void (*ours)(const std::string&, const std::string&)) {
-  const std::string script = "node -e 'const b = require(\"crypto\").randomBytes(" + std::to_string(kSize) +
-                             "), s = b.toString(\"base64\"); let best = 9; for (let i = 0; i < 5; i++) { const t = "
-                             "process.hrtime.bigint(); " +
-                             expression +
-                             "; best = Math.min(best, Number(process.hrtime.bigint() - t) / 1e9); } "
-                             "console.log(best)'";
-  FILE* pipe = popen(script.c_str(), "r");
-  double theirs = 0;
-  if (fscanf(pipe, "%lf", &theirs) != 1) theirs = 0;
-  pclose(pipe);
-  std::string bytes(kSize, '\0');
-  for (size_t i = 0; i < kSize; i++) bytes[i] = char(i * 2654435761u >> 13);
-  StringBuffer text;
-  ContentCoding::encodeBase64NoCrlf(bytes.data(), bytes.size(), text);
-  const std::string copy(text.view());
-  double best = 9;
-  for (int i = 0; i < 5; i++) best = std::min(best, bench::once([&] { ours(bytes, copy); }, 1));
-  printf("%-34s %10.0f MB/s %10.0f MB/s   x %.2f\n", what, kSize / best / 1e6, kSize / theirs / 1e6, theirs / best);
-}
-
 int main() {
   const std::string ascii = repeated("The quick brown fox jumps over the lazy dog.\r\n");
   const std::string german =
@@ -90,12 +66,4 @@ int main() {
   conversion("Russian", russian, 20866, "KOI8-R");
   conversion("Japanese", japanese, 932, "CP932");
   conversion("Japanese", japanese, 51932, "EUC-JP");
-  besideNode("base64, beside Buffer", "b.toString(\"base64\")", [](const std::string& bytes, const std::string&) {
-    StringBuffer text;
-    ContentCoding::encodeBase64NoCrlf(bytes.data(), bytes.size(), text);
-  });
-  besideNode("base64 back", "Buffer.from(s, \"base64\")", [](const std::string&, const std::string& text) {
-    DataBuffer bytes;
-    ContentCoding::decodeBase64(text.data(), text.size(), bytes);
-  });
 }

@@ -2,7 +2,7 @@
 
 namespace tolvane::binding {
 
-thread_local Environment* environment = nullptr;
+thread_local constinit Environment* environment = nullptr;
 
 static void release(Wrap* wrap) {
   wrap->self.Reset();

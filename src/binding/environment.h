@@ -38,7 +38,7 @@ struct Environment {
   std::set<TaskRun*> runs;                                  // on Node's thread pool
   std::vector<ClsBase*> calls;                              // objects whose methods may call the script, innermost last
 };
-extern thread_local Environment* environment;
+extern thread_local constinit Environment* environment;
 
 // The number of the class whose objects wrap a T. It is given when the class registers; 0: no such class.
 template <class T>

@@ -89,7 +89,8 @@ void ClsBase::enterContextExternalLog(const char* method, LogBase& log) {
   m_log.m_abortCurrent = false;
   log.clearLog();
   log.EnterContext(method);
-  for (const HeaderLine& line : methodHeader(m_log.m_verboseLogging)) log.LogData(line.tag, line.value);
+  const LogHeader header = m_log.m_verboseLogging ? LogHeader::Verbose : LogHeader::Full;
+  for (const HeaderLine& line : headerLines(header)) log.LogData(line.tag, line.value);
 }
 
 void ClsBase::logSuccessFailedToLog(bool ok, LogBase& log) { ok ? log.LogInfo("Success.") : log.LogError("Failed."); }

@@ -22,7 +22,7 @@ void ClsStringArray::Index::make(const std::vector<std::string>& texts) {
 }
 
 void ClsStringArray::Index::forget() {
-  m_slots = {};
+  m_slots = std::vector<Slot>();
   m_used = 0;
 }
 
@@ -71,7 +71,7 @@ std::string ClsStringArray::normalized(std::string_view text) const {
     while (!text.empty() && isTextSpace(text.front())) text.remove_prefix(1);
     while (!text.empty() && isTextSpace(text.back())) text.remove_suffix(1);
   }
-  if (text.find_first_of("\r\n") == std::string_view::npos) return std::string(text);
+  if (text.find('\r') == text.npos && text.find('\n') == text.npos) return std::string(text);
   StringBuffer lines(text);
   m_crlf ? lines.toCRLF() : lines.toLF();
   return std::string(lines.view());
@@ -132,7 +132,7 @@ bool ClsStringArray::Append(const XString& text) {
 
 bool ClsStringArray::Clear() {
   const LightFrame frame(this, m_log, "Clear");
-  m_texts = {};
+  m_texts = std::vector<std::string>();  // gives the memory back
   m_index.forget();
   m_heapBytes = 0;
   return true;

@@ -1,6 +1,7 @@
 #include "core/error_log.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +12,20 @@
 #include "core/version.h"
 
 namespace tolvane {
+
+std::span<const HeaderLine> headerLines(LogHeader header) {
+  const auto lines = [](const char* verbose) {
+    return std::to_array<HeaderLine>({{"DllDate", moduleBuildDate()},
+                                      {"TolvaneVersion", moduleVersion()},
+                                      {"Architecture", "Little Endian; 64-bit"},
+                                      {"Language", "Windows Node.js"},
+                                      {"VerboseLogging", verbose}});
+  };
+  if (header == LogHeader::None) return {};
+  static const auto full = lines("0"), verbose = lines("1");
+  if (header == LogHeader::Version) return {&full[1], 1};
+  return header == LogHeader::Verbose ? verbose : full;
+}
 
 _qxErrorLog::~_qxErrorLog() {
   if (m_block != m_inline) free(m_block);
@@ -41,7 +56,8 @@ bool _qxErrorLog::grow(uint64_t size) {
   return true;
 }
 
-_qxErrorLog::Record* _qxErrorLog::append(Kind kind, std::string_view tag, std::string_view text) {
+[[gnu::always_inline]] inline _qxErrorLog::Record* _qxErrorLog::append(Kind kind, std::string_view tag,
+                                                                       std::string_view text) {
   const uint64_t size = (sizeof(Record) + tag.size() + text.size() + 7) & ~7ull;
   if (m_size + size > m_capacity && !grow(m_size + size)) return nullptr;
   Record* record = at(m_size);
@@ -50,7 +66,7 @@ _qxErrorLog::Record* _qxErrorLog::append(Kind kind, std::string_view tag, std::s
              static_cast<uint32_t>(text.size()),
              kind,
              false,
-             false,
+             LogHeader::None,
              0,
              0,
              m_innermost};
@@ -72,26 +88,19 @@ void _qxErrorLog::add(Kind kind, std::string_view tag, std::string_view text) {
   if (m_skippedContexts == 0 && childrenOfInnermost() < kMaxChildren && append(kind, tag, text)) countChildren(1);
 }
 
-void _qxErrorLog::enter(Kind kind, std::string_view name, uint32_t startTick, bool verbose) {
+void _qxErrorLog::enterContext(std::string_view name, uint32_t startTick, LogHeader header) {
   const uint32_t offset = m_size;
-  Record* record = m_skippedContexts == 0 && childrenOfInnermost() < kMaxChildren ? append(kind, name, "") : nullptr;
+  Record* record =
+      m_skippedContexts == 0 && childrenOfInnermost() < kMaxChildren ? append(Kind::Context, name, "") : nullptr;
   if (!record) {
     ++m_skippedContexts;
     return;
   }
   countChildren(1);
   record->ms = startTick;
-  record->verbose = verbose;
-  if (kind == Kind::Method) record->children = 5;  // the header lines
+  record->header = header;
+  record->children = static_cast<uint16_t>(headerLines(header).size());
   m_innermost = offset;
-}
-
-void _qxErrorLog::enterContext(std::string_view name, uint32_t startTick) {
-  enter(Kind::Context, name, startTick, false);
-}
-
-void _qxErrorLog::enterMethod(std::string_view name, uint32_t startTick, bool verbose) {
-  enter(Kind::Method, name, startTick, verbose);
 }
 
 uint32_t _qxErrorLog::leaveContext(uint32_t endTick) {
@@ -287,15 +296,6 @@ struct HtmlFormat {
   static void close(StringBuffer& out, size_t, std::string_view) { out.append("</blockquote>\r\n"); }
 };
 
-// What every public method tells first.
-std::array<HeaderLine, 5> methodHeader(bool verbose) {
-  return {{{"DllDate", moduleBuildDate()},
-           {"TolvaneVersion", moduleVersion()},
-           {"Architecture", "Little Endian; 64-bit"},
-           {"Language", "Windows Node.js"},
-           {"VerboseLogging", verbose ? "1" : "0"}}};
-}
-
 template <class Format>
 void _qxErrorLog::render(StringBuffer& out) const {
   out.clearKeepCapacity();
@@ -308,12 +308,9 @@ void _qxErrorLog::render(StringBuffer& out) const {
     const size_t depth = open.size();
     switch (record.kind) {
       case Kind::Context:
-      case Kind::Method:
         Format::open(out, depth, tag, record.measured ? record.ms : 0);
         open.push_back(tag);
-        if (record.kind == Kind::Method)
-          for (const HeaderLine& line : methodHeader(record.verbose))
-            Format::data(out, depth + 1, line.tag, line.value);
+        for (const HeaderLine& line : headerLines(record.header)) Format::data(out, depth + 1, line.tag, line.value);
         break;
       case Kind::Leave:
         Format::close(out, depth - 1, open.back());

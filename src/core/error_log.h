@@ -3,9 +3,9 @@
 // Every public method writes one, and small methods are called by the million. So an event is only copied to the end of
 // one block of memory, which the next call uses again; text, XML and HTML are made when somebody reads them.
 #pragma once
-#include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -14,10 +14,11 @@ namespace tolvane {
 class StringBuffer;
 
 // What a public method tells first.
+enum class LogHeader : uint8_t { None, Version, Full, Verbose };
 struct HeaderLine {
   const char *tag, *value;
 };
-std::array<HeaderLine, 5> methodHeader(bool verbose);
+std::span<const HeaderLine> headerLines(LogHeader header);
 
 // A context holds up to 10000 entries; what comes later is dropped.
 class _qxErrorLog {
@@ -31,9 +32,7 @@ class _qxErrorLog {
   void setRootName(std::string_view name);
 
   // startTick 0: not timed.
-  void enterContext(std::string_view name, uint32_t startTick);
-  // The context of a public method, which shows the header lines at its beginning.
-  void enterMethod(std::string_view name, uint32_t startTick, bool verbose);
+  void enterContext(std::string_view name, uint32_t startTick, LogHeader header = LogHeader::None);
   // The milliseconds of the context, if it was timed from the beginning and the tick is not 0.
   uint32_t leaveContext(uint32_t endTick);
   bool atRoot() const { return m_innermost == kRoot && m_skippedContexts == 0; }
@@ -52,14 +51,14 @@ class _qxErrorLog {
 
  private:
   // The tree in the order of its events. Texts follow their record; a context ends with a Leave record.
-  enum class Kind : uint8_t { Context, Method, Leave, Error, Info, Raw, Data };
+  enum class Kind : uint8_t { Context, Leave, Error, Info, Raw, Data };
   struct Record {
     uint32_t size;      // with the texts, in bytes
     uint32_t tagSize;   // of a tag or a name
     uint32_t textSize;  // of a message or a value
     Kind kind;
     bool measured;      // of a context: ms is how long it took
-    bool verbose;       // of a method
+    LogHeader header;   // of a context: the lines that it begins with
     uint16_t children;  // of a context, so far
     uint32_t ms;        // of an open context: its first tick
     uint32_t parent;    // of a context: where the one around it lies
@@ -74,7 +73,6 @@ class _qxErrorLog {
   void countChildren(int n);
   Record* append(Kind kind, std::string_view tag, std::string_view text);
   void add(Kind kind, std::string_view tag, std::string_view text);
-  void enter(Kind kind, std::string_view name, uint32_t startTick, bool verbose);
   bool grow(uint64_t size);
 
   char* m_block = m_inline;

@@ -1,13 +1,14 @@
 #include "core/logger.h"
 
+#include <thread>
+
 #include "core/line_file.h"
 #include "core/string_buffer.h"
-#include "core/version.h"
 #include "platform/system.h"
 
 namespace tolvane {
 
-using Guard = std::lock_guard<std::mutex>;
+using namespace std::string_view_literals;
 
 static thread_local constinit _qxLogger::Capture* capture = nullptr;
 
@@ -16,6 +17,12 @@ static uint32_t tickIf(bool verbose) {
   if (!verbose) return 0;
   const uint32_t now = getTickCount();
   return now ? now : 1;
+}
+
+// The holder is mostly done at once, but may be writing to the debug file or rendering a long log.
+void _qxLogger::Lock::wait() {
+  constexpr int kTriesBeforeSleeping = 100;
+  for (int tries = 0; !try_lock(); ++tries) tries < kTriesBeforeSleeping ? std::this_thread::yield() : sleepMs(1);
 }
 
 void _qxLogger::getText(StringBuffer& out) {
@@ -91,7 +98,7 @@ void _qxLogger::leave() {
   if (m_debugPath) writeDebugLine(ms ? "(leaveContext " + std::to_string(ms) + "ms)" : "(leaveContext)");
   if (m_debugDepth) --m_debugDepth;
   if (m_tree.atRoot() && capture && &capture->m_logger == this) {
-    Guard guard(capture->m_intoLock);
+    const std::lock_guard guard(capture->m_intoLock);
     capture->m_into.copyFrom(m_tree);
     capture->m_taken = true;
   }
@@ -117,35 +124,29 @@ bool _qxLogger::LogData(const char* tag, const char* value) {
 }
 
 void _qxLogger::beginMethod(const char* name) {
-  m_abortCurrent = false;
+  m_abortCurrent.store(false, std::memory_order_relaxed);
+  begin(name, m_verboseLogging ? LogHeader::Verbose : LogHeader::Full);
+}
+
+void _qxLogger::beginLightMethod(const char* name) { begin(name, LogHeader::Version); }
+
+void _qxLogger::begin(const char* name, LogHeader header) {
   Guard guard(m_lock);
   m_tree.reset();
   m_debugDepth = 0;
   if (m_nullLogging) return;
-  m_tree.enterMethod(name, tickIf(m_verboseLogging), m_verboseLogging);
+  m_tree.enterContext(name, tickIf(m_verboseLogging), header);
   if (m_debugPath) writeDebugLine(std::string(name) + ":");
   ++m_debugDepth;
   if (m_debugPath)
-    for (const auto& line : methodHeader(m_verboseLogging)) writeDebugLine(line.tag + std::string(": ") + line.value);
-}
-
-void _qxLogger::beginLightMethod(const char* name) {
-  Guard guard(m_lock);
-  m_tree.reset();
-  m_debugDepth = 0;
-  if (m_nullLogging) return;
-  m_tree.enterContext(name, tickIf(m_verboseLogging));
-  m_tree.addData("TolvaneVersion", moduleVersion());
-  if (m_debugPath) writeDebugLine(std::string(name) + ":");
-  ++m_debugDepth;
-  if (m_debugPath) writeDebugLine(std::string("TolvaneVersion: ") + moduleVersion());
+    for (const auto& line : headerLines(header)) writeDebugLine(line.tag + std::string(": ") + line.value);
 }
 
 void _qxLogger::endMethod(Outcome outcome) {
   if (m_nullLogging) return;
   Guard guard(m_lock);
   if (outcome != Outcome::Silent) {
-    const char* text = outcome == Outcome::Success ? "Success." : "Failed.";
+    const std::string_view text = outcome == Outcome::Success ? "Success."sv : "Failed."sv;
     outcome == Outcome::Success ? m_tree.addInfo(text) : m_tree.addError(text);
     if (m_debugPath) writeDebugLine(text);
   }

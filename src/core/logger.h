@@ -56,10 +56,26 @@ class _qxLogger : public LogBase {
   };
 
  private:
+  // Hardly ever contended, and taken twice by every public method: a mutex would be a fifth of a small call.
+  class Lock {
+   public:
+    void lock() {
+      if (!try_lock()) wait();
+    }
+    bool try_lock() { return !m_taken.exchange(true, std::memory_order_acquire); }
+    void unlock() { m_taken.store(false, std::memory_order_release); }
+
+   private:
+    void wait();
+    std::atomic<bool> m_taken{false};
+  };
+  using Guard = std::lock_guard<Lock>;
+
+  void begin(const char* name, LogHeader header);
   void leave();
   void writeDebugLine(std::string_view text, bool keepLineEnds = false);
 
-  std::mutex m_lock;
+  Lock m_lock;
   _qxErrorLog m_tree;
   uint32_t m_debugDepth = 0;
   std::unique_ptr<std::string> m_debugPath;

@@ -87,8 +87,8 @@ bool _qxStringTable::splitAndAppend(const char* text, char delimiter, bool quote
 
 void _qxStringTable::clear() {
   CritSecExitor lock(this);
-  m_text = {};
-  m_ends = {};
+  std::string().swap(m_text);  // gives the memory back
+  decltype(m_ends)().swap(m_ends);
 }
 
 void _qxStringTable::toCrlfText(StringBuffer& out) {
