@@ -18,6 +18,9 @@ using v8::String;
 constexpr size_t kWorthVectors = 256;      // from this length on, our conversions are quicker than the plain ones
 constexpr size_t kWorthLending = 1 << 20;  // and from this one on, V8 is lent a text rather than given a copy
 
+// Any argument may be a password or a key, so our copies are wiped. A longer one is a document.
+constexpr size_t kLongestSecret = 16 * 1024;
+
 template <class T>
 using MallocPtr = std::unique_ptr<T, decltype(&free)>;
 
@@ -42,6 +45,8 @@ static bool isAscii(const void* text, size_t n) {
 }
 
 ScriptText::~ScriptText() {
+  if (!m_text.empty() && m_text.size() <= kLongestSecret)
+    explicit_bzero(const_cast<char*>(m_text.data()), m_text.size());
   if (m_bytes != m_small) free(m_bytes);
 }
 
@@ -98,6 +103,7 @@ static size_t writeLongText(Isolate* isolate, Local<String> text, char* bytes) {
     out = encodeUtf8(units, size_t(count), out);
     done += count;
   }
+  explicit_bzero(units, sizeof *units * size_t(std::min(kPiece, text->Length())));
   return size_t(out - start);
 }
 
@@ -132,11 +138,13 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
 }
 
 bool ScriptText::moveTo(XString& out) {
+  out.setSecureX(m_text.size() <= kLongestSecret);
   if (m_bytes == m_small) return out.appendUtf8N(m_text.data(), m_text.size());
   DataBuffer bytes;
   bytes.replaceData(m_bytes, static_cast<uint32_t>(m_text.data() + m_text.size() - m_bytes),
                     static_cast<uint32_t>(m_capacity));
   m_bytes = m_small;
+  m_text = {};
   return out.takeUtf8Db(bytes);
 }
 

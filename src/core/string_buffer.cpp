@@ -1,8 +1,10 @@
 #include "core/string_buffer.h"
 
+#include <emmintrin.h>
 #include <stdlib.h>
 #include <string.h>
 
+#include <algorithm>
 #include <new>
 
 #include "core/cstring.h"
@@ -100,8 +102,14 @@ void StringBuffer::dropTrailingNuls() {
 }
 
 void StringBuffer::releaseBlock() {
-  if (m_secure) explicit_bzero(m_data, m_capacity);
-  if (onHeap()) free(m_data);
+  if (onHeap()) {
+    if (m_secure) explicit_bzero(m_data, m_capacity);
+    free(m_data);
+  } else if (m_secure) {  // every argument of a script comes by here: a few stores cost less than a call
+    const __m128i zero = _mm_setzero_si128();
+    for (size_t at = 0; at < sizeof m_inline; at += sizeof zero)
+      *reinterpret_cast<volatile __m128i_u*>(m_inline + std::min(at, sizeof m_inline - sizeof zero)) = zero;
+  }
 }
 
 void StringBuffer::becomeInline() {

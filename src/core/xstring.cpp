@@ -9,6 +9,7 @@
 #include "platform/system.h"
 #include "text/conversion.h"
 #include "text/unicode.h"
+#include "text/utf.h"
 
 namespace tolvane {
 
@@ -33,10 +34,7 @@ bool convert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuff
 
 XString::XString(const char* utf8) { appendUtf8(utf8); }
 
-XString::~XString() {
-  if (m_wipe) secureClear();
-  m_tag = 0;
-}
+XString::~XString() { m_tag = 0; }  // in wipe mode each form wipes itself
 
 XString* XString::createNewObject() { return new (std::nothrow) XString; }
 
@@ -228,7 +226,13 @@ uint32_t XString::getNumChars() const {
 
 uint32_t XString::countUtf16Units(std::string_view utf8) {
   uint32_t count = 0;
-  for (char c : utf8) count += uint32_t((c & 0xC0) != 0x80) + uint32_t(uint8_t(c) >= 0xF0);
+  while (!utf8.empty()) {  // scripts ask for the length of a growing text again and again
+    const size_t ascii = utf::asciiRun(reinterpret_cast<const uint8_t*>(utf8.data()), utf8.size());
+    const std::string_view mixed = utf8.substr(ascii, 64);
+    count += uint32_t(ascii);
+    for (char c : mixed) count += uint32_t((c & 0xC0) != 0x80) + uint32_t(uint8_t(c) >= 0xF0);
+    utf8.remove_prefix(ascii + mixed.size());
+  }
   return count;
 }
 
