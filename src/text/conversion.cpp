@@ -9,6 +9,7 @@
 #include "text/table_conversion.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"
+#include "text/wide_vector.h"
 
 namespace tolvane {
 
@@ -119,9 +120,9 @@ bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetT
     }
     return m_whole;
   }
-  const bool done = m_to == Form::utf16le                         ? decodeInto(p, end)
-                    : m_to == Form::utf8 && m_from == Form::table ? tableToUtf8(p, end)
-                                                                  : throughBlocks(p, end);
+  // With wide vectors, two steps are quicker than one that goes byte by byte.
+  const bool direct = m_to == Form::utf8 && m_source && (m_source->multiByte || !wide::available());
+  const bool done = m_to == Form::utf16le ? decodeInto(p, end) : direct ? tableToUtf8(p, end) : throughBlocks(p, end);
   return done && m_whole;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "text/utf.h"
+#include "text/wide_vector.h"
 
 namespace tolvane {
 
@@ -16,6 +17,7 @@ uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const ui
       p += run;
       out += 2 * run;
     }
+    if (wide::available()) out = wide::bytesToUnits(table.decode, p, end, out);
     for (; end - p >= 16; p += 16, out += 32) {
       int gap = 0;  // negative once a byte is no character
       for (int i = 0; i < 16; i++) {
@@ -119,6 +121,7 @@ uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const ui
       units += 2 * run;
       out += run;
     }
+    if (!table.multiByte && wide::available()) out = wide::unitsToBytes(encode, units, end, out);
     while (!table.multiByte && end - units >= 32) {
       int gap = 0;  // negative once a unit has no code
       for (int i = 0; i < 16; i++) {

@@ -4,6 +4,7 @@
 
 #include "core/simd.h"
 #include "text/utf.h"
+#include "text/wide_vector.h"
 
 #define TARGET __attribute__((target("ssse3,sse4.1")))
 
@@ -122,7 +123,10 @@ TARGET static inline bool decodeFour(__m128i laid, uint8_t* out) {
 TARGET uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
   static const Layouts& layouts = *new Layouts;
   const __m128i zero = _mm_setzero_si128();
-  while (end - p >= 65 && outEnd - out >= 128) {
+  const bool wideVectors = wide::available();
+  for (;;) {
+    if (wideVectors) out = wide::utf8ToUnits(p, end, out, outEnd);
+    if (end - p < 65 || outEnd - out < 128) return out;
     // Where characters end in the next 64 bytes. Working through this costs less than asking again at every step.
     uint64_t ends = 0;
     for (int i = 0; i < 4; i++) {
@@ -157,11 +161,11 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out,
       ends >>= choice.bytes;
     }
   }
-  return out;
 }
 
 TARGET uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
   const __m128i zero = _mm_setzero_si128();
+  if (wide::available()) out = wide::unitsToUtf8(units, end, out);
   for (; end - units >= 16; units += 16) {
     const __m128i eight = load(units);
     if (_mm_movemask_epi8(_mm_cmpeq_epi16(eight, zero))) break;

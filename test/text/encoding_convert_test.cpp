@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <iconv.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
+#include "core/cpu.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "text/encoding_stream.h"
@@ -304,4 +306,28 @@ TEST(EncodingStream, IsAsOneConversion) {
   stream.convert("-1.4 \xE9", 6, false, out, log);
   stream.convert("\xE9", 1, true, out, log);
   EXPECT_EQ(out.view(), "%PDF-1.4 \xE9\xE9");
+}
+
+// Long texts of one or several scripts, whole or with some damage, since vectors leave all that is unusual to others.
+TEST(EncodingConvert, EveryProcessorGivesTheSame) {
+  const std::vector<std::string> letters = {"a", " ", "é", "ю", "ё", "€", "\u07FF", "\u0800", "日", "\uFFFF", kEmoji};
+  const std::vector<std::string> damage = {"\0"s,          "\x80",         "\x81",     "\x98",
+                                           "\xC3",         "\xE2\x82",     "\xC1\xBF", "\xE0\x9F\xBF",
+                                           "\xED\xA0\x80", "\xF8\x88\x80", "\xD8"};
+  constexpr uint32_t kPages[] = {65001, 1200, 1252, 1251, 37, 932};
+  std::mt19937 random(1);
+  for (int round = 0; round < 3000; round++) {
+    const uint32_t from = kPages[random() % std::size(kPages)], to = kPages[random() % std::size(kPages)];
+    const size_t kinds = 1 + random() % letters.size();
+    std::string text;
+    for (size_t count = random() % (round % 100 ? 300 : 9000); count > 0; count--) text += letters[random() % kinds];
+    text = convert(65001, from, text).bytes;
+    for (size_t count = random() % 3; count > 0; count--)
+      text.insert(random() % (text.size() + 1), damage[random() % damage.size()]);
+    const Converted best = convert(from, to, text, 1, "?");
+    for (const uint32_t features : {0u, uint32_t{kCpuSsse3 | kCpuSse41}}) {
+      const CpuMask mask(features);
+      ASSERT_EQ(convert(from, to, text, 1, "?"), best) << from << " to " << to << ", round " << round;
+    }
+  }
 }

@@ -1,0 +1,135 @@
+#include "text/wide_vector.h"
+
+#include <bit>
+
+#include "core/cpu.h"
+#include "core/simd.h"
+#include "text/utf.h"
+
+#define TARGET __attribute__((target("avx512f,avx512vl,avx512bw,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))
+
+namespace tolvane::wide {
+
+namespace {
+
+constexpr int kBlock = 32;       // units in a vector
+constexpr int kVectorSize = 64;  // bytes
+
+TARGET inline __m512i each(uint16_t unit) { return _mm512_set1_epi16(int16_t(unit)); }
+TARGET inline __m512i all(int value) { return _mm512_set1_epi32(value); }
+
+TARGET inline __m512i loadAsUnits(const uint8_t* bytes) {
+  return _mm512_cvtepu8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(bytes)));
+}
+
+// The entries of a table of 128 for the low seven bits of each index.
+TARGET inline __m512i lookUp(const uint16_t* table, __m512i indexes) {
+  const __m512i_u* const parts = reinterpret_cast<const __m512i_u*>(table);
+  return _mm512_mask_blend_epi16(_mm512_test_epi16_mask(indexes, each(2 * kBlock)),
+                                 _mm512_permutex2var_epi16(parts[0], indexes, parts[1]),
+                                 _mm512_permutex2var_epi16(parts[2], indexes, parts[3]));
+}
+
+// Writes the bytes that are not 0, and nothing behind them.
+TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i bytes) {
+  const uint64_t used = _mm512_test_epi8_mask(bytes, bytes);
+  const unsigned count = unsigned(std::popcount(used));
+  _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, count), _mm512_maskz_compress_epi8(used, bytes));
+  return out + count;
+}
+
+// Sixteen units as UTF-8 in four bytes each.
+TARGET inline __m512i spreadUtf8(__m256i sixteen) {
+  const __m512i units = _mm512_cvtepu16_epi32(sixteen);
+  const __m512i bits = _mm512_srli_epi32(units, 12) | (_mm512_slli_epi32(units, 2) & all(0x3F00)) |
+                       (_mm512_slli_epi32(units, 16) & all(0x3F0000));
+  const __m512i marks =
+      _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x800)), all(0x8080E0), all(0x80C000));
+  return _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x80)), bits | marks, units);
+}
+
+}  // namespace
+
+bool available() { return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2"); }
+
+// Every byte is decoded as if a character began there; those where one does are kept.
+TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  const uint8_t* p = start;
+  uint64_t carried = 0;  // the bytes at p that belong to the last character of the block before
+  for (; end - p >= kVectorSize && outEnd - out >= kVectorSize; p += kBlock) {
+    const __m512i bytes = _mm512_loadu_si512(p);
+    const auto from = [bytes](uint8_t least)
+                          TARGET { return uint64_t{_mm512_cmpge_epu8_mask(bytes, _mm512_set1_epi8(char(least)))}; };
+    const uint64_t following = from(0x80) & ~from(0xC0);
+    const uint32_t two = uint32_t(from(0xC0)), three = uint32_t(from(0xE0));  // at least so many bytes
+    const uint64_t expected = carried | uint64_t{two} << 1 | uint64_t{three} << 2;
+    if (uint32_t(from(0xF0)) || uint32_t(expected ^ following) || (expected & ~following)) break;
+
+    const __m512i lead = loadAsUnits(p);
+    const __m512i ofTwo = _mm512_slli_epi16(lead & each(0x1F), 6) | (loadAsUnits(p + 1) & each(0x3F));
+    const __m512i ofThree = _mm512_slli_epi16(ofTwo, 6) | (loadAsUnits(p + 2) & each(0x3F));
+    const __m512i units = _mm512_mask_blend_epi16(three, _mm512_mask_blend_epi16(two, lead, ofTwo), ofThree);
+    const __m512i least = _mm512_mask_blend_epi16(three, each(0x80), each(0x800));
+    if (_mm512_mask_cmplt_epu16_mask(two, units, least)) break;  // an overlong form
+
+    const uint32_t first = ~uint32_t(following);
+    _mm512_storeu_si512(out, _mm512_maskz_compress_epi16(first, units));
+    out += 2 * std::popcount(first);
+    carried = expected >> kBlock;
+  }
+  start = p + std::popcount(carried);
+  return out;
+}
+
+TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize) {
+    const __m512i units = _mm512_loadu_si512(p);
+    if (_mm512_testn_epi16_mask(units, units)) break;
+    if (!_mm512_cmpge_epu16_mask(units, each(0x800))) {
+      const __m512i pairs = _mm512_srli_epi16(units, 6) | _mm512_slli_epi16(units & each(0x3F), 8) | each(0x80C0);
+      out = storeWithoutGaps(out, _mm512_mask_blend_epi16(_mm512_cmplt_epu16_mask(units, each(0x80)), pairs, units));
+      continue;
+    }
+    if (_mm512_cmpeq_epi16_mask(units & each(0xF800), each(0xD800))) break;
+    out = storeWithoutGaps(out, spreadUtf8(_mm512_castsi512_si256(units)));
+    out = storeWithoutGaps(out, spreadUtf8(_mm512_extracti64x4_epi64(units, 1)));
+  }
+  start = p;
+  return out;
+}
+
+TARGET uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kBlock; p += kBlock, out += kVectorSize) {
+    const __m512i bytes = loadAsUnits(p);
+    const __m512i units = _mm512_mask_blend_epi16(_mm512_test_epi16_mask(bytes, each(0x80)), lookUp(decode, bytes),
+                                                  lookUp(decode + 0x80, bytes));
+    if (_mm512_testn_epi16_mask(units, units)) break;
+    _mm512_storeu_si512(out, units);
+  }
+  start = p;
+  return out;
+}
+
+// The letters of one language lie close together: beside ASCII, a block mostly needs one more window of the table.
+TARGET uint8_t* unitsToBytes(const uint16_t* encode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  constexpr uint16_t kWindow = 0xFF80;
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize, out += kBlock) {
+    const __m512i units = _mm512_loadu_si512(p);
+    __m512i codes = lookUp(encode, units);
+    for (uint32_t left = _mm512_test_epi16_mask(units, each(kWindow)); left;) {
+      const uint16_t window = utf::load16(p + 2 * std::countr_zero(left)) & kWindow;
+      const uint32_t within = _mm512_cmpeq_epi16_mask(units & each(kWindow), each(window));
+      codes = _mm512_mask_blend_epi16(within, codes, lookUp(encode + window, units));
+      left &= ~within;
+    }
+    if (_mm512_testn_epi16_mask(codes, codes)) break;
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(codes));
+  }
+  start = p;
+  return out;
+}
+
+}  // namespace tolvane::wide

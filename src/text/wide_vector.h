@@ -1,0 +1,20 @@
+// The inner loops of the conversions for processors with AVX-512, which can look up 32 characters at once and close
+// the gaps in a vector. Each takes whole blocks of 32, moves its input, and returns the end of what it wrote. It stops
+// before a block with anything unusual in it, which is left to the caller. Only where available().
+#pragma once
+#include <cstdint>
+
+namespace tolvane::wide {
+
+bool available();
+
+// Characters of up to three bytes. Writes nothing beyond outEnd.
+uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd);
+// Neither NUL nor surrogates. Needs room for 3 bytes a unit.
+uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out);
+
+// By the tables of a code page of single bytes, in which 0 stands for none. Both need room for all of their input.
+uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& p, const uint8_t* end, uint8_t* out);
+uint8_t* unitsToBytes(const uint16_t* encode, const uint8_t*& units, const uint8_t* end, uint8_t* out);
+
+}  // namespace tolvane::wide
