@@ -8,7 +8,7 @@
 
 namespace tolvane {
 
-static constexpr int kLatin1 = 28591, kWindows1252 = 1252;
+static constexpr int kEbcdic = 37, kLatin1 = 28591, kWindows1252 = 1252;
 
 // The name without its "bom:", which asks for a byte-order mark.
 static bool setCharset(_qxCharset& charset, const XString& charsetName) {
@@ -39,7 +39,7 @@ bool ClsBase::appendBytesInCharsetName(const XString& charsetName, const DataBuf
 bool ClsBase::appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log) {
   if (codePage == CodePage::utf8)
     return out.appendUtf8N(reinterpret_cast<const char*>(bytes.getData()), bytes.getSize());
-  if (codePage >= 1 && codePage <= 99) {
+  if (codePage >= 1 && codePage <= 99 && codePage != kEbcdic) {
     StringBuffer text;
     return bytes.encodeDB(encodingModeName(codePage), text) && out.appendSbUtf8(text);
   }

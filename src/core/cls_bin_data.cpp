@@ -4,6 +4,7 @@
 
 #include "core/cls_string_builder.h"
 #include "text/charset.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -33,8 +34,19 @@ bool ClsBinData::AppendBinary(const DataBuffer& bytes) {
 
 bool ClsBinData::AppendBom(const XString& charset) {
   _qxCharset named;
-  DataBuffer mark;
-  return named.setByName(charset.getUtf8()) && XString().getConvertedWithPreambleCs(named, mark) && AppendBinary(mark);
+  if (!named.setByName(charset.getUtf8())) return false;
+  constexpr int32_t kMark = 0xFEFF;  // conversions write none for UTF-32
+  switch (named.getCodePage()) {
+    case CodePage::utf32le:
+    case CodePage::utf32leAlias:
+      return AppendInt4(kMark, true);
+    case CodePage::utf32be:
+    case CodePage::utf32beAlias:
+      return AppendInt4(kMark, false);
+    default:
+      DataBuffer mark;
+      return XString().getConvertedWithPreambleCs(named, mark) && AppendBinary(mark);
+  }
 }
 
 bool ClsBinData::AppendByte(int32_t value) {

@@ -16,11 +16,8 @@ bool ClsStringBuilder::AppendBd(ClsBinData* bytes, const XString& charset, int32
 }
 
 bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {
-  LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
-  XString text;
-  return encoder.encodeBinary(bytes, text, false, log) && Append(text);
+  StringBuffer text;
+  return bytes.encodeDB(encoding.getUtf8(), text) && appendUtf8(text.view());
 }
 
 bool ClsStringBuilder::GetEncoded(const XString& encoding, const XString& charset, XString& out) {

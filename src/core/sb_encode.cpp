@@ -7,6 +7,7 @@
 #include "core/hash_map.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
+#include "text/cls_encode.h"
 #include "text/content_coding.h"
 #include "text/encoding_mode.h"
 #include "text/utf.h"
@@ -199,7 +200,11 @@ void StringBuffer::base64UrlToStd() {
 
 bool StringBuffer::decodeWithEncoding(const char* name, DataBuffer& db, LogBase& log) const {
   const int mode = encodingModeFromName(name);
-  if (mode) return db.appendEncodedByCode(m_data, mode);
+  if (mode) {
+    StringBuffer text;
+    text.setSecureFlag(m_secure);
+    return text.appendSb(*this) && decodeByEncodingMode(mode, text, db, true, log);
+  }
   log.LogError("Unrecognized binary encoding");
   log.LogData("binaryEncodingName", name);
   return false;

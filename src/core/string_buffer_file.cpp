@@ -12,24 +12,22 @@ namespace tolvane {
 
 bool StringBuffer::loadFromFile(const XString& path, LogBase& log) {
   DataBuffer bytes;
+  bytes.setSecureFlag(m_secure);
   if (!bytes.loadFileX(path, log)) return false;
-  if (bytes.isEmpty()) return true;
-  if (!appendN(bytes.getData(), bytes.getSize())) {
-    log.LogError("Out of memory reading file into string m_buffer");
-    log.LogDataUint32("fileSize", bytes.getSize());
-    return false;
-  }
-  // A byte-order mark at the start tells the form of the whole text.
-  const bool littleEndian = view().starts_with("\xFF\xFE");
-  if (littleEndian || view().starts_with("\xFE\xFF")) {
+  // A byte-order mark tells the form of the whole text. It is converted before a 0 at its end could be dropped.
+  std::string_view text = bytes.view();
+  DataBuffer utf8;
+  utf8.setSecureFlag(m_secure);
+  if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) {
     LogNull quiet;
-    DataBuffer utf8;
-    EncodingConvert().EncConvert(littleEndian ? CodePage::utf16le : CodePage::utf16be, CodePage::utf8, m_data, m_length,
-                                 utf8, quiet);
-    return takeDataBuffer(utf8);
+    EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, text.data(), text.size(), utf8, quiet);
+    text = utf8.view();
   }
-  if (view().starts_with("\xEF\xBB\xBF")) removeRange(0, 3);
-  return true;
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  if (append(text)) return true;
+  log.LogError("Out of memory reading file into string m_buffer");
+  log.LogDataUint32("fileSize", bytes.getSize());
+  return false;
 }
 
 bool StringBuffer::loadFromFileAnsi(const char* path, LogBase& log) {

@@ -298,8 +298,6 @@ void XString::decodeXmlSpecial() { getUtf8Sb_rw().decodeLtGtAmp(); }
 
 void XString::encodeXmlSpecial() { getUtf8Sb_rw().escapeMarkupKeepEntities(); }
 
-void XString::entityDecode() { getUtf8Sb_rw().decodeHtmlEntitiesUtf8(); }
-
 void XString::qbDecode() {
   LogNull log;
   ContentCoding::QB_DecodeToUtf8(getUtf8Sb_rw(), log);

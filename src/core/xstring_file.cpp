@@ -11,11 +11,22 @@
 
 namespace tolvane {
 
+static bool isValidIn(int32_t codePage, const DataBuffer& bytes) {
+  if (codePage <= 0) return true;
+  LogNull log;
+  DataBuffer trial;
+  trial.setSecureFlag(bytes.isSecure());
+  EncodingConvert converter;
+  return converter.EncConvert(uint32_t(codePage), CodePage::utf32le, bytes.getData(), bytes.getSize(), trial, log) &&
+         !converter.hasUnconvertible();
+}
+
 bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
   weakClear();
   DataBuffer bytes;
+  bytes.setSecureFlag(m_wipe);
   if (!bytes.loadFileUtf8(path, log)) return false;
   std::string name(charset ? charset : "");
   constexpr std::string_view kVerify = "-verify";
@@ -25,12 +36,7 @@ bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) 
       out.LogError("Is not valid utf-8.");
       return false;
     }
-    const int32_t codePage = codePageFromName(name.c_str());
-    DataBuffer trial;
-    EncodingConvert converter;
-    if (name != "utf-8" && codePage > 0 &&
-        !converter.EncConvert(static_cast<uint32_t>(codePage), CodePage::utf32le, bytes.getData(), bytes.getSize(),
-                              trial, quiet)) {
+    if (name != "utf-8" && !isValidIn(codePageFromName(name.c_str()), bytes)) {
       out.LogError("Bytes are not valid for the charset.");
       out.LogData("charset", name.c_str());
       return false;

@@ -20,6 +20,7 @@ test('what is appended stands at the end in the right bytes', () => {
     ['AppendString', ['é€', 'windows-1252'], 'e980'], ['AppendString', ['é', 'utf-16be'], '00e9'],
     ['AppendEncoded', ['AP8=', 'base64'], '00ff'], ['AppendEncoded', ['a%20b', 'url'], '612062'],
     ['AppendBom', ['utf-8'], 'efbbbf'], ['AppendBom', ['utf-16'], 'fffe'], ['AppendBom', ['windows-1252'], ''],
+    ['AppendBom', ['utf-32'], 'fffe0000'], ['AppendBom', ['utf-32be'], '0000feff'],
   ]) {
     const bd = of([7]);
     assert.ok(bd[method](...args), method);

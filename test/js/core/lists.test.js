@@ -63,6 +63,10 @@ test('StringArray: as text, serialized, in files', (t) => {
   assert.ok(back.LoadFromFile(file) && !back.LoadFromFile(file + '.no'));
   assert.match(back.LastErrorText, /LoadFromFile:[^]*path: .*list\.txt\.no[^]*Failed\./);
   assert.deepStrictEqual(texts(back), ['a', '', 'b', 'é', 'ж']);
+  const wide = new StringArray();
+  fs.writeFileSync(file, '\uFEFFж\nend', 'utf16le');
+  assert.ok(wide.LoadFromFile(file));
+  assert.deepStrictEqual(texts(wide), ['ж', 'end']);
   const serialized = arrayOf(['hello', '']).Serialize();
   assert.strictEqual(serialized, 'aGVsbG8=,');
   assert.ok(back.AppendSerialized(serialized));

@@ -1,6 +1,7 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
+const { scratch } = require('../../support');
 const { BinData, StringBuilder } = require('../../..');
 
 const of = (text) => {
@@ -53,6 +54,8 @@ test('every operation gives its result and leaves the right text', () => {
     ['a<b>c', 'ReplaceAllBetween', ['<', '>', 'x', true], true, 'axc'],
     ['a<a>a<a', 'ReplaceBetween', ['<', '>', 'a', 'b'], 1, 'a<b>a<a'],
     ['&lt;b&gt; &eacute;&#8364;', 'EntityDecode', [], true, '<b> é€'],
+    ['&alpha;&#256;&#x1F600; ?a&copy=1&none;', 'EntityDecode', [], true, 'αĀ😀 ?a&copy=1&none;'],
+    ['>', 'AppendEncoded', [Buffer.from('ééé'), 'qp-12'], true, '>=C3=A9=C3=\r\n=A9=C3=A9'],
     ['a\nb\r\n', 'ToCRLF', [], true, 'a\r\nb\r\n'],
     ['a\r\nb', 'ToLF', [], true, 'a\nb'],
     ['ÄÖ Ж', 'ToLowercase', [], true, 'äö ж'],
@@ -86,6 +89,13 @@ test('other objects give and take', () => {
   assert.ok(sb.AppendBd(bytes, 'utf-8', 0, 0) && sb.AppendBd(bytes, 'utf-8', 1, 1) && sb.AppendBd(bytes, 'utf-8', 2, 0));
   for (const [offset, n] of [[3, 0], [0, 4], [-1, 1], [1, -1]]) assert.strictEqual(sb.AppendBd(bytes, 'utf-8', offset, n), false);
   assert.strictEqual(sb.GetAsString(), 'abcbc');
+  assert.ok(!sb.AppendEncoded(Buffer.from('x'), 'no such') && sb.Length === 5);
   assert.deepStrictEqual(of('AP8=').GetDecoded('base64'), Buffer.from([0, 255]));
   assert.deepStrictEqual(['', 'ab+/=\r\n', 'a=b', 'a-b'].map((text) => of(text).IsBase64), [true, true, false, false]);
+});
+
+test('a file can be checked against its charset', () => {
+  const file = scratch()('text', Buffer.from([0x41, 0x81]));
+  const loads = (charset) => new StringBuilder().LoadFile(file, charset);
+  assert.deepStrictEqual(['windows-1252', 'windows-1252-verify', 'utf-8-verify', 'ibm850-verify'].map(loads), [true, false, false, true]);
 });
