@@ -31,9 +31,9 @@ const pages = [
   ['x-mac-icelandic', 'mac_iceland', 'BD DB'], ['x-mac-turkish', 'mac_turkish', 'BD'], ['x-mac-croatian', 'mac_croatian', 'BD DB'],
   ['x-ia5-german', 'DIN_66003'], ['x-ia5-swedish', 'SEN_850200_C'], ['x-ia5-norwegian', 'NS_4551-2'],
   ['shift_jis', 'CP932', '8790-8792 8795-8797 879A-879C ED40-EEFC FA4A-FA54 FA58-FA5B'],
-  ['gb2312', 'GBK'], ['ks_c_5601-1987', 'CP949'], ['euc-kr', 'EUC-KR', C1], ['big5', 'CP950', 'A2A4-A2A7 A2CC A2CE F9FA-F9FD'],
+  ['gb2312', 'GBK'], ['ks_c_5601-1987', 'CP949'], ['euc-kr', 'EUC-KR', `${C1} A2E8`], ['big5', 'CP950', 'A2A4-A2A7 A2CC A2CE F9FA-F9FD'],
   ['euc-jp', 'EUC-JP', `${C1} A1C1 A1C2 A1DD A1F1 A1F2 A2CC`], // read as their twins in Shift_JIS are
-  ['johab', 'JOHAB', `5C ${JAMO}`],
+  ['johab', 'JOHAB', `5C D9E8 ${JAMO}`],
 ];
 const withPairs = ['shift_jis', 'gb2312', 'ks_c_5601-1987', 'euc-kr', 'big5', 'euc-jp', 'johab'];
 
