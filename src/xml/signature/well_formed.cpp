@@ -113,6 +113,36 @@ const char* takeMisc(std::string_view& text) {
   return nullptr;
 }
 
+bool takeLiteral(std::string_view& text) {
+  takeBlanks(text);
+  const size_t end = text.starts_with('"') || text.starts_with('\'') ? text.find(text[0], 1) : text.npos;
+  return end != text.npos && take(text, text.substr(0, end + 1));
+}
+
+// Behind its "[". Of a declaration only the characters are checked: no reader can take these for markup.
+bool takeInternalSubset(std::string_view& text) {
+  constexpr std::string_view kPunctuation = " \t\r\n()|,?*+#";
+  const auto isAllowed = [&](char c) { return xml::isNameByte(c) || kPunctuation.find(c) != kPunctuation.npos; };
+  while (!takeMisc(text) && (take(text, "<!ELEMENT") || take(text, "<!ATTLIST"))) {
+    text = {std::ranges::find_if_not(text, isAllowed), text.end()};
+    if (!take(text, ">")) return false;
+  }
+  return take(text, "]");
+}
+
+bool isPlainDoctype(std::string_view text) {
+  take(text, "<!DOCTYPE");
+  takeBlanks(text);
+  if (!takeWord(text)) return false;
+  takeBlanks(text);
+  const bool isPublic = take(text, "PUBLIC");
+  if (isPublic && !takeLiteral(text)) return false;
+  if ((isPublic || take(text, "SYSTEM")) && !takeLiteral(text)) return false;
+  takeBlanks(text);
+  if (take(text, "[") && !takeInternalSubset(text)) return false;
+  return trimmedView(text) == ">";
+}
+
 }  // namespace
 
 const char* checkCharacters(std::string_view document) {
@@ -143,6 +173,7 @@ const char* checkProlog(std::string_view text) {
     const char* const end = dtd.loadDtd(text, log);
     if (!end) return "The DOCTYPE does not end.";
     if (dtd.mayHideContent()) return "The DOCTYPE declares entities or default values, which can hide signed content.";
+    if (!isPlainDoctype({text.begin(), end})) return "The DOCTYPE is malformed.";
     text = {end, text.end()};
   }
   return checkMisc(text);

@@ -82,6 +82,8 @@ test('forgeries are refused', async (t) => {
     ...['<?xml ><Body/>?>', '<a b="1" b="2"/>', '<a b="1"c="2"/>', '<a b="<"/>', '<a xmlns:="u"/>', '<a></b>', '<1/>', '&x;', '&#0;', '& ', ']]>', '\x01', '<!-- -- -->']
       .map((text) => [JSON.stringify(text), byId.replace('<Note/>', text), malformed]),
     ...['<Pay/>', 'text', '</Pay>', '<!DOCTYPE a>'].map((text) => [`${text} at the end`, byId + text, malformed]),
+    ...['<Pay a=""', 'Pay "><Pay/>"', 'Pay [<!ELEMENT a <Pay/>]', 'Pay [<!ELEMENT a "><Pay/>">]']
+      .map((text) => [`DOCTYPE ${text}`, `<!DOCTYPE ${text}>${byId}`, /DOCTYPE is malformed/]),
     ['no end', byId.replace('</Pay>', ''), malformed],
   ];
   for (const [name, xml, reason, settings = { key: 'rsa' }] of forgeries) {
@@ -99,6 +101,7 @@ test('where a text may change without harm, a script still reads what was signed
     `<?x >${evil(PAYMENT)}?>${byId}`,
     `<!DOCTYPE Pay SYSTEM ">${evil(PAYMENT).replaceAll('"', "'")}">${byId}`,
     `<!DOCTYPE Pay [<!ATTLIST Body Id ID #IMPLIED>]>${byId}`,
+    `<!DOCTYPE Pay PUBLIC "-//a" 'b.dtd' [ <!-- c --> <!ELEMENT Pay (#PCDATA|Body)*> ] >${byId}`,
     byId.replace('1234', '12<!---->34'),
     byId.replace('1234', '12<![CDATA[34]]>'),
     byId.replace('1234', '12&#51;4'),
