@@ -300,6 +300,7 @@ bool Canonicalizer::isApex(const char* position, int level) const {
 }
 
 bool Canonicalizer::addDefaults() {
+  if (!m_dtd.mayHideContent()) return true;  // there are none
   std::set<std::string, std::less<>> present;
   for (const auto& attribute : m_tag.attributes) present.emplace(attribute.name);
   for (const auto& [prefix, uri] : m_tag.namespaces)

@@ -118,21 +118,23 @@ bool SigDigester::leaveOut(SigScan::Index top, const SigTransforms& transforms, 
   return true;
 }
 
-// The element, the prolog, and of each ancestor no more than lies before its first child.
-size_t SigDigester::bytesToRead(SigTarget target) const {
+// The element, the prolog, and of each ancestor no more than lies before its first child. Canonical XML 1.1 joins the
+// xml:base of each ancestor with those of all below it.
+size_t SigDigester::bytesToRead(SigTarget target, XmlCanon::Method method) const {
   if (target.kind == SigTarget::kDocument) return m_scan.text().size();
   const SigScan::Element& element = m_scan[target.element];
-  size_t bytes = element.end - element.offset + m_scan[0].offset;
+  size_t around = 0;
   for (SigScan::Index outer = element.parent; outer != SigScan::kNone; outer = m_scan[outer].parent)
-    bytes += m_scan[outer + 1].offset - m_scan[outer].offset;
-  return bytes;
+    around += m_scan[outer + 1].offset - m_scan[outer].offset;
+  if (method == XmlCanon::kInclusive11) around *= element.depth;
+  return element.end - element.offset + m_scan[0].offset + around;
 }
 
 bool SigDigester::canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& out,
                                LogBase& log) {
-  if (m_budget.isSpent() || !m_budget.spend(bytesToRead(target), log)) return false;
   const XmlCanon::Sink sink = [&](std::string_view piece) { return m_budget.spend(piece.size(), log) && out(piece); };
   XmlCanon canon = transforms.canon.value_or(CanonMethod()).canonicalizer(m_sortAttrsByQName);
+  if (m_budget.isSpent() || !m_budget.spend(bytesToRead(target, canon.method), log)) return false;
   const std::string_view text = m_scan.text();
   if (target.kind == SigTarget::kLoneElement) {
     const SigScan::Element& element = m_scan[target.element];

@@ -81,7 +81,7 @@ class SigDigester {
  private:
   std::vector<SigScan::Index> elementsToCut(const SigTransforms& transforms) const;
   bool leaveOut(SigScan::Index top, const SigTransforms& transforms, XmlCanon& canon, LogBase& log);
-  size_t bytesToRead(SigTarget target) const;
+  size_t bytesToRead(SigTarget target, XmlCanon::Method method) const;
   bool canonicalize(SigTarget target, const SigTransforms& transforms, const XmlCanon::Sink& out, LogBase& log);
   RefDigest compute(SigTarget target, const SigTransforms& transforms, int hashId, LogBase& log);
 

@@ -147,6 +147,8 @@ bool isPlainDoctype(std::string_view text) {
 
 const char* checkCharacters(std::string_view document) {
   if (hasControl(document)) return "The text holds a control character.";
+  if (document.find("\uFFFE") != document.npos || document.find("\uFFFF") != document.npos)
+    return "The text holds U+FFFE or U+FFFF.";
   return document.empty() || isValidUtf8(document.data(), document.size()) ? nullptr : "The text is not UTF-8.";
 }
 

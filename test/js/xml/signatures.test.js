@@ -79,7 +79,7 @@ test('forgeries are refused', async (t) => {
     ...['<?xml version="1.0" encoding="utf-7"?>', '<!--<?xml encoding="utf-7"?>-->', '<?xml version="1.0" encoding="ibm037"?>']
       .map((start) => [`a file that reads otherwise: ${start}`, `${start}<!-- +AC0ALQA+-${evil(PAYMENT)} -->${byId}`, /other markup/]),
     ['an element inside the declaration', `<?xml ><Pay>${evil(BODY)}?>${byId}`, malformed],
-    ...['<?xml ><Body/>?>', '<a b="1" b="2"/>', '<a b="1"c="2"/>', '<a b="<"/>', '<a xmlns:="u"/>', '<a></b>', '<1/>', '&x;', '&#0;', '& ', ']]>', '\x01', '<!-- -- -->']
+    ...['<?xml ><Body/>?>', '<a b="1" b="2"/>', '<a b="1"c="2"/>', '<a b="<"/>', '<a xmlns:="u"/>', '<a></b>', '<1/>', '&x;', '&#0;', '& ', ']]>', '\x01', '\uffff', '<!-- -- -->']
       .map((text) => [JSON.stringify(text), byId.replace('<Note/>', text), malformed]),
     ...['<Pay/>', 'text', '</Pay>', '<!DOCTYPE a>'].map((text) => [`${text} at the end`, byId + text, malformed]),
     ...['<Pay a=""', 'Pay "><Pay/>"', 'Pay [<!ELEMENT a <Pay/>]', 'Pay [<!ELEMENT a "><Pay/>">]']
