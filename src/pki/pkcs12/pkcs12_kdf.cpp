@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/cstring.h"
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
@@ -131,23 +131,23 @@ struct MacData {
 // The octets of the authSafe: ContentInfo { type, [0] { OCTET STRING } }.
 bool readAuthenticatedContent(DerReader contentInfo, DataBuffer& out, LogBase& log) {
   DerItem type, wrapper, octets;
-  if (!contentInfo.next(type) || !contentInfo.next(wrapper)) return failWith(log, "Unexpected ASN.1 (2)");
-  if (!contentInfo.inside(wrapper).read(AsnTag::OctetString, octets)) return failWith(log, "Unexpected ASN.1 (3)");
+  if (!contentInfo.next(type) || !contentInfo.next(wrapper)) return refuse("Unexpected ASN.1 (2)", log);
+  if (!contentInfo.inside(wrapper).read(AsnTag::OctetString, octets)) return refuse("Unexpected ASN.1 (3)", log);
   if (!appendOctets(octets, out) || out.isEmpty())
-    return failWith(log, "Failed to get data to be digested for password verification.");
+    return refuse("Failed to get data to be digested for password verification.", log);
   return true;
 }
 
 bool readMacData(DerReader parts, MacData& mac, LogBase& log) {
   DerItem digestInfo, algorithm, oid, digest, salt, iterations;
-  if (!parts.read(AsnTag::Sequence, digestInfo)) return failWith(log, "Unexpected ASN.1 (4)");
+  if (!parts.read(AsnTag::Sequence, digestInfo)) return refuse("Unexpected ASN.1 (4)", log);
   DerReader digestParts = parts.inside(digestInfo);
   if (!digestParts.read(AsnTag::Sequence, algorithm) || !digestParts.inside(algorithm).read(AsnTag::Oid, oid) ||
       !digestParts.read(AsnTag::OctetString, digest))
-    return failWith(log, "Unexpected ASN.1 (4)");
+    return refuse("Unexpected ASN.1 (4)", log);
   if (!parts.read(AsnTag::OctetString, salt) ||
       (parts.read(AsnTag::Integer, iterations) && !iterations.getInt(mac.iterations)))
-    return failWith(log, "Unexpected ASN.1 (5)");
+    return refuse("Unexpected ASN.1 (5)", log);
   mac.digest = digest.content;
   mac.salt = salt.content;
 
@@ -159,7 +159,7 @@ bool readMacData(DerReader parts, MacData& mac, LogBase& log) {
   log.LogDataSb("macHashOid", oidText);
   log.LogDataHex("macStoredDigest", mac.digest.data(), mac.digest.size());
   mac.hashId = hashAlgorithmIdFromOid(oidText);
-  if (!hashEngineFor(mac.hashId)) return failWith(log, "Unsupported hash algorithm in the PFX MacData.");
+  if (!hashEngineFor(mac.hashId)) return refuse("Unsupported hash algorithm in the PFX MacData.", log);
   return checkIterationCount(mac.iterations, log);
 }
 
@@ -169,9 +169,9 @@ bool Pkcs12Crypto::verifyHmacIntegrity(const DataBuffer& pfxDer, PbePassword& pa
   const LogContextExitor context(log, "verifyHmacIntegrity");
   DerReader file(pfxDer.view(), DerReader::Ber);
   DerItem pfx, version, authSafe, macItem;
-  if (!file.read(AsnTag::Sequence, pfx)) return failWith(log, "Failed to decode PFX ASN.1 for integrity verification.");
+  if (!file.read(AsnTag::Sequence, pfx)) return refuse("Failed to decode PFX ASN.1 for integrity verification.", log);
   DerReader parts = file.inside(pfx);
-  if (!parts.next(version) || !parts.read(AsnTag::Sequence, authSafe)) return failWith(log, "Unexpected ASN.1 (1)");
+  if (!parts.next(version) || !parts.read(AsnTag::Sequence, authSafe)) return refuse("Unexpected ASN.1 (1)", log);
   if (parts.atEnd()) {
     log.LogInfo("PFX does not have MacData for integrity verification.");
     return true;
@@ -179,7 +179,7 @@ bool Pkcs12Crypto::verifyHmacIntegrity(const DataBuffer& pfxDer, PbePassword& pa
   SecretBytes content;  // may hold keys that are not encrypted
   MacData mac;
   if (!readAuthenticatedContent(parts.inside(authSafe), content, log)) return false;
-  if (!parts.read(AsnTag::Sequence, macItem)) return failWith(log, "Unexpected ASN.1 (4)");
+  if (!parts.read(AsnTag::Sequence, macItem)) return refuse("Unexpected ASN.1 (4)", log);
   if (!readMacData(parts.inside(macItem), mac, log)) return false;
 
   const auto fits = [&](PbePassword::Form form) {

@@ -1,6 +1,6 @@
 #include "pki/pkcs12/pkcs8.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
@@ -42,9 +42,9 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
   failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
   if (StringBuffer oid; node && node->getOidByIndexPath("21", oid) && oid.equals("1.3.101.112")) {
     failPoint = kFailPointEd25519;
-    return failWith(log, "Ed25519 keys in PKCS8 are not supported.");
+    return refuse("Ed25519 keys in PKCS8 are not supported.", log);
   }
-  return (node && key.loadAnyAsn(*node, log)) || failWith(log, "Password may be incorrect.");
+  return (node && key.loadAnyAsn(*node, log)) || refuse("Password may be incorrect.", log);
 }
 
 bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log) {

@@ -1,6 +1,6 @@
 #include "pki/pkcs12/pvk.h"
 
-#include "core/log_failure.h"
+#include "core/refuse.h"
 #include "core/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/key_cipher.h"
@@ -66,13 +66,13 @@ bool pvkToDer(const DataBuffer& pvk, const XString& password, DataBuffer& out, L
   uint32_t position = kEncryptedFlagAt, encrypted, saltLength, keyLength;
   if (pvk.getSize() < kShortestFile || !pvk.parseUint32(position, true, encrypted) ||
       !pvk.parseUint32(position, true, saltLength) || !pvk.parseUint32(position, true, keyLength))
-    return failWith(log, "Not enough bytes to be a PVK");
+    return refuse("Not enough bytes to be a PVK", log);
   const std::string_view rest = pvk.view().substr(position);
-  if (saltLength > rest.size()) return failWith(log, "Not enough bytes for PVK salt");
-  if (keyLength > rest.size() - saltLength) return failWith(log, "Not enough bytes for PVK key");
+  if (saltLength > rest.size()) return refuse("Not enough bytes for PVK salt", log);
+  if (keyLength > rest.size() - saltLength) return refuse("Not enough bytes for PVK key", log);
   SecretBytes blob(rest.substr(saltLength, keyLength));
   if (encrypted && !decryptBlob(rest.substr(0, saltLength), password, blob, log))
-    return failWith(log, "Failed to import private key.");
+    return refuse("Failed to import private key.", log);
   return privateKeyBlobToDer(blob, out, log);
 }
 
