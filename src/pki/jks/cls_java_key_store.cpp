@@ -68,7 +68,9 @@ int32_t ClsJavaKeyStore::get_NumTrustedCerts() {
 
 bool ClsJavaKeyStore::load(const XString& password, const DataBuffer& bytes, LogBase& log) {
   log.LogDataUint32("dataLen", bytes.getSize());
-  return m_file.loadJksBinary(password, bytes.view(), m_verifyKeyedDigest, log);
+  if (m_file.loadJksBinary(password, bytes.view(), m_verifyKeyedDigest, log)) return true;
+  m_file.clearEntries();  // or the certificates of an altered file would be there to be trusted
+  return false;
 }
 
 bool ClsJavaKeyStore::LoadBd(const XString& password, ClsBinData* source) {

@@ -62,7 +62,8 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   bool RemoveEntry(int32_t entryType, int32_t index);
   bool SetAlias(int32_t entryType, int32_t index, const XString& alias);
 
-  // Other stores: cls_java_key_store_convert.cpp and jwk_set.cpp. Keys that the password does not open are left out.
+  // Other stores: cls_java_key_store_convert.cpp and jwk_set.cpp. Keys that the password does not open are left out;
+  // a password that opens none is a failure.
   bool AddPfx(ClsPfx* pfx, const XString& alias, const XString& password);
   bool LoadJwkSet(const XString& password, ClsJsonObject* jwkSet);
   bool ToJwkSet(const XString& password, ClsStringBuilder* out);  // appends

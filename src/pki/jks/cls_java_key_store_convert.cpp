@@ -63,16 +63,18 @@ bool ClsJavaKeyStore::UseCertVault(ClsXmlCertVault* vault) {
 
 template <class AddKey>
 bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, AddKey addKey, LogBase& log) {
+  bool opened = m_file.privateKeys.empty();
   for (int i = 0; i < get_NumPrivateKeys(); i++) {
     const auto key = Ref<ClsPrivateKey>::adopt(getPrivateKeyAt(password, i, log));
     const auto chain = Ref<ClsCertChain>::adopt(getCertChainAt(i, log));
+    opened |= bool(key);
     if (!key || !chain) {
       log.LogData("leftOut", m_file.privateKeys[size_t(i)].alias.c_str());
     } else if (!addKey(*key, *chain)) {
       return false;
     }
   }
-  return true;
+  return opened || refuse("The password opens none of the keys.", log);
 }
 
 ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {

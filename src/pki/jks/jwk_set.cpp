@@ -103,15 +103,17 @@ bool ClsJavaKeyStore::ToJwkSet(const XString& password, ClsStringBuilder* out) {
     if (!set.view().ends_with('[')) set.append(",");
     return jwk->emitToSb(set, log);
   };
-  bool written = true;
+  bool written = true, opened = m_file.privateKeys.empty() && m_file.secretKeys.empty();
   log.LogDataLong("numPrivateKeys", get_NumPrivateKeys());
   for (int i = 0; const JksPrivateKey& entry : m_file.privateKeys) {
     const auto key = Ref<ClsPrivateKey>::adopt(getPrivateKeyAt(password, i++, log));
+    opened |= bool(key);
     written &= append(entry, [&](ClsJsonObject& jwk) { return key && writePrivateJwk(entry, *key, jwk, log); });
   }
   log.LogDataLong("numSecretKeys", get_NumSecretKeys());
   for (const JksSecretKey& entry : m_file.secretKeys)
     written &= append(entry, [&](ClsJsonObject& jwk) { return writeSecretJwk(entry, password, jwk, log); });
+  if (!opened && set.view().ends_with('[')) return refuse("The password opens none of the keys.", log);
   set.append("]}");
   return frame.done(written && out->appendUtf8(set.view()));
 }

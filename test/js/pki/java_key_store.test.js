@@ -62,6 +62,7 @@ test('the digest is checked unless the script does without it', () => {
   ]) {
     store.VerifyKeyedDigest = verify;
     assert.strictEqual(store.LoadBinary(password, bytes), loads, `${verify} ${password} ${bytes.length}`);
+    assert.strictEqual(store.NumTrustedCerts, loads ? 2 : 0);
   }
   store.VerifyKeyedDigest = true;
   for (let at = 0; at < file.length; at += 13) {
@@ -118,6 +119,9 @@ test('what cannot be done fails with its reason, changes nothing and logs no sec
     [/indexOutOfRange: 1/, 'RemoveEntry', 2, 1],
     [/indexOutOfRange: -1/, 'GetTrustedCert', -1],
     [/Password is incorrect/, 'GetPrivateKey', 'hidden', 0],
+    [/opens none/, 'ToPem', 'hidden'],
+    [/opens none/, 'ToPfx', 'hidden'],
+    [/opens none/, 'ToJwkSet', 'hidden', new tolvane.StringBuilder()],
     [/Failed to unseal key/, 'GetSecretKey', 'hidden', 0, 'hex'],
   ]) {
     assert.ok(!store[method](...args), method);
@@ -145,8 +149,9 @@ test('a store becomes PEM, without the keys that the password does not open', ()
   const trusted = [CHAIN[2], certOf('client').SubjectDN];
   const pem = must(fullStore(), 'ToPem', 'keypass');
   assert.deepStrictEqual([pem.GetPrivateKey(0).GetJwk(), ...subjectsOf(pem)], [KEY, ...CHAIN, ...trusted]);
-  const rest = must(fullStore(), 'ToPem', 'wrong');
-  assert.deepStrictEqual([rest.NumPrivateKeys, ...subjectsOf(rest)], [0, ...trusted]);
+  const store = fullStore();
+  must(store, 'AddPrivateKey', serverWithKey(), 'second', 'other');
+  assert.strictEqual(must(store, 'ToPem', 'other').NumPrivateKeys, 1);
 });
 
 test('a store becomes a set of JSON Web Keys, and a store again', () => {
@@ -155,7 +160,7 @@ test('a store becomes a set of JSON Web Keys, and a store again', () => {
     { ...JSON.parse(KEY), kid: 'MyKey', x5c: ['server', 'sub', 'root'].map((name) => derOf(name).toString('base64')) },
     { kty: 'oct', alg: 'AES', k: Buffer.from(SECRET, 'hex').toString('base64url'), kid: 'Se"cret' },
   ]);
-  assert.deepStrictEqual(jwkSetOf(fullStore(), 'wrong'), { keys: [] });
+  assert.deepStrictEqual(jwkSetOf(new tolvane.JavaKeyStore(), 'any'), { keys: [] });
 
   const store = fullStore();
   must(store, 'LoadJwkSet', 'other', jsonOf(set));
