@@ -312,7 +312,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool hashPiece(bool isFirst, const DataBuffer& data, LogBase& log);
   bool hashFinal(DataBuffer& out, LogBase& log);
   bool macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) const;
-  void generateSecretKey(const XString& password, DataBuffer& out, LogBase& log);
+  bool generateSecretKey(const XString& password, DataBuffer& out, LogBase& log);
 
   // Certificates and signatures. A text in the place of a signature is in EncodingMode.
   Ref<Certificate> takeCert(ClsCert* cert, LogBase& log);  // and learns the certificates that it knows

@@ -25,6 +25,8 @@ bool ClsCrypt2::takesWholeMessagesOnly() const {
 bool ClsCrypt2::checkCipherAndKey(LogBase& log) const {
   if (m_cipherId == kCipherRetiredBlowfish)
     return refuse(R"(Update your application's source code to use "blowfish2" instead of "blowfish")", log);
+  if (m_symmetric.m_cipherMode == kModeGcm && (m_cipherId == kCipherChaCha || m_cipherId == kCipherArc4))
+    return refuse(R"(A stream cipher has no mode "gcm". To authenticate, use ChaCha20 in mode "aead".)", log);
   if (m_cipherId == kCipherNone || takesWholeMessagesOnly() || !m_symmetric.m_secretKey.isEmpty()) return true;
   return refuse("No secret key has been set.  Need a secret key for symmetric encryption algorithms", log);
 }

@@ -24,30 +24,39 @@ static const char* asCString(DataBuffer& password) {
   return password.appendChar(0) ? reinterpret_cast<const char*>(password.getData()) : nullptr;
 }
 
+// A charset drops the characters that it lacks, up to all of them: other passwords would then give the same key.
+static bool convertPassword(const XString& password, int codePage, DataBuffer& out, LogBase& log) {
+  if (password.isEmpty() || password.getConverted_cp(codePage, out)) return true;
+  log.LogDataLong("charsetCodePage", codePage);
+  return refuse("The password has characters that the Charset lacks. Set Charset to utf-8.", log);
+}
+
 // ---- the object's own key from a password ----
 
-void ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) {
+bool ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) {
   const LogContextExitor scope(log, "generateSecretKey");
   SecretBytes bytes;
-  burnAfterCall(password).getConverted_cp(m_charset.getCodePage(), bytes);
+  out.secureClear();
+  if (!convertPassword(burnAfterCall(password), m_charset.getCodePage(), bytes, log)) return false;
   passwordToKey32(bytes, out);
   const int32_t bits = get_KeyLength();
   log.LogDataLong("charsetCodePage", m_charset.getCodePage());
   log.LogDataUint32("numKeyMaterialBytes", out.getSize());
   log.LogDataLong("desiredKeyLengthInBits", bits);
   out.shorten(out.getSize() - std::min(out.getSize(), uint32_t(std::max(bits, 0) / 8)));
+  return true;
 }
 
 bool ClsCrypt2::SetSecretKeyViaPassword(const XString& password) {
   MethodFrame frame(*this, "SetSecretKeyViaPassword");
-  generateSecretKey(password, m_symmetric.m_secretKey, frame.log);
-  return frame.done(m_password.emplace().setSecString(m_protectionKey, password.getUtf8(), frame.log));
+  m_password.reset();
+  return frame.done(generateSecretKey(password, m_symmetric.m_secretKey, frame.log) &&
+                    m_password.emplace().setSecString(m_protectionKey, password.getUtf8(), frame.log));
 }
 
 bool ClsCrypt2::GenerateSecretKey(const XString& password, DataBuffer& out) {
   MethodFrame frame(*this, "GenerateSecretKey");
-  generateSecretKey(password, out, frame.log);
-  return frame.done(true);
+  return frame.done(generateSecretKey(password, out, frame.log));
 }
 
 bool ClsCrypt2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
@@ -61,8 +70,7 @@ bool ClsCrypt2::GenEncodedSecretKey(const XString& password, const XString& enco
     return false;
   }
   SecretBytes key;
-  generateSecretKey(password, key, frame.log);
-  return frame.done(NamedEncoding(encoding).encode(key, out, frame.log));
+  return frame.done(generateSecretKey(password, key, frame.log) && NamedEncoding(encoding).encode(key, out, frame.log));
 }
 
 // ---- data of `openssl enc`: "Salted__", the salt, the cipher text ----
@@ -175,7 +183,10 @@ bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer&
   XString hashName;
   get_HashAlgorithm(hashName);
   SecretBytes secret;
-  m_pbesPassword.getConverted_cp(m_charset.getCodePage(), secret);
+  // What was encrypted under a remnant of the password can still be opened, but no more of it is made.
+  if (!convertPassword(m_pbesPassword, m_charset.getCodePage(), secret, log) && encrypting) return false;
+  if (encrypting && secret.view().find('\0') != std::string_view::npos)
+    return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);
   const char* const password = asCString(secret);
   if (!password || !checkHashName(hashName, log)) return false;
 

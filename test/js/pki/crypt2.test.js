@@ -235,3 +235,16 @@ test('no secret reaches the log, however verbose', () => {
     for (const form of forms) assert.ok(!crypt.LastErrorText.toLowerCase().includes(form.toLowerCase()), `${call}`);
   }
 });
+
+test('settings that would weaken the encryption in silence are refused', () => {
+  const latin = keyed({ Charset: 'iso-8859-1' });
+  refuses(latin, /Charset lacks/, 'GenerateSecretKey', 'пароль');
+  latin.SetSecretKeyViaPassword('пароль');
+  refuses(latin, /No secret key/, 'EncryptBytes', iv);
+  for (const [reason, settings] of [
+    [/Charset lacks/, { CryptAlgorithm: 'pbes2', Charset: 'us-ascii', PbesPassword: 'пароль1' }],
+    [/zero byte/, { CryptAlgorithm: 'pbes2', Charset: 'utf-16', PbesPassword: 'long' }],
+    [/no mode "gcm"/, { CryptAlgorithm: 'chacha20', CipherMode: 'gcm' }],
+  ])
+    refuses(keyed(settings), reason, 'EncryptBytes', iv);
+});
