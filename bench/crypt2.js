@@ -4,7 +4,7 @@ const crypto = require('node:crypto');
 const tolvane = require('..');
 const { compare } = require('./bench');
 
-const [key, iv, large] = [32, 16, 16 << 20].map((n) => crypto.randomBytes(n));
+const [key, iv, large] = [32, 16, 64 << 10].map((n) => crypto.randomBytes(n));
 const text = 'The quick brown fox jumps over the lazy dog';
 const crypt = Object.assign(new tolvane.Crypt2(), { HashAlgorithm: 'sha256', SecretKey: key, IV: iv });
 crypt.SetMacKeyBytes(key);
@@ -30,8 +30,13 @@ shortCalls('DecryptStringENC', () => crypt.DecryptStringENC(encrypted), () => {
 });
 compare('Pbkdf2, 200,000 rounds / Node', {}, () => crypt.Pbkdf2('password', 'utf-8', 'sha256', '00112233', 200000, 256, 'hex'),
   () => crypto.pbkdf2Sync('password', 'salt', 200000, 32, 'sha256'));
+// Buffers of many megabytes would measure how each side gets fresh pages from the system, not its cipher.
+const rounds = 500;
+const often = (call) => () => {
+  for (let i = 0; i < rounds; i++) call();
+};
 for (const mode of ['cbc', 'gcm']) {
   crypt.CipherMode = mode;
-  compare(`EncryptBytes, ${mode} / Node`, { bytes: large.length }, () => crypt.EncryptBytes(large),
-    () => crypto.createCipheriv(`aes-256-${mode}`, key, iv).update(large));
+  compare(`EncryptBytes, ${mode}, 64 KB / Node`, { bytes: large.length * rounds }, often(() => crypt.EncryptBytes(large)),
+    often(() => crypto.createCipheriv(`aes-256-${mode}`, key, iv).update(large)));
 }
