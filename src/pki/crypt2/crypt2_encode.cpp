@@ -115,7 +115,11 @@ bool ClsCrypt2::ByteSwap4321(const DataBuffer& data, DataBuffer& out) {
 // ---- compression: bzip2 behind a magic number and the length ----
 
 static bool inflate(const DataBuffer& compressed, DataBuffer& out, LogBase& log) {
-  if (TolvaneBzip2::decompressWithHeader(compressed, out)) return true;
+  // The engine makes nothing of a header that is cut or stands alone, which is right only where the length is 0.
+  constexpr std::string_view kOfNothing("\xE1\xA7\x94\xB3\0\0\0\0", 8);
+  const bool isCut =
+      !compressed.isEmpty() && compressed.getSize() <= kOfNothing.size() && compressed.view() != kOfNothing;
+  if (!isCut && TolvaneBzip2::decompressWithHeader(compressed, out)) return true;
   out.clear();
   return refuse("The data was not made by the Compress methods, or it is damaged.", log);
 }

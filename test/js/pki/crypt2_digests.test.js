@@ -229,6 +229,7 @@ test('compression', () => {
     [crypt.InflateBytes(packed), crypt.InflateBytesENC(encoded), crypt.InflateString(packed), crypt.InflateStringENC(encoded)],
     [bytes, bytes, text, text],
   );
-  assert.strictEqual(crypt.InflateString(packed.subarray(0, -8)), null);
+  for (const end of [-8, 8, 3]) assert.strictEqual(crypt.InflateString(packed.subarray(0, end)), null);
+  assert.strictEqual(crypt.InflateString(crypt.CompressString('')), '');
   assert.strictEqual(crypt.InflateString(bytes), null);
 });
