@@ -24,15 +24,14 @@ struct ContentCipher::Kind {
 namespace {
 
 constexpr OidBytes kOidMgf1("1.2.840.113549.1.1.8");
-constexpr int kGostHashId = 13;
 
 constexpr CmsDigest kDigests[] = {
-    {CmsDigest::kSha1, "1.3.14.3.2.26", "sha1", "SHA1"},
-    {CmsDigest::kSha256, "2.16.840.1.101.3.4.2.1", "sha256", "SHA256"},
-    {CmsDigest::kSha384, "2.16.840.1.101.3.4.2.2", "sha384", "SHA384"},
-    {CmsDigest::kSha512, "2.16.840.1.101.3.4.2.3", "sha512", "SHA512"},
-    {CmsDigest::kMd5, "1.2.840.113549.2.5", "md5", "MD5"},
-    {CmsDigest::kMd2, "1.2.840.113549.2.2", "md2", "MD2"},
+    {kHashSha1, "1.3.14.3.2.26", "sha1", "SHA1"},
+    {kHashSha256, "2.16.840.1.101.3.4.2.1", "sha256", "SHA256"},
+    {kHashSha384, "2.16.840.1.101.3.4.2.2", "sha384", "SHA384"},
+    {kHashSha512, "2.16.840.1.101.3.4.2.3", "sha512", "SHA512"},
+    {kHashMd5, "1.2.840.113549.2.5", "md5", "MD5"},
+    {kHashMd2, "1.2.840.113549.2.2", "md2", "MD2"},
 };
 
 constexpr ContentCipher::Kind kCiphers[] = {
@@ -103,7 +102,7 @@ std::string CmsDigest::of(std::string_view bytes) const {
 bool hashAlgIdToOid(int hashId, StringBuffer& out) {
   out.clear();
   const CmsDigest* const digest = CmsDigest::withId(hashId);
-  return digest ? oidToText(digest->oid, out) : hashId == kGostHashId && oidToText(kOidGostDigest, out);
+  return digest ? oidToText(digest->oid, out) : hashId == kHashGost && oidToText(kOidGostDigest, out);
 }
 
 bool AlgorithmIdentifier::read(DerReader& reader) {
@@ -126,7 +125,7 @@ void AlgorithmIdentifier::logAlgorithmIdentifier(LogBase& log) const {
 }
 
 RsaParameters::RsaParameters(const AlgorithmIdentifier& algorithm)
-    : hashOid(CmsDigest::withId(CmsDigest::kSha1)->oid), maskOid(kOidMgf1), maskHashOid(hashOid) {
+    : hashOid(CmsDigest::withId(kHashSha1)->oid), maskOid(kOidMgf1), maskHashOid(hashOid) {
   DerReader fields = inside(algorithm.parameters);
   DerItem field, salt;
   if (fields.readContext(0, field)) hashOid = algorithmIn(field.content).oid;

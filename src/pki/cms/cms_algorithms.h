@@ -4,6 +4,7 @@
 #include <string>
 
 #include "crypto/cipher/cipher.h"
+#include "crypto/hash/hash_registry.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/oid.h"
 
@@ -18,13 +19,12 @@ void logOid(const char* tag, std::string_view oid, LogBase& log);
 
 // A digest that messages can name.
 struct CmsDigest {
-  enum Id { kSha1 = 1, kSha384 = 2, kSha512 = 3, kMd2 = 4, kMd5 = 5, kSha256 = 7 };  // those of hash_registry.h
-  static const CmsDigest* withId(int hashId);                                        // both null for any other
+  static const CmsDigest* withId(int hashId);  // both null for any other
   static const CmsDigest* withOid(std::string_view oid);
 
   std::string of(std::string_view bytes) const;
 
-  Id id;
+  HashId id;
   OidBytes oid;
   const char* name;         // "sha256"
   const char* displayName;  // "SHA256"

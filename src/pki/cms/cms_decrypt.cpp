@@ -55,7 +55,7 @@ const RecipientInfo* findMatchingPrivateKeyFromSysCerts(const Recipients& recipi
 
 int hashIdOrSha1(std::string_view oid) {
   const CmsDigest* const digest = CmsDigest::withOid(oid);
-  return digest ? digest->id : CmsDigest::kSha1;
+  return digest ? digest->id : kHashSha1;
 }
 
 bool decryptContentKey(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, const char* unsupported,

@@ -10,8 +10,8 @@ struct EnvelopeOptions {
   int cipherId = kCipherAes;  // or DES (single DES for 40 bits, else triple), RC2, ARC4
   int keyBits = 256;
   bool usePkcs15 = true;  // or OAEP
-  int oaepHash = CmsDigest::kSha256;
-  int mgfHash = CmsDigest::kSha1;
+  int oaepHash = kHashSha256;
+  int mgfHash = kHashSha1;
   bool release = false;  // the source lets its data go once that is encrypted
 };
 

@@ -16,13 +16,13 @@ namespace tolvane {
 namespace {
 
 constexpr struct PairAlgorithm {
-  CmsDigest::Id hash;
+  HashId hash;
   OidBytes ecdsa, dsa;
 } kPairAlgorithms[] = {
-    {CmsDigest::kSha1, "1.2.840.10045.4.1", "1.2.840.10040.4.3"},
-    {CmsDigest::kSha256, "1.2.840.10045.4.3.2", "2.16.840.1.101.3.4.3.2"},
-    {CmsDigest::kSha384, "1.2.840.10045.4.3.3", "2.16.840.1.101.3.4.3.3"},
-    {CmsDigest::kSha512, "1.2.840.10045.4.3.4", "2.16.840.1.101.3.4.3.4"},
+    {kHashSha1, "1.2.840.10045.4.1", "1.2.840.10040.4.3"},
+    {kHashSha256, "1.2.840.10045.4.3.2", "2.16.840.1.101.3.4.3.2"},
+    {kHashSha384, "1.2.840.10045.4.3.3", "2.16.840.1.101.3.4.3.3"},
+    {kHashSha512, "1.2.840.10045.4.3.4", "2.16.840.1.101.3.4.3.4"},
 };
 
 struct Signature {
@@ -92,7 +92,7 @@ class Signing {
       out.algorithm = buildPssAlgIdAsn(m_hash.oid, pss_autoSaltLen(m_hash.id, key.getModulusBitLen()));
       return Rsa2::signPss(digest.data(), digest.size(), key, m_hash.id, out.value, m_log);
     }
-    out.algorithm = identifier(m_hash.id == CmsDigest::kSha256 ? kOidSha256WithRsa : kOidRsaEncryption);
+    out.algorithm = identifier(m_hash.id == kHashSha256 ? kOidSha256WithRsa : kOidRsaEncryption);
     const std::string digestInfo = der::sequence({digestAlgorithm(), der::octets(digest)});
     if (m_log.m_verboseLogging) m_log.LogDataBase64("asnAuthAttrDer", digestInfo.data(), digestInfo.size());
     return Rsa2::signSslSig(digestInfo.data(), digestInfo.size(), key, out.value, m_log);

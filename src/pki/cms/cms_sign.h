@@ -8,7 +8,7 @@ namespace tolvane {
 struct SignatureOptions {
   bool detached = true;  // or the message carries the content
   bool usePss = false;   // for RSA keys
-  int hashAlg = CmsDigest::kSha256;
+  int hashAlg = kHashSha256;
   bool includeChain = true;  // the issuers of each signer, as far as the repository knows them
   bool includeRoot = true;
   CadesSettings cades{};

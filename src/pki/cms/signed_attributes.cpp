@@ -92,23 +92,23 @@ std::string utcTimeNow() {
   return der::item(AsnTag::UtcTime, text.view().substr(2));
 }
 
-std::string signingCertificate(const TolvaneX509& cert, CmsDigest::Id hashId, LogBase& log) {
+std::string signingCertificate(const TolvaneX509& cert, HashId hashId, LogBase& log) {
   const std::string hash = CmsDigest::withId(hashId)->of(cert.der());
   return der::sequence({der::sequence({der::sequence({der::octets(hash), buildEssIssuerSerial(cert, log)})})});
 }
 
-CmsDigest::Id hashOfLength(size_t length) {
+HashId hashOfLength(size_t length) {
   switch (length) {
     case 16:
-      return CmsDigest::kMd5;
+      return kHashMd5;
     case 32:
-      return CmsDigest::kSha256;
+      return kHashSha256;
     case 48:
-      return CmsDigest::kSha384;
+      return kHashSha384;
     case 64:
-      return CmsDigest::kSha512;
+      return kHashSha512;
     default:
-      return CmsDigest::kSha1;
+      return kHashSha1;
   }
 }
 
@@ -156,10 +156,10 @@ bool createAuthenticatedAttributes(std::string_view contentDigest, const Tolvane
   if (settings.isIcpBrasil() || selection.has("signingCertificateV2")) {
     const LogContextExitor inner(log, "signingCertificateV2");
     log.LogInfo("adding SigningCertificateV2 authenticated attribute...");
-    add(kOidSigningCertificateV2, signingCertificate(cert, CmsDigest::kSha256, log));
+    add(kOidSigningCertificateV2, signingCertificate(cert, kHashSha256, log));
   } else if (settings.enabled || selection.has("signingCertificate")) {
     log.LogInfo("CAdES enabled -- adding SigningCertificate authenticated attribute...");
-    add(kOidSigningCertificate, signingCertificate(cert, CmsDigest::kSha1, log));
+    add(kOidSigningCertificate, signingCertificate(cert, kHashSha1, log));
   }
   if (settings.isPolicyEnabled()) {
     log.LogInfo("CAdES-EPES enabled -- adding Signature Policy Identifier authenticated attribute...");

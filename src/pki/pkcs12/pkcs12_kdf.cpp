@@ -15,7 +15,6 @@
 
 namespace tolvane {
 
-static constexpr int kSha1 = 1;
 static constexpr uint32_t kCutPasswordBytes = 64;
 
 PbePassword::Form PbePassword::otherForm() const {
@@ -83,13 +82,13 @@ bool Pkcs12Crypto::deriveKey(const PbePassword& password, std::string_view salt,
 
 static bool deriveKeyAndIv(const PbePassword& password, const KeyCipher& cipher, std::string_view salt,
                            uint32_t iterations, DataBuffer& key, DataBuffer& iv, LogBase& log) {
-  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kCipherKey, iterations, kSha1, cipher.keyBytes, key,
+  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kCipherKey, iterations, kHashSha1, cipher.keyBytes, key,
                                log)) {
     log.LogError("PKCS12 derive key failed.");
     return false;
   }
   const uint32_t ivLength = cipher.mode == KeyCipher::kStream ? 0 : cipher.id == kCipherAes ? 16 : 8;
-  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kIv, iterations, kSha1, ivLength, iv, log)) {
+  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kIv, iterations, kHashSha1, ivLength, iv, log)) {
     log.LogError("PKCS12 derive IV failed.");
     return false;
   }

@@ -86,7 +86,7 @@ bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) 
   if (!writeAuthenticatedSafe(*this, password, safe, log)) return refuse("Failed to write AuthenticatedSafe", log);
   DataBuffer salt, mac;
   if (!appendGlobalRandomBytesLog(kMacSaltBytes, salt, log) ||
-      !Pkcs12Crypto::computeMac({password}, CmsDigest::kSha1, salt.view(), kMacIterations, safe, mac, log))
+      !Pkcs12Crypto::computeMac({password}, kHashSha1, salt.view(), kMacIterations, safe, mac, log))
     return false;
   const std::string digestInfo = der::sequence({der::sequence({der::oid(kSha1)}), der::octets(mac.view())});
   const std::string macData = der::sequence({digestInfo, der::octets(salt.view()), der::integer(kMacIterations)});
