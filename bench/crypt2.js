@@ -31,12 +31,12 @@ shortCalls('DecryptStringENC', () => crypt.DecryptStringENC(encrypted), () => {
 compare('Pbkdf2, 200,000 rounds / Node', {}, () => crypt.Pbkdf2('password', 'utf-8', 'sha256', '00112233', 200000, 256, 'hex'),
   () => crypto.pbkdf2Sync('password', 'salt', 200000, 32, 'sha256'));
 // Buffers of many megabytes would measure how each side gets fresh pages from the system, not its cipher.
-const rounds = 500;
+const rounds = 200;
 const often = (call) => () => {
   for (let i = 0; i < rounds; i++) call();
 };
 for (const mode of ['cbc', 'gcm']) {
   crypt.CipherMode = mode;
-  compare(`EncryptBytes, ${mode}, 64 KB / Node`, { bytes: large.length * rounds }, often(() => crypt.EncryptBytes(large)),
+  compare(`EncryptBytes, ${mode}, 64 KB / Node`, { bytes: large.length * rounds, turns: 30 }, often(() => crypt.EncryptBytes(large)),
     often(() => crypto.createCipheriv(`aes-256-${mode}`, key, iv).update(large)));
 }
