@@ -49,4 +49,9 @@ bool StagedFile::commit(LogBase& log) {
   return true;
 }
 
+bool saveStaged(const DataBuffer& bytes, const XString& path, const XString& inputPath, LogBase& log) {
+  StagedFile file;
+  return file.begin(path, inputPath, log) && file.writeDbPM(bytes, nullptr, log) && file.commit(log);
+}
+
 }  // namespace tolvane

@@ -20,4 +20,7 @@ class StagedFile : public OutputFile {
   XString m_replaced;    // where it goes, if not where it is
 };
 
+// A whole file in one step.
+bool saveStaged(const DataBuffer& bytes, const XString& path, const XString& inputPath, LogBase& log);
+
 }  // namespace tolvane

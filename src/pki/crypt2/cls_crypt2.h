@@ -326,7 +326,6 @@ class ClsCrypt2 : public ClsFileHelpers,
   template <class Output>
   bool signText(SignatureForm form, const XString& text, Output& out, LogBase& log);
   bool signFile(SignatureForm form, const XString& inPath, const XString& outPath, LogBase& log);
-  static bool writeResult(const DataBuffer& bytes, const XString& outPath, const XString& inPath, LogBase& log);
   bool loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& log);
   bool verifyDetached(DataSource& data, const DataBuffer& signature, LogBase& log);
   bool verifyDetached(const DataBuffer& data, const DataBuffer& signature, LogBase& log);

@@ -74,12 +74,7 @@ bool ClsCrypt2::signFile(SignatureForm form, const XString& inPath, const XStrin
   if (!source.openDataSourceFile(inPath, log)) return false;
   if (!sign(form, source, uint64_t(std::max<int64_t>(source.getFileSize64(log), 0)), signature, log)) return false;
   log.LogDataUint32("sigSize", signature.getSize());
-  return writeResult(signature, outPath, inPath, log);
-}
-
-bool ClsCrypt2::writeResult(const DataBuffer& bytes, const XString& outPath, const XString& inPath, LogBase& log) {
-  StagedFile file;
-  return file.begin(outPath, inPath, log) && file.writeDbPM(bytes, nullptr, log) && file.commit(log);
+  return saveStaged(signature, outPath, inPath, log);
 }
 
 // ---- detached ----

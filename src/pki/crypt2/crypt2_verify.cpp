@@ -4,6 +4,7 @@
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
 #include "io/data_source.h"
+#include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/cms/signed_attributes.h"
@@ -213,7 +214,7 @@ bool ClsCrypt2::VerifyP7M(const XString& signedPath, const XString& outPath) {
   DataBuffer signedData, bytes;
   return frame.done(signedData.loadFileX(signedPath, frame.log) &&
                     verifyOpaqueSignature(signedData, bytes, frame.log) &&
-                    writeResult(bytes, outPath, signedPath, frame.log));
+                    saveStaged(bytes, outPath, signedPath, frame.log));
 }
 
 // ---- signers ----

@@ -9,6 +9,7 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
+#include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/pkcs12/pkcs8.h"
@@ -117,7 +118,7 @@ bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "ToFile");
   frame.log.LogDataX("outPath", path);
   DataBuffer bytes;
-  return frame.done(m_file.jksToDb(password, bytes, frame.log) && bytes.saveToFileUtf8(path.getUtf8(), &frame.log));
+  return frame.done(m_file.jksToDb(password, bytes, frame.log) && saveStaged(bytes, path, XString(), frame.log));
 }
 
 ClsCertChain* ClsJavaKeyStore::getCertChainAt(int index, LogBase& log) {

@@ -6,6 +6,7 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
+#include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
@@ -200,7 +201,7 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "ToFile");
   frame.log.LogDataX("outPath", path);
   DataBuffer bytes;
-  return frame.done(pfxToDb(password, bytes, frame.log) && bytes.saveToFileUtf8(path.getUtf8(), &frame.log));
+  return frame.done(pfxToDb(password, bytes, frame.log) && saveStaged(bytes, path, XString(), frame.log));
 }
 
 ClsJavaKeyStore* ClsPfx::ToJavaKeyStore(const XString& alias, const XString& password) {

@@ -1,7 +1,7 @@
 'use strict';
 const assert = require('node:assert');
 const { test } = require('node:test');
-const { tolvane, must } = require('../../support');
+const { tolvane, scratch, run, must } = require('../../support');
 const { certOf, derOf, serverWithKey, subjectsOf } = require('./certs');
 
 const SECRET = '00112233445566778899AABBCCDDEEFF';
@@ -184,4 +184,15 @@ test('the trusted certificates of a store become trusted roots', () => {
   assert.strictEqual(roots.AddJavaKeyStore(new tolvane.JavaKeyStore()), false);
   must(roots, 'AddJavaKeyStore', fullStore());
   assert.deepStrictEqual(subjectsOf(roots), [CHAIN[2], certOf('client').SubjectDN]);
+});
+
+test('a store that cannot be written in full leaves the old file whole', () => {
+  const path = scratch()('store');
+  must(fullStore(), 'ToFile', 'old', path);
+  const script = `const store = new (require(process.argv[1]).tolvane.JavaKeyStore)();
+    console.log(store.LoadFile('old', process.argv[2]), store.ToFile('new', process.argv[2]));`;
+  const limited = ['-c', `trap '' XFSZ; ulimit -f 1; LD_PRELOAD="$0" exec "$@"`, process.env.LD_PRELOAD ?? ''];
+  const said = run('sh', [...limited, process.execPath, '-e', script, require.resolve('../../support'), path]);
+  assert.strictEqual(String(said), 'true false\n');
+  must(new tolvane.JavaKeyStore(), 'LoadFile', 'old', path);
 });
