@@ -1,6 +1,8 @@
-// Certificates in all their forms, names as text, and PEM blocks.
+// Certificates in all their forms, any ASN.1, names as text, and PEM blocks.
 #include "core/log_base.h"
 #include "fuzz.h"
+#include "pki/asn1/asn1.h"
+#include "pki/asn1/asn_item.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pem/pem_coder.h"
 #include "pki/x509/cert_check.h"
@@ -22,9 +24,10 @@ FUZZ(x509, const uint8_t* data, size_t size) {
   x509.getOcspUrl(text, log);
   x509.getSerialDecimal(text);
   x509.getXml(text, log);
-  x509.isSignedBy(x509, log);
-  mayIssue(x509, 1, log);
-  fitsPurpose(x509, CertPurpose::Server, log);
+  const std::vector<Ref<TolvaneX509>> path(2, Ref<TolvaneX509>(&cert->x509()));
+  verifyPath(path, log);
+  mayIssue(x509, path, log);
+  fitsPurpose(path, CertPurpose::Server, log);
   matchesHostName(x509, "x.w.example", log);
 
   ExtPtrArray chain;
@@ -36,6 +39,17 @@ FUZZ(x509, const uint8_t* data, size_t size) {
   name.loadDnDer(x509.subject());
   name.setDnField("2.5.4.11", AsnTag::Utf8String, "unit", log);
   name.toDnString(text, log);
+}
+
+FUZZ(asn1, const uint8_t* data, size_t size) {
+  LogNull log;
+  DataBuffer bytes, again;
+  StringBuffer xml;
+  uint32_t consumed;
+  if (const auto node = Ref<Asn1>::adopt(Asn1::DecodeToAsn(data, size, consumed, log)))
+    node->EncodeToDer(again, true, log);
+  bytes.append(data, size);
+  Der::der_to_xml(bytes, false, false, xml, nullptr, log);
 }
 
 FUZZ(dn_text, const uint8_t* data, size_t size) {

@@ -1,5 +1,6 @@
 #include "pki/x509/cert_check.h"
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -19,11 +20,8 @@ class CertCheck : public testing::Test {
   bool accepts(std::vector<Ref<TolvaneX509>> chain, CertPurpose purpose, const std::string& host) {
     if (!chain.back()->isSelfIssued()) chain.push_back(findTrustedIssuer(*chain.back()));
     if (!chain.back() || !isTrustedRoot(*chain.back())) return false;
-    for (size_t i = 0; i + 1 < chain.size(); i++) {
-      if (chain[i]->isExpired() || !chain[i]->isSignedBy(*chain[i + 1], log) || !mayIssue(*chain[i + 1], int(i), log))
-        return false;
-    }
-    return fitsPurpose(*chain[0], purpose, log) && matchesHostName(*chain[0], host, log);
+    return std::ranges::none_of(chain, [](auto& cert) { return cert->isExpired(); }) && verifyPath(chain, log) &&
+           fitsPurpose(chain, purpose, log) && matchesHostName(*chain[0], host, log);
   }
 
   LogNull log;
@@ -57,9 +55,17 @@ TEST_F(CertCheck, HostNamesInOtherSpellings) {
 }
 
 TEST_F(CertCheck, AnOldRootIssuesOnlyWhileItIsTrusted) {
-  EXPECT_TRUE(mayIssue(*testX509("v1-root"), 3, log));
+  const std::vector below{testX509("v1")};
+  EXPECT_TRUE(mayIssue(*testX509("v1-root"), below, log));
   setTrustedRoots({testX509("root")}, false);
-  EXPECT_FALSE(mayIssue(*testX509("v1-root"), 0, log));
+  EXPECT_FALSE(mayIssue(*testX509("v1-root"), below, log));
+}
+
+TEST_F(CertCheck, PurposeBindsIssuersAndKeysToo) {
+  const std::vector belowClient{testX509("v1"), testX509("client")};
+  EXPECT_TRUE(fitsPurpose(belowClient, CertPurpose::Client, log));
+  EXPECT_FALSE(fitsPurpose(belowClient, CertPurpose::Server, log));
+  EXPECT_FALSE(fitsPurpose(std::vector{testX509("no-sign")}, CertPurpose::Server, log));
 }
 
 TEST_F(CertCheck, ImplicitTrustIsNoTrustForPeers) {

@@ -7,7 +7,6 @@
 #include "docs/cls_json_object.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_trusted_roots.h"
-#include "pki/certstore/trusted_roots.h"
 #include "pki/x509/cert_check.h"
 #include "pki/x509/cert_holder.h"
 
@@ -113,23 +112,13 @@ bool ClsCertChain::IsRootTrusted(ClsTrustedRoots* roots) {
   return trusted;
 }
 
-bool ClsCertChain::isRootTrusted() {
-  const CritSecExitor lock(this);
-  return !m_certs.empty() && isInTrustedRootList(m_certs.back()->x509());
-}
-
 bool ClsCertChain::verifyCertSignatures(LogBase& log) {
   const LogContextExitor context(log, "verifyCertSignatures");
   const CritSecExitor lock(this);
-  if (m_certs.empty()) return refuse("The certificate chain is empty.", log);
-  int numCasBelow = 0;
-  for (size_t i = 0; i + 1 < m_certs.size(); i++) {
-    const TolvaneX509 &cert = m_certs[i]->x509(), &issuer = m_certs[i + 1]->x509();
-    if (i > 0 && !cert.isSelfIssued()) numCasBelow++;
-    if (!cert.verifyCertSignature(&issuer, log) || !mayIssue(issuer, numCasBelow, log)) return false;
-  }
-  if (!m_certs.back()->verifyCertSignature(nullptr, log)) return false;
-  log.LogInfo("Revocation, name constraints and policies are not checked.");
+  std::vector<Ref<TolvaneX509>> path;
+  for (const Ref<Certificate>& cert : m_certs) path.emplace_back(&cert->x509());
+  if (!verifyPath(path, log)) return false;
+  log.LogInfo("Revocation and policies are not checked.");
   return true;
 }
 

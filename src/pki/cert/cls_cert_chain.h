@@ -26,7 +26,7 @@ class ClsCertChain : public ClsBase {
   ClsCert* GetCert(int32_t index);
   bool IsRootTrusted(ClsTrustedRoots* roots);
   bool LoadX5C(ClsJsonObject* json);  // appends
-  bool VerifyCertSignatures();        // and the right of each issuer to sign; no dates
+  bool VerifyCertSignatures();        // all of verifyPath (x509/cert_check.h); no dates
 
   // For other classes. The arrays hold CertificateHolders.
   // As far up as issuers are found, unverified; null when that fails.
@@ -41,7 +41,6 @@ class ClsCertChain : public ClsBase {
   bool getPrivateKey(int index, DataBuffer& out, LogBase& log);
   bool loadX5C(ClsJsonObject& json, LogBase& log);
   bool verifyCertSignatures(LogBase& log);
-  bool isRootTrusted();  // by the activated list
   void logCertChain(LogBase& log);
 
  private:

@@ -63,20 +63,14 @@ void setTrustSystemCaRoots(bool trust) {
 
 uint64_t numTrustChanges() { return g_numTrustChanges + numStoreChanges(); }
 
-bool isInTrustedRootList(const TolvaneX509& cert) {
-  const Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.subjectValues());
-  return root && isSameRoot(*root, cert);
-}
-
-bool isFoundInAnyTrustedCaRootsStore(const TolvaneX509& cert) {
+Ref<TolvaneX509> findTrustedRoot(const TolvaneX509& cert) {
+  if (Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.subjectValues()); root && isSameRoot(*root, cert))
+    return root;
+  if (!trustSystemCaRoots()) return {};
   LogNull quiet;
-  return bool(findInStores(
+  return findInStores(
       {StoreName::Root},
-      [&](const TolvaneX509& root) { return isSameRoot(root, cert) ? StoreMatch::Yes : StoreMatch::No; }, quiet));
-}
-
-bool isTrustedRoot(const TolvaneX509& cert) {
-  return isInTrustedRootList(cert) || (trustSystemCaRoots() && isFoundInAnyTrustedCaRootsStore(cert));
+      [&](const TolvaneX509& root) { return isSameRoot(root, cert) ? StoreMatch::Yes : StoreMatch::No; }, quiet);
 }
 
 Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert) {

@@ -20,10 +20,9 @@ bool trustSystemCaRoots();  // whether the root stores count; true at first
 void setTrustSystemCaRoots(bool trust);
 uint64_t numTrustChanges();  // moves whenever an answer of these functions may have changed
 
-// Whether a root has the subject and the key of the certificate.
-bool isInTrustedRootList(const TolvaneX509& cert);
-bool isFoundInAnyTrustedCaRootsStore(const TolvaneX509& cert);
-bool isTrustedRoot(const TolvaneX509& cert);  // in the list, or in the stores if they count
+// The root of the list, or of the stores if they count, that has the subject and the key of the certificate.
+Ref<TolvaneX509> findTrustedRoot(const TolvaneX509& cert);
+inline bool isTrustedRoot(const TolvaneX509& cert) { return bool(findTrustedRoot(cert)); }
 
 // The trusted root that the certificate names as its issuer, or none. The caller checks the signature.
 Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert);

@@ -1,21 +1,38 @@
 #include "pki/x509/cert_check.h"
 
 #include <algorithm>
+#include <set>
 
-#include "core/cstring.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/xstring.h"
-#include "pki/x509/x509.h"
+#include "pki/certstore/trusted_roots.h"
+#include "pki/x509/name_constraints.h"
 #include "platform/ip_address.h"
-#include "text/punycode.h"
 
 namespace tolvane {
 
 namespace {
 
-constexpr OidBytes kOidAnyPurpose("2.5.29.37.0");
-constexpr uint32_t kKeyCertSign = 0x04;
+constexpr OidBytes kOidAnyPurpose("2.5.29.37.0"), kOidNameConstraints("2.5.29.30");
+constexpr uint32_t kDigitalSignature = 0x80, kKeyEncipherment = 0x20, kKeyAgreement = 0x08, kKeyCertSign = 0x04;
+constexpr size_t kMaxPathLength = 100;
 constexpr size_t kNone = std::string_view::npos;
+
+// The extensions that may be critical: those that are checked here, and those that ask nothing of somebody who takes
+// any policy and looks for no revocation.
+constexpr OidBytes kKnownExtensions[] = {
+    kOidKeyUsage,
+    kOidSubjectAltName,
+    kOidBasicConstraints,
+    kOidNameConstraints,
+    kOidExtKeyUsage,
+    "2.5.29.31",             // where revocation lists lie
+    "2.5.29.32",             // policies
+    "2.5.29.33",             // policy mappings
+    "2.5.29.36",             // policy constraints
+    "2.5.29.54",             // inhibit any policy
+    "1.3.6.1.5.5.7.48.1.5",  // an OCSP responder whose revocation is not checked
+};
 
 bool refuse(const TolvaneX509& cert, const char* why, LogBase& log) {
   log.LogError(why);
@@ -38,36 +55,34 @@ std::optional<int64_t> allowedPathLength(std::string_view basicConstraints) {
   return length;
 }
 
-// A name as it is compared: lower-case ASCII without a final dot. Empty for what cannot be a name.
-std::string comparable(std::string_view name) {
-  if (name.ends_with('.')) name.remove_suffix(1);
-  if (name.find('\0') != kNone) return {};
-  std::string result;
-  for (size_t start = 0; start <= name.size();) {
-    const std::string_view label = name.substr(start, name.find('.', start) - start);
-    if (label.empty()) return {};
-    if (start) result += '.';
-    start += label.size() + 1;
-    if (is7bit(label.data(), label.size())) {
-      result += label;
-      continue;
-    }
-    XString letters, encoded;
-    LogNull log;
-    letters.setFromUtf8N(label.data(), label.size());
-    letters.toLowerCase();
-    if (!punycodeEncode(letters, encoded, log)) return {};
-    result.append("xn--").append(encoded.view());
+bool hasKnownExtensions(const TolvaneX509& cert, LogBase& log) {
+  std::set<std::string_view> seen;
+  for (const X509Extension& extension : cert.extensions()) {
+    const bool isRepeated = !seen.insert(extension.oid).second;
+    const auto isThis = [&](const OidBytes& known) { return extension.oid == known; };
+    if (!isRepeated && (!extension.critical || std::ranges::any_of(kKnownExtensions, isThis))) continue;
+    if (StringBuffer text; oidToText(extension.oid, text)) log.LogDataSb("extensionOid", text);
+    return refuse(
+        cert,
+        isRepeated ? "The certificate has an extension twice." : "The certificate has an unknown critical extension.",
+        log);
   }
-  std::ranges::transform(result, result.begin(), asciiLower);
-  return result;
+  return true;
+}
+
+bool allowsKeyUsage(const TolvaneX509& cert, uint32_t anyOf) {
+  return !cert.getExtensionDer(kOidKeyUsage) || (cert.getIntendedKeyUsage() & anyOf);
+}
+
+// An authority's new key under its old name does not count.
+int64_t numAuthoritiesIn(CertPath path) {
+  return std::ranges::count_if(path.subspan(1),
+                               [](auto& cert) { return !isSameName(cert->subject(), cert->issuer()); });
 }
 
 // The host is comparable and not empty.
 bool matchesName(std::string_view certName, std::string_view host) {
-  constexpr size_t kLongestName = 1024;  // also in UTF-8; Punycode takes quadratic time
-  if (certName.size() > kLongestName) return false;
-  const std::string pattern = comparable(certName);
+  const std::string pattern = comparableHostName(certName);
   if (!pattern.starts_with("*.")) return pattern == host;
   const std::string_view domain = std::string_view(pattern).substr(1);
   const size_t firstDot = host.find('.');
@@ -77,7 +92,7 @@ bool matchesName(std::string_view certName, std::string_view host) {
 bool namesHost(const TolvaneX509& cert, std::string_view hostAsGiven) {
   if (hostAsGiven.starts_with('[') && hostAsGiven.ends_with(']'))
     hostAsGiven = hostAsGiven.substr(1, hostAsGiven.size() - 2);
-  const std::string host = comparable(hostAsGiven);
+  const std::string host = comparableHostName(hostAsGiven);
   if (host.empty()) return false;
   const std::string address = ipAddressBytes(host.c_str());
 
@@ -102,31 +117,56 @@ bool namesHost(const TolvaneX509& cert, std::string_view hostAsGiven) {
 
 }  // namespace
 
-bool mayIssue(const TolvaneX509& issuer, int numCasBelow, LogBase& log) {
+bool verifyPath(CertPath path, LogBase& log) {
+  if (path.empty()) return refuse("The certificate chain is empty.", log);
+  if (path.size() > kMaxPathLength) return refuse("The certificate chain is too long.", log);
+  for (size_t i = 0; i < path.size(); i++) {
+    const TolvaneX509* const issuer = i + 1 < path.size() ? path[i + 1].get() : nullptr;
+    if (!path[i]->verifyCertSignature(issuer, log) || !hasKnownExtensions(*path[i], log)) return false;
+  }
+  for (size_t i = 1; i < path.size(); i++) {
+    if (!mayIssue(*path[i], path.first(i), log)) return false;
+  }
+  // Whoever has the key of a root can sign himself a copy without its constraints: the one that is trusted decides.
+  const Ref<TolvaneX509> trusted = findTrustedRoot(*path.back());
+  if (!trusted || trusted->der() == path.back()->der()) return true;
+  return hasKnownExtensions(*trusted, log) &&
+         (path.size() == 1 || mayIssue(*trusted, path.first(path.size() - 1), log));
+}
+
+bool mayIssue(const TolvaneX509& issuer, CertPath below, LogBase& log) {
+  if (below.empty() || !isSameName(below.back()->issuer(), issuer.subject()))
+    return refuse(issuer, "The certificate names another issuer than the one who signed it.", log);
   if (const auto constraints = issuer.getExtensionDer(kOidBasicConstraints)) {
     const std::optional<int64_t> pathLength = allowedPathLength(*constraints);
     if (!pathLength) return refuse(issuer, "The issuer is not a certificate authority.", log);
-    if (numCasBelow > *pathLength) {
+    if (numAuthoritiesIn(below) > *pathLength) {
       log.LogDataInt64("pathLength", *pathLength);
       return refuse(issuer, "More certificate authorities stand below the issuer than it allows.", log);
     }
   } else if (LogNull quiet; !issuer.isSelfIssued() || !issuer.verifyCertSignature(nullptr, quiet)) {
     return refuse(issuer, "The issuer has no basic constraints and is not a trusted root.", log);
   }
-  if (issuer.getExtensionDer(kOidKeyUsage) && !(issuer.getIntendedKeyUsage() & kKeyCertSign))
+  if (!allowsKeyUsage(issuer, kKeyCertSign))
     return refuse(issuer, "The key usage of the issuer does not allow it to sign certificates.", log);
-  return true;
+  const auto names = issuer.getExtensionDer(kOidNameConstraints);
+  return !names || obeysNameConstraints(*names, below, log) ||
+         refuse(issuer, "The name constraints of the issuer do not allow the certificate.", log);
 }
 
-bool fitsPurpose(const TolvaneX509& cert, CertPurpose purpose, LogBase& log) {
+bool fitsPurpose(CertPath path, CertPurpose purpose, LogBase& log) {
   const bool server = purpose == CertPurpose::Server;
-  if (!cert.getExtensionDer(kOidExtKeyUsage) || cert.listsPurpose(server ? kOidServerAuth : kOidClientAuth) ||
-      cert.listsPurpose(kOidAnyPurpose))
-    return true;
-  return refuse(cert,
-                server ? "The certificate is not meant for server authentication."
-                       : "The certificate is not meant for client authentication.",
-                log);
+  const char* const why = server ? "The certificate is not meant for server authentication."
+                                 : "The certificate is not meant for client authentication.";
+  if (path.empty()) return refuse(why, log);
+  if (!allowsKeyUsage(*path[0], kDigitalSignature | kKeyAgreement | (server ? kKeyEncipherment : 0)))
+    return refuse(*path[0], why, log);
+  for (const Ref<TolvaneX509>& cert : path) {
+    if (cert->getExtensionDer(kOidExtKeyUsage) && !cert->listsPurpose(server ? kOidServerAuth : kOidClientAuth) &&
+        !cert->listsPurpose(kOidAnyPurpose))
+      return refuse(*cert, why, log);
+  }
+  return true;
 }
 
 bool matchesHostName(const TolvaneX509& cert, std::string_view host, LogBase& log) {

@@ -1,21 +1,29 @@
-// What a chain needs beside good signatures, dates and a trusted root. Each check logs why it fails. Any thread.
+// Whether a chain of certificates is good. Each check logs why it fails. Any thread.
 //
-// Revocation, name constraints and policies are not checked anywhere.
+// A peer is accepted when verifyPath, fitsPurpose and (for a server) matchesHostName pass, no certificate isExpired,
+// and the last one isTrustedRoot (certstore/trusted_roots.h). Revocation is not checked, and any policy will do.
 #pragma once
+#include <span>
 #include <string_view>
+
+#include "pki/x509/x509.h"
 
 namespace tolvane {
 
-class LogBase;
-class TolvaneX509;
+using CertPath = std::span<const Ref<TolvaneX509>>;  // a certificate, its issuer, that one's issuer and so on
 
-// Whether a certificate may sign others; to be asked for every link. numCasBelow counts the certificates between it and
-// the first one of the chain that are not self-issued.
-bool mayIssue(const TolvaneX509& issuer, int numCasBelow, LogBase& log);
+// Every signature, the root's own as verifyCertSignature judges it; mayIssue for every link; and no certificate has an
+// extension twice, or a critical one that is unknown here.
+bool verifyPath(CertPath path, LogBase& log);
 
-// For the first certificate of a chain. One without an extended key usage fits every purpose.
+// Whether the issuer is the authority that the last certificate of `below` names, and its path length, key usage and
+// name constraints allow all of `below`.
+bool mayIssue(const TolvaneX509& issuer, CertPath below, LogBase& log);
+
+// By the key usage of the first certificate and the extended key usage of all, which binds an authority too. What is
+// absent allows every purpose.
 enum class CertPurpose { Server, Client };
-bool fitsPurpose(const TolvaneX509& cert, CertPurpose purpose, LogBase& log);
+bool fitsPurpose(CertPath path, CertPurpose purpose, LogBase& log);
 
 // The host is a name in any script (UTF-8), or an IP address, with or without brackets.
 bool matchesHostName(const TolvaneX509& cert, std::string_view host, LogBase& log);

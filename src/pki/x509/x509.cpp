@@ -36,15 +36,16 @@ std::optional<int64_t> readTime(DerReader& validity) {
          second;
 }
 
-bool readExtension(DerReader& extensions, std::string_view& oid, std::string_view& value) {
+bool readExtension(DerReader& extensions, X509Extension& out) {
   DerItem extension, type, critical, octets;
   if (!extensions.read(AsnTag::Sequence, extension)) return false;
   DerReader parts = extensions.inside(extension);
   if (!parts.read(AsnTag::Oid, type)) return false;
-  parts.read(AsnTag::Boolean, critical);
+  out.critical = false;
+  if (parts.read(AsnTag::Boolean, critical) && !critical.getBool(out.critical)) return false;
   if (!parts.read(AsnTag::OctetString, octets) || octets.constructed) return false;
-  oid = type.content;
-  value = octets.content;
+  out.oid = type.content;
+  out.value = octets.content;
   return true;
 }
 
@@ -180,9 +181,10 @@ bool TolvaneX509::parseExtensions(const DerItem& tagged) {
   DerItem item;
   if (!DerReader(tagged.content, DerReader::Ber).read(AsnTag::Sequence, item)) return false;
   m_extensions = item.content;
-  std::string_view oid, value;
+  X509Extension extension;
+  const auto& [oid, value, critical] = extension;
   for (DerReader extensions(m_extensions, DerReader::Ber); !extensions.atEnd();) {
-    if (!readExtension(extensions, oid, value)) return false;
+    if (!readExtension(extensions, extension)) return false;
     DerReader reader(value, DerReader::Ber);
     if (oid == kOidSubjectKeyId && m_subjectKeyId.empty() && reader.read(AsnTag::OctetString, item))
       m_subjectKeyId = item.content;
@@ -195,10 +197,17 @@ bool TolvaneX509::parseExtensions(const DerItem& tagged) {
 
 std::optional<std::string_view> TolvaneX509::getExtensionDer(std::string_view oidOctets) const {
   DerReader extensions(m_extensions, DerReader::Ber);
-  for (std::string_view oid, value; readExtension(extensions, oid, value);) {
-    if (oid == oidOctets) return value;
+  for (X509Extension extension; readExtension(extensions, extension);) {
+    if (extension.oid == oidOctets) return extension.value;
   }
   return {};
+}
+
+std::vector<X509Extension> TolvaneX509::extensions() const {
+  std::vector<X509Extension> all;
+  DerReader reader(m_extensions, DerReader::Ber);
+  for (X509Extension extension; readExtension(reader, extension);) all.push_back(extension);
+  return all;
 }
 
 }  // namespace tolvane

@@ -26,7 +26,19 @@ inline constexpr OidBytes kOidKeyUsage("2.5.29.15"), kOidSubjectAltName("2.5.29.
     kOidExtKeyUsage("2.5.29.37");
 
 // The tags of the entries of a subjectAltName.
-enum AltNameTag : uint32_t { kAltOtherName = 0, kAltEmail = 1, kAltDnsName = 2, kAltUri = 6, kAltIpAddress = 7 };
+enum AltNameTag : uint32_t {
+  kAltOtherName = 0,
+  kAltEmail = 1,
+  kAltDnsName = 2,
+  kAltDirectoryName = 4,
+  kAltUri = 6,
+  kAltIpAddress = 7
+};
+
+struct X509Extension {
+  std::string_view oid, value;  // the octets of each
+  bool critical = false;
+};
 
 // The certificates of a PKCS#7 bundle, as slices of it, which are appended. False when it is no bundle.
 bool certsOfPkcs7(std::string_view bundle, std::vector<std::string_view>& out);
@@ -57,6 +69,7 @@ class TolvaneX509 : public RefCountedObject {
   std::string_view subjectKeyId() const { return m_subjectKeyId; }      // empty when there is none
   std::string_view authorityKeyId() const { return m_authorityKeyId; }  // the same
   std::optional<std::string_view> getExtensionDer(std::string_view oidOctets) const;
+  std::vector<X509Extension> extensions() const;
   DerReader altNames() const;  // reads the entries of subjectAltName
 
   // Names.

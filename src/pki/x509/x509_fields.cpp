@@ -206,14 +206,7 @@ bool TolvaneX509::getOcspUrl(XString& out, LogBase& log) const {
 bool TolvaneX509::isIssuedBy(const TolvaneX509& candidate) const {
   if (!m_authorityKeyId.empty() && !candidate.m_subjectKeyId.empty())
     return m_authorityKeyId == candidate.m_subjectKeyId;
-  if (m_issuer == candidate.m_subject) return true;
-  if (m_issuerValues != candidate.m_subjectValues) return false;
-  // The same name may be written with other types of string.
-  XString mine, theirs;
-  LogNull log;
-  getDN(false, {}, mine, log);
-  candidate.getDN(true, {}, theirs, log);
-  return mine.view() == theirs.view();
+  return m_issuerValues == candidate.m_subjectValues && isSameName(m_issuer, candidate.m_subject);
 }
 
 }  // namespace tolvane

@@ -7,7 +7,11 @@
 #include "core/data_buffer.h"
 #include "core/refuse.h"
 #include "core/string_buffer.h"
+#include "core/text_view.h"
+#include "core/xstring.h"
+#include "pki/asn1/der_parts.h"
 #include "text/encoding_convert.h"
+#include "text/punycode.h"
 
 namespace tolvane {
 
@@ -79,6 +83,32 @@ DerReader setsOf(std::string_view name) {
   DerReader reader(name, DerReader::Ber);
   DerItem sequence;
   return reader.read(AsnTag::Sequence, sequence) ? reader.inside(sequence) : DerReader();
+}
+
+// False for a set that is damaged.
+template <class Visit>
+bool forEachAttributeOf(const DerItem& set, Visit visit) {
+  DerReader attributes(set.content, DerReader::Ber);
+  for (DerItem attribute, type, value; attributes.read(AsnTag::Sequence, attribute);) {
+    DerReader parts = attributes.inside(attribute);
+    if (!parts.read(AsnTag::Oid, type) || !parts.next(value)) return false;
+    visit(type.content, value);
+  }
+  return attributes.atEnd();
+}
+
+std::string comparableValue(const DerItem& value) {
+  StringBuffer text;
+  appendAsnText(value, text);
+  std::string folded;
+  for (const char c : trimmedView(text.view())) {
+    if (!isTextSpace(c)) {
+      folded += asciiLower(c);
+    } else if (!folded.ends_with(' ')) {
+      folded += ' ';
+    }
+  }
+  return folded;
 }
 
 }  // namespace
@@ -153,6 +183,62 @@ bool findNameAttribute(std::string_view name, std::string_view oid, DerItem& val
     if (findRdnAttribute(set, oid, value)) return true;
   }
   return false;
+}
+
+void forEachNameAttribute(std::string_view name,
+                          const std::function<void(std::string_view oid, const DerItem& value)>& visit) {
+  DerReader sets = setsOf(name);
+  for (DerItem set; sets.next(set);) forEachAttributeOf(set, visit);
+}
+
+std::optional<std::string> comparableName(std::string_view name) {
+  DerItem set;
+  if (!DerReader(name, DerReader::Ber).read(AsnTag::Sequence, set)) return {};
+  std::string result;
+  DerReader sets = setsOf(name);
+  while (sets.read(AsnTag::Set, set)) {
+    std::vector<std::string> attributes;
+    const auto add = [&](std::string_view oid, const DerItem& value) {
+      attributes.push_back(der::sequence({der::oid(oid), der::octets(comparableValue(value))}));
+    };
+    if (!forEachAttributeOf(set, add)) return {};
+    std::ranges::sort(attributes);
+    std::string members;
+    for (const std::string& attribute : attributes) members += attribute;
+    if (!members.empty()) result += der::set({members});
+  }
+  return sets.atEnd() ? std::optional(result) : std::nullopt;
+}
+
+bool isSameName(std::string_view a, std::string_view b) {
+  if (a == b) return true;
+  const std::optional<std::string> comparable = comparableName(a);
+  return comparable && comparable == comparableName(b);
+}
+
+std::string comparableHostName(std::string_view name) {
+  constexpr size_t kLongestName = 1024;  // also in UTF-8; Punycode takes quadratic time
+  if (name.ends_with('.')) name.remove_suffix(1);
+  if (name.size() > kLongestName || name.find('\0') != std::string_view::npos) return {};
+  std::string result;
+  for (size_t start = 0; start <= name.size();) {
+    const std::string_view label = name.substr(start, name.find('.', start) - start);
+    if (label.empty()) return {};
+    if (start) result += '.';
+    start += label.size() + 1;
+    if (is7bit(label.data(), label.size())) {
+      result += label;
+      continue;
+    }
+    XString letters, encoded;
+    LogNull log;
+    letters.setFromUtf8N(label.data(), label.size());
+    letters.toLowerCase();
+    if (!punycodeEncode(letters, encoded, log)) return {};
+    result.append("xn--").append(encoded.view());
+  }
+  std::ranges::transform(result, result.begin(), asciiLower);
+  return result;
 }
 
 bool oidFromDottedText(const char* text, DataBuffer& out) {

@@ -4,6 +4,9 @@
 // Nothing but the comma is escaped, so different names can have the same text: a match proposes a certificate, and only
 // its key proves anything.
 #pragma once
+#include <functional>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "pki/asn1/der_reader.h"
@@ -34,6 +37,18 @@ void appendAsnText(const DerItem& string, StringBuffer& out);  // any type of st
 // The value of the first attribute of a type.
 bool findNameAttribute(std::string_view name, std::string_view oid, DerItem& value);
 bool findRdnAttribute(const DerItem& set, std::string_view oid, DerItem& value);
+
+// All attributes, also the further ones of a set.
+void forEachNameAttribute(std::string_view name,
+                          const std::function<void(std::string_view oid, const DerItem& value)>& visit);
+
+// Bytes that are the same for all spellings of a name, whatever its types of string, ASCII case and spaces; those of a
+// name below it begin with them. Nothing for a name that cannot be read.
+std::optional<std::string> comparableName(std::string_view name);
+bool isSameName(std::string_view a, std::string_view b);
+
+// A host as it is compared: lower-case ASCII without a final dot. Empty for what cannot be a host.
+std::string comparableHostName(std::string_view name);
 
 // The octets of an identifier that a script gave, which are appended. It has digits and dots only.
 bool oidFromDottedText(const char* text, DataBuffer& out);

@@ -99,7 +99,7 @@ bool acceptsRoot(const TolvaneX509& root, LogBase& log) {
   }
   const Ref<TolvaneX509> listed = findTrustedRootBySubjectDN(root.subjectValues());
   if (!listed) {
-    if (trustSystemCaRoots() && isFoundInAnyTrustedCaRootsStore(root)) return true;
+    if (isTrustedRoot(root)) return true;
     log.LogData("certSubject", root.subjectValues().c_str());
     return refuse("This is not a trusted root certificate.", log);
   }
