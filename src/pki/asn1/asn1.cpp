@@ -8,12 +8,11 @@
 #include <new>
 
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "core/xstring.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
-#include "text/content_coding.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {
@@ -40,7 +39,6 @@ void Asn1::dropContent() {
   }
   explicit_bzero(m_inline, sizeof m_inline);
   m_size = 0;
-  m_deferred = false;
 }
 
 bool Asn1::setAsnContent(const void* bytes, size_t n) {
@@ -69,11 +67,11 @@ bool Asn1::setAsnContent(const void* bytes, size_t n) {
 
 // Factories.
 
-Asn1* Asn1::newNode(uint8_t tagClass, bool primitive, uint32_t tag, const void* bytes, size_t n) {
+Asn1* Asn1::newNode(AsnClass tagClass, bool primitive, uint32_t tag, const void* bytes, size_t n) {
   auto* const node = new (std::nothrow) Asn1;
   if (!node) return nullptr;
   node->incRefCount();
-  node->m_tagClass = tagClass;
+  node->m_tagClass = uint8_t(tagClass);
   node->m_primitive = primitive;
   node->m_tag = tag;
   if (node->setAsnContent(bytes, n)) return node;
@@ -81,48 +79,47 @@ Asn1* Asn1::newNode(uint8_t tagClass, bool primitive, uint32_t tag, const void* 
   return nullptr;
 }
 
-Asn1* Asn1::createNewObject() { return newNode(0, true, 0); }
-Asn1* Asn1::newSequence() { return newNode(0, false, 16); }
-Asn1* Asn1::newSet() { return newNode(0, false, 17); }
-Asn1* Asn1::newContextConstructed(uint32_t tag) { return newNode(2, false, tag); }
-Asn1* Asn1::newContextPrimitive(uint32_t tag, const void* bytes, size_t n) { return newNode(2, true, tag, bytes, n); }
-Asn1* Asn1::newNull() { return newNode(0, true, 5); }
-Asn1* Asn1::newBoolean(bool value) { return newNode(0, true, 1, value ? "\xFF" : "\0", 1); }
-Asn1* Asn1::newOctetString(const void* bytes, size_t n) { return newNode(0, true, 4, bytes, n); }
-
-Asn1* Asn1::newUniversal(uint32_t tag, bool primitive, const void* bytes, size_t n) {
-  return newNode(0, primitive, tag, bytes, n);
+Asn1* Asn1::newPrimitive(AsnTag tag, const void* bytes, size_t n) {
+  return newNode(AsnClass::Universal, true, uint32_t(tag), bytes, n);
 }
 
-Asn1* Asn1::newContextPrimitive(uint32_t tag, DataBuffer* content) {
-  Asn1* const node =
-      content ? newContextPrimitive(tag, content->getData(), content->getSize()) : newContextPrimitive(tag, nullptr, 0);
-  TolvaneObject::deleteObject(content);
-  return node;
+Asn1* Asn1::createNewObject() { return newNode(AsnClass::Universal, true, 0); }
+Asn1* Asn1::newSequence() { return newNode(AsnClass::Universal, false, uint32_t(AsnTag::Sequence)); }
+Asn1* Asn1::newSet() { return newNode(AsnClass::Universal, false, uint32_t(AsnTag::Set)); }
+Asn1* Asn1::newContextConstructed(uint32_t tag) { return newNode(AsnClass::Context, false, tag); }
+Asn1* Asn1::newContextPrimitive(uint32_t tag, const void* bytes, size_t n) {
+  return newNode(AsnClass::Context, true, tag, bytes, n);
+}
+Asn1* Asn1::newNull() { return newPrimitive(AsnTag::Null); }
+Asn1* Asn1::newBoolean(bool value) { return newPrimitive(AsnTag::Boolean, value ? "\xFF" : "\0", 1); }
+Asn1* Asn1::newOctetString(const void* bytes, size_t n) { return newPrimitive(AsnTag::OctetString, bytes, n); }
+
+Asn1* Asn1::newUniversal(uint32_t tag, bool primitive, const void* bytes, size_t n) {
+  return newNode(AsnClass::Universal, primitive, tag, bytes, n);
 }
 
 Asn1* Asn1::newInteger(int32_t value) {
   uint8_t octets[5];
   const int n = intToDerOctets(value, octets);
-  return newNode(0, true, 2, octets, size_t(n));
+  return newPrimitive(AsnTag::Integer, octets, size_t(n));
 }
 
 // The bytes behind one zero octet.
-static Asn1* behindZero(uint32_t tag, const void* bytes, size_t n) {
+static Asn1* behindZero(AsnTag tag, const void* bytes, size_t n) {
   DataBuffer content;
   content.setSecureFlag(true);
   if (!content.ensureBuffer(n + 1) || !content.appendChar(0) || !content.append(bytes, n)) return nullptr;
-  return Asn1::newUniversal(tag, true, content.getData(), content.getSize());
+  return Asn1::newUniversal(uint32_t(tag), true, content.getData(), content.getSize());
 }
 
 Asn1* Asn1::newUnsignedInteger(const void* bytes, size_t n) {
   if (!bytes || n == 0) return nullptr;
   const bool looksNegative = *static_cast<const uint8_t*>(bytes) & 0x80;
-  return looksNegative ? behindZero(2, bytes, n) : newNode(0, true, 2, bytes, n);
+  return looksNegative ? behindZero(AsnTag::Integer, bytes, n) : newPrimitive(AsnTag::Integer, bytes, n);
 }
 
 Asn1* Asn1::newBitString(const void* bytes, size_t n) {
-  return bytes && n ? behindZero(3, bytes, n) : newNode(0, true, 3);
+  return bytes && n ? behindZero(AsnTag::BitString, bytes, n) : newPrimitive(AsnTag::BitString);
 }
 
 Asn1* Asn1::newOid(const char* text) {
@@ -132,7 +129,9 @@ Asn1* Asn1::newOid(const char* text) {
   return nullptr;
 }
 
-Asn1* Asn1::newString(uint32_t tag, const char* utf8) { return newNode(0, true, tag, utf8, utf8 ? strlen(utf8) : 0); }
+Asn1* Asn1::newString(uint32_t tag, const char* utf8) {
+  return newPrimitive(AsnTag(tag), utf8, utf8 ? strlen(utf8) : 0);
+}
 
 Asn1* Asn1::newText(uint32_t tag, const char* utf8) {
   DataBuffer content;
@@ -144,7 +143,9 @@ Asn1* Asn1::newUniversalString(const XString& text) {
   return newText(uint32_t(AsnTag::UniversalString), text.getUtf8());
 }
 
-Asn1* Asn1::newUtcTime(const char* text) { return text && strlen(text) > 4 ? newString(23, text) : newUtcTimeNow(); }
+Asn1* Asn1::newUtcTime(const char* text) {
+  return text && strlen(text) > 4 ? newString(uint32_t(AsnTag::UtcTime), text) : newUtcTimeNow();
+}
 
 Asn1* Asn1::newUtcTimeNow() {
   using namespace std::chrono;
@@ -161,7 +162,7 @@ Asn1* Asn1::newUtcTimeNow() {
     *p++ = char('0' + field % 10);
   }
   *p = 'Z';
-  return newNode(0, true, 23, text, sizeof text);
+  return newPrimitive(AsnTag::UtcTime, text, sizeof text);
 }
 
 bool Asn1::prepAsciiString(const char* utf8, StringBuffer& out) {
@@ -217,7 +218,7 @@ bool Asn1::textToContent(uint32_t tag, const char* utf8, DataBuffer& out) {
 
 bool Asn1::getContentText(XString& out) {
   const CritSecExitor lock(this);
-  if (m_size == 0 || m_deferred) return true;
+  if (m_size == 0) return true;
   if (const char* const charset = charsetOf(AsnTag(m_tag)))
     return out.appendFromCharsetN(content().data(), m_size, charset);
   return AsnTag(m_tag) == AsnTag::Ia5String ? out.appendAnsiN(content().data(), m_size)
@@ -289,7 +290,7 @@ bool Asn1::getPartIntValue(int index, uint32_t& out) {
 
 bool Asn1::getAsnContent(DataBuffer& out) {
   const CritSecExitor lock(this);
-  return m_deferred || out.append(content());
+  return out.append(content());
 }
 
 bool Asn1::getBoolValue() {
@@ -300,7 +301,7 @@ bool Asn1::getBoolValue() {
 bool Asn1::setBoolValue(bool value) {
   const CritSecExitor lock(this);
   m_primitive = true;
-  m_tag = 1;
+  m_tag = uint32_t(AsnTag::Boolean);
   return setAsnContent(value ? "\xFF" : "\0", 1);
 }
 
@@ -309,7 +310,7 @@ bool Asn1::setIntValue(int32_t value) {
   uint8_t octets[5];
   const int n = intToDerOctets(value, octets);
   m_primitive = true;
-  m_tag = 2;
+  m_tag = uint32_t(AsnTag::Integer);
   return setAsnContent(octets, size_t(n));
 }
 
@@ -334,39 +335,10 @@ int32_t Asn1::getSignedValue() {
   return int32_t(value);
 }
 
-// Without the sign octet where the number before it was written with one too many.
-std::string_view Asn1::magnitude() const {
-  const std::string_view octets = content();
-  const bool extra = octets.size() >= 3 && octets[0] == 0 && octets[1] == '\xFF' && (octets[2] & 0x80);
-  return octets.substr(extra);
-}
-
-void Asn1::getIntMagnitude(DataBuffer& out) {
-  const CritSecExitor lock(this);
-  out.clear();
-  out.append(magnitude());
-}
-
-bool Asn1::getIntBase64(StringBuffer& out, LogBase&) {
-  const CritSecExitor lock(this);
-  const std::string_view octets = magnitude();
-  return !octets.empty() && ContentCoding::encodeBase64NoCrlf(octets.data(), octets.size(), out);
-}
-
-bool Asn1::appendIntBase64(StringBuffer& out, bool standard) {
-  const CritSecExitor lock(this);
-  std::string_view octets = content();
-  if (octets.size() >= 3 && octets.size() % 2 && octets[0] == 0) octets.remove_prefix(1);
-  if (standard) return ContentCoding::encodeBase64NoCrlf(octets.data(), octets.size(), out);
-  if (!ContentCoding::encodeBase64Url(octets.data(), octets.size(), out)) return false;
-  while (out.lastChar() == '=') out.shorten(1);
-  return true;
-}
-
 bool Asn1::getOidStr(StringBuffer& out) {
   const CritSecExitor lock(this);
   out.clear();
-  return m_tag == 6 && oidToText(content(), out);
+  return isOid() && oidToText(content(), out);
 }
 
 bool Asn1::setOid(const char* text) {
@@ -374,28 +346,25 @@ bool Asn1::setOid(const char* text) {
   DataBuffer octets;
   if (!text || !oidFromText(text, octets) || !setAsnContent(octets.getData(), octets.getSize())) return false;
   m_primitive = true;
-  m_tag = 6;
+  m_tag = uint32_t(AsnTag::Oid);
   return true;
 }
 
 bool Asn1::getBitString(DataBuffer& out) {
   const CritSecExitor lock(this);
   out.clear();
-  return m_tag == 3 && (m_size == 0 || out.append(content().substr(1)));
+  return isBitString() && (m_size == 0 || out.append(content().substr(1)));
 }
 
 // Writing.
 
 bool Asn1::encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log) {
   const CritSecExitor lock(this);
-  if (depth > kMaxAsnDepth) {
-    log.LogError("The ASN.1 is nested too deeply.");
-    return false;
-  }
+  if (depth > kMaxAsnDepth) return refuse("The ASN.1 is nested too deeply.", log);
   const bool marked = !m_primitive && m_indefinite && allowIndefinite;
   if (marked) out.bytes({"\0\0", 2});
   const size_t mark = out.size();
-  if (m_primitive || m_deferred) {
+  if (m_primitive) {
     out.bytes(content());
   } else {
     for (auto part = m_parts.rbegin(); part != m_parts.rend(); ++part) {
@@ -417,37 +386,39 @@ bool Asn1::EncodeToDer(DataBuffer& out, bool allowIndefinite, LogBase& log) {
 }
 
 const char* asnTagName(uint32_t tag) {
-  static constexpr const char* kNames[] = {"unknown",
-                                           "boolean",
-                                           "integer",
-                                           "bitString",
-                                           "octets",
-                                           "null",
-                                           "oid",
-                                           "objectDescriptor",
-                                           "instanceOf",
-                                           "real",
-                                           "enumerated",
-                                           "embeddedPdv",
-                                           "utf8String",
-                                           "relativeOid",
-                                           "unknown",
-                                           "unknown",
-                                           "sequence",
-                                           "set",
-                                           "numericString",
-                                           "printableString",
-                                           "t61String",
-                                           "videotexString",
-                                           "ia5String",
-                                           "utcTime",
-                                           "generalizedTime",
-                                           "graphicString",
-                                           "visibleString",
-                                           "generalString",
-                                           "universalString",
-                                           "characterString",
-                                           "bmpString"};
+  static constexpr const char* kNames[] = {
+      "unknown",
+      "boolean",
+      "integer",
+      "bitString",
+      "octets",
+      "null",
+      "oid",
+      "objectDescriptor",
+      "instanceOf",
+      "real",
+      "enumerated",
+      "embeddedPdv",
+      "utf8String",
+      "relativeOid",
+      "unknown",
+      "unknown",
+      "sequence",
+      "set",
+      "numericString",
+      "printableString",
+      "t61String",
+      "videotexString",
+      "ia5String",
+      "utcTime",
+      "generalizedTime",
+      "graphicString",
+      "visibleString",
+      "generalString",
+      "universalString",
+      "characterString",
+      "bmpString",
+  };
   return tag < std::size(kNames) ? kNames[tag] : kNames[0];
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/object.h"
+#include "pki/asn1/der_reader.h"
 
 namespace tolvane {
 
@@ -28,7 +29,6 @@ class Asn1 : public RefCountedObject {
   static Asn1* newSequence();
   static Asn1* newSet();
   static Asn1* newContextConstructed(uint32_t tag);
-  static Asn1* newContextPrimitive(uint32_t tag, DataBuffer* content);  // takes the buffer over
   static Asn1* newContextPrimitive(uint32_t tag, const void* bytes, size_t n);
   static Asn1* newNull();
   static Asn1* newBoolean(bool value);
@@ -60,11 +60,11 @@ class Asn1 : public RefCountedObject {
   bool isPrimitive() { return m_primitive; }
   void setTag(uint8_t tagClass, uint32_t tag);
   // By the tag alone.
-  bool isInteger() { return m_tag == 2; }
-  bool isBitString() { return m_tag == 3; }
-  bool isOctetString() { return m_tag == 4; }
-  bool isOid() { return m_tag == 6; }
-  bool isSequence() { return m_tag == 16; }
+  bool isInteger() { return AsnTag(m_tag) == AsnTag::Integer; }
+  bool isBitString() { return AsnTag(m_tag) == AsnTag::BitString; }
+  bool isOctetString() { return AsnTag(m_tag) == AsnTag::OctetString; }
+  bool isOid() { return AsnTag(m_tag) == AsnTag::Oid; }
+  bool isSequence() { return AsnTag(m_tag) == AsnTag::Sequence; }
 
   // Parts of a constructed node.
   bool AppendPart(Asn1* part);  // takes the caller's reference over, unless it fails
@@ -87,23 +87,16 @@ class Asn1 : public RefCountedObject {
   uint32_t getIntValue();              // 0 for no content
   int32_t getSignedValue();            // the low 32 bits, with the sign
   bool setIntValue(int32_t value);
-  void getIntMagnitude(DataBuffer& out);  // replaces out
   bool getAsnMpInt(mp_int& out);
-  bool getIntBase64(StringBuffer& out, LogBase& log);          // appends
-  bool appendIntBase64(StringBuffer& out, bool standard);      // or base64url without "="
-  bool getOidStr(StringBuffer& out);                           // replaces out
-  bool setOid(const char* text);                               // unchanged when it fails
-  bool getBitString(DataBuffer& out);                          // the bytes; replaces out
-  bool bitStringIntToBase64(StringBuffer& out, LogBase& log);  // of the INTEGER in a BIT STRING
-  bool bitStringIntToMpInt(mp_int& out, LogBase& log);
+  bool getOidStr(StringBuffer& out);                    // replaces out
+  bool setOid(const char* text);                        // unchanged when it fails
+  bool getBitString(DataBuffer& out);                   // the bytes; replaces out
+  bool bitStringIntToMpInt(mp_int& out, LogBase& log);  // the INTEGER in a BIT STRING
   bool octetsToMpInt(mp_int& out, LogBase& log);
 
   // The first item in the bytes with all that it holds, or null. Damage deeper inside is logged, and what came before
   // it is kept.
   static Asn1* DecodeToAsn(const void* bytes, size_t n, uint32_t& consumed, LogBase& log);
-  // The same without the inner items, which parseDeferredContent reads when they are wanted.
-  static Asn1* DecodeToAsnShallow(const void* bytes, size_t n, LogBase& log);
-  bool parseDeferredContent(bool deep, LogBase& log);
   // Appends. The members of a SET keep their order.
   bool EncodeToDer(DataBuffer& out, bool allowIndefinite, LogBase& log);
 
@@ -116,10 +109,10 @@ class Asn1 : public RefCountedObject {
  private:
   struct Decoder;
   std::string_view content() const { return {m_size > sizeof m_inline ? m_heap : m_inline, m_size}; }
-  std::string_view magnitude() const;
   void dropContent();
   bool encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log);
-  static Asn1* newNode(uint8_t tagClass, bool primitive, uint32_t tag, const void* bytes = nullptr, size_t n = 0);
+  static Asn1* newPrimitive(AsnTag tag, const void* bytes = nullptr, size_t n = 0);
+  static Asn1* newNode(AsnClass tagClass, bool primitive, uint32_t tag, const void* bytes = nullptr, size_t n = 0);
 
   std::vector<Asn1*> m_parts;  // with a reference to each
   uint32_t m_tag = 0;
@@ -132,7 +125,6 @@ class Asn1 : public RefCountedObject {
   bool m_primitive = true;
   bool m_indefinite = false;  // read from an item without a length
   bool m_longForm = false;    // read from an item whose length took more than one octet
-  bool m_deferred = false;    // the content is that of parts not yet read
 };
 
 const char* asnTagName(uint32_t tag);               // "sequence", "int..."; "unknown"

@@ -1,6 +1,7 @@
 // What nodes have to do with big numbers and hashes.
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/ref.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/hash/hash_registry.h"
@@ -17,47 +18,21 @@ Asn1* Asn1::newMpInteger(const mp_int& value, LogBase&) {
 
 bool Asn1::getAsnMpInt(mp_int& out) {
   const CritSecExitor lock(this);
-  const std::string_view octets = magnitude();
-  return !octets.empty() && mp_int::loadUnsignedBytes(out, octets.data(), octets.size());
-}
-
-// The INTEGER that a BIT STRING wraps: the public number of a DSA key. Null, with an error in the log, for none.
-static Asn1* integerInBits(Asn1& node, LogBase& log) {
-  DataBuffer bits;
-  uint32_t consumed;
-  if (!node.getBitString(bits)) {
-    log.LogError("Failed to get bit string from ASN.1");
-    return nullptr;
-  }
-  if (bits.isEmpty()) {
-    log.LogError("ASN.1 is empty.");
-    return nullptr;
-  }
-  return Asn1::DecodeToAsn(bits.getData(), bits.getSize(), consumed, log);
-}
-
-bool Asn1::bitStringIntToBase64(StringBuffer& out, LogBase& log) {
-  Asn1* const number = integerInBits(*this, log);
-  const bool ok = number && number->getIntBase64(out, log);
-  if (number) number->decRefCount();
-  return ok;
+  return m_size && mp_int::loadUnsignedBytes(out, content().data(), m_size);
 }
 
 bool Asn1::bitStringIntToMpInt(mp_int& out, LogBase& log) {
-  Asn1* const number = integerInBits(*this, log);
-  const bool ok = number && number->getAsnMpInt(out);
-  if (number) number->decRefCount();
-  return ok;
+  DataBuffer bits;
+  if (!getBitString(bits)) return refuse("Failed to get bit string from ASN.1", log);
+  if (bits.isEmpty()) return refuse("ASN.1 is empty.", log);
+  uint32_t consumed;
+  const auto number = Ref<Asn1>::adopt(DecodeToAsn(bits.getData(), bits.getSize(), consumed, log));
+  return number && number->getAsnMpInt(out);
 }
 
 bool Asn1::octetsToMpInt(mp_int& out, LogBase& log) {
   const CritSecExitor lock(this);
-  const std::string_view octets = content();
-  if (octets.empty()) {
-    log.LogError("ASN.1 is empty.");
-    return false;
-  }
-  return mp_int::loadUnsignedBytes(out, octets.data(), octets.size());
+  return m_size ? getAsnMpInt(out) : refuse("ASN.1 is empty.", log);
 }
 
 // The identifier of an AlgorithmIdentifier as a hash.
@@ -66,7 +41,7 @@ static bool readHash(Asn1* algorithm, const char* tag, uint32_t& hashId, LogBase
   if (!algorithm || !algorithm->getOidByIndexPath("1", oid)) return false;
   log.LogDataSb(tag, oid);
   const int id = hashAlgorithmIdFromOid(oid);
-  hashId = id ? uint32_t(id) : 1;
+  hashId = uint32_t(id ? id : kHashSha1);
   return true;
 }
 
@@ -81,11 +56,11 @@ bool Asn1::parseRsaSsaPssParams(uint32_t& hashId, uint32_t& maskHashId, uint32_t
     log.LogDataSb("oid", oid);
     return false;
   }
-  uint32_t hash = 1, maskHash = 1, salt = 20;
+  uint32_t hash = kHashSha1, maskHash = kHashSha1, salt = 20;
   Asn1* const params = getAsnPart(1);
   for (int i = 0; params && i < params->numAsnParts(); i++) {
     Asn1* const field = params->getAsnPart(i);
-    if (field->getTagClass() != 2) continue;
+    if (AsnClass(field->getTagClass()) != AsnClass::Context) continue;
     if (field->getTag() == 0 && !readHash(field->getAsnPart(0), "rsaSsaPssHashAlgOid", hash, log)) return false;
     // The mask function comes first, then its hash.
     if (field->getTag() == 1 && !readHash(field->getPartByIndexPath("12"), "rsaSsaPssMaskGenAlgOid", maskHash, log))

@@ -1,6 +1,6 @@
 // Reading BER into a tree of nodes.
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_reader.h"
 
@@ -8,22 +8,15 @@ namespace tolvane {
 
 struct Asn1::Decoder {
   LogBase& log;
-  bool deep;
   bool tooDeep = false;
 
   // Reads items until the bytes end, an end mark comes, or there are `maxItems` (0: all), and takes them off `rest`.
   // False for damage at this level; the items before it stay in the list.
   bool level(std::string_view& rest, std::vector<Asn1*>& items, size_t maxItems, int depth) {
-    if (rest.size() < 2) {
-      log.LogError("invalid length passed to BER decoder");
-      return false;
-    }
+    if (rest.size() < 2) return refuse("invalid length passed to BER decoder", log);
     do {
       if (rest[0] == 0) {
-        if (rest[1] != 0) {
-          log.LogError("error in BER encoding: tag is zero but length is not.");
-          return false;
-        }
+        if (rest[1] != 0) return refuse("error in BER encoding: tag is zero but length is not.", log);
         rest.remove_prefix(2);
         return true;
       }
@@ -49,14 +42,12 @@ struct Asn1::Decoder {
       return false;
     }
     const bool marked = header.marked && !rest.empty();
-    const bool parsed = marked || (header.constructed && deep);
-    Asn1* const node = newNode(uint8_t(header.tagClass), !header.constructed && !marked, header.tag,
-                               parsed ? nullptr : rest.data(), length);
+    const bool parsed = marked || header.constructed;
+    Asn1* const node = newNode(header.tagClass, !parsed, header.tag, parsed ? nullptr : rest.data(), length);
     if (!node) return false;
     items.push_back(node);
     node->m_longForm = header.longForm && !rest.empty();
     node->m_indefinite = marked;
-    node->m_deferred = header.constructed && length && !parsed;
     if (marked) {
       // Behind damage nobody knows where this item ends: what follows is lost.
       if (!level(rest, node->m_parts, 0, depth + 1)) rest = {};
@@ -85,27 +76,9 @@ Asn1* Asn1::DecodeToAsn(const void* bytes, size_t n, uint32_t& consumed, LogBase
     return nullptr;
   }
   std::string_view rest(static_cast<const char*>(bytes), n);
-  Asn1* const node = Decoder{log, true}.first(rest);
+  Asn1* const node = Decoder{log}.first(rest);
   consumed = uint32_t(n - rest.size());
   return node;
-}
-
-Asn1* Asn1::DecodeToAsnShallow(const void* bytes, size_t n, LogBase& log) {
-  if (!bytes) {
-    log.LogError("null reference passed to BER decoder");
-    return nullptr;
-  }
-  std::string_view rest(static_cast<const char*>(bytes), n);
-  return Decoder{log, false}.first(rest);
-}
-
-bool Asn1::parseDeferredContent(bool deep, LogBase& log) {
-  const CritSecExitor lock(this);
-  if (!m_deferred) return true;
-  std::string_view rest = content();
-  const bool ok = Decoder{log, deep}.level(rest, m_parts, 0, 1);
-  dropContent();
-  return ok;
 }
 
 }  // namespace tolvane

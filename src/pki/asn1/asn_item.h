@@ -1,6 +1,5 @@
-// The small ASN.1 tree: for values that are built to be signed, and for the XML form of DER. It has one owner, no lock
-// and no reference counts. Unlike Asn1 it puts the members of a SET in DER's order, and joins strings that came in
-// pieces.
+// The tree from which the XML form of DER is written. It has one owner, no lock and no reference counts. Unlike Asn1 it
+// checks the values that it reads, and joins strings that came in pieces.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -8,15 +7,13 @@
 
 #include "core/data_buffer.h"
 #include "core/object.h"
+#include "pki/asn1/der_reader.h"
 
 namespace tolvane {
 
-class DerWriter;
 class ExtPtrArray;
 class LogBase;
-class Oid;
 class StringBuffer;
-class mp_int;
 
 class AsnItem : public NonRefCountedObj {
  public:
@@ -25,15 +22,9 @@ class AsnItem : public NonRefCountedObj {
   static AsnItem* createNewObject();  // null when memory runs out
   void clear();                       // a primitive universal item with tag 0
 
-  // Building. The append operations need a constructed item; they return false otherwise.
-  bool makeSequence() { return makeConstructed(0, 16); }
-  bool makeSet() { return makeConstructed(0, 17); }
+  // Building.
   bool makeConstructed(uint8_t tagClass, uint32_t tag);
-  bool appendItem(AsnItem* child);  // takes the child over, unless it fails
-  bool appendNull() { return appendPrimitive(5, {}); }
-  bool appendOctets(const void* bytes, size_t n) { return appendPrimitive(4, {static_cast<const char*>(bytes), n}); }
-  bool appendOid(const Oid& oid);
-  bool appendInteger(const mp_int& value, LogBase& log);  // false for a negative one, whose magnitude is appended
+  bool appendItem(AsnItem* child);  // takes the child over; false for a primitive item
   bool setPrimitive(uint8_t tagClass, uint32_t tag, std::string_view bytes);
   bool setBits(std::string_view bytes, uint32_t bitCount);
 
@@ -41,16 +32,12 @@ class AsnItem : public NonRefCountedObj {
   bool isConstructed() const { return m_constructed; }
   uint8_t getTagClass() const { return m_tagClass; }
   uint32_t getTag() const { return m_tag; }
-  bool is(uint32_t universalTag) const { return m_tagClass == 0 && m_tag == universalTag; }
+  bool is(AsnTag tag) const { return m_tagClass == 0 && AsnTag(m_tag) == tag; }
   int numChildren() const { return int(m_children.size()); }
   AsnItem* getChild(int index) const { return size_t(index) < m_children.size() ? m_children[size_t(index)] : nullptr; }
   std::string_view bytes() const { return m_bytes.view(); }  // of a BIT STRING only the bits, packed
   DataBuffer& bytesBuffer() { return m_bytes; }
-  uint32_t bitCount() const { return m_bitCount; }
-  bool toMpInt(mp_int& out) const;          // as an unsigned number
   void getOidStr(StringBuffer& out) const;  // appends
-
-  bool encodeDer(DataBuffer& out) const;  // appends
 
   // The element of the XML form, which is appended. With a list, contents of 257 bytes and more become DataBuffers in
   // it and the XML has their index; `take` moves them out of the item.
@@ -58,8 +45,6 @@ class AsnItem : public NonRefCountedObj {
 
  private:
   friend class Der;
-  bool appendPrimitive(uint32_t tag, std::string_view bytes);
-  bool encode(DerWriter& out) const;
   bool toTaggedXml(StringBuffer& out, ExtPtrArray* external, bool take);
 
   bool m_constructed = false;

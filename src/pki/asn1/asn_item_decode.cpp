@@ -56,10 +56,10 @@ const char* pkcsOidDescription(const StringBuffer& oid) {
 void Decoder::describe(const AsnItem& item) {
   if (!log.m_verboseLogging) return;
   if (item.isConstructed()) {
-    log.LogInfo(item.getTag() == 16 ? "SEQUENCE" : item.getTag() == 17 ? "SET" : "Tag=Constructed");
+    log.LogInfo(item.is(AsnTag::Sequence) ? "SEQUENCE" : item.is(AsnTag::Set) ? "SET" : "Tag=Constructed");
     return;
   }
-  if (item.is(6)) {
+  if (item.is(AsnTag::Oid)) {
     StringBuffer oid;
     item.getOidStr(oid);
     if (const char* const description = pkcsOidDescription(oid)) oid.append3(" (", description, ")");
@@ -73,15 +73,15 @@ void Decoder::describe(const AsnItem& item) {
 // Null, or what is wrong with the content.
 const char* Decoder::universal(AsnItem& item, uint32_t tag, std::string_view content) {
   item.setPrimitive(0, tag, content);
-  switch (tag) {
-    case 1:
+  switch (AsnTag(tag)) {
+    case AsnTag::Boolean:
       if (content.size() != 1) return "Invalid ASN.1 - cannot decode boolean.";
       item.setPrimitive(0, tag, {content[0] == '\xFF' ? "\1" : "\0", 1});
       break;
-    case 2:
+    case AsnTag::Integer:
       if (content.empty()) return "Invalid ASN.1 - cannot decode integer.";
       break;
-    case 3: {
+    case AsnTag::BitString: {
       const uint32_t unused = content.empty() ? 0 : content[0] & 7;
       const uint64_t bits = content.empty() ? 0 : 8 * uint64_t(content.size() - 1);
       if (unused > bits || bits > UINT32_MAX ||
@@ -89,17 +89,18 @@ const char* Decoder::universal(AsnItem& item, uint32_t tag, std::string_view con
         return "Invalid ASN.1 - cannot decode bit string.";
       break;
     }
-    case 5:
+    case AsnTag::Null:
       item.setPrimitive(0, tag, {});
       break;
-    case 6:
-    case 13: {
+    case AsnTag::Oid:
+    case AsnTag::RelativeOid: {
+      const bool relative = AsnTag(tag) == AsnTag::RelativeOid;
       StringBuffer text;
-      if (!oidToText(content, text, tag == 13))
-        return tag == 6 ? "Invalid ASN.1 - cannot decode OID." : "Invalid ASN.1 - cannot decode Relative OID.";
+      if (!oidToText(content, text, relative))
+        return relative ? "Invalid ASN.1 - cannot decode Relative OID." : "Invalid ASN.1 - cannot decode OID.";
       break;
     }
-    case 12:
+    case AsnTag::Utf8String:
       for (size_t i = 0; i < content.size();) {
         const uint8_t lead = uint8_t(content[i]);
         const int length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
@@ -114,6 +115,8 @@ const char* Decoder::universal(AsnItem& item, uint32_t tag, std::string_view con
         i += size_t(length);
       }
       break;
+    default:
+      break;
   }
   return nullptr;
 }
@@ -126,9 +129,9 @@ AsnItem* Decoder::primitive(const DerHeader& header, std::string_view content) {
     item->setPrimitive(uint8_t(header.tagClass), header.tag, content);
   } else {
     uint32_t tag = header.tag;
-    if (tag == 16 || tag == 17) {
+    if (AsnTag(tag) == AsnTag::Sequence || AsnTag(tag) == AsnTag::Set) {
       log.LogError("Found primitive SEQUENCE or SETOF in ASN.1!");
-      tag = 4;
+      tag = uint32_t(AsnTag::OctetString);
     }
     error = universal(*item, tag, content);
   }
@@ -142,10 +145,11 @@ AsnItem* Decoder::primitive(const DerHeader& header, std::string_view content) {
 AsnItem* join(const DerHeader& header, Items& children) {
   AsnItem* const item = AsnItem::createNewObject();
   if (!item) return nullptr;
-  bool pieces = header.tag == 4;
-  for (const AsnItem* const child : children) pieces = pieces && child->is(4) && !child->isConstructed();
+  bool pieces = AsnTag(header.tag) == AsnTag::OctetString;
+  for (const AsnItem* const child : children)
+    pieces = pieces && child->is(AsnTag::OctetString) && !child->isConstructed();
   if (pieces) {
-    item->setPrimitive(0, 4, {});
+    item->setPrimitive(0, header.tag, {});
     for (const AsnItem* const child : children) item->bytesBuffer().append(child->bytes());
     return item;
   }

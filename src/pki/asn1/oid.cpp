@@ -1,24 +1,9 @@
 #include "pki/asn1/oid.h"
 
-#include <algorithm>
-
 #include "core/data_buffer.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
-
-void Oid::setArcs(const uint32_t* values, int n) {
-  if (!values || n < 1 || n > 10) return;
-  std::copy_n(values, n, arcs);
-  count = n;
-}
-
-void Oid::appendDottedText(StringBuffer& out) const {
-  for (int i = 0; i < count; i++) {
-    if (i) out.appendChar('.');
-    out.appendUint32(arcs[i]);
-  }
-}
 
 // Arcs made of a UUID have 128 bits.
 using Arc = unsigned __int128;

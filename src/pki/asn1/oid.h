@@ -1,4 +1,4 @@
-// Object identifiers: as arcs, as dotted text ("2.5.4.3") and as the content octets of an OBJECT IDENTIFIER.
+// Object identifiers: as dotted text ("2.5.4.3") and as the content octets of an OBJECT IDENTIFIER.
 //
 // Code that looks for a known identifier compares octets, and lets the compiler make them:
 //
@@ -12,15 +12,6 @@ namespace tolvane {
 
 class DataBuffer;
 class StringBuffer;
-
-class Oid {
- public:
-  void setArcs(const uint32_t* values, int n);  // 1 to 10 arcs; any other number changes nothing
-  void appendDottedText(StringBuffer& out) const;
-
-  uint32_t arcs[10] = {};
-  int32_t count = 0;
-};
 
 // Octets to text, which is appended. False, and nothing appended, for octets that are no identifier. `relative` octets
 // have no first pair of arcs.
