@@ -4,6 +4,7 @@
 #include "compress/bzip2_encoder.h"
 #include "core/byte_order.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 
@@ -25,10 +26,9 @@ void TolvaneBzip2::endStream() {
   m_decoder.reset();
 }
 
-bool TolvaneBzip2::fail(const char* message, LogBase& log) {
+bool TolvaneBzip2::abandon(const char* why, LogBase& log) {
   endStream();
-  log.LogError(message);
-  return false;
+  return refuse(why, log);
 }
 
 // Compression.
@@ -49,11 +49,11 @@ bool TolvaneBzip2::beginCompressSource(DataSource& in, _qxOutput& out, LogBase& 
 
 bool TolvaneBzip2::moreCompressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor) {
   while (!in.endOfStream()) {
-    if (!m_encoder) return fail("Bzip2 compression stream not initialized.", log);
+    if (!m_encoder) return abandon("Bzip2 compression stream not initialized.", log);
     uint8_t* const chunk = buffers();
     uint32_t size = 0;
     if (!in.readSource(chunk, kReadSize, size, monitor, log))
-      return fail("Failed to read next chunk from data source", log);
+      return abandon("Failed to read next chunk from data source", log);
     for (size_t taken = 0; taken < size;) {
       taken += m_encoder->take(chunk + taken, size - taken);
       if (!writeCoded(out, log, monitor)) return false;
@@ -63,7 +63,7 @@ bool TolvaneBzip2::moreCompressSource(DataSource& in, _qxOutput& out, LogBase& l
 }
 
 bool TolvaneBzip2::endCompress(_qxOutput& out, LogBase& log, ProgressMonitor* monitor) {
-  if (!m_encoder) return fail("Bzip2 compression stream not initialized.", log);
+  if (!m_encoder) return abandon("Bzip2 compression stream not initialized.", log);
   m_encoder->finish();
   const bool ok = writeCoded(out, log, monitor);
   endStream();
@@ -73,7 +73,7 @@ bool TolvaneBzip2::endCompress(_qxOutput& out, LogBase& log, ProgressMonitor* mo
 bool TolvaneBzip2::writeCoded(_qxOutput& out, LogBase& log, ProgressMonitor* monitor) {
   const std::span<const uint8_t> coded = m_encoder->takeOutput();
   if (coded.empty() || out.writeBytesPM(coded.data(), coded.size(), monitor, log)) return true;
-  fail("Failed to send Bzip2 compressed bytes to output", log);
+  abandon("Failed to send Bzip2 compressed bytes to output", log);
   log.LogDataInt64("numBytes", int64_t(coded.size()));
   return false;
 }
@@ -99,7 +99,7 @@ bool TolvaneBzip2::moreDecompressSource(DataSource& in, _qxOutput& out, LogBase&
     uint32_t size = 0;
     m_streamEnded = false;
     if (!in.readSource(chunk, kReadSize, size, monitor, log))
-      return fail("Failed to read next chunk from data source", log);
+      return abandon("Failed to read next chunk from data source", log);
     m_bytesIn += size;
     m_decoder->setInput(chunk, size);
 
@@ -109,7 +109,7 @@ bool TolvaneBzip2::moreDecompressSource(DataSource& in, _qxOutput& out, LogBase&
       status = m_decoder->decode(room);
       const size_t count = kWriteSize - room.size();
       if (count && !out.writeBytesPM(decoded, count, monitor, log)) {
-        fail("Failed to send Bzip2 decompressed bytes to output", log);
+        abandon("Failed to send Bzip2 decompressed bytes to output", log);
         log.LogDataInt64("numBytes", int64_t(count));
         return false;
       }
@@ -134,7 +134,7 @@ bool TolvaneBzip2::failDecoding(int32_t status, LogBase& log) {
     log.LogHex("computedCrc", m_decoder->m_computedCrc);
   }
   log.LogDataLong("BzipErrorCode", status);
-  return fail("Failed to Bzip2 decompress data", log);
+  return abandon("Failed to Bzip2 decompress data", log);
 }
 
 bool TolvaneBzip2::wasComplete(LogBase& log) const {

@@ -51,7 +51,7 @@ class TolvaneBzip2 {
                  ProgressMonitor* monitor);
   bool writeCoded(_qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool failDecoding(int32_t status, LogBase& log);
-  bool fail(const char* message, LogBase& log);
+  bool abandon(const char* why, LogBase& log);  // the stream that is open
   void endStream();
   uint8_t* buffers();
 

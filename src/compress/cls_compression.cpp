@@ -4,6 +4,7 @@
 
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
+#include "core/refuse.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
@@ -229,10 +230,7 @@ bool ClsCompression::runFiles(Way way, const XString& inPath, const XString& out
 
 bool ClsCompression::pump(Way way, ClsStream* stream, ProgressEvent* events) {
   if (!checkObjectArg(stream, m_log)) return false;
-  if (!stream->startRunning()) {
-    m_log.LogError("Stream already running.");
-    return false;
-  }
+  if (!stream->startRunning()) return refuse("Stream already running.", m_log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, std::max<int64_t>(stream->get_Length(), 0));
   _qxIoParams io(progress.getPm());
   stream->prepareStreamBufs();

@@ -5,6 +5,7 @@
 #include "compress/file_pair.h"
 #include "compress/gzip_reader.h"
 #include "core/cls_bin_data.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 #include "text/cls_date_time.h"
 #include "text/cls_encode.h"
@@ -40,8 +41,7 @@ class DecompressedFile : public _qxOutput {
     if (m_file.isOpen()) return true;
     if (m_path.empty()) m_path = chooseName(log);
     if (!m_path.empty() && createOutputFile(m_file, m_path.c_str(), m_inPath, log)) return true;
-    log.LogError("Failed to open output file.");
-    return false;
+    return refuse("Failed to open output file.", log);
   }
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
     return create(log) && m_file._writeBytes(bytes, n, io, log);
@@ -350,10 +350,7 @@ bool ClsGzip::uncompressToFile(DataSource& source, int64_t size, const char* inP
 }
 
 bool ClsGzip::toText(bool decoded, const DataBuffer& bytes, const XString& charset, const char* failure, XString& out) {
-  if (!decoded) {
-    m_log.LogError(failure);
-    return false;
-  }
+  if (!decoded) return refuse(failure, m_log);
   DataBuffer utf8;  // bytes that the charset does not know are dropped, which is no failure
   EncodingConvert().convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8,
                                        m_log);

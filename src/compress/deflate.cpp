@@ -5,6 +5,7 @@
 
 #include "compress/abort_check.h"
 #include "compress/file_pair.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 namespace {
@@ -13,26 +14,21 @@ constexpr uint16_t kZlibHeader = 0x789C;
 constexpr uint32_t kReadWaitMs = 30000;
 constexpr size_t kBetweenAbortChecks = 1 << 18;
 
-bool failed(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 bool aborted(const char* message, ProgressMonitor* monitor, LogBase& log) {
   if (!shallAbort(monitor, log)) return false;
   log.LogInfo(message);
   return true;
 }
 
-bool outOfMemory(LogBase& log) { return failed("Failed to allocated deflate buffer", log); }
-bool notInitialized(LogBase& log) { return failed("Deflate not initialized.", log); }
+bool outOfMemory(LogBase& log) { return refuse("Failed to allocated deflate buffer", log); }
+bool notInitialized(LogBase& log) { return refuse("Deflate not initialized.", log); }
 
 bool appendAdler(uint32_t adler, DataBuffer& out, LogBase& log) {
   if (log.m_verboseLogging) {
     log.LogInfo("Adding adler checksum.");
     log.LogHex("adlerChecksum", adler);
   }
-  return out.appendUint32_be(adler) || failed("Failed to write adler checksum.", log);
+  return out.appendUint32_be(adler) || refuse("Failed to write adler checksum.", log);
 }
 
 // Compresses a whole source. Without a sink the output stays in the buffer.
@@ -58,7 +54,7 @@ class SourceDeflation {
       const auto room = m_stream.room();
       uint32_t n = 0;
       if (!source.readSourcePM(room.data(), uint32_t(room.size()), n, atEnd, m_io, kReadWaitMs, m_log))
-        return failed(m_bytesIn ? "Failed to read Nth chunk for file deflate" : "Failed to read 1st chunk for deflate",
+        return refuse(m_bytesIn ? "Failed to read Nth chunk for file deflate" : "Failed to read 1st chunk for deflate",
                       m_log);
       if (m_log.m_verboseLogging && !m_bytesIn) m_log.LogDataUint32("firstChunkNumBytes", n);
       m_bytesIn += n;
@@ -84,7 +80,7 @@ class SourceDeflation {
 
   bool drain(const char* failure) {
     if (!m_sink) return true;
-    if (!m_sink->writeDb(m_buffer, m_io, m_log)) return failed(failure, m_log);
+    if (!m_sink->writeDb(m_buffer, m_io, m_log)) return refuse(failure, m_log);
     m_drained += m_buffer.getSize();
     m_buffer.clear();
     return true;
@@ -107,7 +103,7 @@ bool inflateWhole(bool zlib, bool deflate64, InflateReport* report, LogBase& log
   InflateState state;
   const bool ok = state.begin({zlib, deflate64, report != nullptr}) && decode(state);
   if (report) *report = state.report();
-  return ok ? state.checkAdler(log) : failed("Inflate from source failed.", log);
+  return ok ? state.checkAdler(log) : refuse("Inflate from source failed.", log);
 }
 
 }  // namespace
@@ -247,7 +243,7 @@ bool TolvaneDeflate::writeAdlerTrailer(DataBuffer& out, LogBase& log) {
 
 bool TolvaneDeflate::inflatePiece(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
                                   ProgressMonitor* monitor) {
-  if (!m_inflater.isOpen()) return failed("Inflator not initialized.", log);
+  if (!m_inflater.isOpen()) return refuse("Inflator not initialized.", log);
   OutputDataBuffer sink(out);
   _qxIoParams io(monitor);
   size_t leftOver = 0;

@@ -7,7 +7,7 @@
 
 namespace tolvane {
 
-bool TolvaneCompress::refuse(LogBase& log) const {
+bool TolvaneCompress::refuseAlgorithm(LogBase& log) const {
   log.LogError(algorithmId == kLzw ? "LZW begin/more/end not implemented yet."
                                    : "PPMD compression not available in 64-bit for this OS.");
   log.LogInfo("Algorithms that serve every method: deflate, zlib, bz2, none");
@@ -35,7 +35,7 @@ bool TolvaneCompress::compressDb(const DataBuffer& in, DataBuffer& out, _qxIoPar
     case kLzw:
       return TolvaneLzw::compressDb(in, out, io, log);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -58,7 +58,7 @@ bool TolvaneCompress::decompressDb(const DataBuffer& in, DataBuffer& out, _qxIoP
     case kLzw:
       return TolvaneLzw::decompressDb(in, out, io, log);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -78,7 +78,7 @@ bool TolvaneCompress::compressFile(const XString& inPath, const XString& outPath
         return TolvaneBzip2().compressSource(in, out, log, io.m_monitor);
       });
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -102,7 +102,7 @@ bool TolvaneCompress::decompressFile(const XString& inPath, const XString& outPa
         return bzip2.decompressSource(in, out, log, io.m_monitor) && bzip2.wasComplete(log);
       });
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -134,7 +134,7 @@ bool TolvaneCompress::moreCompress(const DataBuffer& in, DataBuffer& out, _qxIoP
     case kBzip2:
       return m_bzip2Writer.moreCompressDb(in, out, log, io.m_monitor);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -151,7 +151,7 @@ bool TolvaneCompress::endCompress(DataBuffer& out, _qxIoParams& io, LogBase& log
     case kBzip2:
       return m_bzip2Writer.endCompressDb(out, log, io.m_monitor);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -184,7 +184,7 @@ bool TolvaneCompress::moreDecompress(const DataBuffer& in, DataBuffer& out, _qxI
     case kBzip2:
       return m_bzip2Reader.moreDecompressDb(in, out, log, io.m_monitor);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 
@@ -200,7 +200,7 @@ bool TolvaneCompress::endDecompress(LogBase& log) {
     case kBzip2:
       return m_bzip2Reader.endDecompress(log) && m_bzip2Reader.wasComplete(log);
     default:
-      return refuse(log);
+      return refuseAlgorithm(log);
   }
 }
 

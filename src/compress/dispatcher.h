@@ -29,7 +29,7 @@ class TolvaneCompress {
   int deflateLevel = TolvaneDeflate::kDefaultLevel;  // streams do not heed it
 
  private:
-  bool refuse(LogBase& log) const;
+  bool refuseAlgorithm(LogBase& log) const;
 
   // A stream each way may be open at the same time.
   TolvaneDeflate m_deflate;

@@ -3,6 +3,7 @@
 #include "compress/file_pair.h"
 #include "compress/gzip_format.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 
 namespace tolvane {
@@ -22,16 +23,12 @@ bool TolvaneDeflate::gzipSource(DataSource& source, int level, _qxOutput& out, c
                                 _qxIoParams& io, LogBase& log) {
   LogContextExitor context(log, "gzipSource");
   std::string bytes;
-  if (!header.appendTo(bytes, log) || !out.writeBytes(bytes.data(), bytes.size(), io, log)) {
-    log.LogError("Failed to write gzip header to output");
-    return false;
-  }
+  if (!header.appendTo(bytes, log) || !out.writeBytes(bytes.data(), bytes.size(), io, log))
+    return refuse("Failed to write gzip header to output", log);
   uint32_t crc = 0;
   uint64_t length = 0;
-  if (!deflateSourceWithCrc(source, level, out, crc, length, io, log)) {
-    log.LogError("Failed to deflate to output");
-    return false;
-  }
+  if (!deflateSourceWithCrc(source, level, out, crc, length, io, log))
+    return refuse("Failed to deflate to output", log);
   return out.writeUInt64Le(crc | length << 32, io, log);
 }
 
@@ -98,10 +95,8 @@ bool TolvaneDeflate::inPlaceUnGzipFile(const char* path, int64_t beginIndex, Log
   destination.setFromUtf8(path);
   temporary.setFromUtf8((std::string(path) + ".tmp").c_str());
   log.LogDataX("ungzipTempFile", temporary);
-  if (!createOutputFile(files.output, temporary.getUtf8(), path, log)) {
-    log.LogError("Failed to open temp file for ungzip.");
-    return false;
-  }
+  if (!createOutputFile(files.output, temporary.getUtf8(), path, log))
+    return refuse("Failed to open temp file for ungzip.", log);
   if (beginIndex) log.LogDataInt64("gzBeginIndex", beginIndex);
   _qxIoParams io(monitor);
   InflateReport report;

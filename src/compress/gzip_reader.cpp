@@ -3,6 +3,7 @@
 #include "compress/lzw.h"
 #include "core/byte_order.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
 
@@ -72,10 +73,7 @@ static const char* inflateAscGzipBlock(const DataBuffer& in, uint32_t& at, DataB
 
 bool inflateAscGzip(const DataBuffer& in, DataBuffer& out, LogBase& log) {
   for (uint32_t at = 0; at < in.getSize();) {
-    if (const char* problem = inflateAscGzipBlock(in, at, out, log)) {
-      log.LogError(problem);
-      return false;
-    }
+    if (const char* problem = inflateAscGzipBlock(in, at, out, log)) return refuse(problem, log);
   }
   return !in.isEmpty();
 }

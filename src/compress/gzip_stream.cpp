@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/output.h"
 
 namespace tolvane {
@@ -137,8 +138,7 @@ bool GzipDecoder::end(LogBase& log) {
     case Stage::Trailer:
       if (m_stageBytes == 0) log.LogInfo("End of stream encountered prior to CRC32 and ISIZE.");
       log.LogDataInt64("nReceived", int64_t(m_stageBytes));
-      log.LogError("Failed to get CRC32 and ISIZE");
-      return false;
+      return refuse("Failed to get CRC32 and ISIZE", log);
     case Stage::Examined:
       return true;
     default:

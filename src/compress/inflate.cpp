@@ -5,6 +5,7 @@
 #include "compress/abort_check.h"
 #include "compress/inflate_decoder.h"
 #include "core/checksum.h"
+#include "core/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "platform/large_pages.h"
@@ -44,10 +45,7 @@ void InflateState::end() {
 }
 
 bool InflateState::decode(Step& step, _qxIoParams& io, LogBase& log) {
-  if (shallAbort(io.m_monitor, log)) {
-    log.LogError("Inflate aborted by application.");
-    return false;
-  }
+  if (shallAbort(io.m_monitor, log)) return refuse("Inflate aborted by application.", log);
   deflate::Decoder& decoder = m_memory->decoder;
   const uint8_t *const in = step.in, *const out = step.out;
   step.status = decoder.run(step);
@@ -74,10 +72,7 @@ bool InflateState::inflateBlock(const uint8_t* bytes, size_t n, size_t& leftOver
     const uint8_t* const start = step.out;
     const bool ok = decode(step, io, log);
     m_windowFill = uint32_t(step.out - window);
-    if (!out.writeBytes(start, step.out - start, io, log)) {
-      log.LogError("Failed to flush to output.");
-      return false;
-    }
+    if (!out.writeBytes(start, step.out - start, io, log)) return refuse("Failed to flush to output.", log);
     if (!ok) return false;
   }
   leftOver = step.inEnd - step.in;
@@ -91,14 +86,9 @@ bool InflateState::inflateSource(DataSource& source, _qxOutput& out, _qxIoParams
   bool atEnd = false;
   for (uint32_t wanted = kFirstRead; !m_report.finished && !atEnd && !source.endOfStream();) {
     uint32_t numRead = 0;
-    if (!source.readSourcePM(m_memory->input, wanted, numRead, atEnd, io, waitMs, log)) {
-      log.LogError("Data source read failed.");
-      return false;
-    }
-    if (!inflateBlock(m_memory->input, numRead, leftOver, out, io, log)) {
-      log.LogError("inflateBlock failed.");
-      return false;
-    }
+    if (!source.readSourcePM(m_memory->input, wanted, numRead, atEnd, io, waitMs, log))
+      return refuse("Data source read failed.", log);
+    if (!inflateBlock(m_memory->input, numRead, leftOver, out, io, log)) return refuse("inflateBlock failed.", log);
     wanted = std::min(2 * wanted, kLargestRead);
   }
   if (leftOver && source.skip(-int64_t(leftOver), log)) source.m_bytesRead -= leftOver;

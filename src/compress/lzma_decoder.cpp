@@ -4,6 +4,7 @@
 #include "compress/lzma_format.h"
 #include "core/byte_order.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 namespace {
@@ -281,11 +282,6 @@ class Decoder {
   size_t m_capacity = 0, m_position = 0;
 };
 
-bool fail(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 }  // namespace
 
 bool lzmaDecodeSource(_qxOutput& out, DataSource& in, bool hasSizeField, uint64_t size, _qxIoParams& io, LogBase& log) {
@@ -294,18 +290,18 @@ bool lzmaDecodeSource(_qxOutput& out, DataSource& in, bool hasSizeField, uint64_
   const uint8_t* header = nullptr;
   input->refill(header);
   const uint8_t* const data = header + (hasSizeField ? 5 + 8 : 5);
-  if (input->end() - header < 5) return fail("Failed to read LZMA properties bytes.", log);
-  if (input->end() < data) return fail("Failed to read LZMA uncompressed size bytes.", log);
+  if (input->end() - header < 5) return refuse("Failed to read LZMA properties bytes.", log);
+  if (input->end() < data) return refuse("Failed to read LZMA uncompressed size bytes.", log);
   if (hasSizeField) size = readUint64(true, header + 5);
   if (header[0] >= kPropertyValues) {
     log.LogHex("propertiesByte", header[0]);
-    return fail("Failed to allocate for LZMA decoding.", log);
+    return refuse("Failed to allocate for LZMA decoding.", log);
   }
 
   const Result result = Decoder(header[0], readUint32(true, header + 1), size).run(*input, data, out, io, log);
   if (result == kOk) return true;
-  if (result == kNoMemory) return fail("Failed to allocate for LZMA decoding.", log);
-  if (io.m_monitor && io.m_monitor->get_Aborted(log)) return fail("Aborted by application callback.", log);
+  if (result == kNoMemory) return refuse("Failed to allocate for LZMA decoding.", log);
+  if (io.m_monitor && io.m_monitor->get_Aborted(log)) return refuse("Aborted by application callback.", log);
   if (result != kWriteFailed)
     log.LogError(result == kCutShort ? "The LZMA data ends too early." : "The LZMA data is damaged.");
   log.LogDataLong("LzmaError", result);

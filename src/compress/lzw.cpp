@@ -7,6 +7,7 @@
 
 #include "core/byte_order.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 namespace {
@@ -139,7 +140,7 @@ class LzwDecoder {
     bool ok = true;
     while (ok && !m_sourceEnded) {
       ok = decodeGroups() && flush("Failed to write more to LZW output.") &&
-           (refill() || fail("Failed to read more from LZW source."));
+           (refill() || refuse("Failed to read more from LZW source.", m_log));
     }
     ok = ok && decodeGroups();
     return flush("Failed to write final amount to LZW output.") && ok;
@@ -152,11 +153,6 @@ class LzwDecoder {
   };
   static constexpr uint32_t kWriteSize = 128 << 10;
   static constexpr uint32_t kNone = UINT32_MAX;
-
-  bool fail(const char* message) {
-    m_log.LogError(message);
-    return false;
-  }
 
   // Keeps what is left of the input, and reads until there is a whole group or no more.
   bool refill() {
@@ -177,14 +173,14 @@ class LzwDecoder {
   bool flush(const char* failure) {
     const uint32_t size = m_outputSize;
     m_outputSize = 0;
-    return size == 0 || m_out.writeBytes(m_output, size, m_io, m_log) || fail(failure);
+    return size == 0 || m_out.writeBytes(m_output, size, m_io, m_log) || refuse(failure, m_log);
   }
 
   bool readHeader(bool withMagic) {
     const uint32_t size = withMagic ? 3 : 1;
-    if (!refill() || m_inputSize < size) return fail("Failed to read header.");
+    if (!refill() || m_inputSize < size) return refuse("Failed to read header.", m_log);
     if (withMagic && std::memcmp(m_input, kMagic, sizeof kMagic)) {
-      fail("Invalid header.");
+      m_log.LogError("Invalid header.");
       m_log.LogDataHex("firstBytes", m_input, sizeof kMagic);
       return false;
     }
@@ -192,7 +188,7 @@ class LzwDecoder {
     m_blockMode = m_input[size - 1] & kBlockMode;
     m_maxWidth = m_input[size - 1] & kWidthMask;
     if (m_maxWidth > kMaxWidth) {
-      fail("maxbits too large.");
+      m_log.LogError("maxbits too large.");
       m_log.LogDataUint32("maxbits", m_maxWidth);
       return false;
     }
@@ -225,10 +221,10 @@ class LzwDecoder {
       if (code == kClear && m_blockMode && m_begun) return restart(), true;
       const bool adds = m_previous != kNone && m_nextCode < tableSize;
       if (code >= m_nextCode) [[unlikely]] {
-        if (code > m_nextCode || !adds) return refuse(code);
+        if (code > m_nextCode || !adds) return refuseCode(code);
         define(m_firstByte);  // the string that is just being defined begins as the one before it does
       } else if (!m_begun && code > 255) [[unlikely]] {
-        return refuse(code);
+        return refuseCode(code);
       }
       m_firstByte = write(code);
       if (adds) define(m_firstByte), m_nextCode++;
@@ -239,11 +235,11 @@ class LzwDecoder {
         return true;
       }
     }
-    return bits - bit < 8 || fail("The LZW data ends in the middle of a code.");
+    return bits - bit < 8 || refuse("The LZW data ends in the middle of a code.", m_log);
   }
 
-  bool refuse(uint32_t code) {
-    fail("Internal LZW failure.");
+  bool refuseCode(uint32_t code) {
+    m_log.LogError("Internal LZW failure.");
     m_log.LogDataUint32("undefinedCode", code);
     return false;
   }

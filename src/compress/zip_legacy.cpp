@@ -6,6 +6,7 @@
 
 #include "core/data_buffer.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 namespace {
@@ -30,11 +31,6 @@ class BitReader {
   size_t m_position = 0;
 };
 
-bool fail(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 // A Shannon-Fano tree. With all bits inverted, its codes are the canonical ones of their lengths.
 class Tree {
  public:
@@ -47,7 +43,7 @@ class Tree {
     }
     if (given != symbolCount) {
       log.LogError("(Implode) ReadLengths failed.");
-      return fail((std::string("(Implode) Loading of ") + name + " failed.").c_str(), log);
+      return refuse((std::string("(Implode) Loading of ") + name + " failed.").c_str(), log);
     }
     uint32_t placed = 0;
     for (uint32_t length = 1; length <= kMaxLength; length++) {
@@ -134,7 +130,7 @@ bool Unshrink::Decode(std::span<const uint8_t> bytes, uint64_t size, DataBuffer&
       const uint32_t order = in.take(width);
       if (order == kThinOut) table.freeLeaves();
       if (order == kWiden && ++width > ShrinkTable::kMaxWidth)
-        return fail("The shrunk data asks for codes of 14 bits.", log);
+        return refuse("The shrunk data asks for codes of 14 bits.", log);
       continue;
     }
     // The string may be the one that is just being defined, which begins as the previous one does.
@@ -143,7 +139,7 @@ bool Unshrink::Decode(std::span<const uint8_t> bytes, uint64_t size, DataBuffer&
     const std::span<const uint8_t> string = table.expand(code);
     if (string.empty()) {
       log.LogDataUint32("code", code);
-      return fail("The shrunk data uses a code that stands for nothing.", log);
+      return refuse("The shrunk data uses a code that stands for nothing.", log);
     }
     firstByte = string[0];
     table.define(added, previous, firstByte);
@@ -169,7 +165,7 @@ bool Implode::Explode(std::span<const uint8_t> bytes, uint64_t size, bool largeD
     if (in.take(1)) {
       const int literal = literalTree ? literals.decode(in) : int(in.take(8));
       if (in.isPastEnd()) break;
-      if (literal < 0) return fail("Failed to read shannon-fano tree (1)", log);
+      if (literal < 0) return refuse("Failed to read shannon-fano tree (1)", log);
       if (!out.appendChar(uint8_t(literal))) return false;
       done++;
       continue;
@@ -178,8 +174,8 @@ bool Implode::Explode(std::span<const uint8_t> bytes, uint64_t size, bool largeD
     const int high = distances.decode(in), coded = lengths.decode(in);
     uint32_t length = coded + (literalTree ? 3 : 2) + (coded == kLongerFollows ? in.take(8) : 0);
     if (in.isPastEnd()) break;
-    if (high < 0) return fail("Failed to read shannon-fano tree (2)", log);
-    if (coded < 0) return fail("Failed to read shannon-fano tree (3)", log);
+    if (high < 0) return refuse("Failed to read shannon-fano tree (2)", log);
+    if (coded < 0) return refuse("Failed to read shannon-fano tree (3)", log);
     const uint32_t distance = (high << lowBits) + low + 1;
     for (; length && done < size; length--, done++) {  // before the data there are zeros
       if (!out.appendChar(distance > done ? 0 : out.byteAt(uint32_t(start + done - distance)))) return false;

@@ -7,6 +7,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
 #include "core/light_frame.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 
@@ -140,14 +141,9 @@ void ClsFileAccess::FileClose() {
 
 // ---- reading ----
 
-static bool fail(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 bool ClsFileAccess::FileSeek(uint32_t offset, int32_t origin) {
   LightFrame frame(this, m_log, "FileSeek");
-  if (!m_file.isHandleOpen()) return fail("No file is open.", frame.log);
+  if (!m_file.isHandleOpen()) return refuse("No file is open.", frame.log);
   if (origin == 2) return m_file.setFilePointerToEnd(frame.log);
   return origin == 1 ? m_file.setFilePointerRelative(offset, frame.log)
                      : m_file.setFilePointerAbsolute(offset, frame.log);
@@ -213,24 +209,24 @@ bool ClsFileAccess::ReadBlock(int32_t index, int32_t blockSize, DataBuffer& out)
   LightFrame frame(this, m_log, "ReadBlock");
   LogBase& log = frame.log;
   out.clear();
-  if (index < 0) return fail("blockIndex cannot be negative.", log);
+  if (index < 0) return refuse("blockIndex cannot be negative.", log);
   const int64_t size = sizeForBlocks(blockSize, log), position = int64_t{index} * blockSize;
   if (size < 0) return false;
-  if (position >= size) return fail("Position beyond end of file.", log);
-  if (!m_file.setFilePointerAbsolute(position, log)) return fail("Unable to set file pointer", log);
+  if (position >= size) return refuse("Position beyond end of file.", log);
+  if (!m_file.setFilePointerAbsolute(position, log)) return refuse("Unable to set file pointer", log);
   const auto wanted = static_cast<uint32_t>(std::min<int64_t>(blockSize, size - position));
   if (read(wanted, out, log) && out.getSize() == wanted) return true;
   log.LogDataLong("blockIndex", index);
   log.LogDataLong("blockSize", blockSize);
   log.LogDataUint32("szToRead32", wanted);
   log.LogDataUint32("numBytesRead", out.getSize());
-  return fail("Did not read the entire block.", log);
+  return refuse("Did not read the entire block.", log);
 }
 
 // ---- writing ----
 
 bool ClsFileAccess::write(std::string_view bytes, LogBase& log) {
-  return m_file.isHandleOpen() ? m_file.writeBytes(bytes.data(), bytes.size(), log) : fail("File not open", log);
+  return m_file.isHandleOpen() ? m_file.writeBytes(bytes.data(), bytes.size(), log) : refuse("File not open", log);
 }
 
 bool ClsFileAccess::writeText(const XString& text, const XString& charset, LogBase& log) {
@@ -251,7 +247,7 @@ bool ClsFileAccess::FileWriteBd(ClsBinData* bytes, int32_t offset, int32_t numBy
   const int32_t left = bytes->get_NumBytes() - offset;
   if (left <= 0) {
     frame.log.LogDataLong("offset", offset);
-    return fail("The offset is not within the data.", frame.log);
+    return refuse("The offset is not within the data.", frame.log);
   }
   DataBuffer chunk;
   return bytes->GetBinaryChunk(offset, numBytes > 0 ? std::min(numBytes, left) : left, chunk) &&

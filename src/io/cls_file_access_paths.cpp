@@ -1,5 +1,6 @@
 // What a FileAccess does with files and directories by their paths, without a look at the content.
 #include "core/light_frame.h"
+#include "core/refuse.h"
 #include "io/cls_file_access.h"
 #include "io/file_sys.h"
 #include "io/shortcut.h"
@@ -86,8 +87,7 @@ bool ClsFileAccess::FileCopy(const XString& from, const XString& to, bool failIf
   frame.log.LogDataX("FromFile", from);
   frame.log.LogDataX("ToFile", to);
   if (FileSys::copyFileX(from, to, failIfExists, &frame.log)) return true;
-  frame.log.LogError("Failed to copy file");
-  return false;
+  return refuse("Failed to copy file", frame.log);
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/refuse.h"
 #include "io/cls_file_access.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"
@@ -12,11 +13,6 @@
 
 namespace tolvane {
 
-static bool fail(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
-
 bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& encoding, XString& out) {
   MethodFrame frame(*this, "ReadBinaryToEncoded");
   DataBuffer bytes;
@@ -24,7 +20,7 @@ bool ClsFileAccess::ReadBinaryToEncoded(const XString& path, const XString& enco
   frame.log.LogDataUint32("fileSize", bytes.getSize());
   if (bytes.isEmpty() || bytes.encodeDB(encoding.getUtf8(), out.getUtf8Sb_rw())) return frame.done(true);
   frame.log.LogDataX("encoding", encoding);
-  return fail("Failed to encode the file's bytes.", frame.log);
+  return refuse("Failed to encode the file's bytes.", frame.log);
 }
 
 bool ClsFileAccess::ReadEntireFile(const XString& path, DataBuffer& out) {
@@ -56,7 +52,7 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
     text.getConvertedWithPreamble(charset.getUtf8(), bytes);
   else
     text.getConverted(charset.getUtf8(), bytes);
-  if (bytes.isEmpty() && !text.isEmpty()) return fail("Failed to convert the text to the charset.", frame.log);
+  if (bytes.isEmpty() && !text.isEmpty()) return refuse("Failed to convert the text to the charset.", frame.log);
   frame.log.LogDataUint32("numOutputBytes", bytes.getSize());
   return FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log);
 }
@@ -81,10 +77,10 @@ bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2
   for (bool end = false; !end;) {
     uint32_t size1 = 0, size2 = 0;
     if (!file1.readBytes(block1.data(), kStep, size1, end, log))
-      return fail("Failed to read more from file 1 source.", log);
+      return refuse("Failed to read more from file 1 source.", log);
     if (!file2.readBytes(block2.data(), kStep, size2, end, log))
-      return fail("Failed to read more from file 2 source.", log);
-    if (size1 != size2) return fail("Failed to read equal amounts from each file.", log);
+      return refuse("Failed to read more from file 2 source.", log);
+    if (size1 != size2) return refuse("Failed to read equal amounts from each file.", log);
     if (std::memcmp(block1.data(), block2.data(), size1) != 0) return false;
   }
   return true;
@@ -160,11 +156,11 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const 
   log.LogDataX("prefix", prefix);
   log.LogDataX("extension", extension);
   log.LogDataLong("partSize", partSize);
-  if (partSize < 1) return fail("The part size must be at least 1.", log);
+  if (partSize < 1) return refuse("The part size must be at least 1.", log);
   FileStatus status;
   FileDataSource source;
   if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !source.openDataSourceFile(path, log))
-    return fail("Failed to open input file.", log);
+    return refuse("Failed to open input file.", log);
   int64_t left = source.getFileSize64(log);
   log.LogDataInt64("fileSize", left);
   for (int64_t number = 1; left > 0; number++) {
@@ -172,9 +168,10 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const 
     log.LogData("outputFile", partPath.c_str());
     OutputFile part;
     uint32_t error = kOpenOk;
-    if (!part.open(partPath.c_str(), OutputFile::kReplace, error, log)) return fail("Failed to open output file.", log);
+    if (!part.open(partPath.c_str(), OutputFile::kReplace, error, log))
+      return refuse("Failed to open output file.", log);
     const int64_t size = std::min<int64_t>(left, partSize);
-    if (!source.copyNToOutputPM(part, size, nullptr, log)) return fail("Failed to write output file.", log);
+    if (!source.copyNToOutputPM(part, size, nullptr, log)) return refuse("Failed to write output file.", log);
     log.LogDataInt64("numBytesWritten", size);
     left -= size;
   }
@@ -197,8 +194,8 @@ bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, co
     if (!parts.empty() && !FileSys::fileExistsUtf8(part.c_str())) break;
     TolvaneHandle file;
     FileStatus status;
-    if (!FileSys::openRegularFileInto(file, part.c_str(), status, log)) return fail("Failed to open a part.", log);
-    if (FileSys::isSameFile(part.c_str(), path.getUtf8())) return fail("The output file is one of the parts.", log);
+    if (!FileSys::openRegularFileInto(file, part.c_str(), status, log)) return refuse("Failed to open a part.", log);
+    if (FileSys::isSameFile(part.c_str(), path.getUtf8())) return refuse("The output file is one of the parts.", log);
     parts.push_back(std::move(part));
     totalSize += status.size;
   }

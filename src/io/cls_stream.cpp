@@ -5,6 +5,7 @@
 
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
+#include "core/refuse.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
@@ -138,8 +139,7 @@ bool ClsStream::readTextUntil(std::string_view match, XString& out, Call& call) 
     if (!ended) return false;
     if (bytes.isEmpty()) {
       m_readFailReason = kEnded;
-      call.log.LogError("Already at end of stream");
-      return false;
+      return refuse("Already at end of stream", call.log);
     }
   }
   return appendBytesInCodePage(m_codePage, bytes, out, call.log);
@@ -199,10 +199,7 @@ bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* events) {
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events) {
   Call call(*this, "ReadUntilMatch", events);
-  if (match.isEmpty()) {
-    call.log.LogError("Match string is zero length.");
-    return false;
-  }
+  if (match.isEmpty()) return refuse("Match string is zero length.", call.log);
   DataBuffer bytes;
   convertStringToCodePage(m_codePage, false, match, bytes, call.log);
   if (!bytes.isEmpty()) return call.done(readTextUntil(bytes.view(), out, call));
@@ -210,8 +207,7 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
   get_StringCharset(charset);
   call.log.LogDataX("charset", charset);
   call.log.LogDataX("matchString", match);
-  call.log.LogError("Match string is zero length after converting to charset.");
-  return false;
+  return refuse("Match string is zero length after converting to charset.", call.log);
 }
 
 // ---- writing ----
@@ -296,10 +292,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 bool ClsStream::RunStream(ProgressEvent* events) {
   std::lock_guard oneRun(m_runLock);
   Call call(*this, "RunStream", events);
-  if (!startRunning()) {
-    call.log.LogError("Stream is already running.");
-    return false;
-  }
+  if (!startRunning()) return refuse("Stream is already running.", call.log);
   const bool ok = pump(call.io, call.log);
   closeSinkSide();
   m_running = false;

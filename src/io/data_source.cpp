@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "core/xstring.h"
 #include "io/file_sys.h"
@@ -58,15 +59,13 @@ bool DataSource::countRead(void* bytes, uint32_t n, LogBase& log) {
   m_bytesRead += n;
   if (m_computeCrc) m_crc.moreData(static_cast<uint8_t*>(bytes), n);
   if (!m_readFilter || m_readFilter->decodeInPlace(static_cast<uint8_t*>(bytes), n)) return true;
-  log.LogError("Failed to decode what was read.");
-  return false;
+  return refuse("Failed to decode what was read.", log);
 }
 
 bool DataSource::reportRead(uint32_t n, _qxIoParams& io, const char* abortMessage, LogBase& log) {
   if (!io.m_monitor) return true;
   if (!(m_progressByBytes ? io.m_monitor->consumeProgress(n, log) : io.m_monitor->abortCheck(log))) return true;
-  log.LogError(abortMessage);
-  return false;
+  return refuse(abortMessage, log);
 }
 
 bool DataSource::readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
@@ -131,15 +130,11 @@ bool DataSource::copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32
     if (numRead == 0) continue;
     if (!countRead(block, numRead, log)) return false;
     n -= numRead;
-    if (!out.writeBytes(block, numRead, io, log)) {
-      log.LogError("Failed to write data to output.");
-      return false;
-    }
+    if (!out.writeBytes(block, numRead, io, log)) return refuse("Failed to write data to output.", log);
     if (!reportRead(numRead, io, "Input aborted by application callback.", log)) return false;
     if (n == 0) return true;
   }
-  log.LogError("Data source did not contain the full amount expected.");
-  return false;
+  return refuse("Data source did not contain the full amount expected.", log);
 }
 
 bool DataSource::copyNToOutput(_qxOutput& out, int64_t n, _qxIoParams& io, uint32_t timeoutMs, LogBase& log) {
@@ -155,24 +150,16 @@ bool DataSource::copyNToOutputPM(_qxOutput& out, int64_t n, ProgressMonitor* mon
 bool DataSource::copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& io, uint32_t timeoutMs, LogBase& log) {
   if (numCopied) *numCopied = 0;
   const auto block = newBlock();
-  if (!block) {
-    log.LogError("Failed to allocate temp buffer.");
-    return false;
-  }
+  if (!block) return refuse("Failed to allocate temp buffer.", log);
   while (!endOfStream()) {
     uint32_t numRead = 0;
     bool end = false;
-    if (!readSource(block.get(), kBlockSize, numRead, end, io, timeoutMs, log)) {
-      log.LogError("Failed to read more from data source.");
-      return false;
-    }
+    if (!readSource(block.get(), kBlockSize, numRead, end, io, timeoutMs, log))
+      return refuse("Failed to read more from data source.", log);
     if (numRead == 0) continue;
     if (!countRead(block.get(), numRead, log)) return false;
     if (numCopied) *numCopied += numRead;
-    if (!out.writeBytes(block.get(), numRead, io, log)) {
-      log.LogError("Failed to write data to output.");
-      return false;
-    }
+    if (!out.writeBytes(block.get(), numRead, io, log)) return refuse("Failed to write data to output.", log);
     if (!reportRead(numRead, io, "Copy-to-output aborted in application event callback.", log)) return false;
   }
   return true;
@@ -257,14 +244,8 @@ bool FileDataSource::seekSource(int64_t position, LogBase& log) {
 
 bool FileDataSource::skip(int64_t distance, LogBase& log) {
   CritSecExitor lock(this);
-  if (!m_file.isHandleOpen()) {
-    log.LogError("Cannot fseek relative, file already closed.");
-    return false;
-  }
-  if (!m_file.setFilePointerRelative(distance, log)) {
-    log.LogError("Failed to seek to relative offset in file");
-    return false;
-  }
+  if (!m_file.isHandleOpen()) return refuse("Cannot fseek relative, file already closed.", log);
+  if (!m_file.setFilePointerRelative(distance, log)) return refuse("Failed to seek to relative offset in file", log);
   m_atEnd = false;
   return true;
 }

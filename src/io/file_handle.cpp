@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "platform/system.h"
 
 namespace tolvane {
 
-static bool failed(const char* message, LogBase& log) {
+static bool refuseWithCause(const char* message, LogBase& log) {
   log.LogError(message);
   log.LogLastWindowsError();
   return false;
@@ -29,7 +30,7 @@ int64_t TolvaneHandle::fileSize64(LogBase& log) const {
   FileStatus status;
   if (!isHandleOpen()) return -1;
   if (fileStatus(m_file, status)) return static_cast<int64_t>(status.size);
-  failed("Failed to get file size (64)", log);
+  refuseWithCause("Failed to get file size (64)", log);
   return -1;
 }
 
@@ -40,14 +41,14 @@ uint32_t TolvaneHandle::fileSize32(LogBase& log) const {
 int64_t TolvaneHandle::getPosition64(LogBase& log) const {
   if (!isHandleOpen()) return -1;
   const int64_t position = seekFile(m_file, 0, SeekFrom::Here);
-  if (position < 0) failed("Failed to get file position (2)", log);
+  if (position < 0) refuseWithCause("Failed to get file position (2)", log);
   return position;
 }
 
 static bool seek(int file, int64_t offset, SeekFrom from, const char* message, LogBase& log) {
   if (file == kNoFile) return false;
   if (seekFile(file, offset, from) >= 0) return true;
-  failed(message, log);
+  refuseWithCause(message, log);
   log.LogDataInt64("position", offset);
   return false;
 }
@@ -67,7 +68,7 @@ bool TolvaneHandle::setFilePointerToEnd(LogBase& log) {
 bool TolvaneHandle::truncateAt(int64_t size, LogBase& log) {
   if (!setFilePointerAbsolute(size, log)) return false;
   if (truncateFile(m_file, static_cast<uint64_t>(size))) return true;
-  failed("Failed to SetEndOfFile", log);
+  refuseWithCause("Failed to SetEndOfFile", log);
   log.LogDataInt64("position", size);
   return false;
 }
@@ -75,10 +76,7 @@ bool TolvaneHandle::truncateAt(int64_t size, LogBase& log) {
 bool TolvaneHandle::readBytes(void* out, uint32_t n, uint32_t& numRead, bool& endOfFile, LogBase& log) {
   numRead = 0;
   endOfFile = false;
-  if (!out || !isHandleOpen()) {
-    log.LogError(out ? "No file is open." : "NULL buf pointer.");
-    return false;
-  }
+  if (!out || !isHandleOpen()) return refuse(out ? "No file is open." : "NULL buf pointer.", log);
   const int64_t got = readFile(m_file, out, n);
   if (got < 0) {
     log.LogLastWindowsError();
@@ -90,10 +88,7 @@ bool TolvaneHandle::readBytes(void* out, uint32_t n, uint32_t& numRead, bool& en
 }
 
 bool TolvaneHandle::writeBytes(const void* bytes, uint64_t n, LogBase& log) {
-  if (!isHandleOpen()) {
-    log.LogError("Failed to write because file is not open.");
-    return false;
-  }
+  if (!isHandleOpen()) return refuse("Failed to write because file is not open.", log);
   if (writeFile(m_file, bytes, n) == static_cast<int64_t>(n)) return true;
   LogContextExitor context(log, "WriteFileError");
   log.LogLastWindowsError();
@@ -111,15 +106,13 @@ bool TolvaneHandle::getFileTimes(int64_t& created, int64_t& accessed, int64_t& m
 
 bool TolvaneHandle::getFileLastModTime(int64_t& modified, LogBase& log) const {
   int64_t created, accessed;
-  return getFileTimes(created, accessed, modified) || failed("Failed to get file last modification time.", log);
+  return getFileTimes(created, accessed, modified) ||
+         refuseWithCause("Failed to get file last modification time.", log);
 }
 
 bool TolvaneHandle::setFileTimes(int64_t accessed, int64_t modified, LogBase& log) {
-  if (!isHandleOpen()) {
-    log.LogError("Cannot set file time because file is not open.");
-    return false;
-  }
-  return tolvane::setFileTimes(m_file, accessed, modified) || failed("Failed to set file time.", log);
+  if (!isHandleOpen()) return refuse("Cannot set file time because file is not open.", log);
+  return tolvane::setFileTimes(m_file, accessed, modified) || refuseWithCause("Failed to set file time.", log);
 }
 
 }  // namespace tolvane

@@ -2,6 +2,7 @@
 
 #include "core/log_base.h"
 #include "core/progress.h"
+#include "core/refuse.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -104,10 +105,7 @@ class _qxFileList2::Collector {
   }
 
   bool offer(const DirectoryWalk::Entry& found) {
-    if (m_monitor && m_monitor->abortCheck(m_log)) {
-      m_log.LogError("Aborted by application callback.");
-      return false;
-    }
+    if (m_monitor && m_monitor->abortCheck(m_log)) return refuse("Aborted by application callback.", m_log);
     --m_left;
     if ((found.isDirectory() && !m_extension.matches(found.name)) || isExcluded(found)) return true;
     if (!m_list.includeHidden && found.name.starts_with('.')) return true;

@@ -4,11 +4,12 @@
 
 #include "core/arrays.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "platform/system.h"
 
 namespace tolvane {
 
-static bool failed(LogBase* log, const char* tag = nullptr, const char* value = nullptr) {
+static bool logSystemError(LogBase* log, const char* tag = nullptr, const char* value = nullptr) {
   if (!log) return false;
   KeepLastError keep;
   log->LogLastWindowsError();
@@ -27,7 +28,7 @@ bool FileSys::fileExistsUtf8(const char* path, LogBase* log) {
   if (!path || !*path) return false;
   if (status(path, found)) return true;
   if (isMissing(getLastError())) return false;
-  failed(log);
+  logSystemError(log);
   return true;
 }
 
@@ -41,7 +42,7 @@ bool FileSys::fileExistsX(const XString& path, bool& couldNotTell, LogBase* log)
 bool FileSys::IsExistingDirectory(const XString& path, bool& cannotRead, LogBase* log) {
   FileStatus found;
   cannotRead = !status(path.getUtf8(), found);
-  if (cannotRead) return failed(log);
+  if (cannotRead) return logSystemError(log);
   return found.kind == FileKind::Directory;
 }
 
@@ -55,7 +56,7 @@ FileSys::PathKind FileSys::getPathKind(const char* path, LogBase& log) {
   if (!path || !*path) return kMissing;
   if (!status(path, found)) {
     if (isMissing(getLastError())) return kMissing;
-    failed(&log);
+    logSystemError(&log);
     return kError;
   }
   if (found.isLink) return kSymbolicLink;
@@ -121,7 +122,7 @@ uint32_t FileSys::fileSizeUtf8_32(const char* path, LogBase* log, bool& ok) {
 
 bool FileSys::getFileTimes(const char* path, int64_t& created, int64_t& accessed, int64_t& modified, LogBase& log) {
   FileStatus found;
-  if (!status(path, found)) return failed(&log, "filename", path);
+  if (!status(path, found)) return logSystemError(&log, "filename", path);
   created = found.created;
   accessed = found.accessed;
   modified = found.modified;
@@ -129,14 +130,14 @@ bool FileSys::getFileTimes(const char* path, int64_t& created, int64_t& accessed
 }
 
 bool FileSys::setFileTimes(const char* path, int64_t accessed, int64_t modified, LogBase& log) {
-  return tolvane::setFileTimes(nativePath(path).c_str(), accessed, modified) || failed(&log, "filename", path);
+  return tolvane::setFileTimes(nativePath(path).c_str(), accessed, modified) || logSystemError(&log, "filename", path);
 }
 
 // ---- deleting ----
 
 bool FileSys::deleteFileUtf8(const char* path, LogBase* log) {
   if (deleteFile(nativePath(path).c_str()) || getLastError() == kErrorFileNotFound) return true;
-  return failed(log, "failedToDeleteFilepath", path);
+  return logSystemError(log, "failedToDeleteFilepath", path);
 }
 
 void FileSys::deleteMatchingFiles(const char* pattern, bool listOnly, LogBase& log) {
@@ -169,15 +170,10 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
   while (link.ends_with('/')) link.pop_back();
   FileStatus found;
   const bool isLink = fileStatus(link.c_str(), found) && found.isLink;
-  if (link.empty() || (!isLink && isSameFile(top.c_str(), "/"))) {
-    log.LogError("Refusing to delete the root directory.");
-    return false;
-  }
-  if (top.find('*') != std::string::npos) {
-    log.LogError("Cannot use wildcards when deleting a directory tree.");
-    return false;
-  }
-  if (isLink) return deleteFile(link.c_str()) || failed(&log);
+  if (link.empty() || (!isLink && isSameFile(top.c_str(), "/")))
+    return refuse("Refusing to delete the root directory.", log);
+  if (top.find('*') != std::string::npos) return refuse("Cannot use wildcards when deleting a directory tree.", log);
+  if (isLink) return deleteFile(link.c_str()) || logSystemError(&log);
 
   bool ok = true;
   std::vector<std::string> directories{top};
@@ -204,7 +200,7 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
     directories.pop_back();
     if (removeDirectory(path.c_str()) || getLastError() == kErrorFileNotFound) continue;
     ok = false;
-    if (directories.empty() || log.m_verboseLogging) failed(&log, "failedToDeleteDir", path.c_str());
+    if (directories.empty() || log.m_verboseLogging) logSystemError(&log, "failedToDeleteDir", path.c_str());
   }
   return ok;
 }
@@ -212,7 +208,7 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
 // ---- directories ----
 
 bool FileSys::createDir(const char* path, LogBase* log) {
-  return makeDirectory(nativePath(path).c_str()) || failed(log, "path", path);
+  return makeDirectory(nativePath(path).c_str()) || logSystemError(log, "path", path);
 }
 
 static bool isDirectory(const std::string& path) {
@@ -234,7 +230,7 @@ bool FileSys::ensureDirUtf8(const char* path, LogBase& log, ExtPtrArraySb* creat
     }
     if (KeepLastError keep; isDirectory(level)) continue;  // another thread was quicker
     log.LogError("Cannot ensure directory existence (2)");
-    return failed(&log, "path", level.c_str());
+    return logSystemError(&log, "path", level.c_str());
   }
   return true;
 }
@@ -250,7 +246,7 @@ bool FileSys::removeDirectoryX(const XString& path, LogBase* log) {
   FileStatus found;
   const bool isLink = fileStatus(name.c_str(), found) && found.isLink && found.kind == FileKind::Directory;
   if (isLink ? deleteFile(name.c_str()) : removeDirectory(name.c_str())) return true;
-  return getLastError() == kErrorFileNotFound || failed(log, "path", name.c_str());
+  return getLastError() == kErrorFileNotFound || logSystemError(log, "path", name.c_str());
 }
 
 // ---- copying and moving ----
@@ -271,10 +267,7 @@ static bool copyInto(TolvaneHandle& target, TolvaneHandle& source, const FileSta
 bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  if (isSameFile(from.getUtf8(), to.getUtf8())) {
-    out.LogError("Source and target are the same file.");
-    return false;
-  }
+  if (isSameFile(from.getUtf8(), to.getUtf8())) return refuse("Source and target are the same file.", out);
   TolvaneHandle source, target;
   FileStatus original;
   if (!openRegularFileInto(source, from.getUtf8(), original, out)) return false;
@@ -286,7 +279,7 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
               : openForRewriteInto(target, to.getUtf8(), original.size, how, out)))
     return false;
   if (copyInto(target, source, original)) return true;
-  failed(log);
+  logSystemError(log);
   if (isNew) deleteFileUtf8(to.getUtf8());
   return false;
 }
@@ -295,7 +288,7 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
 static bool moveFile(const XString& from, const XString& to, bool (*rename)(const char*, const char*), LogBase* log) {
   const std::string source = nativePath(from.getUtf8()), target = nativePath(to.getUtf8());
   if (rename(source.c_str(), target.c_str())) return true;
-  if (!failedForOtherFileSystem() || isDirectory(source)) return failed(log, "path", source.c_str());
+  if (!failedForOtherFileSystem() || isDirectory(source)) return logSystemError(log, "path", source.c_str());
   const XString dir(target.substr(0, target.rfind('/') + 1).c_str());
   XString beside;
   LogNull quiet;
@@ -303,7 +296,7 @@ static bool moveFile(const XString& from, const XString& to, bool (*rename)(cons
       !FileSys::copyFileX(from, beside, true, log))
     return false;
   if (rename(beside.getUtf8(), target.c_str())) return FileSys::deleteFileUtf8(source.c_str(), log);
-  failed(log, "path", target.c_str());
+  logSystemError(log, "path", target.c_str());
   deleteFile(beside.getUtf8());
   return false;
 }
@@ -358,16 +351,16 @@ bool FileSys::createSymbolicLink(const XString& target, const XString& link, Log
   XString full;
   getFullPath(target, full);
   FileStatus found;
-  if (!fileStatus(full.getUtf8(), found)) return failed(&log, "targetFull", full.getUtf8());
+  if (!fileStatus(full.getUtf8(), found)) return logSystemError(&log, "targetFull", full.getUtf8());
   return makeSymbolicLink(full.getUtf8(), nativePath(link.getUtf8()).c_str()) ||
-         failed(&log, "linkPath", link.getUtf8());
+         logSystemError(&log, "linkPath", link.getUtf8());
 }
 
 bool FileSys::getSymbolicLinkTarget(const XString& path, XString& out, LogBase& log) {
   std::string real;
   out.clear();
   return (resolvePath(nativePath(path.getUtf8()).c_str(), real) && out.setFromUtf8(real.c_str())) ||
-         failed(&log, "path", path.getUtf8());
+         logSystemError(&log, "path", path.getUtf8());
 }
 
 }  // namespace tolvane

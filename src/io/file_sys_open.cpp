@@ -1,6 +1,7 @@
 // Opening files, and reading or writing them whole.
 #include "core/data_buffer.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 
@@ -143,8 +144,7 @@ bool FileSys::openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& l
 
 static bool writeFailed(const char* path, const char* message, LogBase& log) {
   log.LogData("filename", path);
-  log.LogError(message);
-  return false;
+  return refuse(message, log);
 }
 
 bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {

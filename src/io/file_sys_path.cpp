@@ -2,6 +2,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/text_view.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 
@@ -11,13 +12,6 @@ static void set(XString& out, std::string_view text) {
   // The text may lie in out itself.
   const std::string copy(text);
   out.setFromUtf8N(copy.data(), copy.size());
-}
-
-static std::string_view trimmed(std::string_view text) {
-  constexpr std::string_view kSpace = " \t\r\n";
-  const size_t start = text.find_first_not_of(kSpace);
-  if (start == std::string_view::npos) return {};
-  return text.substr(start, text.find_last_not_of(kSpace) - start + 1);
 }
 
 static bool isSeparator(char c) { return c == '/' || c == '\\'; }
@@ -131,7 +125,7 @@ void FileSys::resolveAgainstDir(const XString& dir, const XString& path, XString
 }
 
 bool FileSys::isAbsolutePath(const char* path) {
-  const std::string_view text = trimmed(path ? path : "");
+  const std::string_view text = trimmedView(path ? path : "");
   return !text.empty() && (isSeparator(text[0]) || hasDrive(text));
 }
 

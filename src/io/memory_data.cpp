@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/file_sys.h"
 
 namespace tolvane {
@@ -62,8 +63,7 @@ bool MemoryData::readAt(int64_t offset, void* out, uint32_t n, LogBase& log) con
   const int64_t numRead = readFileAt(m_file.descriptor(), offset, out, n);
   if (numRead == n) return true;
   if (numRead < 0) log.LogLastWindowsError();
-  log.LogError("File access error: did not read full requested amount of data.");
-  return false;
+  return refuse("File access error: did not read full requested amount of data.", log);
 }
 
 const uint8_t* MemoryData::getBytesAtExact(int64_t offset, uint32_t n, LogBase& log) {
@@ -120,10 +120,8 @@ bool MemDataObjSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRea
   numRead = 0;
   ended = endOfStream();
   if (ended) return true;
-  if (!out || maxBytes == 0 || !m_data) {
-    log.LogError(m_data ? "Internal error: No output buffer provided." : "Internal error: No memData.");
-    return false;
-  }
+  if (!out || maxBytes == 0 || !m_data)
+    return refuse(m_data ? "Internal error: No output buffer provided." : "Internal error: No memData.", log);
   // A window that reaches beyond the data gives what there is, and fails after that.
   const int64_t offset = m_start + m_position;
   uint32_t n = nextReadSize(maxBytes);

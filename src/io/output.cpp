@@ -7,6 +7,7 @@
 
 #include "core/checksum.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
@@ -77,10 +78,8 @@ bool _qxOutput::writeBytes(const void* bytes, size_t n, _qxIoParams& io, LogBase
       }
       stored = encoded;
     }
-    if (!writePiece(stored, piece, io, log)) {
-      log.LogError(m_transform ? "Failed to write encoded bytes." : "Failed to write bytes.");
-      return false;
-    }
+    if (!writePiece(stored, piece, io, log))
+      return refuse(m_transform ? "Failed to write encoded bytes." : "Failed to write bytes.", log);
     if (abortedBy(piece, io, log)) return false;
     from += piece;
     n -= piece;
@@ -172,8 +171,7 @@ bool OutputFile::setFileTimes(int64_t accessed, int64_t modified, LogBase& log) 
   CritSecExitor lock(this);
   if (m_file.isHandleOpen()) return m_file.setFileTimes(accessed, modified, log);
   if (!m_path.isEmpty()) return FileSys::setFileTimes(m_path.getUtf8(), accessed, modified, log);
-  log.LogError("Cannot set file time because output file path is empty.");
-  return false;
+  return refuse("Cannot set file time because output file path is empty.", log);
 }
 
 bool OutputFile::_writeBytes(const void* bytes, uint32_t n, _qxIoParams&, LogBase& log) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "io/cls_stream.h"
 
 namespace tolvane {
@@ -11,11 +12,6 @@ static constexpr uint32_t kSixHoursMs = 6 * 60 * 60 * 1000;
 static constexpr uint32_t kLargestGrownRead = 65536;
 static constexpr uint32_t kMaxLoggedBytes = 2000;
 static constexpr size_t kNotFound = std::string_view::npos;
-
-static bool fail(const char* message, LogBase& log) {
-  log.LogError(message);
-  return false;
-}
 
 // Where the match ends that begins first, from `start` on.
 static size_t findMatchEnd(std::string_view bytes, size_t start, std::string_view match1, std::string_view match2) {
@@ -64,12 +60,12 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
   out.clear();
   endOfData = false;
   DataBufferView* waiting = getReadAheadBuffer();
-  if (!waiting) return fail("No buffer for reading until match.", log);
+  if (!waiting) return refuse("No buffer for reading until match.", log);
   {
     CritSecExitor lock(waiting);
     const std::string_view bytes(reinterpret_cast<const char*>(waiting->getViewData()), waiting->getViewSize());
     const size_t end = findMatchEnd(bytes, 0, match1, match2);
-    if (!moveWaiting(*waiting, end, out)) return fail("dbReceived.append failed.", log);
+    if (!moveWaiting(*waiting, end, out)) return refuse("dbReceived.append failed.", log);
     if (end != kNotFound) return true;
   }
   const size_t overlap = std::max(match1.size(), match2.size());
@@ -113,7 +109,7 @@ template <class Deliver>
 bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
                                     LogBase& log, Deliver deliver) {
   DataBufferView* waiting = getReadAheadBuffer();
-  if (!waiting) return fail("No buffer for reading N bytes.", log);
+  if (!waiting) return refuse("No buffer for reading N bytes.", log);
   const uint32_t atFirst = out.getSize();
   if (!moveWaiting(*waiting, n, out)) return false;
   const uint32_t moved = out.getSize() - atFirst;
@@ -124,7 +120,7 @@ bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSi
     const uint32_t before = out.getSize();
     if (!receive(out, readSize, timeoutMs, ended, io, log)) return false;
     const uint32_t received = out.getSize() - before;
-    if (received == 0) return fail("NumRead = 0", log);
+    if (received == 0) return refuse("NumRead = 0", log);
     if (received > n && !keepTail(out, static_cast<uint32_t>(received - n), *waiting)) return false;
     n -= out.getSize() - before;
     if (!deliver()) return false;
@@ -171,7 +167,7 @@ bool ReadUntilMatchSrc::readNBytesToStream(uint64_t n, ClsStream& stream, uint32
 bool ReadUntilMatchSrc::readToEndToStream(ClsStream& stream, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
                                           LogBase& log) {
   DataBufferView* waiting = getReadAheadBuffer();
-  if (!waiting) return fail("No buffer for reading stream to end.", log);
+  if (!waiting) return refuse("No buffer for reading stream to end.", log);
   DataBuffer piece;
   if (!moveWaiting(*waiting, UINT64_MAX, piece) || !passOn(piece, stream, io, log)) return false;
   for (;;) {

@@ -7,6 +7,7 @@
 
 #include "core/format.h"
 #include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
@@ -89,35 +90,35 @@ class Rfc822Reader {
     std::string_view month;
     const bool dayFirst = kDigits.find(m_rest.front()) != kDigits.npos;
     if (!(dayFirst ? readDay(out) && readMonthName(month) : readMonthName(month) && readDay(out))) return false;
-    if (!readNumber(6, out.year)) return fail("parseRfc822Date: year string is too long");
+    if (!readNumber(6, out.year)) return refuse("parseRfc822Date: year string is too long", m_log);
     if (out.year < 1900) out.year += out.year < 50 ? 2000 : 1900;
     takeAll(kBlanks);
 
     out.month = findName(month, "jan feb mar apr may jun jul aug sep oct nov dec");
     if (!out.month) out.month = findName(month, "ian fev mar apr mai jun jul aug set okt nov dez");
     if (out.month) return true;
-    fail("parseRfc822Date: invalid month abbreviation");
+    m_log.LogError("parseRfc822Date: invalid month abbreviation");
     m_log.LogData("monthAbbrev", std::string(month).c_str());
     return false;
   }
 
   bool readDay(Fields& out) {
-    if (!readNumber(3, out.day)) return fail("parseRfc822Date: day part contains non-numeric chars");
+    if (!readNumber(3, out.day)) return refuse("parseRfc822Date: day part contains non-numeric chars", m_log);
     takeAll(kSeparators);
-    return (out.day >= 1 && out.day <= 31) || fail("parseRfc822Date: day out of range (1-31)");
+    return (out.day >= 1 && out.day <= 31) || refuse("parseRfc822Date: day out of range (1-31)", m_log);
   }
 
   bool readMonthName(std::string_view& name) {
     name = takeUntil(" \t\n-");
     takeAll(kSeparators);
-    return name.size() <= 5 || fail("parseRfc822Date: month string is too long");
+    return name.size() <= 5 || refuse("parseRfc822Date: month string is too long", m_log);
   }
 
   bool readTime(Fields& out) {
     const std::string time(takeUntil(kBlanks));
     takeAll(kBlanks);
     return safeSscanf3(time.c_str(), "%d:%d:%d", &out.hour, &out.minute, &out.second) >= 2 ||
-           fail("parseRfc822Date: HH:MM:SS not found");
+           m_log.LogError("parseRfc822Date: HH:MM:SS not found");
   }
 
   bool readZone(Fields& out) {
@@ -136,7 +137,7 @@ class Rfc822Reader {
     }
     const std::optional<int64_t> offset = readOffset(zone);
     out.offset = offset.value_or(0);
-    return offset || fail("parseRfc822Date: invalid timezone");
+    return offset || refuse("parseRfc822Date: invalid timezone", m_log);
   }
 
   std::string_view takeZoneWord() {
@@ -165,10 +166,6 @@ class Rfc822Reader {
     const std::string_view taken = m_rest.substr(0, n);
     m_rest.remove_prefix(taken.size());
     return taken;
-  }
-  bool fail(const char* reason) {
-    m_log.LogError(reason);
-    return false;
   }
 
   std::string_view m_rest;
