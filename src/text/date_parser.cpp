@@ -91,7 +91,7 @@ class Rfc822Reader {
     const bool dayFirst = kDigits.find(m_rest.front()) != kDigits.npos;
     if (!(dayFirst ? readDay(out) && readMonthName(month) : readMonthName(month) && readDay(out))) return false;
     if (!readNumber(6, out.year)) return refuse("parseRfc822Date: year string is too long", m_log);
-    if (out.year < 1900) out.year += out.year < 50 ? 2000 : 1900;
+    if (out.year < 1000) out.year += out.year < 50 ? 2000 : 1900;  // four digits mean what they say
     takeAll(kBlanks);
 
     out.month = findName(month, "jan feb mar apr may jun jul aug sep oct nov dec");

@@ -41,6 +41,8 @@ test('dates before 1970 and after 2106', () => {
   time.SetFromOleDate(false, -1.25);
   assert.strictEqual(time.GetAsTimestamp(false), '1899-12-29T06:00:00Z');
   assert.strictEqual(time.GetAsOleDate(false), -1.25);
+  must(time, 'SetFromRfc822', 'Mon, 01 Jan 1601 00:00:00 GMT');
+  assert.strictEqual(time.GetAsTimestamp(false), '1601-01-01T00:00:00Z');
   const late = at('2200-12-31T23:59:59Z');
   late.AddSeconds(1);
   late.GetAsDosDate(false);
