@@ -1,4 +1,6 @@
 // Where a codec that a script has called reads and writes: two files, or files and memory. One thread at a time.
+//
+// Outputs are plain files, not staged ones: of damaged data they keep what could be decoded. So none may be the input.
 #pragma once
 #include <optional>
 #include <string>

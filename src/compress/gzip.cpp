@@ -5,6 +5,7 @@
 #include "core/log_base.h"
 #include "core/refuse.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 
@@ -89,27 +90,19 @@ bool TolvaneDeflate::unGzipFile(const char* inPath, const char* outPath, LogBase
 
 bool TolvaneDeflate::inPlaceUnGzipFile(const char* path, int64_t beginIndex, LogBase& log, ProgressMonitor* monitor) {
   LogContextExitor context(log, "inPlaceUnGzipFile");
-  FilePair files;
-  if (!files.input.openDataSourceFileUtf8(path, log)) return false;
-  XString destination, temporary;
-  destination.setFromUtf8(path);
-  temporary.setFromUtf8((std::string(path) + ".tmp").c_str());
-  log.LogDataX("ungzipTempFile", temporary);
-  if (!createOutputFile(files.output, temporary.getUtf8(), path, log))
-    return refuse("Failed to open temp file for ungzip.", log);
+  const XString name(path);
+  FileDataSource input;
+  StagedFile output;
+  if (!input.openDataSourceFile(name, log)) return false;
+  if (!output.begin(name, name, log)) return refuse("Failed to open temp file for ungzip.", log);
+  log.LogDataX("ungzipTempFile", output.path());
   if (beginIndex) log.LogDataInt64("gzBeginIndex", beginIndex);
   _qxIoParams io(monitor);
   InflateReport report;
-  const bool decoded = files.input.copyNToOutput(files.output, beginIndex, io, 0, log) &&
-                       unGzipSource(files.input, files.output, io, log, &report) && report.checkFinished(log);
-  files.input.closeFileDataSource();
-  files.output.closeFile();
-  if (decoded && FileSys::moveFileReplacing(temporary, destination, &log)) return true;
-  log.LogError(decoded ? "Failed to move temp file to destination" : "Failed to unGzip output file");
-  log.LogDataX("tmpFile", temporary);
-  log.LogDataX("destFile", destination);
-  FileSys::deleteFileUtf8(temporary.getUtf8(), &log);
-  return false;
+  if (!input.copyNToOutput(output, beginIndex, io, 0, log) || !unGzipSource(input, output, io, log, &report) ||
+      !report.checkFinished(log))
+    return refuse("Failed to unGzip output file", log);
+  return output.commit(log) || refuse("Failed to move temp file to destination", log);
 }
 
 }  // namespace tolvane

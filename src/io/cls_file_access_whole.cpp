@@ -7,6 +7,7 @@
 #include "io/data_source.h"
 #include "io/file_sys.h"
 #include "io/output.h"
+#include "io/staged_file.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
@@ -133,7 +134,7 @@ int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charse
   if (count == 0) frame.quiet();
   if (count <= 0) return count;
   log.LogDataLong("n", count);
-  return frame.done(FileSys::writeFileDb(path.getUtf8(), result, &log)) ? count : -1;
+  return frame.done(StagedFile::saveEdited(path.getUtf8(), result.view(), log)) ? count : -1;
 }
 
 // ---- parts ----

@@ -113,7 +113,8 @@ class FileSys {
   // For work that needs a size, or would never end: refuses directories, pipes and devices without opening them.
   static bool checkRegularFile(const char* path, FileStatus& status, LogBase& log);
   static bool openRegularFileInto(TolvaneHandle& out, const char* path, FileStatus& status, LogBase& log);
-  // A file that is about to be written whole. What it holds is given up only when there is room for the new content.
+  // A file that is about to be written whole. What it holds is given up only when there is room for the new content,
+  // as far as the file system can promise that. Content that exists nowhere else is replaced through a StagedFile.
   static bool openForRewriteInto(TolvaneHandle& out, const char* path, uint64_t newSize, OpenHow how, LogBase& log);
   static bool openForWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);

@@ -122,6 +122,9 @@ class OutputFile : public _qxOutput, private TolvaneCritSec {
   int64_t getPosition() override;
   bool resetOutput(LogBase& log) override;
 
+ protected:
+  int descriptor() const { return m_file.descriptor(); }
+
  private:
   TolvaneHandle m_file;
   XString m_path;

@@ -75,13 +75,15 @@ TEST(Gzip, AFileIsReplacedOnlyByAllOfItsData) {
   const std::string packed = dir.read("file"), cut = packed.substr(0, packed.size() / 2);
   EXPECT_EQ(packed.substr(10, 6), "plain\0"s);
   dir.write("file", "head" + packed);
+  dir.write("file.tmp", "not ours");
   EXPECT_TRUE(TolvaneDeflate::inPlaceUnGzipFile(path.c_str(), 4, log, nullptr));
   EXPECT_TRUE(dir.read("file") == "head" + data);
   dir.write("file", cut);
   EXPECT_FALSE(TolvaneDeflate::inPlaceUnGzipFile(path.c_str(), 0, log, nullptr));
   EXPECT_FALSE(TolvaneDeflate::unGzipFile(path.c_str(), path.c_str(), log, nullptr));
   EXPECT_TRUE(dir.read("file") == cut);
-  EXPECT_FALSE(std::filesystem::exists(path + ".tmp"));
+  EXPECT_EQ(dir.read("file.tmp"), "not ours");
+  EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(dir.path)), 3);
 }
 
 }  // namespace

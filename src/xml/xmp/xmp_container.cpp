@@ -3,7 +3,7 @@
 #include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "core/text_view.h"
-#include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "xml/tree_node.h"
 #include "xml/xmp/picture_xmp.h"
 
@@ -139,7 +139,7 @@ bool XmpContainer::xmpWriteFileAndClose(std::string_view path, LogBase& log) {
   }
   std::string out;
   return write(m_path.empty() ? m_keptBytes : file.view(), out, log) &&
-         FileSys::writeFileUtf8(std::string(trimmedView(path)).c_str(), out.data(), out.size(), &log);
+         StagedFile::saveEdited(std::string(trimmedView(path)).c_str(), out, log);
 }
 
 bool XmpContainer::xmpWriteBuffer(DataBuffer& out, LogBase& log) {

@@ -110,9 +110,20 @@ test('without room the old content stays', () => {
     const [, large, target] = process.argv;
     console.log([files.FileCopy(large, target, false), files.FileCopy(large, target + '2', false),
       files.WriteEntireFile(target, Buffer.alloc(1e5)), files.ReplaceStrings(target, 'utf-8', 'p', 'x'.repeat(1e5)),
-      /no room/.test(files.LastErrorText)].join())`;
+      /too large/.test(files.LastErrorText)].join())`;
   const answers = run('prlimit', ['--fsize=5000', 'env', `LD_PRELOAD=${process.env.LD_PRELOAD || ''}`, process.execPath, '-e', script, large, target]);
   assert.deepStrictEqual([String(answers), content('target'), fs.existsSync(target + '2')], ['false,false,false,-1,true\n', 'precious', false]);
+});
+
+test('an edited file keeps its permissions and its links of both kinds', () => {
+  const file = dir('edited/file', 'one');
+  fs.chmodSync(file, 0o640);
+  fs.symlinkSync(file, dir('edited/soft'));
+  assert.strictEqual(files.ReplaceStrings(dir('edited/soft'), 'utf-8', 'one', 'second'), 1);
+  fs.linkSync(file, dir('edited/hard'));
+  assert.strictEqual(files.ReplaceStrings(file, 'utf-8', 'second', 'last'), 1);
+  const names = fs.readdirSync(dir('edited'));
+  assert.deepStrictEqual([...names.map((name) => content(`edited/${name}`)), fs.statSync(file).mode & 0o777], ['last', 'last', 'last', 0o640]);
 });
 
 test('kinds, links, shortcuts and times', () => {
