@@ -1,3 +1,4 @@
+#include "binding/stream_pump.h"
 #include "binding/wrap.h"
 #include "compress/cls_compression.h"
 #include "core/cls_bin_data.h"
@@ -26,7 +27,7 @@ struct JsCompression : Bind<ClsCompression> {
       method<&ClsCompression::CompressBytesENC>("CompressBytesENC"),
       method<&ClsCompression::CompressFile>("CompressFile"),
       method<&ClsCompression::CompressSb>("CompressSb"),
-      method<&ClsCompression::CompressStream>("CompressStream"),
+      pump<&ClsCompression::CompressStream>("CompressStream"),
       method<&ClsCompression::CompressString>("CompressString"),
       method<&ClsCompression::CompressStringENC>("CompressStringENC"),
       method<&ClsCompression::DecompressBd>("DecompressBd"),
@@ -34,7 +35,7 @@ struct JsCompression : Bind<ClsCompression> {
       method<&ClsCompression::DecompressBytesENC>("DecompressBytesENC"),
       method<&ClsCompression::DecompressFile>("DecompressFile"),
       method<&ClsCompression::DecompressSb>("DecompressSb"),
-      method<&ClsCompression::DecompressStream>("DecompressStream"),
+      pump<&ClsCompression::DecompressStream>("DecompressStream"),
       method<&ClsCompression::DecompressString>("DecompressString"),
       method<&ClsCompression::DecompressStringENC>("DecompressStringENC"),
       method<&ClsCompression::EndCompressBytes>("EndCompressBytes"),

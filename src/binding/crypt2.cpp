@@ -1,3 +1,4 @@
+#include "binding/stream_pump.h"
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
 #include "core/cls_secure_string.h"
@@ -78,7 +79,7 @@ struct JsCrypt2 : Bind<ClsCrypt2> {
       method<&ClsCrypt2::DecryptEncoded>("DecryptEncoded"),
       method<&ClsCrypt2::DecryptSb>("DecryptSb"),
       method<&ClsCrypt2::DecryptSecureENC>("DecryptSecureENC"),
-      method<&ClsCrypt2::DecryptStream>("DecryptStream"),
+      pump<&ClsCrypt2::DecryptStream>("DecryptStream"),
       method<&ClsCrypt2::DecryptString>("DecryptString"),
       method<&ClsCrypt2::DecryptStringENC>("DecryptStringENC"),
       method<&ClsCrypt2::Encode>("Encode"),
@@ -90,7 +91,7 @@ struct JsCrypt2 : Bind<ClsCrypt2> {
       method<&ClsCrypt2::EncryptEncoded>("EncryptEncoded"),
       method<&ClsCrypt2::EncryptSb>("EncryptSb"),
       method<&ClsCrypt2::EncryptSecureENC>("EncryptSecureENC"),
-      method<&ClsCrypt2::EncryptStream>("EncryptStream"),
+      pump<&ClsCrypt2::EncryptStream>("EncryptStream"),
       method<&ClsCrypt2::EncryptString>("EncryptString"),
       method<&ClsCrypt2::EncryptStringENC>("EncryptStringENC"),
       method<&ClsCrypt2::GenEncodedSecretKey>("GenEncodedSecretKey"),

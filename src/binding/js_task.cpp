@@ -1,6 +1,7 @@
 // Task and TaskChain. Run(callback) hands the work to Node's thread pool and calls back on the script's thread.
 #include <uv.h>
 
+#include "binding/stream_pump.h"
 #include "binding/wrap.h"
 #include "platform/system.h"
 
@@ -27,7 +28,8 @@ class TaskRun {
   TaskRun(const TaskRun&) = delete;
   TaskRun& operator=(const TaskRun&) = delete;
 
-  bool start(Isolate* isolate) {
+  bool start(Isolate* isolate, Local<Object> object) {
+    m_announcement = announceRun(isolate, object);
     return uv_queue_work(node::GetCurrentEventLoop(isolate), &m_request, work, completed) == 0;
   }
   // Whether the thread pool is done with it; asks a running task to abort.
@@ -47,6 +49,7 @@ class TaskRun {
   static void work(uv_work_t* request) {
     auto* run = static_cast<TaskRun*>(request->data);
     run->m_task->RunSynchronously();
+    run->m_announcement.reset();
     run->m_done = true;
   }
 
@@ -91,6 +94,7 @@ class TaskRun {
   node::async_context m_asyncContext;
   node::Environment* m_environment;
   node::AsyncCleanupHookHandle m_hook;
+  std::shared_ptr<void> m_announcement;  // to the stream that the task will run
   std::atomic<bool> m_done{false};
   void (*m_ended)(void*) = nullptr;
   void* m_endedArgument = nullptr;
@@ -123,7 +127,7 @@ static void runTask(const FunctionCallbackInfo<Value>& info) {
     return;
   }
   auto* run = new TaskRun(isolate, classId<Own>, task, info[0].As<v8::Function>());
-  const bool started = run->start(isolate);
+  const bool started = run->start(isolate, info.Holder());
   if (!started) delete run;
   info.GetReturnValue().Set(started);
 }

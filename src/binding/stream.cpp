@@ -1,3 +1,4 @@
+#include "binding/stream_pump.h"
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
@@ -38,7 +39,7 @@ struct JsStream : Bind<ClsStream> {
       method<&ClsStream::ReadToCRLF>("ReadToCRLF"),
       method<&ClsStream::ReadUntilMatch>("ReadUntilMatch"),
       call<&ClsStream::Reset>("Reset"),
-      method<&ClsStream::RunStream>("RunStream"),
+      pump<&ClsStream::RunStream>("RunStream"),
       method<&ClsStream::SetSinkStream>("SetSinkStream"),
       method<&ClsStream::SetSourceBytes>("SetSourceBytes"),
       method<&ClsStream::SetSourceStream>("SetSourceStream"),

@@ -266,7 +266,7 @@ bool ClsStream::WriteString(const XString& text, ProgressEvent* events) {
 bool ClsStream::WriteClose() {
   Call call(*this, "WriteClose", nullptr);
   m_writeClosed = true;
-  if (m_running)
+  if (isRunningOrAboutTo())
     ensureSourceBuf()->close();
   else
     closeSinkSide();

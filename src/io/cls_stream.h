@@ -7,7 +7,7 @@
 //   stream->prepareStreamBufs();
 //   for (bool end = false; !end && stream->readSourceChunk(chunk, end, io, log); chunk.clear())
 //     ... stream->writeToSink(result, size, io, log);
-//   stream->closeSinkSide();
+//   ok = stream->endRun(ok, io, log);
 //
 // One thread may read while another writes, and any may use the properties: nobody waits with the object's lock held.
 #pragma once
@@ -94,6 +94,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // ---- for engines ----
 
+  // A task that will run the stream is on its way. While the result is kept, the script stands outside already.
+  [[nodiscard]] std::shared_ptr<void> announceRun();
   bool startRunning();       // false when it runs already. It goes on running until Reset
   void prepareStreamBufs();  // an end that is neither a file nor a buffer becomes a buffer, for the script to use
   bool hasSourceConfigured();
@@ -104,6 +106,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void releaseSourceFile();
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
   void closeSinkSide();
+  bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
 
   // An engine that only produces writes through an OutputStream between these two. Without a sink the bytes wait in the
   // source; flowControl says whether anybody can read them meanwhile.
@@ -139,6 +142,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void dropSource();
   void dropSink();
   bool setSource(DataBuffer& bytes);
+  bool isRunningOrAboutTo();
   bool scriptDrainsSink();
   bool scriptFeedsSource();
   bool isSinkClosed();
@@ -185,6 +189,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::shared_ptr<SourcePart> m_sourceFile;
   SinkFile m_sinkFile;
   Buffer m_source, m_sink;
+  std::weak_ptr<void> m_announcedRun;
   int64_t m_fedBytes = 0;    // written into the source, and counted as received before they are read
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run
   bool m_sinkClosed = false;

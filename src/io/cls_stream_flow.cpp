@@ -101,7 +101,7 @@ void ClsStream::dropSink() {
 
 bool ClsStream::setSource(DataBuffer& bytes) {
   CritSecExitor lock(this);
-  if (!m_running) dropSource();  // an engine may be waiting at the buffer that there is
+  if (!isRunningOrAboutTo()) dropSource();  // an engine may be waiting at the buffer that there is
   m_sourcePath.clear();
   return ensureSourceBuf()->writeLast(bytes);
 }
@@ -173,7 +173,29 @@ void ClsStream::closeSinkSide() {
 
 // ---- who stands at which end ----
 
-bool ClsStream::startRunning() { return !m_running.exchange(true); }
+std::shared_ptr<void> ClsStream::announceRun() {
+  CritSecExitor lock(this);
+  const auto announcement = std::make_shared<bool>();
+  m_announcedRun = announcement;
+  return announcement;
+}
+
+bool ClsStream::startRunning() {
+  CritSecExitor lock(this);
+  m_announcedRun.reset();
+  return !m_running.exchange(true);
+}
+
+bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
+  ok = ok && (isSinkClosed() || writeToSink("", 0, io, log));
+  closeSinkSide();
+  return ok;
+}
+
+bool ClsStream::isRunningOrAboutTo() {
+  CritSecExitor lock(this);
+  return m_running || !m_announcedRun.expired();
+}
 
 void ClsStream::prepareStreamBufs() {
   CritSecExitor lock(this);
@@ -196,12 +218,12 @@ void ClsStream::endEngineOutput() {
 
 bool ClsStream::scriptDrainsSink() {
   CritSecExitor lock(this);
-  return m_running || m_sinkIsOwn;
+  return isRunningOrAboutTo() || m_sinkIsOwn;
 }
 
 bool ClsStream::scriptFeedsSource() {
   CritSecExitor lock(this);
-  return m_running || (m_engineOutput && !hasSinkConfigured());
+  return isRunningOrAboutTo() || (m_engineOutput && !hasSinkConfigured());
 }
 
 bool ClsStream::get_DataAvailable() {

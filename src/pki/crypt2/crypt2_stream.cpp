@@ -59,8 +59,8 @@ bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEven
   if (direction == Direction::Decrypt) log.LogDataInt64("streamSize", size);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);
   stream->prepareStreamBufs();
-  const bool ok = pump(direction, *stream, progress.getPm(), log);
-  stream->closeSinkSide();
+  _qxIoParams io(progress.getPm());
+  const bool ok = stream->endRun(pump(direction, *stream, progress.getPm(), log), io, log);
   if (ok) progress.consumeRemaining(log);
   return ok;
 }
