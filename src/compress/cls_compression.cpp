@@ -12,6 +12,21 @@
 
 namespace tolvane {
 
+namespace {
+
+class SinkOfStream : public _qxOutput {
+ public:
+  explicit SinkOfStream(ClsStream& stream) : m_stream(stream) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    return m_stream.writeToSink(bytes, n, io, log);
+  }
+
+ private:
+  ClsStream& m_stream;
+};
+
+}  // namespace
+
 template <class Side>
 constexpr bool kIsText = std::is_same_v<Side, XString>;
 
@@ -212,44 +227,54 @@ bool ClsCompression::rewrite(Way way, ClsBinData* data, ProgressEvent* events) {
   return data->takeBytes(out);
 }
 
-bool ClsCompression::runFiles(Way way, const XString& inPath, const XString& outPath, ProgressEvent* events) {
+bool ClsCompression::runFiles(const char* method, Way way, const XString& inPath, const XString& outPath,
+                              ProgressEvent* events) {
+  MethodFrame frame(*this, method);
+  frame.quiet();  // until the work has begun
   m_log.LogDataX("InFilename", inPath);
   m_log.LogDataX("OutFilename", outPath);
   bool ok = false;
-  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale,
-                              FileSys::fileSizeUtf8_64(inPath.getUtf8(), &m_log, ok));
+  const int64_t size = FileSys::fileSizeUtf8_64(inPath.getUtf8(), &m_log, ok);
   if (!ok) return false;
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);
   _qxIoParams io(progress.getPm());
   const uint32_t start = getTickCount();
   ok = way == Way::Compress ? m_compress.compressFile(inPath, outPath, io, m_log)
                             : m_compress.decompressFile(inPath, outPath, io, m_log);
   m_log.LogElapsedMs("compressTime", start);
   if (ok) progress.consumeRemaining(m_log);
-  return ok;
+  return frame.done(ok);
 }
 
-bool ClsCompression::pump(Way way, ClsStream* stream, ProgressEvent* events) {
+bool ClsCompression::pump(Way way, ClsStream& stream, _qxIoParams& io) {
+  SinkOfStream sink(stream);
+  DataBuffer in, packed;
+  const auto pass = [&](Step step) {
+    if (way == Way::Decompress && step == Step::Begin) return m_compress.beginDecompress(in, sink, io, m_log);
+    if (way == Way::Decompress && step == Step::More) return m_compress.moreDecompress(in, sink, io, m_log);
+    packed.clear();
+    return dispatch(way, step, in, packed, io) && sink.writeDb(packed, io, m_log);
+  };
+  bool ended = false;
+  for (Step step = Step::Begin; !ended; step = Step::More, in.clear()) {
+    if (!stream.readSourceChunk(in, ended, io, m_log) || !pass(step)) return false;
+    if (io.m_monitor && io.m_monitor->consumeProgress(in.getSize(), m_log))
+      return refuse("Aborted by application callback.", m_log);
+  }
+  return pass(Step::End);
+}
+
+bool ClsCompression::runStream(const char* method, Way way, ClsStream* stream, ProgressEvent* events) {
+  MethodFrame frame(*this, method);
   if (!checkObjectArg(stream, m_log)) return false;
+  frame.quiet();  // until the work has begun
   if (!stream->startRunning()) return refuse("Stream already running.", m_log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, std::max<int64_t>(stream->get_Length(), 0));
   _qxIoParams io(progress.getPm());
   stream->prepareStreamBufs();
-
-  DataBuffer in, out;
-  const auto pass = [&](Step step) {
-    const bool coded = dispatch(way, step, in, out, io);
-    const bool written = out.isEmpty() || stream->writeToSink(out.getData(), out.getSize(), io, m_log);
-    in.clear();
-    out.clear();
-    return coded && written;
-  };
-  bool ended = false, ok = true;
-  for (Step step = Step::Begin; ok && !ended; step = Step::More)
-    ok = stream->readSourceChunk(in, ended, io, m_log) && pass(step);
-  ok = ok && pass(Step::End);
-  stream->closeSinkSide();
+  const bool ok = stream->endRun(pump(way, *stream, io), io, m_log);
   if (ok) progress.consumeRemaining(m_log);
-  return ok;
+  return frame.done(ok);
 }
 
 // ---- methods ----
@@ -281,23 +306,19 @@ bool ClsCompression::DecompressSb(ClsBinData* in, ClsStringBuilder* out, Progres
 }
 
 bool ClsCompression::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {
-  MethodFrame frame(*this, "CompressFile");
-  return frame.done(runFiles(Way::Compress, inPath, outPath, events));
+  return runFiles("CompressFile", Way::Compress, inPath, outPath, events);
 }
 
 bool ClsCompression::CompressStream(ClsStream* stream, ProgressEvent* events) {
-  MethodFrame frame(*this, "CompressStream");
-  return frame.done(pump(Way::Compress, stream, events));
+  return runStream("CompressStream", Way::Compress, stream, events);
 }
 
 bool ClsCompression::DecompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {
-  MethodFrame frame(*this, "DecompressFile");
-  return frame.done(runFiles(Way::Decompress, inPath, outPath, events));
+  return runFiles("DecompressFile", Way::Decompress, inPath, outPath, events);
 }
 
 bool ClsCompression::DecompressStream(ClsStream* stream, ProgressEvent* events) {
-  MethodFrame frame(*this, "DecompressStream");
-  return frame.done(pump(Way::Decompress, stream, events));
+  return runStream("DecompressStream", Way::Decompress, stream, events);
 }
 
 bool ClsCompression::CompressBytes(const DataBuffer& in, DataBuffer& out, ProgressEvent* events) {

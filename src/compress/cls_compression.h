@@ -90,8 +90,9 @@ class ClsCompression : public ClsBase {
   bool run(Way way, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
   bool dispatch(Way way, Step step, const DataBuffer& in, DataBuffer& out, _qxIoParams& io);
   bool rewrite(Way way, ClsBinData* data, ProgressEvent* events);
-  bool runFiles(Way way, const XString& inPath, const XString& outPath, ProgressEvent* events);
-  bool pump(Way way, ClsStream* stream, ProgressEvent* events);
+  bool runFiles(const char* method, Way way, const XString& inPath, const XString& outPath, ProgressEvent* events);
+  bool runStream(const char* method, Way way, ClsStream* stream, ProgressEvent* events);
+  bool pump(Way way, ClsStream& stream, _qxIoParams& io);
 
   bool stringToCharsetBytes(Step step, const XString& text, DataBuffer& out);
   bool charsetBytesToString(Step step, const DataBuffer& bytes, XString& out);

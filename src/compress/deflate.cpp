@@ -241,18 +241,18 @@ bool TolvaneDeflate::writeAdlerTrailer(DataBuffer& out, LogBase& log) {
   return m_zlib ? appendAdler(m_adler, out, log) : notInitialized(log);
 }
 
-bool TolvaneDeflate::inflatePiece(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
-                                  ProgressMonitor* monitor) {
+bool TolvaneDeflate::moreInflate(const uint8_t* bytes, size_t n, _qxOutput& out, LogBase& log,
+                                 ProgressMonitor* monitor) {
   if (!m_inflater.isOpen()) return refuse("Inflator not initialized.", log);
-  OutputDataBuffer sink(out);
   _qxIoParams io(monitor);
   size_t leftOver = 0;
-  return n == 0 || m_inflater.inflateBlock(bytes, n, leftOver, sink, io, log);
+  return n == 0 || m_inflater.inflateBlock(bytes, n, leftOver, out, io, log);
 }
 
 bool TolvaneDeflate::beginInflate(bool zlib, const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log,
                                   ProgressMonitor* monitor) {
-  return m_inflater.begin({.zlib = zlib}) && inflatePiece(bytes, n, out, log, monitor);
+  OutputDataBuffer sink(out);
+  return m_inflater.begin({.zlib = zlib}) && moreInflate(bytes, n, sink, log, monitor);
 }
 
 bool TolvaneDeflate::beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, LogBase& log,
@@ -261,7 +261,8 @@ bool TolvaneDeflate::beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer&
 }
 
 bool TolvaneDeflate::moreInflate(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
-  return inflatePiece(in.getData(), in.getSize(), out, log, monitor);
+  OutputDataBuffer sink(out);
+  return moreInflate(in.getData(), in.getSize(), sink, log, monitor);
 }
 
 bool TolvaneDeflate::endInflate() {

@@ -80,6 +80,7 @@ class TolvaneDeflate {
   bool beginInflate(bool zlib, const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool moreInflate(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
+  bool moreInflate(const uint8_t* bytes, size_t n, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool endInflate();
   // For strict callers, before or after endInflate: whether the stream came to its end, with the right Adler-32.
   bool inflatedCompletely(LogBase& log) const { return m_inflater.checkComplete(log); }
@@ -87,7 +88,6 @@ class TolvaneDeflate {
  private:
   bool feed(const uint8_t* bytes, size_t n, DataBuffer& out, const char* abortMessage, LogBase& log,
             ProgressMonitor* monitor);
-  bool inflatePiece(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
 
   ZeeStream m_deflater;
   bool m_zlib = false;

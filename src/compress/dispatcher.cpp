@@ -156,33 +156,40 @@ bool TolvaneCompress::endCompress(DataBuffer& out, _qxIoParams& io, LogBase& log
 }
 
 bool TolvaneCompress::beginDecompress(const DataBuffer& in, DataBuffer& out, _qxIoParams& io, LogBase& log) {
-  switch (algorithmId) {
-    case kDeflate:
-    case kZlib:
-      return m_deflate.beginInflateDb(algorithmId == kZlib, in, out, log, io.m_monitor);
-    case kBzip2:
-      return m_bzip2Reader.beginDecompressDb(in, out, log, io.m_monitor);
-    case kGzip:
-      m_gzipReader.begin({});
-      [[fallthrough]];
-    default:
-      return moreDecompress(in, out, io, log);
-  }
+  OutputDataBuffer sink(out);
+  return beginDecompress(in, sink, io, log);
 }
 
 bool TolvaneCompress::moreDecompress(const DataBuffer& in, DataBuffer& out, _qxIoParams& io, LogBase& log) {
+  OutputDataBuffer sink(out);
+  return moreDecompress(in, sink, io, log);
+}
+
+bool TolvaneCompress::beginDecompress(const DataBuffer& in, _qxOutput& out, _qxIoParams& io, LogBase& log) {
+  const DataBuffer nothing;
+  DataBuffer noOutput;
+  bool begun = true;
+  if (algorithmId == kDeflate || algorithmId == kZlib)
+    begun = m_deflate.beginInflateDb(algorithmId == kZlib, nothing, noOutput, log, nullptr);
+  if (algorithmId == kBzip2) begun = m_bzip2Reader.beginDecompressDb(nothing, noOutput, log, nullptr);
+  if (algorithmId == kGzip) m_gzipReader.begin({});
+  return begun && moreDecompress(in, out, io, log);
+}
+
+bool TolvaneCompress::moreDecompress(const DataBuffer& in, _qxOutput& out, _qxIoParams& io, LogBase& log) {
   switch (algorithmId) {
     case kNone:
-      return out.appendDb(in);
+      return out.writeDb(in, io, log);
     case kDeflate:
     case kZlib:
-      return m_deflate.moreInflate(in, out, log, io.m_monitor);
-    case kGzip: {
-      OutputDataBuffer sink(out);
-      return m_gzipReader.more(in.getData(), in.getSize(), sink, io, log);
+      return m_deflate.moreInflate(in.getData(), in.getSize(), out, log, io.m_monitor);
+    case kGzip:
+      return m_gzipReader.more(in.getData(), in.getSize(), out, io, log);
+    case kBzip2: {
+      MemoryDataSource source;
+      source.initializeMemSource(in.getData(), in.getSize());
+      return m_bzip2Reader.moreDecompressSource(source, out, log, io.m_monitor);
     }
-    case kBzip2:
-      return m_bzip2Reader.moreDecompressDb(in, out, log, io.m_monitor);
     default:
       return refuseAlgorithm(log);
   }

@@ -23,6 +23,9 @@ class TolvaneCompress {
   bool endCompress(DataBuffer& out, _qxIoParams& io, LogBase& log);
   bool beginDecompress(const DataBuffer& in, DataBuffer& out, _qxIoParams& io, LogBase& log);
   bool moreDecompress(const DataBuffer& in, DataBuffer& out, _qxIoParams& io, LogBase& log);
+  // A small piece can stand for gigabytes, which a sink takes as they come.
+  bool beginDecompress(const DataBuffer& in, _qxOutput& out, _qxIoParams& io, LogBase& log);
+  bool moreDecompress(const DataBuffer& in, _qxOutput& out, _qxIoParams& io, LogBase& log);
   bool endDecompress(LogBase& log);  // the pieces have given everything
 
   Algorithm algorithmId = kPpmd;                     // which only Zip has: every operation fails
