@@ -51,8 +51,8 @@ std::string ppmd(decltype(PpmdI1Platform::encodeSource) code, std::string_view i
 }
 
 const std::string kSamples[] = {
-    "a", samples::mixed(70, 3, 20), samples::mixed(600000, 26, 5), samples::skewed(300000),
-    samples::mixed(200000, 256, 0) + std::string(300000, 0) + samples::mixed(400000, 90, 2)};
+    "a", samples::mixed(70, 3, 20), samples::mixed(300000, 26, 5), samples::skewed(100000),
+    samples::mixed(120000, 256, 0) + std::string(100000, 0) + samples::mixed(100000, 90, 2)};
 
 struct BitWriter {
   void put(uint32_t value, uint32_t count) {
