@@ -23,7 +23,7 @@ test('one task compresses what another decompresses', async () => {
 
 test('a script that is quicker than its task meets no untreated bytes', async () => {
   // The tasks have to wait: every thread of the pool is taken.
-  const busy = Array.from({ length: Number(process.env.UV_THREADPOOL_SIZE || 4) }, () => stream());
+  const busy = Array.from({ length: Number(process.env.UV_THREADPOOL_SIZE || 4) }, () => stream({ SinkFile: '/dev/null' }));
   const results = busy.map((unfed) => resultOf(unfed.RunStreamAsync()));
   const [fed, empty] = [stream({ SinkFile: dir('fed') }), stream({ SinkFile: dir('empty') })];
   const drained = stream({ SourceFile: dir('text', 'early'), ReadTimeoutMs: 1 });
