@@ -9,6 +9,7 @@
 #include "core/log_base.h"
 #include "core/refuse.h"
 #include "core/string_buffer.h"
+#include "core/text_view.h"
 
 namespace tolvane {
 namespace {
@@ -86,13 +87,25 @@ class Rfc822Reader {
   bool read(Fields& out) { return readDate(out) && readTime(out) && readZone(out); }
 
  private:
+  // In "thu mar 21 10:15:00 2019", which web servers may send, the year is the last word.
+  bool readYear(Fields& out) {
+    const size_t afterDigits = m_rest.find_first_not_of(kDigits), lastBlank = trimmedView(m_rest).find_last_of(kBlanks);
+    const bool timeFirst = afterDigits != m_rest.npos && m_rest[afterDigits] == ':';
+    const std::string_view timeAndZone = timeFirst ? take(lastBlank) : "";
+    takeAll(kBlanks);
+    if (!readNumber(6, out.year)) return refuse("parseRfc822Date: year string is too long", m_log);
+    if (timeFirst && out.year < 1000) return refuse("parseRfc822Date: year not found", m_log);
+    if (timeFirst) m_rest = timeAndZone;
+    if (out.year < 1000) out.year += out.year < 50 ? 2000 : 1900;  // four digits mean what they say
+    takeAll(kBlanks);
+    return true;
+  }
+
   bool readDate(Fields& out) {
     std::string_view month;
     const bool dayFirst = kDigits.find(m_rest.front()) != kDigits.npos;
     if (!(dayFirst ? readDay(out) && readMonthName(month) : readMonthName(month) && readDay(out))) return false;
-    if (!readNumber(6, out.year)) return refuse("parseRfc822Date: year string is too long", m_log);
-    if (out.year < 1000) out.year += out.year < 50 ? 2000 : 1900;  // four digits mean what they say
-    takeAll(kBlanks);
+    if (!readYear(out)) return false;
 
     out.month = findName(month, "jan feb mar apr may jun jul aug sep oct nov dec");
     if (!out.month) out.month = findName(month, "ian fev mar apr mai jun jul aug set okt nov dez");

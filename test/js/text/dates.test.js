@@ -49,6 +49,15 @@ test('dates before 1970 and after 2106', () => {
   assert.strictEqual(late.GetAsRfc822(false), 'Thu, 01 Jan 2201 00:00:00 GMT');
 });
 
+test('the year may stand behind the time', () => {
+  const time = new tolvane.QxDateTime();
+  for (const text of ['Thu Mar  7 10:15:00 2019', 'Thu Mar 7 05:15:00 EST 2019\r\n']) {
+    must(time, 'SetFromRfc822', text);
+    assert.strictEqual(time.GetAsTimestamp(false), '2019-03-07T10:15:00Z');
+  }
+  assert.strictEqual(time.SetFromRfc822('Mar 7 10:15:00'), false);
+});
+
 test('arithmetic across a change of the clocks', () => {
   const [before, after] = [at('2019-03-30T12:00:00+01:00'), at('2019-03-30T12:00:00+01:00')];
   after.AddDays(1);
