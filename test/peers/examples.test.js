@@ -1,0 +1,57 @@
+'use strict';
+// Every program in examples/ does what its first line says.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const path = require('node:path');
+const zlib = require('node:zlib');
+const { scratch, run } = require('../support');
+
+const dir = scratch();
+const folder = path.join(__dirname, '../../examples');
+const program = (name, ...args) => run(name, args, { cwd: dir() }).toString();
+program('openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Ada', '-keyout', 'key.pem', '-out', 'cert.pem');
+program('openssl', 'pkcs12', '-export', '-inkey', 'key.pem', '-in', 'cert.pem', '-passout', 'pass:secret', '-out', 'key.pfx');
+dir('list.xml', '<list xmlns="urn:x">\n  <item name="b" a="1"/>\n  <item name="a">x &amp; y</item>\n</list>');
+
+const checks = {
+  first: (example) => assert.match(example(), /Tea 4\.50 EUR[^]*true - and after a change: false[^]*missing\.xml/),
+  'folder-to-utf8'(example) {
+    const files = [dir('texts/sub/old.txt', Buffer.from('Grüße', 'latin1')), dir('texts/new.txt', 'Grüße')];
+    assert.strictEqual(example('texts', 'windows-1252'), 'converted sub/old.txt\n');
+    assert.deepStrictEqual(files.map((file) => fs.readFileSync(file, 'utf8')), ['Grüße', 'Grüße']);
+  },
+  'table-to-csv'(example) {
+    dir('page.html', '<h1>Prices</h1><table><tr><th>Name<th>Price<tr><td><b>Tea</b>, green<td>4 &euro;</table>');
+    assert.deepStrictEqual(example('page.html').trim().split(/\r?\n/), ['Name,Price', '"Tea, green",4 €']);
+  },
+  'sign-file'(example) {
+    assert.strictEqual(example('list.xml', 'key.pfx', 'secret'), 'signed by Ada\n');
+    program('openssl', 'cms', '-verify', '-binary', '-inform', 'DER', '-in', 'list.xml.p7s', '-content', 'list.xml', '-CAfile', 'cert.pem');
+  },
+  'pfx-to-pem'(example) {
+    dir('both.pem', example('key.pfx', 'secret'));
+    assert.strictEqual(program('openssl', 'pkey', '-pubout', '-in', 'both.pem'), program('openssl', 'x509', '-pubkey', '-noout', '-in', 'both.pem'));
+  },
+  'compress-with-progress'(example) {
+    const log = 'a line of a log\n'.repeat(100000);
+    assert.match(example(dir('app.log', log)), /#\] 100 %/);
+    assert.strictEqual(zlib.gunzipSync(fs.readFileSync(dir('app.log.gz'))).toString(), log);
+  },
+  'sort-xml': (example) =>
+    assert.strictEqual(example('list.xml', 'name'), '<list xmlns="urn:x"><item name="a">x &amp; y</item><item a="1" name="b"></item></list>\n'),
+  'encrypt-with-password': (example) => assert.match(example('Grüße', 'secret'), /decrypted: Grüße\nwith another password: null/),
+  'zip-folder'(example) {
+    dir('papers/a/note.txt', 'note');
+    assert.match(example('papers', 'papers.zip', 'secret'), /a\/note\.txt 4/);
+    assert.strictEqual(program('7zz', 'e', '-so', '-psecret', 'papers.zip', 'a/note.txt'), 'note');
+  },
+  'sign-xml'(example) {
+    dir('signed.xml', example('list.xml', 'key.pfx', 'secret'));
+    program('xmlsec1', '--verify', '--trusted-pem', 'cert.pem', 'signed.xml');
+  },
+};
+
+for (const file of fs.readdirSync(folder)) {
+  test(file, () => checks[path.basename(file, '.js')]((...args) => program(process.execPath, path.join(folder, file), ...args)));
+}
