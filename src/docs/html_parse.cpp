@@ -253,10 +253,13 @@ void TreeBuilder::closeTableParts(HtmlClass tag) {
     addElement(store("tr"));
     open(kTr);
   }
-  const bool endsRow = isStart ? m_name == "tr" : tag == kTable;
-  if (endsRow || (isStart && tag == kTd)) closeInnermost({kTd, kTh}, {kTable, kTr});
+  const bool isSection = tag == kTbody || tag == kThead || tag == kTfoot;
+  const bool endsSection = isStart ? isSection : tag == kTable;
+  const bool endsRow = endsSection || isSection || (isStart && m_name == "tr");
+  const bool endsCell = endsRow || m_name == "tr" || (isStart && (tag == kTd || m_name == "th"));
+  if (endsCell) closeInnermost({kTd, kTh}, {kTable, kTr});
   if (endsRow) closeInnermost({kTr}, {kTd, kTh, kTable});
-  if (endsRow && !isStart) closeInnermost({kTbody, kThead, kTfoot}, {kTable});
+  if (endsSection) closeInnermost({kTbody, kThead, kTfoot}, {kTable});
 }
 
 // A page may leave out both </head> and <body>. Its content must not stay in the head, which nobody shows.

@@ -42,6 +42,8 @@ test('HtmlToXml closes what pages leave open', () => {
     ['only text', '[only text]'],
     ['lost<p>a<p>b', '<p>[a]</p><p>[b]</p>'],
     ['<table><td>a<td>b<tr><td>c</table>d', '<table><tr><td>[a]</td><td>[b]</td></tr><tr><td>[c]</td></tr></table>[d]'],
+    ['<table><thead><tr><th>a<th>b<tbody><tr><th>c</tr><tr><td>d</table>',
+      '<table><thead><tr><th>[a]</th><th>[b]</th></tr></thead><tbody><tr><th>[c]</th></tr><tr><td>[d]</td></tr></tbody></table>'],
     ['<table><tbody><tr><th>a</table>b', '<table><tbody><tr><th>[a]</th></tr></tbody></table>[b]'],
     ['<ul><li>a<ol><li>b</ol><li><span>c</li><li>d</ul>e', '<ul><li>[a]<ol><li>[b]</li></ol></li><li><span>[c]</span></li><li>[d]</li></ul>[e]'],
     ['<dl><dt>a<dd><dl><dt>b</dl><dt>c</dl>d', '<dl><dt>[a]</dt><dd><dl><dt>[b]</dt></dl></dd><dt>[c]</dt></dl>[d]'],
