@@ -44,7 +44,7 @@ const checks = {
   'zip-folder'(example) {
     dir('papers/a/note.txt', 'note');
     assert.match(example('papers', 'papers.zip', 'secret'), /a\/note\.txt 4/);
-    assert.strictEqual(program('7zz', 'e', '-so', '-psecret', 'papers.zip', 'a/note.txt'), 'note');
+    assert.strictEqual(program('7zz', 'e', '-so', '-psecret', 'papers.zip', 'papers/a/note.txt'), 'note');
   },
   'sign-xml'(example) {
     dir('signed.xml', example('list.xml', 'key.pfx', 'secret'));
