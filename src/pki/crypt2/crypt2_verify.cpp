@@ -61,8 +61,8 @@ bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
   if (SystemCerts& companions = *cert->getSystemCerts(); !companions.hasMetMessages())
     companions.forEachCertificate([&](Certificate* other) { m_verifyCerts.emplace_back(other); });
   std::ranges::sort(m_verifyCerts, {}, [](const Ref<Certificate>& each) { return each->x509().der(); });
-  const auto repeats = std::ranges::unique(m_verifyCerts, {}, [](const auto& each) { return each->x509().der(); });
-  m_verifyCerts.erase(repeats.begin(), repeats.end());
+  const auto same = [](const auto& a, const auto& b) { return a->x509().der() == b->x509().der(); };
+  m_verifyCerts.erase(std::unique(m_verifyCerts.begin(), m_verifyCerts.end(), same), m_verifyCerts.end());
   return frame.done(true);
 }
 

@@ -220,8 +220,8 @@ std::span<const SigScan::Id> SigScan::findId(std::string_view value) const {
     m_ids.erase(std::unique(m_ids.begin(), m_ids.end()), m_ids.end());
   }
   const std::string id = normalizedId(value);
-  const auto found = std::ranges::equal_range(m_ids, std::string_view(id), {}, &Id::value);
-  return {found.begin(), found.end()};
+  return {std::ranges::lower_bound(m_ids, std::string_view(id), {}, &Id::value),
+          std::ranges::upper_bound(m_ids, std::string_view(id), {}, &Id::value)};
 }
 
 std::string resolveXmlReferences(std::string_view written) {
