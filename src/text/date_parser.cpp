@@ -131,7 +131,7 @@ class Rfc822Reader {
     const std::string time(takeUntil(kBlanks));
     takeAll(kBlanks);
     return safeSscanf3(time.c_str(), "%d:%d:%d", &out.hour, &out.minute, &out.second) >= 2 ||
-           m_log.LogError("parseRfc822Date: HH:MM:SS not found");
+           refuse("parseRfc822Date: HH:MM:SS not found", m_log);
   }
 
   bool readZone(Fields& out) {
