@@ -129,6 +129,7 @@ bool TolvaneDeflate::deflateFile(bool zlib, const XString& inPath, const XString
                                  ProgressMonitor* monitor, LogBase& log) {
   FilePair files;
   if (!files.open(inPath.getUtf8(), outPath.getUtf8(), log)) return false;
+  files.input.m_progressByBytes = true;
   LogContextExitor context(log, "deflateFile");
   _qxIoParams io(monitor);
   return deflateFromSource(zlib, files.input, files.output, level, io, log);
@@ -174,6 +175,7 @@ bool TolvaneDeflate::inflateFile(bool zlib, const XString& inPath, const XString
                                  ProgressMonitor* monitor, LogBase& log, InflateReport* report) {
   FilePair files;
   if (!files.open(inPath.getUtf8(), outPath.getUtf8(), log)) return false;
+  files.input.m_progressByBytes = true;
   LogContextExitor context(log, "inflateFile");
   return inflateFromSourcePM(zlib, files.input, files.output, deflate64, monitor, log, report);
 }

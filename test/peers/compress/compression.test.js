@@ -97,3 +97,14 @@ test('data that is cut or altered gives what it holds, and false', () => {
     assert.throws(() => inPieces(coder, 'DecompressBytes', packed, 5000), /failed/);
   }
 });
+
+test('files tell their progress on the way', () => {
+  const plain = dir('noise', require('node:crypto').randomBytes(3 << 20));
+  for (const algorithm of ['deflate', 'zlib']) {
+    for (const [method, from, to] of [['CompressFile', plain, dir('packed')], ['DecompressFile', dir('packed'), dir('back')]]) {
+      const percents = [];
+      must(make(algorithm, { PercentDone: (percent) => void percents.push(percent) }), method, from, to);
+      assert.ok(percents.length > 3 && percents[0] < 50, `${algorithm} ${method}: ${percents}`);
+    }
+  }
+});
