@@ -31,7 +31,8 @@ void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns
   once(ours, 1);
   const long calls = std::max(1L, long(0.0002 / std::max(once(ours, 1), 1e-9)));
   double a = 1e9, b = 1e9;
-  for (int i = 0; i < turns; i++) {
+  const auto enough = std::chrono::steady_clock::now() + std::chrono::seconds(4);  // for a row of slow calls
+  for (int i = 0; i < turns && (i < 2 || std::chrono::steady_clock::now() < enough); i++) {
     a = std::min(a, once(ours, calls));
     b = std::min(b, once(theirs, calls));
   }
