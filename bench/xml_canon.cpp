@@ -1,5 +1,5 @@
 // The canonical forms of a text, beside libxml2, which has to build its tree first.
-#include "xml/xml_canon.h"
+#include "xml/canon/xml_canon.h"
 
 #include <string>
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "core/log_base.h"
-#include "docs/csv_grid.h"
+#include "docs/csv/csv_grid.h"
 #include "fuzz.h"
 
 using namespace tolvane;

@@ -2,9 +2,9 @@
 #include "core/arrays.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
-#include "docs/html_help.h"
-#include "docs/html_parse.h"
-#include "docs/html_text.h"
+#include "docs/html/html_help.h"
+#include "docs/html/html_parse.h"
+#include "docs/html/html_text.h"
 #include "fuzz.h"
 
 using namespace tolvane;

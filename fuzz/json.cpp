@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "fuzz.h"
 
 using namespace tolvane;

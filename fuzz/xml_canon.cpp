@@ -1,11 +1,11 @@
 // XML as signatures read it: the scanner, the DTD and the canonical forms.
-#include "xml/xml_canon.h"
+#include "xml/canon/xml_canon.h"
 
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "fuzz.h"
-#include "xml/xml_dtd.h"
-#include "xml/xml_sax.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/canon/xml_sax.h"
 
 using namespace tolvane;
 

@@ -4,9 +4,9 @@
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "fuzz.h"
-#include "xml/tree_node.h"
-#include "xml/xml_path.h"
-#include "xml/xml_scrub.h"
+#include "xml/tree/tree_node.h"
+#include "xml/tree/xml_path.h"
+#include "xml/tree/xml_scrub.h"
 
 using namespace tolvane;
 

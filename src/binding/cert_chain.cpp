@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cls_trusted_roots.h"

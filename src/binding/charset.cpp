@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "docs/cls_charset.h"
+#include "text/cls_charset.h"
 
 namespace tolvane::binding {
 

@@ -4,7 +4,7 @@
 #include "core/cls_secure_string.h"
 #include "core/cls_string_builder.h"
 #include "crypto/keys/cls_private_key.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "io/cls_stream.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"

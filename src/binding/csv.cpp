@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "docs/cls_csv.h"
+#include "docs/csv/cls_csv.h"
 
 namespace tolvane::binding {
 

@@ -1,5 +1,5 @@
 #include "binding/wrap.h"
-#include "docs/cls_html_to_text.h"
+#include "docs/html/cls_html_to_text.h"
 
 namespace tolvane::binding {
 

@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
-#include "docs/cls_html_to_xml.h"
+#include "docs/html/cls_html_to_xml.h"
 
 namespace tolvane::binding {
 

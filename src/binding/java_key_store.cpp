@@ -2,7 +2,7 @@
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
 #include "crypto/keys/cls_private_key.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cls_xml_cert_vault.h"

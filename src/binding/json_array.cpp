@@ -1,7 +1,7 @@
 #include "binding/wrap.h"
 #include "core/cls_string_builder.h"
-#include "docs/cls_json_array.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_array.h"
+#include "docs/json/cls_json_object.h"
 #include "text/cls_date_time.h"
 #include "text/cls_dt_obj.h"
 

@@ -3,8 +3,8 @@
 #include "core/cls_hashtable.h"
 #include "core/cls_string_builder.h"
 #include "core/cls_string_table.h"
-#include "docs/cls_json_array.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_array.h"
+#include "docs/json/cls_json_object.h"
 #include "text/cls_date_time.h"
 #include "text/cls_dt_obj.h"
 

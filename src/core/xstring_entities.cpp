@@ -1,6 +1,6 @@
 // The one operation of the string that needs the entities of HTML.
 #include "core/xstring.h"
-#include "docs/html_entities.h"
+#include "docs/html/html_entities.h"
 
 namespace tolvane {
 

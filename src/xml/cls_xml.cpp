@@ -5,8 +5,8 @@
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
 #include "xml/cls_xml_frame.h"
-#include "xml/node_store.h"
-#include "xml/tree_info.h"
+#include "xml/tree/node_store.h"
+#include "xml/tree/tree_info.h"
 
 namespace tolvane {
 namespace {

@@ -9,9 +9,9 @@
 // Methods in capitals are the scripts' and begin a new log; engines call those in small letters, where texts are UTF-8
 // and null counts as empty. A ClsXml* that is returned has one reference, the caller's; null means "not found".
 //
-// A "key" is a tag, or "*:name" for that name under any prefix or none. A "path" is a chain of steps (xml/xml_path.h).
-// A "tagPath" is a key unless it holds "|" or "[". In a "parentAndKey" a tagPath and "|" may stand before the key. In
-// a "pattern", "*" stands for any run of characters.
+// A "key" is a tag, or "*:name" for that name under any prefix or none. A "path" is a chain of steps
+// (xml/tree/xml_path.h). A "tagPath" is a key unless it holds "|" or "[". In a "parentAndKey" a tagPath and "|" may
+// stand before the key. In a "pattern", "*" stands for any run of characters.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -20,7 +20,7 @@
 
 #include "core/cls_base.h"
 #include "core/xstring.h"
-#include "xml/node_ref.h"
+#include "xml/tree/node_ref.h"
 
 namespace tolvane {
 
@@ -38,7 +38,7 @@ using XmlPtr = std::unique_ptr<ClsXml, ReleaseXml>;  // holds one reference
 class ClsXml : public ClsBase {
  public:
   static ClsXml* createNew();                   // a new document whose root is tagged "unnamed"
-  static ClsXml* createFromNode(NodeRef node);  // a handle on a tree that an engine built (xml/tree_node.h)
+  static ClsXml* createFromNode(NodeRef node);  // a handle on a tree that an engine built (xml/tree/tree_node.h)
   NodeRef node();                               // the element, for engines that walk the tree themselves
   void takeNodeFrom(ClsXml& other);             // with the settings of the handle
   bool toXString(XString& out) override;

@@ -4,9 +4,9 @@
 #include "core/refuse.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
-#include "xml/tree_info.h"
-#include "xml/xml_path.h"
-#include "xml/xml_scrub.h"
+#include "xml/tree/tree_info.h"
+#include "xml/tree/xml_path.h"
+#include "xml/tree/xml_scrub.h"
 
 namespace tolvane {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "core/light_frame.h"
 #include "xml/cls_xml.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 

@@ -2,8 +2,8 @@
 #include "core/arrays.h"
 #include "core/cls_string_builder.h"
 #include "xml/cls_xml_frame.h"
-#include "xml/tree_info.h"
-#include "xml/xml_path.h"
+#include "xml/tree/tree_info.h"
+#include "xml/tree/xml_path.h"
 
 namespace tolvane {
 

@@ -1,9 +1,9 @@
 // The properties of Xml that belong to its element and to its document.
 #include <algorithm>
 
+#include "xml/canon/xml_scan.h"
 #include "xml/cls_xml_frame.h"
-#include "xml/tree_info.h"
-#include "xml/xml_scan.h"
+#include "xml/tree/tree_info.h"
 
 namespace tolvane {
 

@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "xml/cls_xml_frame.h"
-#include "xml/xml_sort.h"
+#include "xml/tree/xml_sort.h"
 
 namespace tolvane {
 namespace {

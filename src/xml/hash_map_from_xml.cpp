@@ -3,7 +3,7 @@
 
 #include "core/hash_map.h"
 #include "core/string_buffer.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 namespace {

@@ -1,4 +1,4 @@
-#include "docs/html_help.h"
+#include "docs/html/html_help.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 
 using namespace tolvane;
 

@@ -1,4 +1,4 @@
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "xml/xml_canon.h"
+#include "xml/canon/xml_canon.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 
 #include "core/logger.h"
 #include "core/string_buffer.h"
-#include "xml/canon_text.h"
-#include "xml/xml_dtd.h"
-#include "xml/xml_sax.h"
+#include "xml/canon/canon_text.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/canon/xml_sax.h"
 
 namespace tolvane {
 namespace {

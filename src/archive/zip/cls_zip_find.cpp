@@ -5,8 +5,8 @@
 #include "archive/zip/cls_zip.h"
 #include "archive/zip/cls_zip_entry.h"
 #include "archive/zip/zip_system.h"
-#include "xml/tree_info.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_info.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 

@@ -2,7 +2,7 @@
 #include "core/refuse.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "xml/cls_xml.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/key_base.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "xml/cls_xml.h"
 
 namespace tolvane {

@@ -5,7 +5,7 @@
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/asn1/asn1.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml.h"

@@ -8,7 +8,7 @@
 #include "core/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_writer.h"
 #include "xml/cls_xml.h"

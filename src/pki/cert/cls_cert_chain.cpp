@@ -4,7 +4,7 @@
 #include <new>
 
 #include "core/refuse.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_trusted_roots.h"
 #include "pki/x509/cert_check.h"

@@ -6,7 +6,7 @@
 #include "crypto/cipher/rc2.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/asn1/der_parts.h"
 #include "text/base64.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/refuse.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cms/cades_settings.h"
 #include "pki/cms/cms_model.h"
 #include "pki/cms/cms_writer.h"

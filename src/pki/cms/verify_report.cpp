@@ -1,6 +1,6 @@
 #include "pki/cms/verify_report.h"
 
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cms/signed_attributes.h"
 
 namespace tolvane {

@@ -4,8 +4,8 @@
 #include "core/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_array.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_array.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
 

@@ -7,7 +7,7 @@
 
 #include "core/refuse.h"
 #include "crypto/secret.h"
-#include "docs/cls_json_object.h"
+#include "docs/json/cls_json_object.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/cms/cms_model.h"
 #include "pki/pkcs12/pkcs12.h"

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "crypto/hash/hash_registry.h"
-#include "xml/xml_canon.h"
+#include "xml/canon/xml_canon.h"
 
 namespace tolvane {
 

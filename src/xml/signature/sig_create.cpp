@@ -3,10 +3,10 @@
 #include "core/text_view.h"
 #include "crypto/hash/hash_registry.h"
 #include "platform/large_pages.h"
+#include "xml/canon/xml_scan.h"
 #include "xml/signature/sig_text.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"
-#include "xml/xml_scan.h"
 
 namespace tolvane {
 namespace {

@@ -3,11 +3,11 @@
 #include <map>
 
 #include "core/refuse.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/canon/xml_sax.h"
 #include "xml/signature/sig_algorithms.h"
 #include "xml/signature/well_formed.h"
-#include "xml/xml_dtd.h"
-#include "xml/xml_sax.h"
-#include "xml/xml_text.h"
+#include "xml/tree/xml_text.h"
 
 namespace tolvane {
 namespace {

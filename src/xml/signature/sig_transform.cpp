@@ -7,7 +7,7 @@
 #include "io/data_source.h"
 #include "text/base64.h"
 #include "text/content_coding.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 namespace {

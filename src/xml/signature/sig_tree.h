@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "xml/signature/sig_scan.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane::sig_tree {
 

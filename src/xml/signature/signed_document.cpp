@@ -1,9 +1,9 @@
 #include "xml/signature/signed_document.h"
 
 #include "core/refuse.h"
+#include "xml/canon/xml_scan.h"
 #include "xml/signature/doc_families.h"
 #include "xml/signature/sig_tree.h"
-#include "xml/xml_scan.h"
 
 namespace tolvane {
 namespace {

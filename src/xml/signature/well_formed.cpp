@@ -9,7 +9,7 @@
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 #include "text/xml_charset.h"
-#include "xml/xml_text.h"
+#include "xml/tree/xml_text.h"
 
 namespace tolvane::well_formed {
 namespace {

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "xml/xml_dtd.h"
-#include "xml/xml_scan.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/canon/xml_scan.h"
 
 namespace tolvane::well_formed {
 

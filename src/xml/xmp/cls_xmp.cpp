@@ -4,7 +4,7 @@
 #include "core/refuse.h"
 #include "core/text_view.h"
 #include "xml/cls_xml.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 namespace {

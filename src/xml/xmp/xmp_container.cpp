@@ -4,7 +4,7 @@
 #include "core/string_buffer.h"
 #include "core/text_view.h"
 #include "io/staged_file.h"
-#include "xml/tree_node.h"
+#include "xml/tree/tree_node.h"
 #include "xml/xmp/picture_xmp.h"
 
 namespace tolvane {

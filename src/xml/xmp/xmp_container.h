@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/data_buffer.h"
-#include "xml/node_ref.h"
+#include "xml/tree/node_ref.h"
 
 namespace tolvane {
 

@@ -1,0 +1,215 @@
+#include "docs/csv/cls_csv.h"
+
+#include "core/light_frame.h"
+#include "core/refuse.h"
+#include "text/charset.h"
+
+namespace tolvane {
+
+ClsCsv* ClsCsv::createNew() { return new (std::nothrow) ClsCsv; }
+
+// ---- Properties ----
+
+bool ClsCsv::read(const bool& setting) {
+  const CritSecExitor lock(this);
+  return setting;
+}
+
+void ClsCsv::write(bool& setting, bool value) {
+  const CritSecExitor lock(this);
+  setting = value;
+}
+
+void ClsCsv::get_Delimiter(XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8N(&m_grid.syntax.delimiter, 1);
+}
+
+void ClsCsv::put_Delimiter(const XString& delimiter) {
+  const StringBuffer& text = delimiter.getUtf8Sb();
+  if (text.isEmpty() || !text.is7bit(1)) return;  // another byte would cut characters apart
+  const CritSecExitor lock(this);
+  m_grid.syntax.delimiter = text.charAt(0);
+  m_grid.explicitDelimiter = true;
+}
+
+int32_t ClsCsv::get_NumColumns() {
+  const CritSecExitor lock(this);
+  const int32_t named = m_grid.hasColumnNames ? m_grid.numColumnsInHeader() : 0;
+  return named ? named : m_grid.numColumnsInRow(0);
+}
+
+int32_t ClsCsv::get_NumRows() {
+  const CritSecExitor lock(this);
+  return m_grid.numRows();
+}
+
+// ---- Loading and saving ----
+
+void ClsCsv::load(StringBuffer& text, LogBase& log) {
+  const int64_t size = text.getSize();
+  m_grid.loadCsvSb(text, log);
+  m_loadedBytes = size + m_grid.numRows() * int64_t{sizeof(CsvLine)};
+}
+
+bool ClsCsv::loadFile(const XString& path, const XString& charset, LogBase& log) {
+  m_grid.clear();
+  m_loadedBytes = 0;
+  DataBuffer bytes;
+  if (!bytes.loadFileX(path, log)) return false;
+  XString text;
+  if (const int detected = bytes.detectObviousCodePage(); detected > 0) {
+    if (!text.setFromDb_cp(detected, bytes, &log)) return refuse("Failed to convert from detected code page.", log);
+  } else if (const int named = codePageFromName(charset.getUtf8()); !named || !text.setFromDb_cp(named, bytes, &log)) {
+    log.LogError("Failed to convert from charset.");
+    log.LogDataX("charset", charset);
+    return false;
+  }
+  load(text.getUtf8Sb_rw(), log);
+  return true;
+}
+
+bool ClsCsv::LoadFile(const XString& path) {
+  MethodFrame frame(*this, "LoadFile");
+  return frame.done(loadFile(path, XString("ANSI"), frame.log));
+}
+
+bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
+  MethodFrame frame(*this, "LoadFile2");
+  return frame.done(loadFile(path, charset, frame.log));
+}
+
+bool ClsCsv::LoadFromString(const XString& text) {
+  MethodFrame frame(*this, "LoadFromString");
+  if (frame.log.m_verboseLogging) frame.log.LogDataBracketed("csvIn", text.getUtf8());
+  StringBuffer copy;
+  if (!copy.appendSbExact(text.getUtf8Sb())) throw std::bad_alloc();
+  load(copy, frame.log);
+  return frame.done(true);
+}
+
+bool ClsCsv::saveFile(const XString& path, const XString& charset, LogBase& log) {
+  XString text;
+  toXString(text);
+  const bool hasText = !text.isEmpty();
+  DataBuffer bytes;
+  // Characters that the charset lacks are no failure, but a file without any of the text would be.
+  if (!text.moveToCharsetBytes(charset.getUtf8(), bytes) && hasText && bytes.isEmpty()) {
+    log.LogError("Failed to convert to charset.");
+    log.LogDataX("charset", charset);
+    return false;
+  }
+  return bytes.saveToFileUtf8(path.getUtf8(), &log);
+}
+
+bool ClsCsv::SaveFile(const XString& path) {
+  MethodFrame frame(*this, "SaveFile");
+  return frame.done(saveFile(path, XString("ansi"), frame.log));
+}
+
+bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {
+  MethodFrame frame(*this, "SaveFile2");
+  return frame.done(saveFile(path, charset, frame.log));
+}
+
+bool ClsCsv::SaveToString(XString& out) {
+  MethodFrame frame(*this, "SaveToString");
+  return frame.done(toXString(out));
+}
+
+bool ClsCsv::toXString(XString& out) {
+  const CritSecExitor lock(this);
+  out.weakClear();
+  m_grid.saveCsvSb(out.getUtf8Sb_rw());
+  return true;
+}
+
+// ---- Reading ----
+
+int32_t ClsCsv::findColumn(const XString& name, LogBase& log) const {
+  const int32_t column = m_grid.columnIndex(name.view());
+  if (column < 0) log.LogError("Column not found.");
+  return column;
+}
+
+bool ClsCsv::GetCell(int32_t row, int32_t column, XString& out) {
+  const LightFrame frame(this, m_log, "GetCell");
+  return m_grid.getCell(row, column, out.getUtf8Sb_rw());
+}
+
+bool ClsCsv::GetCellByName(int32_t row, const XString& columnName, XString& out) {
+  const LightFrame frame(this, m_log, "GetCellByName");
+  const bool ok = m_grid.getCell(row, findColumn(columnName, frame.log), out.getUtf8Sb_rw());
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsCsv::GetColumnName(int32_t column, XString& out) {
+  const LightFrame frame(this, m_log, "GetColumnName");
+  m_grid.getColumnName(column, out.getUtf8Sb_rw());
+  return true;
+}
+
+int32_t ClsCsv::GetIndex(const XString& columnName) {
+  const LightFrame frame(this, m_log, "GetIndex");
+  return m_grid.columnIndex(columnName.view());
+}
+
+int32_t ClsCsv::GetNumCols(int32_t row) {
+  const LightFrame frame(this, m_log, "GetNumCols");
+  return m_grid.numColumnsInRow(row);
+}
+
+bool ClsCsv::RowMatches(int32_t row, const XString& pattern, bool caseSensitive) {
+  const LightFrame frame(this, m_log, "RowMatches");
+  return m_grid.rowMatches(row, pattern.getUtf8(), caseSensitive);
+}
+
+// ---- Editing ----
+
+bool ClsCsv::SetCell(int32_t row, int32_t column, const XString& content) {
+  const LightFrame frame(this, m_log, "SetCell");
+  return m_grid.setCell(row, column, content.view());
+}
+
+bool ClsCsv::SetCellByName(int32_t row, const XString& columnName, const XString& content) {
+  const LightFrame frame(this, m_log, "SetCellByName");
+  return m_grid.setCell(row, findColumn(columnName, frame.log), content.view());
+}
+
+bool ClsCsv::SetColumnName(int32_t column, const XString& columnName) {
+  const LightFrame frame(this, m_log, "SetColumnName");
+  return m_grid.setColumnName(column, columnName.view());
+}
+
+bool ClsCsv::DeleteColumn(int32_t column) {
+  const LightFrame frame(this, m_log, "DeleteColumn");
+  return m_grid.deleteColumn(column);
+}
+
+bool ClsCsv::DeleteColumnByName(const XString& columnName) {
+  const LightFrame frame(this, m_log, "DeleteColumnByName");
+  frame.log.LogDataX("columnName", columnName);
+  const int32_t column = findColumn(columnName, frame.log);
+  if (column >= 0) frame.log.LogDataLong("columnIndex", column);
+  const bool ok = m_grid.deleteColumn(column);
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsCsv::DeleteRow(int32_t row) {
+  const LightFrame frame(this, m_log, "DeleteRow");
+  return m_grid.deleteRow(row);
+}
+
+bool ClsCsv::SortByColumn(const XString& columnName, bool ascending, bool caseSensitive) {
+  MethodFrame frame(*this, "SortByColumn");
+  frame.log.LogDataX("columnName", columnName);
+  frame.log.LogDataLong("bAscending", ascending);
+  frame.log.LogDataLong("bCaseSensitive", caseSensitive);
+  const int32_t column = findColumn(columnName, frame.log);
+  if (column >= 0) frame.log.LogDataLong("columnIndex", column);
+  return frame.done(m_grid.sortByColumn(column, ascending, caseSensitive));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,214 @@
+#include "docs/csv/csv_grid.h"
+
+#include <algorithm>
+
+#include "core/cstring.h"
+#include "core/log_base.h"
+#include "core/text_view.h"
+
+namespace tolvane {
+
+// ---- Text ----
+
+void _qxGrid::clear() {
+  forgetCells();
+  m_rows = {};
+  m_header = {};
+  m_columns.clear();
+  m_loaded.clear();
+}
+
+void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
+  const LogContextExitor context(log, "loadCsvSb");
+  clear();
+  if (!explicitDelimiter) syntax.delimiter = ',';
+  log.LogDataSb("delimiter", StringBuffer(std::string_view(&syntax.delimiter, 1)));
+  log.LogDataLong("explicitDelimiter", explicitDelimiter);
+  m_loaded.takeSb(text);
+  splitIntoRows();
+  log.LogDataLong("lineCount", numRows());
+
+  const bool hasHeader = hasColumnNames && !m_rows.empty();
+  if (hasHeader) {
+    m_header = std::move(m_rows[0]);
+    m_rows.erase(0);
+    if (!explicitDelimiter) {
+      log.LogInfo(chooseComma(m_header) ? "Auto-choosing comma for delimiter."
+                                        : "Auto-choosing semicolon for delimiter.");
+    }
+    mapColumnNames();
+  }
+  dropBlankRowsAtEnd(log);
+  log.LogDataLong("numRows", numRows());
+  if (!hasHeader && !explicitDelimiter && !m_rows.empty()) {
+    log.LogInfo(chooseComma(m_rows[0]) ? "Auto-choosing comma for delimiter"
+                                       : "Auto-choosing semi-colon for delimiter");
+  }
+}
+
+void _qxGrid::splitIntoRows() {
+  const std::string_view text = m_loaded.view();
+  if (text.empty()) return;
+  for (size_t begin = 0; begin <= text.size();) {
+    const size_t end = syntax.find(text, begin, '\n', '\r');
+    m_rows.append({m_loaded.pointerAt(uint32_t(begin)), end - begin});
+    begin = end + (text.substr(end).starts_with("\r\n") ? 2 : 1);
+  }
+}
+
+bool _qxGrid::chooseComma(const CsvLine& line) {
+  const bool comma = syntax.count(line.view(), ',') > syntax.count(line.view(), ';');
+  syntax.delimiter = comma ? ',' : ';';
+  return comma;
+}
+
+void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
+  const int32_t before = numRows();
+  for (size_t row = m_rows.size(); row-- > 0 && trimmedView(m_rows[row].view()).empty();) m_rows.erase(row);
+  if (numRows() < before) log.LogDataLong("numTrailingEmptyRows", before - numRows());
+}
+
+void _qxGrid::saveCsvSb(StringBuffer& out) const {
+  const std::string_view lineEnd = crlf ? "\r\n" : "\n";
+  size_t size = hasColumnNames ? m_header.view().size() + lineEnd.size() : 0;
+  for (size_t row = 0; row < m_rows.size(); ++row) size += m_rows[row].view().size() + lineEnd.size();
+  char* to = out.getAppendPtr(size);
+  if (!to) throw std::bad_alloc();
+  const auto write = [&](const CsvLine& line) {
+    to = std::ranges::copy(lineEnd, std::ranges::copy(line.view(), to).out).out;
+  };
+  if (hasColumnNames) write(m_header);
+  for (size_t row = 0; row < m_rows.size(); ++row) write(m_rows[row]);
+  out.addToSize(uint32_t(size));
+}
+
+// ---- The cells of a line ----
+
+// When there is no such cell, all cells of the line are known afterwards.
+std::optional<_qxGrid::Cell> _qxGrid::findCell(const CsvLine& line, size_t column) {
+  KnownCells& known = knownCellsOf(line);
+  std::vector<uint32_t>& ends = known.ends;
+  if (known.line != &line || known.syntax != syntax) ends.clear();
+  known.line = &line;
+  known.syntax = syntax;
+  const std::string_view text = line.view();
+  if (text.empty()) return std::nullopt;
+  while (ends.size() <= column) {
+    const size_t begin = ends.empty() ? 0 : ends.back() + size_t{1};
+    if (begin > text.size()) return std::nullopt;
+    ends.push_back(uint32_t(syntax.endOfCell(text, begin)));
+  }
+  return Cell{column == 0 ? 0 : ends[column - 1] + size_t{1}, ends[column]};
+}
+
+int32_t _qxGrid::countCells(const CsvLine& line) {
+  findCell(line, SIZE_MAX);
+  return int32_t(knownCellsOf(line).ends.size());
+}
+
+void _qxGrid::appendCell(const CsvLine& line, size_t column, StringBuffer& out) {
+  if (const auto cell = findCell(line, column))
+    syntax.unquote(line.view().substr(cell->begin, cell->end - cell->begin), out);
+}
+
+void _qxGrid::replaceCell(CsvLine& line, size_t column, std::string_view value) {
+  const std::optional<Cell> cell = findCell(line, column);
+  std::vector<uint32_t>& ends = knownCellsOf(line).ends;
+  const size_t changed = cell ? column : std::max<size_t>(ends.size(), 1) - 1;  // else the last cell
+  const size_t size = line.view().size();
+  StringBuffer text;
+  if (!text.appendCharN(syntax.delimiter, uint32_t(column - changed))) throw std::bad_alloc();
+  syntax.quote(value, text);
+  if (size == 0 && text.isEmpty()) text.appendChar(syntax.delimiter);  // an empty line would have no cell at all
+  ends.resize(changed);
+  line.replace(cell ? cell->begin : size, cell ? cell->end : size, text.view());
+}
+
+void _qxGrid::removeCell(CsvLine& line, size_t column) {
+  const std::optional<Cell> cell = findCell(line, column);
+  if (!cell) return;
+  forgetCells();
+  if (column > 0) {
+    line.replace(cell->begin - 1, cell->end, {});
+  } else {
+    line.replace(0, std::min(cell->end + 1, line.view().size()), {});
+  }
+}
+
+// ---- Rows and columns ----
+
+bool _qxGrid::getCell(int32_t row, int32_t column, StringBuffer& out) {
+  out.clearKeepCapacity();
+  if (!hasRow(row) || column < 0) return false;
+  appendCell(m_rows[row], column, out);
+  if (autoTrim) out.trimWhitespace();
+  return true;
+}
+
+bool _qxGrid::setCell(int32_t row, int32_t column, std::string_view value) {
+  if (row < 0 || row > kMaxRow || !isWritable(column)) return false;
+  if (!hasRow(row)) m_rows.growTo(row + size_t{1});
+  replaceCell(m_rows[row], column, value);
+  return true;
+}
+
+bool _qxGrid::deleteRow(int32_t row) {
+  if (!hasRow(row)) return false;
+  forgetCells();
+  m_rows.erase(row);
+  return true;
+}
+
+bool _qxGrid::deleteColumn(int32_t column) {
+  if (column < 0) return false;
+  if (hasColumnNames) {
+    removeCell(m_header, column);
+    mapColumnNames();
+  }
+  for (size_t row = 0; row < m_rows.size(); ++row) removeCell(m_rows[row], column);
+  return true;
+}
+
+bool _qxGrid::rowMatches(int32_t row, const char* pattern, bool caseSensitive) const {
+  return hasRow(row) && wildcardMatch(std::string(m_rows[row].view()).c_str(), pattern, caseSensitive);
+}
+
+// ---- Names of columns ----
+
+void _qxGrid::mapColumnNames() {
+  m_columns.clear();
+  StringBuffer name;
+  for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column) {
+    getColumnName(column, name);
+    name.trimWhitespace();
+    m_columns[name.getString()] = column;
+  }
+}
+
+void _qxGrid::getColumnName(int32_t column, StringBuffer& out) {
+  out.clearKeepCapacity();
+  if (column >= 0) appendCell(m_header, column, out);
+}
+
+bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
+  if (!isWritable(column)) return false;
+  StringBuffer old;
+  getColumnName(column, old);
+  const auto forgetOld = [&] {
+    if (columnIndex(old.view()) == column) m_columns.erase(old.getString());
+  };
+  forgetOld();  // a name that was set is known as it is, one that was loaded without its white space
+  old.trimWhitespace();
+  forgetOld();
+  m_columns[std::string(name)] = column;
+  replaceCell(m_header, column, name);
+  hasColumnNames = true;
+  return true;
+}
+
+int32_t _qxGrid::columnIndex(std::string_view name) const {
+  const auto found = m_columns.find(std::string(name));
+  return found == m_columns.end() ? -1 : found->second;
+}
+
+}  // namespace tolvane

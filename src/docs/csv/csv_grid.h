@@ -1,0 +1,78 @@
+// A table of CSV text: an optional header line and rows, all in UTF-8. Rows stay lines of text, so that they are
+// written back byte for byte, and cells are found when they are asked for. One thread at a time may use an object. When
+// memory runs out, std::bad_alloc is thrown.
+#pragma once
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/string_buffer.h"
+#include "docs/csv/csv_rows.h"
+
+namespace tolvane {
+
+class _qxGrid {
+ public:
+  CsvSyntax syntax;
+  bool explicitDelimiter = false;  // else a load chooses between comma and semicolon
+  bool autoTrim = false;           // values are read without white space at their ends
+  bool crlf = true;                // written lines end in CR LF, else in LF
+  bool hasColumnNames = false;
+
+  void clear();                                      // the settings stay
+  void loadCsvSb(StringBuffer& text, LogBase& log);  // takes the memory of the text; any text will do
+  void saveCsvSb(StringBuffer& out) const;           // appends
+
+  int32_t numRows() const { return int32_t(m_rows.size()); }
+  int32_t numColumnsInRow(int32_t row) { return hasRow(row) ? countCells(m_rows[row]) : 0; }
+  int32_t numColumnsInHeader() { return countCells(m_header); }
+
+  bool getCell(int32_t row, int32_t column, StringBuffer& out);       // replaces; empty behind the row's last cell
+  bool setCell(int32_t row, int32_t column, std::string_view value);  // makes the rows and cells before it
+  bool deleteRow(int32_t row);
+  bool deleteColumn(int32_t column);
+  bool rowMatches(int32_t row, const char* pattern, bool caseSensitive) const;  // the line as it is written
+  bool sortByColumn(int32_t column, bool ascending, bool caseSensitive);
+
+  void getColumnName(int32_t column, StringBuffer& out);  // replaces; empty when there is none
+  bool setColumnName(int32_t column, std::string_view name);
+  int32_t columnIndex(std::string_view name) const;  // of several the last; -1 when there is none
+
+ private:
+  static constexpr int32_t kMaxColumn = 1'000'000;  // for what is written
+  static constexpr int32_t kMaxRow = 100'000'000;
+  static bool isWritable(int32_t column) { return column >= 0 && column <= kMaxColumn; }
+
+  struct Cell {
+    size_t begin, end;
+  };
+  // Where the first cells of a line end. Scripts go along a row, and need not scan it again.
+  struct KnownCells {
+    const CsvLine* line = nullptr;
+    CsvSyntax syntax;
+    std::vector<uint32_t> ends;
+  };
+
+  bool hasRow(int32_t row) const { return row >= 0 && row < numRows(); }
+  std::optional<Cell> findCell(const CsvLine& line, size_t column);
+  int32_t countCells(const CsvLine& line);
+  void appendCell(const CsvLine& line, size_t column, StringBuffer& out);
+  void replaceCell(CsvLine& line, size_t column, std::string_view value);
+  void removeCell(CsvLine& line, size_t column);
+  KnownCells& knownCellsOf(const CsvLine& line) { return &line == &m_header ? m_knownInHeader : m_knownInRow; }
+  void forgetCells() { m_knownInHeader.line = m_knownInRow.line = nullptr; }
+
+  void splitIntoRows();
+  bool chooseComma(const CsvLine& line);
+  void dropBlankRowsAtEnd(LogBase& log);
+  void mapColumnNames();
+
+  StringBuffer m_loaded;
+  CsvLine m_header;
+  CsvRows m_rows;
+  std::unordered_map<std::string, int32_t> m_columns;
+  KnownCells m_knownInHeader, m_knownInRow;  // apart, since loops ask for names and values in turn
+};
+
+}  // namespace tolvane

@@ -1,0 +1,208 @@
+#include "docs/html/cls_html_to_xml.h"
+
+#include "core/cls_bin_data.h"
+#include "core/cls_string_builder.h"
+#include "core/text_view.h"
+#include "docs/html/html_help.h"
+#include "io/file_sys.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr int32_t kLatin1 = 28591;
+
+void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, LogBase& log) {
+  EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), out, log);
+  out.replaceChar(0, ' ');  // it would end the text
+}
+
+bool looksLikeUtf16(const DataBuffer& bytes) {
+  const std::string_view start = bytes.view().substr(0, 16);
+  return std::count(start.begin(), start.end(), '\0') > 4;
+}
+
+// Characters that the charset lacks are written as references.
+bool encodeXml(const HtmlTree& tree, const char* charset, DataBuffer& out, LogBase& log) {
+  for (const bool asciiOnly : {false, true}) {
+    StringBuffer xml;
+    if (!tree.writeXml(charset, asciiOnly, xml)) return false;
+    out.clear();
+    EncodingConvert converter;
+    if (converter.convertToCharsetWithPreamble(CodePage::utf8, charset, xml.getString(), xml.getSize(), out, log))
+      return true;
+  }
+  log.LogError("Failed to convert the XML to its charset.");
+  log.LogData("charset", charset);
+  return false;
+}
+
+}  // namespace
+
+bool ClsHtmlToXml::get_DropCustomTags() {
+  CritSecExitor lock(this);
+  return m_parser.dropCustomTags;
+}
+
+void ClsHtmlToXml::put_DropCustomTags(bool drop) {
+  CritSecExitor lock(this);
+  m_parser.dropCustomTags = drop;
+}
+
+void ClsHtmlToXml::get_Html(XString& out) {
+  CritSecExitor lock(this);
+  out.copyFromX(m_html);
+}
+
+void ClsHtmlToXml::put_Html(const XString& html) {
+  CritSecExitor lock(this);
+  m_html.copyFromX(html);
+  mendBareAnchors(m_html.getUtf8Sb_rw());
+}
+
+void ClsHtmlToXml::mendBareAnchors(StringBuffer& html) { html.replaceAllNoCase("<a>", "</a>"); }
+
+int32_t ClsHtmlToXml::get_Nbsp() {
+  CritSecExitor lock(this);
+  return int32_t(m_parser.nbspHandling);
+}
+
+void ClsHtmlToXml::put_Nbsp(int32_t handling) {
+  CritSecExitor lock(this);
+  m_parser.nbspHandling = Nbsp(handling);
+}
+
+void ClsHtmlToXml::get_XmlCharset(XString& out) {
+  CritSecExitor lock(this);
+  out.setFromSbUtf8(m_xmlCharset);
+}
+
+void ClsHtmlToXml::put_XmlCharset(const XString& charset) {
+  CritSecExitor lock(this);
+  m_xmlCharset.setString(charset.view());
+}
+
+void ClsHtmlToXml::DropTagType(const XString& name) {
+  CritSecExitor lock(this);
+  m_parser.dropTagType(name.view(), true);
+}
+
+void ClsHtmlToXml::UndropTagType(const XString& name) {
+  CritSecExitor lock(this);
+  m_parser.dropTagType(name.view(), false);
+}
+
+void ClsHtmlToXml::DropTextFormattingTags() {
+  CritSecExitor lock(this);
+  m_parser.dropTextFormattingTags(true);
+}
+
+void ClsHtmlToXml::UndropTextFormattingTags() {
+  CritSecExitor lock(this);
+  m_parser.dropTextFormattingTags(false);
+}
+
+bool ClsHtmlToXml::SetHtmlBd(ClsBinData* bytes) {
+  MethodFrame frame(*this, "SetHtmlBd");
+  DataBuffer copy;
+  return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(copy) && setHtmlBytes(copy, frame.log));
+}
+
+void ClsHtmlToXml::SetHtmlBytes(const DataBuffer& bytes) {
+  MethodFrame frame(*this, "SetHtmlBytes");
+  frame.done(setHtmlBytes(bytes, frame.log));
+}
+
+bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
+  MethodFrame frame(*this, "SetHtmlFromFile");
+  frame.log.LogDataX("filepath", path);
+  DataBuffer bytes;
+  return frame.done(bytes.loadFileX(path, frame.log) && setHtmlBytes(bytes, frame.log));
+}
+
+bool ClsHtmlToXml::setHtmlBytes(const DataBuffer& bytes, LogBase& log) {
+  int32_t codePage = bytes.detectObviousCodePage();
+  if (codePage <= 0) {
+    StringBuffer charset;
+    _qxHtmlHelp::getCharset(bytes.view(), charset);
+    if (!charset.isEmpty()) log.LogDataSb("detectedCharset", charset);
+    codePage = charset.isEmpty() ? 0 : codePageFromName(charset.getString());
+  }
+  if (codePage == 0) {
+    log.LogInfo("No detected charset, assuming iso-8859-1.");
+    codePage = kLatin1;
+  }
+  DataBuffer utf8;
+  convertToUtf8(bytes, codePage, utf8, log);
+  return m_html.setFromUtf8N(utf8.view().data(), utf8.getSize());
+}
+
+bool ClsHtmlToXml::ToXml(XString& out) {
+  MethodFrame frame(*this, "ToXml");
+  return frame.done(toXml(out, frame.log));
+}
+
+bool ClsHtmlToXml::ToXmlSb(ClsStringBuilder* out) {
+  MethodFrame frame(*this, "ToXmlSb");
+  XString xml;
+  return frame.done(checkObjectArg(out, frame.log) && toXml(xml, frame.log) && out->SetString(xml));
+}
+
+bool ClsHtmlToXml::parse(std::string_view html, HtmlTree& tree, LogBase& log) const {
+  LogContextExitor context(log, "parseHtml");
+  if (m_parser.parseHtml(html, tree)) return true;
+  log.LogError("Failed to parse HTML");
+  log.LogDataInt64("numBytes", int64_t(html.size()));
+  return false;
+}
+
+bool ClsHtmlToXml::toXml(XString& out, LogBase& log) {
+  log.LogDataUint32("HtmlCodePage", CodePage::utf8);
+  HtmlTree tree;
+  if (!parse(m_html.view(), tree, log)) return false;
+  StringBuffer charset(m_xmlCharset.view()), xml;
+  const char* source = "charset1";
+  if (charset.isEmpty()) {
+    _qxHtmlHelp::getCharset(m_html.view(), charset);
+    source = "charset2";
+  }
+  if (m_xmlCharset.isEmpty() && (charset.isEmpty() || !isKnownCharsetName(charset.getString()))) {
+    charset.setString("utf-8");
+    source = "charset3";
+  }
+  log.LogDataSb(source, charset);
+  return tree.writeXml(charset.view(), false, xml) && out.takeUtf8Sb(xml);
+}
+
+bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) {
+  MethodFrame frame(*this, "ConvertFile");
+  frame.log.LogDataX("inputFile", htmlPath);
+  frame.log.LogDataX("outputFile", xmlPath);
+  DataBuffer bytes, html;
+  if (!bytes.loadFileX(htmlPath, frame.log)) return false;
+
+  int32_t codePage = bytes.detectObviousCodePage();
+  if (looksLikeUtf16(bytes)) {
+    if (codePage <= 0) codePage = CodePage::utf16le;
+    m_xmlCharset.setString("utf-8");
+  }
+  StringBuffer declared;
+  _qxHtmlHelp::getCharset(bytes.view(), declared);
+  const auto firstKnown = [](const StringBuffer& a, const StringBuffer& b) {
+    for (const StringBuffer* name : {&a, &b}) {
+      if (!name->isEmpty() && isKnownCharsetName(name->getString())) return name->getString();
+    }
+    return "iso-8859-1";
+  };
+  convertToUtf8(bytes, codePage > 0 ? codePage : codePageFromName(firstKnown(declared, m_xmlCharset)), html, frame.log);
+
+  HtmlTree tree;
+  DataBuffer xml;
+  return frame.done(parse(withoutUtf8Mark(html.view()), tree, frame.log) &&
+                    encodeXml(tree, firstKnown(m_xmlCharset, declared), xml, frame.log) &&
+                    FileSys::writeFileDb(xmlPath.getUtf8(), xml, &frame.log));
+}
+
+}  // namespace tolvane

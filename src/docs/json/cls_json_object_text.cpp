@@ -1,0 +1,201 @@
+// JsonObject: from text and to text.
+#include <map>
+#include <utility>
+
+#include "core/cls_bin_data.h"
+#include "core/cls_hashtable.h"
+#include "core/cls_string_builder.h"
+#include "core/ref.h"
+#include "core/refuse.h"
+#include "docs/json/cls_json_object.h"
+#include "docs/json/json_doc.h"
+#include "docs/json/json_parser.h"
+#include "docs/json/json_writer.h"
+
+namespace tolvane {
+
+// ---- Loading ----
+
+// The caller holds the handle's lock.
+void ClsJsonObject::load(std::unique_ptr<JsonSource> source) {
+  const auto bytes = int64_t(source->bytes);
+  if (const Access access(*this); access.node) {
+    access.node->clear();
+    access.node->adopt(std::move(source));
+  }
+  if (source) {  // the handle has no node, and the document that it may have had is not its to replace
+    clearJson();
+    Access(*this, Need::Document).node->adopt(std::move(source));
+  }
+  m_loadedBytes = bytes;
+}
+
+bool ClsJsonObject::requireObjectIn(std::string_view text, LogBase& log) {
+  if (text.find('{') != text.npos) return true;
+  log.LogError("No top JSON object.");
+  clearJson();
+  return false;
+}
+
+bool ClsJsonObject::loadJson(DataBuffer& text, LogBase& log) {
+  const CritSecExitor lock(this);
+  if (!requireObjectIn(text.view(), log)) return false;
+  load(parseJsonDoc(text));
+  return true;
+}
+
+bool ClsJsonObject::loadJson(std::string_view text, LogBase& log) {
+  const CritSecExitor lock(this);
+  if (!requireObjectIn(text, log)) return false;
+  load(parseJsonDoc(text));
+  return true;
+}
+
+// The shells of Windows write such files. Read as they are, they would give names full of NULs.
+static bool hasUtf16Mark(std::string_view text) { return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"); }
+
+bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
+  DataBuffer text;
+  if (!text.loadFileX(path, log)) return false;
+  if (hasUtf16Mark(text.view())) {
+    XString wide;
+    if (!wide.setFromDb_cp(text.detectObviousCodePage(), text, &log) || !text.takeSb(wide.getUtf8Sb_rw())) {
+      return finish(refuse("The file begins as UTF-16 does, but cannot be read as that.", log));
+    }
+  }
+  load(parseJsonDoc(text));
+  return finish(true);
+}
+
+bool ClsJsonObject::Load(const XString& json) {
+  const LightFrame frame(this, m_log, "Load");
+  if (namesFile(json, '{')) return loadFile(json, frame.log);
+  load(parseJsonDoc(json.view()));
+  return finish(true);
+}
+
+bool ClsJsonObject::LoadFile(const XString& path) {
+  const LightFrame frame(this, m_log, "LoadFile");
+  return loadFile(path, frame.log);
+}
+
+bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
+  const LightFrame frame(this, m_log, "LoadSb");
+  XString copy;
+  DataBuffer text;
+  if (!checkObjectArg(json, frame.log) || !json->GetAsString(copy) || !text.takeSb(copy.getUtf8Sb_rw()))
+    return finish(false);
+  load(parseJsonDoc(text));
+  return finish(true);
+}
+
+bool ClsJsonObject::LoadBd(ClsBinData* json) {
+  const LightFrame frame(this, m_log, "LoadBd");
+  DataBuffer text;
+  if (!checkObjectArg(json, frame.log) || !json->GetBinary(text)) return finish(false);
+  load(parseJsonDoc(text));
+  return finish(true);
+}
+
+void ClsJsonObject::Clear() {
+  const LightFrame frame(this, m_log, "Clear");
+  load(parseJsonDoc("{}"));
+}
+
+ClsJsonObject* ClsJsonObject::Clone() {
+  const LightFrame frame(this, m_log, "Clone");
+  StringBuffer json;
+  DataBuffer text;
+  if (!emit({}, json, frame.log) || !text.takeSb(json)) return nullptr;
+  auto clone = Ref<ClsJsonObject>::adopt(createNew());
+  if (clone) clone->load(parseJsonDoc(text));
+  return clone.release();
+}
+
+// ---- Texts that the whole process shares ----
+
+namespace {
+
+struct Predefined {
+  std::mutex lock;
+  std::map<std::string, std::string, std::less<>> texts;
+};
+
+Predefined& predefined() {
+  static auto* const table = new Predefined;
+  return *table;
+}
+
+}  // namespace
+
+bool ClsJsonObject::Predefine(const XString& name) {
+  const LightFrame frame(this, m_log, "Predefine");
+  StringBuffer text;
+  if (!emit({}, text, frame.log)) return false;
+  const std::lock_guard lock(predefined().lock);
+  predefined().texts[name.getUtf8()] = text.view();
+  return true;
+}
+
+bool ClsJsonObject::LoadPredefined(const XString& name) {
+  const LightFrame frame(this, m_log, "LoadPredefined");
+  std::unique_lock lock(predefined().lock);
+  const auto found = predefined().texts.find(name.view());
+  if (found == predefined().texts.end()) {
+    frame.log.LogError("No JSON is predefined under this name.");
+    frame.log.LogDataX("name", name);
+    return false;
+  }
+  auto source = parseJsonDoc(found->second);
+  lock.unlock();
+  load(std::move(source));
+  return true;
+}
+
+// ---- Writing ----
+
+bool ClsJsonObject::emitWithSubs(StringBuffer& out, const _qxHashMap* subs, bool omitEmpty, LogBase& log) {
+  return emit({.compact = get_EmitCompact(), .crlf = get_EmitCrLf(), .omitEmpty = omitEmpty, .subs = subs}, out, log);
+}
+
+bool ClsJsonObject::emitBase64Url(StringBuffer& out, LogBase& log) {
+  StringBuffer text;
+  return emitToSb(text, log) && DataBuffer::encodeBytes("base64url", text.getString(), text.getSize(), out);
+}
+
+bool ClsJsonObject::Emit(XString& out) {
+  const LightFrame frame(this, m_log, "Emit");
+  out.weakClear();
+  return finish(emitToSb(out.getUtf8Sb_rw(), frame.log));
+}
+
+bool ClsJsonObject::EmitSb(ClsStringBuilder* out) {
+  const LightFrame frame(this, m_log, "EmitSb");
+  StringBuffer text;
+  return finish(checkObjectArg(out, frame.log) && emitToSb(text, frame.log) && out->appendUtf8(text.view()));
+}
+
+bool ClsJsonObject::EmitBd(ClsBinData* out) {
+  const LightFrame frame(this, m_log, "EmitBd");
+  StringBuffer text;
+  DataBuffer bytes;
+  return finish(checkObjectArg(out, frame.log) && emitToSb(text, frame.log) && bytes.takeSb(text) &&
+                out->AppendBinary(bytes));
+}
+
+bool ClsJsonObject::EmitWithSubs(ClsHashtable* subs, bool omitEmpty, XString& out) {
+  const Frame frame(*this, "EmitWithSubs", Need::Document);
+  out.weakClear();
+  return checkObjectArg(subs, frame.log) && subs->withMap([&](const _qxHashMap* map) {
+    const _qxHashMap none;  // a table that never had a key has no map
+    return emitWithSubs(out.getUtf8Sb_rw(), map ? map : &none, omitEmpty, frame.log);
+  });
+}
+
+bool ClsJsonObject::WriteFile(const XString& path) {
+  const LightFrame frame(this, m_log, "WriteFile");
+  StringBuffer text;
+  return emitToSb(text, frame.log) && text.saveToFile(path.getUtf8(), frame.log);
+}
+
+}  // namespace tolvane

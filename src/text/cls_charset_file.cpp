@@ -1,0 +1,127 @@
+// Charset: the conversion of files, of any size.
+#include "core/refuse.h"
+#include "io/file_sys.h"
+#include "text/cls_charset.h"
+#include "text/encoding_stream.h"
+
+namespace tolvane {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr int64_t kSmallestStreamedFile = 10000000;
+constexpr uint32_t kPieceSize = 128000;
+
+bool pump(TolvaneHandle& in, EncodingStream& stream, TolvaneHandle& out, std::string_view mark, bool& isWhole,
+          LogBase& log) {
+  DataBuffer piece, converted;
+  uint8_t* const bytes = piece.getAppendPtr(kPieceSize);
+  for (bool atEnd = false; !atEnd; converted.clear()) {
+    uint32_t size = 0;
+    if (!bytes || !in.readBytes(bytes, kPieceSize, size, atEnd, log))
+      return refuse("Failed to read complete file", log);
+    isWhole &= stream.convert(bytes, size, atEnd, converted, log);
+    if (!converted.view().starts_with(mark)) converted.prepend(mark.data(), mark.size());
+    mark = {};
+    if (!out.writeBytes(converted.getData(), converted.getSize(), log))
+      return refuse("Failed to write output file", log);
+  }
+  return true;
+}
+
+}  // namespace
+
+std::string_view ClsCharset::byteOrderMark() const {
+  switch (m_to.codePage) {
+    case CodePage::utf8:
+      return "\xEF\xBB\xBF";
+    case CodePage::utf16le:
+      return "\xFF\xFE";
+    case CodePage::utf16be:
+      return "\xFE\xFF";
+    case CodePage::utf32le:
+    case CodePage::utf32leAlias:
+      return "\xFF\xFE\0\0"sv;
+    case CodePage::utf32be:
+    case CodePage::utf32beAlias:
+      return "\0\0\xFE\xFF"sv;
+    default:
+      return {};
+  }
+}
+
+bool ClsCharset::saveFile(const XString& path, std::string_view mark, const DataBuffer& bytes, LogBase& log) {
+  DataBuffer header;
+  if (!bytes.view().starts_with(mark)) header.append(mark);
+  if (FileSys::writeFileWithHeader(path.getUtf8(), header, bytes, &log)) return true;
+  log.LogDataX("filename", path);
+  return refuse("Failed to write output file", log);
+}
+
+bool ClsCharset::ConvertFile(const XString& inPath, const XString& outPath) {
+  MethodFrame frame(*this, "ConvertFile");
+  return frame.done(convertFile(inPath, outPath, true, frame.log));
+}
+
+bool ClsCharset::ConvertFileNoPreamble(const XString& inPath, const XString& outPath) {
+  MethodFrame frame(*this, "ConvertFileNoPreamble");
+  return frame.done(convertFile(inPath, outPath, false, frame.log));
+}
+
+bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool withMark, LogBase& log) {
+  log.LogDataUint32("FromCodePage", m_from.codePage);
+  log.LogDataUint32("ToCodePage", m_to.codePage);
+  bool hasSize = false;
+  const int64_t size = FileSys::fileSizeUtf8_64(inPath.getUtf8(), &log, hasSize);
+  if (!hasSize) return refuse("Failed to get file size.", log);
+  log.LogDataInt64("FileSize", size);
+  if (!canConvert(m_from.codePage, log)) return false;
+  const std::string_view mark = withMark ? byteOrderMark() : std::string_view();
+  if (size >= kSmallestStreamedFile) return streamFile(inPath, outPath, mark, log);
+
+  DataBuffer input, output;
+  if (!loadFile(inPath, input, "Failed to load input file", log)) return false;
+  if (!convert(m_from.codePage, m_to.codePage, input.view(), output, log)) log.LogDataX("filename", inPath);
+  return saveFile(outPath, mark, output, log);
+}
+
+// Some charsets have a name but no table. A file must not be replaced by the nothing that comes of them.
+bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
+  DataBuffer sample, converted;
+  return from == m_to.codePage ||
+         (EncodingConvert().EncConvert(CodePage::utf16le, from, u"a", 2, sample, log) &&
+          EncodingConvert().EncConvert(from, m_to.codePage, sample.getData(), sample.getSize(), converted, log)) ||
+         refuse("There is no conversion between these charsets.", log);
+}
+
+bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {
+  log.LogError("Streaming file...");
+  TolvaneHandle in, out;
+  uint32_t error = 0;
+  if (!FileSys::openForReadInto(in, inPath.getUtf8(), error, log)) return refuse("Failed to open input file", log);
+
+  // A file that is its own target is written beside itself first.
+  const bool isInPlace = FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
+  XString folder, beside;
+  FileSys::getFullPath(outPath, folder);
+  FileSys::removeFilenamePart(folder);
+  const bool isOpen = isInPlace ? FileSys::getTempFilenameX(folder, XString("converting"), beside, log) &&
+                                      FileSys::createNewInto(out, beside.getUtf8(), {.ownerOnly = true}, error, log)
+                                : FileSys::openReplacingInto(out, outPath.getUtf8(), {}, error, log);
+  if (!isOpen) return refuse("Failed to create output file", log);
+
+  EncodingConvert converter = newConverter();
+  EncodingStream stream(converter, m_from.codePage, m_to.codePage);
+  bool isWhole = true;
+  bool ok = pump(in, stream, out, mark, isWhole, log);
+  if (!isWhole) logLoss(log);
+  out.closeHandle();
+  if (isInPlace) {
+    ok = ok && (FileSys::moveFileReplacing(beside, outPath, &log) || refuse("Failed to write output file", log));
+    if (!ok) FileSys::deleteFileUtf8(beside.getUtf8());
+  }
+  return ok;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,129 @@
+// Charset: pages and their entities.
+#include "docs/html/html_entities.h"
+#include "docs/html/html_help.h"
+#include "text/charset.h"
+#include "text/cls_charset.h"
+
+namespace tolvane {
+
+namespace {
+
+bool encodeEntities(const XString& text, bool hex, XString& out) {
+  std::string encoded;
+  appendAsReferences(text.view(), hex, encoded);
+  return out.setFromUtf8N(encoded.data(), encoded.size());
+}
+
+bool getDeclaredCharset(const DataBuffer& html, XString& out) {
+  _qxHtmlHelp::getCharset(html.view(), out.getUtf8Sb_rw());
+  return !out.isEmpty();
+}
+
+}  // namespace
+
+bool ClsCharset::convertPage(const DataBuffer& html, DataBuffer& out, LogBase& log) {
+  log.LogDataSb("toCharset", m_to.name);
+  DataBuffer narrowed;
+  if (!out.copyFrom(narrowWideAscii(html, narrowed))) return false;
+  keep(m_lastInput, out.view());
+  // What was narrowed is no longer in the wide charset that the script named.
+  const bool wasWide = !narrowed.isEmpty() && m_from.codePage == CodePage::utf16le;
+  StringBuffer source;
+  if (!_qxHtmlHelp::convertHtml(out, m_to.name.getString(), wasWide ? "iso-8859-1" : m_from.name.getString(), source,
+                                log)) {
+    return false;
+  }
+  log.LogDataSb("fromCharset", source);
+  keep(m_lastOutput, out.view());
+  return true;
+}
+
+bool ClsCharset::ConvertHtml(const DataBuffer& html, DataBuffer& out) {
+  MethodFrame frame(*this, "ConvertHtml");
+  return frame.done(convertPage(html, out, frame.log));
+}
+
+bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) {
+  MethodFrame frame(*this, "ConvertHtmlFile");
+  frame.log.LogDataX("inFilename", inPath);
+  frame.log.LogDataX("outFilename", outPath);
+  DataBuffer html, converted;
+  if (!loadFile(inPath, html, "Failed to load input file", frame.log)) return false;
+  if (html.isEmpty()) {
+    frame.log.LogError("HTML file is empty.");
+    frame.log.LogDataX("html_file", inPath);
+    return false;
+  }
+  return frame.done(convertPage(html, converted, frame.log) && saveFile(outPath, {}, converted, frame.log));
+}
+
+bool ClsCharset::GetHtmlCharset(const DataBuffer& html, XString& out) {
+  MethodFrame frame(*this, "GetHtmlCharset");
+  frame.quiet();
+  return getDeclaredCharset(html, out);
+}
+
+bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
+  MethodFrame frame(*this, "GetHtmlFileCharset");
+  frame.quiet();
+  DataBuffer html;
+  if (!loadFile(path, html, "Failed to read HTML file", frame.log) || !getDeclaredCharset(html, out)) return false;
+  frame.log.LogDataX("charset", out);
+  return true;
+}
+
+bool ClsCharset::HtmlDecodeToStr(const XString& text, XString& out) {
+  MethodFrame frame(*this, "HtmlDecodeToStr");
+  StringBuffer named(text.view());
+  named.decodeHtmlEntitiesUtf8();
+  std::string decoded;
+  appendDecodedNumbers(named.view(), decoded);
+  return frame.done(out.setFromUtf8N(decoded.data(), decoded.size()));
+}
+
+// Characters that the target lacks are dropped, which is logged and no failure.
+bool ClsCharset::decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log) {
+  StringBuffer text;
+  if (!canConvert(CodePage::utf8, log) || !text.append(utf8.view())) return false;
+  text.decodeHtmlEntitiesUtf8();
+  if (!_qxHtmlHelp::decodeHtmlEntities(text.view(), out, m_to.codePage, log)) logLoss(log);
+  keep(m_lastOutput, out.view());
+  return true;
+}
+
+bool ClsCharset::HtmlEntityDecode(const DataBuffer& html, DataBuffer& out) {
+  MethodFrame frame(*this, "HtmlEntityDecode");
+  DataBuffer narrowed, utf8;
+  const DataBuffer& input = isFromByteCharset() ? narrowWideAscii(html, narrowed) : html;
+  keep(m_lastInput, input.view());
+  EncodingConvert().EncConvertFromAnsi(CodePage::utf8, input.getData(), input.getSize(), utf8, frame.log);
+  return frame.done(decodeEntities(utf8, out, frame.log));
+}
+
+bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
+  MethodFrame frame(*this, "HtmlEntityDecodeFile");
+  LogBase& log = frame.log;
+  log.LogDataUint32("toCodePage", m_to.codePage);
+  DataBuffer html, utf8, decoded;
+  if (!loadFile(inPath, html, "Failed to load input file", log)) return false;
+  keep(m_lastInput, html.view());
+
+  XString declared;
+  uint32_t from = m_from.codePage;
+  if (getDeclaredCharset(html, declared)) {
+    log.LogDataX("HtmlCharset", declared);
+    if (const int32_t codePage = codePageFromName(declared.getUtf8())) from = uint32_t(codePage);
+  } else {
+    log.LogInfo("No charset META tag found in HTML. Using FromCharset");
+    log.LogDataUint32("fromCodePage", from);
+  }
+  if (!canConvert(from, log)) return false;
+  EncodingConvert().EncConvert(from, CodePage::utf8, html.getData(), html.getSize(), utf8, log);
+  return frame.done(decodeEntities(utf8, decoded, log) && saveFile(outPath, byteOrderMark(), decoded, log));
+}
+
+bool ClsCharset::EntityEncodeDec(const XString& text, XString& out) { return encodeEntities(text, false, out); }
+
+bool ClsCharset::EntityEncodeHex(const XString& text, XString& out) { return encodeEntities(text, true, out); }
+
+}  // namespace tolvane

@@ -1,0 +1,98 @@
+// The tag and the content of an element.
+#include "xml/tree/tree_node.h"
+
+#include <algorithm>
+
+#include "core/number_text.h"
+#include "core/string_buffer.h"
+#include "xml/tree/child_index.h"
+
+namespace tolvane {
+
+static constexpr std::string_view kMarkup = "&<>";
+
+void TreeNode::setTag(std::string_view tag) {
+  XmlText valid;
+  valid.assign(tag);
+  valid.shrink(xml::keepNameBytes);
+  const std::span<ChildIndex> indexes = m_parent ? m_parent->childIndexes() : std::span<ChildIndex>();
+  for (ChildIndex& index : indexes) {
+    if (index.key() != ChildIndex::kAll) index.removing(*this);
+  }
+  m_tag.clear();
+  m_tag.swapOwned(valid);
+  for (ChildIndex& index : indexes) {
+    if (index.key() != ChildIndex::kAll) index.added(*this);
+  }
+}
+
+void TreeNode::prefixTagIfNotName() {
+  if (xml::cannotBeginName(*getTag())) setTag(std::string("A").append(getTag()));
+}
+
+bool TreeNode::copyDecodedContent(StringBuffer& out) const {
+  return m_isCdata ? out.append(storedContent()) : xml::appendDecoded(storedContent(), out);
+}
+
+int32_t TreeNode::getContentInt() const {
+  return m_isCdata ? parseDecimalInt(m_content.data()) : xml::intValueOf(m_content.data());
+}
+
+// A document may write one text in several ways, so these two compare what the content stands for.
+bool TreeNode::contentEquals(std::string_view text) const {
+  std::string scratch;
+  return text == (m_isCdata ? storedContent() : xml::decoded(storedContent(), scratch));
+}
+
+bool TreeNode::contentMatches(const char* pattern, bool caseSensitive) const {
+  std::string scratch;
+  const std::string_view content = m_isCdata ? storedContent() : xml::decoded(storedContent(), scratch);
+  return !content.empty() && wildcardMatch(content.data(), pattern, caseSensitive);
+}
+
+void TreeNode::setContent(std::string_view text) {
+  XmlText stored;
+  xml::appendEscaped(text, m_isCdata ? "" : kMarkup, stored);
+  m_content.clear();
+  m_content.swapOwned(stored);
+}
+
+void TreeNode::setContentInt(int32_t value) { m_content.assign(std::to_string(value)); }
+
+void TreeNode::appendContent(std::string_view text) { xml::appendEscaped(text, m_isCdata ? "" : kMarkup, m_content); }
+
+void TreeNode::setStoredContent(std::string_view stored) { m_content.assign(stored); }
+
+void TreeNode::copyContentFrom(const TreeNode& other) {
+  m_content.assign(other.storedContent());
+  m_isCdata = other.m_isCdata;
+}
+
+void TreeNode::wipeContent() { m_content.wipe(); }
+
+void TreeNode::setCdata(bool cdata) {
+  if (cdata == m_isCdata) return;
+  m_isCdata = cdata;
+  if (cdata) {
+    m_content.shrink(xml::decodeEntitiesAndNumbers);
+  } else {
+    setContent(storedContent());
+  }
+}
+
+// Texts are copied, since those in a source must stay with the elements that keep it alive.
+void TreeNode::swapNode(TreeNode& other) {
+  if (&other == this) return;
+  XmlText tag, content;
+  tag.assign(m_tag.view());
+  content.assign(storedContent());
+  const bool wasCdata = m_isCdata;
+  m_attributes.swap(other.m_attributes);
+  setTag(other.getTag());
+  copyContentFrom(other);
+  other.setTag(tag.view());
+  other.m_content.assign(content.view());
+  other.m_isCdata = wasCdata;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,304 @@
+// Reads XML in one pass and never refuses it: end tags close whatever is open, comments are dropped, and where the text
+// ends, the tree so far is the result. No entity is expanded and nothing is fetched.
+//
+// Tags, attributes and contents stay in the source, ended by a NUL that is written over what was read already. Only
+// texts that have to be joined are copied.
+#include <array>
+
+#include "core/log_base.h"
+#include "core/simd.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/tree/node_store.h"
+#include "xml/tree/tree_info.h"
+#include "xml/tree/tree_node.h"
+
+namespace tolvane {
+namespace {
+
+constexpr std::string_view kCdataStart = "![CDATA[", kCommentStart = "!--";
+
+constexpr auto kIsNameByte = [] {
+  std::array<bool, 256> table{};
+  for (size_t c = 0; c < table.size(); ++c) table[c] = xml::isNameByte(char(c));
+  return table;
+}();
+
+// All of these stop at the NUL that ends the source.
+
+bool beginsWith(const char* at, std::string_view word) {
+  return *at == word[0] && std::strncmp(at, word.data(), word.size()) == 0;
+}
+
+char* skipBlanks(char* at) {
+  while (isTextSpace(*at)) ++at;
+  return at;
+}
+
+char* skipNameBytes(char* at) {
+  while (kIsNameByte[uint8_t(*at)]) ++at;
+  return at;
+}
+
+// Most runs are too short to pay for a call into the C library.
+char* findEither(char* at, char a, char b) {
+  static_assert(NodeStore::kPadding >= sizeof(__m128i));
+  for (;; at += sizeof(__m128i)) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+    const auto equal = [&](char c) { return _mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)); };
+    const int found = _mm_movemask_epi8(equal(a) | equal(b) | equal(0));
+    if (found) return at + __builtin_ctz(unsigned(found));
+  }
+}
+
+char* find(char* at, char c) { return findEither(at, c, c); }
+
+char* find(char* at, std::string_view word) {
+  while (*(at = find(at, word[0])) && !beginsWith(at, word)) ++at;
+  return at;
+}
+
+char* findAnyOf(char* at, const char* set) { return at + std::strcspn(at, set); }
+
+char* skipPast(char* at, std::string_view word) {
+  at = find(at, word);
+  return *at ? at + word.size() : at;
+}
+
+}  // namespace
+
+class XmlParser {
+ public:
+  XmlParser(DataBuffer& text, bool trimContent)
+      : m_store(NodeStore::create(text)), m_at(m_store->text()), m_trimContent(trimContent) {}
+
+  NodeRef parse() {
+    while (!m_document->m_root && *(m_at = skipPast(m_at, "<"))) readMarkup();
+    while (m_current && readText()) readMarkup();
+    return NodeRef(m_document->m_root ? m_document.release()->m_root : nullptr);
+  }
+
+ private:
+  bool skip(char c) { return *m_at == c && ++m_at; }
+
+  // ---- Text ----
+
+  // Up to the next markup, and past its "<". False at the end of the source.
+  bool readText() {
+    if (m_at[0] == '<' && m_at[1] != '!') return ++m_at;
+    for (bool afterCdata = false;; afterCdata = true) {
+      const std::span<char> run = readRun();
+      const bool more = skip('<'), beforeCdata = more && beginsWith(m_at, kCdataStart);
+      addRun(run, afterCdata, beforeCdata);
+      if (!beforeCdata) return more;
+      readCdata();
+    }
+  }
+
+  // Comments are cut out, so that a text reads the same with and without them.
+  std::span<char> readRun() {
+    char* const begin = m_at;
+    char* end = m_at = find(m_at, '<');
+    while (*m_at && beginsWith(m_at + 1, kCommentStart)) {
+      char* piece = skipPast(m_at + 1 + kCommentStart.size(), "-->");
+      m_at = find(piece, '<');
+      end = std::copy(piece, m_at, end);
+    }
+    return {begin, end};
+  }
+
+  void addRun(std::span<char> run, bool afterCdata, bool beforeCdata) {
+    char *begin = run.data(), *end = begin + run.size(), *word = begin;
+    while (word < end && isTextSpace(*word)) ++word;
+    if (word == end) {
+      if (afterCdata && beforeCdata) return addContent(begin, end);  // they stand inside the text
+      const bool isContent = !m_trimContent && !afterCdata && !beforeCdata && !m_current->m_firstChild;
+      if (isContent) addContent(begin, end);
+      return;
+    }
+    if (m_trimContent && !afterCdata) begin = word;
+    while (m_trimContent && !beforeCdata && isTextSpace(end[-1])) --end;
+    if (m_current->hasContent() && !afterCdata && begin == word) m_current->m_content.append(" ");
+    if (m_current->m_isCdata) end = begin + xml::decodeEntitiesAndNumbers(begin, size_t(end - begin));
+    addContent(begin, end);
+  }
+
+  void addContent(char* begin, char* end) {
+    if (m_current->hasContent()) return m_current->m_content.append({begin, end});
+    *end = 0;
+    m_current->m_content.borrow(begin);
+  }
+
+  void readCdata() {
+    constexpr std::string_view kEnd = "]]>";
+    if (!std::exchange(m_current->m_isCdata, true)) m_current->m_content.shrink(xml::decodeEntitiesAndNumbers);
+    char* const begin = m_at + kCdataStart.size();
+    char* const end = find(begin, kEnd);
+    m_at = *end ? end + kEnd.size() : end;
+    addContent(begin, end);
+  }
+
+  // ---- Elements ----
+
+  void readMarkup() {
+    m_at = skipBlanks(m_at);
+    switch (*m_at) {
+      case '/':
+        return readEndTag();
+      case '?':
+        return readInstruction();
+      case '!':
+        if (beginsWith(m_at, "!DOCTYPE")) return readDoctype();
+        m_at = beginsWith(m_at, kCommentStart) ? skipPast(m_at + kCommentStart.size(), "-->") : skipPast(m_at, ">");
+        return;
+      default:
+        return readStartTag();
+    }
+  }
+
+  void readEndTag() {
+    m_at = findEither(m_at, '>', '<');
+    skip('>');
+    if (!m_current) return;
+    if (!m_trimContent && m_current->m_firstChild) m_current->m_content.trim();
+    m_current = m_current->m_parent;
+  }
+
+  void readStartTag() {
+    char* const tag = m_at;
+    char* tagEnd = m_at = skipNameBytes(m_at);
+    if (*m_at != '>' && *m_at != ' ') {
+      m_at = findAnyOf(m_at, " \t\r\n/>");
+      tagEnd += xml::keepNameBytes(tagEnd, size_t(m_at - tagEnd));
+    }
+    if (!*m_at) return;
+    const char behindTag = *m_at++;
+    *tagEnd = 0;
+
+    TreeNode* node = m_store->newNode(m_document.get(), m_lockNumber);
+    node->m_tag.borrow(tag);
+    if (m_current) {
+      m_current->linkLast(*node);
+    } else {
+      m_document->m_root = node;
+    }
+    const bool isEmpty = behindTag != '>' && (readAttributes(node->m_attributes) || behindTag == '/');
+    if (!isEmpty) m_current = node;
+  }
+
+  // Past the ">"; true when a "/" said that the element is empty. The attributes are packed where they stand, unless
+  // one of them needs more room than it had.
+  bool readAttributes(AttributeSet& attributes) {
+    bool isEmpty = false;
+    char* const first = m_at;
+    char* packed = first;
+    while (*(m_at = skipBlanks(m_at)) && !skip('>')) {
+      if (skip('/')) {
+        isEmpty = true;
+        continue;
+      }
+      char* const begin = m_at;
+      char* const validEnd = skipNameBytes(m_at);
+      m_at = *validEnd == '=' ? validEnd : findAnyOf(validEnd, " \t\r\n=/>");
+      const std::string_view name(begin, m_at);
+      const bool isValid = m_at == validEnd && !name.empty() && !xml::cannotBeginName(*begin);
+      const std::string_view value = readValue();
+      if (packed && isValid && packed + name.size() + value.size() + 2 < m_at) {
+        packed = pack(value, pack(name, packed));
+        *packed = 0;
+        attributes.borrow(first);
+      } else {
+        packed = nullptr;
+        attributes.addStored(name, value);
+      }
+    }
+    return isEmpty;
+  }
+
+  static char* pack(std::string_view text, char* to) {
+    std::memmove(to, text.data(), text.size());
+    to[text.size()] = 0;
+    return to + text.size() + 1;
+  }
+
+  // A value without quotes runs up to the next quote.
+  std::string_view readValue() {
+    m_at = skipBlanks(m_at);
+    if (!skip('=')) return "";
+    m_at = skipBlanks(m_at);
+    const char quote = *m_at;
+    const bool isQuoted = skip('"') || skip('\'');
+    char* const begin = m_at;
+    char* const end = isQuoted ? find(begin, quote) : findEither(begin, '"', '\'');
+    m_at = *end ? end + 1 : end;
+    return {begin, end};
+  }
+
+  // ---- The prolog ----
+
+  void readInstruction() {
+    if (beginsWith(m_at, "?xml") && isTextSpace(m_at[4])) return readDeclaration();
+    char* const begin = m_at;
+    char* const end = find(begin + 1, "?>");
+    m_at = skipPast(end, "?>");
+    if (!*end) return;
+    std::string instruction = std::string("<").append(begin, m_at);
+    if (beginsWith(begin, "?xml-stylesheet")) {
+      m_document->styleSheets.append(instruction).push_back('\n');
+    } else {
+      m_document->instructions.push_back(std::move(instruction));
+    }
+  }
+
+  void readDeclaration() {
+    m_at = skipBlanks(m_at + std::strlen("?xml"));
+    skip('/');
+    while (*(m_at = skipBlanks(m_at)) && !skip('>')) {
+      if (skip('?')) continue;
+      const std::string_view name = readUpTo(" \t\r\n=?>");
+      std::string_view value;
+      m_at = skipBlanks(m_at);
+      if (skip('=')) {
+        m_at = skipBlanks(m_at);
+        value = readUpTo(skip('"') || skip('\'') ? "\"'\r\n" : "\"' \t\r\n?>");
+        skip('"');
+        skip('\'');
+      }
+      m_document->declaration.addStored(name, value);
+    }
+  }
+
+  std::string_view readUpTo(const char* set) {
+    char* const begin = m_at;
+    m_at = findAnyOf(begin, set);
+    return {begin, m_at};
+  }
+
+  // The reader of the canonical form says where it ends: a signature must cover the same elements that scripts see.
+  void readDoctype() {
+    char* const begin = m_at - 1;
+    const char before = std::exchange(*begin, '<');  // may be the NUL of a content by now
+    LogNull log;
+    const char* const end = _qxXmlDtd().loadDtd({begin, m_end}, log);
+    if (end) m_document->doctype.append(std::string_view(begin, end)).push_back('\n');
+    *begin = before;
+    m_at = end ? begin + (end - begin) : m_end;
+  }
+
+  const NodeStore::Maker m_store;
+  std::unique_ptr<TreeInfo> m_document = std::make_unique<TreeInfo>();
+  const uint8_t m_lockNumber = TreeNode::nextLockNumber();
+  char* m_at;
+  char* const m_end = m_at + std::strlen(m_at);
+  TreeNode* m_current = nullptr;  // the innermost open element
+  const bool m_trimContent;
+};
+
+NodeRef TreeNode::parseXmlDb(DataBuffer& text, bool trimContent) { return XmlParser(text, trimContent).parse(); }
+
+NodeRef TreeNode::parseXml(std::string_view text, bool trimContent) {
+  DataBuffer copy;
+  if (!NodeStore::copyText(text, copy)) throw std::bad_alloc();
+  return parseXmlDb(copy, trimContent);
+}
+
+}  // namespace tolvane
