@@ -1,0 +1,46 @@
+'use strict';
+// The package of `npm pack` works in an empty folder without a compiler, and holds what it should and no more. Packing
+// builds and writes into the checkout, so this runs after the other tests (.ci/run), not among them.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const path = require('node:path');
+const { scratch, run } = require('./support');
+
+const dir = scratch();
+const checkout = path.join(__dirname, '..');
+const installed = dir('app/node_modules/tolvane');
+const find = (program) => run('sh', ['-c', `command -v ${program}`]).toString().trim();
+
+// A machine that has Node.js, npm, and what starts the install script.
+fs.mkdirSync(dir('bin'));
+for (const program of ['npm', 'sh', 'bash', 'dirname']) fs.symlinkSync(find(program), dir(`bin/${program}`));
+fs.symlinkSync(process.execPath, dir('bin/node'));
+const bare = (program, ...args) => run(program, args, { cwd: dir('app'), env: { PATH: dir('bin'), HOME: dir() } }).toString();
+
+run('npm', ['pack', '--pack-destination', dir()], { cwd: checkout, timeout: 1200e3 });
+dir('app/package.json', '{}');
+bare('npm', 'install', '--offline', '--no-audit', dir(`tolvane-${require('../package.json').version}.tgz`));
+
+test('programs find the module, with require and with import', () => {
+  fs.copyFileSync(path.join(installed, 'examples/first.js'), dir('app/first.js'));
+  assert.match(bare('node', 'first.js'), /Tea 4\.50 EUR/);
+  dir('app/first.mjs', "import { Xml } from 'tolvane'; console.log(new Xml().LoadXml('<a/>'));");
+  assert.strictEqual(bare('node', 'first.mjs'), 'true\n');
+});
+
+test('it holds the module, its sources and what the README points to', () => {
+  const list = (folder) => fs.readdirSync(path.join(installed, folder)).sort().join(' ');
+  assert.strictEqual(list('.'),
+    'CMakeLists.txt CMakePresets.json README.md docs examples index.js index.mjs package.json prebuilt src test tools');
+  assert.strictEqual(list('tools'), 'build install packages.txt setup');
+  assert.strictEqual(`${list('test')}/${list('test/data')}`, 'data/classes.json');
+  for (const [, link] of fs.readFileSync(path.join(installed, 'README.md'), 'utf8').matchAll(/\]\(([^)#]+)/g)) {
+    assert.ok(fs.existsSync(path.join(installed, link)), link);
+  }
+});
+
+test('where the module that it carries does not fit, a build can begin', () => {
+  run('cmake', ['--preset', 'default'], { cwd: installed });
+  run('cmake', ['--build', 'build/default', '--target', 'addon', '--', '-n'], { cwd: installed });
+});
