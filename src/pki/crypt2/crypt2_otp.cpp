@@ -6,18 +6,31 @@
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "platform/system.h"
+#include "text/encoding_mode.h"
 
 namespace tolvane {
 
 namespace {
 
-constexpr uint32_t kCounterBytes = 8, kValueBytes = 4;
+constexpr uint32_t kCounterBytes = 8, kValueBytes = 4, kBase32Group = 8;
 constexpr int32_t kMostDigits = 8;
+
+// Services hand out base32 secrets without padding, and often in groups: "jbsw y3dp eh". The decoder wants neither.
+bool decodeSecret(const XString& secret, const XString& encoding, DataBuffer& key) {
+  SecretText text;
+  if (!text.append(secret.getUtf8())) return false;
+  if (encodingModeFromName(encoding.getUtf8()) == EncodingMode::base32) {
+    text.removeWhitespace();
+    const uint32_t rest = text.getSize() % kBase32Group;
+    if (rest != 0 && !text.appendCharN('=', kBase32Group - rest)) return false;
+  }
+  return key.appendEncoded(text.getString(), encoding.getUtf8()) && (!key.isEmpty() || secret.isEmpty());
+}
 
 bool macOfCounter(const XString& secret, const XString& encoding, const DataBuffer& counter, const XString& hashName,
                   DataBuffer& mac, LogBase& log) {
   SecretBytes key;
-  if (!key.appendEncoded(burnAfterCall(secret).getUtf8(), encoding.getUtf8()) || (key.isEmpty() && !secret.isEmpty())) {
+  if (!decodeSecret(burnAfterCall(secret), encoding, key)) {
     log.LogError("Failed to properly decode the secret.");
     log.LogDataX("secretEnc", encoding);
     return false;

@@ -169,6 +169,8 @@ test('one-time passwords', () => {
   const secret = (length) => '1234567890'.repeat(7).slice(0, length);
   assert.strictEqual(crypt.Hotp(secret(20), 'ascii', '09', 6, -1, 'sha1'), '520489');
   assert.strictEqual(crypt.Hotp('GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ', 'base32', '1', 10, -1, 'sha1'), '94287082');
+  for (const typed of ['GEZDGNBVGY3TQOJQGEZDGNBVGY', 'gezd gnbv gy3t qojq gezd gnbv gy'])
+    assert.strictEqual(crypt.Hotp(typed, 'base32', '1', 8, -1, 'sha1'), crypt.Hotp(secret(16), 'ascii', '1', 8, -1, 'sha1'));
   const atFour = crypto.createHmac('sha1', secret(20)).update(Buffer.alloc(8)).digest().readUInt32BE(4) & 0x7fffffff;
   assert.strictEqual(crypt.Hotp(secret(20), 'utf-8', '00', 8, 4, 'sha1'), `${atFour}`.slice(-8));
   assert.strictEqual(crypt.Hotp(secret(20), 'ascii', '00'.repeat(9), 6, -1, 'sha1'), null);
