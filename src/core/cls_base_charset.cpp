@@ -64,7 +64,9 @@ bool ClsBase::getStringBytesInCharsetName(const XString& charsetName, const XStr
                                           LogBase& log) {
   _qxCharset charset;
   const bool bom = setCharset(charset, charsetName);
-  return getStringBytesInCharset(charset, text, out, bom, hint, log);
+  if (getStringBytesInCharset(charset, text, out, bom, hint, log)) return true;
+  if (charset.getCodePage() == 0) log.LogDataX("unknownCharset", charsetName);
+  return false;
 }
 
 bool ClsBase::convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,

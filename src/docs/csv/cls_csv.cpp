@@ -128,7 +128,10 @@ bool ClsCsv::toXString(XString& out) {
 
 int32_t ClsCsv::findColumn(const XString& name, LogBase& log) const {
   const int32_t column = m_grid.columnIndex(name.view());
-  if (column < 0) log.LogError("Column not found.");
+  if (column < 0) {
+    log.LogError("Column not found.");
+    log.LogDataX("unknownColumn", name);
+  }
   return column;
 }
 
