@@ -99,7 +99,7 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   bool addBareKey(std::string_view base64, LogBase& log);
   bool addKey(const _qxPublicKey& key, bool asPrivate, LogBase& log);
   bool writeKeys(PemExport form, StringBuffer& out, LogBase& log);
-  bool toPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log);
+  bool toPem(PemExport form, XString& out, LogBase& log);
   bool toPlainPem(XString& out, LogBase& log);
 
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;

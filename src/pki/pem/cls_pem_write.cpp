@@ -45,21 +45,22 @@ bool ClsPem::writeKeys(PemExport form, StringBuffer& out, LogBase& log) {
   return std::ranges::all_of(m_privateKeys, [&](const auto& item) { return form.appendKey(*item, out, log); });
 }
 
-bool ClsPem::toPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log) {
+bool ClsPem::toPem(PemExport form, XString& out, LogBase& log) {
+  form.clientHasKey = form.slashRepeatedParts = false;
   const CritSecExitor lock(this);
   out.setSecureX(true);
   out.clear();
   StringBuffer& text = out.getUtf8Sb_rw();
-  if (!noKeys && !writeKeys(form, text, log)) return false;
+  if (!form.noKeys && !writeKeys(form, text, log)) return false;
   log.LogDataLong("numCsrs", get_NumCsrs());
   log.LogDataLong("numCrls", get_NumCrls());
   return writeStored("CERTIFICATE REQUEST", m_csrs, text) && writeStored("X509 CRL", m_crls, text) &&
-         (noCerts || form.appendCerts(m_certs, text, log));
+         form.appendCerts(m_certs, text, log);
 }
 
 bool ClsPem::toPlainPem(XString& out, LogBase& log) {
   const XString none;
-  return toPem({.encryptAlg = none, .password = none}, false, false, out, log);
+  return toPem({.encryptAlg = none, .password = none}, out, log);
 }
 
 bool ClsPem::ToPem(XString& out) {
@@ -75,17 +76,9 @@ bool ClsPem::toXString(XString& out) {
 bool ClsPem::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                      const XString& password, XString& out) {
   MethodFrame frame(*this, "ToPemEx");
-  frame.log.LogDataLong("bExtendedAttrs", extendedAttrs);
-  frame.log.LogDataLong("bNoKeys", noKeys);
-  frame.log.LogDataLong("bNoCerts", noCerts);
-  frame.log.LogDataLong("bNoCaCerts", noCaCerts);
-  frame.log.LogDataX("encryptAlg", encryptAlg);
-  const PemExport form{.extendedAttrs = extendedAttrs,
-                       .noCaCerts = noCaCerts,
-                       .encryptAlg = encryptAlg,
-                       .password = password,
-                       .slashRepeatedParts = false};
-  return frame.done(toPem(form, noKeys, noCerts, out, frame.log));
+  const PemExport form{extendedAttrs, noKeys, noCerts, noCaCerts, encryptAlg, password};
+  form.logChoices(frame.log);
+  return frame.done(toPem(form, out, frame.log));
 }
 
 ClsJavaKeyStore* ClsPem::ToJks(const XString& alias, const XString& password) {

@@ -45,6 +45,14 @@ static bool appendCert(Certificate& cert, const PemExport& form, StringBuffer& o
   return cert.getPem(out);
 }
 
+void PemExport::logChoices(LogBase& log) const {
+  log.LogDataLong("bExtendedAttrs", extendedAttrs);
+  log.LogDataLong("bNoKeys", noKeys);
+  log.LogDataLong("bNoCerts", noCerts);
+  log.LogDataLong("bNoCaCerts", noCaCerts);
+  log.LogDataX("encryptAlg", encryptAlg);
+}
+
 bool PemExport::appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase& log) const {
   if (extendedAttrs) {
     key.bagAttrs.exportPemBagAttributes(out, log);
@@ -57,11 +65,12 @@ bool PemExport::appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase&
 }
 
 bool PemExport::appendCerts(const std::vector<Ref<Certificate>>& certs, StringBuffer& out, LogBase& log) const {
+  if (noCerts) return true;
   log.LogDataInt64("numCerts", int64_t(certs.size()));
   const auto append = [&](const Ref<Certificate>& cert) { return appendCert(*cert, *this, out, log); };
   if (!noCaCerts || certs.size() < 2) return std::ranges::all_of(certs, append);
   log.LogInfo("Only exporting the client cert...");
-  const auto withKey = std::ranges::find_if(certs, [](auto& cert) { return cert->hasPrivateKey(); });
+  const auto withKey = std::ranges::find_if(certs, [&](auto& cert) { return clientHasKey && cert->hasPrivateKey(); });
   return append(withKey != certs.end() ? *withKey : certs.front());
 }
 

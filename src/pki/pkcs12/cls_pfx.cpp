@@ -210,36 +210,31 @@ ClsJavaKeyStore* ClsPfx::ToJavaKeyStore(const XString& alias, const XString& pas
   return frame.done(store && store->addPfx(*this, alias, password, frame.log) ? store.release() : nullptr);
 }
 
-bool ClsPfx::pfxToPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log) {
+bool ClsPfx::pfxToPem(const PemExport& form, XString& out, LogBase& log) {
   out.setSecureX(true);
   out.clear();
   StringBuffer& text = out.getUtf8Sb_rw();
-  if (!noKeys) {
+  if (!form.noKeys) {
     log.LogDataLong("numKeys", m_pkcs12.numPrivateKeys());
     for (int i = 0; i < m_pkcs12.numPrivateKeys(); i++) {
       if (!form.appendKey(*m_pkcs12.getPrivateKey(i), text, log)) return false;
     }
   }
-  return noCerts || form.appendCerts(m_pkcs12.certs(), text, log);
+  return form.appendCerts(m_pkcs12.certs(), text, log);
 }
 
 bool ClsPfx::ToPem(XString& out) {
   MethodFrame frame(*this, "ToPem");
   const XString none;
-  return frame.done(pfxToPem({.encryptAlg = none, .password = none}, false, false, out, frame.log));
+  return frame.done(pfxToPem({.encryptAlg = none, .password = none}, out, frame.log));
 }
 
 bool ClsPfx::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                      const XString& password, XString& out) {
   MethodFrame frame(*this, "ToPemEx");
-  frame.log.LogDataLong("bExtendedAttrs", extendedAttrs);
-  frame.log.LogDataLong("bNoKeys", noKeys);
-  frame.log.LogDataLong("bNoCerts", noCerts);
-  frame.log.LogDataLong("bNoCaCerts", noCaCerts);
-  frame.log.LogDataX("encryptAlg", encryptAlg);
-  const PemExport form{
-      .extendedAttrs = extendedAttrs, .noCaCerts = noCaCerts, .encryptAlg = encryptAlg, .password = password};
-  return frame.done(pfxToPem(form, noKeys, noCerts, out, frame.log));
+  const PemExport form{extendedAttrs, noKeys, noCerts, noCaCerts, encryptAlg, password};
+  form.logChoices(frame.log);
+  return frame.done(pfxToPem(form, out, frame.log));
 }
 
 }  // namespace tolvane

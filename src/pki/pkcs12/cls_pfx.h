@@ -60,7 +60,7 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
   bool load(const DataBuffer& bytes, const XString& password, LogBase& log);
   bool addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain& chain, LogBase& log);
   void addCertsToSystemCerts(int first, LogBase& log);
-  bool pfxToPem(const PemExport& form, bool noKeys, bool noCerts, XString& out, LogBase& log);
+  bool pfxToPem(const PemExport& form, XString& out, LogBase& log);
 
   Pkcs12 m_pkcs12;
   qxSecureString m_password;

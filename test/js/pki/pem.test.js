@@ -4,7 +4,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const test = require('node:test');
 const { tolvane, scratch, must } = require('../../support');
-const { certFile, pemOf, derOf, certOf } = require('./certs');
+const { certFile, pemOf, derOf, certOf, serverWithKey } = require('./certs');
 
 const keyPem = fs.readFileSync(certFile('server', 'key'), 'utf8');
 const block = (label, body) => `-----BEGIN ${label}-----\n${body}\n-----END ${label}-----\n`;
@@ -70,6 +70,9 @@ test('what is written, and in which order', () => {
   assert.deepStrictEqual(labels(pem.ToPemEx(false, true, true, false, '', '')), ['X509 CRL']);
   pem.PrivateKeyFormat = ' PKCS1 ';
   assert.deepStrictEqual(labels(pem.ToPemEx(false, false, false, true, '', '')), ['EC PRIVATE KEY', 'X509 CRL', 'CERTIFICATE']);
+  const rootFirst = loaded(pemOf('root'));
+  must(rootFirst, 'AddCert', serverWithKey(), false);
+  assert.strictEqual(rootFirst.ToPemEx(false, true, false, true, '', ''), certOf('root').ExportCertPem());
 
   must(pem, 'AddItem', 'publicKey', 'hex', pem.GetEncodedItem('private', '', 'hex', 0));
   assert.deepStrictEqual(labels(pem.ToPemEx(false, false, true, false, 'aes128', 'pw')), ['ENCRYPTED PRIVATE KEY', 'ENCRYPTED PRIVATE KEY', 'X509 CRL']);
