@@ -16,18 +16,6 @@
 namespace tolvane {
 namespace {
 
-bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
-  return encoder.encodeBinary(bytes, out, false, log);
-}
-
-bool decode(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
-  _clsEncode decoder;
-  decoder.put_EncodingMode(encoding);
-  return decoder.decodeBinary(text, out, false, log);
-}
-
 // The file of a decompression. It is made with the first bytes, when the header that may name it is known, and so
 // input that is no gzip data leaves an existing file alone.
 class DecompressedFile : public _qxOutput {
@@ -283,7 +271,7 @@ bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, con
   logSize("preppedLen", bytes);
   if (!compressToBuffer(bytes, packed, nullptr)) return false;
   logSize("gzipOutNumBytes", packed);
-  return frame.done(encode(packed, encoding, out, frame.log));
+  return frame.done(_clsEncode(encoding).encodeBinary(packed, out, false, frame.log));
 }
 
 bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
@@ -294,7 +282,7 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
   if (!getStringBytesInCharsetName(charset, text, bytes, false, frame.log)) return false;
   logSize("inputLen", bytes);
   return frame.done(TolvaneDeflate::deflateDb(false, bytes, packed, m_compressionLevel, nullptr, frame.log) &&
-                    encode(packed, encoding, out, frame.log));
+                    _clsEncode(encoding).encodeBinary(packed, out, false, frame.log));
 }
 
 // ---- decompression ----
@@ -414,7 +402,7 @@ bool ClsGzip::UncompressStringENC(const XString& encoded, const XString& charset
   frame.log.LogDataX("encoding", encoding);
   frame.log.LogDataUint32("inStringLen", encoded.getSizeUtf8());
   DataBuffer packed, bytes;
-  decode(encoded, encoding, packed, frame.log);
+  _clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log);
   logSize("decodedSize", packed);
   if (!toText(uncompressToBuffer(packed, bytes, nullptr), bytes, charset, "Invalid compressed data.", out))
     return false;
@@ -428,7 +416,7 @@ bool ClsGzip::InflateStringENC(const XString& encoded, const XString& charset, c
   frame.quiet();
   DataBuffer packed, bytes;
   InflateReport report;
-  decode(encoded, encoding, packed, frame.log);
+  _clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log);
   const bool ok =
       packed.isEmpty() || (TolvaneDeflate::inflateDbPM(false, packed, bytes, false, nullptr, frame.log, &report) &&
                            report.checkFinished(frame.log));
@@ -478,12 +466,12 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
 
 bool ClsGzip::Encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
   MethodFrame frame(*this, "Encode");
-  return frame.done(encode(bytes, encoding, out, frame.log));
+  return frame.done(_clsEncode(encoding).encodeBinary(bytes, out, false, frame.log));
 }
 
 bool ClsGzip::Decode(const XString& encoded, const XString& encoding, DataBuffer& out) {
   MethodFrame frame(*this, "Decode");
-  return frame.done(decode(encoded, encoding, out, frame.log));
+  return frame.done(_clsEncode(encoding).decodeBinary(encoded, out, false, frame.log));
 }
 
 bool ClsGzip::ReadFile(const XString& path, DataBuffer& out) {

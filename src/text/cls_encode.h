@@ -19,6 +19,7 @@ bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, boo
 class _clsEncode {
  public:
   _clsEncode();
+  explicit _clsEncode(const XString& modeName) : _clsEncode() { put_EncodingMode(modeName); }
   virtual ~_clsEncode() = default;
 
   void get_EncodingMode(XString& out) const;

@@ -20,18 +20,6 @@ constexpr std::pair<std::string_view, AsnTag> kStringTypes[] = {
     {"t61", AsnTag::T61String}, {"visible", AsnTag::VisibleString},     {"numeric", AsnTag::NumericString},
     {"bmp", AsnTag::BmpString}, {"universal", AsnTag::UniversalString}};
 
-bool decodeText(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
-  _clsEncode coder;
-  coder.put_EncodingMode(encoding);
-  return coder.decodeBinary(text, out, true, log);
-}
-
-bool encodeBytes(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-  _clsEncode coder;
-  coder.put_EncodingMode(encoding);
-  return bytes.isEmpty() || coder.encodeBinary(bytes, out, false, log);
-}
-
 Asn1* unusable(const char* tag, const char* value, LogBase& log) {
   log.LogError("No ASN.1 value can be made of this.");
   log.LogData(tag, value);
@@ -146,7 +134,8 @@ template <class Create>
 bool ClsAsn::appendDecoded(const char* method, const XString& encoded, const XString& encoding, Create create) {
   return bool(append(method, [&](LogBase& log) -> Asn1* {
     SecretBytes bytes;
-    if (!decodeText(encoded, encoding, bytes, log)) return unusable("encoding", encoding.getUtf8(), log);
+    if (!_clsEncode(encoding).decodeBinary(encoded, bytes, false, log))
+      return unusable("encoding", encoding.getUtf8(), log);
     return create(bytes, log);
   }));
 }
@@ -259,7 +248,7 @@ bool ClsAsn::GetEncodedContent(const XString& encoding, XString& out) {
   out.clear();
   SecretBytes content;
   if (m_node && !(m_node->isBitString() ? m_node->getBitString(content) : m_node->getAsnContent(content))) return false;
-  return frame.done(encodeBytes(content, encoding, out, frame.log));
+  return frame.done(content.isEmpty() || _clsEncode(encoding).encodeBinary(content, out, false, frame.log));
 }
 
 bool ClsAsn::SetEncodedContent(const XString& encoded, const XString& encoding) {
@@ -267,7 +256,7 @@ bool ClsAsn::SetEncodedContent(const XString& encoded, const XString& encoding) 
   if (m_node && !m_node->isPrimitive()) return refuse("A constructed value has sub-items, and no content.", frame.log);
   SecretBytes content;
   if (m_node && m_node->isBitString()) content.appendChar(0);  // no unused bits
-  if (!decodeText(encoded, encoding, content, frame.log)) return false;
+  if (!_clsEncode(encoding).decodeBinary(encoded, content, true, frame.log)) return false;
   if (!m_node) setNode(Asn1::newOctetString(nullptr, 0));
   return frame.done(m_node && m_node->setAsnContent(content.getData(), content.getSize()));
 }
@@ -307,7 +296,7 @@ bool ClsAsn::LoadEncoded(const XString& encoded, const XString& encoding) {
   MethodFrame frame(*this, "LoadEncoded");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes der;
-  decodeText(encoded, encoding, der, frame.log);
+  _clsEncode(encoding).decodeBinary(encoded, der, false, frame.log);
   return frame.done(load(der, frame.log));
 }
 
@@ -335,7 +324,7 @@ bool ClsAsn::GetEncodedDer(const XString& encoding, XString& out) {
   MethodFrame frame(*this, "GetEncodedDer");
   out.clear();
   SecretBytes der;
-  return frame.done(encode(der, frame.log) && encodeBytes(der, encoding, out, frame.log));
+  return frame.done(encode(der, frame.log) && _clsEncode(encoding).encodeBinary(der, out, false, frame.log));
 }
 
 bool ClsAsn::AsnToXml(XString& out) {

@@ -51,9 +51,7 @@ bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view 
 
 bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log) {
   key.secureClear();
-  _clsEncode decoder;
-  decoder.put_EncodingMode(encoding);
-  return decoder.decodeBinary(text, key, false, log);
+  return _clsEncode(encoding).decodeBinary(text, key, false, log);
 }
 
 bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, DataBuffer& value,
