@@ -12,38 +12,52 @@ StagedFile::~StagedFile() {
   if (!m_unfinished.isEmpty()) FileSys::deleteFileUtf8(m_unfinished.getUtf8());
 }
 
-// Opens an empty file in the directory where the existing one really lies.
-bool StagedFile::stageBeside(const char* existing) {
+static bool isWriteProtected(const FileStatus& file) { return !(file.mode & 0200); }
+
+std::string StagedFile::realDirectoryOf(const char* path) {
   std::string real;
-  if (!resolvePath(nativePath(existing).c_str(), real)) return false;
-  LogNull quiet;
-  XString name;
+  return resolvePath(nativePath(path).c_str(), real) ? real.substr(0, real.rfind('/') + 1) : "";
+}
+
+bool StagedFile::beginAs(const XString& stagingPath, const char* existing, LogBase& log) {
+  std::string real;
   TolvaneHandle file;
   uint32_t error = kOpenOk;
-  const XString directory(real.substr(0, real.rfind('/') + 1).c_str());
-  if (!FileSys::getTempFilenameX(directory, XString("unfinished"), name, quiet) ||
-      !FileSys::createNewInto(file, name.getUtf8(), {.ownerOnly = true}, error, quiet))
+  if (!FileSys::checkRegularFile(existing, m_old, log) || !resolvePath(nativePath(existing).c_str(), real) ||
+      !FileSys::createNewInto(file, stagingPath.getUtf8(), {.ownerOnly = true}, error, log))
     return false;
-  m_canStandIn = prepareToStandIn(file.descriptor(), real.c_str());
-  adopt(file, name.getUtf8());
-  return m_unfinished.copyFromX(name) && m_replaced.setFromUtf8(real.c_str());
+  // Nothing can be copied into a protected file: it gives way whatever it is.
+  m_canStandIn = prepareToStandIn(file.descriptor(), real.c_str()) || isWriteProtected(m_old);
+  m_isOnlyCopy = true;
+  adopt(file, stagingPath.getUtf8());
+  fileStatus(descriptor(), m_new);
+  return m_unfinished.copyFromX(stagingPath) && m_replaced.setFromUtf8(real.c_str());
+}
+
+bool StagedFile::beginBeside(const char* existing) {
+  const XString directory(realDirectoryOf(existing).c_str());
+  LogNull quiet;
+  XString name;
+  return !directory.isEmpty() && FileSys::getTempFilenameX(directory, XString("unfinished"), name, quiet) &&
+         beginAs(name, existing, quiet);
 }
 
 bool StagedFile::begin(const XString& path, const XString& inputPath, LogBase& log) {
-  constexpr uint32_t kOwnerWrites = 0200;
-  uint32_t error = kOpenOk;
-  FileStatus existing;
-  if (!FileSys::status(path.getUtf8(), existing))
-    return open(path.getUtf8(), kReplace, error, log) && m_unfinished.copyFromX(path);
-  if (existing.kind == FileKind::File) {
-    m_replacesInput = FileSys::isSameFile(path.getUtf8(), inputPath.getUtf8());
-    if ((existing.mode & kOwnerWrites) && stageBeside(path.getUtf8())) return true;
-    if (m_replacesInput) {
+  const bool exists = FileSys::status(path.getUtf8(), m_old);
+  if (exists && m_old.kind == FileKind::File) {
+    const bool isInput = FileSys::isSameFile(path.getUtf8(), inputPath.getUtf8());
+    const bool staged = !(isInput && isWriteProtected(m_old)) && beginBeside(path.getUtf8());
+    m_isOnlyCopy = isInput;
+    if (staged) return true;
+    if (isInput) {
       log.LogDataX("path", path);
       return refuse("The output file is the input file, and it cannot be replaced.", log);
     }
   }
-  return open(path.getUtf8(), kReplace, error, log);
+  uint32_t error = kOpenOk;
+  if (!open(path.getUtf8(), kReplace, error, log)) return false;
+  fileStatus(descriptor(), m_new);
+  return exists || m_unfinished.copyFromX(path);
 }
 
 bool StagedFile::copyOverReplaced(LogBase& log) {
@@ -60,7 +74,7 @@ bool StagedFile::copyOverReplaced(LogBase& log) {
 
 bool StagedFile::commit(LogBase& log) {
   // Some file systems tell only now that they are full, and this is about to become the only copy.
-  if (m_replacesInput && !syncFile(descriptor())) {
+  if (m_isOnlyCopy && !syncFile(descriptor())) {
     log.LogLastWindowsError();
     return refuse("The new content did not reach the disk. The file is unchanged.", log);
   }
@@ -82,10 +96,8 @@ bool StagedFile::saveEdited(const char* path, std::string_view content, LogBase&
     TolvaneHandle permitted;
     uint32_t error = kOpenOk;
     if (!FileSys::open(permitted, path, {.write = true}, error, log)) return false;
-    if (StagedFile file; file.stageBeside(path)) {
-      file.m_replacesInput = true;
+    if (StagedFile file; file.beginBeside(path))
       return file.writeBytesPM(content.data(), content.size(), nullptr, log) && file.commit(log);
-    }
   }
   return FileSys::writeFileUtf8(path, content.data(), content.size(), &log);  // which at least makes sure of the room
 }

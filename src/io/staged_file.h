@@ -5,6 +5,7 @@
 //
 // A plain OutputFile is for results that are of use even in part; it empties its target first.
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "io/output.h"
@@ -15,20 +16,29 @@ class StagedFile : public OutputFile {
  public:
   ~StagedFile() override;
 
-  bool begin(const XString& path, const XString& inputPath, LogBase& log);  // the input is never written over
+  // The input is never written over. Another file is, when its directory takes no second one.
+  bool begin(const XString& path, const XString& inputPath, LogBase& log);
+  // For a caller that chooses the unused name under which the replacement of a regular file is written.
+  bool beginAs(const XString& stagingPath, const char* existing, LogBase& log);
   bool commit(LogBase& log);
+
+  // Whether that is the file which is being written or the one that it replaces: an archive does not hold itself.
+  bool isItself(const FileStatus& file) const { return file.isSameFile(m_new) || file.isSameFile(m_old); }
+  // Behind all links, with a final "/": from there, one step replaces the file. Empty when it is missing.
+  static std::string realDirectoryOf(const char* path);
 
   // For a file that was read, changed in memory, and goes back. It fails when the file is protected against writing.
   static bool saveEdited(const char* path, std::string_view content, LogBase& log);
 
  private:
-  bool stageBeside(const char* existing);
+  bool beginBeside(const char* existing);
   bool copyOverReplaced(LogBase& log);
 
-  XString m_unfinished;      // the file that we made
-  XString m_replaced;        // where it goes, if not where it is
-  bool m_canStandIn = true;  // else only its content goes there
-  bool m_replacesInput = false;
+  XString m_unfinished;       // the file that we made
+  XString m_replaced;         // where it goes, if not where it is
+  bool m_canStandIn = true;   // else only its content goes there
+  bool m_isOnlyCopy = false;  // of what the old file held
+  FileStatus m_new, m_old;
 };
 
 // A whole file in one step.

@@ -1,6 +1,7 @@
 // Charset: the conversion of files, of any size.
 #include "core/refuse.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "text/cls_charset.h"
 #include "text/encoding_stream.h"
 
@@ -13,7 +14,7 @@ using namespace std::string_view_literals;
 constexpr int64_t kSmallestStreamedFile = 10000000;
 constexpr uint32_t kPieceSize = 128000;
 
-bool pump(TolvaneHandle& in, EncodingStream& stream, TolvaneHandle& out, std::string_view mark, bool& isWhole,
+bool pump(TolvaneHandle& in, EncodingStream& stream, StagedFile& out, std::string_view mark, bool& isWhole,
           LogBase& log) {
   DataBuffer piece, converted;
   uint8_t* const bytes = piece.getAppendPtr(kPieceSize);
@@ -24,8 +25,7 @@ bool pump(TolvaneHandle& in, EncodingStream& stream, TolvaneHandle& out, std::st
     isWhole &= stream.convert(bytes, size, atEnd, converted, log);
     if (!converted.view().starts_with(mark)) converted.prepend(mark.data(), mark.size());
     mark = {};
-    if (!out.writeBytes(converted.getData(), converted.getSize(), log))
-      return refuse("Failed to write output file", log);
+    if (!out.writeDbPM(converted, nullptr, log)) return refuse("Failed to write output file", log);
   }
   return true;
 }
@@ -97,31 +97,18 @@ bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
 
 bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {
   log.LogError("Streaming file...");
-  TolvaneHandle in, out;
+  TolvaneHandle in;
   uint32_t error = 0;
   if (!FileSys::openForReadInto(in, inPath.getUtf8(), error, log)) return refuse("Failed to open input file", log);
-
-  // A file that is its own target is written beside itself first.
-  const bool isInPlace = FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
-  XString folder, beside;
-  FileSys::getFullPath(outPath, folder);
-  FileSys::removeFilenamePart(folder);
-  const bool isOpen = isInPlace ? FileSys::getTempFilenameX(folder, XString("converting"), beside, log) &&
-                                      FileSys::createNewInto(out, beside.getUtf8(), {.ownerOnly = true}, error, log)
-                                : FileSys::openReplacingInto(out, outPath.getUtf8(), {}, error, log);
-  if (!isOpen) return refuse("Failed to create output file", log);
+  StagedFile out;
+  if (!out.begin(outPath, inPath, log)) return refuse("Failed to create output file", log);
 
   EncodingConvert converter = newConverter();
   EncodingStream stream(converter, m_from.codePage, m_to.codePage);
   bool isWhole = true;
-  bool ok = pump(in, stream, out, mark, isWhole, log);
+  const bool ok = pump(in, stream, out, mark, isWhole, log);
   if (!isWhole) logLoss(log);
-  out.closeHandle();
-  if (isInPlace) {
-    ok = ok && (FileSys::moveFileReplacing(beside, outPath, &log) || refuse("Failed to write output file", log));
-    if (!ok) FileSys::deleteFileUtf8(beside.getUtf8());
-  }
-  return ok;
+  return ok && (out.commit(log) || refuse("Failed to write output file", log));
 }
 
 }  // namespace tolvane

@@ -98,7 +98,7 @@ class Sink {
       : m_compression(compression), m_monitor(monitor), m_log(log) {}
 
   bool open(const char* path);
-  bool isItself(const FileStatus& status) const { return status.isSameFile(m_new) || status.isSameFile(m_old); }
+  bool isItself(const FileStatus& status) const { return m_file.isItself(status); }
   bool finish() { return flush() && endCodec() && m_file.commit(m_log); }
 
   // Adds n bytes, which `fill` puts into one span after the other.
@@ -134,7 +134,6 @@ class Sink {
   ProgressMonitor* const m_monitor;
   LogBase& m_log;
   StagedFile m_file;
-  FileStatus m_new, m_old;  // the file that is written, and the one that it will replace
   const std::unique_ptr<char[]> m_window = std::make_unique_for_overwrite<char[]>(kTarWindowSize);
   size_t m_used = 0;
   int64_t m_total = 0;
@@ -145,8 +144,6 @@ class Sink {
 
 bool Sink::open(const char* path) {
   if (!m_file.begin(XString(path), XString(), m_log)) return false;
-  FileSys::status(m_file.path().getUtf8(), m_new);
-  FileSys::status(path, m_old);
   if (m_compression == TarCompression::None) return true;
   if (m_compression == TarCompression::Bzip2) return m_bzip2.beginCompressDb(DataBuffer(), m_packed, m_log, m_monitor);
   constexpr std::string_view kBestCompressionOnUnix = "\x02\x03";  // the end of the member's header

@@ -3,37 +3,10 @@
 #include "archive/zip/zip_writer.h"
 #include "core/refuse.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 namespace {
-
-// A file that is deleted again unless somebody keeps it.
-class UnfinishedFile {
- public:
-  UnfinishedFile() = default;
-  UnfinishedFile(const UnfinishedFile&) = delete;
-  ~UnfinishedFile() {
-    if (!m_path.empty()) deleteFile(m_path.c_str());
-  }
-
-  bool create(const std::string& path, OpenHow how, LogBase& log) {
-    TolvaneHandle file;
-    uint32_t error = kOpenOk;
-    if (!FileSys::createNewInto(file, path.c_str(), how, error, log))
-      return refuse("Failed to create output file.", log);
-    m_path = path;
-    fileStatus(file.descriptor(), status);
-    out.adopt(file, path.c_str());
-    return true;
-  }
-  void keep() { m_path.clear(); }
-
-  OutputFile out;
-  FileStatus status;
-
- private:
-  std::string m_path;
-};
 
 bool writeAnnounced(ZipWriter& writer, ProgressEvent* events) {
   if (!events) return writer.write();
@@ -45,43 +18,24 @@ bool writeAnnounced(ZipWriter& writer, ProgressEvent* events) {
   return ok;
 }
 
-bool writeInto(UnfinishedFile& file, const FileStatus* replaced, ZipSystem& system, const ZipListener& listener,
-               LogBase& log) {
-  ZipWriter writer(system, file.out, 0, listener, log);
-  writer.leaveOut(file.status);
-  if (replaced) writer.leaveOut(*replaced);
-  return writeAnnounced(writer, listener.events) && file.out.truncateAt(writer.endOffset(), log);
-}
-
-bool replaceFile(const std::string& link, const FileStatus& old, ZipSystem& system, const ZipListener& listener,
-                 LogBase& log) {
+// Never in place: the entries may come from the old file, under any name.
+bool beginReplacing(StagedFile& file, const char* path, std::string tempDir, LogBase& log) {
   log.LogInfo("File already exists at target zip path.");
   log.LogInfo("Will first write to temp file, then if successful,");
   log.LogInfo("will delete existing zip and move new zip into its place.");
-  std::string path;
-  if (old.kind != FileKind::File || !resolvePath(link.c_str(), path)) {
-    log.LogError("The target path names no regular file.");
-    return refuse("Failed to create output file.", log);
-  }
-  // Beside the target unless told otherwise: there, one step swaps the two.
-  std::string directory = system.settings()->tempDir;
-  if (directory.empty() || directory == ".") directory = path.substr(0, path.rfind('/') + 1);
-  log.LogData("tempDir_ifNeeded", directory.c_str());
+  if (tempDir.empty() || tempDir == ".") tempDir = StagedFile::realDirectoryOf(path);
+  log.LogData("tempDir_ifNeeded", tempDir.c_str());
   XString tempPath;
-  if (!FileSys::getTempFilenameX(XString(directory.c_str()), XString("qxz"), tempPath, log))
+  if (!FileSys::getTempFilenameX(XString(tempDir.c_str()), XString("qxz"), tempPath, log))
     return refuse("Failed to get temporary filename (A)", log);
   log.LogDataX("tempZipPath", tempPath);
+  return file.beginAs(tempPath, path, log);
+}
 
-  UnfinishedFile temp;  // gets the permissions of the old file when it takes its place
-  if (!temp.create(tempPath.getUtf8(), {.ownerOnly = true}, log) || !writeInto(temp, &old, system, listener, log))
-    return false;
-  temp.out.closeFile();
+bool moveFromTempZipToTarget(StagedFile& file, LogBase& log) {
   LogContextExitor context(log, "moveFromTempZipToTarget");
   log.LogInfo("Moving just-created temp zip to target...");
-  if (!FileSys::moveFileReplacing(tempPath, XString(path.c_str()), &log))
-    return refuse("Unable to replace the existing zip with the new zip.", log);
-  temp.keep();
-  return true;
+  return file.commit(log) || refuse("Unable to replace the existing zip with the new zip.", log);
 }
 
 bool holdsEntriesOf(const ZipSystem& system, const FileStatus& file) {
@@ -122,13 +76,18 @@ class SavedTail {
 }  // namespace
 
 bool writeZipToFile(ZipSystem& system, const ZipListener& listener, LogBase& log) {
-  const std::string path = nativePath(system.settings()->targetPath.c_str());
-  log.LogData("targetZipPath", path.c_str());
-  if (FileStatus old; fileStatus(path.c_str(), old)) return replaceFile(path, old, system, listener, log);
-  UnfinishedFile file;
-  if (!file.create(path, {}, log) || !writeInto(file, nullptr, system, listener, log)) return false;
-  file.keep();
-  return true;
+  const auto settings = system.settings();
+  const XString path(settings->targetPath.c_str());
+  log.LogDataX("targetZipPath", path);
+  FileStatus old;
+  const bool exists = FileSys::status(path.getUtf8(), old);
+  StagedFile file;
+  if (!(exists ? beginReplacing(file, path.getUtf8(), settings->tempDir, log) : file.begin(path, XString(), log)))
+    return refuse("Failed to create output file.", log);
+  ZipWriter writer(system, file, 0, listener, log);
+  writer.leaveOut([&](const FileStatus& other) { return file.isItself(other); });
+  if (!writeAnnounced(writer, listener.events) || !file.truncateAt(writer.endOffset(), log)) return false;
+  return exists ? moveFromTempZipToTarget(file, log) : file.commit(log);
 }
 
 bool writeZipToMemory(ZipSystem& system, DataBuffer& out, uint64_t offsetOfBuffer, const ZipListener& listener,
@@ -161,7 +120,7 @@ bool quickAppend(ZipSystem& system, const char* path, const ZipListener& listene
   SavedTail tail(file, log);
   if (!tail.save(*existing) || !file.setFilePointer(offset, log)) return false;
   ZipWriter writer(system, file, offset, listener, log);
-  writer.leaveOut(status);
+  writer.leaveOut([&](const FileStatus& other) { return other.isSameFile(status); });
   if (!writer.write(existing.get()) || !file.truncateAt(writer.endOffset(), log)) return false;
   tail.letGo();
   return true;

@@ -38,7 +38,8 @@ class ZipWriter {
  public:
   ZipWriter(ZipSystem& system, _qxOutput& sink, uint64_t offset, const ZipListener& listener, LogBase& log);
 
-  void leaveOut(const FileStatus& file) { m_ownFiles.push_back(file); }  // an archive does not hold itself
+  using FileTest = std::function<bool(const FileStatus&)>;
+  void leaveOut(FileTest isItself) { m_isItself = std::move(isItself); }  // an archive does not hold itself
   // With `before`, the archive is the continuation of one whose directory began at the first offset.
   bool write(const ZipArchive* before = nullptr);
   uint64_t endOffset() const { return m_out.offset(); }  // the sink may hold more: the caller cuts it there
@@ -68,7 +69,7 @@ class ZipWriter {
   _qxIoParams m_io;
   LogBase& m_log;
   ZipOutput m_out;
-  std::vector<FileStatus> m_ownFiles;
+  FileTest m_isItself;
   std::string m_directory;
   uint64_t m_count = 0;
   uint16_t m_highestVersion = zip::kVersionZip64;

@@ -171,8 +171,7 @@ ZipWriter::Outcome ZipWriter::writeNew(const ZipEntryNew& entry) {
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     ZipContent content = entry.openContent(m_log);
     if (!content.source) return passOver(entry, content);
-    const auto isContent = [&](const FileStatus& file) { return content.file->isSameFile(file); };
-    if (content.file && std::any_of(m_ownFiles.begin(), m_ownFiles.end(), isContent)) {
+    if (content.file && m_isItself && m_isItself(*content.file)) {
       m_log.LogData("leftOutTheArchiveItself", entry.getFileName().c_str());
       return Outcome::LeftOut;
     }

@@ -292,6 +292,14 @@ test('a write that fails leaves the old archive and the entries as they were', (
   must(zip, 'WriteZipAndClose');
   assert.deepStrictEqual([textOf(opened(file), 'old'), opened(file).NumEntries], ['old', 2]);
   assert.strictEqual(fs.statSync(file).mode & 0o777, 0o640);
+
+  // A second name of the file shows the new archive too, also when that was written elsewhere first.
+  fs.linkSync(file, dir('second.zip'));
+  const again = Object.assign(opened(file), { TempDir: path.dirname(dir('staging/kept', '')) });
+  again.AppendString('third', 'third');
+  must(again, 'WriteZip');
+  assert.deepStrictEqual([textOf(again, 'new'), textOf(opened(dir('second.zip')), 'third')], ['new', 'third']);
+  assert.deepStrictEqual(filesBelow(dir('staging')), ['kept']);
 });
 
 test('a task reads an entry while its archive is closed', async () => {

@@ -40,11 +40,12 @@ test('a large file is converted in pieces, also onto itself', () => {
   const dir = scratch();
   const text = Buffer.from('いろは 漢字 abc\n'.repeat(530001));
   const file = dir('large.txt', text);
-  must(converter('utf-8', 'iso-2022-jp'), 'ConvertFile', file, file);
+  fs.symlinkSync(file, dir('link.txt'));
+  must(converter('utf-8', 'iso-2022-jp'), 'ConvertFile', file, dir('link.txt'));
   assert.ok(iconv('iso-2022-jp', 'utf-8', fs.readFileSync(file)).equals(text));
   const back = converter('iso-2022-jp', 'utf-16');
   must(back, 'ConvertFile', file, dir('wide.txt'));
   assert.match(back.LastErrorText, /Streaming file/);
   assert.ok(fs.readFileSync(dir('wide.txt')).equals(iconv('utf-8', 'utf-16', text)));
-  assert.deepStrictEqual(fs.readdirSync(dir()).sort(), ['large.txt', 'wide.txt']);
+  assert.deepStrictEqual(fs.readdirSync(dir()).sort(), ['large.txt', 'link.txt', 'wide.txt']);
 });
