@@ -1,6 +1,8 @@
 // The range coder of PPMd, and the way of a symbol through the contexts of the model.
 #include "compress/ppmd.h"
 
+#include <algorithm>
+
 #include "compress/ppmd_model.h"
 #include "core/log_base.h"
 
@@ -40,6 +42,10 @@ class Coder {
     for (uint32_t i = 0; i <= last; i++) m_open[states[i].symbol] = 0;
   }
   uint32_t openFrequency(const State& state) const { return state.frequency & m_open[state.symbol]; }
+
+  // With a large estimate of escapes the total can exceed the smallest range, and no step would be left. The symbols
+  // alone never do, so the escapes give way.
+  uint32_t divisible(uint32_t total) const { return std::min(total, m_range); }
 
   bool finish() {
     m_out.flushToSink(m_monitor, m_log);
@@ -128,13 +134,14 @@ class Encoder : public Coder {
     for (; state < end && state->symbol != symbol; state++) start += openFrequency(*state);
     uint32_t total = start + escapes;
     if (state == end) {
-      narrow(m_range / total, start, escapes);
       estimate.sum += total;
+      total = divisible(total);
+      narrow(m_range / total, start, total - start);
       mask(states, context.last);
       return false;
     }
     for (const State* rest = state; rest < end; rest++) total += openFrequency(*rest);
-    narrow(m_range / total, start, state->frequency);
+    narrow(m_range / divisible(total), start, state->frequency);
     estimate.symbolFound();
     m_model.foundAfterEscape(state);
     return true;
@@ -225,11 +232,11 @@ class Decoder : public Coder {
     uint32_t sum = 0;
 #pragma GCC unroll 2
     for (uint32_t i = 0, last = context.last; i <= last; i++) sum += openFrequency(state[i]);
-    const uint32_t total = sum + escapes, step = m_range / total;
+    const uint32_t total = divisible(sum + escapes), step = m_range / total;
     if (m_code >= step * total) return kDamaged;
     if (m_code >= step * sum) {
-      narrow(step, sum, escapes);
-      estimate.sum += total;
+      narrow(step, sum, total - sum);
+      estimate.sum += sum + escapes;
       mask(state, context.last);
       return kEscape;
     }

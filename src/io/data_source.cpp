@@ -367,10 +367,10 @@ void BufferedSource::setSource(DataSource* source) {
 
 bool BufferedSource::refill(ProgressMonitor* monitor, LogBase& log) {
   m_index = m_size = 0;
-  if (!m_source || !m_source->readSource(m_block, sizeof m_block, m_size, monitor, log)) {
-    m_failed = true;
-    m_size = 0;
-  }
+  do {
+    m_failed |= !m_source || !m_source->readSource(m_block, sizeof m_block, m_size, monitor, log);
+  } while (!m_failed && m_size == 0 && !m_source->endOfStream());  // a read may bring nothing before the end
+  if (m_failed) m_size = 0;
   if (m_size == 0) m_atEnd = true;
   return m_size != 0;
 }
