@@ -116,16 +116,18 @@ void ClsZipEntry::SetDt(ClsDateTime* time) {
 
 // ---- reading ----
 
-bool ClsZipEntry::inflate(_qxOutput& out, ProgressEvent* events, LogBase& log) {
+bool ClsZipEntry::withReader(ProgressEvent* events, LogBase& log, auto read) {
   const ZipEntryPtr entry = findOrTell(log);
   if (!entry) return false;
+  const auto settings = m_system->settings();
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, entry->getUncompressedSize64());
-  return ZipEntryReader(*entry, *m_system->settings(), progress.getPm(), log).inflateToOutput(out);
+  ZipEntryReader reader(*entry, *settings, progress.getPm(), log);
+  return read(reader);
 }
 
 bool ClsZipEntry::inflate(DataBuffer& out, ProgressEvent* events, LogBase& log) {
   out.clear();
-  if (OutputDataBuffer sink(out); inflate(sink, events, log)) return true;
+  if (withReader(events, log, [&](ZipEntryReader& reader) { return reader.inflateToBuffer(out); })) return true;
   out.clearWithDeallocate();  // what failed its check is nobody's data
   return false;
 }
@@ -147,7 +149,7 @@ bool ClsZipEntry::UnzipToStream(ClsStream* out, ProgressEvent* events) {
   if (!checkObjectArg(out, frame.log)) return false;
   OutputStream sink(*out);
   out->beginEngineOutput(events && events->isAsyncReceiver());
-  const bool ok = inflate(sink, events, frame.log);
+  const bool ok = withReader(events, frame.log, [&](ZipEntryReader& reader) { return reader.inflateToOutput(sink); });
   out->endEngineOutput();
   return frame.done(ok);
 }

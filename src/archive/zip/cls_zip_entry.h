@@ -16,7 +16,6 @@ class ClsStringBuilder;
 class ProgressEvent;
 class ZipEntryBase;
 class ZipSystem;
-class _qxOutput;
 
 class ClsZipEntry : public ClsBase {
  public:
@@ -84,7 +83,7 @@ class ClsZipEntry : public ClsBase {
   auto ask(Get get) const;
   void change(const std::function<void(ZipEntryBase&)>& change);
   ClsZipEntry* next(const char* pattern) const;
-  bool inflate(_qxOutput& out, ProgressEvent* events, LogBase& log);
+  bool withReader(ProgressEvent* events, LogBase& log, auto read);
   bool inflate(DataBuffer& out, ProgressEvent* events, LogBase& log);
   bool unzipToText(const XString& charset, XString& out, ProgressEvent* events, LogBase& log);
   bool append(const DataBuffer& bytes, ProgressEvent* events, LogBase& log);

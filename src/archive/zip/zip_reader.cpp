@@ -134,10 +134,19 @@ bool ZipEntryReader::inflateToOutput(_qxOutput& out) {
   return open() && copyTo(out);
 }
 
+// After open. The stated size is believed as far as it is usual for the bytes that are really there.
+uint64_t ZipEntryReader::likelySize() const {
+  constexpr uint64_t kUsualRatioAtMost = 16, kLargestGuess = 64 << 20;
+  return m_content.source ? m_content.size
+                          : std::min({m_stored.statedSize(), m_stored.remaining() * kUsualRatioAtMost, kLargestGuess});
+}
+
 bool ZipEntryReader::inflateToBuffer(DataBuffer& out) {
   const uint32_t sizeBefore = out.getSize();
   OutputDataBuffer sink(out);
-  if (inflateToOutput(sink)) return true;
+  LogContextExitor context(m_log, "inflateToOutput");
+  if (open() && out.ensureBuffer(std::min<uint64_t>(sizeBefore + likelySize(), UINT32_MAX)) && copyTo(sink))
+    return true;
   out.shorten(out.getSize() - sizeBefore);
   return false;
 }

@@ -22,6 +22,7 @@ class ZipEntryReader {
   bool inflateToBuffer(DataBuffer& out);  // appends; nothing after a failure
 
  private:
+  uint64_t likelySize() const;
   bool beginTraditional();
   bool beginAes(int32_t keyBits);
   bool decode(uint16_t method, _qxOutput& out);
