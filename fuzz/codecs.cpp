@@ -1,6 +1,5 @@
 // The readers of bzip2, .Z, LZMA, PPMd, shrunk and imploded data, and that they read what the writers make of any
 // bytes.
-#include <cstdlib>
 #include <vector>
 
 #include "compress/bzip2.h"
@@ -10,72 +9,89 @@
 #include "compress/zip_legacy.h"
 #include "core/log_base.h"
 #include "fuzz.h"
+#include "pieces.h"
 
 using namespace tolvane;
 
 namespace {
 
-// Refuses more after a while: a few bytes can stand for gigabytes.
-class LimitedOutput : public _qxOutput {
-  bool _writeBytes(const void*, uint32_t, _qxIoParams&, LogBase&) override { return m_bytesWritten < 4 << 20; }
-};
-
-// `read` and `write` take a source and a sink.
-void tryCodec(const uint8_t* data, size_t size, auto write, auto read) {
-  MemoryDataSource source;
-  source.initializeMemSource(data, size);
-  LimitedOutput anything;
-  read(source, anything);
-
-  DataBuffer coded, back;
-  OutputDataBuffer codedSink(coded), backSink(back);
-  source.rewind();
-  if (!write(source, codedSink)) abort();
-  source.takeDataBuffer(coded);
-  if (!read(source, backSink) || back.view() != std::string_view(reinterpret_cast<const char*>(data), size)) abort();
-}
-
 LogNull noLog;
 _qxIoParams io;
 
+bool readBzip2(DataSource& in, _qxOutput& out) {
+  TolvaneBzip2 bzip2;
+  return bzip2.decompressSource(in, out, noLog, nullptr) && bzip2.wasComplete(noLog);
+}
+
+bool readLzw(DataSource& in, _qxOutput& out) { return TolvaneLzw::decompressSource(in, out, false, io, noLog); }
+
+auto ppmd(decltype(PpmdI1Platform::encodeSource) code, uint8_t parameters) {
+  return [=](DataSource& in, _qxOutput& out) {
+    return code(parameters / 16 % 4, 2 + parameters % 16 % 15, 1, in, out, nullptr, noLog);
+  };
+}
+
+void roundTrip(std::span<const uint8_t> plain, auto write, auto read) {
+  DataBuffer coded, back;
+  OutputDataBuffer codedSink(coded), backSink(back);
+  if (Trickle source(plain, 1 + plain.size() / 9); !write(source, codedSink)) abort();
+  if (Trickle source({coded.getData(), coded.getSize()}, 1 + coded.getSize() / 9); !read(source, backSink)) abort();
+  if (!back.equalsBytes(plain.data(), plain.size())) abort();
+}
+
 }  // namespace
 
-FUZZ(bzip2, const uint8_t* data, size_t size) {
-  tryCodec(
-      data, size, [](auto& in, auto& out) { return TolvaneBzip2().compressSource(in, out, noLog, nullptr); },
-      [](auto& in, auto& out) { return TolvaneBzip2().decompressSource(in, out, noLog, nullptr); });
-}
+FUZZ(bzip2, const uint8_t* data, size_t size) { decodeWholeAndInPieces({data, size}, readBzip2); }
 
-FUZZ(lzw, const uint8_t* data, size_t size) {
-  tryCodec(
-      data, size, [](auto& in, auto& out) { return TolvaneLzw::compressSource(in, out, false, io, noLog); },
-      [](auto& in, auto& out) { return TolvaneLzw::decompressSource(in, out, false, io, noLog); });
-}
+FUZZ(lzw, const uint8_t* data, size_t size) { decodeWholeAndInPieces({data, size}, readLzw); }
 
+// With the field for the size, which may say that there is an end mark.
 FUZZ(lzma, const uint8_t* data, size_t size) {
-  uint64_t plainSize = kLzmaUnknownSize;
-  tryCodec(
-      data, size, [&](auto& in, auto& out) { return plainSize = size, lzmaEncodeSource(in, out, io, noLog); },
-      [&](auto& in, auto& out) { return lzmaDecodeSource(out, in, false, plainSize, io, noLog); });
+  decodeWholeAndInPieces({data, size},
+                         [](auto& in, auto& out) { return lzmaDecodeSource(out, in, true, 0, io, noLog); });
 }
 
-// The first byte chooses the parameters, and whether so much follows that the model's memory runs out.
+// The first byte chooses the parameters.
 FUZZ(ppmd, const uint8_t* data, size_t size) {
-  if (size < 2) return;
-  const int order = 2 + data[0] % 16 % 15, restoration = data[0] / 16 % 4;
-  std::vector<uint8_t> input(data + 1, data + size);
-  for (size_t i = 0; data[0] >= 0xC0 && i < 60000; i++)
-    input.push_back(uint8_t(input[i] + input[i / 2] % 3 + (i * i >> 20) % 5));
-  tryCodec(
-      input.data(), input.size(),
-      [&](auto& in, auto& out) { return PpmdI1Platform::encodeSource(restoration, order, 1, in, out, nullptr, noLog); },
-      [&](auto& in, auto& out) {
-        return PpmdI1Platform::decodeSource(restoration, order, 1, in, out, nullptr, noLog);
-      });
+  if (size) decodeWholeAndInPieces({data + 1, size - 1}, ppmd(PpmdI1Platform::decodeSource, data[0]));
 }
 
+// The first byte chooses the method and its variant.
 FUZZ(shrunk_imploded, const uint8_t* data, size_t size) {
+  constexpr uint64_t kPlainSize = 1 << 15;
+  if (size == 0) return;
   DataBuffer out;
-  Unshrink::Decode({data, size}, 1 << 20, out, noLog);
-  Implode::Explode({data, size}, 1 << 20, size & 1, size & 2, out, noLog);
+  if (data[0] & 1)
+    Unshrink::Decode({data + 1, size - 1}, kPlainSize, out, noLog);
+  else
+    Implode::Explode({data + 1, size - 1}, kPlainSize, data[0] & 2, data[0] & 4, out, noLog);
+  if (out.getSize() > kPlainSize) abort();
+}
+
+// The first byte chooses the writer, and the parameters of PPMd.
+FUZZ(packers, const uint8_t* data, size_t size) {
+  if (size == 0) return;
+  const std::span plain(data + 1, size - 1);
+  switch (data[0] / 64) {
+    case 0:
+      return roundTrip(
+          plain, [](auto& in, auto& out) { return TolvaneBzip2().compressSource(in, out, noLog, nullptr); }, readBzip2);
+    case 1:
+      return roundTrip(
+          plain, [](auto& in, auto& out) { return TolvaneLzw::compressSource(in, out, false, io, noLog); }, readLzw);
+    case 2:
+      return roundTrip(
+          plain, [](auto& in, auto& out) { return lzmaEncodeSource(in, out, io, noLog); },
+          [&](auto& in, auto& out) { return lzmaDecodeSource(out, in, false, plain.size(), io, noLog); });
+    default:
+      return roundTrip(plain, ppmd(PpmdI1Platform::encodeSource, data[0]), ppmd(PpmdI1Platform::decodeSource, data[0]));
+  }
+}
+
+// Slow of necessity: the input is spun out until the memory of the model has run out more than once.
+FUZZ(ppmd_full, const uint8_t* data, size_t size) {
+  if (size < 2) return;
+  std::vector<uint8_t> plain(data + 1, data + size);
+  for (size_t i = 0; i < 60000; i++) plain.push_back(uint8_t(plain[i] + plain[i / 2] % 3 + (i * i >> 20) % 5));
+  roundTrip(plain, ppmd(PpmdI1Platform::encodeSource, data[0]), ppmd(PpmdI1Platform::decodeSource, data[0]));
 }

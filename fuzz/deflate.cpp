@@ -6,7 +6,7 @@
 #include "compress/gzip_reader.h"
 #include "core/log_base.h"
 #include "fuzz.h"
-#include "io/output.h"
+#include "pieces.h"
 
 using namespace tolvane;
 
@@ -35,6 +35,8 @@ FUZZ(gunzip, const uint8_t* data, size_t size) {
   _qxIoParams io;
   DataBuffer in, out;
   in.append(data, size);
+  decodeWholeAndInPieces({data, size},
+                         [&](auto& source, auto& sink) { return GzipReader(io, log).gunzipSource(source, sink); });
   GzipReader(io, log).gunzipDb(in, out);
   inflateAscGzip(in, out, log);
 }

@@ -4,17 +4,13 @@
 #include "core/log_base.h"
 #include "fuzz.h"
 #include "io/data_source.h"
+#include "tar_checksums.h"
 
 using namespace tolvane;
 
 FUZZ(tar, const uint8_t* data, size_t size) {
   DataBuffer archive, content;
-  archive.append(data, size);
-  // A fuzzer would hardly ever change a header and its checksum together.
-  for (size_t at = 0; at + kTarBlockSize <= size; at += kTarBlockSize) {
-    auto& block = *reinterpret_cast<TarBlock*>(archive.getData() + at);
-    if (std::string_view(block.magic, sizeof block.magic).starts_with("ustar")) block.setChecksum();
-  }
+  archive.append(withTarChecksums(data, size));
   LogNull log;
   log.m_verboseLogging = size % 2;
   std::string xml;

@@ -1,38 +1,57 @@
-// Zip archives: opened, every entry decoded, and carried over into a new archive, which must open again.
-#include <cstdlib>
-
+// Zip archives: opened, listed, every entry decoded, and carried over into a new archive, which must open again and
+// have the same entries.
 #include "archive/target_folder.h"
+#include "archive/zip/cls_zip.h"
 #include "archive/zip/zip_reader.h"
 #include "archive/zip/zip_writer.h"
 #include "core/log_base.h"
+#include "core/ref.h"
 #include "fuzz.h"
+#include "pieces.h"
 
 using namespace tolvane;
 
 namespace {
 
-class ShortOutput : public _qxOutput {
-  bool _writeBytes(const void*, uint32_t, _qxIoParams&, LogBase&) override { return m_bytesWritten < 1 << 20; }
-};
+LogNull noLog;
+
+void list(const DataBuffer& archive) {
+  const auto zip = Ref<ClsZip>::adopt(ClsZip::createNew());
+  XString xml;
+  if (zip->OpenFromMemory(archive)) zip->GetDirectoryAsXML(xml);
+}
+
+void readAndChange(ZipSystem& system, const ZipEntryBase& entry) {
+  std::string place;
+  if (TargetFolder::placeOf(entry.getFileName(), place) && climbs(place)) abort();
+  if (!system.findEntryByName(entry.getFileName())) abort();
+  const zip::DosTime time = zip::DosTime::fromUnixTime(entry.getLastModTime().toUnixTime());
+  ShortOutput out;
+  ZipEntryReader(entry, *system.settings(), nullptr, noLog).inflateToOutput(out);
+  if (DataBuffer bytes; !out.m_failed && entry.getCompressionMethod() == zip::kDeflated)
+    ZipEntryReader(entry, *system.settings(), nullptr, noLog).inflateToBuffer(bytes);
+  if (entry.getCrc32() & 1) system.renameEntry(entry.id, entry.getComment() + "é");
+  if (entry.getCrc32() & 2) system.changeEntry(entry.id, [&](ZipEntryBase& changed) { changed.time = time; });
+}
 
 }  // namespace
 
+// The size chooses the settings.
 FUZZ(zip, const uint8_t* data, size_t size) {
-  LogNull log;
   ZipSystem system;
   DataBuffer bytes, written;
   bytes.append(data, size);
-  system.changeSettings([](ZipSettings& settings) { settings.decryptPassword = std::make_shared<SecretBytes>("p"); });
-  if (!system.openFromMemory(bytes, log)) return;
-  for (const ZipEntryPtr& entry : system.entries()) {
-    std::string place;
-    if (TargetFolder::placeOf(entry->getFileName(), place) && climbs(place)) abort();
-    entry->getLastModTime().toUnixTime();
-    ShortOutput out;
-    ZipEntryReader(*entry, *system.settings(), nullptr, log).inflateToOutput(out);
-    if (entry->getCrc32() & 1) system.renameEntry(entry->id, entry->getComment() + "é");
-  }
-  if (!writeZipToMemory(system, written, 0, {}, log)) return;
+  if (size % 4 == 0) list(bytes);
+  if (!system.openFromMemory(bytes, noLog)) return;
+  system.changeSettings([&](ZipSettings& settings) {
+    constexpr int32_t kShiftJis = 932;
+    settings.decryptPassword = std::make_shared<SecretBytes>("p");
+    if (size % 3 == 0) settings.nameCodePage = kShiftJis;
+    if (size % 5 == 0) settings.encryption = kZipTraditional, settings.encryptionIsChosen = true;
+  });
+  for (const ZipEntryPtr& entry : system.entries()) readAndChange(system, *entry);
   // A comment can hold what looks like the end of another archive.
-  if (system.settings()->comment.empty() && !system.openFromMemory(written, log)) abort();
+  if (!writeZipToMemory(system, written, 0, {}, noLog) || !system.settings()->comment.empty()) return;
+  const size_t count = system.getEntryCount();
+  if (!system.openFromMemory(written, noLog) || system.getEntryCount() != count) abort();
 }
