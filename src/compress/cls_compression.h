@@ -22,6 +22,8 @@ class ClsCompression : public ClsBase {
  public:
   static ClsCompression* createNew();  // null when memory runs out
 
+  // "deflate", "zlib", "bz2", "lzw" or "none". At first, and after any other name, it is "ppmd", with which all calls
+  // fail.
   void get_Algorithm(XString& out);
   void put_Algorithm(const XString& name);
   void get_Charset(XString& out);

@@ -61,9 +61,9 @@ class ClsGzip : public ClsBase {
   bool UncompressStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
   bool InflateStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
   bool UnTarGz(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);  // in archive/
-  bool ExamineFile(const XString& path);
+  bool ExamineFile(const XString& path);  // whether it begins as gzip data does
   bool ExamineMemory(const DataBuffer& in);
-  bool XfdlToXml(const XString& xfdl, XString& out);
+  bool XfdlToXml(const XString& xfdl, XString& out);  // unpacks an XFDL form: gzip data in base64
 
   bool Encode(const DataBuffer& bytes, const XString& encoding, XString& out);
   bool Decode(const XString& encoded, const XString& encoding, DataBuffer& out);

@@ -12,17 +12,17 @@ class ClsGlobal : public ClsBase {
   void put_AnsiCodePage(int32_t) {}  // the system's own choice stays
   int32_t get_DefaultNtlmVersion();
   void put_DefaultNtlmVersion(int32_t version);
-  bool get_DefaultUtf8();
+  bool get_DefaultUtf8();  // only stored
   void put_DefaultUtf8(bool on);
   int32_t get_DnsTimeToLive();
   void put_DnsTimeToLive(int32_t ms);
   bool get_EnableDnsCaching();
   void put_EnableDnsCaching(bool on);
-  int32_t get_MaxThreads();
+  int32_t get_MaxThreads();            // only stored: tasks run in the pool of Node.js
   void put_MaxThreads(int32_t count);  // 1 to 500
   bool get_PreferIpv6();
   void put_PreferIpv6(bool on);
-  bool get_UsePkcsConstructedEncoding();
+  bool get_UsePkcsConstructedEncoding();  // CMS data is written in pieces
   void put_UsePkcsConstructedEncoding(bool on);
   void get_ThreadPoolLogPath(XString& out);
   void put_ThreadPoolLogPath(const XString& path);  // empty: no log

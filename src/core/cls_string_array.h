@@ -36,7 +36,7 @@ class ClsStringArray : public ClsBase {
   bool LastString(XString& out);
   bool LoadFromFile(const XString& path);
   bool LoadFromFile2(const XString& path, const XString& charset);
-  bool LoadFromText(const XString& text);
+  bool LoadFromText(const XString& text);  // appends its lines
   bool Pop(XString& out);
   bool Prepend(const XString& text);
   bool Remove(const XString& text);
@@ -46,7 +46,7 @@ class ClsStringArray : public ClsBase {
   bool SaveToFile(const XString& path);
   bool SaveToFile2(const XString& path, const XString& charset);
   bool SaveToText(XString& out);
-  bool Serialize(XString& out);
+  bool Serialize(XString& out);  // for AppendSerialized
   void Sort(bool ascending);
   void SplitAndAppend(const XString& text, const XString& boundary);
   void Subtract(ClsStringArray* other);

@@ -51,6 +51,8 @@ class ClsStringBuilder : public ClsBase {
   bool EndsWith(const XString& part, bool caseSensitive);
   bool GetBetween(const XString& beginMark, const XString& endMark, XString& out);
   bool GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark, XString& out);
+  // The field with that index. Between double quotes or after a backslash a delimiter does not count when the flags say
+  // so.
   bool GetNth(int32_t index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped, XString& out);
   bool LastNLines(int32_t numLines, bool crlf, XString& out);
 

@@ -21,10 +21,11 @@ class ClsFileAccess : public ClsBase {
   // ---- the open file ----
 
   bool get_EndOfFile();
-  int32_t get_FileOpenError();
+  int32_t get_FileOpenError();  // 0 none, 1 access denied, 2 not found; FileOpenErrorMsg tells the others
   void get_FileOpenErrorMsg(XString& out);
 
-  // The four numbers are the words of the Windows call that opens files.
+  // The four numbers are the words of the Windows call that opens files. Access: 0x80000000 read, 0x40000000 write.
+  // Disposition: 1 a new file, 2 a new or emptied one, 3 one that exists, 4 either, 5 one that exists, emptied.
   bool FileOpen(const XString& path, uint32_t access, uint32_t shareMode, uint32_t disposition, uint32_t attributes);
   bool OpenForAppend(const XString& path);
   bool OpenForRead(const XString& path);
@@ -70,11 +71,11 @@ class ClsFileAccess : public ClsBase {
   bool FileExists(const XString& path);
   int32_t FileExists3(const XString& path);  // -1: the system does not tell
   int32_t FileSize(const XString& path);     // -1 also from 2 GiB on
-  int32_t FileType(const XString& path);     // a FileSys::PathKind, or 4 for a shortcut
+  int32_t FileType(const XString& path);     // 0 none, 1 file, 2 directory, 3 link, 4 shortcut, 99 other, -1 error
   bool FileCopy(const XString& from, const XString& to, bool failIfExists);
   bool FileDelete(const XString& path);
   bool FileRename(const XString& from, const XString& to);
-  bool DirAutoCreate(const XString& filePath);
+  bool DirAutoCreate(const XString& filePath);  // the directories that the file would lie in
   bool DirCreate(const XString& path);
   bool DirDelete(const XString& path);
   bool DirEnsureExists(const XString& path);
@@ -89,9 +90,10 @@ class ClsFileAccess : public ClsBase {
   bool SetLastModified(const XString& path, ClsDateTime* modified);
 
   bool GetDirectoryName(const XString& path, XString& out);
-  bool GetExtension(const XString& path, XString& out);
+  bool GetExtension(const XString& path, XString& out);  // ".gz"; a name without a dot as a whole
   bool GetFileName(const XString& path, XString& out);
   bool GetFileNameWithoutExtension(const XString& path, XString& out);
+  // The index, padded with zeros.
   bool GenBlockId(int32_t index, int32_t length, const XString& encoding, XString& out);
 
  private:

@@ -48,14 +48,14 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void put_Length32(int32_t length) { put_Length(length); }
   int64_t get_NumReceived() { return m_numReceived; }
   int64_t get_NumSent() { return m_numSent; }
-  int32_t get_ReadFailReason() { return m_readFailReason; }
+  int32_t get_ReadFailReason() { return m_readFailReason; }  // 1 timed out, 2 aborted, 3 ended, 4 and 5 others
   int32_t get_ReadTimeoutMs() { return m_readTimeoutMs; }
   void put_ReadTimeoutMs(int32_t ms) { m_readTimeoutMs = ms; }
   void get_SinkFile(XString& out);
   void put_SinkFile(const XString& path);
   void get_SourceFile(XString& out);
   void put_SourceFile(const XString& path);
-  int32_t get_SourceFilePart() { return m_sourcePart; }
+  int32_t get_SourceFilePart() { return m_sourcePart; }  // which piece of SourceFilePartSize bytes is read
   void put_SourceFilePart(int32_t index);
   int32_t get_SourceFilePartSize() { return m_sourcePartSize; }
   void put_SourceFilePartSize(int32_t size);
@@ -89,7 +89,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool SetSourceBytes(const DataBuffer& bytes);
   bool SetSourceStream(ClsStream* writer);
   bool SetSourceString(const XString& text, const XString& charset);
-  bool RunStream(ProgressEvent* events);
+  bool RunStream(ProgressEvent* events);  // copies the source to the sink
   void Reset();
 
   // ---- for engines ----

@@ -18,12 +18,14 @@ class ClsCharset : public ClsFileHelpers {
   void put_ToCharset(const XString& name);
   void get_AltToCharset(XString& out);
   void put_AltToCharset(const XString& name);
+  // What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 its bytes
+  // written as "&#xC3A9;", 6 written in AltToCharset, 7 its source bytes stay.
   int32_t get_ErrorAction() { return m_errorAction; }
   void put_ErrorAction(int32_t action) { m_errorAction = action; }
   void SetErrorBytes(const DataBuffer& bytes);
   void SetErrorString(const XString& text, const XString& charset);
 
-  bool get_SaveLast() { return m_saveLast; }
+  bool get_SaveLast() { return m_saveLast; }  // keeps what the four properties below show
   void put_SaveLast(bool save) { m_saveLast = save; }
   void get_LastInputAsHex(XString& out) { showAsHex(m_lastInput, out); }
   void get_LastOutputAsHex(XString& out) { showAsHex(m_lastOutput, out); }
@@ -36,7 +38,7 @@ class ClsCharset : public ClsFileHelpers {
   bool ConvertFromUtf16(const DataBuffer& bytes, DataBuffer& out);
   bool ConvertToUnicode(const DataBuffer& bytes, XString& out);
   bool ConvertToUtf16(const DataBuffer& bytes, DataBuffer& out);
-  bool ConvertFile(const XString& inPath, const XString& outPath);
+  bool ConvertFile(const XString& inPath, const XString& outPath);  // with a byte-order mark, where the target has one
   bool ConvertFileNoPreamble(const XString& inPath, const XString& outPath);
   bool VerifyData(const XString& charset, const DataBuffer& bytes);
   bool VerifyFile(const XString& charset, const XString& path);

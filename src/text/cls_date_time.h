@@ -13,16 +13,16 @@ class ClsDateTime : public ClsBase {
   static ClsDateTime* createNew();
   static ClsDateTime* createFrom(const TolvaneSysTime& time);
 
-  int32_t get_IsDst();
-  int32_t get_UtcOffset();
+  int32_t get_IsDst();      // 1, 0, or -1 when it is not known
+  int32_t get_UtcOffset();  // seconds east of UTC
 
-  bool GetAsDateTime(bool local, TolvaneSysTime& out);
-  int64_t GetAsDateTimeTicks(bool local);
-  int32_t GetAsDosDate(bool local);  // the date in the upper half
-  bool GetAsIso8601(const XString& format, bool local, XString& out);
+  bool GetAsDateTime(bool local, TolvaneSysTime& out);                 // a Date
+  int64_t GetAsDateTimeTicks(bool local);                              // 100 ns since the year 1
+  int32_t GetAsDosDate(bool local);                                    // the date in the upper half
+  bool GetAsIso8601(const XString& format, bool local, XString& out);  // such as "YYYY-MM-DDThh:mm:ssTZD"
   double GetAsOleDate(bool local);
-  bool GetAsRfc822(bool local, XString& out);
-  bool GetAsTimestamp(bool local, XString& out);
+  bool GetAsRfc822(bool local, XString& out);     // "Thu, 21 Mar 2019 10:15:00 GMT"
+  bool GetAsTimestamp(bool local, XString& out);  // "2019-03-21T10:15:00Z"
   int32_t GetAsUnixTime(bool local) { return static_cast<int32_t>(GetAsUnixTime64(local)); }
   int64_t GetAsUnixTime64(bool local);
   bool GetAsUnixTimeStr(bool local, XString& out);
@@ -37,7 +37,7 @@ class ClsDateTime : public ClsBase {
   bool SetFromNtpTime(uint32_t seconds);
   bool SetFromOleDate(bool local, double date);
   bool SetFromRfc822(const XString& text);
-  bool SetFromTimestamp(const XString& text);
+  bool SetFromTimestamp(const XString& text);  // after a failure the old value is gone
   bool SetFromUnixTime(bool local, uint32_t seconds) { return SetFromUnixTime64(local, seconds); }
   bool SetFromUnixTime64(bool local, int64_t seconds);
   bool DeSerialize(const XString& text);

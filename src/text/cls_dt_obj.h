@@ -1,4 +1,6 @@
 // The public class DtObj: a date and a time of day that scripts read and write field by field. Nothing is checked.
+// Their names are Year, Month (from 1), Day, Hour, Minute, Second and Utc; StructTmYear counts from 1900, and
+// StructTmMonth from 0.
 #pragma once
 #include "core/cls_base.h"
 

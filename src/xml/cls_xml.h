@@ -46,7 +46,7 @@ class ClsXml : public ClsBase {
 
   // ---- Properties of the element, of its document, and of the handle ----
 
-  bool get_Cdata();
+  bool get_Cdata();  // whether the content is written as a CDATA section
   void put_Cdata(bool cdata);
   void get_Content(XString& out);
   void put_Content(const XString& content);
@@ -69,17 +69,17 @@ class ClsXml : public ClsBase {
   void put_EmitBom(bool on);
   bool get_EmitCompact();
   void put_EmitCompact(bool on);
-  void get_Encoding(XString& out);
+  void get_Encoding(XString& out);  // the charset of the declaration, and of saved files
   void put_Encoding(const XString& charset);
   bool get_Standalone();
   void put_Standalone(bool standalone);
-  int32_t get_TreeId();
+  int32_t get_TreeId();  // the same for all handles on one document
 
   bool get_EmitXmlDecl() const { return m_emitXmlDecl; }
   void put_EmitXmlDecl(bool on) { m_emitXmlDecl = on; }
   bool get_SortCaseInsensitive() const { return m_sortCaseInsensitive; }
   void put_SortCaseInsensitive(bool on) { m_sortCaseInsensitive = on; }
-  int32_t get_I() const { return m_i; }
+  int32_t get_I() const { return m_i; }  // I, J and K are the values of [i], [j] and [k] in paths
   void put_I(int32_t value) { m_i = value; }
   int32_t get_J() const { return m_j; }
   void put_J(int32_t value) { m_j = value; }
@@ -88,7 +88,7 @@ class ClsXml : public ClsBase {
 
   // ---- Loading and writing: cls_xml.cpp ----
 
-  bool LoadXml(const XString& text);
+  bool LoadXml(const XString& text);  // trims contents; a short text such as "a.xml" names a file
   bool LoadXml2(const XString& text, bool autoTrim);
   bool LoadSb(ClsStringBuilder* text, bool autoTrim);
   bool LoadBd(ClsBinData* bytes, bool autoTrim);
@@ -136,7 +136,7 @@ class ClsXml : public ClsBase {
   ClsXml* FindNextRecord(const XString& parentAndKey, const XString& pattern);
   bool NextInTraversal2(ClsStringBuilder* state);
   void CopyRef(ClsXml* other);
-  bool TolvanePath(const XString& path, XString& out);
+  bool TolvanePath(const XString& path, XString& out);  // the path ends in "*" (content), "(attribute)" or "$" (move)
 
   ClsXml* getChild(int32_t index);
   bool getChild2(int32_t index);
@@ -160,7 +160,7 @@ class ClsXml : public ClsBase {
   int32_t GetChildIntValue(const XString& path);
   bool GetChildBoolValue(const XString& path);
   bool TagContent(const XString& key, XString& out);
-  bool AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out);
+  bool AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out);  // skipTags: "a|b"
   int32_t NumChildrenAt(const XString& path);
   int32_t NumChildrenHavingTag(const XString& parentAndKey);
   int32_t TagIndex(const XString& tagPath);
@@ -257,6 +257,8 @@ class ClsXml : public ClsBase {
   bool SwapTree(ClsXml* other);
   void Copy(ClsXml* other);
   int32_t PruneTag(const XString& tag);
+  // Any of the words ContentTrimEnds, ContentTrimInside, AttrTrimEnds, AttrTrimInside, RemoveCtrl, LowercaseTags and
+  // LowercaseAttrs.
   void Scrub(const XString& directives);
   void AddStyleSheet(const XString& styleSheet);
   int32_t RemoveStyleSheet(const XString& attrName, const XString& attrValue);
@@ -299,7 +301,7 @@ class ClsXml : public ClsBase {
   bool GetBinaryContent(bool unzip, bool decrypt, const XString& password, DataBuffer& out);
   bool SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XString& password);
   bool EncryptContent(const XString& password);
-  bool DecryptContent(const XString& password);
+  bool DecryptContent(const XString& password);  // a wrong password gives garbage, not a failure
   bool ZipContent();
   bool UnzipContent();
   bool ZipTree();

@@ -26,14 +26,14 @@ class ClsTar : public ClsBase {
   // ---- writing ----
 
   void get_WriteFormat(XString& out);
-  void put_WriteFormat(const XString& name);  // "gnu", "ustar" or "pax"
-  void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }
+  void put_WriteFormat(const XString& name);                              // "gnu", "ustar" or "pax"
+  void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }  // put before every name
   void put_DirPrefix(const XString& prefix);
   int32_t get_DirMode() const { return m_dirMode; }
   void put_DirMode(int32_t value) { m_dirMode = value; }
   int32_t get_FileMode() const { return m_fileMode; }
   void put_FileMode(int32_t value) { m_fileMode = value; }
-  int32_t get_ScriptFileMode() const { return m_scriptFileMode; }
+  int32_t get_ScriptFileMode() const { return m_scriptFileMode; }  // for *.sh and the like
   void put_ScriptFileMode(int32_t value) { m_scriptFileMode = value; }
   int32_t get_UserId() const { return m_userId; }
   void put_UserId(int32_t value) { m_userId = value; }
@@ -48,8 +48,8 @@ class ClsTar : public ClsBase {
   // What is added stays for every later archive. Files are looked at only when one is written.
   bool AddFile(const XString& path);
   bool AddFile2(const XString& path, const XString& pathInTar);
-  bool AddDirRoot(const XString& path);
-  bool AddDirRoot2(const XString& prefix, const XString& path);
+  bool AddDirRoot(const XString& path);                          // what lies in the directory, without its name
+  bool AddDirRoot2(const XString& prefix, const XString& path);  // the same, below the prefix
   bool GetDirRoot(int32_t index, XString& out);
   bool WriteTar(const XString& path, ProgressEvent* events);
   bool WriteTarGz(const XString& path, ProgressEvent* events);
@@ -58,21 +58,21 @@ class ClsTar : public ClsBase {
 
   // ---- reading ----
 
-  void get_Charset(XString& out) { getText(m_charset, out); }
+  void get_Charset(XString& out) { getText(m_charset, out); }  // of the names
   void put_Charset(const XString& text) { putText(m_charset, text); }
-  void get_UntarFromDir(XString& out) { getText(m_untarFromDir, out); }
+  void get_UntarFromDir(XString& out) { getText(m_untarFromDir, out); }  // where the entries go
   void put_UntarFromDir(const XString& text) { putText(m_untarFromDir, text); }
   bool get_NoAbsolutePaths() const { return m_noAbsolutePaths; }
   void put_NoAbsolutePaths(bool on) { m_noAbsolutePaths = on; }
   bool get_UntarDiscardPaths() const { return m_untarDiscardPaths; }
   void put_UntarDiscardPaths(bool on) { m_untarDiscardPaths = on; }
-  bool get_SuppressOutput() const { return m_suppressOutput; }
+  bool get_SuppressOutput() const { return m_suppressOutput; }  // entries are only counted and listed
   void put_SuppressOutput(bool on) { m_suppressOutput = on; }
   bool get_UntarDebugLog() const { return m_untarDebugLog; }
   void put_UntarDebugLog(bool on) { m_untarDebugLog = on; }
-  bool get_CaptureXmlListing() const { return m_captureXmlListing; }
+  bool get_CaptureXmlListing() const { return m_captureXmlListing; }  // extracting fills XmlListing
   void put_CaptureXmlListing(bool on) { m_captureXmlListing = on; }
-  int32_t get_UntarMaxCount() const { return m_untarMaxCount; }
+  int32_t get_UntarMaxCount() const { return m_untarMaxCount; }  // 0: all
   void put_UntarMaxCount(int32_t value) { m_untarMaxCount = value; }
   void get_XmlListing(XString& out) { getText(m_xmlListing, out); }
   void put_XmlListing(const XString& text) { putText(m_xmlListing, text); }

@@ -27,9 +27,9 @@ class ClsZip : public ClsBase {
   static ClsZip* createNew();  // null when memory runs out
   ~ClsZip() override;
 
-  void get_AppendFromDir(XString& out);
+  void get_AppendFromDir(XString& out);  // where relative paths to add begin
   void put_AppendFromDir(const XString& text);
-  bool get_CaseSensitive();
+  bool get_CaseSensitive();  // for GetEntryByName
   void put_CaseSensitive(bool on);
   bool get_ClearArchiveAttribute();
   void put_ClearArchiveAttribute(bool on);
@@ -39,43 +39,43 @@ class ClsZip : public ClsBase {
   void put_Comment(const XString& text);
   void get_DecryptPassword(XString& out);
   void put_DecryptPassword(const XString& password);
-  bool get_DiscardPaths();
+  bool get_DiscardPaths();  // files are added without their directories
   void put_DiscardPaths(bool on);
-  int32_t get_EncryptKeyLength();
+  int32_t get_EncryptKeyLength();  // of AES: 128 at first, 192 or 256
   void put_EncryptKeyLength(int32_t bits);
-  void get_EncryptPassword(XString& out);
+  void get_EncryptPassword(XString& out);  // encrypts nothing until Encryption or PasswordProtect is set
   void put_EncryptPassword(const XString& password);
   void get_FileName(XString& out);
   void put_FileName(const XString& text);
   bool get_IgnoreAccessDenied();
   void put_IgnoreAccessDenied(bool on);
-  int32_t get_OemCodePage();
+  int32_t get_OemCodePage();  // of names that are not marked as UTF-8
   void put_OemCodePage(int32_t codePage);
   bool get_OverwriteExisting();
   void put_OverwriteExisting(bool on);
-  void get_PathPrefix(XString& out);
+  void get_PathPrefix(XString& out);  // put before the names of files that are added
   void put_PathPrefix(const XString& text);
-  void get_PwdProtCharset(XString& out);
+  void get_PwdProtCharset(XString& out);  // of the password of the traditional encryption
   void put_PwdProtCharset(const XString& text);
   void get_TempDir(XString& out);
   void put_TempDir(const XString& text);
-  bool get_TextFlag();
+  bool get_TextFlag();  // marks the entries as text; their bytes stay
   void put_TextFlag(bool on);
-  bool get_Zipx();
+  bool get_Zipx();  // new entries are compressed by ZipxDefaultAlg
   void put_Zipx(bool on);
   // Once it is set, it also holds for the plain entries of an opened archive. Encrypted ones stay as they are.
   int32_t get_Encryption();  // 4 is AES. The traditional one is told by PasswordProtect, and reads as 0 here
   void put_Encryption(int32_t number);
   bool get_PasswordProtect();
   void put_PasswordProtect(bool on);
-  void get_ZipxDefaultAlg(XString& out);
+  void get_ZipxDefaultAlg(XString& out);  // "deflate", "bzip2", "lzma" or "ppmd"
   void put_ZipxDefaultAlg(const XString& name);
-  int32_t get_FileCount();
+  int32_t get_FileCount();  // the entries that are no directories
   int32_t get_NumEntries();
   bool get_HasZipFormatErrors() { return false; }  // an archive that has any does not open
 
-  void SetCompressionLevel(int32_t level);  // 0 stores the present entries for good
-  void SetPassword(const XString& password);
+  void SetCompressionLevel(int32_t level);    // 0 stores the present entries for good
+  void SetPassword(const XString& password);  // for both directions
   void AddNoCompressExtension(const XString& extension);
   bool IsNoCompressExtension(const XString& extension);
   void RemoveNoCompressExtension(const XString& extension);  // "*": all
@@ -92,7 +92,7 @@ class ClsZip : public ClsBase {
   bool WriteZipAndClose(ProgressEvent* events);
   bool WriteBd(ClsBinData* out, ProgressEvent* events);  // appends
   bool WriteToMemory(DataBuffer& out, ProgressEvent* events);
-  bool QuickAppend(const XString& path, ProgressEvent* events);
+  bool QuickAppend(const XString& path, ProgressEvent* events);  // adds these entries to the archive at the path
 
   // ---- Adding and removing ----
 
@@ -111,7 +111,8 @@ class ClsZip : public ClsBase {
   bool AppendZip(const XString& path);
   bool DeleteEntry(ClsZipEntry* entry);
 
-  // Files are read when the archive is written.
+  // Files are read when the archive is written. A directory stands for all that lies in it. With saveExtraPath the
+  // names keep the directories of the full path.
   bool AppendFiles(const XString& pattern, bool recurse, ProgressEvent* events);
   bool AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraPath, bool archiveOnly, bool includeHidden,
                      bool includeSystem, ProgressEvent* events);

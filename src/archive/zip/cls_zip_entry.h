@@ -29,13 +29,13 @@ class ClsZipEntry : public ClsBase {
   int64_t get_CompressedLength64();
   int32_t get_CompressionLevel();
   void put_CompressionLevel(int32_t level);  // this and the method: not for entries that are compressed already
-  int32_t get_CompressionMethod();
+  int32_t get_CompressionMethod();           // 0 stored, 8 deflate, 12 bzip2, 14 LZMA, 98 PPMd
   void put_CompressionMethod(int32_t method);
   int32_t get_Crc();
   int32_t get_EncryptionKeyLen();
   int32_t get_EntryID();
-  int32_t get_EntryType();  // 0 in an archive, 1 a file, 2 in memory, 4 a directory
-  void get_FileDateTimeStr(XString& out);
+  int32_t get_EntryType();                 // 0 in an archive, 1 a file, 2 in memory, 4 a directory
+  void get_FileDateTimeStr(XString& out);  // as in a mail header
   void put_FileDateTimeStr(const XString& text);
   void get_FileName(XString& out);
   void put_FileName(const XString& name);

@@ -14,7 +14,9 @@ class ClsEcc : public ClsBase {
  public:
   static ClsEcc* createNew();  // null when memory runs out
 
+  // The curves are secp256r1 (P-256), secp384r1, secp521r1, secp192r1 and secp256k1.
   ClsPrivateKey* GenEccKey(const XString& curveName, ClsPrng* prng);
+  // From the private number.
   ClsPrivateKey* GenEccKey2(const XString& curveName, const XString& encodedK, const XString& encoding);
 
   bool SharedSecretENC(ClsPrivateKey* privateKey, ClsPublicKey* publicKey, const XString& encoding, XString& out);

@@ -19,8 +19,8 @@ class ClsPrivateKey : public ClsBase {
   static ClsPrivateKey* createNew();  // null when memory runs out
 
   int32_t get_BitLength();
-  void get_KeyType(XString& out);
-  void get_Pkcs8EncryptAlg(XString& out);
+  void get_KeyType(XString& out);          // "rsa", "dsa", "ecc", "ed25519" or "empty"
+  void get_Pkcs8EncryptAlg(XString& out);  // "3des" at first, "aes128", "aes192" or "aes256"
   void put_Pkcs8EncryptAlg(const XString& name);
 
   // Loading: cls_private_key_load.cpp.

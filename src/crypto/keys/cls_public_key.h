@@ -1,7 +1,7 @@
 // The public class PublicKey: one public key, read and written in every usual form. Any thread may call it.
 //
 // The short form of an RSA key is PKCS#1, that of a curve key names the curve; the long form of both is the
-// SubjectPublicKeyInfo, in which a curve is spelled out.
+// SubjectPublicKeyInfo, in which a curve is spelled out. Most programs want RSA keys long and curve keys short.
 #pragma once
 #include "core/cls_base.h"
 #include "crypto/keys/public_key.h"
@@ -17,7 +17,7 @@ class ClsPublicKey : public ClsBase {
 
   bool LoadBase64(const XString& text);  // the same as LoadFromString
   bool LoadFromBinary(const DataBuffer& der);
-  bool LoadFromString(const XString& text);
+  bool LoadFromString(const XString& text);  // PEM, JWK, XML or base64
   bool LoadFromFile(const XString& path);
 
   bool GetDer(bool shortForm, DataBuffer& out);

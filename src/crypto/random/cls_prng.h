@@ -31,6 +31,7 @@ class ClsPrng : public ClsBase {
   bool GetEntropyBytes(int32_t count, DataBuffer& out);
 
   int32_t RandomInt(int32_t low, int32_t high);  // both ends included; -1 when nothing can be drawn
+  // The flags ask for at least one digit, and for letters of both cases; one character comes from oneOf.
   bool RandomPassword(int32_t length, bool digit, bool bothCases, const XString& oneOf, const XString& excluded,
                       XString& out);
   bool RandomString(int32_t length, bool digits, bool lowerCase, bool upperCase, XString& out);

@@ -41,7 +41,7 @@ class ClsRsa : public ClsBase, private _clsEncode {
   void put_OaepPadding(bool on) { m_oaepPadding = on; }
 
   // Keys: cls_rsa_keys.cpp.
-  bool GenerateKey(int32_t numBits);
+  bool GenerateKey(int32_t numBits);  // 512 to 8192
   bool ImportPrivateKey(const XString& text);
   bool ImportPublicKey(const XString& text);
   bool ImportPrivateKeyObj(ClsPrivateKey* key);
@@ -54,7 +54,7 @@ class ClsRsa : public ClsBase, private _clsEncode {
   bool SnkToXml(const XString& path, XString& xml);
   bool SetX509Cert(ClsCert* cert, bool usePrivateKey);
 
-  // Data of any length, in as many blocks as it needs.
+  // Data of any length, in as many blocks as it needs. For secrecy usePrivateKey is false to encrypt, true to decrypt.
   bool EncryptBd(ClsBinData* data, bool usePrivateKey);
   bool EncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out);
   bool EncryptBytesENC(const DataBuffer& data, bool usePrivateKey, XString& out);

@@ -12,7 +12,7 @@ class ClsCsv : public ClsBase {
  public:
   static ClsCsv* createNew();  // null when memory runs out
 
-  bool get_AutoTrim() { return read(m_grid.autoTrim); }
+  bool get_AutoTrim() { return read(m_grid.autoTrim); }  // cells are read without the blanks around them
   void put_AutoTrim(bool on) { write(m_grid.autoTrim, on); }
   bool get_Crlf() { return read(m_grid.crlf); }
   void put_Crlf(bool on) { write(m_grid.crlf, on); }
@@ -20,7 +20,7 @@ class ClsCsv : public ClsBase {
   void put_EnableQuotes(bool on) { write(m_grid.syntax.enableQuotes, on); }
   bool get_EscapeBackslash() { return read(m_grid.syntax.escapeBackslash); }
   void put_EscapeBackslash(bool on) { write(m_grid.syntax.escapeBackslash, on); }
-  bool get_HasColumnNames() { return read(m_grid.hasColumnNames); }
+  bool get_HasColumnNames() { return read(m_grid.hasColumnNames); }  // set before loading; rows count from below it
   void put_HasColumnNames(bool on) { write(m_grid.hasColumnNames, on); }
   void get_Delimiter(XString& out);
   void put_Delimiter(const XString& delimiter);  // one ASCII character; from then on loads no longer choose one

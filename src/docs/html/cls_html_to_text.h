@@ -11,9 +11,9 @@ class ClsHtmlToText : public ClsFileHelpers {
 
   bool get_DecodeHtmlEntities() { return m_decodeHtmlEntities; }
   void put_DecodeHtmlEntities(bool decode) { m_decodeHtmlEntities = decode; }
-  int32_t get_RightMargin() { return m_rightMargin; }
+  int32_t get_RightMargin() { return m_rightMargin; }  // where lines wrap; 0: nowhere
   void put_RightMargin(int32_t margin) { m_rightMargin = margin; }
-  bool get_SuppressLinks() { return m_suppressLinks; }
+  bool get_SuppressLinks() { return m_suppressLinks; }  // leaves out the addresses of links
   void put_SuppressLinks(bool suppress) { m_suppressLinks = suppress; }
 
   bool ToText(const XString& html, XString& out);

@@ -13,18 +13,18 @@ class ClsHtmlToXml : public ClsFileHelpers {
  public:
   static ClsHtmlToXml* createNew() { return new ClsHtmlToXml; }
 
-  bool get_DropCustomTags();
+  bool get_DropCustomTags();  // those that HTML does not know
   void put_DropCustomTags(bool drop);
   void get_Html(XString& out);
   void put_Html(const XString& html);
-  int32_t get_Nbsp();
+  int32_t get_Nbsp();  // "&nbsp;" becomes 0 a space, 1 U+00A0, 2 nothing; else it stays
   void put_Nbsp(int32_t handling);
   void get_XmlCharset(XString& out);
   void put_XmlCharset(const XString& charset);
 
-  void DropTagType(const XString& name);
+  void DropTagType(const XString& name);  // the tags go, their content stays
   void UndropTagType(const XString& name);
-  void DropTextFormattingTags();
+  void DropTextFormattingTags();  // b, i, font and the like
   void UndropTextFormattingTags();
 
   bool SetHtmlBd(ClsBinData* bytes);

@@ -1,5 +1,5 @@
 // The public class JsonArray: a handle on one array of a JSON document. Any thread may call it. Reading and setting by
-// index stand in the base class.
+// index stand in cls_json_mixin.h.
 #pragma once
 #include "docs/json/cls_json_mixin.h"
 
@@ -27,7 +27,7 @@ class ClsJsonArray : public _clsJsonMixin {
   bool DeleteAt(int32_t index);
   void Clear();
 
-  int32_t TypeAt(int32_t index);  // a JsonType
+  int32_t TypeAt(int32_t index);  // 1 string, 2 number, 3 object, 4 array, 5 bool, 6 null, -1 none
   ClsJsonArray* ArrayAt(int32_t index);
   ClsJsonObject* ObjectAt(int32_t index);
   bool DateAt(int32_t index, ClsDateTime* out);

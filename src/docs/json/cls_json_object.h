@@ -1,5 +1,5 @@
 // The public class JsonObject: a handle on one object of a JSON document. Any thread may call it. Reading and setting
-// by index stand in the base class, the language of paths in json_path.h.
+// by index stand in cls_json_mixin.h. A path looks like orders[2].address.city (json_path.h).
 //
 // Other parts of the module read and build JSON through it too, with the operations in lower case:
 //
@@ -47,11 +47,11 @@ class ClsJsonObject : public _clsJsonMixin {
 
   // ---- Settings of paths ----
 
-  void get_DelimiterChar(XString& out);
+  void get_DelimiterChar(XString& out);  // between names, "." at first
   void put_DelimiterChar(const XString& delimiter);
-  void get_PathPrefix(XString& out);
+  void get_PathPrefix(XString& out);  // put before each path
   void put_PathPrefix(const XString& prefix);
-  int32_t get_I();
+  int32_t get_I();  // I, J and K are the values of [i], [j] and [k]
   void put_I(int32_t index);
   int32_t get_J();
   void put_J(int32_t index);
@@ -76,7 +76,7 @@ class ClsJsonObject : public _clsJsonMixin {
   ClsJsonArray* AppendArray(const XString& name);
 
   bool NameAt(int32_t index, XString& out);
-  int32_t TypeAt(int32_t index);           // a JsonType; 0 without a node
+  int32_t TypeAt(int32_t index);           // as JsonTypeOf; 0 without a node
   ClsJsonObject* ObjectAt(int32_t index);  // for these two a negative index is the last
   ClsJsonArray* ArrayAt(int32_t index);
   int32_t IndexOf(const XString& name);
@@ -95,12 +95,12 @@ class ClsJsonObject : public _clsJsonMixin {
   bool StringOf(const XString& path, XString& out);
   bool StringOfSb(const XString& path, ClsStringBuilder* out);                  // appends
   bool BytesOf(const XString& path, const XString& encoding, ClsBinData* out);  // appends
-  int32_t IntOf(const XString& path);
+  int32_t IntOf(const XString& path);  // 32 bits; read larger numbers and fractions with StringOf
   bool BoolOf(const XString& path);
   bool IsNullOf(const XString& path);
   bool DateOf(const XString& path, ClsDateTime* out);
   bool DtOf(const XString& path, bool local, ClsDtObj* out);
-  int32_t JsonTypeOf(const XString& path);
+  int32_t JsonTypeOf(const XString& path);  // 1 string, 2 number, 3 object, 4 array, 5 bool, 6 null, -1 none
   int32_t SizeOfArray(const XString& path);
   bool HasMember(const XString& path);
   ClsJsonObject* ObjectOf(const XString& path);

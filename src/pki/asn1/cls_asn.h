@@ -41,8 +41,9 @@ class ClsAsn : public ClsBase {
   bool AppendSet();
   bool AppendSet2();
   ClsAsn* AppendSetR();
+  // The type is "utf8", "ia5", "printable", "t61", "visible", "numeric", "bmp" or "universal".
   bool AppendString(const XString& type, const XString& text);
-  bool AppendTime(const XString& format, const XString& time);
+  bool AppendTime(const XString& format, const XString& time);  // "utc", and "YYMMDDhhmmssZ" or "now"
 
   ClsAsn* GetSubItem(int32_t index);
   ClsAsn* GetLastSubItem();

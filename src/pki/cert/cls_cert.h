@@ -23,7 +23,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // Loading. The old certificate is gone even when it fails, and so are the issuers known so far, except with
   // SetFromEncoded and LoadFromSmartcard.
-  bool LoadFromFile(const XString& path);
+  bool LoadFromFile(const XString& path);  // DER or PEM; of several certificates the first
   bool LoadFromBinary(const DataBuffer& bytes);
   bool LoadFromBd(ClsBinData* bytes);
   bool LoadFromBase64(const XString& text);
@@ -39,11 +39,11 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // Exporting.
   bool ExportCertDer(DataBuffer& out);
-  bool ExportCertDerBd(ClsBinData* out);  // appends
-  bool ExportCertDERFile(const XString& path);
+  bool ExportCertDerBd(ClsBinData* out);        // appends
+  bool ExportCertDERFile(const XString& path);  // scripts write ExportCertDerFile
   bool SaveToFile(const XString& path);
   bool GetEncoded(XString& out);
-  bool ExportCertPEM(XString& out);
+  bool ExportCertPEM(XString& out);  // scripts write ExportCertPem and ExportCertPemFile
   bool ExportCertPEMFile(const XString& path);
   bool ExportCertXml(XString& out);
   bool X509PKIPathv1(XString& out);
@@ -60,14 +60,14 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   bool SetPrivateKeyPem(const XString& pem);
   ClsPublicKey* ExportPublicKey();
 
-  // Issuers and trust.
+  // Issuers and trust. Issuers are sought in the PFX file that was loaded, in a vault, and among trusted roots.
   ClsCert* FindIssuer();  // of a self-signed certificate: this same object
   ClsCertChain* GetCertChain();
   bool UseCertVault(ClsXmlCertVault* vault);  // until the next load
-  bool VerifySignature();
+  bool VerifySignature();                     // of the whole chain, which must reach a root
   bool get_SignatureVerified() { return VerifySignature(); }
   bool get_TrustedRoot();
-  bool get_Revoked();
+  bool get_Revoked();  // always false: nobody is asked
 
   // What the certificate says.
   void get_SubjectDN(XString& out);
@@ -96,6 +96,8 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   void get_ValidFromStr(XString& out);
   void get_ValidToStr(XString& out);
   int32_t get_CertVersion();
+  // Bits: 0x80 signatures, 0x40 non-repudiation, 0x20 key and 0x10 data encipherment, 0x08 key agreement, 0x04 signs
+  // certificates, 0x02 signs revocation lists.
   int32_t get_IntendedKeyUsage();
   bool get_Expired();
   bool get_SelfSigned();
@@ -109,6 +111,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   ClsDateTime* GetValidToDt();
   bool GetExtensionAsXml(const XString& oid, XString& out);
   bool GetSpkiFingerprint(const XString& hashAlg, const XString& encoding, XString& out);
+  // The part is "SubjectDN", "IssuerDN", "SubjectPublicKey" or "IssuerPublicKey".
   bool HashOf(const XString& part, const XString& hashAlg, const XString& encoding, XString& out);
 
   bool toXString(XString& out) override;  // as GetEncoded

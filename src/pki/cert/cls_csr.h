@@ -38,6 +38,7 @@ class ClsCsr : public ClsBase {
   bool GenCsrPem(ClsPrivateKey* key, XString& out);
   bool GetPublicKey(ClsPublicKey* out);
   bool GetSubjectField(const XString& oid, XString& out);  // or the names in an extension, joined by commas
+  // The type is "UTF8String", "PrintableString" or "IA5String".
   bool SetSubjectField(const XString& oid, const XString& value, const XString& asnType);
   bool LoadCsrPem(const XString& pem);  // a failure changes nothing
 

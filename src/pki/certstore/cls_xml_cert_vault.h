@@ -20,7 +20,7 @@ class ClsXmlCertVault : public ClsBase {
   ~ClsXmlCertVault() override;
   static ClsXmlCertVault* createNew();  // null when memory runs out
 
-  void get_MasterPassword(XString& out);
+  void get_MasterPassword(XString& out);  // protects the keys in the XML; "default" until it is set
   void put_MasterPassword(const XString& password);
 
   bool AddCert(ClsCert* cert);

@@ -44,29 +44,31 @@ class ClsCrypt2 : public ClsFileHelpers,
   int32_t get_BlockSize() const;
   void get_Charset(XString& out);
   void put_Charset(const XString& name);
-  void get_CipherMode(XString& out);
+  void get_CipherMode(XString& out);  // "cbc" at first, "gcm", "ctr", "cfb", "ofb", "aead"; any other name is "ecb"
   void put_CipherMode(const XString& name);
+  // "aes" at first and for unknown names, "twofish", "blowfish2", "des", "3des", "rc2", "arc4", "chacha20", "none";
+  // "pbes1" and "pbes2" take PbesPassword, and "pki" certificates.
   void get_CryptAlgorithm(XString& out);
   void put_CryptAlgorithm(const XString& name);
   bool get_FirstChunk() const { return m_firstChunk; }
   void put_FirstChunk(bool on) { m_firstChunk = on; }
-  void get_HashAlgorithm(XString& out) const;
+  void get_HashAlgorithm(XString& out) const;  // "sha1" at first; HAVAL takes its length from KeyLength
   void put_HashAlgorithm(const XString& name);
   int32_t get_HavalRounds() const { return m_havalRounds; }
   void put_HavalRounds(int32_t rounds);  // 3 to 5
   bool get_IncludeCertChain() const { return m_includeCertChain; }
   void put_IncludeCertChain(bool on) { m_includeCertChain = on; }
-  int32_t get_InitialCount();
+  int32_t get_InitialCount();  // the first block counter of ChaCha20
   void put_InitialCount(int32_t count);
-  int32_t get_IterationCount() const { return m_iterationCount; }
-  void put_IterationCount(int32_t count);  // at least 1
-  void get_IV(DataBuffer& out);
+  int32_t get_IterationCount() const { return m_iterationCount; }  // with Salt, for "pbes1" and "pbes2"
+  void put_IterationCount(int32_t count);                          // at least 1
+  void get_IV(DataBuffer& out);                                    // at most 16 bytes count
   void put_IV(const DataBuffer& iv);
-  int32_t get_KeyLength();
+  int32_t get_KeyLength();  // in bits, 256 at first
   void put_KeyLength(int32_t bits);
   bool get_LastChunk() const { return m_lastChunk; }
   void put_LastChunk(bool on) { m_lastChunk = on; }
-  void get_MacAlgorithm(XString& out) const;
+  void get_MacAlgorithm(XString& out) const;  // "hmac" with HashAlgorithm, or "poly1305"
   void put_MacAlgorithm(const XString& name);
   void get_OaepHash(XString& out) const;
   void put_OaepHash(const XString& name);
@@ -74,25 +76,25 @@ class ClsCrypt2 : public ClsFileHelpers,
   void put_OaepMgfHash(const XString& name);
   bool get_OaepPadding() const { return m_oaepPadding; }
   void put_OaepPadding(bool on) { m_oaepPadding = on; }
-  int32_t get_PaddingScheme();
+  int32_t get_PaddingScheme();  // 0 PKCS#7, 1 ISO 10126, 2 random, 3 zeros, 4 spaces; only 0 and 1 come off again
   void put_PaddingScheme(int32_t scheme);
-  void get_PbesAlgorithm(XString& out);
+  void get_PbesAlgorithm(XString& out);  // the cipher behind "pbes1" and "pbes2"
   void put_PbesAlgorithm(const XString& name);
   void get_PbesPassword(XString& out);
   void put_PbesPassword(const XString& password);
-  void get_Pkcs7CryptAlg(XString& out) const;
+  void get_Pkcs7CryptAlg(XString& out) const;  // the cipher behind "pki"
   void put_Pkcs7CryptAlg(const XString& name);
   int32_t get_Rc2EffectiveKeyLength();
   void put_Rc2EffectiveKeyLength(int32_t bits);
   void get_Salt(DataBuffer& out);
   void put_Salt(const DataBuffer& salt);
-  void get_SecretKey(DataBuffer& out);
+  void get_SecretKey(DataBuffer& out);  // setting it leaves KeyLength as it is
   void put_SecretKey(const DataBuffer& key);
-  void get_SigningAlg(XString& out) const;
+  void get_SigningAlg(XString& out) const;  // "PKCS1-V1_5" or "RSASSA-PSS"
   void put_SigningAlg(const XString& name);
 
   bool GetEncodedAad(const XString& encoding, XString& out);
-  bool GetEncodedAuthTag(const XString& encoding, XString& out);
+  bool GetEncodedAuthTag(const XString& encoding, XString& out);  // GCM: after encrypting; set it before decrypting
   bool GetEncodedIV(const XString& encoding, XString& out);
   bool GetEncodedKey(const XString& encoding, XString& out);
   bool GetEncodedSalt(const XString& encoding, XString& out);
@@ -104,7 +106,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool SetMacKeyBytes(const DataBuffer& key);
   bool SetMacKeyEncoded(const XString& key, const XString& encoding);
   bool SetMacKeyString(const XString& key);
-  void RandomizeIV();
+  void RandomizeIV();  // one block; ChaCha20 needs 12 bytes, which the script sets itself
   void RandomizeKey();
 
   // ---- encryption in memory: crypt2_cipher.cpp. Each call is a whole message, or the piece of one that FirstChunk and
@@ -180,6 +182,7 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   // ---- passwords, keys and random values: crypt2_kdf.cpp ----
 
+  // These three have no salt and cost a guesser nothing: new data takes its key from Pbkdf2.
   bool SetSecretKeyViaPassword(const XString& password);
   bool GenerateSecretKey(const XString& password, DataBuffer& out);
   bool GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out);
@@ -201,6 +204,8 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   bool Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int32_t digits,
             int32_t offset, const XString& hashName, XString& out);
+  // The times are seconds since 1970; empty texts stand for 0 and for the present. What authenticator apps show is
+  // Totp(secret, "base32", "", "", 30, 6, -1, "sha1").
   bool Totp(const XString& secret, const XString& secretEncoding, const XString& startTime, const XString& now,
             int32_t stepSeconds, int32_t digits, int32_t offset, const XString& hashName, XString& out);
 

@@ -29,7 +29,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   int32_t get_NumTrustedCerts();
   bool get_RequireCompleteChain() { return m_requireCompleteChain; }
   void put_RequireCompleteChain(bool required) { m_requireCompleteChain = required; }
-  bool get_VerifyKeyedDigest() { return m_verifyKeyedDigest; }
+  bool get_VerifyKeyedDigest() { return m_verifyKeyedDigest; }  // off: the empty password opens any file
   void put_VerifyKeyedDigest(bool verify) { m_verifyKeyedDigest = verify; }
 
   // Files. Loading replaces the entries. The password is that of the digest; each key has its own.
@@ -59,7 +59,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
                     const XString& password);
   bool AddTrustedCert(ClsCert* cert, const XString& alias);
   bool ChangePassword(int32_t index, const XString& oldPassword, const XString& newPassword);
-  bool RemoveEntry(int32_t entryType, int32_t index);
+  bool RemoveEntry(int32_t entryType, int32_t index);  // 1 a trusted certificate, 2 a private key
   bool SetAlias(int32_t entryType, int32_t index, const XString& alias);
 
   // Other stores: cls_java_key_store_convert.cpp and jwk_set.cpp. Keys that the password does not open are left out;

@@ -26,7 +26,7 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
  public:
   static ClsPem* createNew();  // null when memory runs out
 
-  bool get_AppendMode() const { return m_appendMode; }
+  bool get_AppendMode() const { return m_appendMode; }  // loads add to the items instead of replacing them
   void put_AppendMode(bool on) { m_appendMode = on; }
   int32_t get_NumCerts() { return sizeOf(m_certs); }
   int32_t get_NumCrls() { return sizeOf(m_crls); }
@@ -58,9 +58,12 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   bool Clear();
 
   // Writing: cls_pem_write.cpp.
+  // The types, also of AddItem: "cert", "privateKey", "publicKey", "csr", "crl". Keys have the subtypes "pkcs1" and
+  // "pkcs8".
   bool GetEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encoding, int32_t index,
                       XString& out);
   bool ToPem(XString& out);
+  // Keys are encrypted when encryptAlg is "aes128", "aes192", "aes256" or "3des", and plain when it is empty.
   bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                const XString& password, XString& out);
   ClsJavaKeyStore* ToJks(const XString& alias, const XString& password);

@@ -42,6 +42,7 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
   bool ToFile(const XString& password, const XString& path);
   ClsJavaKeyStore* ToJavaKeyStore(const XString& alias, const XString& password);
   bool ToPem(XString& out);
+  // As in Pem.
   bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                const XString& password, XString& out);
 

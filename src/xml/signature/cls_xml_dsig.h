@@ -30,8 +30,10 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   void put_IgnoreExternalRefs(bool ignore) { m_ignoreExternalRefs = ignore; }
   int32_t get_NumReferences();
   int32_t get_NumSignatures();
-  int32_t get_RefFailReason() const { return int32_t(m_refOutcome.load()); }  // of the last reference checked
-  int32_t get_Selector();
+  // Of the last reference checked: 1 another digest, 2 external data is missing, 3 no such reference, 4 its target is
+  // not found, 5 it has no canonical form, 99 anything else.
+  int32_t get_RefFailReason() const { return int32_t(m_refOutcome.load()); }
+  int32_t get_Selector();  // the signature that is looked at, from 0
   void put_Selector(int32_t index);
 
   bool LoadSignature(const XString& xml);  // a short text such as "a.xml" names a file, which never verifies
@@ -56,6 +58,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   bool VerifySignature(bool verifyReferenceDigests);
   bool VerifyReferenceDigest(int32_t index);
 
+  // The method is "C14N" or "EXCL_C14N".
   bool CanonicalizeXml(const XString& xml, const XString& method, bool withComments, XString& out);
   bool CanonicalizeFragment(const XString& xml, const XString& fragmentId, const XString& method,
                             const XString& prefixList, bool withComments, XString& out);

@@ -13,6 +13,9 @@ class ClsXmlDSigGen : public ClsBase {
  public:
   static ClsXmlDSigGen* createNew();  // null when memory runs out
 
+  // Any of the words IndentedSignature, CompactSignedXml, NoXmlShorthand, EmptyTypeAttrs, KeepSigningTime,
+  // LocalSigningTime, FullLocalSigningTime, OmitAlreadyDefinedSigNamespace, ForceAddEnvelopedSignatureTransform,
+  // TransformSignatureXPath and ebXmlTransform.
   void get_Behaviors(XString& out) { read(m_plan.behaviors, out); }
   void put_Behaviors(const XString& text) { write(m_plan.behaviors, text.view()); }
   void get_CustomKeyInfoXml(XString& out) { read(m_plan.customKeyInfo, out); }
@@ -25,17 +28,18 @@ class ClsXmlDSigGen : public ClsBase {
   void put_KeyInfoId(const XString& text) { write(m_plan.keyInfoId, trimmedView(text.view())); }
   void get_KeyInfoKeyName(XString& out) { read(m_plan.keyName, out); }
   void put_KeyInfoKeyName(const XString& text) { write(m_plan.keyName, trimmedView(text.view())); }
+  // "KeyValue", "X509Data", "X509Data+KeyValue", "KeyName", "Custom" or "None".
   void get_KeyInfoType(XString& out) { read(m_plan.keyInfoType, out); }
   void put_KeyInfoType(const XString& text) { write(m_plan.keyInfoType, text.view()); }
   void get_SigId(XString& out) { read(m_plan.signatureId, out); }
   void put_SigId(const XString& text) { write(m_plan.signatureId, trimmedView(text.view())); }
-  void get_SigLocation(XString& out) { read(m_plan.location, out); }
+  void get_SigLocation(XString& out) { read(m_plan.location, out); }  // the tags from the root down: "Envelope|Header"
   void put_SigLocation(const XString& text) { write(m_plan.location, text.view()); }
   void get_SigNamespacePrefix(XString& out) { read(m_plan.prefix, out); }
   void put_SigNamespacePrefix(const XString& text) { write(m_plan.prefix, text.view()); }
   void get_SigNamespaceUri(XString& out) { read(m_plan.namespaceUri, out); }
   void put_SigNamespaceUri(const XString& text) { write(m_plan.namespaceUri, text.view()); }
-  void get_SignedInfoCanonAlg(XString& out) { read(m_plan.canonAlg, out); }
+  void get_SignedInfoCanonAlg(XString& out) { read(m_plan.canonAlg, out); }  // "EXCL_C14N" or "C14N"
   void put_SignedInfoCanonAlg(const XString& text) { write(m_plan.canonAlg, text.view()); }
   void get_SignedInfoDigestMethod(XString& out) { read(m_plan.digestMethod, out); }
   void put_SignedInfoDigestMethod(const XString& text) { write(m_plan.digestMethod, text.view()); }
@@ -43,14 +47,15 @@ class ClsXmlDSigGen : public ClsBase {
   void put_SignedInfoId(const XString& text) { write(m_plan.signedInfoId, text.view()); }
   void get_SignedInfoPrefixList(XString& out) { read(m_plan.prefixList, out); }
   void put_SignedInfoPrefixList(const XString& text) { write(m_plan.prefixList, text.view()); }
-  void get_SigningAlg(XString& out) { read(m_plan.signingAlg, out); }
+  void get_SigningAlg(XString& out) { read(m_plan.signingAlg, out); }  // "PKCS1-v1_5" or "RSASSA-PSS"
   void put_SigningAlg(const XString& text) { write(m_plan.signingAlg, text.view()); }
   void get_SigValueId(XString& out) { read(m_plan.signatureValueId, out); }
   void put_SigValueId(const XString& text) { write(m_plan.signatureValueId, trimmedView(text.view())); }
+  // Any of "Certificate", "CertChain", "IssuerSerial", "SubjectName" and "SKI".
   void get_X509Type(XString& out) { read(m_plan.x509Type, out); }
   void put_X509Type(const XString& text) { write(m_plan.x509Type, trimmedView(text.view())); }
   int32_t get_SigLocationMod();
-  void put_SigLocationMod(int32_t placement);  // see SigPlan::Placement
+  void put_SigLocationMod(int32_t placement);  // 0 as last child of SigLocation, 1 behind it, 2 before it
 
   // What is signed. An empty id stands for the whole document. Texts and bytes are copied at once.
   bool AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod,

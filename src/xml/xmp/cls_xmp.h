@@ -23,13 +23,13 @@ class ClsXmp : public ClsBase {
   void put_StructInnerDescrip(bool on) { m_structInnerDescrip = on; }
 
   bool LoadAppFile(const XString& path);
-  bool LoadFromBuffer(const DataBuffer& bytes, const XString& fileType);
+  bool LoadFromBuffer(const DataBuffer& bytes, const XString& fileType);  // "jpg" or "tiff"
   bool SaveAppFile(const XString& path);
   bool SaveToBuffer(DataBuffer& out);
 
   // The documents are shared with the script: what it changes in them is saved.
   ClsXml* GetEmbedded(int32_t index);
-  ClsXml* NewXmp();
+  ClsXml* NewXmp();  // an empty packet, for Append
   bool Append(ClsXml* xml);
   bool RemoveAllEmbedded();
 
@@ -38,6 +38,7 @@ class ClsXmp : public ClsBase {
 
   bool AddSimpleStr(ClsXml* xml, const XString& propName, const XString& value);  // an array gets a further item
   bool AddSimpleInt(ClsXml* xml, const XString& propName, int32_t value);
+  // The type is "bag", "seq" or "alt".
   bool AddArray(ClsXml* xml, const XString& arrayType, const XString& propName, ClsStringArray* values);
   bool AddStructProp(ClsXml* xml, const XString& structName, const XString& propName, const XString& value);
 
