@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "core/log_base.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/key_cipher.h"
@@ -186,6 +188,25 @@ TEST(BagAttributes, GoFromABagThroughTextIntoABag) {
   const std::string hostile = textOf(again);
   ASSERT_TRUE(PemScanner(hostile).next(block));
   EXPECT_EQ(block.label, "PRIVATE KEY");
+}
+
+TEST(Rsa, WrongPaddingOfASessionKeyGivesAMadeUpOneThatStaysTheSame) {
+  rsa_key key;
+  DataBuffer der;
+  ASSERT_TRUE(Rsa2::generateKey(64, 65537, key, quiet) && key.toRsaPkcs8PrivateKeyDer(der, quiet));
+  const auto decrypted = [&](std::string_view cipherText) {
+    DataBuffer message;
+    EXPECT_TRUE(Rsa2::decryptWithKeyDer(der, false, 1, 1, nullptr, 0, SecretBytes(cipherText), message, quiet));
+    return std::string(message.view());
+  };
+  std::set<size_t> lengths;
+  for (char filling = 1; filling < 100; filling++) {
+    const std::string number(63, filling);
+    EXPECT_EQ(decrypted(number), decrypted('\0' + number));
+    lengths.insert(decrypted(number).size());
+  }
+  EXPECT_GT(lengths.size(), 20u);
+  EXPECT_TRUE(*lengths.begin() >= 1 && *lengths.rbegin() <= 64 - 11);
 }
 
 TEST(Rsa, EncryptsWithKeysInDer) {

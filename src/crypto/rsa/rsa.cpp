@@ -79,7 +79,7 @@ bool Rsa2::decrypt(const void* input, size_t inputLen, const void* label, size_t
     if (log.m_verboseLogging) log.LogInfo("Nothing to RSA decrypt.");
     return true;
   }
-  if (padding != kPkcs1 && padding != kOaep) {
+  if (padding != kPkcs1 && padding != kOaep && padding != kPkcs1OrInvented) {
     log.LogError("Invalid padding selection.");
     log.LogDataLong("padding", padding);
     return false;
@@ -101,6 +101,7 @@ bool Rsa2::decrypt(const void* input, size_t inputLen, const void* label, size_t
   if (noUnpad) return appendNumber(block, false, 0, out);
   const uint32_t bits = key.getModulusBitLen();
   if (padding == kOaep) return decodeOaep(block, label, labelLen, bits, oaepHash, mgfHash, out, log);
+  if (padding == kPkcs1OrInvented) return Pkcs1_5_decodeOrInvent(block, out, log);
   bool decoded;
   return Pkcs1_5_decode(block.getData(), block.getSize(), 2, bits, out, decoded, log);
 }

@@ -17,7 +17,7 @@ class XString;
 class Rsa2 {
  public:
   enum KeyType { kPublicKey = 0, kPrivateKey = 1 };
-  enum Padding { kPkcs1 = 1, kOaep = 2, kPss = 3 };
+  enum Padding { kPkcs1 = 1, kOaep = 2, kPss = 3, kPkcs1OrInvented = 4 };  // the last one only decrypts
 
   // input^e or input^d mod n. With zeroExtend, an input as long as the modulus gives an output as long as the modulus.
   static bool exptmod(const void* input, size_t inputLen, int keyType, const rsa_key& key, bool zeroExtend,
@@ -36,7 +36,7 @@ class Rsa2 {
   // ciphertext. Nothing shows which it was.
   static void decryptPremaster(const rsa_key& key, const DataBuffer& cipher, const uint8_t fallback48[48],
                                uint8_t out48[48]);
-  // The same with the key as DER.
+  // With the key as DER, for session keys. Wrong PKCS#1 padding is no failure, but gives a made-up message.
   static bool simpleEncrypt(const DataBuffer& publicKeyDer, int oaepHash, int mgfHash, bool pkcs1, const DataBuffer& in,
                             DataBuffer& out, LogBase& log);
   static bool decryptWithKeyDer(const DataBuffer& privateKeyDer, bool oaep, int oaepHash, int mgfHash,

@@ -239,6 +239,28 @@ bool Pkcs1_5_encode(const void* message, size_t messageLen, int blockType, uint3
   return built;
 }
 
+struct Pkcs1Scan {
+  Limb good;   // a mask
+  Limb start;  // of the message
+};
+
+// The padding ends at the first 0 (type 2) or at the first byte that is not FF (type 1), which must be 0.
+static Pkcs1Scan scanPkcs1Padding(const uint8_t* bytes, size_t k, int blockType) {
+  Limb good = maskIfZero(bytes[0]) & maskIfEqual(bytes[1], Limb(blockType));
+  Limb searching = ~Limb(0), start = 0;
+  const Limb isType2 = maskIfEqual(Limb(blockType), 2);
+  for (size_t i = 2; i < k; ++i) {
+    const Limb ends = (isType2 & maskIfZero(bytes[i])) | (~isType2 & ~maskIfEqual(bytes[i], 0xFF));
+    const Limb found = searching & ends;
+    good &= ~found | maskIfZero(bytes[i]);
+    start |= found & (i + 1);
+    searching &= ~found;
+  }
+  good &= ~searching & ~maskIf((start - 11) >> 63);  // 8 padding bytes at least
+  good &= ~(isType2 & maskIfEqual(start, k));        // an encrypted block holds a message
+  return {good, start};
+}
+
 bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t modBits, DataBuffer& out, bool& decoded,
                     LogBase& log) {
   const LogContextExitor context(log, "Pkcs1_5_decode");
@@ -255,20 +277,8 @@ bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t 
   SecretBytes plain;
   if (!plain.appendCharN(0, k - blockLen) || !plain.append(block, blockLen)) return false;
 
-  // The padding ends at the first 0 (type 2) or at the first byte that is not FF (type 1), which must be 0.
   const uint8_t* bytes = plain.getData();
-  Limb good = maskIfZero(bytes[0]) & maskIfEqual(bytes[1], Limb(blockType));
-  Limb searching = ~Limb(0), start = 0;
-  const Limb isType2 = maskIfEqual(Limb(blockType), 2);
-  for (size_t i = 2; i < k; ++i) {
-    const Limb ends = (isType2 & maskIfZero(bytes[i])) | (~isType2 & ~maskIfEqual(bytes[i], 0xFF));
-    const Limb found = searching & ends;
-    good &= ~found | maskIfZero(bytes[i]);
-    start |= found & (i + 1);
-    searching &= ~found;
-  }
-  good &= ~searching & ~maskIf((start - 11) >> 63);  // 8 padding bytes at least
-  good &= ~(isType2 & maskIfEqual(start, k));        // an encrypted block holds a message
+  const auto [good, start] = scanPkcs1Padding(bytes, k, blockType);
   if (!limbs::reveal(good)) {
     log.LogError(blockType == 2        ? "Invalid PKCS v1.5 PS length"
                  : start && start < 11 ? "ps_len is too short for PKCS1.5 padding."
@@ -278,6 +288,23 @@ bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t 
   if (start == k) log.LogInfo("PKCS1.5 contains no data.");
   decoded = out.append(bytes + start, k - size_t(start));
   return decoded;
+}
+
+// The invention follows from the block: a random one would betray itself by changing when the sender tries again.
+bool Pkcs1_5_decodeOrInvent(const DataBuffer& block, DataBuffer& out, LogBase& log) {
+  constexpr size_t kShortestPadding = 11, kDrawBytes = 2;
+  const size_t k = block.getSize();
+  if (k <= kShortestPadding) return refuse("Invalid PKCS v1.5 decode length", log);
+  SecretBytes invented;
+  if (!mgf1(kHashSha256, block.getData(), k, k + kDrawBytes, invented, log)) return false;
+  uint8_t* const chosen = invented.getData();
+  const Limb draw = Limb(chosen[k]) << 8 | chosen[k + 1];
+  const Limb inventedStart = kShortestPadding + (draw * (k - kShortestPadding) >> 8 * kDrawBytes);
+
+  const auto [good, realStart] = scanPkcs1Padding(block.getData(), k, 2);
+  for (size_t i = 0; i < k; ++i) chosen[i] = uint8_t((block.getData()[i] & good) | (chosen[i] & ~good));
+  const size_t start = (realStart & good) | (inventedStart & ~good);
+  return out.append(chosen + start, k - start);
 }
 
 }  // namespace tolvane

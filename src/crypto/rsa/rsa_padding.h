@@ -31,5 +31,8 @@ bool Pkcs1_5_encode(const void* message, size_t messageLen, int blockType, uint3
                     LogBase& log);
 bool Pkcs1_5_decode(const void* block, size_t blockLen, int blockType, uint32_t modBits, DataBuffer& out, bool& decoded,
                     LogBase& log);
+// Implicit rejection, for a whole block of type 2: wrong padding gives a made-up message of some possible length.
+// Whoever can learn which of his blocks were well padded can decrypt and sign with the key.
+bool Pkcs1_5_decodeOrInvent(const DataBuffer& block, DataBuffer& out, LogBase& log);
 
 }  // namespace tolvane

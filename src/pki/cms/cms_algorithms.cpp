@@ -41,7 +41,7 @@ constexpr ContentCipher::Kind kCiphers[] = {
     {"1.3.14.3.2.7", kCipherDes, 8, 8, "DES", "des"},
     {"1.2.840.113549.3.7", kCipherDes, 24, 8, "DES3_CBC", "3des"},
     {"1.2.840.113549.3.2", kCipherRc2, 0, 8, "RC2_CBC", "rc2"},
-    {"1.2.840.113549.3.4", kCipherArc4, 0, 0, "ARC4", "arc4"},
+    {kOidRc4, kCipherArc4, 0, 0, "ARC4", "arc4"},
 };
 constexpr int kSingleDesBits = 40;  // how callers ask for single DES; some senders' keys are that short
 constexpr uint32_t kSingleDesKeyBytes = 8;
@@ -215,9 +215,9 @@ bool ContentCipher::getByAlgorithmIdentifier(const AlgorithmIdentifier& algorith
   m_keyBytes = m_kind->keyBytes ? m_kind->keyBytes : keyBytes;
   report(log);
   const bool isShortDes = m_kind->keyBytes == kSingleDesKeyBytes && keyBytes * 8 == kSingleDesBits;
-  if (keyBytes > 0 && (keyBytes == m_keyBytes || isShortDes)) return true;
-  log.LogDataUint32("symmetricKeySizeInBytes", keyBytes);
-  return refuse("The content key does not have the length that its algorithm needs.", log);
+  if (keyBytes > 0 && keyBytes * 8 <= kLongestKeyBits && (keyBytes == m_keyBytes || isShortDes)) return true;
+  log.LogError("The content key does not have the length that its algorithm needs.");
+  return refuse("Failed to decrypt symmetric key.", log);
 }
 
 void ContentCipher::report(LogBase& log) const {

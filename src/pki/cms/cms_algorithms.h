@@ -11,7 +11,8 @@
 namespace tolvane {
 
 inline constexpr OidBytes kOidRsaEncryption("1.2.840.113549.1.1.1"), kOidRsaesOaep("1.2.840.113549.1.1.7"),
-    kOidRsassaPss("1.2.840.113549.1.1.10"), kOidSha256WithRsa("1.2.840.113549.1.1.11"), kOidGostDigest("1.2.643.2.2.9");
+    kOidRsassaPss("1.2.840.113549.1.1.10"), kOidSha256WithRsa("1.2.840.113549.1.1.11"), kOidGostDigest("1.2.643.2.2.9"),
+    kOidRc4("1.2.840.113549.3.4");
 
 std::string dottedOid(std::string_view oid);   // empty for octets that are no identifier
 std::string base64Of(std::string_view bytes);  // on one line

@@ -1,4 +1,6 @@
-// Opening enveloped data.
+// Opening enveloped data. Neither result nor log may tell whether the RSA block of a sender had valid PKCS#1 padding:
+// a wrong one gives a made-up content key, which then fails as any wrong key does, by its length or by the content's
+// padding.
 #include "core/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/keys/key_cipher.h"
@@ -108,6 +110,9 @@ bool Pkcs7::unEnvelopeWithKey(const TolvaneX509& cert, const DataBuffer& private
   if (!recipient) {
     log.LogInfo("Using the last RecipientInfo by default...");
     recipient = &m_enveloped.recipientInfos.back();
+    if (recipient->keyEncryptionAlgorithm.oid == kOidRsaEncryption &&
+        m_enveloped.contentEncryptionAlgorithm.oid == kOidRc4)
+      return refuse("The message does not name this certificate, and its cipher would not notice a wrong key.", log);
   }
   SecretBytes key;
   return decryptContentKey(*recipient, privateKeyDer, "Unsupported public key algorithm (3)", key, log) &&

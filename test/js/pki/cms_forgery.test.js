@@ -1,11 +1,11 @@
 'use strict';
-// Signed messages that are built by hand, to pass for what they are not.
+// Messages that are built by hand, to pass for what they are not or to learn what they must not.
 const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
 const { must } = require('../../support');
-const { certFile, keyFile, certOf, crypt, signer, signerNames } = require('./signers');
+const { certFile, keyFile, certOf, keyOf, crypt, signer, sender, recipient, signerNames } = require('./signers');
 
 const hex = (text) => Buffer.from(text, 'hex');
 function item(tag, ...parts) {
@@ -155,4 +155,30 @@ test('no changed byte of a message changes what comes out as verified', () => {
     if (verifier.LastMethodSuccess) assert.deepStrictEqual([result, ...facts()], expected, `byte ${i}`);
     else assert.strictEqual(result.length, 0);
   }
+});
+
+test('an envelope does not tell whether its RSA block was well padded', () => {
+  const message = sender(['rsa']).EncryptBytes(content);
+  const encryptedKey = membersOf(membersOf(membersOf(membersOf(membersOf(message)[1])[0])[1])[0])[3].subarray(4);
+  const reader = recipient('rsa');
+  reader.VerboseLogging = true;
+  const answerTo = (start, keyBytes) => {
+    const block = Buffer.alloc(encryptedKey.length, 1);
+    block.set(start);
+    if (keyBytes) block[block.length - keyBytes - 1] = 0;
+    const padding = crypto.constants.RSA_NO_PADDING;
+    encryptedKey.set(crypto.publicEncrypt({ key: privateKey('rsa'), padding }, block));
+    reader.DecryptBytes(message);
+    assert.strictEqual(reader.LastMethodSuccess, false);
+    return reader.LastErrorText.replace(/\(\d+ms\)/g, '');
+  };
+  const wellPadded = answerTo([0, 2], 33);
+  assert.match(wellPadded, /Failed to decrypt symmetric key/);
+  for (const [start, keyBytes] of [[[0, 1], 32], [[1, 2], 32], [[0, 2, 0], 32], [[0, 2], 0]])
+    assert.strictEqual(answerTo(start, keyBytes), wellPadded, `${start}`);
+
+  const stream = sender(['rsa'], { Pkcs7CryptAlg: 'arc4' }).EncryptBytes(content);
+  reader.SetDecryptCert2(certOf('rsa2'), keyOf('rsa2'));
+  reader.DecryptBytes(stream);
+  assert.match(reader.LastErrorText, /would not notice a wrong key/);
 });
