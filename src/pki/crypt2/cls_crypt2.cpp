@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/refuse.h"
 #include "crypto/random/random.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "platform/system.h"
@@ -155,7 +156,7 @@ void ClsCrypt2::get_PbesPassword(XString& out) {
 void ClsCrypt2::put_PbesPassword(const XString& password) {
   const CritSecExitor lock(this);
   m_pbesPassword.secureClear();
-  m_pbesPassword.appendX(burnAfterCall(password));
+  m_pbesPassword.appendX(password);
 }
 
 void ClsCrypt2::get_IV(DataBuffer& out) {
@@ -262,7 +263,7 @@ bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetEncodedKey");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes bytes;
-  NamedEncoding(encoding).decode(burnAfterCall(key), bytes, frame.log);
+  NamedEncoding(encoding).decode(key, bytes, frame.log);
   if (bytes.isEmpty()) {
     frame.log.LogInfo("Key not set, no data provided.");
     return false;
@@ -282,13 +283,13 @@ bool ClsCrypt2::SetMacKeyBytes(const DataBuffer& key) {
 bool ClsCrypt2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetMacKeyEncoded");
   m_macKey.secureClear();
-  return frame.done(NamedEncoding(encoding).decodeBinary(burnAfterCall(key), m_macKey, true, frame.log));
+  return frame.done(NamedEncoding(encoding).decodeBinary(key, m_macKey, true, frame.log));
 }
 
 bool ClsCrypt2::SetMacKeyString(const XString& key) {
   MethodFrame frame(*this, "SetMacKeyString");
   m_macKey.secureClear();
-  return frame.done(burnAfterCall(key).getConverted_cp(m_charset.getCodePage(), m_macKey));
+  return frame.done(secretToBytes(key, m_macKey, frame.log));
 }
 
 void ClsCrypt2::RandomizeIV() {
@@ -319,6 +320,13 @@ bool ClsCrypt2::bytesToText(const DataBuffer& bytes, XString& out, LogBase& log)
   const std::string_view raw = bytes.view();
   const bool isBomAlone = raw == "\xFF\xFE" || raw == "\xFE\xFF" || raw == "\xEF\xBB\xBF";
   return !out.isEmpty() || isBomAlone || out.appendAnsiN(raw.data(), raw.size());
+}
+
+// A charset drops the characters that it lacks, up to all of them: other passwords would then give the same key.
+bool ClsCrypt2::secretToBytes(const XString& secret, DataBuffer& out, LogBase& log) const {
+  if (secret.isEmpty() || secret.getConverted_cp(m_charset.getCodePage(), out)) return true;
+  log.LogDataLong("charsetCodePage", m_charset.getCodePage());
+  return refuse("The password has characters that the Charset lacks. Set Charset to utf-8.", log);
 }
 
 bool ClsCrypt2::encodeResult(const DataBuffer& bytes, XString& out, LogBase& log) const {

@@ -287,7 +287,8 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   // Text in Charset and in EncodingMode. The bytes of a text may be lent by it.
   bool textToBytes(const XString& text, DataBuffer& out, LogBase& log) const;
-  bool bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const;  // into an empty text
+  bool bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const;     // into an empty text
+  bool secretToBytes(const XString& secret, DataBuffer& out, LogBase& log) const;  // without a byte-order mark
   bool encodeResult(const DataBuffer& bytes, XString& out, LogBase& log) const;
   bool decodeInput(const XString& text, DataBuffer& out, LogBase& log);  // false when a text gives no bytes
   void logCryptDetails(uint32_t numPlainBytes, LogBase& log) const;

@@ -17,12 +17,6 @@ struct NamedEncoding : _clsEncode {
   bool decode(const XString& text, DataBuffer& out, LogBase& log) { return decodeBinary(text, out, false, log); }
 };
 
-// An argument is the binding's copy of the script's text. This one holds a secret, and is wiped when the call is over.
-inline const XString& burnAfterCall(const XString& argument) {
-  const_cast<XString&>(argument).setSecureX(true);
-  return argument;
-}
-
 inline bool copyBytesOf(ClsBinData* data, DataBuffer& out, LogBase& log) {
   return ClsBase::checkObjectArg(data, log) && data->GetBinary(out);
 }

@@ -24,20 +24,13 @@ static const char* asCString(DataBuffer& password) {
   return password.appendChar(0) ? reinterpret_cast<const char*>(password.getData()) : nullptr;
 }
 
-// A charset drops the characters that it lacks, up to all of them: other passwords would then give the same key.
-static bool convertPassword(const XString& password, int codePage, DataBuffer& out, LogBase& log) {
-  if (password.isEmpty() || password.getConverted_cp(codePage, out)) return true;
-  log.LogDataLong("charsetCodePage", codePage);
-  return refuse("The password has characters that the Charset lacks. Set Charset to utf-8.", log);
-}
-
 // ---- the object's own key from a password ----
 
 bool ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) {
   const LogContextExitor scope(log, "generateSecretKey");
   SecretBytes bytes;
   out.secureClear();
-  if (!convertPassword(burnAfterCall(password), m_charset.getCodePage(), bytes, log)) return false;
+  if (!secretToBytes(password, bytes, log)) return false;
   passwordToKey32(bytes, out);
   const int32_t bits = get_KeyLength();
   log.LogDataLong("charsetCodePage", m_charset.getCodePage());
@@ -116,17 +109,16 @@ bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
 
 // ---- PKCS #5 ----
 
+static bool checkHashName(const XString& name, LogBase& log) {
+  return checkHashExists(hashAlgorithmIdFromName(name.getUtf8()), log);
+}
+
 static bool passwordBytes(const XString& password, const XString& form, DataBuffer& out, LogBase& log) {
-  burnAfterCall(password);
   const bool ok = isName(form, "hex") || isName(form, "base64") ? NamedEncoding(form).decode(password, out, log)
                                                                 : password.getConverted(form.getUtf8(), out);
   if (ok || password.isEmpty()) return true;
   log.LogDataX("passwordForm", form);
   return refuse("The password cannot be read in this charset or encoding.", log);
-}
-
-static bool checkHashName(const XString& name, LogBase& log) {
-  return checkHashExists(hashAlgorithmIdFromName(name.getUtf8()), log);
 }
 
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
@@ -184,7 +176,7 @@ bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer&
   get_HashAlgorithm(hashName);
   SecretBytes secret;
   // What was encrypted under a remnant of the password can still be opened, but no more of it is made.
-  if (!convertPassword(m_pbesPassword, m_charset.getCodePage(), secret, log) && encrypting) return false;
+  if (!secretToBytes(m_pbesPassword, secret, log) && encrypting) return false;
   if (encrypting && secret.view().find('\0') != std::string_view::npos)
     return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);
   const char* const password = asCString(secret);
@@ -212,7 +204,7 @@ struct MySqlSettings : _qxSymSettings {
     m_cipherMode = kModeEcb;
     m_keyLength = kKeyBytes * 8;
     if (!m_secretKey.appendCharN(0, kKeyBytes)) throw std::bad_alloc();
-    const std::string_view text = burnAfterCall(keyText).getAnsiSb().view();
+    const std::string_view text = keyText.getAnsiSb().view();
     for (size_t i = 0; i < text.size(); i++) m_secretKey.getData()[i % kKeyBytes] ^= uint8_t(text[i]);
   }
 };
@@ -251,7 +243,7 @@ static bool runKeyWrap(decltype(aesKeyWrap) operation, const XString& kek, const
                        XString& out, LogBase& log) {
   NamedEncoding named(encoding);
   SecretBytes kekBytes, input, result;
-  return named.decode(burnAfterCall(kek), kekBytes, log) && named.decode(burnAfterCall(data), input, log) &&
+  return named.decode(kek, kekBytes, log) && named.decode(data, input, log) &&
          operation(kekBytes, input, result, log) && named.encode(result, out, log);
 }
 
@@ -271,7 +263,7 @@ bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
   MethodFrame frame(*this, "BCryptHash");
   constexpr std::string_view kVersionB = "$2b$";  // before the password, it asks for this version
   _qxBcrypt bcrypt;
-  const char* text = burnAfterCall(password).getUtf8();
+  const char* text = password.getUtf8();
   if (password.view().starts_with(kVersionB)) {
     bcrypt.m_prefix.setString(kVersionB.data());
     text += kVersionB.size();
@@ -282,7 +274,7 @@ bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
 bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
   MethodFrame frame(*this, "BCryptVerify");
   SecretText computed;
-  if (!_qxBcrypt().bcryptHash(burnAfterCall(password).getUtf8(), hash.getUtf8(), computed, frame.log)) return false;
+  if (!_qxBcrypt().bcryptHash(password.getUtf8(), hash.getUtf8(), computed, frame.log)) return false;
   return frame.done(constantTimeEquals(computed.getString(), computed.getSize(), hash.getUtf8(), hash.getSizeUtf8()) ||
                     refuse("The password does not match the hash.", frame.log));
 }

@@ -30,7 +30,7 @@ bool decodeSecret(const XString& secret, const XString& encoding, DataBuffer& ke
 bool macOfCounter(const XString& secret, const XString& encoding, const DataBuffer& counter, const XString& hashName,
                   DataBuffer& mac, LogBase& log) {
   SecretBytes key;
-  if (!decodeSecret(burnAfterCall(secret), encoding, key)) {
+  if (!decodeSecret(secret, encoding, key)) {
     log.LogError("Failed to properly decode the secret.");
     log.LogDataX("secretEnc", encoding);
     return false;

@@ -21,14 +21,14 @@ Ref<Certificate> ClsCrypt2::takeCert(ClsCert* cert, LogBase& log) {
 
 bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, burnAfterCall(password), nullptr, frame.log));
+  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
 }
 
 bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceFile");
   SecretBytes pfx;
   return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, burnAfterCall(password), nullptr, frame.log));
+                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
 }
 
 bool ClsCrypt2::UseCertVault(ClsXmlCertVault* vault) {
