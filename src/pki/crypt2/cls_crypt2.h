@@ -298,7 +298,9 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool decryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool crypt(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
+  bool decryptSymmetric(Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log);
+  bool getPbesPassword(Direction direction, DataBuffer& out, LogBase& log);
   bool encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool takesWholeMessagesOnly() const;
@@ -353,6 +355,7 @@ class ClsCrypt2 : public ClsFileHelpers,
     _qxCryptContext context;
   };
   std::unique_ptr<Run> m_run;
+  bool m_isSaltedMessage = false;  // the one that is being decrypted came from `openssl enc`
 
   std::atomic<int32_t> m_hashId{kHashSha1};
   std::atomic<int32_t> m_havalRounds{3};

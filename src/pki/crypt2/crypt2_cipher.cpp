@@ -5,6 +5,7 @@
 #include "crypto/cipher/factory.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
+#include "pki/crypt2/password_check.h"
 
 namespace tolvane {
 
@@ -45,12 +46,19 @@ bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, Da
     if (log.m_verboseLogging) log.LogData("algorithm", "none");
     return out.appendDb(in);
   }
+  return encrypting ? cryptSymmetric(direction, piece, in, out, log) : decryptSymmetric(piece, in, out, log);
+}
+
+bool ClsCrypt2::decryptSymmetric(Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+  if (piece.isFirst) m_isSaltedMessage = false;
   std::string_view data = in.view();
-  if (!encrypting && !m_run && !checkOpenSslEnc(data, log))
-    return refuse("Unable to decrypt OpenSSL enc encrypted data.", log);
+  if (!m_run && !checkOpenSslEnc(data, log)) return refuse("Unable to decrypt OpenSSL enc encrypted data.", log);
+  const uint64_t numDecrypted = data.size() + (m_run ? m_run->context.m_pending.getSize() : 0);
   DataBuffer body;
   lend(data, body);
-  return cryptSymmetric(direction, piece, body, out, log);
+  if (!cryptSymmetric(Direction::Decrypt, piece, body, out, log)) return false;
+  const bool endsInPadding = m_isSaltedMessage && piece.isLast && padsWithPkcs7(m_cipherId, m_symmetric);
+  return !endsInPadding || checkPasswordByPadding(numDecrypted, out, log);
 }
 
 bool ClsCrypt2::cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {

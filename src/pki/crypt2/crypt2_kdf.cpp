@@ -1,5 +1,6 @@
 // Crypt2: keys from passwords, encryption under passwords and under other keys, and random values.
 #include <algorithm>
+#include <climits>
 
 #include "core/cstring.h"
 #include "core/refuse.h"
@@ -10,6 +11,7 @@
 #include "crypto/random/uuid.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
+#include "pki/crypt2/password_check.h"
 
 namespace tolvane {
 
@@ -104,6 +106,7 @@ bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
   put_SecretKey(SecretBytes(derived.view().substr(0, keyBytes)));
   m_symmetric.setIVBytes(derived.getData() + keyBytes, ivBytes);
   data.remove_prefix(kMagic.size() + kSaltBytes);
+  m_isSaltedMessage = true;
   return true;
 }
 
@@ -164,6 +167,18 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XStri
   return frame.done(named.encode(key, out, log));
 }
 
+// Data that was encrypted under a remnant of the password can still be opened, but no more of it is made.
+bool ClsCrypt2::getPbesPassword(Direction direction, DataBuffer& out, LogBase& log) {
+  const bool isConverted = secretToBytes(m_pbesPassword, out, log);
+  if (direction == Direction::Decrypt) return true;
+  if (!isConverted) return false;
+  if (out.view().find('\0') != std::string_view::npos)
+    return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);
+  if (m_cipherId == kCipherPbes1 || get_KeyLength() >= CHAR_BIT) return true;
+  log.LogDataLong("keyLength", get_KeyLength());
+  return refuse("With this KeyLength nothing of the password would reach the key.", log);
+}
+
 bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log) {
   const bool encrypting = direction == Direction::Encrypt, isPbes1 = m_cipherId == kCipherPbes1;
   static constexpr const char* kContexts[2][2] = {{"decryptPbes2", "decryptPbes1"}, {"encryptPbes2", "encryptPbes1"}};
@@ -175,22 +190,21 @@ bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer&
   XString hashName;
   get_HashAlgorithm(hashName);
   SecretBytes secret;
-  // What was encrypted under a remnant of the password can still be opened, but no more of it is made.
-  if (!secretToBytes(m_pbesPassword, secret, log) && encrypting) return false;
-  if (encrypting && secret.view().find('\0') != std::string_view::npos)
-    return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);
-  const char* const password = asCString(secret);
+  const char* const password = getPbesPassword(direction, secret, log) ? asCString(secret) : nullptr;
   if (!password || !checkHashName(hashName, log)) return false;
 
   const char* const hash = hashName.getUtf8();
   const int cipherId = cryptAlgorithmIdFromName(m_pbesAlgorithm.getUtf8()), rounds = m_iterationCount;
-  if (!isPbes1) {
-    const auto pbes2 = encrypting ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
-    return pbes2(password, hash, cipherId, get_KeyLength(), get_Rc2EffectiveKeyLength(), m_salt, rounds,
-                 m_symmetric.m_iv, in, out, log);
+  if (isPbes1) {
+    if (encrypting) return Pkcs5::Pbes1Encrypt(password, hash, cipherId, m_salt, rounds, in, out, log);
+    return Pkcs5::Pbes1Decrypt(password, hash, cipherId, get_KeyLength(), m_salt, rounds, in, out, log) &&
+           checkPasswordByPadding(in.getSize(), out, log);
   }
-  return encrypting ? Pkcs5::Pbes1Encrypt(password, hash, cipherId, m_salt, rounds, in, out, log)
-                    : Pkcs5::Pbes1Decrypt(password, hash, cipherId, get_KeyLength(), m_salt, rounds, in, out, log);
+  const auto pbes2 = encrypting ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
+  if (!pbes2(password, hash, cipherId, get_KeyLength(), get_Rc2EffectiveKeyLength(), m_salt, rounds, m_symmetric.m_iv,
+             in, out, log))
+    return false;
+  return encrypting || !padsWithPkcs7(cipherId, _qxSymSettings()) || checkPasswordByPadding(in.getSize(), out, log);
 }
 
 // ---- AES_ENCRYPT and AES_DECRYPT of MySQL ----
@@ -234,6 +248,7 @@ bool ClsCrypt2::MySqlAesDecrypt(const XString& hex, const XString& key, XString&
   }
   out.clear();
   return frame.done(_qxCryptAes2().decryptAll(settings, encrypted, plain, frame.log) &&
+                    checkPasswordByPadding(encrypted.getSize(), plain, frame.log) &&
                     bytesToText(plain, out, frame.log));
 }
 

@@ -147,6 +147,28 @@ test('what cannot work is refused, with the reason', () => {
   assert.deepStrictEqual(crypt2({ CryptAlgorithm: 'none' }).DecryptBytes(salted), salted);
 });
 
+test('a wrong password is noticed where the format always pads', () => {
+  const text = Buffer.from('twenty-two bytes long.');
+  for (const CryptAlgorithm of ['pbes1', 'pbes2']) {
+    const encrypted = crypt2({ CryptAlgorithm, PbesPassword: 'right' }).EncryptBytes(text);
+    const wrong = crypt2({ CryptAlgorithm, PbesPassword: 'wrong' });
+    refuses(wrong, /no valid padding/, 'DecryptBytes', encrypted);
+    refuses(wrong, /no valid padding/, 'QxDecryptFile', dir('only copy', encrypted), dir('only copy'));
+    assert.deepStrictEqual(fs.readFileSync(dir('only copy')), encrypted);
+  }
+  const unpadded = crypt2({ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'arc4' });
+  assert.deepStrictEqual(must(unpadded, 'DecryptBytes', unpadded.EncryptBytes(text)), text);
+  refuses(crypt2(), /no valid padding/, 'MySqlAesDecrypt', crypt2().MySqlAesEncrypt('text', 'right'), 'wrong');
+
+  const salted = Buffer.from('Salted__saltsalt'.padEnd(48));
+  const crypt = crypt2();
+  crypt.SetSecretKeyViaPassword('wrong');
+  refuses(crypt, /no valid padding/, 'DecryptBytes', salted);
+  assert.throws(() => inPieces(crypt, 'DecryptBytes', salted, 20), /no valid padding/);
+  crypt.FirstChunk = true;
+  assert.strictEqual(must(crypt, 'DecryptBytes', salted.subarray(16)).length, 32, 'bare data may have no padding');
+});
+
 test('authenticated modes hand out nothing that was altered', () => {
   const plain = crypto.randomBytes(100);
   for (const [name, settings] of [
@@ -239,11 +261,13 @@ test('no secret reaches the log, however verbose', () => {
 test('settings that would weaken the encryption in silence are refused', () => {
   const latin = keyed({ Charset: 'iso-8859-1' });
   refuses(latin, /Charset lacks/, 'GenerateSecretKey', 'пароль');
+  refuses(latin, /Charset lacks/, 'SetMacKeyString', 'пароль');
   latin.SetSecretKeyViaPassword('пароль');
   refuses(latin, /No secret key/, 'EncryptBytes', iv);
   for (const [reason, settings] of [
     [/Charset lacks/, { CryptAlgorithm: 'pbes2', Charset: 'us-ascii', PbesPassword: 'пароль1' }],
     [/zero byte/, { CryptAlgorithm: 'pbes2', Charset: 'utf-16', PbesPassword: 'long' }],
+    [/nothing of the password/, { CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', KeyLength: 0 }],
     [/no mode "gcm"/, { CryptAlgorithm: 'chacha20', CipherMode: 'gcm' }],
   ])
     refuses(keyed(settings), reason, 'EncryptBytes', iv);
