@@ -14,6 +14,18 @@ bool appendOctets(const DerItem& string, DataBuffer& out) {
   return !pieces.failed();
 }
 
+bool joinOctets(const DerItem& string, DataBuffer& storage, std::string_view& out) {
+  OctetPieces pieces(string);
+  if (std::string_view first, second; pieces.next(first) && !pieces.next(second) && !pieces.failed()) {
+    out = first;
+    return true;
+  }
+  storage.clear();
+  if (!appendOctets(string, storage)) return false;
+  out = storage.view();
+  return true;
+}
+
 namespace der {
 
 static std::string bytesOf(const DerWriter& writer) {

@@ -16,6 +16,8 @@ class DataBuffer;
 
 // The other way: the octets of a string that BER may have cut into pieces. False for damaged pieces and without memory.
 bool appendOctets(const DerItem& string, DataBuffer& out);
+// The same as a slice: of the item if it is in one piece, else of `storage`.
+bool joinOctets(const DerItem& string, DataBuffer& storage, std::string_view& out);
 
 namespace der {
 

@@ -74,19 +74,14 @@ bool decryptContentKey(const RecipientInfo& recipient, const DataBuffer& private
          refuse("Failed to decrypt symmetric key.", log);
 }
 
-// Borrows a cipher text that is in one piece.
-bool getCipherText(const DerItem& string, DataBuffer& out) {
-  if (string.constructed) return appendOctets(string, out);
-  out.borrowData(const_cast<char*>(string.content.data()), uint32_t(string.content.size()));
-  return true;
-}
-
 bool symmetricDecrypt(const Pkcs7_EnvelopedData& envelope, const DataBuffer& key, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "symmetricDecrypt");
   ContentCipher cipher;
   if (!cipher.getByAlgorithmIdentifier(envelope.contentEncryptionAlgorithm, key.getSize(), log)) return false;
-  DataBuffer cipherText;
-  if (!getCipherText(envelope.encryptedContent, cipherText)) return refuse("Unrecognized encrypted content ASN.1", log);
+  DataBuffer joined, cipherText;
+  std::string_view bytes;
+  if (!joinOctets(envelope.encryptedContent, joined, bytes)) return refuse("Unrecognized encrypted content ASN.1", log);
+  cipherText.borrowData(const_cast<char*>(bytes.data()), uint32_t(bytes.size()));
   if (log.m_verboseLogging) log.LogDataUint32("numBytesToDecrypt", cipherText.getSize());
   _qxSymSettings settings;
   cipher.fillSettings(key, settings);

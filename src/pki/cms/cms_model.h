@@ -117,6 +117,7 @@ class Pkcs7 {
   // These replace `out` by the content, ALSO WHEN THEY FAIL.
   bool verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log);
   bool unOpaqueSign(DataBuffer& out, SystemCerts& repository, LogBase& log);
+  bool verifyOpaque(std::string_view& out, SystemCerts& repository, LogBase& log);  // a slice, as long as the object
   // From now on only these certificates count as signers, unless the list is empty.
   void expectSigners(CertList certs) { m_expectedSigners.assign(certs.begin(), certs.end()); }
 
@@ -142,6 +143,7 @@ class Pkcs7 {
 
   Type m_type = kNone;
   SecretBytes m_data;
+  DataBuffer m_joinedContent;  // of signed data that came in pieces
   Pkcs7_SignedData m_signed;
   Pkcs7_EnvelopedData m_enveloped;
   std::vector<Ref<Certificate>> m_messageCerts, m_expectedSigners;

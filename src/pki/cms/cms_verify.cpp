@@ -327,15 +327,22 @@ bool Pkcs7::verifyDetachedSignature(DataSource& content, SystemCerts& repository
          verifySignature(content, repository, log);
 }
 
-bool Pkcs7::verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log) {
-  out.clear();
+bool Pkcs7::verifyOpaque(std::string_view& out, SystemCerts& repository, LogBase& log) {
+  out = {};
   if (!isSigned("Cannot verify opaque signature -- not a PKCS7 SignedData object.", log)) return false;
   const LogContextExitor context(log, "verifyOpaqueSignature");
-  if (!appendOctets(m_signed.content, out)) return refuse("Failed to get the signed content.", log);
-  log.LogDataUint32("OriginalContentLen", out.getSize());
+  if (!joinOctets(m_signed.content, m_joinedContent, out)) return refuse("Failed to get the signed content.", log);
+  log.LogDataInt64("OriginalContentLen", int64_t(out.size()));
   MemoryDataSource content;
-  content.initializeMemSource(out.getData(), out.getSize());
+  content.initializeMemSource(out.data(), out.size());
   return verifySignature(content, repository, log);
+}
+
+bool Pkcs7::verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log) {
+  std::string_view content;
+  const bool verified = verifyOpaque(content, repository, log);
+  out.clear();
+  return out.append(content) && verified;
 }
 
 bool Pkcs7::unOpaqueSign(DataBuffer& out, SystemCerts& repository, LogBase& log) {

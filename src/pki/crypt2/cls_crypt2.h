@@ -5,6 +5,7 @@
 // bytes are those of Charset. Encoded: such text in and out. Bd, Sb, Secure, Stream: an object of that class.
 #pragma once
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -277,6 +278,7 @@ class ClsCrypt2 : public ClsFileHelpers,
     }
   };
   struct VerifyFrame;
+  using TakeContent = std::function<bool(const DataBuffer&)>;  // which is verified, and lent for the call
   enum class SignatureForm : bool { Detached, Opaque };
   enum class Direction : bool { Decrypt, Encrypt };
   struct Piece {  // of a message
@@ -341,8 +343,8 @@ class ClsCrypt2 : public ClsFileHelpers,
   template <class Signature>
   bool verifyText(const XString& text, const Signature& signature, LogBase& log);
   bool verifyFile(const XString& path, const DataBuffer& signature, LogBase& log);
-  bool verifyOpaqueSignature(const DataBuffer& signedData, DataBuffer& out, LogBase& log);
-  bool verifyOpaqueSignature(const XString& signedData, DataBuffer& out, LogBase& log);
+  bool verifyOpaqueSignature(const DataBuffer& signedData, const TakeContent& take, LogBase& log);
+  bool verifyOpaqueSignature(const XString& signedData, const TakeContent& take, LogBase& log);
 
   _qxCharset m_charset;
 

@@ -42,6 +42,10 @@ bool toBinary(const DataBuffer& bytes, const char* notice, DataBuffer& out, LogB
   return true;
 }
 
+auto copyInto(DataBuffer& out) {
+  return [&out](const DataBuffer& content) { return out.copyFrom(content); };
+}
+
 }  // namespace
 
 // However a verification fails, the signers of the one before must be gone.
@@ -155,7 +159,7 @@ bool ClsCrypt2::VerifyP7S(const XString& dataPath, const XString& signaturePath)
 
 // ---- opaque ----
 
-bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, DataBuffer& out, LogBase& log) {
+bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, const TakeContent& take, LogBase& log) {
   const LogContextExitor context(log, "verifyOpaqueSignature");
   if (signedData.isEmpty()) return refuse("No input data to verify", log);
   DataBuffer binary;
@@ -163,58 +167,58 @@ bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, DataBuffer& 
   if (!toBinary(signedData, "Input file contains only 7bit bytes, perhaps this is Base64 encoded data?", binary, log) ||
       !loadSignature(binary, message, log))
     return false;
-  const bool verified = message.verifyOpaque(out, *getSystemCerts(), log);
+  std::string_view bytes;
+  const bool verified = message.verifyOpaque(bytes, *getSystemCerts(), log);
   setLastSigningCertInfo(message, log);
-  if (!verified) out.clear();
-  return verified;
+  DataBuffer content;
+  lend(bytes, content);
+  return verified && take(content);
 }
 
-bool ClsCrypt2::verifyOpaqueSignature(const XString& signedData, DataBuffer& out, LogBase& log) {
+bool ClsCrypt2::verifyOpaqueSignature(const XString& signedData, const TakeContent& take, LogBase& log) {
   const std::string_view body = withoutPemLines(signedData.view());
   const bool isPem = body.size() < signedData.view().size();
   XString bare;
   DataBuffer decoded;
   if (isPem && !bare.setFromUtf8N(body.data(), body.size())) return false;
-  return decodeInput(isPem ? bare : signedData, decoded, log) && verifyOpaqueSignature(decoded, out, log);
+  return decodeInput(isPem ? bare : signedData, decoded, log) && verifyOpaqueSignature(decoded, take, log);
 }
 
 bool ClsCrypt2::OpaqueVerifyBytes(const DataBuffer& signedData, DataBuffer& out) {
   VerifyFrame frame(*this, "OpaqueVerifyBytes");
-  return frame.done(verifyOpaqueSignature(signedData, out, frame.log));
+  return frame.done(verifyOpaqueSignature(signedData, copyInto(out), frame.log));
 }
 
 bool ClsCrypt2::OpaqueVerifyBytesENC(const XString& signedData, DataBuffer& out) {
   VerifyFrame frame(*this, "OpaqueVerifyBytesENC");
-  return frame.done(verifyOpaqueSignature(signedData, out, frame.log));
+  return frame.done(verifyOpaqueSignature(signedData, copyInto(out), frame.log));
 }
 
 bool ClsCrypt2::OpaqueVerifyString(const DataBuffer& signedData, XString& out) {
   VerifyFrame frame(*this, "OpaqueVerifyString");
-  DataBuffer bytes;
-  return frame.done(verifyOpaqueSignature(signedData, bytes, frame.log) && bytesToText(bytes, out, frame.log));
+  const auto convert = [&](const DataBuffer& content) { return bytesToText(content, out, frame.log); };
+  return frame.done(verifyOpaqueSignature(signedData, convert, frame.log));
 }
 
 bool ClsCrypt2::OpaqueVerifyStringENC(const XString& signedData, XString& out) {
   VerifyFrame frame(*this, "OpaqueVerifyStringENC");
-  DataBuffer bytes;
-  if (!verifyOpaqueSignature(signedData, bytes, frame.log))
-    return refuse("Failed to verify opaque signature.", frame.log);
-  return frame.done(bytesToText(bytes, out, frame.log));
+  const auto convert = [&](const DataBuffer& content) { return bytesToText(content, out, frame.log); };
+  return frame.done(verifyOpaqueSignature(signedData, convert, frame.log) ||
+                    refuse("Failed to verify opaque signature.", frame.log));
 }
 
 bool ClsCrypt2::OpaqueVerifyBd(ClsBinData* data) {
   VerifyFrame frame(*this, "OpaqueVerifyBd");
-  DataBuffer signedData, bytes;
-  return frame.done(copyBytesOf(data, signedData, frame.log) && verifyOpaqueSignature(signedData, bytes, frame.log) &&
-                    data->takeBytes(bytes));
+  DataBuffer signedData, content;
+  return frame.done(copyBytesOf(data, signedData, frame.log) &&
+                    verifyOpaqueSignature(signedData, copyInto(content), frame.log) && data->takeBytes(content));
 }
 
 bool ClsCrypt2::VerifyP7M(const XString& signedPath, const XString& outPath) {
   VerifyFrame frame(*this, "VerifyP7M");
-  DataBuffer signedData, bytes;
-  return frame.done(signedData.loadFileX(signedPath, frame.log) &&
-                    verifyOpaqueSignature(signedData, bytes, frame.log) &&
-                    saveStaged(bytes, outPath, signedPath, frame.log));
+  DataBuffer signedData;
+  const auto save = [&](const DataBuffer& content) { return saveStaged(content, outPath, signedPath, frame.log); };
+  return frame.done(signedData.loadFileX(signedPath, frame.log) && verifyOpaqueSignature(signedData, save, frame.log));
 }
 
 // ---- signers ----
