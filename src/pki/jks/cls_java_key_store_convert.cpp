@@ -16,6 +16,7 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
   const LogContextExitor context(log, "addPfx");
   log.LogDataLong("numPfxCerts", pfx.get_NumCerts());
   log.LogDataLong("numPfxPrivateKeys", pfx.get_NumPrivateKeys());
+  if (!pfx.getPkcs12().checkNoKeyIsLeftOut(log)) return false;
   int numKeys = 0;
   for (int i = 0; i < pfx.get_NumCerts(); i++) {
     const LogContextExitor certContext(log, "certWithinPfx");

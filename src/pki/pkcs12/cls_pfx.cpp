@@ -215,6 +215,7 @@ bool ClsPfx::pfxToPem(const PemExport& form, XString& out, LogBase& log) {
   out.clear();
   StringBuffer& text = out.getUtf8Sb_rw();
   if (!form.noKeys) {
+    if (!m_pkcs12.checkNoKeyIsLeftOut(log)) return false;
     log.LogDataLong("numKeys", m_pkcs12.numPrivateKeys());
     for (int i = 0; i < m_pkcs12.numPrivateKeys(); i++) {
       if (!form.appendKey(*m_pkcs12.getPrivateKey(i), text, log)) return false;

@@ -113,7 +113,10 @@ class Decryption {
   }
   bool readIterations(const DerItem& item, int unreadable) {
     int64_t count;
-    if (!item.getInt(count) || !checkIterationCount(count, m_log)) return fail(unreadable);
+    int64_t* const left = m_password.roundsLeft;
+    if (!item.getInt(count) || !checkIterationCount(count, m_log, left ? *left : kMostIterations))
+      return fail(unreadable);
+    if (left) *left -= count;
     m_iterations = int(count);
     return true;
   }

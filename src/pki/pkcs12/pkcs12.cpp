@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <map>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 
@@ -22,6 +22,11 @@ static std::string fingerprintOf(const Certificate& cert) {
 }
 
 void Pkcs12::clear() { *this = {}; }
+
+bool Pkcs12::checkNoKeyIsLeftOut(LogBase& log) const {
+  return !m_hasLeftOutKey ||
+         refuse("The loaded PFX has a private key that could not be read. The result would lack it.", log);
+}
 
 Certificate* Pkcs12::getCert(int index) const {
   return size_t(index) < m_certs.size() ? m_certs[size_t(index)].get() : nullptr;

@@ -21,6 +21,8 @@ class Pkcs12 {
   bool pkcs12FromDb(const DataBuffer& pfxDer, const XString& password, LogBase& log);
   bool pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) const;  // replaces out
   void clear();
+  // Before the keys are written elsewhere: false when one of the file could not be read, and would now get lost.
+  bool checkNoKeyIsLeftOut(LogBase& log) const;
 
   // What these return stays the container's; null for an index out of range.
   int numCerts() const { return int(m_certs.size()); }
@@ -46,6 +48,7 @@ class Pkcs12 {
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
   std::unordered_set<std::string> m_loadedSubjects, m_keyFingerprints;
+  bool m_hasLeftOutKey = false;
 };
 
 }  // namespace tolvane

@@ -22,9 +22,8 @@ PbePassword::Form PbePassword::otherForm() const {
   return text.getSizeUtf16() >= kCutPasswordBytes ? kCut : kStandard;
 }
 
-bool checkIterationCount(int64_t iterations, LogBase& log) {
-  constexpr int64_t kMostIterations = 100'000'000;
-  if (iterations >= 0 && iterations <= kMostIterations) return true;
+bool checkIterationCount(int64_t iterations, LogBase& log, int64_t most) {
+  if (iterations >= 0 && iterations <= most) return true;
   log.LogError("The iteration count is out of range.");
   log.LogDataInt64("iterationCount", iterations);
   return false;
@@ -127,12 +126,12 @@ struct MacData {
   int64_t iterations = 1;
 };
 
-// The octets of the authSafe: ContentInfo { type, [0] { OCTET STRING } }.
+// The octets of the authSafe: ContentInfo { type, [0] { OCTET STRING } }. All that the reader will take is covered.
 bool readAuthenticatedContent(DerReader contentInfo, DataBuffer& out, LogBase& log) {
   DerItem type, wrapper, octets;
   if (!contentInfo.next(type) || !contentInfo.next(wrapper)) return refuse("Unexpected ASN.1 (2)", log);
   if (!contentInfo.inside(wrapper).read(AsnTag::OctetString, octets)) return refuse("Unexpected ASN.1 (3)", log);
-  if (!appendOctets(octets, out) || out.isEmpty())
+  if (!appendOctets(wrapper, out) || out.isEmpty())
     return refuse("Failed to get data to be digested for password verification.", log);
   return true;
 }

@@ -22,10 +22,13 @@ struct PbePassword {
 
   const XString& text;
   Form form = kStandard;
+  int64_t* roundsLeft = nullptr;  // shared by the many decryptions of one file; each takes its count of rounds off
 };
 
+inline constexpr int64_t kMostIterations = 100'000'000;
+
 // False, with the number in the log, for a count of rounds that would block the process for hours.
-bool checkIterationCount(int64_t iterations, LogBase& log);
+bool checkIterationCount(int64_t iterations, LogBase& log, int64_t most = kMostIterations);
 
 class Pkcs12Crypto {
  public:

@@ -118,9 +118,9 @@ class Pkcs12::Reader {
   // Only a MAC tells beforehand which form of the password the writer used.
   template <class Decrypt>
   bool withPassword(Decrypt decrypt) {
-    const PbePassword password{m_passwords.contents, m_form};
+    const PbePassword password{m_passwords.contents, m_form, &m_roundsLeft};
     return decrypt(password) ||
-           (password.otherForm() != m_form && decrypt(PbePassword{password.text, password.otherForm()}));
+           (password.otherForm() != m_form && decrypt(PbePassword{password.text, password.otherForm(), &m_roundsLeft}));
   }
 
   bool processContentInfo(const DerItem& info) {
@@ -181,18 +181,20 @@ class Pkcs12::Reader {
     auto key = std::make_unique<UnshroudedKey2>();
     key->bagAttrs.getSafeBagAttributes(bag, m_log);
     int failPoint = 0;
-    const auto unshroud = [&](const PbePassword& password) {
-      if (encryptedPkcs8ToKey(typed.value.content, password, key->key, failPoint, m_log)) return true;
+    const auto open = [&](const PbePassword& password) {
+      const std::string_view der = typed.value.content;
+      if (typed.type == kOidKeyBag ? plainPkcs8ToKey(der, key->key, failPoint, m_log)
+                                   : encryptedPkcs8ToKey(der, password, key->key, failPoint, m_log))
+        return true;
       m_log.LogDataLong("failPoint", failPoint);
-      return failPoint == kFailPointEd25519;
+      return failPoint == kFailPointEd25519;  // the password was right
     };
-    const bool loaded = typed.type == kOidKeyBag ? key->key.loadAnyDer(SecretBytes(typed.value.content), m_log)
-                                                 : withPassword(unshroud);
-    if (failPoint == kFailPointEd25519) {
+    if (!withPassword(open) || !key->key.isPrivateKey()) {
+      m_target.m_hasLeftOutKey |= !m_passwords.skipPrivateKeys;
+      if (failPoint != kFailPointEd25519) return false;
       m_log.LogInfo("The key is left out; its certificate can still be used.");
       return true;
     }
-    if (!loaded || !key->key.isPrivateKey()) return false;
     m_target.m_privateKeys.push_back(std::move(key));
     return true;
   }
@@ -214,6 +216,7 @@ class Pkcs12::Reader {
   Pkcs12& m_target;
   const Passwords m_passwords;
   PbePassword::Form m_form = PbePassword::kStandard;
+  int64_t m_roundsLeft = kMostIterations;
   LogBase& m_log;
 };
 

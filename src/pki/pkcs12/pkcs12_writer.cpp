@@ -82,6 +82,7 @@ bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) 
   const LogContextExitor context(log, "pkcs12ToDb");
   out.clear();
   if (m_certs.empty()) return refuse("No certificates are contained within this PKCS12.", log);
+  if (!checkNoKeyIsLeftOut(log)) return false;
   std::string safe;
   if (!writeAuthenticatedSafe(*this, password, safe, log)) return refuse("Failed to write AuthenticatedSafe", log);
   DataBuffer salt, mac;

@@ -19,6 +19,20 @@ static bool readCipherText(DerReader& parts, DataBuffer& out) {
   return parts.read(AsnTag::OctetString, octets) && appendOctets(octets, out);
 }
 
+static bool loadPrivateKeyInfo(Asn1& node, _qxPublicKey& key, int& failPoint, LogBase& log) {
+  StringBuffer algorithm;
+  if (!node.getOidByIndexPath("21", algorithm) || !algorithm.equals("1.3.101.112")) return key.loadAnyAsn(node, log);
+  failPoint = kFailPointEd25519;
+  return refuse("Ed25519 keys in PKCS8 are not supported.", log);
+}
+
+bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, LogBase& log) {
+  key.clear();
+  failPoint = 0;
+  const DecodedAsn node(der, log);
+  return node && loadPrivateKeyInfo(*node, key, failPoint, log);
+}
+
 bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
                          LogBase& log) {
   key.clear();
@@ -40,11 +54,9 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
   if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", plainText.getSize());
   const DecodedAsn node(plainText.view(), log);
   failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
-  if (StringBuffer oid; node && node->getOidByIndexPath("21", oid) && oid.equals("1.3.101.112")) {
-    failPoint = kFailPointEd25519;
-    return refuse("Ed25519 keys in PKCS8 are not supported.", log);
-  }
-  return (node && key.loadAnyAsn(*node, log)) || refuse("Password may be incorrect.", log);
+  if (node && loadPrivateKeyInfo(*node, key, failPoint, log)) return true;
+  if (failPoint != kFailPointEd25519) log.LogError("Password may be incorrect.");
+  return false;
 }
 
 bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log) {

@@ -19,6 +19,7 @@ bool isEncryptedPkcs8(Asn1& node);
 // Loads a PrivateKeyInfo, or an EncryptedPrivateKeyInfo in any scheme of pki/pkcs12/pbe.h. After a failure the key is
 // empty, and `failPoint` tells the step.
 bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log);
+bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, LogBase& log);
 // The same for the bytes of an encrypted key, with the password in the one form that is given.
 bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
                          LogBase& log);

@@ -153,3 +153,15 @@ test('neither password nor key reaches the log', () => {
   for (const secret of ['secret', d.toString('hex'), d.toString('base64')])
     assert.ok(!log.toLowerCase().includes(secret.toLowerCase()), secret);
 });
+
+test('the rounds of all keys of a file count together', () => {
+  const item = (tag, content) => `${tag}81${(content.length / 2).toString(16).padStart(2, '0')}${content}`;
+  const typed = (arcs, value) => item('30', item('06', `2a864886f70d01${arcs}`) + item('a0', value));
+  const scheme = (rounds) => item('30', `060a2a864886f70d010c0103${item('30', `040100${item('02', rounds)}`)}`);
+  const bag = (rounds) => typed('0c0a0102', item('30', `${scheme(rounds)}0408${'00'.repeat(8)}`));
+  const data = (content) => typed('0701', item('04', item('30', content)));
+  const hostile = item('30', `020103${data(data(bag('01') + bag('05f5e100')))}`);
+  const pfx = new tolvane.Pfx();
+  assert.strictEqual(pfx.LoadPfxEncoded(hostile, 'hex', 'pw'), false);
+  assert.match(pfx.LastErrorText, /iterationCount: 100000000/);
+});

@@ -73,13 +73,23 @@ test('encrypted keys go both ways, and with their certificates into a PFX', () =
   }
 });
 
-test('an Ed25519 certificate comes out of its PFX, without the key', () => {
+test('an Ed25519 certificate comes out of its PFX without the key, and nothing is written that would lack it', () => {
   const key = dir('key', pkcs8(newKey('ed25519')));
   const pem = openssl('req', '-x509', '-key', key, '-subj', '/CN=me');
-  const cert = new tolvane.Cert();
-  must(cert, 'LoadPfxData', openssl('pkcs12', '-export', '-in', dir('cert', pem), '-inkey', key, '-passout', 'pass:pw'), 'pw');
-  assert.match(cert.LastErrorText, /The key is left out/);
-  assert.deepStrictEqual([cert.ExportCertDer(), cert.HasPrivateKey()], [new crypto.X509Certificate(pem).raw, false]);
+  for (const cipher of ['AES-256-CBC', 'NONE']) {
+    const file = openssl('pkcs12', '-export', '-in', dir('cert', pem), '-inkey', key, '-keypbe', cipher, '-passout', 'pass:pw');
+    const [cert, pfx] = [new tolvane.Cert(), new tolvane.Pfx()];
+    must(cert, 'LoadPfxData', file, 'pw');
+    assert.match(cert.LastErrorText, /The key is left out/);
+    assert.deepStrictEqual([cert.ExportCertDer(), cert.HasPrivateKey()], [new crypto.X509Certificate(pem).raw, false]);
+
+    must(pfx, 'LoadPfxBytes', file, 'pw');
+    must(pfx, 'ToPemEx', false, true, false, false, '', '');
+    for (const write of [() => pfx.ToFile('new', dir('lossy')), () => pfx.ToPem(), () => pfx.ToJavaKeyStore('a', 'pw')]) {
+      assert.ok(!write(), `${write}`);
+      assert.match(pfx.LastErrorText, /would lack it/);
+    }
+  }
 });
 
 test('keytool lists what ToJks makes', () => {
