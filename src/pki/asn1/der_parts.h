@@ -14,6 +14,8 @@ namespace tolvane {
 
 class DataBuffer;
 
+inline DerReader berInside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
+
 // The other way: the octets of a string that BER may have cut into pieces. False for damaged pieces and without memory.
 bool appendOctets(const DerItem& string, DataBuffer& out);
 // The same as a slice: of the item if it is in one piece, else of `storage`.

@@ -54,8 +54,6 @@ const Row* findRow(const Row (&table)[n], Predicate fits) {
   return row == table + n ? nullptr : row;
 }
 
-DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
-
 // The identifier in an explicit tag. Its OID is empty when there is something else.
 AlgorithmIdentifier algorithmIn(std::string_view bytes) {
   DerReader reader(bytes, DerReader::Ber);
@@ -126,7 +124,7 @@ void AlgorithmIdentifier::logAlgorithmIdentifier(LogBase& log) const {
 
 RsaParameters::RsaParameters(const AlgorithmIdentifier& algorithm)
     : hashOid(CmsDigest::withId(kHashSha1)->oid), maskOid(kOidMgf1), maskHashOid(hashOid) {
-  DerReader fields = inside(algorithm.parameters);
+  DerReader fields = berInside(algorithm.parameters);
   DerItem field, salt;
   if (fields.readContext(0, field)) hashOid = algorithmIn(field.content).oid;
   if (fields.readContext(1, field)) {
@@ -135,7 +133,7 @@ RsaParameters::RsaParameters(const AlgorithmIdentifier& algorithm)
     maskHashOid = algorithmIn(mask.parameters.whole).oid;
   }
   if (!fields.readContext(2, field)) return;
-  if (inside(field).read(AsnTag::Integer, salt))
+  if (berInside(field).read(AsnTag::Integer, salt))
     salt.getInt(saltLength);
   else
     label = algorithmIn(field.content).parameters.content;
@@ -188,7 +186,7 @@ std::string ContentCipher::toAsn() const {
 bool ContentCipher::readParameters(DerItem parameters) {
   if (m_kind->ivBytes == 0) return true;
   if (cipherId() == kCipherRc2) {
-    DerReader parts = inside(parameters);
+    DerReader parts = berInside(parameters);
     DerItem number;
     int64_t version;
     if (!parts.read(AsnTag::Integer, number) || !number.getInt(version) || version < 0 || version > kLongestKeyBits ||

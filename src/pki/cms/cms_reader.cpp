@@ -27,11 +27,9 @@ constexpr struct {
     {"Failed to load PKCS7_ENCRYPTED_DATA XML", nullptr},
 };
 
-DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
-
 // The fields of a content that follow its version.
 bool enterContent(const DerItem& sequence, DerReader& fields) {
-  fields = inside(sequence);
+  fields = berInside(sequence);
   DerItem version;
   return sequence.is(AsnTag::Sequence) && fields.read(AsnTag::Integer, version);
 }
@@ -126,7 +124,7 @@ bool Pkcs7::readContentInfo(std::string_view bytes, Type hint, Type& type, DerIt
   DerItem whole, first, wrapping;
   if (!DerReader(bytes, DerReader::Ber).next(whole)) return refuse("Failed to decode DER.", log);
   if (!whole.is(AsnTag::Sequence)) return refuse("Expected PKCS7 to begin with a sequence tag.", log);
-  DerReader parts = inside(whole);
+  DerReader parts = berInside(whole);
   if (!parts.next(first)) return refuse("XML has no first child.", log);
   if (int64_t version; first.is(AsnTag::Integer) && first.getInt(version) && version == 0) {
     type = std::max(hint, kData);

@@ -1,12 +1,12 @@
 #include "pki/jks/key_protector.h"
 
 #include "core/cstring.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/xstring.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
-#include "pki/asn1/der_writer.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/pkcs12/pkcs8.h"
 
 namespace tolvane {
@@ -56,10 +56,7 @@ bool jksEncrypt(const XString& password, const DataBuffer& plain, DataBuffer& ou
   out.clear();
   if (plain.getSize() < kShortestKey) return false;
   DataBuffer salt, check;
-  if (!appendGlobalRandomBytes(kDigestLength, salt)) {
-    log.LogError("Failed to generate random data.");
-    return false;
-  }
+  if (!appendGlobalRandomBytes(kDigestLength, salt)) return refuse("Failed to generate random data.", log);
   digestWithPassword(password, plain.view(), check);
   return out.appendDb(salt) && appendUnderKeyStream(password, salt.view(), plain.view(), out) && out.appendDb(check);
 }
@@ -68,17 +65,9 @@ bool encapsulateJks(const DataBuffer& pkcs8Der, const XString& password, DataBuf
   const LogContextExitor context(log, "encapsulateJks");
   out.clear();
   DataBuffer protectedKey;
-  if (!jksEncrypt(password, pkcs8Der, protectedKey, log)) {
-    log.LogError("JKS encrypt failed.");
-    return false;
-  }
-  DerWriter algorithm;
-  algorithm.item(AsnTag::Null, {});
-  algorithm.item(AsnTag::Oid, kJksKeyProtector);
-  algorithm.header(AsnTag::Sequence, algorithm.size());
-  if (algorithm.ok() && writeEncryptedPkcs8(algorithm.written(), protectedKey, out)) return true;
-  log.LogError("PKCS8 encode to DER failed.");
-  return false;
+  if (!jksEncrypt(password, pkcs8Der, protectedKey, log)) return refuse("JKS encrypt failed.", log);
+  return writeEncryptedPkcs8(der::sequence({der::oid(kJksKeyProtector), der::kNull}), protectedKey, out) ||
+         refuse("PKCS8 encode to DER failed.", log);
 }
 
 }  // namespace tolvane

@@ -11,7 +11,7 @@
 #include "crypto/password/pkcs5.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
-#include "pki/asn1/der_writer.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/jks/java_stream.h"
 #include "pki/pkcs12/pkcs12_kdf.h"
 
@@ -22,7 +22,7 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr size_t kSaltBytes = 8;
-constexpr char kIterations = 20;
+constexpr int kIterations = 20;
 
 struct Piece {
   enum Kind {
@@ -182,14 +182,10 @@ bool SealedKey::sealKey(const XString& password, std::string_view key, std::stri
   if (!appendGlobalRandomBytesLog(kSaltBytes, salt, log) ||
       !Pkcs5::PbeWithMd5AndTripleDes(true, password.getAnsi(), salt, kIterations, object, cipherText, log))
     return false;
-  DerWriter params;
-  params.integer({&kIterations, 1});
-  params.item(AsnTag::OctetString, salt.view());
-  params.header(AsnTag::Sequence, params.size());
-  encodedParams = params.written();
+  encodedParams = der::sequence({der::octets(salt.view()), der::integer(kIterations)});
   encryptedContent = cipherText.view();
   paramsAlg = sealAlg = "PBEWithMD5AndTripleDES";
-  return params.ok();
+  return true;
 }
 
 bool SealedKey::unsealKey(const XString& password, DataBuffer& key, std::string& algorithm, LogBase& log) const {

@@ -7,7 +7,7 @@
 #include "crypto/cipher/rc2.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/password/pkcs5.h"
-#include "pki/asn1/der_writer.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/asn1/oid.h"
 #include "pki/jks/key_protector.h"
 
@@ -70,7 +70,7 @@ class Decryption {
       : m_password(password), m_cipherText(cipherText), m_out(out), m_failPoint(failPoint), m_log(log) {}
 
   bool run(const DerItem& algorithm) {
-    DerReader parts = inside(algorithm);
+    DerReader parts = berInside(algorithm);
     DerItem oid;
     if (!expect(parts, AsnTag::Oid, oid, 5, 6)) return false;
     if (oid.content.empty()) return fail(7);
@@ -88,8 +88,6 @@ class Decryption {
   }
 
  private:
-  static DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
-
   bool fail(int point) {
     m_failPoint = point;
     return false;
@@ -129,7 +127,7 @@ class Decryption {
     if (!pkcs12 && !pbes1 && oid != kMd5AndTripleDes) return refuse("Unrecognized OID", oid, 48);
     DerItem parameters, salt, count;
     if (!expect(parts, AsnTag::Sequence, parameters, 49, 51)) return false;
-    parts = inside(parameters);
+    parts = berInside(parameters);
     if (!expect(parts, AsnTag::OctetString, salt, 52, 53) || !expect(parts, AsnTag::Integer, count, 54, 55) ||
         !readIterations(count, 57))
       return false;
@@ -150,9 +148,9 @@ class Decryption {
   bool pbes2(DerReader parts) {
     DerItem parameters, derivation, encryption;
     if (!expect(parts, AsnTag::Sequence, parameters, 9, 11)) return false;
-    parts = inside(parameters);
+    parts = berInside(parameters);
     if (!expect(parts, AsnTag::Sequence, derivation, 12, 14) || !expect(parts, AsnTag::Sequence, encryption, 15, 17) ||
-        !readPbkdf2(inside(derivation)) || !readEncryptionScheme(inside(encryption)))
+        !readPbkdf2(berInside(derivation)) || !readEncryptionScheme(berInside(encryption)))
       return false;
     if (m_log.m_verboseLogging) {
       m_log.LogDataUint32("saltSize", m_salt.getSize());
@@ -170,7 +168,7 @@ class Decryption {
     if (!expect(parts, AsnTag::Oid, oid, 18, 19)) return false;
     if (oid.content != kPbkdf2) return refuse("Expected PBKDF2 OID (1.2.840.113549.1.5.12)", oid.content, 20);
     if (!expect(parts, AsnTag::Sequence, parameters, 21, 23)) return false;
-    parts = inside(parameters);
+    parts = berInside(parameters);
     if (!expect(parts, AsnTag::OctetString, salt, 24, 25) || !expect(parts, AsnTag::Integer, count, 26, 27) ||
         !readIterations(count, 29))
       return false;
@@ -180,7 +178,7 @@ class Decryption {
         (!keyLength.getInt(m_keyBytes) || m_keyBytes < 0 || m_keyBytes > kLongestRc2Key))
       return fail(30);
     if (!parts.read(AsnTag::Sequence, hmac)) return true;
-    const auto* const known = inside(hmac).read(AsnTag::Oid, oid) ? findByOid(kHmacs, oid.content) : nullptr;
+    const auto* const known = berInside(hmac).read(AsnTag::Oid, oid) ? findByOid(kHmacs, oid.content) : nullptr;
     if (!known) return refuse("Unrecognized PBKDF2 pseudorandom function OID", oid.content, 20);
     m_hash = known->hash;
     return true;
@@ -206,7 +204,7 @@ class Decryption {
     DerItem parameters, versionItem;
     int64_t version;
     if (!expect(parts, AsnTag::Sequence, parameters, 33, 35)) return false;
-    parts = inside(parameters);
+    parts = berInside(parameters);
     if (!expect(parts, AsnTag::Integer, versionItem, 36, 37)) return false;
     if (!versionItem.getInt(version) || version < 0 || version > kLongestRc2Key * 8) return fail(38);
     m_rc2Bits = int(rc2BitsOfVersion(uint32_t(version)));
@@ -227,34 +225,17 @@ class Decryption {
   int m_rc2Bits = 0;
 };
 
-void writeNumber(uint32_t number, DerWriter& writer) {
-  const char bytes[] = {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
-  writer.integer({bytes, sizeof bytes});
+std::string algorithmOf(std::string_view oid, std::string_view parameters) {
+  return der::sequence({der::oid(oid), parameters});
 }
 
-// Makes an AlgorithmIdentifier of what was written since the mark.
-void writeAlgorithm(std::string_view oid, size_t mark, DerWriter& writer) {
-  writer.item(AsnTag::Oid, oid);
-  writer.header(AsnTag::Sequence, writer.size() - mark);
-}
-
-void writePbes2Algorithm(const Pbes2Params& params, std::string_view cipherOid, DerWriter& writer) {
-  writer.item(AsnTag::OctetString, params.iv);
-  if (params.cipherId == kCipherRc2) {
-    writeNumber(rc2VersionOfBits(params.rc2EffectiveBits), writer);
-    writer.header(AsnTag::Sequence, writer.size());
-  }
-  writeAlgorithm(cipherOid, 0, writer);
-
-  const size_t derivation = writer.size();
-  if (params.cipherId == kCipherRc2) writeNumber(params.keyBits / 8, writer);
-  writeNumber(params.iterations, writer);
-  writer.item(AsnTag::OctetString, params.salt);
-  writer.header(AsnTag::Sequence, writer.size() - derivation);
-  writeAlgorithm(kPbkdf2, derivation, writer);
-
-  writer.header(AsnTag::Sequence, writer.size());
-  writeAlgorithm(kPbes2, 0, writer);
+std::string pbes2Algorithm(const Pbes2Params& params, std::string_view cipherOid) {
+  const bool isRc2 = params.cipherId == kCipherRc2;
+  const std::string derivation = der::sequence(
+      {der::octets(params.salt), der::integer(params.iterations), isRc2 ? der::integer(params.keyBits / 8) : ""});
+  std::string encryption = der::octets(params.iv);
+  if (isRc2) encryption = der::sequence({der::integer(rc2VersionOfBits(params.rc2EffectiveBits)), encryption});
+  return algorithmOf(kPbes2, der::sequence({algorithmOf(kPbkdf2, derivation), algorithmOf(cipherOid, encryption)}));
 }
 
 }  // namespace
@@ -266,7 +247,7 @@ const KeyCipher* pkcs12CipherFor(std::string_view oid) {
 
 bool isPbes2(const DerItem& algorithm) {
   DerItem oid;
-  return DerReader(algorithm.content, DerReader::Ber).read(AsnTag::Oid, oid) && oid.content == kPbes2;
+  return berInside(algorithm).read(AsnTag::Oid, oid) && oid.content == kPbes2;
 }
 
 bool pbeDecrypt(const DerItem& algorithm, const PbePassword& password, const DataBuffer& cipherText, DataBuffer& out,
@@ -289,11 +270,9 @@ bool pbes2Encrypt(const Pbes2Params& params, const XString& password, const Data
     log.LogDataUint32("numBits", params.keyBits);
     return false;
   }
-  DerWriter writer;
-  writePbes2Algorithm(params, named->oid, writer);
   DataBuffer salt, iv;
   algorithm.clear();
-  return writer.appendTo(algorithm) && salt.append(params.salt) && iv.append(params.iv) &&
+  return algorithm.append(pbes2Algorithm(params, named->oid)) && salt.append(params.salt) && iv.append(params.iv) &&
          Pkcs5::Pbes2Encrypt(password.getAnsi(), "sha1", params.cipherId, int(params.keyBits),
                              int(params.rc2EffectiveBits), salt, int(params.iterations), iv, plainText, out, log);
 }

@@ -81,17 +81,13 @@ bool Pkcs12Crypto::deriveKey(const PbePassword& password, std::string_view salt,
 
 static bool deriveKeyAndIv(const PbePassword& password, const KeyCipher& cipher, std::string_view salt,
                            uint32_t iterations, DataBuffer& key, DataBuffer& iv, LogBase& log) {
-  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kCipherKey, iterations, kHashSha1, cipher.keyBytes, key,
-                               log)) {
-    log.LogError("PKCS12 derive key failed.");
-    return false;
-  }
-  const uint32_t ivLength = cipher.mode == KeyCipher::kStream ? 0 : cipher.id == kCipherAes ? 16 : 8;
-  if (!Pkcs12Crypto::deriveKey(password, salt, Pkcs12Crypto::kIv, iterations, kHashSha1, ivLength, iv, log)) {
-    log.LogError("PKCS12 derive IV failed.");
-    return false;
-  }
-  return true;
+  const auto derive = [&](Pkcs12Crypto::Purpose purpose, uint32_t numBytes, DataBuffer& out, const char* failure) {
+    return Pkcs12Crypto::deriveKey(password, salt, purpose, iterations, kHashSha1, numBytes, out, log) ||
+           refuse(failure, log);
+  };
+  const uint32_t ivBytes = cipher.mode == KeyCipher::kStream ? 0 : cipher.id == kCipherAes ? 16 : 8;
+  return derive(Pkcs12Crypto::kCipherKey, cipher.keyBytes, key, "PKCS12 derive key failed.") &&
+         derive(Pkcs12Crypto::kIv, ivBytes, iv, "PKCS12 derive IV failed.");
 }
 
 bool Pkcs12Crypto::decryptPkcs12(const PbePassword& password, const KeyCipher& cipher, std::string_view salt,

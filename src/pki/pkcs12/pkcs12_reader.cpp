@@ -17,13 +17,11 @@ namespace tolvane {
 
 namespace {
 
-DerReader inside(const DerItem& item) { return DerReader(item.content, DerReader::Ber); }
-
 // The members of the SEQUENCE that the bytes begin with. False when one of them is damaged.
 bool readSequenceOf(std::string_view bytes, std::vector<DerItem>& members) {
   DerItem item;
   if (!DerReader(bytes, DerReader::Ber).read(AsnTag::Sequence, item)) return false;
-  DerReader reader = inside(item);
+  DerReader reader = berInside(item);
   while (reader.next(item)) members.push_back(item);
   return !reader.failed();
 }
@@ -31,7 +29,7 @@ bool readSequenceOf(std::string_view bytes, std::vector<DerItem>& members) {
 // The shape of a ContentInfo, a SafeBag and a CertBag alike: SEQUENCE { OID, [0] value }.
 struct TypedValue {
   explicit TypedValue(const DerItem& sequence) {
-    DerReader parts = inside(sequence);
+    DerReader parts = berInside(sequence);
     if (DerItem oid; parts.read(AsnTag::Oid, oid) && parts.readContext(0, value)) type = oid.content;
   }
 
@@ -202,7 +200,8 @@ class Pkcs12::Reader {
   bool processCertBag(const DerItem& bag) {
     DerItem certBag;
     DataBuffer der;
-    if (!inside(TypedValue(bag).value).read(AsnTag::Sequence, certBag) || !appendOctets(TypedValue(certBag).value, der))
+    if (!berInside(TypedValue(bag).value).read(AsnTag::Sequence, certBag) ||
+        !appendOctets(TypedValue(certBag).value, der))
       return false;
     Ref<Certificate> cert = Certificate::certCreateFromDer(der.view(), nullptr, m_log);
     if (!cert) return false;

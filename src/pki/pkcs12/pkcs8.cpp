@@ -6,7 +6,6 @@
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_parts.h"
-#include "pki/asn1/der_writer.h"
 
 namespace tolvane {
 
@@ -88,12 +87,8 @@ bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& 
 }
 
 bool writeEncryptedPkcs8(std::string_view algorithm, const DataBuffer& cipherText, DataBuffer& out) {
-  DerWriter writer;
-  writer.item(AsnTag::OctetString, cipherText.view());
-  writer.bytes(algorithm);
-  writer.header(AsnTag::Sequence, writer.size());
   out.clear();
-  return writer.appendTo(out);
+  return out.append(der::sequence({algorithm, der::octets(cipherText.view())}));
 }
 
 bool encapsulatePbes2(const DataBuffer& pkcs8Der, const XString& password, const Pbes2Params& params, DataBuffer& out,

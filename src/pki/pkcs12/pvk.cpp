@@ -43,13 +43,12 @@ bool privateKeyBlobToDer(const DataBuffer& blob, DataBuffer& out, LogBase& log) 
 
 // RC4 under a key of 128 bits, or one of which export rules left 40.
 static bool decryptBlob(std::string_view salt, const XString& password, DataBuffer& blob, LogBase& log) {
-  constexpr int kSha1 = 1;
   constexpr KeyCipher kRc4{kCipherArc4, 16, KeyCipher::kStream};
   if (blob.getSize() <= kBlobHeaderLength) return false;
   SecretBytes secret(salt), digest, plainText;
   const SecretBytes cipherText(blob.view().substr(kBlobHeaderLength));
   secret.appendSb(password.getAnsiSb());
-  hashBytesToDb(secret.getData(), secret.getSize(), kSha1, digest);
+  hashBytesToDb(secret.getData(), secret.getSize(), kHashSha1, digest);
   for (const size_t keyBytes : {16, 5}) {
     if (kRc4.decrypt(digest.view().substr(0, keyBytes), {}, cipherText, plainText, log) &&
         plainText.view().starts_with("RSA2")) {

@@ -5,7 +5,7 @@
 #include "crypto/keys/key_base.h"
 #include "crypto/keys/pem_attributes.h"
 #include "pki/asn1/asn1.h"
-#include "pki/asn1/der_writer.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/asn1/oid.h"
 
 namespace tolvane {
@@ -34,12 +34,7 @@ struct Attribute {
 
 // An empty value gives an empty set.
 std::string encodeAttribute(std::string_view oid, AsnTag tag, std::string_view value) {
-  DerWriter writer;
-  if (!value.empty()) writer.item(tag, value);
-  writer.header(AsnTag::Set, writer.size());
-  writer.item(AsnTag::Oid, oid);
-  writer.header(AsnTag::Sequence, writer.size());
-  return std::string(writer.written());
+  return der::sequence({der::oid(oid), der::set({value.empty() ? "" : der::item(tag, value)})});
 }
 
 std::string encodeTextAttribute(std::string_view oid, const char* utf8) {

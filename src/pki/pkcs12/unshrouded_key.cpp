@@ -12,11 +12,10 @@ UnshroudedKey2* UnshroudedKey2::clone(LogBase& log) const {
 }
 
 bool UnshroudedKey2::makeLocalKeyId(LogBase& log) {
-  constexpr int kMd5 = 5;
   DataBuffer der;
   if (!key.toPubKeyDer(true, der, log)) return false;
   bagAttrs.localKeyId.clear();
-  hashBytesToDb(der.getData(), der.getSize(), kMd5, bagAttrs.localKeyId);
+  hashBytesToDb(der.getData(), der.getSize(), kHashMd5, bagAttrs.localKeyId);
   return true;
 }
 
