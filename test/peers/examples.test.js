@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
-const { scratch, run } = require('../support');
+const { scratch, run, dataFile } = require('../support');
 
 const dir = scratch();
 const folder = path.join(__dirname, '../../examples');
@@ -46,6 +46,16 @@ const checks = {
     assert.match(example('papers', 'papers.zip', 'secret'), /a\/note\.txt 4/);
     assert.strictEqual(program('7zz', 'e', '-so', '-psecret', 'papers.zip', 'papers/a/note.txt'), 'note');
   },
+  'hash-files'(example) {
+    assert.strictEqual(example('list.xml', 'key.pfx'), program('sha256sum', 'list.xml', 'key.pfx'));
+    assert.throws(() => example('missing.txt'), /No such file/);
+  },
+  'verify-certificate'(example) {
+    const [cert, issuer, root] = ['rsa', 'ca', 'root'].map((name) => dataFile(`pki/signers/${name}.pem`));
+    assert.match(example(cert, issuer, root), /^CN=rsa.*\n.*\n.*\ntrusted\n$/);
+    const both = dir('issuers.pem', fs.readFileSync(issuer, 'utf8') + fs.readFileSync(root, 'utf8'));
+    assert.match(example(cert, both, 'cert.pem'), /NOT trusted/);
+  },
   'sign-xml'(example) {
     dir('signed.xml', example('list.xml', 'key.pfx', 'secret'));
     program('xmlsec1', '--verify', '--trusted-pem', 'cert.pem', 'signed.xml');
@@ -53,5 +63,5 @@ const checks = {
 };
 
 for (const file of fs.readdirSync(folder)) {
-  test(file, () => checks[path.basename(file, '.js')]((...args) => program(process.execPath, path.join(folder, file), ...args)));
+  test(file, () => checks[path.parse(file).name]((...args) => program(process.execPath, path.join(folder, file), ...args)));
 }
