@@ -6,10 +6,11 @@ namespace tolvane {
 
 static constexpr uint32_t kFlagsRead = 1u << 31;
 
-// The parts of the register file that the operating system saves for each thread.
+// The parts of the register file that the operating system saves for each thread. Volatile, or the compiler runs the
+// instruction ahead of the test whether the processor has it.
 static uint32_t savedState() {
   uint32_t low, high;
-  __asm__("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
+  __asm__ volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
   return low;
 }
 
