@@ -5,6 +5,7 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <algorithm>
 #include <new>
 
 #include "core/string_buffer.h"
@@ -74,8 +75,8 @@ bool DataBuffer::expandBuffer(size_t n) {
     step = tier.step;
     break;
   }
-  // The old blocks of a secure buffer are copied and wiped, so it takes larger steps.
-  if (m_secure && step < m_size) step = m_size;
+  // Each block of a secure buffer is wiped whole: it starts small, as most secrets are, and doubles.
+  if (m_secure) step = std::max(m_size, 256u);
   if (step < n) step = n;
   if (step > UINT32_MAX - m_size) step = UINT32_MAX - m_size;
   return reallocate(m_size + step) || (step > n && reallocate(m_size + n));
