@@ -4,6 +4,7 @@
 
 #include "core/byte_order.h"
 #include "core/data_buffer_view.h"
+#include "crypto/block16.h"
 
 namespace tolvane {
 
@@ -27,6 +28,22 @@ static void finishMd2(HashChain& chain, const uint8_t* rest, size_t length) {
   kMd2Engine.compress(chain, last, 16);
 }
 
+// All others pad with a single 1 bit, zeros, and the number of bits in two words.
+static void finishPadded(const HashEngine& e, HashChain& chain, const uint8_t* rest, size_t length, uint64_t total) {
+  alignas(Block16) uint8_t last[256];
+  const size_t size = length + 1 + 2 * e.wordLength <= e.blockLength ? e.blockLength : 2 * e.blockLength;
+  const Block16 bits = e.order == HashEngine::kLittleEndian ? Block16{0, total << 3}
+                       : e.wordLength == 4                  ? Block16{0, swapBytes(total << 3)}
+                                                            : Block16{swapBytes(total >> 61), swapBytes(total << 3)};
+  size_t at = 0;
+  for (; length - at >= 16; at += 16) storeBlock(last + at, loadBlock(rest + at));
+  Block16 piece = loadShortBlock(rest + at, length - at, 0x80);
+  for (; at < size - 16; at += 16, piece = Block16{}) storeBlock(last + at, piece);
+  storeBlock(last + at, piece | bits);
+  e.compress(chain, last, size);
+  explicit_bzero(last, size);
+}
+
 void hashFinish(const HashEngine& e, HashChain& chain, uint64_t before, const void* data, size_t length, uint8_t* out) {
   const auto* rest = static_cast<const uint8_t*>(data);
   if (!rest) length = 0;
@@ -36,23 +53,7 @@ void hashFinish(const HashEngine& e, HashChain& chain, uint64_t before, const vo
     e.compress(chain, rest, length - tail);
     rest += length - tail;
   }
-  if (e.order == HashEngine::kMd2) {
-    finishMd2(chain, rest, tail);
-  } else {
-    // A single 1 bit, zeros, and the number of bits in two words.
-    uint8_t last[256];
-    const size_t size = tail + 1 + 2 * e.wordLength <= e.blockLength ? e.blockLength : 2 * e.blockLength;
-    if (tail) memcpy(last, rest, tail);
-    last[tail] = 0x80;
-    memset(last + tail + 1, 0, size - tail - 1);
-    if (e.order == HashEngine::kLittleEndian) {
-      writeUint64(true, total << 3, last + size - 8);
-    } else {
-      writeUint64(false, total << 3, last + size - 8);
-      if (e.wordLength == 8) last[size - 9] = uint8_t(total >> 61);
-    }
-    e.compress(chain, last, size);
-  }
+  e.order == HashEngine::kMd2 ? finishMd2(chain, rest, tail) : finishPadded(e, chain, rest, tail, total);
   hashOutput(e, chain, out);
 }
 
@@ -61,6 +62,8 @@ void hashSet(const HashEngine& engine, const _qxBufferSet& pieces, uint8_t* out)
   for (uint32_t i = 0; i < pieces.m_count; i++) state.update(pieces.m_data[i], pieces.m_len[i]);
   state.final(out);
 }
+
+HashState::~HashState() { explicit_bzero(this, sizeof *this); }
 
 void HashState::reset() {
   m_length = 0;

@@ -59,6 +59,9 @@ class HashState {
   // Goes on after `before` bytes (whole blocks) whose chaining value is known.
   HashState(const HashEngine& engine, const HashChain& chain, uint64_t before)
       : m_engine(&engine), m_length(before), m_chain(chain) {}
+  HashState(const HashState&) = default;
+  HashState& operator=(const HashState&) = default;
+  ~HashState();  // wipes it: passwords and keys are hashed too
 
   const HashEngine& engine() const { return *m_engine; }
   const HashChain& chain() const { return m_chain; }

@@ -45,6 +45,8 @@ void HmacKey::finish(const uint8_t* innerDigest, uint8_t* out) const {
   HashChain chain = m_outer;
   hashFinish(*m_engine, chain, m_padLength, innerDigest, m_engine->digestLength, digest);
   memcpy(out, digest, m_length);
+  explicit_bzero(digest, sizeof digest);  // a MAC may serve as a key
+  explicit_bzero(&chain, sizeof chain);
 }
 
 void HmacState::final(uint8_t* out) {

@@ -3,78 +3,44 @@
 #include <cstring>
 
 #include "crypto/hash/hash_engine.h"
-#include "crypto/unrolled.h"
+#include "crypto/hash/md5_rounds.h"
 
 namespace tolvane {
 namespace {
 
-constexpr uint32_t kMd5Constants[64] = {
-    0xD76AA478, 0xE8C7B756, 0x242070DB, 0xC1BDCEEE, 0xF57C0FAF, 0x4787C62A, 0xA8304613, 0xFD469501,
-    0x698098D8, 0x8B44F7AF, 0xFFFF5BB1, 0x895CD7BE, 0x6B901122, 0xFD987193, 0xA679438E, 0x49B40821,
-    0xF61E2562, 0xC040B340, 0x265E5A51, 0xE9B6C7AA, 0xD62F105D, 0x02441453, 0xD8A1E681, 0xE7D3FBC8,
-    0x21E1CDE6, 0xC33707D6, 0xF4D50D87, 0x455A14ED, 0xA9E3E905, 0xFCEFA3F8, 0x676F02D9, 0x8D2A4C8A,
-    0xFFFA3942, 0x8771F681, 0x6D9D6122, 0xFDE5380C, 0xA4BEEA44, 0x4BDECFA9, 0xF6BB4B60, 0xBEBFBC70,
-    0x289B7EC6, 0xEAA127FA, 0xD4EF3085, 0x04881D05, 0xD9D4D039, 0xE6DB99E5, 0x1FA27CF8, 0xC4AC5665,
-    0xF4292244, 0x432AFF97, 0xAB9423A7, 0xFC93A039, 0x655B59C3, 0x8F0CCC92, 0xFFEFF47D, 0x85845DD1,
-    0x6FA87E4F, 0xFE2CE6E0, 0xA3014314, 0x4E0811A1, 0xF7537E82, 0xBD3AF235, 0x2AD7D2BB, 0xEB86D391,
+// As in MD5, the four words of the state go round.
+struct Md4 {
+  static constexpr int kShifts[3][4] = {{3, 7, 11, 19}, {3, 5, 9, 13}, {3, 9, 11, 15}};
+
+  TOLVANE_INLINE void add(uint32_t (&state)[4], const uint32_t (&w)[16]) {
+    uint32_t s[4] = {state[0], state[1], state[2], state[3]};
+    unrolled<48>([&](auto number) __attribute__((always_inline)) {
+      constexpr int i = number, round = i / 16;
+      constexpr int kWord[3] = {i % 16, i % 4 * 4 + i / 4 % 4,
+                                (i & 1) << 3 | (i & 2) << 1 | (i & 4) >> 1 | (i & 8) >> 3};
+      uint32_t& a = s[-i & 3];
+      const uint32_t b = s[(1 - i) & 3], c = s[(2 - i) & 3], d = s[(3 - i) & 3];
+      a += w[kWord[round]];
+      if constexpr (round == 0) a += d ^ (b & (c ^ d));
+      if constexpr (round == 1) a += 0x5A827999 + ((b & c) | (d & (b | c)));
+      if constexpr (round == 2) a += 0x6ED9EBA1 + (b ^ (c ^ d));
+      a = std::rotl(a, kShifts[round][i % 4]);
+    });
+    unrolled<4>([&](auto i) { state[i] += s[i]; });
+  }
 };
 
-// A step changes one of the four words; which one goes round. b is the word that was changed last, so it enters as late
-// as possible: the speed is that of the longest way through it.
-template <int i>
-[[gnu::always_inline]] inline void md5Step(uint32_t (&s)[4], const uint32_t* x) {
-  constexpr int kWord[4] = {i % 16, (5 * i + 1) % 16, (3 * i + 5) % 16, 7 * i % 16};
-  constexpr int kShift[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
-  constexpr int round = i / 16;
-  uint32_t& a = s[-i & 3];
-  const uint32_t b = s[(1 - i) & 3], c = s[(2 - i) & 3], d = s[(3 - i) & 3];
-  a += x[kWord[round]] + kMd5Constants[i];
-  if constexpr (round == 0) a += d ^ (b & (c ^ d));
-  if constexpr (round == 1) a += c & ~d, a += b & d;
-  if constexpr (round == 2) a += b ^ (c ^ d);
-  if constexpr (round == 3) a += c ^ (b | ~d);
-  a = std::rotl(a, kShift[round][i % 4]) + b;
-}
-
-template <int i>
-[[gnu::always_inline]] inline void md4Step(uint32_t (&s)[4], const uint32_t* x) {
-  constexpr int kWord[3] = {i % 16, i % 4 * 4 + i / 4 % 4, (i & 1) << 3 | (i & 2) << 1 | (i & 4) >> 1 | (i & 8) >> 3};
-  constexpr int kShift[3][4] = {{3, 7, 11, 19}, {3, 5, 9, 13}, {3, 9, 11, 15}};
-  constexpr int round = i / 16;
-  uint32_t& a = s[-i & 3];
-  const uint32_t b = s[(1 - i) & 3], c = s[(2 - i) & 3], d = s[(3 - i) & 3];
-  a += x[kWord[round]];
-  if constexpr (round == 0) a += d ^ (b & (c ^ d));
-  if constexpr (round == 1) a += 0x5A827999 + ((b & c) | (d & (b | c)));
-  if constexpr (round == 2) a += 0x6ED9EBA1 + (b ^ (c ^ d));
-  a = std::rotl(a, kShift[round][i % 4]);
-}
-
-template <class Steps>
-[[gnu::always_inline]] inline void compressMd(HashChain& chain, const uint8_t* p, size_t length, Steps steps) {
-  uint32_t s[4] = {chain.w32[0], chain.w32[1], chain.w32[2], chain.w32[3]};
+template <class Md>
+void compressMd(HashChain& chain, const uint8_t* p, size_t length) {
+  uint32_t state[4] = {chain.w32[0], chain.w32[1], chain.w32[2], chain.w32[3]};
   for (; length; p += 64, length -= 64) {
-    uint32_t x[16];
-    memcpy(x, p, 64);
-    const uint32_t before[4] = {s[0], s[1], s[2], s[3]};
-    steps(s, x);
-    for (int i = 0; i < 4; i++) s[i] += before[i];
+    uint32_t w[16];
+    memcpy(w, p, sizeof w);
+    Md::add(state, w);
+    unrolled<4>(
+        [&](auto i) { state[i] = settled(state[i]); });  // not in a vector, from where it would be slow to fetch
   }
-  memcpy(chain.w32, s, sizeof s);
-}
-
-void compressMd5(HashChain& chain, const uint8_t* p, size_t length) {
-  compressMd(chain, p, length, [](uint32_t(&s)[4], const uint32_t* x) {
-    [&]<int... i>(std::integer_sequence<int, i...>) { (md5Step<i>(s, x), ...); }
-    (std::make_integer_sequence<int, 64>());
-  });
-}
-
-void compressMd4(HashChain& chain, const uint8_t* p, size_t length) {
-  compressMd(chain, p, length, [](uint32_t(&s)[4], const uint32_t* x) {
-    [&]<int... i>(std::integer_sequence<int, i...>) { (md4Step<i>(s, x), ...); }
-    (std::make_integer_sequence<int, 48>());
-  });
+  memcpy(chain.w32, state, sizeof state);
 }
 
 // A permutation of the bytes, shuffled by the digits of pi.
@@ -117,7 +83,7 @@ constexpr HashChain kMdStart = {.w32 = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10
 }  // namespace
 
 constexpr HashEngine kMd2Engine{16, 16, 4, HashEngine::kMd2, "Digest MD2", compressMd2, {}};
-constexpr HashEngine kMd4Engine{16, 64, 4, HashEngine::kLittleEndian, "MD4", compressMd4, kMdStart};
-constexpr HashEngine kMd5Engine{16, 64, 4, HashEngine::kLittleEndian, "Digest MD5", compressMd5, kMdStart};
+constexpr HashEngine kMd4Engine{16, 64, 4, HashEngine::kLittleEndian, "MD4", compressMd<Md4>, kMdStart};
+constexpr HashEngine kMd5Engine{16, 64, 4, HashEngine::kLittleEndian, "Digest MD5", compressMd<Md5>, kMdStart};
 
 }  // namespace tolvane

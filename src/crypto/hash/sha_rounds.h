@@ -6,36 +6,9 @@
 #include <cstdint>
 
 #include "crypto/hash/sha_constants.h"
-#include "crypto/unrolled.h"
-
-// Vectors wider than the baseline only pass between functions that become one.
-#pragma GCC diagnostic ignored "-Wpsabi"
+#include "crypto/hash/words.h"
 
 namespace tolvane {
-
-#define TOLVANE_INLINE [[gnu::always_inline]] static inline
-
-template <int n, class V>
-TOLVANE_INLINE V turnRight(const V& x) {
-  constexpr int bits = 8 * sizeof(x[0]);
-  return x >> n | x << (bits - n);
-}
-template <int n>
-TOLVANE_INLINE uint32_t turnRight(uint32_t x) {
-  return x >> n | x << (32 - n);
-}
-template <int n>
-TOLVANE_INLINE uint64_t turnRight(uint64_t x) {
-  return x >> n | x << (64 - n);
-}
-
-// Adds a term and keeps the sum as it is. The terms of a round are written in the order in which they become known;
-// left alone, the compiler sorts them anew and puts the late ones first.
-template <class V>
-TOLVANE_INLINE void addInOrder(V& sum, const V& term) {
-  sum += term;
-  if constexpr (std::is_integral_v<V>) asm("" : "+r"(sum));
-}
 
 struct Sha1 {
   using Word = uint32_t;

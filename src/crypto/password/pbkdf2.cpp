@@ -6,6 +6,7 @@
 #include "core/byte_order.h"
 #include "core/cpu.h"
 #include "crypto/hash/hmac.h"
+#include "crypto/hash/md5_rounds.h"
 #include "crypto/hash/sha_ni.h"
 #include "crypto/hash/sha_rounds.h"
 
@@ -45,55 +46,80 @@ __attribute__((target("sha,sse4.1"))) void runNi(const HmacKey& key, Block* bloc
   for (int k = 0; k < n; k++) sum[k].store(blocks[k].sum.w32);
 }
 
-// How the words of a digest are hashed: by numbers or vectors of them, or by pairs.
-template <class Sha, int digest>
-struct Words {
-  using Hash = Sha;
-  static constexpr int kDigest = digest;
+// How a digest of kDigest words is hashed, after one other block: by numbers or vectors of them, or by pairs.
+struct Md5Words {
+  using Hash = Md5;
+  static constexpr int kDigest = 4;
   template <class V>
-  TOLVANE_INLINE void add(V (&state)[Sha::kState], V (&w)[16]) {
+  TOLVANE_INLINE void add(V (&state)[4], const V (&digest)[4]) {
+    const V none{};
+    const V w[16] = {digest[0], digest[1], digest[2], digest[3], none + 0x80, none, none,          none,
+                     none,      none,      none,      none,      none,        none, none + 80 * 8, none};
+    Md5::add(state, w);
+  }
+};
+
+template <class Sha, int length>
+struct ShaWords {
+  using Hash = Sha;
+  using Word = typename Sha::Word;
+  static constexpr int kDigest = length;
+
+  template <int i, class V>
+  TOLVANE_INLINE V word(const V (&digest)[Sha::kState]) {
+    if constexpr (i < length) return digest[i];
+    return V{} + Word(i == length ? Word(1) << (8 * sizeof(Word) - 1) : i == 15 ? (16 + length) * sizeof(Word) * 8 : 0);
+  }
+  template <class V>
+  TOLVANE_INLINE void add(V (&state)[Sha::kState], const V (&digest)[Sha::kState]) {
+    V w[16];
+    unrolled<16>([&](auto i) __attribute__((always_inline)) { w[i] = word<i>(digest); });
     shaBlock<Sha>(state, w);
   }
 };
-template <int digest>
-struct Sha512Pairs {
-  using Hash = Sha512;
-  static constexpr int kDigest = digest;
-  TOLVANE_INLINE void add(uint64_t (&state)[8], uint64_t (&w)[16]) {
+
+template <int length>
+struct Sha512Pairs : ShaWords<Sha512, length> {
+  using Base = ShaWords<Sha512, length>;
+  TOLVANE_INLINE void add(uint64_t (&state)[8], const uint64_t (&digest)[8]) {
     Sha512Pair pairs[8];
-    for (int i = 0; i < 8; i++) pairs[i] = Sha512Pair{w[2 * i], w[2 * i + 1]};
+    unrolled<8>([&](auto i) __attribute__((always_inline)) {
+      pairs[i] = Sha512Pair{Base::template word<2 * i>(digest), Base::template word<2 * i + 1>(digest)};
+    });
     sha512Block(state, pairs);
   }
 };
 
+template <class Word, class Words>
+auto& wordOf(Words& words, int index) {
+  return reinterpret_cast<std::conditional_t<std::is_const_v<Words>, const Word, Word>*>(&words)[index];
+}
+
 // V is a word, or a vector with a block of the key in each lane.
 template <class How, class V>
 TOLVANE_INLINE void runWords(const HmacKey& key, Block* blocks, uint32_t rounds) {
-  using Hash = typename How::Hash;
-  using Word = typename Hash::Word;
-  constexpr int lanes = sizeof(V) / sizeof(Word), digest = How::kDigest;
-  const auto words = [](const HashChain& chain) { return reinterpret_cast<const Word*>(&chain); };
-  V mac[Hash::kState], sum[digest];
-  for (int i = 0; i < digest; i++)
+  using Word = typename How::Hash::Word;
+  constexpr int lanes = sizeof(V) / sizeof(Word), digest = How::kDigest, size = How::Hash::kState;
+  V starts[2][size], mac[size], sum[size];
+  for (int i = 0; i < size; i++)
     for (int lane = 0; lane < lanes; lane++) {
-      reinterpret_cast<Word*>(&mac[i])[lane] = words(blocks[lane].mac)[i];
-      reinterpret_cast<Word*>(&sum[i])[lane] = words(blocks[lane].sum)[i];
+      wordOf<Word>(starts[0][i], lane) = wordOf<Word>(key.inner(), i);
+      wordOf<Word>(starts[1][i], lane) = wordOf<Word>(key.outer(), i);
+      wordOf<Word>(mac[i], lane) = wordOf<Word>(blocks[lane].mac, i);
+      wordOf<Word>(sum[i], lane) = wordOf<Word>(blocks[lane].sum, i);
     }
   for (; rounds; rounds--) {
-    for (const HashChain* start : {&key.inner(), &key.outer()}) {
-      V w[16];
-      for (int i = 0; i < digest; i++) w[i] = mac[i];
-      for (int i = digest; i < 16; i++) w[i] = V{};
-      w[digest] += Word(1) << (8 * sizeof(Word) - 1);
-      w[15] += Word((16 + digest) * sizeof(Word) * 8);
-      for (int i = 0; i < Hash::kState; i++) mac[i] = V{} + words(*start)[i];
-      How::add(mac, w);
+    for (const auto& start : starts) {
+      V state[size];
+      unrolled<size>([&](auto i) __attribute__((always_inline)) { state[i] = start[i]; });
+      How::add(state, mac);
+      unrolled<digest>([&](auto i) __attribute__((always_inline)) { mac[i] = settled(state[i]); });
     }
-    for (int i = 0; i < digest; i++) sum[i] ^= mac[i];
+    unrolled<digest>([&](auto i) __attribute__((always_inline)) { sum[i] ^= mac[i]; });
   }
   for (int i = 0; i < digest; i++)
-    for (int lane = 0; lane < lanes; lane++)
-      reinterpret_cast<Word*>(&blocks[lane].sum)[i] = reinterpret_cast<const Word*>(&sum[i])[lane];
+    for (int lane = 0; lane < lanes; lane++) wordOf<Word>(blocks[lane].sum, i) = wordOf<Word>(sum[i], lane);
+  explicit_bzero(starts, sizeof starts);
 }
 
 template <class How>
@@ -122,13 +148,15 @@ __attribute__((target("avx512f,avx512vl"))) void runAvx512(const HmacKey& key, B
   runWords<How, typename Vector<typename How::Hash::Word>::Type>(key, blocks, rounds);
 }
 
-using Sha1Words = Words<Sha1, 5>;
-using Sha256Words = Words<Sha256, 8>;
-using Sha384Words = Words<Sha512, 6>;
-using Sha512Words = Words<Sha512, 8>;
+using Sha1Words = ShaWords<Sha1, 5>;
+using Sha256Words = ShaWords<Sha256, 8>;
+using Sha384Words = ShaWords<Sha512, 6>;
+using Sha512Words = ShaWords<Sha512, 8>;
 
 constexpr Lanes kLanes[] = {
     // the first that fits is taken
+    {kMd5Engine, kCpuAvx2, 3, 8, runAvx2<Md5Words>},
+    {kMd5Engine, 0, 1, 1, runPlain<Md5Words>},
     {kSha1Engine, kCpuAvx512, 5, 8, runAvx512<Sha1Words>},
     {kSha1Engine, kCpuSha, 2, 2, runNi<Sha1Ni, 2>},
     {kSha1Engine, kCpuSha, 1, 1, runNi<Sha1Ni, 1>},
@@ -160,7 +188,7 @@ const Lanes* lanesFor(const HashEngine& engine, size_t blocks) {
 void loadWords(const HashEngine& engine, const uint8_t* bytes, HashChain& chain) {
   for (int i = 0; i < engine.digestLength / engine.wordLength; i++)
     if (engine.wordLength == 4)
-      chain.w32[i] = readUint32(false, bytes + 4 * i);
+      chain.w32[i] = readUint32(engine.order == HashEngine::kLittleEndian, bytes + 4 * i);
     else
       chain.w64[i] = readUint64(false, bytes + 8 * i);
 }

@@ -21,9 +21,10 @@ namespace {
 
 struct Digest {
   Digest(int hashId, std::initializer_list<std::string_view> parts) : size(hashDigestLength(hashId)) {
-    SecretBytes joined;
-    for (const std::string_view part : parts) joined.append(part);
-    hashBytes(joined.getData(), joined.getSize(), hashId, bytes);
+    const HashEngine* engine = hashEngineFor(hashId);
+    HashState hash(engine ? *engine : kSha1Engine);
+    for (const std::string_view part : parts) hash.update(part.data(), part.size());
+    hash.final(bytes);
   }
   ~Digest() { explicit_bzero(bytes, sizeof bytes); }
   std::string_view view() const { return {reinterpret_cast<const char*>(bytes), size}; }
