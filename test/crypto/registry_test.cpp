@@ -5,6 +5,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/md.h"
 #include "crypto/hash/sha.h"
+#include "crypto/password/password_key.h"
 #include "crypto/random/uuid.h"
 #include "vectors.h"
 

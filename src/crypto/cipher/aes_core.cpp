@@ -282,7 +282,10 @@ static void expandKey(AesKey& key, const uint8_t* bytes, int bits) {
 void AesKey::set(const uint8_t* key, int bits) {
   rounds = bits / 32 + 6;
   fast = aesFast(rounds);
-  fast&& bits != 192 ? aesExpandKey(*this, key) : expandKey(*this, key, bits);
+  if (fast && bits != 192)
+    aesExpandKey(*this, key);
+  else
+    expandKey(*this, key, bits);
   if (fast) return aesInvertKeys(*this);
   for (int i = 0; i <= rounds; ++i) {
     uint8_t blocks[64];

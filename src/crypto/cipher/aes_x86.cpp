@@ -68,30 +68,18 @@ TARGET void aesInvertKeys(AesKey& key) {
 // Loops over lanes must be unrolled, or the lanes would live in memory.
 #define EACH _Pragma("GCC unroll 8") for (size_t i = 0; i < n; ++i)
 
-template <size_t n>
-TARGET static inline void encryptLanes(const AesKey& key, __m128i (&x)[n]) {
+template <bool encrypting, size_t n>
+TARGET static inline void cryptLanes(const AesKey& key, __m128i (&x)[n]) {
+  const auto& keys = encrypting ? key.enc : key.dec;
   const int last = key.rounds;
-  __m128i k = load(key.enc[0]);
+  __m128i k = load(keys[0]);
   EACH x[i] = _mm_xor_si128(x[i], k);
   for (int round = 1; round < last; ++round) {
-    k = load(key.enc[round]);
-    EACH x[i] = _mm_aesenc_si128(x[i], k);
+    k = load(keys[round]);
+    EACH x[i] = encrypting ? _mm_aesenc_si128(x[i], k) : _mm_aesdec_si128(x[i], k);
   }
-  k = load(key.enc[last]);
-  EACH x[i] = _mm_aesenclast_si128(x[i], k);
-}
-
-template <size_t n>
-TARGET static inline void decryptLanes(const AesKey& key, __m128i (&x)[n]) {
-  const int last = key.rounds;
-  __m128i k = load(key.dec[0]);
-  EACH x[i] = _mm_xor_si128(x[i], k);
-  for (int round = 1; round < last; ++round) {
-    k = load(key.dec[round]);
-    EACH x[i] = _mm_aesdec_si128(x[i], k);
-  }
-  k = load(key.dec[last]);
-  EACH x[i] = _mm_aesdeclast_si128(x[i], k);
+  k = load(keys[last]);
+  EACH x[i] = encrypting ? _mm_aesenclast_si128(x[i], k) : _mm_aesdeclast_si128(x[i], k);
 }
 
 template <size_t n>
@@ -117,27 +105,18 @@ static inline size_t passOf(size_t blocks) { return blocks < kLanes ? blocks : k
 
 TARGET void aesEncryptOne(const AesKey& key, const uint8_t* in, uint8_t* out) {
   __m128i x[1] = {load(in)};
-  encryptLanes(key, x);
+  cryptLanes<true>(key, x);
   store(out, x[0]);
 }
 
-TARGET static void encrypt(const AesKey& key, const uint8_t* in, uint8_t* out, size_t blocks) {
-  if (blocks == 1) return aesEncryptOne(key, in, out);
+template <bool encrypting>
+TARGET static void ecb(const AesKey& key, const uint8_t* in, uint8_t* out, size_t blocks) {
+  if (encrypting && blocks == 1) return aesEncryptOne(key, in, out);
   for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
     used = passOf(blocks);
     __m128i x[kLanes];
     loadLanes(x, in, used);
-    encryptLanes(key, x);
-    storeLanes(x, out, used);
-  }
-}
-
-TARGET static void decrypt(const AesKey& key, const uint8_t* in, uint8_t* out, size_t blocks) {
-  for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
-    used = passOf(blocks);
-    __m128i x[kLanes];
-    loadLanes(x, in, used);
-    decryptLanes(key, x);
+    cryptLanes<encrypting>(key, x);
     storeLanes(x, out, used);
   }
 }
@@ -178,7 +157,7 @@ TARGET static void cbcDecrypt(const AesKey& key, uint8_t* chain, const uint8_t* 
     __m128i c[n], x[n];
     loadLanes(c, in, used);
     EACH x[i] = c[i];
-    decryptLanes(key, x);
+    cryptLanes<false>(key, x);
     EACH x[i] = _mm_xor_si128(x[i], i ? c[i - 1] : before);
     before = load(in + 16 * (used - 1));
     storeLanes(x, out, used);
@@ -193,7 +172,7 @@ template <size_t n>
 TARGET static inline void keystream(const AesKey& key, __m128i& counter, __m128i (&x)[n], size_t used) {
   EACH x[i] = reverse(_mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, static_cast<int>(i))));
   counter = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, static_cast<int>(used)));
-  encryptLanes(key, x);
+  cryptLanes<true>(key, x);
 }
 
 TARGET static void ctr32(const AesKey& key, uint8_t* counter, const uint8_t* in, uint8_t* out, size_t blocks) {
@@ -287,7 +266,7 @@ TARGET static void gcm(const AesKey& key, const GhashKey& hashKey, uint8_t* hash
 
 static constexpr uint32_t kNeeded = kCpuAes | kCpuPclmul | kCpuSsse3 | kCpuSse41;
 static constexpr uint32_t kNeeded512 = kNeeded | kCpuVaes | kCpuVpclmul | kCpuAvx512;
-static constexpr AesFast kForm = {encrypt, decrypt, aesCbcEncrypt, cbcDecrypt, ctr32, gcm<true>, gcm<false>};
+static constexpr AesFast kForm = {ecb<true>, ecb<false>, aesCbcEncrypt, cbcDecrypt, ctr32, gcm<true>, gcm<false>};
 
 const AesFast* aesFast(int rounds) { return cpuHas(kNeeded512) ? aes512(rounds) : cpuHas(kNeeded) ? &kForm : nullptr; }
 

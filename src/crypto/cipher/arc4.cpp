@@ -5,16 +5,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 
 namespace tolvane {
 
 bool _qxCryptArc4::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
   const LogContextExitor scope(log, "initCrypt_arc4");
-  if (!context) {
-    log.LogError("ARC4 needs context for initialization.");
-    return false;
-  }
+  if (!context) return refuse("ARC4 needs context for initialization.", log);
   uint8_t key[256];
   const size_t length = size_t(std::clamp(settings.m_keyLength / 8, 1, 256));
   settings.copyKey(key, length);

@@ -25,7 +25,29 @@ bool _qxCryptChaCha::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* 
   return true;
 }
 
-_qxCryptChaCha::~_qxCryptChaCha() { explicit_bzero(m_ahead, sizeof m_ahead); }
+static constexpr size_t kBlockSize = 64, kLongestStart = 2048;
+static constexpr uint8_t kZeros[kLongestStart] = {};
+
+// Block 0 of the key stream is the key of the tag. Alone it would take as long as many blocks do, so it waits for the
+// first piece of text and is made with the key stream for that. Returns how much of the piece is done.
+size_t _qxCryptChaCha::startMessage(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length,
+                                    bool encrypting) {
+  if (m_isStarted) return 0;
+  m_isStarted = true;
+  alignas(kBlockSize) uint8_t keystream[kLongestStart];
+  const size_t taken = std::min(length, kLongestStart - kBlockSize), step = chachaStep();
+  const size_t made = (kBlockSize + taken + step - 1) & -step;
+  chachaXor(context.m_chacha, kZeros, keystream, made);
+  context.m_chacha[12] = uint32_t(1 + (taken + kBlockSize - 1) / kBlockSize);
+  m_mac.init(keystream);
+  m_mac.update(m_aad.getData(), m_aad.getSize());
+  m_mac.fillBlock();
+  if (!encrypting) m_mac.update(in, taken);
+  xorBytes(out, in, keystream + kBlockSize, taken);
+  if (encrypting) m_mac.update(out, taken);
+  explicit_bzero(keystream, made);
+  return taken;
+}
 
 bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length,
                                  bool encrypting) {
@@ -33,15 +55,8 @@ bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, ui
     chachaXor(context.m_chacha, in, out, length);
     return true;
   }
-  const bool isFirst = m_cipherBytes == 0;
   m_cipherBytes += length;
-  size_t n = isFirst ? std::min(length, m_aheadBytes - 64) : 0;
-  if (n) {
-    if (!encrypting) m_mac.update(in, n);
-    xorBytes(out, in, m_ahead + 64, n);
-    if (encrypting) m_mac.update(out, n);
-    context.m_chacha[12] += uint32_t((n + 63) / 64);
-  }
+  size_t n = startMessage(context, in, out, length, encrypting);
   constexpr size_t step = 8192;  // stays in the first cache between the two passes
   for (in += n, out += n, length -= n; length; length -= n, in += n, out += n) {
     n = std::min(length, step);
@@ -62,21 +77,12 @@ bool _qxCryptChaCha::aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings
     log.LogDataUint32("ivSize", settings.m_iv.getSize());
     return false;
   }
-  uint32_t state[16];
-  chachaSetKey(state, settings.m_secretKey.getData(), 32);
-  state[12] = 0;
-  memcpy(state + 13, settings.m_iv.getData(), 12);
-  m_aheadBytes = chachaStep();
-  memset(m_ahead, 0, m_aheadBytes);
-  chachaXor(state, m_ahead, m_ahead, m_aheadBytes);
-  m_mac.init(m_ahead);
-  state[12] = 1;
-  memcpy(context.m_chacha, state, sizeof state);
-  explicit_bzero(state, sizeof state);
-  static constexpr uint8_t zeros[16] = {};
-  const uint32_t aadBytes = settings.m_aad.getSize();
-  m_mac.update(settings.m_aad.getData(), aadBytes);
-  m_mac.update(zeros, -aadBytes % 16);
+  chachaSetKey(context.m_chacha, settings.m_secretKey.getData(), 32);
+  context.m_chacha[12] = 0;
+  memcpy(context.m_chacha + 13, settings.m_iv.getData(), 12);
+  m_aad.clear();
+  if (!m_aad.appendDb(settings.m_aad)) return false;
+  m_isStarted = false;
   m_cipherBytes = 0;
   context.m_message = MessageState::Begun;
   return true;
@@ -86,19 +92,25 @@ bool _qxCryptChaCha::aead_decrypt_setup(_qxCryptContext& context, _qxSymSettings
   return aead_encrypt_setup(context, settings, log);
 }
 
-void _qxCryptChaCha::finish(_qxPoly1305 mac, uint64_t cipherBytes, const _qxSymSettings& settings, uint8_t* tag) const {
-  static constexpr uint8_t zeros[16] = {};
-  const uint64_t lengths[2] = {settings.m_aad.getSize(), cipherBytes};
-  mac.update(zeros, -cipherBytes % 16);
+// False when no message was begun.
+bool _qxCryptChaCha::endText(_qxCryptContext& context) {
+  if (context.m_message != MessageState::Begun) return false;
+  context.m_message = MessageState::Ended;
+  startMessage(context, nullptr, nullptr, 0, true);
+  return true;
+}
+
+void _qxCryptChaCha::finish(_qxPoly1305& mac, uint64_t cipherBytes, uint8_t* tag) const {
+  const uint64_t lengths[2] = {m_aad.getSize(), cipherBytes};
+  mac.fillBlock();
   mac.update(lengths, sizeof lengths);
   mac.finish(tag);
 }
 
 bool _qxCryptChaCha::aead_encrypt_finalize(_qxCryptContext& context, _qxSymSettings& settings, LogBase&) {
-  if (context.m_message != MessageState::Begun) return false;
-  context.m_message = MessageState::Ended;
+  if (!endText(context)) return false;
   uint8_t tag[16];
-  finish(m_mac, m_cipherBytes, settings, tag);
+  finish(m_mac, m_cipherBytes, tag);
   settings.m_authTag.clear();
   return settings.m_authTag.append(tag, sizeof tag);
 }
@@ -110,10 +122,9 @@ static bool wrongTag(const _qxSymSettings& settings, LogBase& log) {
 }
 
 bool _qxCryptChaCha::aead_decrypt_finalize(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
-  if (context.m_message != MessageState::Begun) return false;
-  context.m_message = MessageState::Ended;
+  if (!endText(context)) return false;
   uint8_t tag[16];
-  finish(m_mac, m_cipherBytes, settings, tag);
+  finish(m_mac, m_cipherBytes, tag);
   const bool same = constantTimeEquals(tag, 16, settings.m_authTag.getData(), settings.m_authTag.getSize());
   explicit_bzero(tag, sizeof tag);
   return same || wrongTag(settings, log);
@@ -122,13 +133,12 @@ bool _qxCryptChaCha::aead_decrypt_finalize(_qxCryptContext& context, _qxSymSetti
 // The tag may follow the cipher text or lie in the settings. It is checked before anything is decrypted.
 bool _qxCryptChaCha::aead_decrypt_last(_qxCryptContext& context, _qxSymSettings& settings, const uint8_t* last,
                                        uint32_t length, DataBuffer& output, LogBase& log) {
-  if (context.m_message != MessageState::Begun) return false;
-  context.m_message = MessageState::Ended;
+  if (!endText(context)) return false;
   const auto fits = [&](uint32_t textLength, const uint8_t* expected, uint32_t expectedLength) {
     _qxPoly1305 mac = m_mac;
     mac.update(last, textLength);
     uint8_t tag[16];
-    finish(mac, m_cipherBytes + textLength, settings, tag);
+    finish(mac, m_cipherBytes + textLength, tag);
     const bool same = constantTimeEquals(tag, 16, expected, expectedLength);
     explicit_bzero(tag, sizeof tag);
     return same;

@@ -9,7 +9,6 @@ namespace tolvane {
 class _qxCryptChaCha : public _qxCrypt {
  public:
   _qxCryptChaCha() : _qxCrypt("chacha20", kCipherChaCha, 1, 64) {}
-  ~_qxCryptChaCha() override;
   bool initCrypt(bool encrypt, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) override;
 
   bool aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) override;
@@ -23,13 +22,14 @@ class _qxCryptChaCha : public _qxCrypt {
   bool cryptStream(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length, bool encrypting) override;
 
  private:
-  void finish(_qxPoly1305 mac, uint64_t cipherBytes, const _qxSymSettings& settings, uint8_t* tag) const;
+  size_t startMessage(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length, bool encrypting);
+  bool endText(_qxCryptContext& context);
+  void finish(_qxPoly1305& mac, uint64_t cipherBytes, uint8_t* tag) const;
 
   _qxPoly1305 m_mac;
+  DataBuffer m_aad;
   uint64_t m_cipherBytes = 0;
-  // The first blocks of a message's key stream, which come with the key of the tag at no cost.
-  uint8_t m_ahead[1024] = {};
-  size_t m_aheadBytes = 0;
+  bool m_isStarted = false;  // the tag has its key and the additional data
 };
 
 }  // namespace tolvane

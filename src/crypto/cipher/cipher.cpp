@@ -5,7 +5,8 @@
 #include <algorithm>
 
 #include "core/string_buffer.h"
-#include "crypto/random/uuid.h"
+#include "crypto/block16.h"
+#include "crypto/password/password_key.h"
 
 namespace tolvane {
 
@@ -63,9 +64,7 @@ void _qxSymSettings::setIVBytes(const uint8_t* iv, uint32_t length) {
   if (!iv || !m_iv.ensureBuffer(16)) return m_iv.clear();
   m_ivLength = length;
   m_iv.setDataSize(16);
-  const uint32_t used = std::min(length, 16u);
-  memcpy(m_iv.getData(), iv, used);
-  memset(m_iv.getData() + used, 0, 16 - used);
+  storeBlock(m_iv.getData(), length < 16 ? loadShortBlock(iv, length) : loadBlock(iv));
   if (length > 16) m_wholeIv.append(iv, length);
 }
 

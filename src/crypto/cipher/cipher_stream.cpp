@@ -1,7 +1,7 @@
 // Encryption and decryption of messages that arrive in pieces.
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "crypto/cipher/cipher.h"
 #include "io/data_source.h"
 #include "io/output.h"
@@ -14,8 +14,7 @@ bool _qxCrypt::beginIfNew(bool encrypting, _qxCryptContext& context, _qxSymSetti
   if (!settings.isAeadMode()) return true;
   if (context.m_message == MessageState::Idle) return beginMessage(encrypting, context, settings, log);
   if (context.m_message == MessageState::Begun) return true;
-  log.LogError("The message has already ended.");
-  return false;
+  return refuse("The message has already ended.", log);
 }
 
 // Passes on as many whole units as there are and keeps the rest. A tag that follows the cipher text must not be
@@ -86,15 +85,10 @@ static bool readStep(DataSource& source, uint64_t& left, DataBuffer& out, Progre
   out.clear();
   while (out.isEmpty() && left && !source.endOfStream()) {
     uint8_t* const room = out.getAppendPtr(kStep);
-    if (!room) {
-      log.LogError("Unable to allocate input buffer.");
-      return false;
-    }
+    if (!room) return refuse("Unable to allocate input buffer.", log);
     uint32_t n = 0;
-    if (!source.readSource(room, uint32_t(std::min<uint64_t>(left, kStep)), n, progress, log)) {
-      log.LogError("Failed to read next chunk from data source");
-      return false;
-    }
+    if (!source.readSource(room, uint32_t(std::min<uint64_t>(left, kStep)), n, progress, log))
+      return refuse("Failed to read next chunk from data source", log);
     out.addToSize(n);
     left -= n;
   }

@@ -6,31 +6,44 @@
 
 #include "core/byte_order.h"
 #include "core/cstring.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
+#include "crypto/block16.h"
 #include "crypto/cipher/cipher.h"
-#include "crypto/cipher/modes.h"
 
 namespace tolvane {
 
 static constexpr uint64_t kMaxText = (uint64_t{1} << 36) - 32;  // after that the key stream would repeat
 
+static void hashBlock(const GhashKey& key, uint8_t* hash, Block16 block) {
+  uint8_t bytes[16];
+  storeBlock(bytes, block);
+  key.update(hash, bytes, 1);
+}
+
+static void hashLengths(const GhashKey& key, uint8_t* hash, uint64_t firstBytes, uint64_t secondBytes) {
+  hashBlock(key, hash, Block16{swapBytes(firstBytes * 8), swapBytes(secondBytes * 8)});
+}
+
 // The hash of the data, filled up with zeros to a block.
 static void hashPadded(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t length) {
   if (length >= 16) key.update(hash, data, length / 16);
-  uint8_t rest[16] = {};
-  if (length % 16) {
-    memcpy(rest, data + length / 16 * 16, length % 16);
-    key.update(hash, rest, 1);
-  }
+  if (const size_t rest = length % 16) hashBlock(key, hash, loadShortBlock(data + length - rest, rest));
 }
 
-static void countUp(uint8_t* counter) { writeUint32(false, readUint32(false, counter + 12) + 1, counter + 12); }
+// The last four bytes of a counter block count, the highest first.
+static Block16 withCount(Block16 counter, uint32_t count) {
+  return Block16{counter[0], uint32_t(counter[1]) | uint64_t{swapBytes(count)} << 32};
+}
+
+// Encrypts the counter block and counts on.
+static void nextKeystream(const _qxCrypt& cipher, GcmContext& gcm, uint8_t* keystream) {
+  const Block16 counter = loadBlock(gcm.m_counter);
+  cipher.encryptBlock(gcm.m_counter, keystream);
+  storeBlock(gcm.m_counter, withCount(counter, swapBytes(uint32_t(counter[1] >> 32)) + 1));
+}
 
 static bool setup(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
-  if (cipher.m_blockSize != 16) {
-    log.LogError("Incompatible encryption algorithm");
-    return false;
-  }
+  if (cipher.m_blockSize != 16) return refuse("Incompatible encryption algorithm", log);
   const GhashKey& key = cipher.gcmHashKey();
   GcmContext& gcm = context.m_gcm;
   if (settings.m_iv.isEmpty()) {
@@ -39,18 +52,15 @@ static bool setup(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& se
   }
   settings.noticeIv();
   const auto iv = settings.gcmIv();
+  const auto* ivBytes = reinterpret_cast<const uint8_t*>(iv.data());
   if (iv.size() == 12) {
-    memcpy(gcm.m_counter, iv.data(), 12);
-    writeUint32(false, 1, gcm.m_counter + 12);
+    storeBlock(gcm.m_counter, withCount(loadShortBlock(ivBytes, 12), 1));
   } else {
     memset(gcm.m_counter, 0, 16);
-    hashPadded(key, gcm.m_counter, reinterpret_cast<const uint8_t*>(iv.data()), iv.size());
-    uint8_t lengths[16] = {};
-    writeUint64(false, uint64_t{iv.size()} * 8, lengths + 8);
-    key.update(gcm.m_counter, lengths, 1);
+    hashPadded(key, gcm.m_counter, ivBytes, iv.size());
+    hashLengths(key, gcm.m_counter, 0, iv.size());
   }
-  cipher.encryptBlock(gcm.m_counter, gcm.m_tagMask);
-  countUp(gcm.m_counter);
+  nextKeystream(cipher, gcm, gcm.m_tagMask);
   memset(gcm.m_hash, 0, 16);
   hashPadded(key, gcm.m_hash, settings.m_aad.getData(), settings.m_aad.getSize());
   gcm.m_aadBytes = settings.m_aad.getSize();
@@ -72,18 +82,9 @@ bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, 
                  bool encrypting, LogBase& log) {
   const LogContextExitor scope(log, "gcm_process", log.m_verboseLogging);
   GcmContext& gcm = context.m_gcm;
-  if (context.m_message != MessageState::Begun) {
-    log.LogError("invalid GCM mode");
-    return false;
-  }
-  if (length && !in) {
-    log.LogError("NULL input.");
-    return false;
-  }
-  if (length > kMaxText - gcm.m_textBytes) {
-    log.LogError("Too much data for one GCM message.");
-    return false;
-  }
+  if (context.m_message != MessageState::Begun) return refuse("invalid GCM mode", log);
+  if (length && !in) return refuse("NULL input.", log);
+  if (length > kMaxText - gcm.m_textBytes) return refuse("Too much data for one GCM message.", log);
   // A partial block of cipher text is already added to the hash, which is multiplied when the block is full.
   const auto partial = [&](size_t at, size_t n) {
     for (size_t i = 0; i < n; ++i) {
@@ -99,16 +100,14 @@ bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, 
     const size_t n = std::min(length, 16 - used);
     partial(used, n);
     if (used + n < 16) return true;
-    static constexpr uint8_t zeros[16] = {};
-    cipher.gcmHashKey().update(gcm.m_hash, zeros, 1);
+    hashBlock(cipher.gcmHashKey(), gcm.m_hash, Block16{});
   }
   if (const size_t blocks = length / 16) {
     cipher.gcmBlocks(gcm, in, out, blocks, encrypting);
     in += 16 * blocks, out += 16 * blocks, length -= 16 * blocks;
   }
   if (length) {
-    cipher.encryptBlock(gcm.m_counter, gcm.m_keystream);
-    countUp(gcm.m_counter);
+    nextKeystream(cipher, gcm, gcm.m_keystream);
     partial(0, length);
   }
   return true;
@@ -117,17 +116,12 @@ bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, 
 static bool finish(_qxCrypt& cipher, _qxCryptContext& context, uint8_t* tag, LogBase& log) {
   const LogContextExitor scope(log, "gcm_done");
   GcmContext& gcm = context.m_gcm;
-  if (context.m_message != MessageState::Begun) {
-    log.LogError("invalid GCM mode");
-    return false;
-  }
+  if (context.m_message != MessageState::Begun) return refuse("invalid GCM mode", log);
   context.m_message = MessageState::Ended;
-  uint8_t last[32] = {};  // closes a partial block, then the lengths in bits
-  writeUint64(false, gcm.m_aadBytes * 8, last + 16);
-  writeUint64(false, gcm.m_textBytes * 8, last + 24);
-  const bool isPartial = gcm.m_textBytes % 16;
-  cipher.gcmHashKey().update(gcm.m_hash, isPartial ? last : last + 16, isPartial ? 2 : 1);
-  xorBytes(tag, gcm.m_hash, gcm.m_tagMask, 16);
+  const GhashKey& key = cipher.gcmHashKey();
+  if (gcm.m_textBytes % 16) hashBlock(key, gcm.m_hash, Block16{});
+  hashLengths(key, gcm.m_hash, gcm.m_aadBytes, gcm.m_textBytes);
+  storeBlock(tag, loadBlock(gcm.m_hash) ^ loadBlock(gcm.m_tagMask));
   return true;
 }
 

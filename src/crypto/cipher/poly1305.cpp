@@ -3,40 +3,50 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/byte_order.h"
 #include "core/cpu.h"
 #include "core/simd.h"
+#include "crypto/block16.h"
 
 namespace tolvane {
 namespace {
 
 using Wide = unsigned __int128;
 
+// Compilers break a chain of carries apart.
+inline void add(uint64_t (&h)[3], uint64_t low, uint64_t middle, uint64_t high) {
+  __asm__("addq %3, %0\n\tadcq %4, %1\n\tadcq %5, %2"
+          : "+&r"(h[0]), "+&r"(h[1]), "+r"(h[2])
+          : "rme"(low), "rme"(middle), "rme"(high)
+          : "cc");
+}
+
+// What passes 2^130 returns times 5.
+inline void fold(uint64_t (&h)[3]) {
+  const uint64_t over = h[2] >> 2;
+  h[2] &= 3;
+  add(h, 5 * over, 0, 0);
+}
+
 // h = h * r modulo 2^130 - 5, but for a few bits above. r[1] is a multiple of 4 and both words of r are small, which
 // the key's clamping makes sure of; so 2^128 * r[1] is 5 * r[1] / 4.
 inline void multiply(uint64_t (&h)[3], const uint64_t (&r)[2]) {
-  const uint64_t folded = r[1] + (r[1] >> 2);
-  const Wide low = Wide(h[0]) * r[0] + Wide(h[1]) * folded;
-  const Wide high = Wide(h[0]) * r[1] + Wide(h[1]) * r[0] + h[2] * folded + uint64_t(low >> 64);
-  const uint64_t top = h[2] * r[0] + uint64_t(high >> 64);
-  const Wide sum = Wide(uint64_t(low)) + (top >> 2) + (top & ~uint64_t(3));
-  const Wide carried = Wide(uint64_t(high)) + uint64_t(sum >> 64);
-  h[0] = uint64_t(sum);
-  h[1] = uint64_t(carried);
-  h[2] = (top & 3) + uint64_t(carried >> 64);
+  const uint64_t folded = r[1] + (r[1] >> 2), top = h[2];
+  const Wide low = Wide(h[0]) * r[0] + Wide(h[1]) * folded, high = Wide(h[0]) * r[1] + Wide(h[1]) * r[0];
+  h[0] = uint64_t(low), h[1] = uint64_t(high), h[2] = uint64_t(high >> 64);
+  add(h, 0, uint64_t(low >> 64) + top * folded, top * r[0]);
+  fold(h);
 }
 
 // Adds whole blocks. `mark` is the bit above each: 1, or 0 for a last block that carries its own.
-void addBlocks(uint64_t (&h)[3], const uint64_t (&r)[2], const uint8_t* p, size_t length, uint64_t mark) {
+void addBlocks(uint64_t (&total)[3], const uint64_t (&factor)[2], const uint8_t* p, size_t length, uint64_t mark) {
+  uint64_t h[3] = {total[0], total[1], total[2]};  // copies, which can stay in registers
+  const uint64_t r[2] = {factor[0], factor[1]};
   for (; length; p += 16, length -= 16) {
-    uint64_t m[2];
-    memcpy(m, p, 16);
-    const Wide low = Wide(h[0]) + m[0];
-    const Wide high = Wide(h[1]) + m[1] + uint64_t(low >> 64);
-    h[0] = uint64_t(low);
-    h[1] = uint64_t(high);
-    h[2] += uint64_t(high >> 64) + mark;
+    add(h, readUint64(true, p), readUint64(true, p + 8), mark);
     multiply(h, r);
   }
+  for (int i = 0; i < 3; i++) total[i] = h[i];
 }
 
 // Eight blocks side by side. The numbers lie in limbs of 44, 44 and 42 bits, whose products of 52 + 52 bits the
@@ -50,15 +60,11 @@ Limbs toLimbs(const uint64_t (&h)[3]) {
   return {{h[0] & kMask44, (h[0] >> 44 | h[1] << 20) & kMask44, h[1] >> 24 | h[2] << 40}};
 }
 
-// The sum of lower and 2^64 * upper, with what passes 2^130 returned times 5.
+// The sum of lower and 2^64 * upper.
 void fromTotals(Wide lower, Wide upper, uint64_t (&h)[3]) {
-  upper += uint64_t(lower >> 64);
-  const uint64_t top = uint64_t(upper >> 64);
-  const Wide folded = Wide(uint64_t(lower)) + (top >> 2) * 5;
-  const Wide carried = Wide(uint64_t(upper)) + uint64_t(folded >> 64);
-  h[0] = uint64_t(folded);
-  h[1] = uint64_t(carried);
-  h[2] = (top & 3) + uint64_t(carried >> 64);
+  h[0] = uint64_t(lower), h[1] = uint64_t(lower >> 64), h[2] = 0;
+  add(h, 0, uint64_t(upper), uint64_t(upper >> 64));
+  fold(h);
 }
 
 #define TOLVANE_IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma"), always_inline))
@@ -256,16 +262,20 @@ bool _qxPoly1305::update(const void* data, size_t length) {
   }
   const size_t rest = length % 16;
   addWhole(m_h, m_r, p, length - rest);
-  if (rest) memcpy(m_pending, p + length - rest, rest);
+  if (rest) storeBlock(m_pending, loadShortBlock(p + length - rest, rest));
   m_numPending = uint32_t(rest);
   return true;
+}
+
+void _qxPoly1305::fillBlock() {
+  if (m_numPending) addBlocks(m_h, m_r, m_pending, 16, 1);
+  m_numPending = 0;
 }
 
 bool _qxPoly1305::finish(uint8_t* out) {
   if (!out) return false;
   if (m_numPending) {
     m_pending[m_numPending] = 1;
-    memset(m_pending + m_numPending + 1, 0, 15 - m_numPending);
     addBlocks(m_h, m_r, m_pending, 16, 0);
   }
   // Take 2^130 - 5 away when the sum reaches it: it does when adding 5 passes 2^130.

@@ -12,13 +12,14 @@ class _qxPoly1305 {
 
   bool init(const uint8_t* key);  // false for null
   bool update(const void* data, size_t length);
+  void fillBlock();           // adds zeros up to a multiple of 16 bytes
   bool finish(uint8_t* out);  // false for null; the key is wiped
 
  private:
   uint64_t m_r[2] = {};   // the factor
   uint64_t m_s[2] = {};   // added at the end
   uint64_t m_h[3] = {};   // the sum so far; the upper word holds a few bits
-  uint8_t m_pending[16];  // the beginning of a block
+  uint8_t m_pending[16];  // the beginning of a block, then zeros
   uint32_t m_numPending = 0;
 };
 

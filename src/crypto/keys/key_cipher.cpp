@@ -16,7 +16,6 @@ static bool crypt(const KeyCipher& kind, bool encrypting, std::string_view key, 
   }
   _qxSymSettings settings;
   settings.m_cipherMode = kind.mode == KeyCipher::kCfb ? kModeCfb : kind.mode == KeyCipher::kCtr ? kModeCtr : kModeCbc;
-  settings.m_secretKey.setSecureFlag(true);
   settings.m_secretKey.append(key.substr(0, kind.keyBytes));
   settings.setKeyLength(int(kind.keyBytes * 8), kind.id);
   settings.m_rc2EffectiveKeyLength = kind.keyBytes * 8;

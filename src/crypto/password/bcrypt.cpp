@@ -113,18 +113,9 @@ static void encryptText(const BlowfishCore& blowfish, const char* text, uint32_t
 bool _qxBcrypt::eksBlowfishHash(const uint8_t* salt, size_t saltLength, const uint8_t* key, size_t keyLength, int cost,
                                 DataBuffer& out, LogBase& log) {
   out.clear();
-  if (cost < 4 || cost > 31) {
-    log.LogError("Number of rounds must be between 4 and 31 inclusive.");
-    return false;
-  }
-  if (!salt || saltLength != 16) {
-    log.LogError("Salt must be 16 bytes.");
-    return false;
-  }
-  if (!key || !keyLength) {
-    log.LogError("The password is empty.");
-    return false;
-  }
+  if (cost < 4 || cost > 31) return refuse("Number of rounds must be between 4 and 31 inclusive.", log);
+  if (!salt || saltLength != 16) return refuse("Salt must be 16 bytes.", log);
+  if (!key || !keyLength) return refuse("The password is empty.", log);
   BlowfishCore& blowfish = m_blowfish[0];
   blowfish.reset();
   blowfish.expandSalted(key, keyLength, salt, saltLength);

@@ -5,7 +5,7 @@
 
 #include "core/cstring.h"
 #include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/cipher/factory.h"
@@ -59,7 +59,6 @@ namespace {
 struct Settings : _qxSymSettings {
   Settings(int keyBits, int rc2EffectiveBits) {
     m_iv.clear();
-    m_secretKey.setSecureFlag(true);
     m_keyLength = keyBits;
     m_rc2EffectiveKeyLength = uint32_t(rc2EffectiveBits);
   }
@@ -133,14 +132,8 @@ bool Pkcs5::PbeWithMd5AndTripleDes(bool encrypt, const char* password, const Dat
                                    const DataBuffer& input, DataBuffer& out, LogBase& log) {
   LogContextExitor scope(log, "PBEWithMD5AndTripleDES_decrypt");
   out.clear();
-  if (salt.getSize() != 8) {
-    log.LogError("Salt must be 8 bytes.");
-    return false;
-  }
-  if (rounds < 1) {
-    log.LogError("The iteration count must be at least 1.");
-    return false;
-  }
+  if (salt.getSize() != 8) return refuse("Salt must be 8 bytes.", log);
+  if (rounds < 1) return refuse("The iteration count must be at least 1.", log);
   uint8_t halves[8];
   memcpy(halves, salt.getData(), 8);
   if (memcmp(halves, halves + 4, 4) == 0) {

@@ -1,12 +1,8 @@
 #include "crypto/random/uuid.h"
 
-#include "core/cstring.h"
-#include "core/data_buffer.h"
 #include "core/string_buffer.h"
-#include "core/xstring.h"
 #include "crypto/hash/md.h"
 #include "crypto/random/random.h"
-#include "text/content_coding.h"
 
 namespace tolvane {
 
@@ -20,32 +16,6 @@ bool generateRandomUuid(StringBuffer& out) {
     _qxMd5::hexLower(&bytes[i], 1, out);
   }
   return true;
-}
-
-static void passwordKey(const void* password, size_t length, DataBuffer& key) {
-  uint8_t digests[32];
-  StringBuffer base64;
-  base64.setSecureFlag(true);
-  ContentCoding::encodeBase64NoCrlf(password, length, base64);
-  _qxMd5::digestBytes(password, length, digests);
-  _qxMd5::digestSb(base64, digests + 16);
-  key.setSecureFlag(true);
-  key.clear();
-  key.append(digests, sizeof digests);
-  explicit_bzero(digests, sizeof digests);
-}
-
-void passwordToKey32(const DataBuffer& password, DataBuffer& key) {
-  passwordKey(password.getData(), password.getSize(), key);
-}
-
-void passwordToKey32Sz(const char* password, DataBuffer& key) { passwordKey(password, safeStrlen(password), key); }
-
-void passwordToKey32X(const XString& password, const _qxCharset& charset, DataBuffer& key) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
-  password.getConvertedCs(charset, bytes);
-  passwordToKey32(bytes, key);
 }
 
 }  // namespace tolvane

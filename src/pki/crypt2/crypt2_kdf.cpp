@@ -6,6 +6,7 @@
 #include "core/refuse.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/password/bcrypt.h"
+#include "crypto/password/password_key.h"
 #include "crypto/password/pkcs5.h"
 #include "crypto/random/random.h"
 #include "crypto/random/uuid.h"

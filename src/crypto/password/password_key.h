@@ -1,0 +1,15 @@
+// Keys from passwords without salt or rounds, as old data was encrypted with. Any thread may call this.
+#pragma once
+
+namespace tolvane {
+
+class DataBuffer;
+class XString;
+class _qxCharset;
+
+// Replaces the key by 32 bytes: the MD5 of the password and that of its base64 text.
+void passwordToKey32(const DataBuffer& password, DataBuffer& key);
+void passwordToKey32Sz(const char* password, DataBuffer& key);
+void passwordToKey32X(const XString& password, const _qxCharset& charset, DataBuffer& key);
+
+}  // namespace tolvane
