@@ -1,6 +1,7 @@
 #include "core/log_base.h"
 #include "crypto/curves/ec_engine.h"
 #include "crypto/curves/ecc_key.h"
+#include "crypto/curves/field521.h"
 #include "crypto/curves/residue.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/random/prng.h"
@@ -34,17 +35,17 @@ int verdict(const _qxEccKey& key, const SignaturePair& signature) {
   return verdict(key, raw.view());
 }
 
-template <const auto& kModulus>
+// Inside, R holds a number times 2^kInnerShift, in digits of twice kEdge bits.
+template <const auto& kModulus, class R = Residue<kModulus>, int kInnerShift = 64 * R::N, int kEdge = 32>
 void checkResidues() {
-  using R = Residue<kModulus>;
   mp_int m, wanted, got;
   m.setLimbs(kModulus.value.limb, R::N);
   // Numbers whose inner form is at an edge: there the rare carries are.
   mp_int rInverse;
-  mp_int::setPowerOfTwo(rInverse, 64 * R::N);
+  mp_int::setPowerOfTwo(rInverse, kInnerShift);
   mp_int::invMod(rInverse, m, rInverse);
   std::vector<mp_int> values;
-  for (int bit = 0; bit < kModulus.bits; bit += 32) {
+  for (int bit = 0; bit < kModulus.bits; bit += kEdge) {
     for (const int below : {0, 1}) {
       mp_int::setPowerOfTwo(got, bit);
       mp_int::subDigit(got, uint64_t(below), got);
@@ -72,6 +73,9 @@ void checkResidues() {
       ASSERT_TRUE(matches(x + residue(b), mp_int::add, a, b));
       ASSERT_TRUE(matches(x - residue(b), mp_int::sub, a, b));
       ASSERT_TRUE(matches(x * residue(b), mp_int::mul, a, b));
+      // Results that go on without being reduced.
+      const R y = residue(b);
+      ASSERT_TRUE(((x + y) * (x - y) - x.squared() + (-y).squared()).maskIfZero());
     }
   }
 }
@@ -79,13 +83,14 @@ void checkResidues() {
 constexpr FixedModulus<3> kP192(kSecp192r1.p);
 constexpr FixedModulus<4> kP256(kSecp256r1.p), kN256(kSecp256r1.n);
 constexpr FixedModulus<6> kP384(kSecp384r1.p);
-constexpr FixedModulus<9> kP521(kSecp521r1.p);
+constexpr FixedModulus<9> kP521(kSecp521r1.p), kN521(kSecp521r1.n);
 
 }  // namespace
 
 TEST(Ecc, ResiduesAreRightAtTheirEdges) {
   checkResidues<kP192>();
-  checkResidues<kP521>();
+  checkResidues<kN521>();
+  checkResidues<kP521, Field521, 0, 29>();
   for (const uint32_t features : {~0u, 0u}) {
     const CpuMask mask(features);
     checkResidues<kP256>();

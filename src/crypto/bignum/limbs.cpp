@@ -50,7 +50,6 @@ Limb maskIfBelow(const Limb* a, const Limb* b, size_t n) {
 }
 
 // The carry stays in the processor's flag from limb to limb, which no compiler does by itself.
-#ifdef __x86_64__
 // clang-format off
 #define ADD_OR_SUBTRACT(instruction)                       \
   Limb carry = 0, i = 0, limb;                             \
@@ -73,23 +72,6 @@ Limb add(Limb* r, const Limb* a, const Limb* b, size_t n) { ADD_OR_SUBTRACT("adc
 Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n) { ADD_OR_SUBTRACT("sbbq") }
 #undef ADD_OR_SUBTRACT
 // clang-format on
-#else
-Limb add(Limb* r, const Limb* a, const Limb* b, size_t n) {
-  Limb carry = 0;
-  for (size_t i = 0; i < n; ++i) {
-    const Wide sum = Wide(a[i]) + b[i] + carry;
-    r[i] = Limb(sum);
-    carry = Limb(sum >> 64);
-  }
-  return carry;
-}
-
-Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n) {
-  Limb borrow = 0;
-  for (size_t i = 0; i < n; ++i) r[i] = subBorrow(a[i], b[i], borrow);
-  return borrow;
-}
-#endif
 
 Limb shiftLeft1(Limb* r, const Limb* a, size_t n) {
   Limb carry = 0;
@@ -175,15 +157,9 @@ int compare(const Limb* a, const Limb* b, size_t n) {
 
 // high:low / d for high < d; the remainder goes to `rest`.
 static inline Limb divideWide(Limb high, Limb low, Limb d, Limb& rest) {
-#ifdef __x86_64__
   Limb quotient;
   __asm__("divq %4" : "=a"(quotient), "=d"(rest) : "a"(low), "d"(high), "r"(d) : "cc");
   return quotient;
-#else
-  const Wide value = Wide(high) << 64 | low;
-  rest = Limb(value % d);
-  return Limb(value / d);
-#endif
 }
 
 Limb divideSmall(Limb* q, const Limb* a, size_t n, Limb d) {

@@ -5,16 +5,12 @@
 // therefore followed in ordinary registers as well, one round ahead.
 #include "crypto/bignum/limbs_ifma.h"
 
-#include <immintrin.h>
 #include <string.h>
 
 #include <type_traits>
 
-// The compiler's own header leaves the unused operand of some instructions undefined, and warns of it.
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#ifndef __clang__
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#endif
+#include "core/simd.h"
+#include "crypto/bignum/digits.h"
 
 #define IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma,bmi2")))
 
@@ -28,24 +24,6 @@ static constexpr int kDigitBits = 52;
 static constexpr Limb kDigitMask = (Limb(1) << kDigitBits) - 1;
 
 static Limb highLimb(Limb a, Limb b) { return Limb(Wide(a) * b >> 64); }
-
-static void toDigits(Limb* digits, size_t count, const Limb* a, size_t n) {
-  for (size_t i = 0; i < count; ++i) {
-    const size_t limb = i * kDigitBits / 64, shift = i * kDigitBits % 64;
-    Limb digit = limb < n ? a[limb] >> shift : 0;
-    if (shift > 64 - kDigitBits && limb + 1 < n) digit |= a[limb + 1] << (64 - shift);
-    digits[i] = digit & kDigitMask;
-  }
-}
-
-static void fromDigits(Limb* a, size_t n, const Limb* digits, size_t count) {
-  limbs::clear(a, n);
-  for (size_t i = 0; i < count; ++i) {
-    const size_t limb = i * kDigitBits / 64, shift = i * kDigitBits % 64;
-    if (limb < n) a[limb] |= digits[i] << shift;
-    if (shift > 64 - kDigitBits && limb + 1 < n) a[limb + 1] |= digits[i] >> (64 - shift);
-  }
-}
 
 // K independent numbers side by side, in Z registers each.
 template <int K, int Z>
@@ -77,9 +55,9 @@ class Engine {
       Lane& lane = m_lanes[k];
       const ModulusKind kind = isPublic ? kPublicModulus : kSecretModulus;
       if (!powerOfTwoMod(plain, 2 * digits * kDigitBits, jobs[k].modulus, n, kind)) return false;
-      toDigits(lane.factor, digits, plain, n);
-      toDigits(lane.modulus, digits, jobs[k].modulus, n);
-      toDigits(lane.value, digits, jobs[k].base, n);
+      limbs::toDigits<kDigitBits>(lane.factor, digits, plain, n);
+      limbs::toDigits<kDigitBits>(lane.modulus, digits, jobs[k].modulus, n);
+      limbs::toDigits<kDigitBits>(lane.value, digits, jobs[k].base, n);
       lane.inverse = negativeInverse(jobs[k].modulus[0]) << (64 - kDigitBits);
       lane.one[0] = 1;
     }
@@ -91,7 +69,7 @@ class Engine {
     multiply(&Lane::value, &Lane::value, &Lane::one);
     for (int k = 0; k < K; ++k) {  // m at most, so that one subtraction is enough
       Limb* result = jobs[k].result;
-      fromDigits(result, n, m_lanes[k].value, digits);
+      limbs::fromDigits<kDigitBits>(result, n, m_lanes[k].value, digits);
       const Limb borrow = limbs::sub(plain, result, jobs[k].modulus, n);
       limbs::select(result, limbs::maskIf(borrow), result, plain, n);
     }
@@ -222,10 +200,7 @@ class Engine {
 
   // Reads the whole table, so that the memory touched tells nothing.
   IFMA void selectEntry(int k, Limb* r, const Limb* exponent, size_t exponentLimbs, size_t position) {
-    const size_t limb = position / 64, shift = position % 64;
-    Limb index = exponent[limb] >> shift;
-    if (shift > 64 - kWindow && limb + 1 < exponentLimbs) index |= exponent[limb + 1] << (64 - shift);
-    const Vector wanted = _mm512_set1_epi64(int64_t(index & (kEntries - 1)));
+    const Vector wanted = _mm512_set1_epi64(int64_t(limbs::bitsAt(exponent, exponentLimbs, position, kWindow)));
     Vector found[Z] = {};
     for (int i = 0; i < kEntries; ++i) {
       const __mmask8 mask = _mm512_cmpeq_epu64_mask(wanted, _mm512_set1_epi64(i));

@@ -3,11 +3,13 @@
 #include <string.h>
 
 #include "core/cpu.h"
+#include "crypto/bignum/digits.h"
 #include "crypto/bignum/limbs_ifma.h"
 #include "crypto/bignum/limbs_x64.h"
 
 namespace tolvane {
 
+using limbs::bitsAt;
 using limbs::Scratch;
 using Wide = unsigned __int128;
 
@@ -102,14 +104,6 @@ void Montgomery::reduce(Limb* r, const Limb* wide) {
   enter(r, r);
 }
 
-// Bits first to first + count - 1 of a number; bits above its end are 0. The position is public.
-static Limb bitsAt(const Limb* a, size_t n, size_t first, size_t count) {
-  const size_t i = first / 64, shift = first % 64;
-  Limb value = a[i] >> shift;
-  if (shift + count > 64 && i + 1 < n) value |= a[i + 1] << (64 - shift);
-  return value & ((Limb(1) << count) - 1);
-}
-
 // r = table[index]: reads the whole table, so that the memory touched tells nothing.
 static void selectEntry(Limb* r, const Limb* table, size_t entries, size_t n, Limb index) {
   using Pair = Limb __attribute__((vector_size(16), aligned(8)));
@@ -193,7 +187,9 @@ static bool power(const PowerJob& job, size_t n, size_t exponentLimbs, bool isPu
   return done;
 }
 
-static bool useIfma(size_t n) { return n >= 8 && n <= ifma::kMaxModulusLimbs && cpuHas(kCpuAvx512 | kCpuAvx512Ifma); }
+static bool useIfma(size_t n) {
+  return n >= 8 && n <= ifma::kMaxModulusLimbs && cpuHas(kCpuAvx512 | kCpuAvx512Ifma | kCpuBmi2);
+}
 
 bool powers(const PowerJob* jobs, size_t count, size_t n, size_t exponentLimbs) {
   if (useIfma(n)) return ifma::powers(jobs, count, n, exponentLimbs, false);

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "crypto/curves/field521.h"
 #include "crypto/curves/residue.h"
 #include "crypto/curves/scalar_digits.h"
 
@@ -84,7 +85,7 @@ class Engine final : public EcEngine {
   static constexpr FixedModulus<N> kPrime{kCurve.p}, kOrder{kCurve.n};
   static constexpr int kWindows = windowsFor(kOrder.bits);
   using Number = FixedNumber<N>;
-  using Field = Residue<kPrime>;
+  using Field = std::conditional_t<kPrime.bits == 521, Field521, Residue<kPrime>>;
   using Scalar = Residue<kOrder>;
   using Affine = AffinePoint<Field>;
   using Point = JacobianPoint<Field, kCurve.isKoblitz>;

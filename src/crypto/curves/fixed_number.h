@@ -5,7 +5,7 @@
 
 #include <string_view>
 
-#include "crypto/bignum/limbs.h"
+#include "crypto/bignum/digits.h"
 #include "crypto/unrolled.h"
 
 namespace tolvane {
@@ -51,6 +51,11 @@ struct FixedNumber {
 
   Limb limb[N];  // least significant first
 };
+
+template <int N>
+Limb bitsAt(const FixedNumber<N>& k, int position, int count) {
+  return limbs::bitsAt(k.limb, N, size_t(position), size_t(count));
+}
 
 // A value that is wiped when it goes.
 template <class Value>

@@ -14,14 +14,6 @@ inline constexpr int kWindowBits = 5;
 inline constexpr int kWindowMultiples = 1 << (kWindowBits - 1);
 constexpr int windowsFor(int bits) { return bits / kWindowBits + 1; }
 
-// Up to 32 bits from a public position; those beyond the number are 0.
-template <int N>
-Limb bitsAt(const FixedNumber<N>& k, int position, int count) {
-  const int limb = position / 64, shift = position % 64;
-  const Limb low = limb < N ? k[limb] >> shift : 0, high = shift && limb + 1 < N ? k[limb + 1] << (64 - shift) : 0;
-  return (low | high) & ((Limb(1) << count) - 1);
-}
-
 struct SignedDigit {
   Limb magnitude;
   Limb negative;  // a mask
