@@ -1,9 +1,9 @@
-#include "core/cpu.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 #include "crypto/hash/hash_registry.h"
+#include "processors.h"
 #include "vectors.h"
 
 using namespace tolvane;
@@ -11,7 +11,6 @@ using namespace tolvane;
 namespace {
 
 // The processors that the ciphers tell apart: without AES instructions, with them, with wide ones.
-constexpr uint32_t kProcessors[] = {0, kCpuAes | kCpuPclmul | kCpuSsse3 | kCpuSse41 | kCpuAvx2, ~0u};
 
 Bytes bytesOf(const std::string& field) { return field[0] == '[' ? message(field) : unhex(field); }
 void set(DataBuffer& buffer, const Bytes& bytes) {

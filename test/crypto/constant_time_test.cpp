@@ -1,5 +1,6 @@
 // Looks for branches and memory accesses that depend on a secret. Valgrind follows bytes that are marked as undefined:
-// with private keys marked so, each such place is reported. It knows no AVX-512, so that path isn't covered.
+// with private keys marked so, each such place is reported. It knows neither AVX-512 nor the SHA
+// instructions, so those paths aren't covered.
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <string.h>
@@ -11,10 +12,13 @@
 
 #include "core/cpu.h"
 #include "core/log_base.h"
+#include "crypto/cipher/factory.h"
 #include "crypto/curves/curve25519.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/dh/dh.h"
 #include "crypto/dsa/dsa.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/password/pbkdf2.h"
 #include "crypto/random/prng.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa.h"
@@ -29,9 +33,9 @@ extern "C" void I_REPLACE_SONAME_FNNAME_ZU(NONE, _ZN7tolvane5limbs7publishEPKmm)
 }
 
 // Runs one of the disabled tests below under Valgrind. True when nothing was reported.
-static bool isClean(const char* test) {
+static testing::AssertionResult isClean(const char* test) {
   char self[4096] = {};
-  if (readlink("/proc/self/exe", self, sizeof self - 1) < 0) return false;
+  if (readlink("/proc/self/exe", self, sizeof self - 1) < 0) return testing::AssertionFailure();
   const std::string command = std::string("valgrind -q --error-exitcode=9 --suppressions=" TEST_DATA) +
                               "/crypto/constant_time.supp '" + self +
                               "' --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=" + test + " 2>&1";
@@ -41,8 +45,7 @@ static bool isClean(const char* test) {
   while (fgets(line, sizeof line, output)) text += line;
   const int status = pclose(output);
   EXPECT_TRUE(WIFEXITED(status) && (WEXITSTATUS(status) == 0 || WEXITSTATUS(status) == 9)) << text;
-  if (status) printf("%s", text.substr(0, 3000).c_str());
-  return status == 0;
+  return testing::AssertionResult(status == 0) << text.substr(0, 3000);
 }
 
 static void hide(const mp_int& number, size_t first, size_t count) {
@@ -122,6 +125,37 @@ static void useCurve25519() {
   ed25519Sign("text", 4, key, out);
 }
 
+// Secret are the key and the text. The older ciphers look up tables by both, and are left out.
+static void useCipherKey(int id, uint32_t mode, int keyBits) {
+  LogNull log;
+  const auto cipher = createNewCrypt(id);
+  _qxSymSettings settings;
+  DataBuffer text, encrypted;
+  settings.m_cipherMode = mode;
+  settings.m_keyLength = keyBits;
+  settings.setIVBytes(kHash, 12);
+  appendGlobalRandomBytes(size_t(keyBits / 8), settings.m_secretKey);
+  appendGlobalRandomBytes(2501, text);
+  EXPECT_TRUE(cipher->encryptAll(settings, text, encrypted, log));
+  // Padding and tags are judged at the end of a message: the blocks alone are decrypted.
+  _qxCryptContext context;
+  if (mode == kModeCbc) {
+    EXPECT_TRUE(cipher->decryptSegment(&context, settings, encrypted.getData(), encrypted.getSize(), text, log));
+  }
+}
+
+static void useSymmetricKeys() {
+  for (const int keyBits : {128, 192, 256}) {
+    for (const uint32_t mode : {kModeCbc, kModeCtr, kModeGcm}) useCipherKey(kCipherAes, mode, keyBits);
+  }
+  useCipherKey(kCipherChaCha, kModeAead, 256);
+  uint8_t password[21], key[200];
+  fillGlobalRandomBytes(sizeof password, password);
+  for (const int hash : {kHashMd5, kHashSha1, kHashSha256, kHashSha512}) {
+    for (const size_t size : {size_t(16), sizeof key}) pbkdf2(hash, password, sizeof password, "salt", 4, 3, key, size);
+  }
+}
+
 static void usePrivateKeys() {
   useRsaKey();
   LogNull log;
@@ -132,6 +166,7 @@ static void usePrivateKeys() {
   useDiffieHellman();
   for (const char* curve : {"secp192r1", "secp256r1", "secp384r1", "secp521r1", "secp256k1"}) useCurveKey(curve);
   useCurve25519();
+  useSymmetricKeys();
 }
 
 TEST(ConstantTime, DISABLED_PortablePath) {
@@ -153,7 +188,8 @@ TEST(ConstantTime, DISABLED_DecisionBySecret) {
 TEST(ConstantTime, PrivateKeysShowNeitherInBranchesNorInAddresses) {
   EXPECT_FALSE(isClean("ConstantTime.DISABLED_DecisionBySecret"));
   EXPECT_TRUE(isClean("ConstantTime.DISABLED_PortablePath"));
-  EXPECT_TRUE(!cpuHas(kCpuBmi2 | kCpuAdx) || isClean("ConstantTime.DISABLED_AdxPath"));
+  if (!cpuHas(kCpuBmi2 | kCpuAdx)) return;
+  EXPECT_TRUE(isClean("ConstantTime.DISABLED_AdxPath"));
 }
 
 #endif

@@ -1,9 +1,10 @@
-#include <functional>
+#include <algorithm>
 #include <map>
+#include <random>
 
-#include "core/cpu.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/hash/haval.h"
+#include "processors.h"
 #include "vectors.h"
 
 using namespace tolvane;
@@ -47,12 +48,27 @@ std::string inPieces(const std::string& name, const Bytes& data, size_t piece) {
 }  // namespace
 
 TEST(Hash, Vectors) {
-  for (uint32_t allowed : {0u, uint32_t(kCpuBmi2), ~0u}) {
+  for (uint32_t allowed : kProcessors) {
     CpuMask mask(allowed);
     for (const auto& row : readVectors("hashes.txt")) {
       const Bytes data = message(row[1]);
       for (size_t piece : {size_t(1), size_t(63), size_t(130), size_t(10000)})
         ASSERT_EQ(inPieces(row[0], data, piece), row[2]) << row[0] << " of " << row[1] << " by " << piece;
+    }
+  }
+}
+
+// Long messages are hashed in groups of blocks, which the short ones of the vectors never fill.
+TEST(Hash, LongMessagesAgreeOnEveryPath) {
+  for (const char* name : {"sha1", "sha256", "sha512"}) {
+    Bytes data(2700);
+    std::generate(data.begin(), data.end(), std::minstd_rand());
+    for (; data.size() > 1000; data.resize(data.size() - 61)) {
+      const std::string blockByBlock = inPieces(name, data, 64);
+      for (uint32_t allowed : kProcessors) {
+        const CpuMask mask(allowed);
+        ASSERT_EQ(inPieces(name, data, data.size()), blockByBlock) << name << ", " << data.size() << ", " << allowed;
+      }
     }
   }
 }

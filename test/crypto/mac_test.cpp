@@ -1,12 +1,12 @@
 #include <algorithm>
 
-#include "core/cpu.h"
 #include "core/data_buffer.h"
 #include "core/data_buffer_view.h"
 #include "core/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/password/pbkdf2.h"
+#include "processors.h"
 #include "vectors.h"
 
 using namespace tolvane;
@@ -86,8 +86,7 @@ TEST(Hmac, NamesOfMacs) {
 
 // Each row takes the way of several kinds of processor.
 TEST(Pbkdf2, Vectors) {
-  const uint32_t sha = kCpuSha | kCpuSse41, wide = kCpuAvx2 | kCpuBmi2;
-  for (uint32_t allowed : {0u, sha, wide, wide | kCpuAvx512, ~0u}) {
+  for (uint32_t allowed : kProcessors) {
     CpuMask mask(allowed);
     for (const auto& row : readVectors("pbkdf2.txt")) {
       const Bytes password = message(row[1]), salt = message(row[2]);

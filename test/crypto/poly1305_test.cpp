@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
-#include "core/cpu.h"
+#include "processors.h"
 #include "vectors.h"
 
 using namespace tolvane;
 
 // Columns: key, message ("[n]" or hexadecimal), tag. The file names their origin.
 TEST(Poly1305, VectorsAtOnceAndInPieces) {
-  for (uint32_t allowed : {0u, uint32_t(kCpuAvx2), ~0u}) {
+  for (uint32_t allowed : kProcessors) {
     CpuMask mask(allowed);
     for (const auto& row : readVectors("poly1305.txt")) {
       const Bytes key = unhex(row[0]), data = row[1][0] == '[' ? message(row[1]) : unhex(row[1]);
