@@ -41,7 +41,7 @@ static void run(const char* name, int id, uint32_t mode, int keyBytes, bool encr
   cipherInit(theirs, cipherFetch(nullptr, name, nullptr), nullptr, kKey, iv, encrypting);
   setPadding(theirs, 0);
   char label[64];
-  snprintf(label, sizeof label, "%s%s", name, encrypting ? "" : ", decryption");
+  snprintf(label, sizeof label, "%s%s / OpenSSL", name, encrypting ? "" : ", back");
   constexpr int size = 16384;
   int n;
   bench::compare(
@@ -54,7 +54,7 @@ static void run(const char* name, int id, uint32_t mode, int keyBytes, bool encr
 }
 
 // A message with 13 bytes of additional data, as TLS has them, and a new IV for each.
-static void messages(const char* name, int id, uint32_t mode, int keyBytes) {
+static void messages(const char* name, int id, uint32_t mode, int keyBytes, std::initializer_list<int> sizes) {
   const auto cipher = createNewCrypt(id);
   _qxSymSettings settings;
   settings.m_cipherMode = mode;
@@ -66,9 +66,10 @@ static void messages(const char* name, int id, uint32_t mode, int keyBytes) {
   cipher->initCrypt(true, settings, &context, noLog);
   EVP_CIPHER_CTX* theirs = ctxNew();
   cipherInit(theirs, cipherFetch(nullptr, name, nullptr), nullptr, kKey, iv, 1);
-  for (int size : {16, 64, 256, 1024, 16384}) {
+  for (int size : sizes) {
     char label[64];
-    snprintf(label, sizeof label, "%s, %d bytes", name, size);
+    snprintf(label, sizeof label, "%s, %d %s / OpenSSL", name, size < 1024 ? size : size / 1024,
+             size < 1024 ? "B" : "KB");
     int n;
     uint8_t tag[16];
     bench::compare(
@@ -101,22 +102,18 @@ static void messages(const char* name, int id, uint32_t mode, int keyBytes) {
 int main() {
   providerLoad(nullptr, "default");
   providerLoad(nullptr, "legacy");
-  printf("%-34s %15s %15s\n", "", "tolvane", "OpenSSL");
-  messages("AES-128-GCM", kCipherAes, kModeGcm, 16);
-  messages("AES-256-GCM", kCipherAes, kModeGcm, 32);
-  messages("ChaCha20-Poly1305", kCipherChaCha, kModeAead, 32);
-  for (bool encrypting : {true, false}) {
-    run("AES-128-CBC", kCipherAes, kModeCbc, 16, encrypting);
-    run("AES-256-CBC", kCipherAes, kModeCbc, 32, encrypting);
-    run("DES-EDE3-CBC", kCipherDes, kModeCbc, 24, encrypting);
-    run("BF-CBC", kCipherBlowfish, kModeCbc, 16, encrypting);
-    run("RC2-CBC", kCipherRc2, kModeCbc, 16, encrypting);
-  }
+  messages("AES-128-GCM", kCipherAes, kModeGcm, 16, {16, 256, 16384});
+  messages("AES-256-GCM", kCipherAes, kModeGcm, 32, {16, 16384});
+  messages("ChaCha20-Poly1305", kCipherChaCha, kModeAead, 32, {64, 1024, 16384});
+  run("AES-128-CBC", kCipherAes, kModeCbc, 16, true);
+  run("AES-128-CBC", kCipherAes, kModeCbc, 16, false);
   run("AES-128-CTR", kCipherAes, kModeCtr, 16, true);
   run("AES-128-CFB", kCipherAes, kModeCfb, 16, true);
-  run("AES-128-CFB", kCipherAes, kModeCfb, 16, false);
   run("AES-128-OFB", kCipherAes, kModeOfb, 16, true);
-  run("CHACHA20", kCipherChaCha, kModeCbc, 32, true);
+  run("ChaCha20", kCipherChaCha, kModeCbc, 32, true);
+  run("DES-EDE3-CBC", kCipherDes, kModeCbc, 24, true);
+  run("BF-CBC", kCipherBlowfish, kModeCbc, 16, true);
+  run("RC2-CBC", kCipherRc2, kModeCbc, 16, true);
   run("RC4", kCipherArc4, kModeCbc, 16, true);
   return 0;
 }

@@ -51,9 +51,9 @@ void compareSignatures(const std::string& name, void* key, auto ourSign, auto ou
       for (int i = 0; i < 100; ++i) one();
     };
   };
-  bench::compare((name + " 100 signatures, OpenSSL").c_str(), 0, many(ourSign),
+  bench::compare((name + " 100 signatures / OpenSSL").c_str(), 0, many(ourSign),
                  many([&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); }), 5);
-  bench::compare((name + " check, OpenSSL").c_str(), 0, ourCheck,
+  bench::compare((name + " check / OpenSSL").c_str(), 0, ourCheck,
                  [&] { verify(verifier, theirs, size, hash, sizeof hash); });
 }
 
@@ -61,7 +61,7 @@ void compareSecrets(const std::string& name, const char* type, const char* group
   void* context = newContext(generate(type, group), "EVP_PKEY_derive_init");
   openssl("EVP_PKEY_derive_set_peer", context, generate(type, group));
   const auto derive = function<int(void*, uint8_t*, size_t*)>("EVP_PKEY_derive");
-  bench::compare((name + " secret, OpenSSL").c_str(), 0, ours,
+  bench::compare((name + " secret / OpenSSL").c_str(), 0, ours,
                  [&] { derive(context, theirs, &(size = sizeof theirs)); });
 }
 
@@ -89,10 +89,10 @@ void curve25519() {
   const auto sign = function<int(void*, uint8_t*, size_t*, const uint8_t*, size_t)>("EVP_DigestSign");
   const auto verify = function<int(void*, const uint8_t*, size_t, const uint8_t*, size_t)>("EVP_DigestVerify");
   bench::compare(
-      "Ed25519 signature, OpenSSL", 0, [&] { ed25519Sign(hash, sizeof hash, key, out); },
+      "Ed25519 signature / OpenSSL", 0, [&] { ed25519Sign(hash, sizeof hash, key, out); },
       [&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); });
   bench::compare(
-      "Ed25519 check, OpenSSL", 0, [&] { ed25519Verify(hash, sizeof hash, out, key + 32); },
+      "Ed25519 check / OpenSSL", 0, [&] { ed25519Verify(hash, sizeof hash, out, key + 32); },
       [&] { verify(verifier, theirs, size, hash, sizeof hash); });
 }
 

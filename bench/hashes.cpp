@@ -15,29 +15,31 @@ int main() {
   auto* adler = bench::peer<unsigned long(unsigned long, const uint8_t*, unsigned)>(kZlib, "adler32");
   std::vector<uint8_t> data(1 << 20, 'x');
   uint8_t out[64];
+  char label[64];
 
   const struct {
     const char* name;
     const HashEngine& engine;
-  } rows[] = {{"md5", kMd5Engine},       {"sha1", kSha1Engine},     {"sha256", kSha256Engine},
-              {"sha384", kSha384Engine}, {"sha512", kSha512Engine}, {"ripemd160", kRipemd160Engine}};
+  } rows[] = {{"MD5", kMd5Engine},
+              {"SHA-1", kSha1Engine},
+              {"SHA-256", kSha256Engine},
+              {"SHA-512", kSha512Engine},
+              {"RIPEMD-160", kRipemd160Engine}};
   for (const auto& [name, engine] : rows) {
     const void* type = fetch(nullptr, name, nullptr);
-    for (size_t size : {size_t(16), size_t(55), size_t(1000), data.size()}) {
-      char label[64];
-      snprintf(label, sizeof label, "%s, %zu bytes", name, size);
+    for (const auto& [size, amount] : {std::pair{size_t(55), "55 bytes"}, {data.size(), "1 MB"}}) {
+      snprintf(label, sizeof label, "%s, %s / OpenSSL", name, amount);
       bench::compare(
           label, size < 64 ? 0 : double(size), [&] { hashOnce(engine, data.data(), size, out), bench::keep(out); },
           [&] { digest(data.data(), size, out, nullptr, type, nullptr), bench::keep(out); });
     }
   }
-  for (size_t size : {size_t(100), size_t(4000), data.size()}) {
-    char label[64];
-    snprintf(label, sizeof label, "crc-32, %zu bytes", size);
+  for (const auto& [size, amount] : {std::pair{size_t(100), "100 bytes"}, {data.size(), "1 MB"}}) {
+    snprintf(label, sizeof label, "CRC-32, %s / zlib", amount);
     bench::compare(
         label, double(size), [&] { bench::keep(ZipCRC::getCRC(data.data(), size)); },
         [&] { bench::keep(crc(0, data.data(), unsigned(size))); });
-    snprintf(label, sizeof label, "adler-32, %zu bytes", size);
+    snprintf(label, sizeof label, "Adler-32, %s / zlib", amount);
     bench::compare(
         label, double(size), [&] { bench::keep(adler32(1, data.data(), size)); },
         [&] { bench::keep(adler(1, data.data(), unsigned(size))); });

@@ -8,7 +8,7 @@ function side(name, calls, ours, theirs) {
   const repeat = (work) => () => {
     for (let i = 0; i < calls; i++) if (!work()) throw new Error(`${name} failed`);
   };
-  compare(`${name}, Node`, { calls }, repeat(ours), repeat(theirs));
+  compare(`${name} / Node`, { calls }, repeat(ours), repeat(theirs));
 }
 
 const { privateKey, publicKey } = crypto.generateKeyPairSync('rsa', { modulusLength: 2048 });

@@ -2,9 +2,11 @@
 #include <vector>
 
 #include "bench.h"
-#include "crypto/cipher/blowfish_core.h"
+#include "core/log_base.h"
 #include "crypto/cipher/poly1305.h"
+#include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
+#include "crypto/password/bcrypt.h"
 #include "crypto/password/pbkdf2.h"
 
 using namespace tolvane;
@@ -23,27 +25,27 @@ int main() {
   auto* macFinal = bench::peer<int(void*, uint8_t*, size_t*, size_t)>(kCrypto, "EVP_MAC_final");
   auto* crypt = bench::peer<char*(const char*, const char*)>("libcrypt.so.1", "crypt");
 
-  std::vector<uint8_t> data(1 << 20, 'x');
+  std::vector<uint8_t> data(16384, 'x');
   const std::vector<uint8_t> key(32, 'k');
   uint8_t out[256];
   char label[64];
   const struct {
     const char* name;
     int id;
-  } rows[] = {{"md5", 5}, {"sha1", 1}, {"sha256", 7}, {"sha512", 3}};
+  } rows[] = {{"MD5", kHashMd5}, {"SHA1", kHashSha1}, {"SHA256", kHashSha256}, {"SHA512", kHashSha512}};
 
-  for (const auto& [name, id] : rows)
-    for (size_t size : {size_t(40), size_t(1000)}) {
-      const void* type = fetch(nullptr, name, nullptr);
-      snprintf(label, sizeof label, "hmac-%s, %zu bytes", name, size);
-      bench::compare(
-          label, 0, [&] { Hmac::doHMAC(data.data(), size, key.data(), 32, id, out), bench::keep(out); },
-          [&] { hmac(type, key.data(), 32, data.data(), size, out, nullptr), bench::keep(out); });
-    }
+  for (const auto& [name, id] : rows) {
+    constexpr size_t size = 40;
+    const void* type = fetch(nullptr, name, nullptr);
+    snprintf(label, sizeof label, "HMAC-%s, %zu bytes / OpenSSL", name, size);
+    bench::compare(
+        label, 0, [&] { Hmac::doHMAC(data.data(), size, key.data(), 32, id, out), bench::keep(out); },
+        [&] { hmac(type, key.data(), 32, data.data(), size, out, nullptr), bench::keep(out); });
+  }
 
   void* poly = macNew(macFetch(nullptr, "POLY1305", nullptr));
-  for (size_t size : {size_t(40), size_t(1000), size_t(16000), data.size()}) {
-    snprintf(label, sizeof label, "poly1305, %zu bytes", size);
+  for (size_t size : {size_t(40), data.size()}) {
+    snprintf(label, sizeof label, "Poly1305, %zu bytes / OpenSSL", size);
     bench::compare(
         label, size < 64 ? 0 : double(size), [&] { poly1305Mac(key.data(), data.data(), size, out), bench::keep(out); },
         [&] {
@@ -54,22 +56,21 @@ int main() {
         });
   }
 
+  // 1000 rounds. A key of one digest is a single chain of 2000 compressions; the digests of a longer key run side by
+  // side.
   for (const auto& [name, id] : rows)
-    for (size_t size : {size_t(16), size_t(66), size_t(200)}) {
+    for (size_t size : {size_t(16), size_t(200)}) {
       const void* type = fetch(nullptr, name, nullptr);
-      snprintf(label, sizeof label, "pbkdf2 %s, 1000 rounds, %zu bytes", name, size);
+      snprintf(label, sizeof label, "PBKDF2-%s, %zu bytes / OpenSSL", name, size);
       bench::compare(
           label, 0, [&] { pbkdf2(id, "password", 8, "saltsalt", 8, 1000, out, size); },
           [&] { derive("password", 8, reinterpret_cast<const uint8_t*>("saltsalt"), 8, 1000, type, int(size), out); });
     }
 
-  // The rounds are all that counts: twice the key schedule, 2^cost times.
-  BlowfishCore blowfish;
-  blowfish.reset();
+  const char* const salt = "$2b$08$abcdefghijklmnopqrstuu";
+  LogNull log;
+  StringBuffer hash;
   bench::compare(
-      "bcrypt, cost 8", 0,
-      [&] {
-        for (int i = 0; i < 256; i++) blowfish.expand(key.data(), 3), blowfish.expand(key.data(), 16);
-      },
-      [&] { bench::keep(crypt("pw", "$2b$08$abcdefghijklmnopqrstuu")); }, 20);
+      "bcrypt, cost 8 / libxcrypt", 0, [&] { _qxBcrypt().bcryptHash("pw", salt, hash, log); },
+      [&] { bench::keep(crypt("pw", salt)); }, 20);
 }

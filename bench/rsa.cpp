@@ -39,7 +39,7 @@ static void measure(const char* note) {
     initVerify(verifier);
     uint8_t theirs[512];
     size_t size = sizeof theirs;
-    const auto name = [&](const char* what) { return "RSA-" + std::to_string(bits) + what + note + ", OpenSSL"; };
+    const auto name = [&](const char* what) { return "RSA-" + std::to_string(bits) + what + note + " / OpenSSL"; };
 
     bench::compare(
         name(" sign").c_str(), 0, [&] { Rsa2::signSslSig(data, sizeof data, key, signature, log); },
