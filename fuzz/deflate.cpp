@@ -20,13 +20,14 @@ FUZZ(inflate, const uint8_t* data, size_t size) {
   _qxIoParams io;
   DataBuffer out;
   _qxOutput nowhere;
-  InflateState whole, pieces;
-  if (!whole.begin(options) || !pieces.begin(options)) return;
+  InflateState state;
+  if (!state.begin(options)) return;
   bool ok = true;
   for (size_t at = 0, piece = 1 + choice / 4, leftOver; ok && at < size; at += piece)
-    ok = pieces.inflateBlock(data + at, std::min(piece, size - at), leftOver, nowhere, io, log);
-  if (ok != whole.inflateMemory(data, size, out, io, log)) abort();
-  const InflateReport &a = whole.report(), &b = pieces.report();
+    ok = state.inflateBlock(data + at, std::min(piece, size - at), leftOver, nowhere, io, log);
+  const InflateReport a = state.report();
+  if (!state.begin(options) || ok != state.inflateMemory(data, size, out, io, log)) abort();
+  const InflateReport& b = state.report();
   if (a.finished != b.finished || a.crc != b.crc || a.bytesOut != b.bytesOut || (ok && a.bytesIn != b.bytesIn)) abort();
 }
 
