@@ -55,6 +55,11 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
   XString text;
   const bool ok = toXString(text) &&
                   text.saveToFile(path.getUtf8(), charset.getUtf8(), named.getBomChoice() == _qxCharset::bomWanted);
+  if (!ok) {
+    frame.log.LogError("The file cannot be written, or not in this charset.");
+    frame.log.LogDataX("path", path);
+    frame.log.LogDataX("charset", charset);
+  }
   logSuccessFailed(ok);
   return ok;
 }
