@@ -5,7 +5,7 @@ const { DOMParser } = require('@xmldom/xmldom');
 const { SignedXml } = require('xml-crypto');
 const { compare } = require('./bench');
 const { tolvane, scratch, run, must } = require('../test/support');
-const { W3, DSIG, signerFile, pem, generator } = require('../test/xml_signing');
+const { W3, DSIG, signerFile, pem, generator } = require('../test/js/xml/signing');
 
 const dir = scratch();
 const item = (i) => `  <item Id="i${i}" price="${i % 89}.95">Tea &amp; cake ${i}</item>\n`;

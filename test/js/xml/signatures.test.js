@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
-const { W3, DSIG, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('../../xml_signing');
+const { W3, DSIG, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('./signing');
 
 const dir = scratch();
 const BODY = '<Body Id="b"><Sum>1234</Sum></Body>';
@@ -288,7 +288,7 @@ test('document families', () => {
   assert.deepStrictEqual([gen.SignedInfoCanonAlg, invoice.includes('exc-c14n')], ['C14N', false]);
   verify(invoice);
 
-  const script = `const { sign, verify } = require(${JSON.stringify(require.resolve('../../xml_signing'))});
+  const script = `const { sign, verify } = require(${JSON.stringify(require.resolve('./signing'))});
     const signed = sign('<r xmlns:a="urn:z" xmlns:z="urn:a" a:x="1" z:x="2">\\n<to>portal.example</to></r>', { SigLocation: 'r',
       prepare: (gen) => gen.AddObject('o', '<o> <at>//forms.example/</at> </o>', '', '') });
     verify(signed);
@@ -300,7 +300,7 @@ test('document families', () => {
 });
 
 test('families A, B and D: times, names, serial numbers and the order of attributes', () => {
-  const script = `const { generator, verify, addXades } = require(${JSON.stringify(require.resolve('../../xml_signing'))});
+  const script = `const { generator, verify, addXades } = require(${JSON.stringify(require.resolve('./signing'))});
     console.log(JSON.stringify(['a', 'b', 'd'].map((family) => {
       const gen = generator({ SigLocation: 'r', Behaviors: 'IssuerSerialHex', prepare: addXades('') });
       const signed = gen.CreateXmlDSig('<r xmlns:a="urn:z" xmlns:z="urn:a" a:x="1" z:x="2">' + family + '.example</r>');

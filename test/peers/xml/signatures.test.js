@@ -7,7 +7,7 @@ const { test } = require('node:test');
 const { DOMParser } = require('@xmldom/xmldom');
 const { SignedXml } = require('xml-crypto');
 const { scratch, run } = require('../../support');
-const { W3, DSIG, HMAC_KEY, signerFile, pem, builder, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('../../xml_signing');
+const { W3, DSIG, HMAC_KEY, signerFile, pem, builder, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('../../js/xml/signing');
 
 const dir = scratch();
 const MORE = `${W3}2001/04/xmldsig-more#`;

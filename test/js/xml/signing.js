@@ -1,7 +1,7 @@
 'use strict';
 // What the tests and the benchmark of XML signatures share: signers, and signing and verifying in one call.
 const fs = require('node:fs');
-const { tolvane, must, dataFile } = require('./support');
+const { tolvane, must, dataFile } = require('../../support');
 
 const W3 = 'http://www.w3.org/';
 const DSIG = `${W3}2000/09/xmldsig#`;
