@@ -1,101 +1,85 @@
 #include "core/cls_string_array.h"
 
 #include <algorithm>
-#include <bit>
 #include <functional>
 #include <new>
-#include <unordered_set>
 
 #include "core/arrays.h"
 #include "core/cstring.h"
+#include "core/first_of.h"
 #include "core/light_frame.h"
 #include "core/string_buffer.h"
+#include "core/text_view.h"
 
 namespace tolvane {
 
 ClsStringArray* ClsStringArray::createNew() { return new (std::nothrow) ClsStringArray; }
 
-void ClsStringArray::Index::make(const std::vector<std::string>& texts) {
-  if (!m_slots.empty()) return;
-  m_slots.resize(std::bit_ceil(texts.size() * 2 + 64));
-  for (const std::string& text : texts) add(text);
-}
-
-void ClsStringArray::Index::forget() {
-  m_slots = std::vector<Slot>();
-  m_used = 0;
-}
-
-const ClsStringArray::Index::Slot& ClsStringArray::Index::slot(uint64_t fingerprint) const {
-  const size_t mask = m_slots.size() - 1;
-  size_t i = (fingerprint >> 20) & mask;
-  while (m_slots[i].fingerprint != 0 && m_slots[i].fingerprint != fingerprint) i = (i + 1) & mask;
-  return m_slots[i];
-}
-
-void ClsStringArray::Index::add(std::string_view text) {
-  if (m_slots.empty()) return;
-  const uint64_t print = fingerprint(text);
-  auto& found = const_cast<Slot&>(slot(print));
-  ++found.count;
-  if (found.fingerprint == print) return;
-  found.fingerprint = print;
-  if (++m_used * 2 > m_slots.size()) grow();
-}
-
-void ClsStringArray::Index::remove(std::string_view text) {
-  if (m_slots.empty()) return;
-  auto& found = const_cast<Slot&>(slot(fingerprint(text)));
-  if (found.count > 0) --found.count;  // the slot stays taken until the next growth
-}
-
-void ClsStringArray::Index::grow() {
-  std::vector<Slot> old(m_slots.size() * 2);
-  old.swap(m_slots);
-  m_used = 0;
-  for (const Slot& kept : old) {
-    if (kept.count == 0) continue;
-    const_cast<Slot&>(slot(kept.fingerprint)) = kept;
-    ++m_used;
+static std::unique_ptr<StringSeen> seenOf(const std::deque<std::string>& texts) {
+  auto seen = std::make_unique<StringSeen>();
+  for (const std::string& text : texts) {
+    if (!seen->addOnceMore(text)) throw std::bad_alloc();
   }
+  return seen;
 }
 
 bool ClsStringArray::contains(std::string_view text) {
-  m_index.make(m_texts);
-  return m_index.contains(text);
+  if (!m_seen) m_seen = seenOf(m_texts);
+  return m_seen->has(text);
 }
 
-std::string ClsStringArray::normalized(std::string_view text) const {
-  if (m_ready) return std::string(text);
-  if (m_trim) {
-    while (!text.empty() && isTextSpace(text.front())) text.remove_prefix(1);
-    while (!text.empty() && isTextSpace(text.back())) text.remove_suffix(1);
-  }
-  if (text.find('\r') == text.npos && text.find('\n') == text.npos) return std::string(text);
-  StringBuffer lines(text);
-  m_crlf ? lines.toCRLF() : lines.toLF();
-  return std::string(lines.view());
+// Only the holder of the lock writes m_heapBytes, so it needs none of the costly atomic additions.
+void ClsStringArray::countIn(std::string_view text) {
+  if (m_seen && !m_seen->addOnceMore(text)) m_seen.reset();
+  m_heapBytes.store(m_heapBytes + int64_t(sizeof(std::string) + text.size()), std::memory_order_relaxed);
+}
+
+void ClsStringArray::countOut(std::string_view text) {
+  if (m_seen) m_seen->removeOnce(text);
+  m_heapBytes.store(m_heapBytes - int64_t(sizeof(std::string) + text.size()), std::memory_order_relaxed);
+}
+
+std::string_view ClsStringArray::normalized(std::string_view text, StringBuffer& room) const {
+  if (m_ready) return text;
+  if (m_trim) text = trimmedView(text);
+  if (firstOf<'\r', '\n'>(text.begin(), text.end()) == text.end()) return text;
+  room.setString(text);
+  m_crlf ? room.toCRLF() : room.toLF();
+  return room.view();
+}
+
+void ClsStringArray::replace(std::string& old, std::string_view text) {
+  StringBuffer room;
+  text = normalized(text, room);
+  countOut(old);
+  countIn(old = text);
 }
 
 void ClsStringArray::normalizeAll() {
-  for (std::string& text : m_texts) text = normalized(text);
-  m_index.forget();
+  for (std::string& text : m_texts) replace(text, text);
 }
 
 bool ClsStringArray::insert(size_t index, std::string_view text) {
-  std::string ready = normalized(text);
-  if (m_unique && contains(ready)) return true;
-  m_index.add(ready);
-  m_heapBytes += static_cast<int64_t>(sizeof ready + ready.size());
-  m_texts.insert(m_texts.begin() + static_cast<ptrdiff_t>(std::min(index, m_texts.size())), std::move(ready));
+  StringBuffer room;
+  text = normalized(text, room);
+  if (m_unique && contains(text)) return true;
+  m_texts.emplace(m_texts.begin() + static_cast<ptrdiff_t>(std::min(index, m_texts.size())), text);
+  countIn(text);
   return true;
 }
 
 void ClsStringArray::erase(size_t index) {
-  const auto at = m_texts.begin() + static_cast<ptrdiff_t>(index);
-  m_index.remove(*at);
-  m_heapBytes -= static_cast<int64_t>(sizeof *at + at->size());
-  m_texts.erase(at);
+  countOut(m_texts[index]);
+  m_texts.erase(m_texts.begin() + static_cast<ptrdiff_t>(index));
+}
+
+template <class Test>
+void ClsStringArray::eraseIf(Test isUnwanted) {
+  std::erase_if(m_texts, [&](const std::string& text) {
+    if (!isUnwanted(text)) return false;
+    countOut(text);
+    return true;
+  });
 }
 
 int32_t ClsStringArray::find(std::string_view text, int32_t firstIndex) const {
@@ -105,7 +89,7 @@ int32_t ClsStringArray::find(std::string_view text, int32_t firstIndex) const {
   return -1;
 }
 
-std::vector<std::string> ClsStringArray::copyTexts() {
+std::deque<std::string> ClsStringArray::copyTexts() {
   const CritSecExitor lock(this);
   return m_texts;
 }
@@ -132,8 +116,8 @@ bool ClsStringArray::Append(const XString& text) {
 
 bool ClsStringArray::Clear() {
   const LightFrame frame(this, m_log, "Clear");
-  m_texts = std::vector<std::string>();  // gives the memory back
-  m_index.forget();
+  m_texts.clear();
+  m_seen.reset();
   m_heapBytes = 0;
   return true;
 }
@@ -199,10 +183,7 @@ bool ClsStringArray::Prepend(const XString& text) {
 
 bool ClsStringArray::Remove(const XString& text) {
   const LightFrame frame(this, m_log, "Remove");
-  if (!contains(text.view())) return true;
-  for (size_t i = m_texts.size(); i-- > 0;) {
-    if (m_texts[i] == text.view()) erase(i);
-  }
+  if (contains(text.view())) eraseIf([&](std::string_view one) { return one == text.view(); });
   return true;
 }
 
@@ -216,11 +197,7 @@ bool ClsStringArray::RemoveAt(int32_t index) {
 bool ClsStringArray::ReplaceAt(int32_t index, const XString& text) {
   const LightFrame frame(this, m_log, "ReplaceAt");
   if (!has(index)) return insert(static_cast<size_t>(std::max(index, 0)), text.view());
-  std::string ready = normalized(text.view());
-  m_index.remove(m_texts[index]);
-  m_index.add(ready);
-  m_heapBytes += static_cast<int64_t>(ready.size()) - static_cast<int64_t>(m_texts[index].size());
-  m_texts[index] = std::move(ready);
+  replace(m_texts[index], text.view());
   return true;
 }
 
@@ -245,19 +222,13 @@ void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary
 }
 
 void ClsStringArray::Subtract(ClsStringArray* other) {
-  const std::vector<std::string> texts = other->copyTexts();
-  const std::unordered_set<std::string_view> unwanted(texts.begin(), texts.end());
+  const std::unique_ptr<StringSeen> unwanted = seenOf(other->copyTexts());
   const LightFrame frame(this, m_log, "Subtract");
-  std::erase_if(m_texts, [&](const std::string& text) {
-    if (!unwanted.contains(text)) return false;
-    m_heapBytes -= static_cast<int64_t>(sizeof text + text.size());
-    return true;
-  });
-  m_index.forget();
+  eraseIf([&](std::string_view text) { return unwanted->has(text); });
 }
 
 void ClsStringArray::Union(ClsStringArray* other) {
-  const std::vector<std::string> texts = other->copyTexts();
+  const std::deque<std::string> texts = other->copyTexts();
   const LightFrame frame(this, m_log, "Union");
   for (const std::string& text : texts) add(text);
 }

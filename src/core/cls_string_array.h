@@ -1,10 +1,12 @@
 // The public class StringArray: a list of texts. Any thread may call it. Other classes make, fill and return them.
 #pragma once
+#include <deque>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/cls_base.h"
+#include "core/string_seen.h"
 #include "core/xstring.h"
 
 namespace tolvane {
@@ -66,44 +68,28 @@ class ClsStringArray : public ClsBase {
   int64_t heapBytes() const override { return m_heapBytes; }
 
  private:
-  // How often each text is in the list, by fingerprint: made when the first question comes, then kept current.
-  class Index {
-   public:
-    void make(const std::vector<std::string>& texts);
-    void forget();
-    void add(std::string_view text);
-    void remove(std::string_view text);
-    bool contains(std::string_view text) const { return slot(fingerprint(text)).count != 0; }
-
-   private:
-    struct Slot {
-      uint64_t fingerprint = 0;  // 0: free
-      uint32_t count = 0;
-    };
-    static uint64_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text) | 1; }
-    const Slot& slot(uint64_t fingerprint) const;
-    void grow();
-
-    std::vector<Slot> m_slots;  // a power of two, at least half of them free; none before make
-    size_t m_used = 0;
-  };
-
   // All of these need the lock.
   bool has(int32_t index) const { return static_cast<size_t>(index) < m_texts.size() && index >= 0; }
   bool contains(std::string_view text);
-  std::string normalized(std::string_view text) const;
+  std::string_view normalized(std::string_view text, StringBuffer& room) const;  // lies in one of the two
   void normalizeAll();
   bool add(std::string_view text) { return insert(m_texts.size(), text); }
   bool insert(size_t index, std::string_view text);
+  void replace(std::string& old, std::string_view text);
   void erase(size_t index);
+  template <class Test>
+  void eraseIf(Test isUnwanted);
+  void countIn(std::string_view text);  // for each text that comes or goes
+  void countOut(std::string_view text);
   int32_t find(std::string_view text, int32_t firstIndex) const;
   void addLines(std::string_view text);
   std::string joined() const;
-  std::vector<std::string> copyTexts();
+
+  std::deque<std::string> copyTexts();  // takes the lock
 
   ClsStringArray() { m_classCode = 23; }
-  std::vector<std::string> m_texts;
-  Index m_index;
+  std::deque<std::string> m_texts;
+  std::unique_ptr<StringSeen> m_seen;  // made when the first question comes, then kept current
   std::atomic<bool> m_unique{false}, m_trim{false}, m_crlf{true};
   bool m_ready = false;  // texts are kept as they come
   std::atomic<int64_t> m_heapBytes{0};

@@ -3,6 +3,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include <algorithm>
+
 #include "core/arrays.h"
 #include "core/simd.h"
 #include "core/string_buffer.h"
@@ -127,13 +129,7 @@ const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, siz
 
 // ---- Bytes ----
 
-void reverseBytes(uint8_t* buf, size_t n) {
-  for (size_t i = 0; i < n / 2; ++i) {
-    uint8_t b = buf[i];
-    buf[i] = buf[n - 1 - i];
-    buf[n - 1 - i] = b;
-  }
-}
+void reverseBytes(uint8_t* buf, size_t n) { std::reverse(buf, buf + n); }
 
 void toLowerLatin1(char* s) { changeLatin1Case(s, safeStrlen(s), 'A', 0xC0); }
 

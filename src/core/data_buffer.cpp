@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/cstring.h"
 #include "core/string_buffer.h"
 #include "platform/large_pages.h"
 
@@ -142,13 +143,7 @@ bool DataBuffer::appendRangeClamped(const DataBuffer& src, uint32_t offset, uint
 bool DataBuffer::appendReverse(const void* p, size_t n, bool reversed) {
   uint32_t start = m_size;
   if (!append(p, n)) return false;
-  if (reversed && p && n) {
-    for (uint32_t i = start, j = m_size - 1; i < j; ++i, --j) {
-      uint8_t b = m_data[i];
-      m_data[i] = m_data[j];
-      m_data[j] = b;
-    }
-  }
+  if (reversed) tolvane::reverseBytes(m_data + start, m_size - start);
   return true;
 }
 

@@ -123,6 +123,10 @@ static void changeUnits(uint8_t* data, uint32_t size, Change change) {
   }
 }
 
+void DataBuffer::replaceUtf16Char(uint16_t from, uint16_t to) {
+  if (from && to) changeUnits(m_data, m_size, [=](uint16_t unit) { return unit == from ? to : unit; });
+}
+
 void DataBuffer::toLowerUtf16() { changeUnits(m_data, m_size, toLower16); }
 
 void DataBuffer::toUpperUtf16() { changeUnits(m_data, m_size, toUpper16); }

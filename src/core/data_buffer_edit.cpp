@@ -168,21 +168,6 @@ uint32_t DataBuffer::replaceAllOccurances(const void* find, uint32_t n, const vo
   return count;
 }
 
-template <class Change>
-static void changeUnits(uint8_t* data, uint32_t size, Change change) {
-  for (uint32_t i = 0; i + 1 < size; i += 2) {
-    uint16_t unit;
-    memcpy(&unit, data + i, 2);
-    unit = change(unit);
-    memcpy(data + i, &unit, 2);
-  }
-}
-
-void DataBuffer::replaceUtf16Char(uint16_t from, uint16_t to) {
-  if (!from || !to) return;
-  changeUnits(m_data, m_size, [=](uint16_t unit) { return unit == from ? to : unit; });
-}
-
 void DataBuffer::removeUtf16Char(uint16_t c) {
   if (!c) return;
   uint32_t kept = 0;
@@ -314,19 +299,15 @@ bool DataBuffer::appendDecList(const char* text) {
 }
 
 void DataBuffer::hexEncodeToSb(const uint8_t* p, size_t n, bool colons, StringBuffer& out) {
-  if (!p || !out.ensureCapacity(n * (colons ? 3 : 2))) return;
-  char chunk[500];
-  size_t used = 0;
+  const size_t size = colons ? 3 * n - 1 : 2 * n;
+  char* to = p && n ? out.getAppendPtr(size) : nullptr;
+  if (!to) return;
   for (size_t i = 0; i < n; ++i) {
-    if (used + 3 > sizeof chunk) {
-      out.appendN(chunk, used);
-      used = 0;
-    }
-    if (colons && i) chunk[used++] = ':';
-    chunk[used++] = kHexUpper[p[i] >> 4];
-    chunk[used++] = kHexUpper[p[i] & 15];
+    if (colons && i) *to++ = ':';
+    *to++ = kHexUpper[p[i] >> 4];
+    *to++ = kHexUpper[p[i] & 15];
   }
-  out.appendN(chunk, used);
+  out.addToSize(uint32_t(size));
 }
 
 }  // namespace tolvane

@@ -21,15 +21,26 @@ _qxHashMap* _qxHashMap::createNewObject(uint32_t bucketCount) { return new (std:
 
 // ---- keys ----
 
+static uint64_t slotWord(uint64_t hash, size_t index) { return hash >> 32 << 32 | (index + 1); }
+static size_t indexIn(uint64_t word) { return uint32_t(word) - 1; }
+
+uint64_t* _qxHashMap::findSlot(std::string_view key, uint64_t hash) const {
+  return m_slots.find(hash,
+                      [&](uint64_t word) { return word >> 32 == hash >> 32 && m_items[indexIn(word)].key == key; });
+}
+
 bool _qxHashMap::insertKey(std::string_view key, TolvaneObject* value) {
-  TolvaneObject* old = nullptr;
-  bool ok = tryToGrow([&] {
-    auto [item, isNew] = m_items.try_emplace(std::string(key), Value{value, m_nextAge});
-    m_nextAge += isNew;
-    old = std::exchange(item->second.object, value);
-  });
-  if (old != value) TolvaneObject::deleteObject(old);
-  return ok;
+  const uint64_t hash = hashText(key);
+  if (const uint64_t* slot = findSlot(key, hash)) {
+    TolvaneObject* old = std::exchange(m_items[indexIn(*slot)].value, value);
+    if (old != value) TolvaneObject::deleteObject(old);
+    return true;
+  }
+  const size_t index = m_items.size();
+  return m_slots.reserve(index + 1) && tryToGrow([&] {
+           m_items.push_back({std::string(key), value, m_nextAge++});
+         }) &&
+         m_slots.insert(slotWord(hash, index));
 }
 
 bool _qxHashMap::insert(const char* key, TolvaneObject* value) { return key && insertKey(key, value); }
@@ -41,14 +52,14 @@ bool _qxHashMap::insertString(const char* key, const char* value) {
 }
 
 TolvaneObject* _qxHashMap::find(std::string_view key) const {
-  auto found = m_items.find(key);
-  return found == m_items.end() ? nullptr : found->second.object;
+  const uint64_t* slot = findSlot(key);
+  return slot ? m_items[indexIn(*slot)].value : nullptr;
 }
 
 TolvaneObject* _qxHashMap::lookup(const char* key) const { return key ? find(key) : nullptr; }
 TolvaneObject* _qxHashMap::lookupSb(const StringBuffer& key) const { return find(key.view()); }
-bool _qxHashMap::contains(const char* key) const { return key && m_items.find(std::string_view(key)) != m_items.end(); }
-bool _qxHashMap::containsSb(const StringBuffer& key) const { return m_items.find(key.view()) != m_items.end(); }
+bool _qxHashMap::contains(const char* key) const { return key && findSlot(key); }
+bool _qxHashMap::containsSb(const StringBuffer& key) const { return findSlot(key.view()); }
 
 bool _qxHashMap::lookupString(const char* key, StringBuffer& out) const {
   auto* value = static_cast<StringBuffer*>(lookup(key));
@@ -58,10 +69,17 @@ bool _qxHashMap::lookupString(const char* key, StringBuffer& out) const {
 }
 
 bool _qxHashMap::removeKey(std::string_view key) {
-  auto found = m_items.find(key);
-  if (found == m_items.end()) return false;
-  TolvaneObject* value = found->second.object;
-  m_items.erase(found);
+  uint64_t* slot = findSlot(key);
+  if (!slot) return false;
+  const size_t index = indexIn(*slot);
+  TolvaneObject* value = m_items[index].value;
+  m_slots.erase(slot);
+  if (index + 1 < m_items.size()) {  // the last item fills the gap
+    uint64_t* lastSlot = findSlot(m_items.back().key);
+    *lastSlot = slotWord(*lastSlot, index);
+    m_items[index] = std::move(m_items.back());
+  }
+  m_items.pop_back();
   TolvaneObject::deleteObject(value);
   return true;
 }
@@ -70,9 +88,12 @@ bool _qxHashMap::remove(const char* key) { return key && removeKey(key); }
 bool _qxHashMap::removeSb(const StringBuffer& key) { return removeKey(key.view()); }
 
 void _qxHashMap::clearAll() {
-  Items items;
-  items.swap(m_items);  // the destructor of a value may look into this map
-  for (auto& item : items) TolvaneObject::deleteObject(item.second.object);
+  m_slots = {};  // first: the destructor of a value may look into this map
+  while (!m_items.empty()) {
+    TolvaneObject* value = m_items.back().value;
+    m_items.pop_back();
+    TolvaneObject::deleteObject(value);
+  }
 }
 
 // ---- listings ----
@@ -87,18 +108,18 @@ static uint32_t keyHash(std::string_view key) {
 bool _qxHashMap::list(std::vector<Listed>& items) const {
   struct Place {
     uint32_t bucket;
-    const Items::value_type* item;
+    const Item* item;
   };
   return tryToGrow([&] {
     std::vector<Place> places;
     places.reserve(m_items.size());
     items.reserve(m_items.size());
-    for (auto& item : m_items) places.push_back({keyHash(item.first) % m_bucketCount, &item});
+    for (auto& item : m_items) places.push_back({keyHash(item.key) % m_bucketCount, &item});
     std::sort(places.begin(), places.end(), [](const Place& a, const Place& b) {
-      return a.bucket != b.bucket ? a.bucket < b.bucket : a.item->second.age > b.item->second.age;
+      return a.bucket != b.bucket ? a.bucket < b.bucket : a.item->age > b.item->age;
     });
     for (const Place& place : places)
-      items.push_back({place.item->first, static_cast<const StringBuffer*>(place.item->second.object)});
+      items.push_back({place.item->key, static_cast<const StringBuffer*>(place.item->value)});
   });
 }
 
@@ -129,24 +150,5 @@ bool _qxHashMap::exportToPairArray(ExtPtrArray& pairs) const {
   }
   return true;
 }
-
-// ---- fingerprints ----
-
-static uint64_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text); }
-
-StringSeen* StringSeen::createNewObject(int expectedCount) {
-  std::unique_ptr<StringSeen> seen(new (std::nothrow) StringSeen);
-  bool ok = seen && tryToGrow([&] { seen->m_seen.reserve(size_t(std::max(expectedCount, 0))); });
-  return ok ? seen.release() : nullptr;
-}
-
-bool StringSeen::addString(const StringBuffer& s) {
-  bool added = false;
-  return tryToGrow([&] { added = m_seen.insert(fingerprint(s.view())).second; }) && added;
-}
-
-bool StringSeen::containsSb(const StringBuffer& s) const { return m_seen.count(fingerprint(s.view())) > 0; }
-bool StringSeen::contains(const char* s) const { return s && m_seen.count(fingerprint(s)) > 0; }
-void StringSeen::removeString(const StringBuffer& s) { m_seen.erase(fingerprint(s.view())); }
 
 }  // namespace tolvane

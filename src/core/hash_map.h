@@ -1,13 +1,12 @@
-// A map from texts to objects, and a set that remembers texts by their fingerprints alone. One thread at a time may use
-// an object.
+// A map from texts to objects. One thread at a time may use an object.
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
+#include "core/hash_slots.h"
 #include "core/object.h"
 
 namespace tolvane {
@@ -54,41 +53,27 @@ class _qxHashMap : public NonRefCountedObj {
   bool addFromXml(const StringBuffer& xmlText, LogBase& log);
 
  private:
-  struct Hash : std::hash<std::string_view> {
-    using is_transparent = void;
-  };
-  struct Value {
-    TolvaneObject* object;
+  struct Item {
+    std::string key;
+    TolvaneObject* value;
     uint64_t age;  // counts up with each new key
   };
-  using Items = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
-
-  bool insertKey(std::string_view key, TolvaneObject* value);
-  TolvaneObject* find(std::string_view key) const;
-  bool removeKey(std::string_view key);
   struct Listed {
     const std::string& key;
     const StringBuffer* value;
   };
+
+  uint64_t* findSlot(std::string_view key, uint64_t hash) const;
+  uint64_t* findSlot(std::string_view key) const { return findSlot(key, hashText(key)); }
+  bool insertKey(std::string_view key, TolvaneObject* value);
+  TolvaneObject* find(std::string_view key) const;
+  bool removeKey(std::string_view key);
   bool list(std::vector<Listed>& items) const;  // in the order of listings; false without memory
 
-  uint32_t m_bucketCount;
+  uint32_t m_bucketCount;  // for that order alone
   uint64_t m_nextAge = 0;
-  Items m_items;
-};
-
-// Two texts with the same fingerprint count as the same text; at 64 bits that does not happen by chance.
-class StringSeen : public NonRefCountedObj {
- public:
-  static StringSeen* createNewObject(int expectedCount);
-
-  bool addString(const StringBuffer& s);  // false when it was there already
-  bool containsSb(const StringBuffer& s) const;
-  bool contains(const char* s) const;
-  void removeString(const StringBuffer& s);
-
- private:
-  std::unordered_set<uint64_t> m_seen;
+  std::deque<Item> m_items;
+  HashSlots m_slots;  // the lower half of a word is the number of its item, from 1
 };
 
 }  // namespace tolvane

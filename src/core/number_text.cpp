@@ -177,9 +177,6 @@ char* int64ToRadix(int64_t v, char* buf, int radix) {
 }
 void int64ToDecimal(int64_t v, char* buf) { writeNumber(v, buf, 10); }
 
-void appendInt64Decimal(int64_t v, StringBuffer& out) {
-  char text[66];
-  out.appendN(text, writeNumber(v, text, 10));
-}
+void appendInt64Decimal(int64_t v, StringBuffer& out) { out.appendInt64(v); }
 
 }  // namespace tolvane

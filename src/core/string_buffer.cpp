@@ -9,6 +9,7 @@
 
 #include "core/cstring.h"
 #include "core/data_buffer.h"
+#include "core/number_text.h"
 #include "platform/large_pages.h"
 #include "platform/system.h"
 
@@ -334,40 +335,14 @@ uint32_t StringBuffer::appendFirstToken(const char* text) {
   return appendN(text, n) ? n : 0;
 }
 
-namespace {
+int32_t StringBuffer::intValue() const { return parseDecimalInt(m_data); }
 
-// Digits up to the first other byte; wraps.
-uint64_t decimalDigits(const char* p) {
-  uint64_t value = 0;
-  for (; isAsciiDigit(*p); ++p) value = value * 10 + uint64_t(*p - '0');
-  return value;
-}
-
-}  // namespace
-
-int32_t StringBuffer::intValue() const {
-  const char* p = m_data;
-  while (*p == ' ' || *p == '\t') ++p;
-  bool negative = *p == '-';
-  if (*p == '-' || *p == '+') ++p;
-  uint32_t value = uint32_t(decimalDigits(p));
-  return int32_t(negative ? 0 - value : value);
-}
-
-uint32_t StringBuffer::uintValue() const {
-  const char* p = m_data;
-  while (*p == ' ' || *p == '\t') ++p;
-  if (*p == '+') ++p;
-  return uint32_t(decimalDigits(p));
-}
+uint32_t StringBuffer::uintValue() const { return parseUnsigned(m_data); }
 
 int64_t StringBuffer::int64Value() const {
-  const char* p = m_data;
-  while (isTextSpace(*p)) ++p;
-  bool negative = *p == '-';
-  if (*p == '-' || *p == '+') ++p;
-  uint64_t value = decimalDigits(p);
-  return int64_t(negative ? 0 - value : value);
+  int64_t value;
+  parseInt64Bounded(m_data, m_data + m_length, value);  // the last byte is the NUL
+  return value;
 }
 
 uint32_t StringBuffer::parseHexUint(const char* text) {

@@ -7,7 +7,6 @@
 #include "core/hash_map.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "text/cls_encode.h"
 #include "text/content_coding.h"
 #include "text/encoding_mode.h"
 #include "text/utf.h"
@@ -113,30 +112,8 @@ bool StringBuffer::appendJsonPair(bool comma, const char* name, const char* valu
 
 // ---- URLs ----
 
-// Percent-encodes every byte but letters, digits and the ones to keep.
 bool StringBuffer::percentEncode(const char* keep, bool plusForSpace) {
-  bool kept[256] = {};
-  for (int c = 0; c < 128; ++c) kept[c] = isAsciiAlnum(char(c));
-  for (; *keep; ++keep) kept[uint8_t(*keep)] = true;
-  kept[uint8_t(' ')] = plusForSpace;
-  size_t extra = 0;
-  for (char c : view()) extra += kept[uint8_t(c)] ? 0 : 2;
-  if (!ensureCapacity(extra)) return false;
-  const char* from = m_data + m_length;
-  char* to = m_data + m_length + extra;
-  setLength(uint32_t(m_length + extra));
-  while (from != to) {
-    const char c = *--from;
-    if (kept[uint8_t(c)]) {
-      *--to = c;
-      continue;
-    }
-    *--to = kHexUpper[c & 15];
-    *--to = kHexUpper[uint8_t(c) >> 4];
-    *--to = '%';
-  }
-  if (plusForSpace) replaceChar(' ', '+');
-  return true;
+  return ContentCoding::percentEncode(*this, keep, plusForSpace);
 }
 
 bool StringBuffer::percentEncodeUnreserved() { return percentEncode("-._~", false); }

@@ -4,6 +4,7 @@
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
+#include "core/text_view.h"
 #include "core/xstring.h"
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
@@ -23,8 +24,7 @@ bool StringBuffer::loadFromFile(const XString& path, LogBase& log) {
     EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, text.data(), text.size(), utf8, quiet);
     text = utf8.view();
   }
-  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-  if (append(text)) return true;
+  if (append(withoutUtf8Mark(text))) return true;
   log.LogError("Out of memory reading file into string m_buffer");
   log.LogDataUint32("fileSize", bytes.getSize());
   return false;

@@ -6,6 +6,7 @@
 #include <new>
 
 #include "core/cstring.h"
+#include "core/text_view.h"
 #include "platform/system.h"
 #include "text/conversion.h"
 #include "text/unicode.h"
@@ -14,13 +15,6 @@
 namespace tolvane {
 
 namespace {
-
-constexpr std::string_view kBom("\xEF\xBB\xBF");
-
-std::string_view withoutBom(std::string_view text) {
-  if (text.starts_with(kBom)) text.remove_prefix(kBom.size());
-  return text;
-}
 
 std::string_view viewOf(const char* text) { return text ? std::string_view(text) : std::string_view(); }
 
@@ -255,7 +249,7 @@ bool XString::setFromUtf8N(const char* p, size_t n) { return setUtf8(p ? std::st
 bool XString::setFromSbUtf8(const StringBuffer& sb) { return setUtf8(sb.view()); }
 
 bool XString::setUtf8(std::string_view text) {
-  text = withoutBom(text);
+  text = withoutUtf8Mark(text);
   if (text.empty()) {
     weakClear();
     return true;
@@ -286,7 +280,7 @@ bool XString::setFromUtf16Z(const uint16_t* p) {
 }
 
 bool XString::takeUtf8Db(DataBuffer& bytes) {
-  if (withoutBom(bytes.view()).size() != bytes.getSize()) bytes.removeHead(uint32_t(kBom.size()));
+  if (const size_t mark = bytes.getSize() - withoutUtf8Mark(bytes.view()).size()) bytes.removeHead(uint32_t(mark));
   const bool ok = m_utf8.takeDataBuffer(bytes);
   keepUtf8();
   return ok;
@@ -299,7 +293,7 @@ bool XString::takeAnsiDb(DataBuffer& bytes) {
 }
 
 bool XString::takeUtf8Sb(StringBuffer& sb) {
-  if (withoutBom(sb.view()).size() != sb.getSize()) sb.removeRange(0, uint32_t(kBom.size()));
+  if (const size_t mark = sb.getSize() - withoutUtf8Mark(sb.view()).size()) sb.removeRange(0, uint32_t(mark));
   m_utf8.takeSb(sb);
   keepUtf8();
   return true;
@@ -312,7 +306,7 @@ bool XString::appendUtf8(const char* text) { return text && *text ? appendUtf8N(
 bool XString::appendUtf8N(const char* p, size_t n) {
   if (!p || n == 0) return true;
   getUtf8Sb();
-  const bool ok = m_utf8.append(withoutBom({p, n}));
+  const bool ok = m_utf8.append(withoutUtf8Mark({p, n}));
   keepUtf8();
   return ok;
 }
@@ -321,7 +315,8 @@ bool XString::appendSbUtf8(const StringBuffer& sb) { return appendUtf8N(sb.getSt
 
 bool XString::prependUtf8(const char* text) {
   getUtf8Sb();
-  const bool ok = m_utf8.prepend(withoutBom(viewOf(text)).data());  // before the other forms go: the text may lie there
+  const bool ok =
+      m_utf8.prepend(withoutUtf8Mark(viewOf(text)).data());  // before the other forms go: the text may lie there
   keepUtf8();
   return ok;
 }

@@ -3,6 +3,7 @@
 
 #include "core/cstring.h"
 #include "core/log_base.h"
+#include "core/text_view.h"
 #include "core/xstring.h"
 #include "platform/system.h"
 #include "text/content_coding.h"
@@ -36,11 +37,7 @@ bool skipFolded(std::string_view text, std::string_view prefix, std::string_view
   return true;
 }
 
-std::string_view viewOf(const char* text) {
-  std::string_view view = text ? text : "";
-  if (view.starts_with("\xEF\xBB\xBF")) view.remove_prefix(3);
-  return view;
-}
+std::string_view viewOf(const char* text) { return withoutUtf8Mark(text ? text : ""); }
 
 bool isContinuation(char c) { return (c & 0xC0) == 0x80; }
 

@@ -288,6 +288,18 @@ bool FileDataSource::scanForUint32(uint32_t value, LogBase& log) {
   }
 }
 
+// ---- SizedSource ----
+
+bool SizedSource::seekSource(int64_t position, LogBase&) {
+  m_position = std::clamp<int64_t>(position, 0, m_length);
+  return true;
+}
+
+bool SizedSource::skip(int64_t distance, LogBase&) {
+  m_position += std::clamp(distance, -m_position, m_length - m_position);
+  return true;
+}
+
 // ---- MemoryDataSource ----
 
 void MemoryDataSource::releaseData() { setMemory(nullptr, 0, false); }
@@ -295,7 +307,7 @@ void MemoryDataSource::releaseData() { setMemory(nullptr, 0, false); }
 void MemoryDataSource::setMemory(const uint8_t* data, uint64_t length, bool owned) {
   if (m_owned && m_data != data) free(const_cast<uint8_t*>(m_data));
   m_data = data;
-  m_length = length;
+  m_length = int64_t(length);
   m_position = 0;
   m_owned = owned;
 }
@@ -320,7 +332,7 @@ bool MemoryDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRea
   numRead = 0;
   endOfStream = false;
   if (!out || maxBytes == 0) return false;
-  numRead = static_cast<uint32_t>(std::min<uint64_t>(remainingSize(), maxBytes));
+  numRead = nextReadSize(maxBytes);
   if (numRead) memcpy(out, remainingData(), numRead);
   m_position += numRead;
   endOfStream = m_position >= m_length;
@@ -329,32 +341,17 @@ bool MemoryDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRea
 
 bool MemoryDataSource::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams&, uint32_t maxBytes, uint32_t,
                                      LogBase&) {
-  const auto n = static_cast<uint32_t>(std::min<uint64_t>(remainingSize(), maxBytes ? maxBytes : 1024));
+  const uint32_t n = nextReadSize(maxBytes ? maxBytes : 1024);
   const bool ok = out.append(m_data ? remainingData() : nullptr, n);
   m_position += n;
   endOfStream = m_position >= m_length;
   return ok;
 }
 
-bool MemoryDataSource::seekSource(int64_t position, LogBase&) {
-  m_position = std::min<uint64_t>(static_cast<uint64_t>(std::max<int64_t>(position, 0)), m_length);
-  return true;
-}
-
-bool MemoryDataSource::skip(int64_t distance, LogBase& log) {
-  if (distance > 0 && static_cast<uint64_t>(distance) >= remainingSize())
-    m_position = m_length;
-  else
-    seekSource(static_cast<int64_t>(m_position) + distance, log);
-  return true;
-}
-
-bool MemoryDataSource::discardBytes(int64_t n, _qxIoParams&, LogBase& log) { return skip(n, log); }
-
 bool MemoryDataSource::scanForUint32(uint32_t value, LogBase&) {
   const size_t at = m_data ? findValue(remainingData(), remainingSize(), value) : 0;
   const bool found = at != remainingSize();
-  m_position = found ? m_position + at + 4 : m_length;
+  m_position = found ? m_position + int64_t(at + sizeof value) : m_length;
   return found;
 }
 

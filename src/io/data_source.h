@@ -108,7 +108,25 @@ class FileDataSource : public DataSource, private TolvaneCritSec {
   bool m_atEnd = false;
 };
 
-class MemoryDataSource : public DataSource {
+// A source whose length is known, and in which a position is only a number.
+class SizedSource : public DataSource {
+ public:
+  bool endOfStream() override { return m_position >= m_length; }
+  bool seekSource(int64_t position, LogBase& log) override;  // these stop at the ends
+  bool skip(int64_t distance, LogBase& log) override;
+  bool discardBytes(int64_t n, _qxIoParams&, LogBase& log) override { return skip(n, log); }
+  int64_t position() override { return m_position; }
+  void rewind() override { m_position = 0; }
+
+  uint64_t remainingSize() const { return uint64_t(m_length - m_position); }
+
+ protected:
+  uint32_t nextReadSize(uint32_t most) const { return remainingSize() < most ? uint32_t(remainingSize()) : most; }
+
+  int64_t m_length = 0, m_position = 0;
+};
+
+class MemoryDataSource : public SizedSource {
  public:
   ~MemoryDataSource() override { releaseData(); }
 
@@ -122,24 +140,16 @@ class MemoryDataSource : public DataSource {
                   uint32_t timeoutMs, LogBase& log) override;
   bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
                      LogBase& log) override;
-  bool endOfStream() override { return m_position >= m_length; }
-  bool seekSource(int64_t position, LogBase& log) override;
-  bool skip(int64_t distance, LogBase& log) override;
-  int64_t position() override { return static_cast<int64_t>(m_position); }
-  void rewind() override { m_position = 0; }
   bool scanForUint32(uint32_t value, LogBase& log) override;
-  bool discardBytes(int64_t n, _qxIoParams& io, LogBase& log) override;
 
   // What is left, for engines that work on memory directly. They skip() what they used.
   const uint8_t* remainingData() const { return m_data + m_position; }
-  uint64_t remainingSize() const { return m_length - m_position; }
 
  private:
   void setMemory(const uint8_t* data, uint64_t length, bool owned);
 
   bool m_owned = false;
   const uint8_t* m_data = nullptr;
-  uint64_t m_length = 0, m_position = 0;
 };
 
 // Single bytes from a source, for decoders that take one at a time.

@@ -111,10 +111,6 @@ void MemDataObjSource::initWindow(MemoryData* data, int64_t start, int64_t lengt
   m_position = 0;
 }
 
-uint32_t MemDataObjSource::nextReadSize(uint32_t maxBytes) const {
-  return static_cast<uint32_t>(std::min<int64_t>(maxBytes, m_length - m_position));
-}
-
 bool MemDataObjSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams&, uint32_t,
                                   LogBase& log) {
   numRead = 0;
@@ -144,16 +140,6 @@ bool MemDataObjSource::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& 
   uint32_t numRead = 0;
   return readSource(out.getAppendPtr(wanted), wanted, numRead, ended, io, timeoutMs, log) &&
          (numRead == 0 || out.addToSize(numRead));
-}
-
-bool MemDataObjSource::seekSource(int64_t position, LogBase&) {
-  m_position = std::clamp<int64_t>(position, 0, m_length);
-  return true;
-}
-
-bool MemDataObjSource::skip(int64_t distance, LogBase&) {
-  m_position += std::clamp(distance, -m_position, m_length - m_position);
-  return true;
 }
 
 bool MemDataObjSource::scanForUint32(uint32_t value, LogBase&) {

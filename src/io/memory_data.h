@@ -46,7 +46,7 @@ class MemoryData {
 };
 
 // A range of a MemoryData, which is lent, as a source.
-class MemDataObjSource : public DataSource {
+class MemDataObjSource : public SizedSource {
  public:
   void initWindow(MemoryData* data, int64_t start, int64_t length);
 
@@ -55,19 +55,11 @@ class MemDataObjSource : public DataSource {
                   uint32_t timeoutMs, LogBase& log) override;
   bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
                      LogBase& log) override;
-  bool endOfStream() override { return m_position >= m_length; }
-  bool seekSource(int64_t position, LogBase& log) override;
-  bool skip(int64_t distance, LogBase& log) override;
-  int64_t position() override { return m_position; }
-  void rewind() override { m_position = 0; }
   bool scanForUint32(uint32_t value, LogBase& log) override;
-  bool discardBytes(int64_t n, _qxIoParams&, LogBase& log) override { return skip(n, log); }
 
  private:
-  uint32_t nextReadSize(uint32_t maxBytes) const;
-
   MemoryData* m_data = nullptr;
-  int64_t m_start = 0, m_length = 0, m_position = 0;
+  int64_t m_start = 0;
 };
 
 }  // namespace tolvane

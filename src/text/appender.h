@@ -2,7 +2,7 @@
 //
 //   Appender to(buffer);
 //   uint8_t* p = to.room(4);              // null when memory runs out
-//   if (p) to.wroteUpTo(utf8At(p, c));
+//   if (p) to.wroteUpTo(utf::storeUtf8(p, c));
 //
 // The buffer holds what was written once commit() was called or the Appender is gone.
 #pragma once

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/cstring.h"
+#include "core/text_view.h"
 #include "platform/system.h"
 #include "text/encoding_mode.h"
 
@@ -51,9 +51,7 @@ constexpr auto kNames = [] {
 }();
 
 std::string normalised(std::string_view text) {
-  while (!text.empty() && isTextSpace(text.front())) text.remove_prefix(1);
-  while (!text.empty() && isTextSpace(text.back())) text.remove_suffix(1);
-  std::string name(text);
+  std::string name(trimmedView(text));
   for (char& c : name) c = c == '_' ? '-' : asciiLower(c);
   for (const std::string_view mark : {"no-bom-", "bom-"}) {
     if (const size_t at = name.find(mark); at != std::string::npos) name.erase(at, mark.size());

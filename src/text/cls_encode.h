@@ -13,9 +13,6 @@ namespace tolvane {
 class DataBuffer;
 class LogBase;
 
-// Decodes text in a mode (all but "uu"), which may change the text. Without append it replaces what out holds.
-bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
-
 class _clsEncode {
  public:
   _clsEncode();

@@ -65,11 +65,12 @@ class ContentCoding {
                                 StringBuffer& charset, LogBase& log);
 
   // Percent-encodings. All keep letters and digits, and beside them:
-  static bool urlEncode(const void* p, size_t n, StringBuffer& out);             // , - . _ ~
-  static bool percentEncodeRfc3986(const void* p, size_t n, StringBuffer& out);  // - . _ ~
-  static bool urlEncodeRfc1738(const void* p, size_t n, StringBuffer& out);      // ! $ ' ( ) * + , - . _
-  static bool urlEncodeRfc2396(const void* p, size_t n, StringBuffer& out);      // ! ' ( ) * - . _ ~
-  static bool formEncode(const void* p, size_t n, StringBuffer& out);            // = &, and "+" for a space
+  static bool urlEncode(const void* p, size_t n, StringBuffer& out);                        // , - . _ ~
+  static bool percentEncodeRfc3986(const void* p, size_t n, StringBuffer& out);             // - . _ ~
+  static bool urlEncodeRfc1738(const void* p, size_t n, StringBuffer& out);                 // ! $ ' ( ) * + , - . _
+  static bool urlEncodeRfc2396(const void* p, size_t n, StringBuffer& out);                 // ! ' ( ) * - . _ ~
+  static bool formEncode(const void* p, size_t n, StringBuffer& out);                       // = &, and "+" for a space
+  static bool percentEncode(StringBuffer& text, const char* keptSigns, bool plusForSpace);  // in place
   static bool urlEncodeDb(const DataBuffer& in, StringBuffer& out);
   static bool urlEncodeSb(StringBuffer& text);  // in place
   static bool urlDecodeToDb(const char* text, DataBuffer& out);

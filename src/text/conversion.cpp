@@ -373,12 +373,11 @@ bool Conversion::writeReplacement(const uint8_t* bytes, size_t size, bool asText
 }
 
 bool Conversion::writeHex(const uint8_t* bytes, size_t size) {
-  static constexpr char kDigits[] = "0123456789ABCDEF";
   uint8_t text[16] = {'&', '#', 'x'};
   size_t length = 3;
   for (size_t i = 0; i < size && i < 4; i++) {
-    text[length++] = uint8_t(kDigits[bytes[i] >> 4]);
-    text[length++] = uint8_t(kDigits[bytes[i] & 15]);
+    text[length++] = uint8_t(kHexUpper[bytes[i] >> 4]);
+    text[length++] = uint8_t(kHexUpper[bytes[i] & 15]);
   }
   text[length++] = ';';
   return writeReplacement(text, length, true);

@@ -1,8 +1,14 @@
-// The names and numbers of the encodings that turn bytes into text, such as "base64" and "hex". Any thread.
+// The encodings that turn bytes into text, such as "base64" and "hex": their names and numbers, and encoding and
+// decoding by number. Any thread.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 
 namespace tolvane {
+
+class DataBuffer;
+class LogBase;
+class StringBuffer;
 
 namespace EncodingMode {
 enum : int32_t {
@@ -35,5 +41,10 @@ enum : int32_t {
 // Generous with names: "Base-64", "quoted-printable" and "us-ascii" are understood. 0 for none, 1 for null.
 int32_t encodingModeFromName(const char* name);
 const char* encodingModeName(int32_t mode);  // "base64" for a number that is no encoding
+
+// Appends. Encoded words name UTF-8, and a uuencoded file has the usual name and mode.
+bool encodeByEncodingMode(int32_t mode, const void* bytes, size_t n, StringBuffer& out, LogBase& log);
+// All modes but "uu". May change the text. Without append it replaces what out holds.
+bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
 
 }  // namespace tolvane

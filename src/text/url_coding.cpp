@@ -46,6 +46,14 @@ bool encode(const KeptBytes& kept, const void* data, size_t n, StringBuffer& out
   return true;
 }
 
+bool encodeInPlace(const KeptBytes& kept, StringBuffer& text, bool plusForSpace) {
+  StringBuffer encoded;
+  encoded.setSecureFlag(text.isSecure());
+  if (!encode(kept, text.getString(), text.getSize(), encoded, plusForSpace)) return false;
+  text.takeSb(encoded);
+  return true;
+}
+
 // Decoding is lenient: other characters count as digits of some value too.
 constexpr int looseHexDigit(uint8_t c) { return c < 'A' ? c - '0' : (c & 0x4F) - 'A' + 10; }
 
@@ -63,12 +71,11 @@ bool ContentCoding::urlEncodeDb(const DataBuffer& in, StringBuffer& out) {
   return urlEncode(in.getData(), in.getSize(), out);
 }
 
-bool ContentCoding::urlEncodeSb(StringBuffer& text) {
-  StringBuffer encoded;
-  if (!urlEncode(text.getString(), text.getSize(), encoded)) return false;
-  text.takeSb(encoded);
-  return true;
+bool ContentCoding::percentEncode(StringBuffer& text, const char* keptSigns, bool plusForSpace) {
+  return encodeInPlace(keeping(keptSigns), text, plusForSpace);
 }
+
+bool ContentCoding::urlEncodeSb(StringBuffer& text) { return encodeInPlace(kUrl, text, false); }
 
 bool ContentCoding::urlDecodeToDb(const char* text, DataBuffer& out) {
   if (!text) return true;
@@ -89,6 +96,7 @@ bool ContentCoding::urlDecodeToDb(const char* text, DataBuffer& out) {
 
 bool ContentCoding::urlDecodeSb(StringBuffer& text) {
   DataBuffer decoded;
+  decoded.setSecureFlag(text.isSecure());
   return urlDecodeToDb(text.getString(), decoded) && text.setString(decoded.view());
 }
 

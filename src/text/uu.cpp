@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "core/arrays.h"
-#include "core/cstring.h"
 #include "core/data_buffer.h"
+#include "core/text_view.h"
 #include "text/appender.h"
 
 namespace tolvane {
@@ -16,11 +16,6 @@ namespace tolvane {
 namespace {
 
 constexpr std::string_view kBegin = "begin ";
-
-bool startsWithNoCase(std::string_view text, std::string_view start) {
-  return text.size() >= start.size() && std::equal(start.begin(), start.end(), text.begin(),
-                                                   [](char a, char b) { return asciiLower(a) == asciiLower(b); });
-}
 
 // Takes the next line off the text, without its LF and a CR before it.
 std::string_view nextLine(std::string_view& text) {
@@ -34,7 +29,7 @@ std::string_view nextLine(std::string_view& text) {
 bool findHeader(std::string_view& text, std::string_view& header) {
   while (!text.empty()) {
     header = nextLine(text);
-    if (startsWithNoCase(header, kBegin)) return true;
+    if (beginsNoCase(header, kBegin)) return true;
   }
   return false;
 }
@@ -168,7 +163,7 @@ bool Uu::uudecode(const char* text, DataBuffer& out, StringBuffer& mode, StringB
 bool Uu::uudecodeKeepName(const char* text, bool headerExpected, DataBuffer& out) {
   m_fileName.clear();
   std::string_view rest = text ? text : "", header;
-  if (headerExpected || startsWithNoCase(rest, kBegin)) {
+  if (headerExpected || beginsNoCase(rest, kBegin)) {
     StringBuffer mode;
     if (!findHeader(rest, header) || !readHeader(header, mode, m_fileName) || m_fileName.isEmpty()) return false;
   }

@@ -5,6 +5,7 @@
 #include "core/arrays.h"
 #include "core/pairs.h"
 #include "core/string_buffer.h"
+#include "core/string_seen.h"
 #include "core/string_table.h"
 #include "core/xstring.h"
 
