@@ -29,9 +29,7 @@ static size_t sizeOfWholeCodes(const CodePageTable& table, const uint8_t* p, siz
   size_t i = size;
   while (i > 0 && p[i - 1] >= 0x80) i--;
   while (i + 1 < size) i += table.decode[p[i] << 8 | p[i + 1]] ? 2 : 1;
-  if (i == size) return size;
-  const uint16_t* pairs = table.decode + (p[i] << 8);
-  return std::any_of(pairs, pairs + 256, [](uint16_t unit) { return unit != 0; }) ? i : size;
+  return i < size && table.isLead[p[i]] ? i : size;
 }
 
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {

@@ -89,10 +89,10 @@ struct Free {
 template <class T>
 using Entries = std::unique_ptr<T[], Free>;
 
-// Large blocks of zeros cost memory only where they are written.
+// Large blocks of zeros cost memory only where they are written. Vectors read each entry together with the next.
 template <class T>
 Entries<T> newEntries(size_t count) {
-  return Entries<T>(static_cast<T*>(calloc(count, sizeof(T))));
+  return Entries<T>(static_cast<T*>(calloc(count + 1, sizeof(T))));
 }
 
 constexpr uint32_t kCodes = 65536;
@@ -127,7 +127,11 @@ const CodePageTable* makeTable(const Source& source) {
   }
   utf8[0] = 1;  // there, but without a byte
   for (const EncodeOnly& one : encodeOnly) encode[one.unit] = bytesOf(one.code);
-  return new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), utf8.release(), encode.release()};
+  auto* const table =
+      new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), utf8.release(), encode.release()};
+  for (uint32_t code = 256; table && multiByte && code < kCodes; code++)
+    table->isLead[code >> 8] |= table->decode[code] != 0;
+  return table;
 }
 
 const CodePageTable* makeSevenBitTable(uint32_t codePage) {

@@ -121,7 +121,7 @@ bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetT
     return m_whole;
   }
   // With wide vectors, two steps are quicker than one that goes byte by byte.
-  const bool direct = m_to == Form::utf8 && m_source && (m_source->multiByte || !wide::available());
+  const bool direct = m_to == Form::utf8 && m_source && !wide::available();
   const bool done = m_to == Form::utf16le ? decodeInto(p, end) : direct ? tableToUtf8(p, end) : throughBlocks(p, end);
   return done && m_whole;
 }

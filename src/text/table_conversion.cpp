@@ -39,8 +39,8 @@ uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const ui
   return out;
 }
 
-uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
-                   const uint8_t* outEnd, int& bad) {
+static uint8_t* readPairsOneByOne(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
+                                  const uint8_t* outEnd, int& bad) {
   while (p < end && outEnd - out >= 2) {
     const uint8_t lead = *p;
     if (lead < 0x80) {
@@ -59,6 +59,17 @@ uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t*
     }
     out = utf::store16(out, unit);
     p += length;
+  }
+  return out;
+}
+
+uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
+                   const uint8_t* outEnd, int& bad) {
+  constexpr ptrdiff_t kPastTrouble = 128;  // bytes of output, before vectors are tried again
+  if (!wide::available()) return readPairsOneByOne(table, p, end, out, outEnd, bad);
+  while (p < end && outEnd - out >= 2 && !bad) {
+    out = wide::pairsToUnits(table, p, end, out, outEnd);
+    out = readPairsOneByOne(table, p, end, out, out + std::min(outEnd - out, kPastTrouble), bad);
   }
   return out;
 }
@@ -122,6 +133,7 @@ uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const ui
       out += run;
     }
     if (!table.multiByte && wide::available()) out = wide::unitsToBytes(encode, units, end, out);
+    if (table.multiByte && wide::available()) out = wide::unitsToPairs(encode, units, end, out);
     while (!table.multiByte && end - units >= 32) {
       int gap = 0;  // negative once a unit has no code
       for (int i = 0; i < 16; i++) {

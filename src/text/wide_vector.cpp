@@ -1,5 +1,6 @@
 #include "text/wide_vector.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "core/cpu.h"
@@ -30,6 +31,14 @@ TARGET inline __m512i lookUp(const uint16_t* table, __m512i indexes) {
                                  _mm512_permutex2var_epi16(parts[2], indexes, parts[3]));
 }
 
+// The entries of a table of 65536 that maps ASCII to itself.
+TARGET inline __m512i lookUpAnywhere(const uint16_t* table, __m512i indexes) {
+  if (!_mm512_cmpge_epu16_mask(indexes, each(0x80))) return indexes;
+  const __m512i even = _mm512_i32gather_epi32(indexes & all(0xFFFF), table, sizeof *table);
+  const __m512i odd = _mm512_i32gather_epi32(_mm512_srli_epi32(indexes, 16), table, sizeof *table);
+  return _mm512_mask_blend_epi16(0xAAAAAAAA, even, _mm512_slli_epi32(odd, 16));
+}
+
 // Writes the bytes that are not 0, and nothing behind them.
 TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i bytes) {
   const uint64_t used = _mm512_test_epi8_mask(bytes, bytes);
@@ -46,6 +55,50 @@ TARGET inline __m512i spreadUtf8(__m256i sixteen) {
   const __m512i marks =
       _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x800)), all(0x8080E0), all(0x80C000));
   return _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x80)), bits | marks, units);
+}
+
+// A byte that could begin a pair may as well be the second of one: in a run of such bytes every other one leads. The
+// subtraction runs through each run, and so tells whether that began at an odd place or at an even one.
+constexpr uint64_t leadsAmong(uint64_t candidates, bool firstIsTrail) {
+  constexpr uint64_t kOddPlaces = 0xAAAAAAAAAAAAAAAA;
+  candidates &= ~uint64_t{firstIsTrail};
+  return (((candidates << 1 | kOddPlaces) - candidates) ^ kOddPlaces) & candidates;
+}
+static_assert(leadsAmong(0b1111'0111, false) == 0b0101'0101 && leadsAmong(0b0110'1111, true) == 0b0010'1010);
+
+// Whole vectors of bytes as codes of 16 bits. Reads one byte more, and takes it too when it completes a pair.
+TARGET inline uint8_t* splitIntoCodes(const bool* isLead, const uint8_t*& p, const uint8_t* stop, uint8_t* out) {
+  const __m512i_u* const leadTable = reinterpret_cast<const __m512i_u*>(isLead + 0x80);
+  bool firstIsTrail = false;
+  for (; p < stop; p += kVectorSize) {
+    const __m512i bytes = _mm512_loadu_si512(p);
+    const __m512i flags = _mm512_permutex2var_epi8(leadTable[0], bytes, leadTable[1]);
+    const uint64_t leads =
+        leadsAmong(_mm512_mask_test_epi8_mask(_mm512_movepi8_mask(bytes), flags, flags), firstIsTrail);
+    const uint64_t firsts = ~(leads << 1 | firstIsTrail);
+    firstIsTrail = leads >> 63;
+#pragma GCC unroll 2
+    for (const int half : {0, kBlock}) {
+      const __m512i first = loadAsUnits(p + half), pair = _mm512_slli_epi16(first, 8) | loadAsUnits(p + half + 1);
+      const __m512i codes = _mm512_mask_blend_epi16(uint32_t(leads >> half), first, pair);
+      _mm512_storeu_si512(out, _mm512_maskz_compress_epi16(uint32_t(firsts >> half), codes));
+      out += 2 * std::popcount(uint32_t(firsts >> half));
+    }
+  }
+  p += firstIsTrail;
+  return out;
+}
+
+// In place. False when a code is no character.
+TARGET inline bool codesToUnits(const uint16_t* decode, uint8_t* p, const uint8_t* end) {
+  uint32_t unknown = 0;
+  for (; p < end; p += kVectorSize) {
+    const uint32_t present = _bzhi_u32(UINT32_MAX, uint32_t(std::min<ptrdiff_t>((end - p) / 2, kBlock)));
+    const __m512i units = lookUpAnywhere(decode, _mm512_maskz_loadu_epi16(present, p));
+    unknown |= _mm512_mask_testn_epi16_mask(present, units, units);
+    _mm512_mask_storeu_epi16(p, present, units);
+  }
+  return unknown == 0;
 }
 
 }  // namespace
@@ -127,6 +180,33 @@ TARGET uint8_t* unitsToBytes(const uint16_t* encode, const uint8_t*& start, cons
     }
     if (_mm512_testn_epi16_mask(codes, codes)) break;
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(codes));
+  }
+  start = p;
+  return out;
+}
+
+// In two steps, since looking up costs the most and should get full vectors.
+TARGET uint8_t* pairsToUnits(const CodePageTable& table, const uint8_t*& start, const uint8_t* end, uint8_t* out,
+                             const uint8_t* outEnd) {
+  constexpr ptrdiff_t kLongestStep = 16 * kVectorSize;
+  // Short steps at first: the work is lost where the text is damaged.
+  for (ptrdiff_t step = kVectorSize;; step = std::min(4 * step, kLongestStep)) {
+    const ptrdiff_t size = std::min({step, end - start - 1, (outEnd - out) / 2}) / kVectorSize * kVectorSize;
+    if (size <= 0) return out;
+    const uint8_t* p = start;
+    uint8_t* const codesEnd = splitIntoCodes(table.isLead, p, p + size, out);
+    if (!codesToUnits(table.decode, out, codesEnd)) return out;
+    start = p;
+    out = codesEnd;
+  }
+}
+
+TARGET uint8_t* unitsToPairs(const uint16_t* encode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize) {
+    const __m512i codes = lookUpAnywhere(encode, _mm512_loadu_si512(p));
+    if (_mm512_testn_epi16_mask(codes, codes)) break;
+    out = storeWithoutGaps(out, codes);
   }
   start = p;
   return out;

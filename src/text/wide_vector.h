@@ -4,6 +4,8 @@
 #pragma once
 #include <cstdint>
 
+#include "text/code_pages.h"
+
 namespace tolvane::wide {
 
 bool available();
@@ -16,5 +18,10 @@ uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out);
 // By the tables of a code page of single bytes, in which 0 stands for none. Both need room for all of their input.
 uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& p, const uint8_t* end, uint8_t* out);
 uint8_t* unitsToBytes(const uint16_t* encode, const uint8_t*& units, const uint8_t* end, uint8_t* out);
+
+// The same for a code page that has ASCII and pairs of bytes. The first writes nothing beyond outEnd.
+uint8_t* pairsToUnits(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
+                      const uint8_t* outEnd);
+uint8_t* unitsToPairs(const uint16_t* encode, const uint8_t*& units, const uint8_t* end, uint8_t* out);
 
 }  // namespace tolvane::wide

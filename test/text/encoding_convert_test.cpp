@@ -310,13 +310,14 @@ TEST(EncodingStream, IsAsOneConversion) {
 
 // Long texts of one or several scripts, whole or with some damage, since vectors leave all that is unusual to others.
 TEST(EncodingConvert, EveryProcessorGivesTheSame) {
-  const std::vector<std::string> letters = {"a", " ", "é", "ю", "ё", "€", "\u07FF", "\u0800", "日", "\uFFFF", kEmoji};
+  const std::vector<std::string> letters = {"a",      " ",      "é",  "ю", "ё",      "€",
+                                            "\u07FF", "\u0800", "日", "ｱ", "\uFFFF", kEmoji};
   const std::vector<std::string> damage = {"\0"s,          "\x80",         "\x81",     "\x98",
                                            "\xC3",         "\xE2\x82",     "\xC1\xBF", "\xE0\x9F\xBF",
                                            "\xED\xA0\x80", "\xF8\x88\x80", "\xD8"};
-  constexpr uint32_t kPages[] = {65001, 1200, 1252, 1251, 37, 932};
+  constexpr uint32_t kPages[] = {65001, 1200, 1252, 1251, 37, 932, 51932, 936, 949, 950, 1361, 10001, 20261};
   std::mt19937 random(1);
-  for (int round = 0; round < 3000; round++) {
+  for (int round = 0; round < 8000; round++) {
     const uint32_t from = kPages[random() % std::size(kPages)], to = kPages[random() % std::size(kPages)];
     const size_t kinds = 1 + random() % letters.size();
     std::string text;
