@@ -17,17 +17,16 @@ int main() {
   for (uint32_t i = 0; i < 1000000; ++i) keys.push_back("key" + std::to_string(i * 2654435761u));
 
   bench::compare(
-      "a million keys with texts", 0,
+      "a million keys / unordered_map", 0,
       [&] {
         _qxHashMap map;
         for (auto& key : keys) map.insertString(key.c_str(), "value");
         for (auto& key : keys) bench::keep(map.lookup(key.c_str()));
       },
       [&] {
-        std::unordered_map<std::string, std::string*> map;
-        for (auto& key : keys) map[key] = new std::string("value");
+        std::unordered_map<std::string, std::string> map;
+        for (auto& key : keys) map[key] = "value";
         for (auto& key : keys) bench::keep(map.find(key)->second);
-        for (auto& item : map) delete item.second;
       },
       3);
 
@@ -35,7 +34,7 @@ int main() {
   texts.ownsObjects = true;
   for (size_t i = 0; i < 100000; ++i) texts.appendString(keys[i].c_str());
   bench::compare(
-      "sorting 100,000 texts", 0,
+      "sort 100,000 texts / stable_sort", 0,
       [&] {
         ExtPtrArraySb copy;
         for (int i = 0; i < texts.getSize(); ++i) copy.appendSb(texts.sbAt(i));
@@ -50,7 +49,7 @@ int main() {
   std::string lines;
   for (auto& key : keys) lines += key + "\r\n";
   bench::compare(
-      "splitting lines", double(lines.size()),
+      "splitting lines / vector<string>", double(lines.size()),
       [&] {
         _qxStringTable table;
         table.appendLines(lines.c_str());

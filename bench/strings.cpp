@@ -10,7 +10,7 @@ using namespace tolvane;
 
 int main() {
   bench::compare(
-      "short texts, made and dropped", 0,
+      "short texts / std::string", 0,
       [] {
         StringBuffer sb;
         sb.append("Content-Type: ");
@@ -25,9 +25,11 @@ int main() {
         s.append("\r\n");
         bench::keep(s);
       });
-  for (size_t total : {10000u, 1000000u, 100000000u}) {
+  const std::pair<const char*, size_t> sizes[] = {{"10 KB", 10000}, {"1 MB", 1000000}, {"100 MB", 100000000}};
+  for (const auto& size : sizes) {
+    const size_t total = size.second;
     char name[60];
-    snprintf(name, sizeof name, "words appended, %zu bytes", total);
+    snprintf(name, sizeof name, "words, %s / std::string", size.first);
     bench::compare(
         name, double(total),
         [=] {
@@ -40,7 +42,7 @@ int main() {
           for (size_t n = 0; n < total; n += 10) s.append("ten bytes ");
           bench::keep(s);
         });
-    snprintf(name, sizeof name, "single bytes, %zu", total);
+    snprintf(name, sizeof name, "single bytes, %s / std::string", size.first);
     bench::compare(
         name, double(total),
         [=] {
@@ -53,7 +55,7 @@ int main() {
           for (size_t n = 0; n < total; ++n) s.push_back(char(n));
           bench::keep(s);
         });
-    snprintf(name, sizeof name, "blocks of 1400, %zu bytes", total);
+    snprintf(name, sizeof name, "blocks, %s / std::string", size.first);
     char block[1400] = {};
     bench::compare(
         name, double(total),
@@ -73,7 +75,7 @@ int main() {
   while (text.size() < 1000000) text += "The quick brown fox jumps over the lazy dog. ";
   const StringBuffer sb(text);
   bench::compare(
-      "replacing in a text", double(text.size()),
+      "replacing / std::string", double(text.size()),
       [&] {
         StringBuffer copy(text);
         copy.replaceAllOccurrences("fox", "badger");
@@ -88,6 +90,7 @@ int main() {
         bench::keep(out);
       });
   bench::compare(
-      "searching without case", double(text.size()), [&] { bench::keep(sb.containsSubstringNoCase("LAZY CAT")); },
+      "search without case / strcasestr", double(text.size()),
+      [&] { bench::keep(sb.containsSubstringNoCase("LAZY CAT")); },
       [&] { bench::keep(strcasestr(text.c_str(), "LAZY CAT")); });
 }

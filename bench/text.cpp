@@ -1,4 +1,5 @@
-// Text conversions on 100 MB, beside iconv and memcpy. Base64 is measured as scripts use it, in binding.js.
+// Conversions from UTF-8 and back to it on 100 MB, beside iconv and memcpy. Base64 is measured as scripts use it, in
+// binding.js.
 #include <iconv.h>
 
 #include <cstring>
@@ -39,10 +40,10 @@ static void conversion(const char* what, const std::string& utf8, uint32_t codeP
     out.clear();
     EncodingConvert().EncConvert(from, to, data, size, out, log);
   };
-  bench::compare((what + std::string(", UTF-8 to ") + name).c_str(), double(utf8.size()),
+  bench::compare((what + std::string(" to ") + name + " / iconv").c_str(), double(utf8.size()),
                  [&] { ours(65001, codePage, utf8.data(), utf8.size()); },
                  [&] { system(name, "UTF-8", utf8.data(), utf8.size()); }, 3);
-  bench::compare((what + std::string(", back")).c_str(), bytes.getSize(),
+  bench::compare((what + std::string(" from ") + name + " / iconv").c_str(), bytes.getSize(),
                  [&] { ours(codePage, 65001, bytes.getData(), bytes.getSize()); },
                  [&] { system("UTF-8", name, bytes.getData(), bytes.getSize()); }, 3);
 }
@@ -55,7 +56,7 @@ int main() {
   const std::string japanese = repeated("いろはにほへと ちりぬるを 我が世誰ぞ 常ならむ。\r\n");
   std::string copy(kSize * 2 + 100, '\0');
   bench::compare(
-      "isValidUtf8, ASCII; memcpy", kSize, [&] { bench::keep(isValidUtf8(ascii.data(), kSize, UINT32_MAX)); },
+      "isValidUtf8, ASCII / memcpy", kSize, [&] { bench::keep(isValidUtf8(ascii.data(), kSize, UINT32_MAX)); },
       [&] { std::memcpy(copy.data(), ascii.data(), kSize); }, 3);
   conversion("ASCII", ascii, 1200, "UTF-16LE");
   conversion("ASCII", ascii, 1252, "CP1252");
