@@ -1,5 +1,6 @@
-// Texts from outside: every conversion between code pages, and every decoder of encoded bytes.
+// Texts from outside: every conversion between code pages, every decoder of encoded bytes, and the edits of strings.
 #include <cstdlib>
+#include <functional>
 #include <iterator>
 #include <string>
 
@@ -7,12 +8,16 @@
 #include "core/cpu.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
+#include "core/pairs.h"
 #include "core/string_buffer.h"
+#include "core/xstring.h"
 #include "fuzz.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
+#include "text/encoding_mode.h"
 #include "text/iso2022.h"
+#include "text/punycode.h"
 #include "text/unicode.h"
 #include "text/utf7.h"
 #include "text/uu.h"
@@ -62,7 +67,62 @@ FUZZ(text_decoders, const uint8_t* data, size_t size) {
   ExtPtrArray buffers, names;
   buffers.ownsObjects = names.ownsObjects = true;
   Uu::uudecodeAll(terminated.c_str(), buffers, names);
-  // What quoted-printable encodes comes back, but for line ends that aren't CR LF
-  StringBuffer quoted;
-  coding.encodeQuotedPrintable(text, size, quoted);
+}
+
+// The first byte chooses the encoding. Anything may be decoded, and what was encoded comes back.
+FUZZ(text_encodings, const uint8_t* data, size_t size) {
+  if (size < 2 || size > 2000) return;  // base58 and decimal take quadratic time
+  using namespace EncodingMode;
+  static constexpr int32_t kModes[] = {base64, base64Mime, base64url,   modBase64, base32,     base58,     eda,
+                                       qp,     hex,        fingerprint, url,       urlRfc1738, urlRfc2396, declist};
+  const int32_t mode = kModes[data[0] % std::size(kModes)];
+  const std::string_view bytes(reinterpret_cast<const char*>(data + 1), size - 1);
+  LogNull log;
+  DataBuffer decoded;
+  for (const int32_t tried : {mode, int32_t{json}, int32_t{decimal}}) {
+    StringBuffer text(bytes);
+    decodeByEncodingMode(tried, text, decoded, false, log);
+  }
+  StringBuffer encoded;
+  if (!encodeByEncodingMode(mode, bytes.data(), bytes.size(), encoded, log)) abort();
+  if (!decodeByEncodingMode(mode, encoded, decoded, false, log) || decoded.view() != bytes) abort();
+
+  XString text, unicode, puny, again;
+  text.setFromUtf8N(bytes.data(), bytes.size());
+  if (!punycodeDecode(text, unicode, log) || unicode.isEmpty() || !punycodeEncode(unicode, puny, log)) return;
+  if (!punycodeDecode(puny, again, log) || !again.equalsX(unicode)) abort();
+}
+
+// What scripts and engines do with a text from outside. The first line is what is looked for.
+FUZZ(text_editing, const uint8_t* data, size_t size) {
+  const std::string_view all(reinterpret_cast<const char*>(data), size);
+  const std::string line(all.substr(0, all.find('\n')));
+  const XString word(line.c_str());
+  const char* const mark = word.getUtf8();
+  const std::function<void(XString&)> edits[] = {
+      &XString::entityDecode,
+      &XString::encodeXmlSpecial,
+      &XString::toUpperCase,
+      &XString::toCRLF,
+      [&](XString& text) { text.shortenNumChars(uint32_t(line.size())); },
+      [&](XString& text) { text.endsWithUtf8(mark, true); },
+      [&](XString& text) { text.matchesUtf8(mark, false); },
+      [&](XString& text) { text.replaceWholeWordCp(word, word, 1252); },
+      [&](XString& text) { text.replaceInSectionsUtf8("<", ">", mark, "&"); },
+      [&](XString& text) { text.getUtf8Sb_rw().replaceAllNoCase(mark, "long enough"); },
+      [&](XString& text) { text.getUtf8Sb_rw().setNthField(2, *mark, true, true, word.getUtf8Sb()); },
+      [&](XString& text) { text.getUtf8Sb_rw().removeNthField(1, *mark, true, true); },
+      [&](XString& text) { _qxParamSet().loadUrlEncodedPairs(text.getUtf8Sb(), true); },
+      [&](XString& text) {
+        ExtPtrArraySb parts;
+        parts.ownsObjects = true;
+        text.getUtf8Sb().tokenize(parts, mark);
+        text.getUtf8Sb().splitLines(parts, true, true);
+      }};
+  for (const auto& edit : edits) {
+    XString text;
+    text.setFromUtf8N(all.data(), all.size());
+    edit(text);
+    if (text.getUtf8()[text.getSizeUtf8()] != 0) abort();
+  }
 }
