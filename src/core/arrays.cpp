@@ -91,6 +91,7 @@ void ExtPtrArray::deleteAll() {
 }
 
 bool ExtPtrArray::swap(int i, int j) {
+  if (i == j && i >= 0) return true;
   if (i < 0 || j < 0 || i >= getSize() || j >= getSize()) return false;
   std::swap(m_items[size_t(i)], m_items[size_t(j)]);
   return true;
@@ -102,10 +103,8 @@ void ExtPtrArray::trimTrailingNulls() {
 
 bool ExtPtrArray::moveAllFrom(ExtPtrArray& src) {
   if (this == &src) return true;
-  if (!tryToGrow([&] { m_items.reserve(std::max(m_items.size() + src.m_items.size(), m_items.capacity())); }))
-    return false;
-  for (TolvaneObject* obj : src.m_items)
-    if (obj && obj->isValidObject()) m_items.push_back(obj);
+  std::erase_if(src.m_items, [](TolvaneObject* obj) { return !obj || !obj->isValidObject(); });
+  if (!tryToGrow([&] { m_items.insert(m_items.end(), src.m_items.begin(), src.m_items.end()); })) return false;
   src.m_items.clear();
   borrowed = src.borrowed;
   return true;
@@ -191,9 +190,10 @@ bool ExtIntArray::append(int v) {
 }
 
 bool ExtIntArray::appendAll(const ExtIntArray& other) {
-  size_t n = other.m_values.size();
-  return tryToGrow([&] { m_values.reserve(std::max(m_values.size() + n, m_values.capacity())); }) &&
-         (m_values.insert(m_values.end(), other.m_values.data(), other.m_values.data() + n), true);
+  const size_t n = other.m_values.size();  // other may be this list
+  if (!tryToGrow([&] { m_values.resize(m_values.size() + n); })) return false;
+  std::copy_n(other.m_values.begin(), n, m_values.end() - ptrdiff_t(n));
+  return true;
 }
 
 bool ExtIntArray::copyFrom(const ExtIntArray& other) {

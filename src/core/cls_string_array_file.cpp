@@ -4,6 +4,7 @@
 #include "core/string_buffer.h"
 #include "io/file_sys.h"
 #include "text/charset.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -13,7 +14,7 @@ bool ClsStringArray::LoadFromFile(const XString& path) {
   StringBuffer text;
   const bool ok = text.loadFromFile(path, frame.log);
   if (ok) {
-    if (!text.isValidUtf8()) text.ansiToUtf8();
+    if (!isValidUtf8(text.getString(), text.getSize(), UINT32_MAX)) text.ansiToUtf8();
     addLines(text.view());
   }
   logSuccessFailed(ok);

@@ -54,7 +54,7 @@ void DataBufferView::optimizeView() {
   const uint32_t size = m_data.getSize();
   if (m_readPos >= size) return clear();
   const uint32_t worthIt = size <= 20000 ? UINT32_MAX : size <= 200000 ? 19900 : size <= 2000000 ? 199000 : 1990000;
-  if (m_readPos <= worthIt) return;
+  if (m_readPos <= worthIt || m_readPos < size / 2) return;  // or a long queue is moved over and over
   m_data.removeHead(m_readPos);
   m_readPos = 0;
 }

@@ -3,6 +3,7 @@
 
 #include "core/cstring.h"
 #include "core/string_buffer.h"
+#include "core/text_view.h"
 
 namespace tolvane {
 
@@ -90,15 +91,18 @@ static bool isWordByte(char c, bool urlAware) {
   return urlAware && c && strchr("/.@-%:?!&;", c);
 }
 
-const char* StringBuffer::findWholeWord(const char* haystack, const char* word, bool caseSensitive, bool urlAware) {
-  if (!haystack || !word || !*haystack || !*word) return nullptr;
-  const char* end = haystack + strlen(haystack);
-  size_t n = strlen(word);
-  for (const char* p = haystack;; ++p) {
-    p = caseSensitive ? strstr(p, word) : findNoCaseIn(p, size_t(end - p), word, n);
-    if (!p) return nullptr;
-    if ((p == haystack || !isWordByte(p[-1], urlAware)) && !isWordByte(p[n], urlAware)) return p;
+// The text ends in a NUL.
+static const char* findWordIn(std::string_view text, std::string_view word, bool caseSensitive, bool urlAware) {
+  for (size_t at = 0;; ++at) {
+    at = caseSensitive ? text.find(word, at) : findNoCase(text, word, at);
+    if (at == text.npos) return nullptr;
+    const char* p = text.data() + at;
+    if ((at == 0 || !isWordByte(p[-1], urlAware)) && !isWordByte(p[word.size()], urlAware)) return p;
   }
+}
+
+const char* StringBuffer::findWholeWord(const char* haystack, const char* word, bool caseSensitive, bool urlAware) {
+  return haystack && word && *word ? findWordIn(haystack, word, caseSensitive, urlAware) : nullptr;
 }
 
 uint32_t StringBuffer::countChar(char ch) const {
@@ -338,8 +342,9 @@ uint32_t StringBuffer::replaceAllNoCase(const char* find, const char* repl) {
 }
 
 uint32_t StringBuffer::replaceWholeWord(const char* word, const char* repl, bool urlAware) {
-  return replaceEach(safeStrlen(word), repl ? repl : "",
-                     [=](const char* p) { return findWholeWord(p, word, true, urlAware); });
+  return replaceEach(safeStrlen(word), repl ? repl : "", [&](const char* p) {
+    return findWordIn({p, view().end()}, word, true, urlAware);
+  });
 }
 
 bool StringBuffer::replaceFirstOccurrence(const char* find, const char* repl) {

@@ -2,14 +2,15 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <cstring>
 
 #include "core/data_buffer.h"
 #include "core/grow.h"
 #include "core/log_base.h"
 #include "core/string_table.h"
+#include "core/text_view.h"
 #include "core/xstring.h"
 #include "platform/system.h"
+#include "text/char_boundary.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 
@@ -55,11 +56,11 @@ static bool readFile(const char* path, std::string& bytes, LogBase& log) {
   return ok;
 }
 
-// The longest part of a UTF-8 line that fits and does not end inside a character.
-static size_t wholeCharacters(std::string_view line, size_t max) {
-  size_t n = max;
-  while (n > 0 && (line[n] & 0xC0) == 0x80) --n;
-  return n > 0 ? n : max;
+// The longest start of a line that fits and does not end inside a character.
+static std::string_view firstPart(std::string_view line, size_t max, uint32_t codePage) {
+  if (line.size() <= max) return line;
+  const size_t whole = sizeOfWholeCharacters(codePage, reinterpret_cast<const uint8_t*>(line.data()), max);
+  return line.substr(0, whole > 0 ? whole : max);
 }
 
 bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XString& path, LogBase& log) {
@@ -78,21 +79,19 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   if (isWide(codePage)) {
     converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log);
     converted.appendChar(0);
-    auto* text = reinterpret_cast<const char*>(converted.getData());
-    return text && appendLines(std::strncmp(text, "\xEF\xBB\xBF", 3) == 0 ? text + 3 : text);
+    return !converted.isEmpty() && appendLines(withoutUtf8Mark(converted.view()).data());
   }
 
   const size_t max = size_t(maxLineLen) - 1;
   std::string_view rest(bytes);
-  if (codePage == CodePage::utf8 && rest.substr(0, 3) == "\xEF\xBB\xBF") rest.remove_prefix(3);
+  if (codePage == CodePage::utf8) rest = withoutUtf8Mark(rest);
   while (!rest.empty()) {
     std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     line = line.substr(0, line.find('\0'));
     while (!line.empty() && line.back() == '\r') line.remove_suffix(1);
     do {
-      std::string_view part = line;
-      if (line.size() > max) part = line.substr(0, codePage == CodePage::utf8 ? wholeCharacters(line, max) : max);
+      std::string_view part = firstPart(line, max, codePage);
       line.remove_prefix(part.size());
       if (codePage != CodePage::utf8) {
         converted.clear();

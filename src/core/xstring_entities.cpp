@@ -4,13 +4,14 @@
 
 namespace tolvane {
 
-// First those of Western Europe, by the rules of the byte string; then all others.
+// First those of Western Europe, by the rules of the byte string; then the other names, and the larger numbers.
 void XString::entityDecode() {
   StringBuffer& text = getUtf8Sb_rw();
   text.decodeHtmlEntitiesUtf8();
   if (!text.containsChar('&')) return;
-  std::string decoded;
-  appendDecodedHtml(text.view(), Nbsp::kSpace, decoded);
+  std::string withSymbols, decoded;
+  appendDecodedSymbols(text.view(), withSymbols);
+  appendDecodedNumbers(withSymbols, decoded);
   text.setString(decoded);
 }
 

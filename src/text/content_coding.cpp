@@ -21,7 +21,7 @@ static const uint8_t* bytesOf(const void* p) { return static_cast<const uint8_t*
 bool ContentCoding::encodeBase64(const void* data, size_t n, StringBuffer& out) const {
   if (!data || n == 0) return true;
   const uint8_t* p = bytesOf(data);
-  const size_t perLine = (m_lineLength + 3) / 4 * 3, lines = n / perLine + 1;
+  const size_t perLine = (size_t{m_lineLength} + 3) / 4 * 3, lines = n / perLine + 1;
   return appendInPlace(out, base64::encodedSize(n) + 2 * lines + 2, [&](uint8_t* to) {
     for (; n >= perLine; p += perLine, n -= perLine) {
       to = base64::encode(p, perLine, to);
@@ -70,7 +70,7 @@ char* ContentCoding::encodeBase64ToBlock(const void* p, size_t n, uint32_t& leng
 
 uint32_t ContentCoding::encodedSizeEstimate(uint32_t n, uint32_t lineLength) {
   const uint64_t digits = (4 * uint64_t(n) + 8) / 3;
-  return uint32_t(std::min<uint64_t>(digits + 3 + (lineLength ? 2 * (digits / lineLength) : 0), UINT32_MAX));
+  return uint32_t(std::min<uint64_t>(digits + 3 + (lineLength ? 2 * digits / lineLength : 0), UINT32_MAX));
 }
 
 uint8_t* ContentCoding::decodeBase64ToBlock(const char* text, size_t n, uint32_t& length, bool& success) {

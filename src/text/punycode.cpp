@@ -1,6 +1,7 @@
 #include "text/punycode.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -8,7 +9,7 @@
 
 #include "core/data_buffer.h"
 #include "core/xstring.h"
-#include "text/encoding_convert.h"
+#include "text/unicode.h"
 #include "text/utf.h"
 
 namespace tolvane {
@@ -46,42 +47,86 @@ int digitValue(char c) {
   return c >= 'A' && c <= 'Z' ? c - 'A' : -1;
 }
 
-bool encode(const std::vector<uint32_t>& text, std::string& out) {
-  for (const uint32_t c : text) {
-    if (c < kFirstCode) out += char(c);
+// Marks on the places of a text, counted in logarithmic time (a Fenwick tree). The textbook's way of going through the
+// whole text for each character takes minutes for a megabyte.
+class Places {
+ public:
+  explicit Places(size_t count) : m_sums(count + 1) {}
+
+  void mark(size_t place) {
+    for (size_t i = place + 1; i < m_sums.size(); i += i & -i) m_sums[i]++;
   }
-  uint32_t done = uint32_t(out.size()), next = kFirstCode, bias = kFirstBias;
-  const uint32_t basic = done;
-  uint64_t delta = 0;
-  if (basic) out += '-';
-  while (done < text.size()) {
-    uint32_t smallest = UINT32_MAX;
-    for (const uint32_t c : text) {
-      if (c >= next) smallest = std::min(smallest, c);
+  uint32_t markedBefore(size_t place) const {
+    uint32_t count = 0;
+    for (size_t i = place; i > 0; i &= i - 1) count += m_sums[i];
+    return count;
+  }
+  size_t nthUnmarked(size_t n) const {  // from 0
+    size_t place = 0;
+    for (size_t step = std::bit_floor(m_sums.size()); step > 0; step /= 2) {
+      if (place + step >= m_sums.size() || step - m_sums[place + step] > n) continue;
+      place += step;
+      n -= step - m_sums[place];
     }
-    delta += uint64_t(smallest - next) * (done + 1);
-    next = smallest;
-    for (const uint32_t c : text) {
-      if (c < next) delta++;
-      if (delta > UINT32_MAX) return false;
-      if (c != next) continue;
-      writeNumber(uint32_t(delta), bias, out);
-      bias = adaptedBias(uint32_t(delta), done + 1, done == basic);
-      delta = 0;
-      done++;
+    return place;
+  }
+
+ private:
+  std::vector<uint32_t> m_sums;
+};
+
+struct Placed {
+  uint32_t code, place;
+  auto operator<=>(const Placed&) const = default;
+};
+
+// The characters beyond ASCII are inserted from the smallest on. A number says how far the next insertion lies from the
+// last one, where passing the end of the text counts the character up.
+bool encode(const std::vector<uint32_t>& text, std::string& out) {
+  Places written(text.size());
+  std::vector<Placed> others;
+  for (uint32_t place = 0; place < text.size(); place++) {
+    if (text[place] < kFirstCode) {
+      out += char(text[place]);
+      written.mark(place);
+    } else {
+      others.push_back({text[place], place});
     }
-    delta++;
-    next++;
+  }
+  std::sort(others.begin(), others.end());
+  uint32_t count = uint32_t(out.size()), lastCode = kFirstCode, behindLast = 0, bias = kFirstBias;
+  if (count) out += '-';
+  for (const auto [code, place] : others) {
+    const uint32_t at = written.markedBefore(place);
+    const uint64_t delta = uint64_t(code - lastCode) * ++count + at - behindLast;
+    if (delta > UINT32_MAX) return false;
+    writeNumber(uint32_t(delta), bias, out);
+    bias = adaptedBias(uint32_t(delta), count, behindLast == 0);
+    written.mark(place);
+    lastCode = code;
+    behindLast = at + 1;
   }
   return true;
 }
 
-bool decode(std::string_view text, std::vector<uint32_t>& out) {
+// The last insertion has its final place, and each earlier one counts only the places that the later ones left free.
+std::vector<uint32_t> textOf(const std::vector<Placed>& insertions) {
+  std::vector<uint32_t> text(insertions.size());
+  Places taken(text.size());
+  for (size_t i = insertions.size(); i-- > 0;) {
+    const size_t place = taken.nthUnmarked(insertions[i].place);
+    text[place] = insertions[i].code;
+    taken.mark(place);
+  }
+  return text;
+}
+
+bool decode(std::string_view text, std::vector<Placed>& out) {
   const size_t delimiter = text.rfind('-');
   if (delimiter != std::string_view::npos && delimiter > 0) {
     for (const char c : text.substr(0, delimiter)) {
       if (uint8_t(c) >= kFirstCode) return false;
-      out.push_back(uint8_t(c));
+      out.push_back({uint8_t(c), uint32_t(out.size())});
     }
     text.remove_prefix(delimiter + 1);
   }
@@ -105,8 +150,7 @@ bool decode(std::string_view text, std::vector<uint32_t>& out) {
     next += at / count;
     at %= count;
     if (next > 0x10FFFF || (next >= 0xD800 && next < 0xE000)) return false;
-    out.insert(out.begin() + ptrdiff_t(at), uint32_t(next));
-    at++;
+    out.push_back({uint32_t(next), uint32_t(at++)});
   }
   return true;
 }
@@ -121,18 +165,17 @@ bool punycodeEncodeUtf32(const DataBuffer& codePoints, DataBuffer& out) {
   return encode(text, encoded) && out.append(encoded);
 }
 
-bool punycodeEncode(const XString& text, XString& out, LogBase& log) {
+bool punycodeEncode(const XString& text, XString& out, LogBase&) {
   DataBuffer codePoints, encoded;
-  const StringBuffer& utf8 = text.getUtf8Sb();
-  EncodingConvert().EncConvert(CodePage::utf8, CodePage::utf32le, utf8.getString(), utf8.getSize(), codePoints, log);
+  utf8ToUtf32(false, text.getUtf8(), text.getSizeUtf8(), codePoints);
   return punycodeEncodeUtf32(codePoints, encoded) && out.appendUtf8N(encoded.view().data(), encoded.getSize());
 }
 
 bool punycodeDecode(const XString& text, XString& out, LogBase&) {
-  std::vector<uint32_t> codePoints;
-  if (!decode(text.getUtf8Sb().view(), codePoints)) return false;
+  std::vector<Placed> insertions;
+  if (!decode(text.view(), insertions)) return false;
   std::string utf8;
-  for (const uint32_t c : codePoints) {
+  for (const uint32_t c : textOf(insertions)) {
     uint8_t bytes[4];
     utf8.append(reinterpret_cast<const char*>(bytes), size_t(utf::storeUtf8(bytes, c) - bytes));
   }

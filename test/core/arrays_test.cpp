@@ -32,6 +32,7 @@ TEST(ExtPtrArray, InsertsAndRemoves) {
   EXPECT_EQ(list.getSize(), 3);
   EXPECT_TRUE(list.swap(0, 2));
   EXPECT_FALSE(list.swap(0, 3));
+  EXPECT_TRUE(list.swap(7, 7));
   EXPECT_EQ(list.removeAt(0), &c);
   list.removeFirstN(1);
   EXPECT_EQ(list.lastElement(), &a);

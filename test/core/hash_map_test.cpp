@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <random>
+#include <set>
+
 #include "core/arrays.h"
 #include "core/pairs.h"
 #include "core/string_buffer.h"
@@ -62,6 +66,35 @@ std::string keysOf(const _qxHashMap& map) {
 
 // The hashes are 177670 ("a"), 177671 ("b"), 177550 ("\xE9") and 5857809 ("\xC3\xA9"): buckets 11, 12, 93 and 11 of
 // 101.
+// Few keys in many turns, so that removals leave gaps everywhere, also where the table wraps around.
+TEST(HashMap, AgreesWithTheStandardContainers) {
+  std::mt19937 random(1);
+  for (const uint32_t keyCount : {7, 60, 2000}) {
+    _qxHashMap map;
+    StringSeen seen;
+    std::map<std::string, std::string> expected;
+    std::multiset<std::string> counted;
+    for (int turn = 0; turn < 20000; turn++) {
+      const uint32_t number = random() % keyCount;
+      const std::string key = std::string(number % 40, 'k') + std::to_string(number), value = std::to_string(turn);
+      StringBuffer found;
+      ASSERT_EQ(map.lookupString(key.c_str(), found), expected.contains(key));
+      ASSERT_EQ(found.view(), expected.contains(key) ? expected[key] : "");
+      ASSERT_EQ(seen.has(key), counted.contains(key));
+      if (random() % 5 < 2) {
+        ASSERT_TRUE(map.insertString(key.c_str(), value.c_str()) && seen.addOnceMore(key));
+        expected[key] = value;
+        counted.insert(key);
+      } else {
+        ASSERT_EQ(map.remove(key.c_str()), expected.erase(key) == 1);
+        seen.removeOnce(key);
+        counted.extract(key);
+      }
+      ASSERT_EQ(map.getCount(), expected.size());
+    }
+  }
+}
+
 TEST(HashMap, ListsKeysInAFixedOrder) {
   _qxHashMap map(50);
   for (const char* key : {"\xE9", "b", "a", "\xC3\xA9"}) map.insertString(key, "");

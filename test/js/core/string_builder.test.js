@@ -54,6 +54,8 @@ test('every operation gives its result and leaves the right text', () => {
     ['a<b>c', 'ReplaceAllBetween', ['<', '>', 'x', true], true, 'axc'],
     ['a<a>a<a', 'ReplaceBetween', ['<', '>', 'a', 'b'], 1, 'a<b>a<a'],
     ['&lt;b&gt; &eacute;&#8364;', 'EntityDecode', [], true, '<b> é€'],
+    ['&alpha;&le;&amp;amp;amp;', 'EntityDecode', [], true, 'α≤&amp;'],
+    ['%PDF-1.4 ü', 'PunyEncode', [], true, '%PDF-1.4 -y9a'],
     ['&#256;&#x1F600; ?a&copy=1&none;', 'EntityDecode', [], true, 'Ā😀 ?a&copy=1&none;'],
     ['>', 'AppendEncoded', [Buffer.from('ééé'), 'qp-12'], true, '>=C3=A9=C3=\r\n=A9=C3=A9'],
     ['a\nb\r\n', 'ToCRLF', [], true, 'a\r\nb\r\n'],
