@@ -35,7 +35,7 @@ FUZZ(asn_xml, const uint8_t* data, size_t size) {
   StringBuffer text;
   const XmlPtr xml(ClsXml::createNew());
   if (xml->loadXmlText(viewOf(data, size), false, log) && Der::xml_to_der(*xml, der, log))
-    Der::der_to_xml(der, true, false, text, nullptr, log);
+    Der::der_to_xml(der.view(), true, false, text, log);
 }
 
 FUZZ(cert_vault, const uint8_t* data, size_t size) {

@@ -43,13 +43,12 @@ FUZZ(x509, const uint8_t* data, size_t size) {
 
 FUZZ(asn1, const uint8_t* data, size_t size) {
   LogNull log;
-  DataBuffer bytes, again;
+  DataBuffer again;
   StringBuffer xml;
   uint32_t consumed;
   if (const auto node = Ref<Asn1>::adopt(Asn1::DecodeToAsn(data, size, consumed, log)))
     node->EncodeToDer(again, true, log);
-  bytes.append(data, size);
-  Der::der_to_xml(bytes, false, false, xml, nullptr, log);
+  Der::der_to_xml(viewOf(data, size), false, false, xml, log);
 }
 
 FUZZ(dn_text, const uint8_t* data, size_t size) {

@@ -5,12 +5,9 @@
 
 #include <string>
 
-#include "core/arrays.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
-#include "core/xstring.h"
-#include "crypto/bignum/mp_int.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/der_writer.h"
@@ -107,8 +104,8 @@ TEST(Asn1, NestingIsLimitedAndNeverRecursesWithTheInput) {
     for (const int depth : {201, 1000000}) {
       const std::string der = nested(depth, marked);
       EXPECT_EQ(decode(der), nullptr);
-      uint32_t consumed;
-      EXPECT_EQ(Der::decodeAsn(der.data(), der.size(), consumed, log), nullptr);
+      std::vector<AsnItem> items;
+      EXPECT_FALSE(Der::decodeAsnItems(der, false, true, items, log));
       DerReader reader(der, DerReader::Ber);
       DerItem item;
       int levels = 0;
@@ -128,9 +125,7 @@ TEST(Asn1, NestingIsLimitedAndNeverRecursesWithTheInput) {
 }
 
 TEST(Asn1, Factories) {
-  LogNull log;
-  const XString smile("\xF0\x9F\x98\x80");
-  mp_int number(0x80);
+  const char* const smile = "\xF0\x9F\x98\x80";
   const struct {
     Asn1* node;
     const char* der;
@@ -148,13 +143,12 @@ TEST(Asn1, Factories) {
       {Asn1::newUnsignedInteger("\xFF", 1), "020200FF"},
       {Asn1::newUnsignedInteger("\0\xFF", 2), "020200FF"},
       {Asn1::newUnsignedInteger("", 0), "null"},
-      {Asn1::newMpInteger(number, log), "02020080"},
       {Asn1::newBitString("\xAA\xBB", 2), "030300AABB"},
       {Asn1::newBitString(nullptr, 0), "0300"},
       {Asn1::newBoolean(true), "0101FF"},
-      {Asn1::newBmpString("AB"), "1E0400410042"},
-      {Asn1::newBmpString(smile.getUtf8()), "1E04D83DDE00"},
-      {Asn1::newUniversalString(smile), "1C040001F600"},
+      {Asn1::newText(AsnTag::BmpString, "AB"), "1E0400410042"},
+      {Asn1::newText(AsnTag::BmpString, smile), "1E04D83DDE00"},
+      {Asn1::newText(AsnTag::UniversalString, smile), "1C040001F600"},
       {Asn1::newContextConstructed(31), "BF1F00"},
       {Asn1::newContextPrimitive(3, "ab", 2), "83026162"},
       {Asn1::newUtcTime("991231235959Z"), "170D3939313233313233353935395A"},

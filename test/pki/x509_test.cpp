@@ -223,23 +223,17 @@ TEST(DerToXml, WritesEachKindOfValue) {
        "<contextSpecific tag=\"0\" constructed=\"1\"><contextSpecific tag=\"0\" constructed=\"0\">QUI=\r\n"
        "</contextSpecific><contextSpecific tag=\"1\" constructed=\"1\" /></contextSpecific>"},
       {"1E020041", "<universal tag=\"30\" constructed=\"0\">AEE=\r\n</universal>"},
+      {"248004014124030401420000", "<octets>QUI=</octets>"},
+      {"0205010203040503060401020304FF", "<sequence><int>0102030405</int><bits n=\"36\">01020304F0</bits></sequence>"},
       {"0403414243", "<octets>QUJD</octets>"},
   };
   for (const auto& [hex, expected] : cases) {
     DataBuffer der;
     StringBuffer xml;
     der.appendEncoded(hex, "hex");
-    EXPECT_TRUE(Der::der_to_xml(der, true, false, xml, nullptr, quiet));
+    EXPECT_TRUE(Der::der_to_xml(der.view(), true, false, xml, quiet));
     EXPECT_EQ(xml.view(), expected);
   }
-  DataBuffer der;
-  StringBuffer xml;
-  ExtPtrArray external;
-  external.ownsObjects = true;
-  der.append("\x04\x82\x01\x01" + std::string(257, 'a'));
-  EXPECT_TRUE(Der::der_to_xml(der, true, false, xml, &external, quiet));
-  EXPECT_EQ(xml.view(), "<octets src=\"ext\">0</octets>");
-  EXPECT_EQ(static_cast<DataBuffer*>(external.elementAt(0))->getSize(), 257u);
 }
 
 }  // namespace

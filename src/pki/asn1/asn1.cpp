@@ -2,20 +2,26 @@
 
 #include <string.h>
 
-#include <chrono>
 #include <cstdlib>
-#include <iterator>
 #include <new>
+#include <string>
 
 #include "core/data_buffer.h"
 #include "core/refuse.h"
 #include "core/string_buffer.h"
-#include "core/xstring.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
-#include "text/encoding_convert.h"
 
 namespace tolvane {
+
+// As many octets as still show the sign.
+static std::string intToDerOctets(int32_t value) {
+  int n = 4;
+  while (n > 1 && value >> (8 * (n - 1) - 1) == (value < 0 ? -1 : 0)) n--;
+  std::string octets;
+  while (n--) octets += char(value >> (8 * n));
+  return octets;
+}
 
 // A tree can be as deep as a script made it, so the parts are released here and not by their parents' destructors.
 Asn1::~Asn1() {
@@ -94,32 +100,27 @@ Asn1* Asn1::newNull() { return newPrimitive(AsnTag::Null); }
 Asn1* Asn1::newBoolean(bool value) { return newPrimitive(AsnTag::Boolean, value ? "\xFF" : "\0", 1); }
 Asn1* Asn1::newOctetString(const void* bytes, size_t n) { return newPrimitive(AsnTag::OctetString, bytes, n); }
 
-Asn1* Asn1::newUniversal(uint32_t tag, bool primitive, const void* bytes, size_t n) {
-  return newNode(AsnClass::Universal, primitive, tag, bytes, n);
-}
-
 Asn1* Asn1::newInteger(int32_t value) {
-  uint8_t octets[5];
-  const int n = intToDerOctets(value, octets);
-  return newPrimitive(AsnTag::Integer, octets, size_t(n));
+  const std::string octets = intToDerOctets(value);
+  return newPrimitive(AsnTag::Integer, octets.data(), octets.size());
 }
 
 // The bytes behind one zero octet.
-static Asn1* behindZero(AsnTag tag, const void* bytes, size_t n) {
+Asn1* Asn1::newBehindZero(AsnTag tag, const void* bytes, size_t n) {
   DataBuffer content;
   content.setSecureFlag(true);
   if (!content.ensureBuffer(n + 1) || !content.appendChar(0) || !content.append(bytes, n)) return nullptr;
-  return Asn1::newUniversal(uint32_t(tag), true, content.getData(), content.getSize());
+  return newPrimitive(tag, content.getData(), content.getSize());
 }
 
 Asn1* Asn1::newUnsignedInteger(const void* bytes, size_t n) {
   if (!bytes || n == 0) return nullptr;
   const bool looksNegative = *static_cast<const uint8_t*>(bytes) & 0x80;
-  return looksNegative ? behindZero(AsnTag::Integer, bytes, n) : newPrimitive(AsnTag::Integer, bytes, n);
+  return looksNegative ? newBehindZero(AsnTag::Integer, bytes, n) : newPrimitive(AsnTag::Integer, bytes, n);
 }
 
 Asn1* Asn1::newBitString(const void* bytes, size_t n) {
-  return bytes && n ? behindZero(AsnTag::BitString, bytes, n) : newPrimitive(AsnTag::BitString);
+  return bytes && n ? newBehindZero(AsnTag::BitString, bytes, n) : newPrimitive(AsnTag::BitString);
 }
 
 Asn1* Asn1::newOid(const char* text) {
@@ -127,102 +128,6 @@ Asn1* Asn1::newOid(const char* text) {
   if (!node || node->setOid(text)) return node;
   node->decRefCount();
   return nullptr;
-}
-
-Asn1* Asn1::newString(uint32_t tag, const char* utf8) {
-  return newPrimitive(AsnTag(tag), utf8, utf8 ? strlen(utf8) : 0);
-}
-
-Asn1* Asn1::newText(uint32_t tag, const char* utf8) {
-  DataBuffer content;
-  return textToContent(tag, utf8, content) ? newUniversal(tag, true, content.getData(), content.getSize()) : nullptr;
-}
-
-Asn1* Asn1::newBmpString(const char* utf8) { return newText(uint32_t(AsnTag::BmpString), utf8); }
-Asn1* Asn1::newUniversalString(const XString& text) {
-  return newText(uint32_t(AsnTag::UniversalString), text.getUtf8());
-}
-
-Asn1* Asn1::newUtcTime(const char* text) {
-  return text && strlen(text) > 4 ? newString(uint32_t(AsnTag::UtcTime), text) : newUtcTimeNow();
-}
-
-Asn1* Asn1::newUtcTimeNow() {
-  using namespace std::chrono;
-  const auto now = floor<seconds>(system_clock::now());
-  const auto today = floor<days>(now);
-  const year_month_day date(today);
-  const hh_mm_ss time(now - today);
-  const unsigned fields[] = {
-      unsigned(int(date.year()) % 100), unsigned(date.month()),           unsigned(date.day()),
-      unsigned(time.hours().count()),   unsigned(time.minutes().count()), unsigned(time.seconds().count())};
-  char text[13], *p = text;
-  for (const unsigned field : fields) {
-    *p++ = char('0' + field / 10);
-    *p++ = char('0' + field % 10);
-  }
-  *p = 'Z';
-  return newPrimitive(AsnTag::UtcTime, text, sizeof text);
-}
-
-bool Asn1::prepAsciiString(const char* utf8, StringBuffer& out) {
-  out.setString(utf8);
-  if (out.is7bit()) return true;
-  const XString text(utf8);
-  out.setStringSb(text.getAnsiSb());
-  out.strip8bit();
-  return true;
-}
-
-bool Asn1::prepNumericString(const char* utf8, StringBuffer& out) {
-  prepAsciiString(utf8, out);
-  out.keepDigitsAndSpaces();
-  return true;
-}
-
-bool Asn1::prepT61String(const char* utf8, StringBuffer& out) {
-  out.clear();
-  if (!utf8) return true;
-  DataBuffer bytes;
-  LogNull log;
-  EncodingConvert().convertToCharset(CodePage::utf8, "x-cp20261", utf8, strlen(utf8), bytes, log);
-  return out.appendN(bytes.getData(), bytes.getSize());
-}
-
-// Null for the types that hold UTF-8, or a part of it.
-static const char* charsetOf(AsnTag tag) {
-  return tag == AsnTag::T61String         ? "x-cp20261"
-         : tag == AsnTag::BmpString       ? "utf-16be"
-         : tag == AsnTag::UniversalString ? "utf-32be"
-                                          : nullptr;
-}
-
-bool Asn1::textToContent(uint32_t tag, const char* utf8, DataBuffer& out) {
-  StringBuffer text;
-  switch (AsnTag(tag)) {
-    case AsnTag::Ia5String:
-    case AsnTag::PrintableString:
-    case AsnTag::VisibleString:
-      return prepAsciiString(utf8, text) && out.appendSb(text);
-    case AsnTag::NumericString:
-      return prepNumericString(utf8, text) && out.appendSb(text);
-    case AsnTag::T61String:
-      return prepT61String(utf8, text) && out.appendSb(text);
-    case AsnTag::BmpString:
-    case AsnTag::UniversalString:
-      return !utf8 || !*utf8 || XString(utf8).getConverted(charsetOf(AsnTag(tag)), out);
-    default:
-      return out.appendStr(utf8);
-  }
-}
-
-bool Asn1::getContentText(XString& out) {
-  const CritSecExitor lock(this);
-  if (m_size == 0) return true;
-  if (const char* const charset = charsetOf(AsnTag(m_tag)))
-    return out.appendFromCharsetN(content().data(), m_size, charset);
-  return AsnTag(m_tag) == AsnTag::Ia5String ? out.appendAnsiN(content().data(), m_size)
-                                            : out.appendUtf8N(content().data(), m_size);
 }
 
 // Type and parts.
@@ -307,11 +212,10 @@ bool Asn1::setBoolValue(bool value) {
 
 bool Asn1::setIntValue(int32_t value) {
   const CritSecExitor lock(this);
-  uint8_t octets[5];
-  const int n = intToDerOctets(value, octets);
+  const std::string octets = intToDerOctets(value);
   m_primitive = true;
   m_tag = uint32_t(AsnTag::Integer);
-  return setAsnContent(octets, size_t(n));
+  return setAsnContent(octets.data(), octets.size());
 }
 
 bool Asn1::getUnsignedInt(uint32_t& out) {
@@ -383,50 +287,6 @@ bool Asn1::encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log)
 bool Asn1::EncodeToDer(DataBuffer& out, bool allowIndefinite, LogBase& log) {
   DerWriter writer;
   return encode(writer, allowIndefinite, 1, log) && writer.appendTo(out);
-}
-
-const char* asnTagName(uint32_t tag) {
-  static constexpr const char* kNames[] = {
-      "unknown",
-      "boolean",
-      "integer",
-      "bitString",
-      "octets",
-      "null",
-      "oid",
-      "objectDescriptor",
-      "instanceOf",
-      "real",
-      "enumerated",
-      "embeddedPdv",
-      "utf8String",
-      "relativeOid",
-      "unknown",
-      "unknown",
-      "sequence",
-      "set",
-      "numericString",
-      "printableString",
-      "t61String",
-      "videotexString",
-      "ia5String",
-      "utcTime",
-      "generalizedTime",
-      "graphicString",
-      "visibleString",
-      "generalString",
-      "universalString",
-      "characterString",
-      "bmpString",
-  };
-  return tag < std::size(kNames) ? kNames[tag] : kNames[0];
-}
-
-int intToDerOctets(int32_t value, uint8_t out[5]) {
-  int n = 4;  // as many octets as still show the sign
-  while (n > 1 && value >> (8 * (n - 1) - 1) == (value < 0 ? -1 : 0)) n--;
-  for (int i = 0; i < n; i++) out[i] = uint8_t(value >> (8 * (n - 1 - i)));
-  return n;
 }
 
 }  // namespace tolvane

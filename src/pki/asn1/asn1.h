@@ -34,24 +34,15 @@ class Asn1 : public RefCountedObject {
   static Asn1* newBoolean(bool value);
   static Asn1* newInteger(int32_t value);
   static Asn1* newUnsignedInteger(const void* bytes, size_t n);  // big-endian; null for none
-  static Asn1* newMpInteger(const mp_int& value, LogBase& log);  // the magnitude; null for 0
   static Asn1* newOctetString(const void* bytes, size_t n);
   static Asn1* newBitString(const void* bytes, size_t n);  // no unused bits
   static Asn1* newOid(const char* text);                   // null for a text that is no identifier
-  static Asn1* newString(uint32_t tag, const char* utf8);  // the bytes of the text as they are
-  static Asn1* newText(uint32_t tag, const char* utf8);    // as textToContent makes them
-  static Asn1* newBmpString(const char* utf8);
-  static Asn1* newUniversalString(const XString& text);
-  static Asn1* newUtcTime(const char* text);  // the text as it is; now, when it has 4 characters or fewer
+  static Asn1* newText(AsnTag tag, const char* utf8);      // as textToContent makes it
+  static Asn1* newUtcTime(const char* text);               // the text as it is; now, when it has 4 characters or fewer
   static Asn1* newUtcTimeNow();
-  static Asn1* newUniversal(uint32_t tag, bool primitive, const void* bytes, size_t n);
 
-  // What the string types can hold of a text. The result replaces out.
-  static bool prepAsciiString(const char* utf8, StringBuffer& out);
-  static bool prepNumericString(const char* utf8, StringBuffer& out);
-  static bool prepT61String(const char* utf8, StringBuffer& out);
-  // The same by the tag of any string type, and the way back to UTF-8. Both append.
-  static bool textToContent(uint32_t tag, const char* utf8, DataBuffer& out);
+  // What a type of string can hold of a text, and the way back to UTF-8. Both append.
+  static bool textToContent(AsnTag tag, const char* utf8, DataBuffer& out);
   bool getContentText(XString& out);
 
   // The type.
@@ -112,6 +103,7 @@ class Asn1 : public RefCountedObject {
   void dropContent();
   bool encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log);
   static Asn1* newPrimitive(AsnTag tag, const void* bytes = nullptr, size_t n = 0);
+  static Asn1* newBehindZero(AsnTag tag, const void* bytes, size_t n);
   static Asn1* newNode(AsnClass tagClass, bool primitive, uint32_t tag, const void* bytes = nullptr, size_t n = 0);
 
   std::vector<Asn1*> m_parts;  // with a reference to each
@@ -127,7 +119,6 @@ class Asn1 : public RefCountedObject {
   bool m_longForm = false;    // read from an item whose length took more than one octet
 };
 
-const char* asnTagName(uint32_t tag);               // "sequence", "int..."; "unknown"
-int intToDerOctets(int32_t value, uint8_t out[5]);  // the number of octets
+const char* asnTagName(uint32_t tag);  // such as "sequence"; else "unknown"
 
 }  // namespace tolvane

@@ -9,13 +9,6 @@
 
 namespace tolvane {
 
-Asn1* Asn1::newMpInteger(const mp_int& value, LogBase&) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
-  mp_int::appendUnsignedBytes(value, bytes);
-  return newUnsignedInteger(bytes.getData(), bytes.getSize());
-}
-
 bool Asn1::getAsnMpInt(mp_int& out) {
   const CritSecExitor lock(this);
   return m_size && mp_int::loadUnsignedBytes(out, content().data(), m_size);

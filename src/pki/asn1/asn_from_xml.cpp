@@ -36,7 +36,7 @@ Asn1* newValue(ClsXml& xml, LogBase& log) {
   text.setSecureFlag(true);
   xml.getContentAppend(text);
   for (const auto& [element, tag] : kTextElements) {
-    if (name == element) return Asn1::newText(uint32_t(tag), text.getString());
+    if (name == element) return Asn1::newText(tag, text.getString());
   }
   text.trimWhitespace();
   if (name == "bool") return Asn1::newBoolean(text.intValue() != 0);

@@ -1,55 +1,45 @@
 // DER in XML form: one element for each value.
-#include <memory>
-#include <string>
+#include <algorithm>
 
-#include "core/arrays.h"
+#include "core/data_buffer.h"
 #include "core/refuse.h"
 #include "core/xstring.h"
 #include "pki/asn1/asn_item.h"
-#include "pki/asn1/der_reader.h"
+#include "pki/asn1/oid.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
 
 namespace {
 
-constexpr size_t kLongestInline = 256;  // bytes, when there is a list for longer contents
 constexpr uint32_t kOctetsLineLength = 512, kTaggedLineLength = 80;
 
-// Null for the types that are written with their number.
-const char* elementName(AsnTag tag) {
-  switch (tag) {
-    case AsnTag::Boolean:
-      return "bool";
-    case AsnTag::Integer:
-      return "int";
-    case AsnTag::BitString:
-      return "bits";
-    case AsnTag::OctetString:
-      return "octets";
-    case AsnTag::Null:
-      return "null";
-    case AsnTag::Oid:
-      return "oid";
-    case AsnTag::Utf8String:
-      return "utf8";
-    case AsnTag::RelativeOid:
-      return "relativeOid";
-    case AsnTag::Sequence:
-      return "sequence";
-    case AsnTag::Set:
-      return "set";
-    case AsnTag::PrintableString:
-      return "printable";
-    case AsnTag::T61String:
-      return "t61";
-    case AsnTag::Ia5String:
-      return "ia5";
-    case AsnTag::UtcTime:
-      return "utctime";
-    default:
-      return nullptr;
+constexpr struct Element {
+  AsnTag tag;
+  const char* name;
+  bool isText = false;
+} kElements[] = {{AsnTag::Sequence, "sequence"},
+                 {AsnTag::Set, "set"},
+                 {AsnTag::Oid, "oid"},
+                 {AsnTag::Integer, "int"},
+                 {AsnTag::OctetString, "octets"},
+                 {AsnTag::BitString, "bits"},
+                 {AsnTag::Boolean, "bool"},
+                 {AsnTag::Null, "null"},
+                 {AsnTag::RelativeOid, "relativeOid"},
+                 {AsnTag::Utf8String, "utf8", true},
+                 {AsnTag::PrintableString, "printable", true},
+                 {AsnTag::T61String, "t61", true},
+                 {AsnTag::Ia5String, "ia5", true},
+                 {AsnTag::UtcTime, "utctime", true}};
+
+// Null for a value that is written with the number of its tag. So is a text with a NUL, which XML cannot hold.
+const char* elementName(const AsnItem& item) {
+  if (item.constructed != (item.is(AsnTag::Sequence) || item.is(AsnTag::Set))) return nullptr;
+  for (const auto& [tag, name, isText] : kElements) {
+    if (item.is(tag)) return isText && item.content.find('\0') != std::string_view::npos ? nullptr : name;
   }
+  return nullptr;
 }
 
 bool appendBase64Lines(std::string_view bytes, uint32_t lineLength, StringBuffer& out) {
@@ -60,100 +50,94 @@ bool appendBase64Lines(std::string_view bytes, uint32_t lineLength, StringBuffer
   return ok;
 }
 
+bool appendHex(std::string_view bytes, StringBuffer& out) {
+  return DataBuffer::encodeBytes("hex", bytes.data(), bytes.size(), out);
+}
+
 bool appendEscaped(std::string_view text, StringBuffer& out) {
   const uint32_t start = out.getSize();
   return out.append(text) && out.escapeMarkupFrom(start);
 }
 
-// Ends the start tag and gives the place of the bytes in the list.
-bool appendExternal(DataBuffer& bytes, ExtPtrArray& list, bool take, StringBuffer& out) {
-  DataBuffer* const buffer = DataBuffer::createNewObject();
-  if (!buffer || !list.appendObject(buffer)) {
-    delete buffer;
-    return false;
-  }
-  return (take ? buffer->takeData(bytes) : buffer->copyFrom(bytes)) && out.append(" src=\"ext\">") &&
-         out.appendInt(list.getSize() - 1);
+bool joinPieces(const AsnItem& string, DataBuffer& out) {
+  return out.append(string.content) &&
+         std::ranges::all_of(string.children, [&](const AsnItem& piece) { return joinPieces(piece, out); });
+}
+
+bool appendOctetString(const AsnItem& string, StringBuffer& out) {
+  if (string.children.empty()) return appendBase64Lines(string.content, kOctetsLineLength, out);
+  DataBuffer joined;
+  joined.setSecureFlag(true);
+  return joinPieces(string, joined) && appendBase64Lines(joined.view(), kOctetsLineLength, out);
+}
+
+bool appendMembers(const AsnItem& item, StringBuffer& out) {
+  return std::ranges::all_of(item.children, [&](const AsnItem& member) { return member.toXml(out); });
 }
 
 bool appendValue(const AsnItem& item, StringBuffer& out) {
-  const std::string_view bytes = item.bytes();
-  switch (AsnTag(item.getTag())) {
+  switch (AsnTag(item.tag)) {
+    case AsnTag::Sequence:
+    case AsnTag::Set:
+      return appendMembers(item, out);
     case AsnTag::Boolean:
-      return out.appendChar(!bytes.empty() && bytes[0] ? '1' : '0');
+      return out.appendChar(item.content == "\xFF" ? '1' : '0');
     case AsnTag::Integer:
-    case AsnTag::BitString:
-      return bytes.empty() ? out.append("00") : out.appendHexData(bytes.data(), bytes.size());
+      return appendHex(item.content, out);
     case AsnTag::OctetString:
-      return appendBase64Lines(bytes, kOctetsLineLength, out);
+      return appendOctetString(item, out);
     case AsnTag::Oid:
     case AsnTag::RelativeOid:
-      item.getOidStr(out);
-      return true;
+      return oidToText(item.content, out, item.is(AsnTag::RelativeOid));
     case AsnTag::T61String: {
       XString text;
-      return text.appendAnsiN(bytes.data(), bytes.size()) && appendEscaped(text.view(), out);
+      return text.appendAnsiN(item.content.data(), item.content.size()) && appendEscaped(text.view(), out);
     }
     default:
-      return appendEscaped(bytes, out);
+      return appendEscaped(item.content, out);
   }
 }
 
-bool appendMembers(AsnItem& item, StringBuffer& out, ExtPtrArray* external, bool take) {
-  bool ok = out.appendChar('>');
-  for (int i = 0; ok && i < item.numChildren(); i++) ok = item.getChild(i)->toXml(out, external, take);
-  return ok;
+// The first octet tells how many bits of the last one are unused. They are written as 0.
+bool toBitsXml(std::string_view content, StringBuffer& out) {
+  if (content.size() < 2) return out.append("<bits n=\"0\" />");
+  const unsigned unused = content[0] & 7;
+  const char last = char(content.back() & (0xFF << unused));
+  return out.append("<bits n=\"") && out.appendUint64(8 * (content.size() - 1) - unused) && out.append("\">") &&
+         appendHex(content.substr(1, content.size() - 2), out) && appendHex({&last, 1}, out) && out.append("</bits>");
+}
+
+bool toTaggedXml(const AsnItem& item, StringBuffer& out) {
+  static constexpr const char* kClassNames[] = {"universal", "application", "contextSpecific", "private"};
+  const char* const name = kClassNames[size_t(item.tagClass)];
+  if (!out.append3("<", name, " tag=\"") || !out.appendUint32(item.tag) ||
+      !out.append3("\" constructed=\"", item.constructed ? "1" : "0", "\""))
+    return false;
+  if (item.children.empty() && item.content.empty()) return out.append(" />");
+  return out.appendChar('>') &&
+         (item.constructed ? appendMembers(item, out)
+                           : appendBase64Lines(item.content, kTaggedLineLength, out) && out.appendCRLF()) &&
+         out.append3("</", name, ">");
 }
 
 }  // namespace
 
-bool AsnItem::toXml(StringBuffer& out, ExtPtrArray* external, bool take) {
-  const AsnTag tag = AsnTag(m_tag);
-  const char* const name = m_tagClass == 0 ? elementName(tag) : nullptr;
-  if (!name || m_constructed != (tag == AsnTag::Sequence || tag == AsnTag::Set))
-    return toTaggedXml(out, external, take);
-
-  out.append2("<", name);
-  if (tag == AsnTag::BitString) out.append3(" n=\"", std::to_string(m_bitCount).c_str(), "\"");
-  if (tag == AsnTag::Null || (tag == AsnTag::BitString && m_bitCount == 0)) return out.append(" />");
-  const bool goesOutside = external && tag == AsnTag::OctetString && m_bytes.getSize() > kLongestInline;
-  const bool ok = m_constructed ? appendMembers(*this, out, external, take)
-                  : goesOutside ? appendExternal(m_bytes, *external, take, out)
-                                : out.appendChar('>') && appendValue(*this, out);
-  return ok && out.append3("</", name, ">");
+bool AsnItem::toXml(StringBuffer& out) const {
+  const char* const name = elementName(*this);
+  if (!name) return toTaggedXml(*this, out);
+  if (is(AsnTag::Null)) return out.append("<null />");
+  if (is(AsnTag::BitString)) return toBitsXml(content, out);
+  return out.append3("<", name, ">") && appendValue(*this, out) && out.append3("</", name, ">");
 }
 
-bool AsnItem::toTaggedXml(StringBuffer& out, ExtPtrArray* external, bool take) {
-  static constexpr const char* kClassNames[] = {"universal", "application", "contextSpecific", "private"};
-  const char* const name = kClassNames[m_tagClass & 3];
-  out.append3("<", name, " tag=\"");
-  out.appendUint32(m_tag);
-  out.append3("\" constructed=\"", m_constructed ? "1" : "0", "\"");
-  if (m_constructed ? m_children.empty() : m_bytes.isEmpty()) return out.append(" />");
-  const bool goesOutside = external && m_bytes.getSize() > kLongestInline;
-  const bool ok = m_constructed ? appendMembers(*this, out, external, take)
-                  : goesOutside
-                      ? appendExternal(m_bytes, *external, take, out)
-                      : out.appendChar('>') && appendBase64Lines(bytes(), kTaggedLineLength, out) && out.appendCRLF();
-  return ok && out.append3("</", name, ">");
-}
-
-bool Der::der_to_xml(const DataBuffer& der, bool strict, bool single, StringBuffer& out, ExtPtrArray* external,
-                     LogBase& log) {
+bool Der::der_to_xml(std::string_view der, bool strict, bool single, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "der_to_xml");
   out.clear();
-  if (der.isEmpty()) return refuse("Failed to decode DER -- number of bytes in DER is zero.", log);
-  uint32_t consumed;
-  const std::unique_ptr<ExtPtrArray> items(decodeAsnItems(der.getData(), der.getSize(), strict, single, consumed, log));
-  if (!items) return false;
-  if (items->getSize() == 0) return refuse("DER contains no ASN.1 nodes.", log);
-
-  const bool several = items->getSize() > 1;
-  if (several) out.append("<sequence>");
-  for (int i = 0; i < items->getSize(); i++) {
-    if (!static_cast<AsnItem*>(items->elementAt(i))->toXml(out, external, true)) return false;
-  }
-  return !several || out.append("</sequence>");
+  if (der.empty()) return refuse("Failed to decode DER -- number of bytes in DER is zero.", log);
+  AsnItem all{.constructed = true, .tag = uint32_t(AsnTag::Sequence)};
+  if (!decodeAsnItems(der, strict, single, all.children, log)) return false;
+  if (all.children.empty()) return refuse("DER contains no ASN.1 nodes.", log);
+  return (all.children.size() == 1 ? all.children[0] : all).toXml(out);
 }
 
 }  // namespace tolvane

@@ -83,10 +83,10 @@ void ClsAsn::get_ContentStr(XString& out) {
 void ClsAsn::put_ContentStr(const XString& text) {
   const CritSecExitor lock(this);
   if (!m_node) {
-    setNode(Asn1::newText(uint32_t(AsnTag::Utf8String), text.getUtf8()));
+    setNode(Asn1::newText(AsnTag::Utf8String, text.getUtf8()));
   } else if (m_node->isOid()) {
     m_node->setOid(text.getUtf8());
-  } else if (DataBuffer content; Asn1::textToContent(m_node->getTag(), text.getUtf8(), content)) {
+  } else if (DataBuffer content; Asn1::textToContent(AsnTag(m_node->getTag()), text.getUtf8(), content)) {
     m_node->setAsnContent(content.getData(), content.getSize());
   }
 }
@@ -193,7 +193,7 @@ bool ClsAsn::AppendOid(const XString& oid) {
 bool ClsAsn::AppendString(const XString& type, const XString& text) {
   return bool(append("AppendString", [&](LogBase& log) {
     for (const auto& [name, tag] : kStringTypes) {
-      if (sameNoCase(trimmedView(type.view()), name)) return Asn1::newText(uint32_t(tag), text.getUtf8());
+      if (sameNoCase(trimmedView(type.view()), name)) return Asn1::newText(tag, text.getUtf8());
     }
     return unusable("stringType", type.getUtf8(), log);
   }));
@@ -331,7 +331,7 @@ bool ClsAsn::AsnToXml(XString& out) {
   MethodFrame frame(*this, "AsnToXml");
   out.clear();
   SecretBytes der;
-  return frame.done(encode(der, frame.log) && Der::der_to_xml(der, true, true, out.getUtf8Sb_rw(), nullptr, frame.log));
+  return frame.done(encode(der, frame.log) && Der::der_to_xml(der.view(), true, true, out.getUtf8Sb_rw(), frame.log));
 }
 
 bool ClsAsn::WriteBd(ClsBinData* out) {

@@ -148,13 +148,6 @@ bool DerItem::getInt(int64_t& out) const {
   return true;
 }
 
-bool DerItem::getUnsigned(std::string_view& magnitude) const {
-  if (constructed || content.empty() || (content[0] & 0x80)) return false;
-  const size_t first = content.find_first_not_of('\0');
-  magnitude = content.substr(first == content.npos ? content.size() : first);
-  return true;
-}
-
 bool DerItem::getBits(std::string_view& bytes, uint32_t& unusedBits) const {
   if (constructed || content.empty()) return false;
   const uint32_t unused = uint8_t(content[0]);

@@ -56,9 +56,8 @@ struct DerItem {
   bool isContext(uint32_t number) const { return tagClass == AsnClass::Context && tag == number; }
 
   // Values. False, and an unchanged output, for content that is no such value.
-  bool getBool(bool& out) const;                        // every octet but 0 is true
-  bool getInt(int64_t& out) const;                      // with its sign
-  bool getUnsigned(std::string_view& magnitude) const;  // an INTEGER from 0 up, without leading zeros; none for 0
+  bool getBool(bool& out) const;    // every octet but 0 is true
+  bool getInt(int64_t& out) const;  // with its sign
   bool getBits(std::string_view& bytes, uint32_t& unusedBits) const;
 };
 

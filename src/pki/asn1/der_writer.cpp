@@ -37,10 +37,6 @@ void DerWriter::bytes(std::string_view bytes) {
   memcpy(m_memory + m_start, bytes.data(), bytes.size());
 }
 
-void DerWriter::dropSince(size_t mark) {
-  if (mark < size()) m_start = m_capacity - mark;
-}
-
 void DerWriter::length(uint64_t length, bool longForm) {
   if (length < 0x80) {
     octet(uint8_t(length));

@@ -29,8 +29,6 @@ class DerWriter {
 
   size_t size() const { return m_capacity - m_start; }
   std::string_view written() const { return {m_memory + m_start, size()}; }
-  std::string_view since(size_t mark) const { return written().substr(0, size() - mark); }  // what came after the mark
-  void dropSince(size_t mark);
 
   void bytes(std::string_view bytes);  // before everything written so far, like all that follow
   void octet(uint8_t value) { bytes({reinterpret_cast<const char*>(&value), 1}); }

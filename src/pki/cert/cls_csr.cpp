@@ -87,7 +87,7 @@ void ClsCsr::getField(Field field, XString& out) {
 
 bool ClsCsr::setField(Field field, const char* value, LogBase& log) {
   DataBuffer content;
-  return Asn1::textToContent(uint32_t(field.type), value, content) &&
+  return Asn1::textToContent(field.type, value, content) &&
          m_subject.setDnField(field.oid, field.type, content.view(), log);
 }
 

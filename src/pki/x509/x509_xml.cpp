@@ -6,9 +6,8 @@
 
 namespace tolvane {
 
-bool derAsXml(std::string_view bytes, StringBuffer& out, LogBase& log) {
-  DataBuffer der;
-  if (der.append(bytes) && Der::der_to_xml(der, false, true, out, nullptr, log)) return true;
+bool derAsXml(std::string_view der, StringBuffer& out, LogBase& log) {
+  if (Der::der_to_xml(der, false, true, out, log)) return true;
   out.clear();
   return refuse("Failed to convert DER to XML.", log);
 }

@@ -86,6 +86,8 @@ test('the XML form goes both ways', () => {
     ['0201FF', '<int>FF</int>', '020200FF'],
     ['030206C0', '<bits n="2">C0</bits>', '030200C0'],
     ['0C0520413C2620', '<utf8> A&lt;&amp; </utf8>'],
+    ['02050102030405', '<int>0102030405</int>'],
+    ['0C03610062', '<universal tag="12" constructed="0">YQBi\r\n</universal>'],
     ['A00480024142', '<contextSpecific tag="0" constructed="1"><contextSpecific tag="0" constructed="0">QUI=\r\n</contextSpecific></contextSpecific>'],
     ['28020500', '<universal tag="8" constructed="1"><null /></universal>'],
     ['310706022A03410100', '<set><oid>1.2.3</oid><application tag="1" constructed="0">AA==\r\n</application></set>', '310406022A03'],
