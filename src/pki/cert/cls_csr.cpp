@@ -63,8 +63,12 @@ bool appendNames(std::string_view value, bool areAltNames, StringBuffer& out) {
   for (reader = reader.inside(item); reader.next(item);) {
     if (item.tagClass != AsnClass::Context || item.constructed || item.content.empty()) continue;
     if (!out.isEmpty()) out.appendChar(',');
-    found =
-        areAltNames && item.tag == kAltIpAddress ? out.append(ipAddressText(item.content)) : out.append(item.content);
+    if (areAltNames && item.tag == kAltIpAddress) {
+      out.append(ipAddressText(item.content));
+    } else {
+      appendAsnText(item, out);
+    }
+    found = true;
   }
   return found;
 }

@@ -110,9 +110,7 @@ bool namesHost(const TolvaneX509& cert, std::string_view hostAsGiven) {
   DerItem commonName;
   if (!commonNameCounts || names.failed() || !findNameAttribute(cert.subject(), kOidCommonName, commonName))
     return false;
-  StringBuffer text;
-  appendAsnText(commonName, text);
-  return matchesName(text.view(), host);
+  return matchesName(asnStringAsUtf8(commonName), host);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/refuse.h"
-#include "core/string_buffer.h"
 
 namespace tolvane {
 
@@ -80,9 +79,7 @@ bool readNamesOf(const TolvaneX509& cert, bool isFirst, Names& names) {
   if (!subject.readable) return false;
   if (!subject.value.empty()) names.push_back(std::move(subject));
   forEachNameAttribute(cert.subject(), [&](std::string_view oid, const DerItem& value) {
-    StringBuffer buffer;
-    appendAsnText(value, buffer);
-    const std::string_view text = buffer.view();
+    const std::string text = asnStringAsUtf8(value);
     if (oid == kOidEmail) names.push_back(mailName(text, false));
     const bool looksLikeHost = text.find('.') != kNone && text.find_first_of(" @") == kNone;
     if (oid == kOidCommonName && isFirst && !namesHosts && looksLikeHost)

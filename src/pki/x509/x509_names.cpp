@@ -63,13 +63,6 @@ bool appendAttributeName(std::string_view oid, unsigned mode, StringBuffer& out)
   return known || mode == 1;
 }
 
-// With the NUL bytes at its end, which a StringBuffer would drop: they make it another name.
-void appendWhole(std::string_view text, StringBuffer& out) {
-  const size_t end = text.find_last_not_of('\0') + 1;
-  out.append(text.substr(0, end));
-  for (size_t i = end; i < text.size(); i++) out.appendChar('\0');
-}
-
 bool isUtf8(std::string_view text) {
   for (size_t i = 0; i < text.size();) {
     const int length = uint8_t(text[i]) < 0x80 ? 1 : wellFormedUtf8At(text.data() + i, text.size() - i);
@@ -98,10 +91,9 @@ bool forEachAttributeOf(const DerItem& set, Visit visit) {
 }
 
 std::string comparableValue(const DerItem& value) {
-  StringBuffer text;
-  appendAsnText(value, text);
+  const std::string text = asnStringAsUtf8(value);
   std::string folded;
-  for (const char c : trimmedView(text.view())) {
+  for (const char c : trimmedView(text)) {
     if (!isTextSpace(c)) {
       folded += asciiLower(c);
     } else if (!folded.ends_with(' ')) {
@@ -113,17 +105,32 @@ std::string comparableValue(const DerItem& value) {
 
 }  // namespace
 
-void appendAsnText(const DerItem& string, StringBuffer& out) {
+std::string asnStringAsUtf8(const DerItem& string) {
   // Issuers put UTF-8 or Latin-1 into the 8-bit types, T61String included.
   const uint32_t codePage = string.is(AsnTag::BmpString)         ? CodePage::utf16be
                             : string.is(AsnTag::UniversalString) ? CodePage::utf32be
                             : isUtf8(string.content)             ? CodePage::utf8
                                                                  : kLatin1;
-  if (codePage == CodePage::utf8) return appendWhole(string.content, out);
+  if (codePage == CodePage::utf8) return std::string(string.content);
   DataBuffer utf8;
   LogNull log;
   EncodingConvert().EncConvert(codePage, CodePage::utf8, string.content.data(), string.content.size(), utf8, log);
-  appendWhole(utf8.view(), out);
+  return std::string(utf8.view());
+}
+
+void appendAsnText(const DerItem& value, StringBuffer& out) {
+  const std::string_view bytes = value.content;
+  if (value.constructed) return;
+  if (value.is(AsnTag::OctetString)) {
+    out.appendBase64(bytes.data(), bytes.size());
+  } else if (value.is(AsnTag::Integer) || (value.is(AsnTag::BitString) && !bytes.empty())) {
+    const std::string_view number = bytes.substr(value.is(AsnTag::BitString));  // without the count of unused bits
+    DataBuffer::encodeBytes("hex", number.data(), number.size(), out);
+  } else if (value.is(AsnTag::Oid)) {
+    oidToText(bytes, out);
+  } else {
+    for (const char c : asnStringAsUtf8(value)) c ? out.appendChar(c) : out.append("\\00");
+  }
 }
 
 bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log) {
@@ -150,7 +157,7 @@ bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& o
   appendAsnText(value, text);
   const bool quoted = text.view().find(',') != std::string_view::npos;
   if (quoted) out.appendChar('"');
-  appendWhole(text.view(), out);
+  out.append(text.view());
   if (quoted) out.appendChar('"');
   return true;
 }

@@ -32,7 +32,11 @@ struct NameFormat {
 // These append. A set that cannot be read is logged and left out.
 void appendNameText(std::string_view name, const NameFormat& format, StringBuffer& out, LogBase& log);
 bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log);
-void appendAsnText(const DerItem& string, StringBuffer& out);  // any type of string, as UTF-8
+// A value as it is shown: any type of string as UTF-8, other types as in their XML form. A NUL is written `\00`, since
+// "bank.example<NUL>.evil.example" must not end at it.
+void appendAsnText(const DerItem& value, StringBuffer& out);
+
+std::string asnStringAsUtf8(const DerItem& string);  // with its NULs, to compare it
 
 // The value of the first attribute of a type.
 bool findNameAttribute(std::string_view name, std::string_view oid, DerItem& value);
