@@ -37,6 +37,17 @@ bool hasThumbprint(const TolvaneX509& cert, const XString& wanted) {
   return thumbprint.equalsIgnoreCaseX(digits);
 }
 
+void passGivenKey(Certificate& from, Certificate& to, LogBase& log) {
+  if (_qxPublicKey key; from.wasGivenPrivateKey() && from.getPrivateKey(key, log)) to.setPrivateKey(key, log);
+}
+
+// What a script does to its Cert must not change the store.
+ClsCert* copyOf(Certificate& stored, LogBase& log) {
+  const Ref<Certificate> copy = Certificate::createFromX509Ref(Ref<TolvaneX509>(&stored.x509()));
+  passGivenKey(stored, *copy, log);
+  return ClsCert::createFromCert(copy.get(), log);
+}
+
 }  // namespace
 
 ClsCertStore* ClsCertStore::createNew() { return new (std::nothrow) ClsCertStore; }
@@ -55,8 +66,7 @@ void ClsCertStore::add(const std::vector<Ref<Certificate>>& certs, LogBase& log)
     }
     log.LogData("certAlreadyCached", cert->x509().subjectValues().c_str());
     Certificate& known = *place->second;
-    if (_qxPublicKey key; known.x509().hasSameKey(cert->x509()) && cert->getPrivateKey(key, log))
-      known.setPrivateKey(key, log);
+    if (known.x509().hasSameKey(cert->x509())) passGivenKey(*cert, known, log);
   }
 }
 
@@ -106,7 +116,7 @@ ClsCert* ClsCertStore::GetCertificate(int32_t index) {
   MethodFrame frame(*this, "GetCertificate");
   frame.log.LogDataLong("index", index);
   if (size_t(index) >= m_certs.size()) return nullptr;
-  return frame.done(ClsCert::createFromCert(m_certs[size_t(index)].get(), frame.log));
+  return frame.done(copyOf(*m_certs[size_t(index)], frame.log));
 }
 
 ClsCert* ClsCertStore::find(const char* method, const char* tag, const XString& text,
@@ -118,7 +128,7 @@ ClsCert* ClsCertStore::find(const char* method, const char* tag, const XString& 
   for (const Test test : tests) {
     if (test == hasAddress && tests.size() > 1) frame.log.LogInfo("Searching by RFC822 name...");
     for (const Ref<Certificate>& cert : m_certs) {
-      if (test(cert->x509(), wanted)) return frame.done(ClsCert::createFromCert(cert.get(), frame.log));
+      if (test(cert->x509(), wanted)) return frame.done(copyOf(*cert, frame.log));
     }
   }
   return nullptr;

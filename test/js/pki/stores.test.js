@@ -27,6 +27,7 @@ test('a CertStore keeps one certificate for each subject, and finds it', () => {
   must(store, 'LoadPfxFile', dir('a.pfx', serverPfx().ToBinary('pw')), 'pw');
   assert.deepStrictEqual([store.LoadPemFile(dir('path', certFile('v1'))), store.LoadPfxData(serverPfx().ToBinary('pw'), 'no')], [false, false]);
   assert.deepStrictEqual([0, 1, 2, 3, 4].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'client', 'sub'].map(derOf), undefined]);
+  store.GetCertificate(1).SetPrivateKeyPem(''); // takes the key from that Cert alone
   assert.ok(isServerKey(store.GetCertificate(1).GetPrivateKeyPem()));
 
   const [server, client] = [certOf('server'), certOf('client')];
