@@ -5,6 +5,7 @@
 #include "pki/cert/cls_csr.h"
 #include "pki/certstore/cert_mgr.h"
 #include "pki/pem/cls_pem.h"
+#include "text/pem_coder.h"
 
 using namespace tolvane;
 
@@ -45,4 +46,11 @@ FUZZ(cert_vault, const uint8_t* data, size_t size) {
   const Ref<CertMgr> vault(new CertMgr);
   vault->loadXml(text, log);
   for (int i = 0; i < vault->numCerts(); i++) vault->importCertificate(*vault->getCertByIndex(i, log), log);
+}
+
+FUZZ(pem_block, const uint8_t* data, size_t size) {
+  LogNull log;
+  PemCoder coder;
+  DataBuffer body;
+  if (coder.loadPemSb(viewOf(data, size), log)) coder.getPemBody(body);
 }

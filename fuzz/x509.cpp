@@ -1,10 +1,9 @@
-// Certificates in all their forms, any ASN.1, names as text, and PEM blocks.
+// Certificates in all their forms, any ASN.1, and names as text.
 #include "core/log_base.h"
 #include "fuzz.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/certstore/system_certs.h"
-#include "pki/pem/pem_coder.h"
 #include "pki/x509/cert_check.h"
 #include "pki/x509/distinguished_name.h"
 
@@ -58,11 +57,4 @@ FUZZ(dn_text, const uint8_t* data, size_t size) {
   StringBuffer normal;
   DistinguishedName::dnToDer(text.c_str(), der, log);
   DistinguishedName::normalizeDn(text.c_str(), normal);
-}
-
-FUZZ(pem_block, const uint8_t* data, size_t size) {
-  LogNull log;
-  PemCoder coder;
-  DataBuffer body;
-  if (coder.loadPemSb(StringBuffer(viewOf(data, size)), log)) coder.getPemBody(body);
 }

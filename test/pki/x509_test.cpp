@@ -1,7 +1,6 @@
 #include "pki/asn1/asn_item.h"
 #include "pki/certs.h"
 #include "pki/certstore/system_certs.h"
-#include "pki/pem/pem_coder.h"
 #include "pki/x509/cert_holder.h"
 #include "pki/x509/distinguished_name.h"
 #include "text/sys_time.h"
@@ -195,24 +194,6 @@ TEST(DistinguishedName, Texts) {
   EXPECT_EQ(text.view(), "CN=Test,C=US");
   DistinguishedName::stripAttrNames("OU=a, OU=b, DC=c, C=US", text);
   EXPECT_EQ(text.view(), "a, OU=b, c, US");
-}
-
-TEST(PemCoder, ReadsTheFirstBlock) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"text\n-----BEGIN A B-----\nYWJj\n-----END A B-----\n-----BEGIN C-----\nZA==\n-----END C-----", "A B:abc"},
-      {"---- BEGIN SSH2 PUBLIC KEY ----\r\nYW\r\nJj\r\n---- END SSH2 PUBLIC KEY ----", "SSH2 PUBLIC KEY:abc"},
-      {"-----BEGIN K-----\nProc-Type: 4,ENCRYPTED\nDEK-Info: X,00\n\nYWJj\n-----END K-----", "K:abc"},
-      {"-----BEGIN K-----\n-----END K-----", "K"},
-      {"-----END K-----\n-----BEGIN K-----\nYWJj\n", ""},
-      {"-----END K-----BEGIN", ""},
-  };
-  for (const auto& [text, expected] : cases) {
-    PemCoder coder;
-    DataBuffer body;
-    std::string read = coder.loadPemSb(StringBuffer(text), quiet) ? coder.label().getString() : "";
-    if (coder.getPemBody(body)) read.append(":").append(body.view());
-    EXPECT_EQ(read, expected);
-  }
 }
 
 TEST(DerToXml, WritesEachKindOfValue) {

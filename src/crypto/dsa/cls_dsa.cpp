@@ -4,9 +4,9 @@
 
 #include "core/refuse.h"
 #include "crypto/dsa/signature_pair.h"
-#include "crypto/keys/pem_keys.h"
 #include "crypto/secret.h"
 #include "text/cls_encode.h"
+#include "text/pem_coder.h"
 
 namespace tolvane {
 
@@ -113,11 +113,11 @@ bool ClsDsa::GenKeyFromParamsDerFile(const XString& path) {
 
 // From the first block, whatever its label.
 static bool makeKeyFromPem(std::string_view pem, uint32_t groupBytes, dsa_key& key, LogBase& log) {
-  PemBlock block;
-  if (!PemScanner(pem).next(block)) return refuse("No PEM block was found.", log);
+  PemCoder block;
   DataBuffer der;
-  return der.appendEncoded(StringBuffer(block.body).getString(), "base64") &&
-         dsaMakeKeyFromParams(der, groupBytes, key, log);
+  if (!block.loadPemSb(pem, log)) return false;
+  return block.getPemBody(der) ? dsaMakeKeyFromParams(der, groupBytes, key, log)
+                               : refuse("The PEM block is empty.", log);
 }
 
 bool ClsDsa::GenKeyFromParamsPem(const XString& pem) {

@@ -1,4 +1,4 @@
-#include "pki/pem/pem_coder.h"
+#include "text/pem_coder.h"
 
 #include <algorithm>
 
@@ -16,9 +16,8 @@ static size_t findEither(std::string_view text, std::string_view usual, std::str
   return found != kNone ? found : text.find(ssh, from);
 }
 
-bool PemCoder::loadPemSb(const StringBuffer& pem, LogBase& log) {
+bool PemCoder::loadPemSb(std::string_view text, LogBase& log) {
   const LogContextExitor context(log, "loadPemSb");
-  const std::string_view text = pem.view();
   const size_t begin = findEither(text, "-----BEGIN", "---- BEGIN");
   if (begin == kNone) return refuse("Invalid encapsulation boundary (1)", log);
   const size_t end = findEither(text, "-----END", "---- END");

@@ -1,4 +1,5 @@
 // Reads the first PEM block of a text, whatever its label. An object has one owner and wipes what it held.
+// Texts with several blocks, and keys: crypto/keys/pem_keys.h.
 #pragma once
 #include "core/string_buffer.h"
 
@@ -8,7 +9,7 @@ class PemCoder {
  public:
   PemCoder() { m_content.setSecureFlag(true); }
 
-  bool loadPemSb(const StringBuffer& text, LogBase& log);
+  bool loadPemSb(std::string_view text, LogBase& log);
   const StringBuffer& label() const { return m_label; }
   bool getPemBody(DataBuffer& out) const;  // replaces out; false when there are no bytes
 
