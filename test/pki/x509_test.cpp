@@ -185,7 +185,7 @@ TEST(DistinguishedName, Texts) {
   DataBuffer der;
   StringBuffer text;
   ASSERT_TRUE(DistinguishedName::dnToDer("C=US, O=A & B, X=1, CN=\"a, b\"", der, quiet));
-  ASSERT_TRUE(Der::der_to_xml(der, true, true, text, nullptr, quiet));
+  ASSERT_TRUE(Der::der_to_xml(der.view(), true, true, text, quiet));
   EXPECT_EQ(text.view(),
             "<sequence><set><sequence><oid>2.5.4.6</oid><printable>US</printable></sequence></set>"
             "<set><sequence><oid>2.5.4.10</oid><ia5>A &amp; B</ia5></sequence></set>"

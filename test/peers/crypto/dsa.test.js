@@ -93,7 +93,7 @@ test('failures say what was wrong', () => {
     [good, 'SignHash', [], 'No hash has been set.'],
     [dsa, 'GenKey', [160], 'Invalid group size / modulus size'],
     [dsa, 'GenKey', [-8], 'Invalid group size / modulus size'],
-    [dsa, 'GenKeyFromParamsPem', ['none'], 'No PEM block'],
+    [dsa, 'GenKeyFromParamsPem', ['none'], 'Invalid encapsulation boundary'],
     [dsa, 'GenKeyFromParamsDer', [good.ToDer()], 'Invalid ASN.1 for DSA key params..'],
     [dsa, 'SetPubKeyExplicit', [20, p, q, g, '02'], 'TestFailed: 6'],
     [dsa, 'SetKeyExplicit', [20, p, '0F', g, x], 'q is not prime'],
