@@ -42,6 +42,23 @@ test('odd certificates', () => {
   ]) assert.strictEqual(certOf(name)[property], value, `${name}.${property}`);
 });
 
+test('a name is shown whole, whatever its values hold', () => {
+  const der = derOf('sub');
+  const at = der.lastIndexOf('Test Sub') - 2; // the tag of the subject's common name
+  for (const [tag, content, shown] of [
+    [0x0c, 'a.b\0.c.d', 'a.b\\00.c.d'],
+    [0x1e, '\0a\0\0\0b\0\0', 'a\\00b\\00'],
+    [0x03, '\0abcdefg', '61626364656667'],
+    [0x30, '\x0c\x06street', ''],
+  ]) {
+    der[at] = tag;
+    der.write(content, at + 2, 'latin1');
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadFromBinary', der);
+    assert.deepStrictEqual([cert.SubjectCN, cert.SubjectDN], [shown, `C=US, CN=${shown}`]);
+  }
+});
+
 test('every form is recognised, and a failed load leaves nothing', () => {
   const [pem, der] = [pemOf('sub'), derOf('sub')];
   const base64 = der.toString('base64');
