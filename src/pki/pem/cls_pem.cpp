@@ -47,6 +47,7 @@ bool ClsPem::addCertificate(Certificate* cert, LogBase& log) {
   const CritSecExitor lock(this);
   if (!getSystemCerts()->addCertificate_2(cert, log)) return false;
   m_certs.emplace_back(cert);
+  m_certByKey.clear();
   return true;
 }
 
@@ -172,10 +173,11 @@ ClsPublicKey* ClsPem::GetPublicKey(int32_t index) {
 ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
   const CritSecExitor lock(this);
   if (!hasIndex(m_privateKeys, index, log)) return nullptr;
-  for (const Ref<Certificate>& cert : m_certs) {
-    if (cert->x509().matchesKey(m_privateKeys[size_t(index)]->key))
-      return ClsCertChain::constructCertChain(*cert, *getSystemCerts(), false, log);
+  if (m_certByKey.empty()) {
+    for (const Ref<Certificate>& cert : m_certs) m_certByKey.emplace(cert->x509().getKeyIdentity(), cert.get());
   }
+  if (const auto own = m_certByKey.find(keyIdentity(m_privateKeys[size_t(index)]->key)); own != m_certByKey.end())
+    return ClsCertChain::constructCertChain(*own->second, *getSystemCerts(), false, log);
   log.LogError("Failed to find/build certificate chain for a private key.");
   return nullptr;
 }
@@ -197,6 +199,7 @@ bool ClsPem::RemoveCert(int32_t index) {
   MethodFrame frame(*this, "RemoveCert");
   if (!hasIndex(m_certs, index, frame.log)) return false;
   m_certs.erase(m_certs.begin() + index);
+  m_certByKey.clear();
   return frame.done(true);
 }
 
@@ -212,6 +215,7 @@ void ClsPem::clearItems() {
   m_privateKeys.clear();
   m_publicKeys.clear();
   m_certs.clear();
+  m_certByKey.clear();
   m_csrs.clear();
   m_crls.clear();
 }

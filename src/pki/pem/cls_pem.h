@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "core/cls_base.h"
@@ -107,7 +108,8 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
 
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;
   std::vector<Ref<Certificate>> m_certs;
-  std::vector<std::string> m_csrs, m_crls;  // base64, as it was read
+  std::unordered_map<std::string, Certificate*> m_certByKey;  // made when it is needed, emptied when m_certs changes
+  std::vector<std::string> m_csrs, m_crls;                    // base64, as it was read
   XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};
   std::atomic<bool> m_appendMode{false};
 };
