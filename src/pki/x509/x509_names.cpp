@@ -10,8 +10,8 @@
 #include "core/text_view.h"
 #include "core/xstring.h"
 #include "pki/asn1/der_parts.h"
-#include "text/encoding_convert.h"
 #include "text/punycode.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -48,8 +48,6 @@ constexpr AttributeName kAttributeNames[] = {
     {"2.5.4.12", "Title", "T"},
 };
 
-constexpr uint32_t kLatin1 = 28591;
-
 // Returns whether the value that follows is written in hexadecimal.
 bool appendAttributeName(std::string_view oid, unsigned mode, StringBuffer& out) {
   const AttributeName* const found = std::ranges::find_if(kAttributeNames, [&](auto& row) { return oid == row.oid; });
@@ -70,6 +68,34 @@ bool isUtf8(std::string_view text) {
     i += size_t(length);
   }
   return true;
+}
+
+// Of Latin-1, UTF-16 or UTF-32, big-endian. EncodingConvert leaves out NULs and damage, so that two names become one.
+std::string utf8OfUnits(std::string_view bytes, size_t width) {
+  constexpr uint32_t kHighSurrogate = 0xD800, kLowSurrogate = 0xDC00, kPerHalf = 0x400;
+  constexpr uint32_t kFirstOfPairs = 0x10000, kLastCharacter = 0x10FFFF, kReplacement = 0xFFFD;
+  const auto unitAt = [&](size_t at) {
+    if (at + width > bytes.size()) return kReplacement;
+    uint32_t unit = 0;
+    for (const uint8_t byte : bytes.substr(at, width)) unit = unit << 8 | byte;
+    return unit;
+  };
+  std::string text;
+  for (size_t at = 0; at < bytes.size(); at += width) {
+    uint32_t character = unitAt(at);
+    if (const uint32_t high = character - kHighSurrogate, low = unitAt(at + width) - kLowSurrogate;
+        high < kPerHalf && low < kPerHalf) {
+      character = kFirstOfPairs + high * kPerHalf + low;
+      at += width;
+    } else if (high < 2 * kPerHalf || character > kLastCharacter) {
+      character = kReplacement;
+    }
+    uint8_t sequence[4];
+    uint32_t length;
+    utf8EncodeCodePoint(character, sequence, length);
+    text.append(sequence, sequence + length);
+  }
+  return text;
 }
 
 DerReader setsOf(std::string_view name) {
@@ -106,16 +132,10 @@ std::string comparableValue(const DerItem& value) {
 }  // namespace
 
 std::string asnStringAsUtf8(const DerItem& string) {
+  if (string.is(AsnTag::BmpString)) return utf8OfUnits(string.content, 2);
+  if (string.is(AsnTag::UniversalString)) return utf8OfUnits(string.content, 4);
   // Issuers put UTF-8 or Latin-1 into the 8-bit types, T61String included.
-  const uint32_t codePage = string.is(AsnTag::BmpString)         ? CodePage::utf16be
-                            : string.is(AsnTag::UniversalString) ? CodePage::utf32be
-                            : isUtf8(string.content)             ? CodePage::utf8
-                                                                 : kLatin1;
-  if (codePage == CodePage::utf8) return std::string(string.content);
-  DataBuffer utf8;
-  LogNull log;
-  EncodingConvert().EncConvert(codePage, CodePage::utf8, string.content.data(), string.content.size(), utf8, log);
-  return std::string(utf8.view());
+  return isUtf8(string.content) ? std::string(string.content) : utf8OfUnits(string.content, 1);
 }
 
 void appendAsnText(const DerItem& value, StringBuffer& out) {

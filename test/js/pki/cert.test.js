@@ -48,6 +48,8 @@ test('a name is shown whole, whatever its values hold', () => {
   for (const [tag, content, shown] of [
     [0x0c, 'a.b\0.c.d', 'a.b\\00.c.d'],
     [0x1e, '\0a\0\0\0b\0\0', 'a\\00b\\00'],
+    [0x1e, '\xd8\x3d\xde\0\xd8\x3d\0a', '😀\ufffda'],
+    [0x1c, '\0\x01\xf6\0\0\x11\0\0', '😀\ufffd'],
     [0x03, '\0abcdefg', '61626364656667'],
     [0x30, '\x0c\x06street', ''],
   ]) {
