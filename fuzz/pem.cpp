@@ -43,9 +43,9 @@ FUZZ(cert_vault, const uint8_t* data, size_t size) {
   LogNull log;
   XString text("<!---->");  // so that no input is taken for the name of a file
   text.appendUtf8N(viewOf(data, size).data(), size);
-  const Ref<CertMgr> vault(new CertMgr);
+  const Ref<CertMgr> vault(new CertMgr), other(new CertMgr);
   vault->loadXml(text, log);
-  for (int i = 0; i < vault->numCerts(); i++) vault->importCertificate(*vault->getCertByIndex(i, log), log);
+  for (int i = 0; i < vault->numCerts(); i++) other->importCertificate(*vault->getCertByIndex(i, log), log);
 }
 
 FUZZ(pem_block, const uint8_t* data, size_t size) {
