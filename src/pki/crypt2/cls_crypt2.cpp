@@ -7,6 +7,7 @@
 #include "core/refuse.h"
 #include "crypto/random/random.h"
 #include "pki/crypt2/crypt2_arguments.h"
+#include "pki/crypt2/message_text.h"
 #include "platform/system.h"
 #include "text/encoding_convert.h"
 
@@ -340,6 +341,17 @@ bool ClsCrypt2::decodeInput(const XString& text, DataBuffer& out, LogBase& log) 
   if (text.getSizeUtf8() <= kLongestLogged) log.LogDataX("InStr", text);
   logEncodingMode(log);
   return false;
+}
+
+bool ClsCrypt2::decodeMessage(const XString& text, DataBuffer& out, LogBase& log) {
+  const std::string_view body = withoutPemLines(text.view());
+  if (body.size() == text.view().size()) return decodeInput(text, out, log);
+  XString bare;
+  return bare.setFromUtf8N(body.data(), body.size()) && decodeInput(bare, out, log);
+}
+
+bool ClsCrypt2::decodeCipherText(const XString& text, DataBuffer& out, LogBase& log) {
+  return m_cipherId == kCipherPki ? decodeMessage(text, out, log) : decodeInput(text, out, log);
 }
 
 void ClsCrypt2::logCryptDetails(uint32_t numPlainBytes, LogBase& log) const {

@@ -292,7 +292,9 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const;     // into an empty text
   bool secretToBytes(const XString& secret, DataBuffer& out, LogBase& log) const;  // without a byte-order mark
   bool encodeResult(const DataBuffer& bytes, XString& out, LogBase& log) const;
-  bool decodeInput(const XString& text, DataBuffer& out, LogBase& log);  // false when a text gives no bytes
+  bool decodeInput(const XString& text, DataBuffer& out, LogBase& log);    // false when a text gives no bytes
+  bool decodeMessage(const XString& text, DataBuffer& out, LogBase& log);  // the same, and it may be PEM
+  bool decodeCipherText(const XString& text, DataBuffer& out, LogBase& log);
   void logCryptDetails(uint32_t numPlainBytes, LogBase& log) const;
 
   // Encryption. All replace the output.

@@ -168,7 +168,7 @@ bool ClsCrypt2::decryptText(const XString& data, XString& out, LogBase& log) {
   constexpr uint32_t kLoggedChars = 256;
   if (log.m_verboseLogging && m_cipherId != kCipherNone) log.LogDataXMax("encodedEncryptedData", data, kLoggedChars);
   DataBuffer encrypted, plain;
-  if (!decodeInput(data, encrypted, log)) return false;
+  if (!decodeCipherText(data, encrypted, log)) return false;
   if (log.m_verboseLogging) log.LogDataUint32("sizeAfterDecoding", encrypted.getSize());
   if (!decryptBytesNew(encrypted, plain, log)) return false;
   if (log.m_verboseLogging) {
@@ -187,13 +187,13 @@ bool ClsCrypt2::DecryptBytes(const DataBuffer& data, DataBuffer& out) {
 bool ClsCrypt2::DecryptBytesENC(const XString& data, DataBuffer& out) {
   MethodFrame frame(*this, "DecryptBytesENC");
   DataBuffer encrypted;
-  return frame.done(decodeInput(data, encrypted, frame.log) && decryptBytesNew(encrypted, out, frame.log));
+  return frame.done(decodeCipherText(data, encrypted, frame.log) && decryptBytesNew(encrypted, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptEncoded(const XString& data, XString& out) {
   MethodFrame frame(*this, "DecryptEncoded");
   DataBuffer encrypted, plain;
-  return frame.done(decodeInput(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
+  return frame.done(decodeCipherText(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
                     encodeResult(plain, out, frame.log));
 }
 

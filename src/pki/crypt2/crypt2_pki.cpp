@@ -7,6 +7,7 @@
 #include "pki/cms/cms_envelope.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
+#include "pki/crypt2/message_text.h"
 
 namespace tolvane {
 
@@ -125,8 +126,10 @@ bool ClsCrypt2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
   m_lastDecryptCert = {};
   SecretBytes keyDer;
   if (m_decryptCert && !getDecryptKey(keyDer, log)) return false;
+  DataBuffer binary;
   Pkcs7 message;
-  if (!message.loadPkcs7Der(in.view(), nullptr, Pkcs7::kEnvelopedData, getSystemCerts(), log))
+  if (!messageToBinary(in, "The message is text, and is read as base64.", binary, log) ||
+      !message.loadPkcs7Der(binary.view(), nullptr, Pkcs7::kEnvelopedData, getSystemCerts(), log))
     return refuse("Not PKCS7 DER", log);
 
   if (m_decryptCert) {

@@ -10,37 +10,11 @@
 #include "pki/cms/signed_attributes.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
-#include "text/base64.h"
+#include "pki/crypt2/message_text.h"
 #include "text/sys_time.h"
 
 namespace tolvane {
 namespace {
-
-// What stands between a BEGIN and an END line of any label; a text without them as it is.
-std::string_view withoutPemLines(std::string_view text) {
-  constexpr std::string_view kBegin = "-----BEGIN ", kDashes = "-----";
-  const size_t begin = text.find(kBegin);
-  const size_t labelEnd = begin == text.npos ? begin : text.find(kDashes, begin + kBegin.size());
-  if (labelEnd == text.npos) return text;
-  text.remove_prefix(labelEnd + kDashes.size());
-  return text.substr(0, text.find("-----END "));
-}
-
-// Lends `out` the bytes, or decodes them into it if they are text.
-bool toBinary(const DataBuffer& bytes, const char* notice, DataBuffer& out, LogBase& log) {
-  constexpr uint32_t kTellingBytes = 20000;
-  if (bytes.isEmpty() || !bytes.is7bit(std::min(kTellingBytes, bytes.getSize()))) {
-    lend(bytes.view(), out);
-    return true;
-  }
-  log.LogInfo(notice);
-  const std::string_view text = withoutPemLines(bytes.view());
-  uint8_t* const start = out.getAppendPtr(base64::decodedRoom(text.size()));
-  if (!start) return false;
-  out.addToSize(uint32_t(base64::decode(reinterpret_cast<const uint8_t*>(text.data()), text.size(), start) - start));
-  log.LogDataUint32("NumBytesAfterBase64Decoding", out.getSize());
-  return true;
-}
 
 auto copyInto(DataBuffer& out) {
   return [&out](const DataBuffer& content) { return out.copyFrom(content); };
@@ -152,8 +126,9 @@ bool ClsCrypt2::VerifyP7S(const XString& dataPath, const XString& signaturePath)
   VerifyFrame frame(*this, "VerifyP7S");
   DataBuffer file, signature;
   return frame.done(file.loadFileX(signaturePath, frame.log) &&
-                    toBinary(file, "Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?",
-                             signature, frame.log) &&
+                    messageToBinary(file,
+                                    "Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?",
+                                    signature, frame.log) &&
                     verifyFile(dataPath, signature, frame.log));
 }
 
@@ -164,7 +139,8 @@ bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, const TakeCo
   if (signedData.isEmpty()) return refuse("No input data to verify", log);
   DataBuffer binary;
   Pkcs7 message;
-  if (!toBinary(signedData, "Input file contains only 7bit bytes, perhaps this is Base64 encoded data?", binary, log) ||
+  if (!messageToBinary(signedData, "Input file contains only 7bit bytes, perhaps this is Base64 encoded data?", binary,
+                       log) ||
       !loadSignature(binary, message, log))
     return false;
   std::string_view bytes;
@@ -176,12 +152,8 @@ bool ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signedData, const TakeCo
 }
 
 bool ClsCrypt2::verifyOpaqueSignature(const XString& signedData, const TakeContent& take, LogBase& log) {
-  const std::string_view body = withoutPemLines(signedData.view());
-  const bool isPem = body.size() < signedData.view().size();
-  XString bare;
   DataBuffer decoded;
-  if (isPem && !bare.setFromUtf8N(body.data(), body.size())) return false;
-  return decodeInput(isPem ? bare : signedData, decoded, log) && verifyOpaqueSignature(decoded, take, log);
+  return decodeMessage(signedData, decoded, log) && verifyOpaqueSignature(decoded, take, log);
 }
 
 bool ClsCrypt2::OpaqueVerifyBytes(const DataBuffer& signedData, DataBuffer& out) {

@@ -81,12 +81,15 @@ test('we verify the signatures of OpenSSL, and not over other data', () => {
   }
 });
 
-test('PEM of either label is verified', () => {
+test('PEM of either label is verified and opened', () => {
   for (const tool of ['cms', 'smime']) {
     const opaque = theirSignature(tool, ['ec'], '-nodetach -outform PEM');
     assert.ok(must(crypt(), 'OpaqueVerifyBytes', opaque).equals(data));
     assert.ok(must(crypt(), 'OpaqueVerifyBytesENC', opaque.toString()).equals(data));
     assert.ok(crypt().VerifyP7S(dataPath, dir('p7s', theirSignature(tool, ['ec'], '-outform PEM'))));
+    const envelope = theirEnvelope(tool, ['rsa'], '-aes128 -outform PEM');
+    assert.ok(must(recipient('rsa'), 'DecryptBytes', envelope).equals(data));
+    assert.ok(must(recipient('rsa'), 'DecryptBytesENC', envelope.toString()).equals(data));
   }
 });
 
