@@ -1,11 +1,13 @@
 'use strict';
-// Signed and enveloped messages from file to file, beside `openssl cms`. The argument is the size in MB.
+// Signed and enveloped messages from file to file, beside `openssl cms`. The argument is the size in MB for detached
+// signatures. The other rows take a fifth of it, since OpenSSL would need a minute for them.
 const { randomBytes } = require('node:crypto');
+const { truncateSync } = require('node:fs');
 const { scratch, run } = require('../test/support');
 const { certFile, keyFile, crypt, signer, sender, recipient } = require('../test/js/pki/signers');
 const { compare } = require('./bench');
 
-const bytes = Number(process.argv[2] ?? 300) * 1e6;
+let bytes = Number(process.argv[2] ?? 300) * 1e6;
 const dir = scratch();
 const [data, message, out] = [dir('data', randomBytes(bytes)), dir('message'), dir('out')];
 const key = ['-inkey', keyFile('rsa')];
@@ -22,6 +24,8 @@ function row(name, object, method, paths, args) {
 
 row('sign detached', signer('rsa'), 'CreateP7S', [data, message], signing);
 row('verify detached', crypt(), 'VerifyP7S', [data, message], [...checking, '-content', data, '-out', '/dev/null']);
+bytes /= 5;
+truncateSync(data, bytes);
 row('sign opaque', signer('rsa'), 'CreateP7M', [data, message], [...signing, '-nodetach']);
 row('verify opaque', crypt(), 'VerifyP7M', [message, out], checking);
 row('encrypt', sender(['rsa']), 'QxEncryptFile', [data, message], ['-encrypt', '-aes256', '-in', data, certFile('rsa')]);
