@@ -89,10 +89,10 @@ struct Free {
 template <class T>
 using Entries = std::unique_ptr<T[], Free>;
 
-// Large blocks of zeros cost memory only where they are written. Vectors read each entry together with the next.
+// Large blocks of zeros cost memory only where they are written.
 template <class T>
 Entries<T> newEntries(size_t count) {
-  return Entries<T>(static_cast<T*>(calloc(count + 1, sizeof(T))));
+  return Entries<T>(static_cast<T*>(calloc(count, sizeof(T))));
 }
 
 constexpr uint32_t kCodes = 65536;

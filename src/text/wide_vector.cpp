@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/byte_order.h"
 #include "core/cpu.h"
 #include "core/simd.h"
 #include "text/utf.h"
@@ -29,14 +30,6 @@ TARGET inline __m512i lookUp(const uint16_t* table, __m512i indexes) {
   return _mm512_mask_blend_epi16(_mm512_test_epi16_mask(indexes, each(2 * kBlock)),
                                  _mm512_permutex2var_epi16(parts[0], indexes, parts[1]),
                                  _mm512_permutex2var_epi16(parts[2], indexes, parts[3]));
-}
-
-// The entries of a table of 65536 that maps ASCII to itself.
-TARGET inline __m512i lookUpAnywhere(const uint16_t* table, __m512i indexes) {
-  if (!_mm512_cmpge_epu16_mask(indexes, each(0x80))) return indexes;
-  const __m512i even = _mm512_i32gather_epi32(indexes & all(0xFFFF), table, sizeof *table);
-  const __m512i odd = _mm512_i32gather_epi32(_mm512_srli_epi32(indexes, 16), table, sizeof *table);
-  return _mm512_mask_blend_epi16(0xAAAAAAAA, even, _mm512_slli_epi32(odd, 16));
 }
 
 // Writes the bytes that are not 0, and nothing behind them.
@@ -89,17 +82,32 @@ TARGET inline uint8_t* splitIntoCodes(const bool* isLead, const uint8_t*& p, con
   return out;
 }
 
-// In place. False when a code is no character.
-TARGET inline bool codesToUnits(const uint16_t* decode, uint8_t* p, const uint8_t* end) {
-  uint32_t unknown = 0;
-  for (; p < end; p += kVectorSize) {
-    const uint32_t present = _bzhi_u32(UINT32_MAX, uint32_t(std::min<ptrdiff_t>((end - p) / 2, kBlock)));
-    const __m512i units = lookUpAnywhere(decode, _mm512_maskz_loadu_epi16(present, p));
-    unknown |= _mm512_mask_testn_epi16_mask(present, units, units);
-    _mm512_mask_storeu_epi16(p, present, units);
+// The entries of a table of 65536 that maps ASCII to itself, for whole vectors of indexes; out may be the same place.
+// Plain loads do this sooner than the processor's instruction for gathering.
+TARGET inline void lookUpAll(const uint16_t* table, const uint8_t* p, const uint8_t* end, uint8_t* out) {
+  for (; p < end; p += kVectorSize, out += kVectorSize) {
+    if (const __m512i indexes = _mm512_loadu_si512(p); !_mm512_cmpge_epu16_mask(indexes, each(0x80))) {
+      _mm512_storeu_si512(out, indexes);
+      continue;
+    }
+#pragma GCC unroll 16
+    for (int i = 0; i < kVectorSize; i += 4) {
+      writeUint32(true, table[utf::load16(p + i)] | uint32_t{table[utf::load16(p + i + 2)]} << 16, out + i);
+    }
   }
-  return unknown == 0;
 }
+
+TARGET inline bool hasZeroUnit(const uint8_t* p, const uint8_t* end) {
+  __m512i least = each(1);
+  for (; p < end; p += kVectorSize) least = _mm512_min_epu16(least, _mm512_loadu_si512(p));
+  return _mm512_testn_epi16_mask(least, least);
+}
+
+// Pairs go through several passes over a piece of the text. The pieces are short at first, since the work on one is
+// lost when there is anything unusual in it.
+constexpr ptrdiff_t kLongestPiece = 32 * kVectorSize;
+constexpr ptrdiff_t longer(ptrdiff_t piece) { return std::min(2 * piece, kLongestPiece); }
+constexpr ptrdiff_t wholeVectors(ptrdiff_t size) { return size / kVectorSize * kVectorSize; }
 
 }  // namespace
 
@@ -185,30 +193,30 @@ TARGET uint8_t* unitsToBytes(const uint16_t* encode, const uint8_t*& start, cons
   return out;
 }
 
-// In two steps, since looking up costs the most and should get full vectors.
 TARGET uint8_t* pairsToUnits(const CodePageTable& table, const uint8_t*& start, const uint8_t* end, uint8_t* out,
                              const uint8_t* outEnd) {
-  constexpr ptrdiff_t kLongestStep = 16 * kVectorSize;
-  // Short steps at first: the work is lost where the text is damaged.
-  for (ptrdiff_t step = kVectorSize;; step = std::min(4 * step, kLongestStep)) {
-    const ptrdiff_t size = std::min({step, end - start - 1, (outEnd - out) / 2}) / kVectorSize * kVectorSize;
+  for (ptrdiff_t piece = kVectorSize;; piece = longer(piece)) {
+    const ptrdiff_t size = wholeVectors(std::min({piece, end - start - 1, (outEnd - out - kVectorSize) / 2}));
     if (size <= 0) return out;
     const uint8_t* p = start;
     uint8_t* const codesEnd = splitIntoCodes(table.isLead, p, p + size, out);
-    if (!codesToUnits(table.decode, out, codesEnd)) return out;
+    _mm512_storeu_si512(codesEnd, each(' '));  // fills up the last vector
+    lookUpAll(table.decode, out, codesEnd, out);
+    if (hasZeroUnit(out, codesEnd)) return out;
     start = p;
     out = codesEnd;
   }
 }
 
 TARGET uint8_t* unitsToPairs(const uint16_t* encode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const uint8_t* p = start;
-  for (; end - p >= kVectorSize; p += kVectorSize) {
-    const __m512i codes = lookUpAnywhere(encode, _mm512_loadu_si512(p));
-    if (_mm512_testn_epi16_mask(codes, codes)) break;
-    out = storeWithoutGaps(out, codes);
+  alignas(kVectorSize) uint8_t codes[kLongestPiece];
+  for (ptrdiff_t piece = kVectorSize; end - start >= kVectorSize; piece = longer(piece)) {
+    const ptrdiff_t size = wholeVectors(std::min(piece, end - start));
+    lookUpAll(encode, start, start + size, codes);
+    if (hasZeroUnit(codes, codes + size)) break;
+    for (ptrdiff_t i = 0; i < size; i += kVectorSize) out = storeWithoutGaps(out, _mm512_load_si512(codes + i));
+    start += size;
   }
-  start = p;
   return out;
 }
 
