@@ -74,20 +74,26 @@ int main() {
   std::string text;
   while (text.size() < 1000000) text += "The quick brown fox jumps over the lazy dog. ";
   const StringBuffer sb(text);
+  // There and back, so that both sides change a text that they keep.
+  StringBuffer ours(text);
+  std::string theirs(text);
+  const auto replaceAll = [&theirs](std::string_view find, std::string_view with) {
+    std::string out;
+    out.reserve(theirs.size());
+    size_t from = 0;
+    for (size_t at; (at = theirs.find(find, from)) != theirs.npos; from = at + find.size())
+      out.append(theirs, from, at - from).append(with);
+    theirs = std::move(out.append(theirs, from));
+  };
   bench::compare(
-      "replacing / std::string", double(text.size()),
+      "replacing / std::string", 2.0 * double(text.size()),
       [&] {
-        StringBuffer copy(text);
-        copy.replaceAllOccurrences("fox", "badger");
-        bench::keep(copy);
+        ours.replaceAllOccurrences("fox", "badger");
+        ours.replaceAllOccurrences("badger", "fox");
       },
       [&] {
-        std::string out;
-        size_t from = 0;
-        for (size_t at; (at = text.find("fox", from)) != text.npos; from = at + 3)
-          out.append(text, from, at - from).append("badger");
-        out.append(text, from);
-        bench::keep(out);
+        replaceAll("fox", "badger");
+        replaceAll("badger", "fox");
       });
   bench::compare(
       "search without case / strcasestr", double(text.size()),

@@ -4,9 +4,10 @@
 #include <string.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "core/arrays.h"
-#include "core/simd.h"
+#include "core/finder.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
@@ -81,50 +82,35 @@ const char* memFindText(const char* buf, size_t n, const char* needle) {
   return buf && needle && n ? memFind(buf, needle, n) : nullptr;
 }
 
-// Looks at 16 places at a time, and compares the rest only where the first and the last byte fit. Needs n > 0.
-template <bool kNoCase>
-static const char* findFrom(const char* hay, size_t places, const char* needle, size_t n) {
-  const auto same = [=](const char* p) {
-    if (!kNoCase) return n < 3 || memcmp(p + 1, needle + 1, n - 2) == 0;
-    for (size_t i = 1; i + 1 < n; ++i) {
-      if (asciiLower(p[i]) != asciiLower(needle[i])) return false;
-    }
-    return true;
-  };
-  // The bit that tells small letters from capitals, where the byte is a letter.
-  const auto ignored = [](char c) { return kNoCase && isAsciiAlpha(c) ? char(0x20) : char(0); };
-  const char firstBit = ignored(needle[0]), lastBit = ignored(needle[n - 1]);
-  const char first = char(needle[0] | firstBit), last = char(needle[n - 1] | lastBit);
-  const __m128i firstBits = _mm_set1_epi8(firstBit), lastBits = _mm_set1_epi8(lastBit);
-  const __m128i firsts = _mm_set1_epi8(first), lasts = _mm_set1_epi8(last);
-  const char* p = hay;
-  for (; places >= 16; places -= 16, p += 16) {
-    const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-    const __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + n - 1));
-    const __m128i fits = _mm_and_si128(_mm_cmpeq_epi8(_mm_or_si128(a, firstBits), firsts),
-                                       _mm_cmpeq_epi8(_mm_or_si128(b, lastBits), lasts));
-    for (uint32_t mask = uint32_t(_mm_movemask_epi8(fits)); mask; mask &= mask - 1) {
-      const char* at = p + __builtin_ctz(mask);
-      if (same(at)) return at;
-    }
-  }
-  for (; places; --places, ++p) {
-    if (char(p[0] | firstBit) == first && char(p[n - 1] | lastBit) == last && same(p)) return p;
-  }
-  return nullptr;
-}
-
 const void* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n) {
   if (!hay || !needle || n > hayLen) return nullptr;
   if (n == 0) return hay;
   if (n == 1) return memchr(hay, *static_cast<const char*>(needle), hayLen);
-  if (n > 64) return memmem(hay, hayLen, needle, n);  // never slow, whatever the texts
-  return findFrom<false>(static_cast<const char*>(hay), hayLen - n + 1, static_cast<const char*>(needle), n);
+  if (n >= kLongNeedle) return memmem(hay, hayLen, needle, n);  // never slow, whatever the texts
+  const char* const text = static_cast<const char*>(hay);
+  return Finder<false>({static_cast<const char*>(needle), n})(text, text + hayLen);
+}
+
+// Never goes back in the text: after a mismatch the longest start of the needle that still fits is kept (Knuth, Morris
+// and Pratt).
+static const char* findLongNoCase(std::string_view text, std::string_view needle) {
+  std::vector<size_t> stillFits(needle.size() + 1);
+  const auto extended = [&](size_t matched, char c) {
+    while (matched > 0 && asciiLower(needle[matched]) != asciiLower(c)) matched = stillFits[matched];
+    return matched + (asciiLower(needle[matched]) == asciiLower(c));
+  };
+  for (size_t i = 1; i < needle.size(); ++i) stillFits[i + 1] = extended(stillFits[i], needle[i]);
+  for (size_t i = 0, matched = 0; i < text.size(); ++i) {
+    matched = extended(matched, text[i]);
+    if (matched == needle.size()) return text.data() + i + 1 - matched;
+  }
+  return nullptr;
 }
 
 const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, size_t n) {
   if (!hay || !needle || n > hayLen) return nullptr;
-  return n == 0 ? hay : findFrom<true>(hay, hayLen - n + 1, needle, n);
+  if (n >= kLongNeedle) return findLongNoCase({hay, hayLen}, {needle, n});
+  return n == 0 ? hay : Finder<true>({needle, n})(hay, hay + hayLen);
 }
 
 // ---- Bytes ----

@@ -1,7 +1,9 @@
 // Comparing, searching, cutting, replacing and changing the case of a text.
 #include <string.h>
 
+#include "core/appender.h"
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/string_buffer.h"
 #include "core/text_view.h"
 
@@ -316,14 +318,23 @@ uint32_t StringBuffer::replaceEach(size_t n, std::string_view repl, Find find) {
   StringBuffer result;
   result.setSecureFlag(m_secure);
   if (!result.ensureCapacity(m_length)) return 0;
-  const char* p = m_data;
+  constexpr size_t kShort = 64;  // so many bytes are copied without a call, of which only the first may count
+  const char *p = m_data, *const end = m_data + m_length;
   uint32_t count = 0;
-  for (; at; at = find(p)) {
-    if (!result.appendPart({p, size_t(at - p)}) || !result.appendPart(repl)) return 0;
-    p = at + n;
-    ++count;
+  Appender out(result);
+  for (; at; p = at + n, at = find(p), ++count) {
+    const size_t kept = size_t(at - p);
+    uint8_t* const to = out.room(kept + repl.size() + kShort);
+    if (!to) return 0;
+    if (kept <= kShort && size_t(end - p) >= kShort) {
+      memcpy(to, p, kShort);
+    } else {
+      memcpy(to, p, kept);
+    }
+    out.wroteUpTo(std::copy(repl.begin(), repl.end(), to + kept));
   }
-  if (!result.appendPart({p, size_t(m_data + m_length - p)})) return 0;
+  if (!out.write(p, size_t(end - p))) return 0;
+  out.commit();
   takeSb(result);
   return count;
 }
@@ -331,6 +342,10 @@ uint32_t StringBuffer::replaceEach(size_t n, std::string_view repl, Find find) {
 uint32_t StringBuffer::replaceAllOccurrences(const char* find, const char* repl) {
   size_t n = safeStrlen(find);
   const char* end = m_data + m_length;
+  if (n > 0 && n < kLongNeedle) {
+    return replaceEach(n, repl ? repl : "",
+                       [end, finder = Finder<false>({find, n})](const char* p) { return finder(p, end); });
+  }
   return replaceEach(n, repl ? repl : "",
                      [=](const char* p) { return static_cast<const char*>(findBytesIn(p, size_t(end - p), find, n)); });
 }

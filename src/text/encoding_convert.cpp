@@ -4,11 +4,11 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/appender.h"
 #include "core/data_buffer.h"
 #include "core/log_base.h"
 #include "core/string_buffer.h"
 #include "platform/system.h"
-#include "text/appender.h"
 #include "text/charset.h"
 #include "text/code_pages.h"
 #include "text/conversion.h"

@@ -2,8 +2,8 @@
 
 #include <iterator>
 
+#include "core/appender.h"
 #include "core/data_buffer.h"
-#include "text/appender.h"
 
 namespace tolvane {
 

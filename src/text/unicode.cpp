@@ -2,8 +2,8 @@
 
 #include <array>
 
+#include "core/appender.h"
 #include "core/data_buffer.h"
-#include "text/appender.h"
 #include "text/utf.h"
 
 namespace tolvane {

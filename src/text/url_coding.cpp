@@ -3,10 +3,10 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/appender.h"
 #include "core/cstring.h"
 #include "core/data_buffer.h"
 #include "core/string_buffer.h"
-#include "text/appender.h"
 #include "text/content_coding.h"
 
 namespace tolvane {

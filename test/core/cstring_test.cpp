@@ -11,6 +11,25 @@
 
 using namespace tolvane;
 
+// Two letters, so that needles nearly fit everywhere; short and long ones are found in different ways.
+TEST(CString, SearchesAgreeWithTheStandardLibrary) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 3000; round++) {
+    std::string text, mixed;
+    for (size_t n = 1 + random() % 300; n > 0; n--) text += random() % 20 ? 'a' : 'b';
+    for (const char c : text) mixed += random() % 2 ? asciiUpper(c) : c;
+    const std::string needle = text.substr(random() % text.size(), random() % 100) + "ab"[random() % 2];
+    const size_t at = text.find(needle);
+    ASSERT_EQ(memFind(text.data(), needle.c_str(), text.size()), at == text.npos ? nullptr : &text[at]);
+    ASSERT_EQ(stristr(mixed.c_str(), needle.c_str()), at == text.npos ? nullptr : &mixed[at]);
+
+    StringBuffer replaced(text);
+    replaced.replaceAllOccurrences(needle.c_str(), "xyz");
+    for (size_t i = at; i != text.npos; i = text.find(needle, i + 3)) text.replace(i, needle.size(), "xyz");
+    ASSERT_EQ(replaced.view(), text);
+  }
+}
+
 TEST(CString, MatchesWildcardsLikeFnmatch) {
   std::mt19937 random(1);
   auto make = [&](size_t n, const char* letters, size_t count) {

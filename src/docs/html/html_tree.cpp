@@ -2,10 +2,10 @@
 
 #include <array>
 
+#include "core/appender.h"
 #include "core/cstring.h"
 #include "core/string_buffer.h"
 #include "docs/html/html_entities.h"
-#include "text/appender.h"
 #include "text/utf.h"
 
 namespace tolvane {
