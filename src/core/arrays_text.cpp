@@ -7,6 +7,7 @@
 #include "core/arrays.h"
 #include "core/byte_order.h"
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/grow.h"
 #include "core/log_base.h"
 #include "core/number_text.h"
@@ -91,7 +92,7 @@ bool ExtPtrArraySb::splitAndAppend(const char* text, const char* delimiter) {
   if (!text) return true;
   const std::string_view all(text), mark(delimiter ? delimiter : "");
   for (size_t from = 0; from < all.size();) {
-    size_t end = mark.empty() ? all.npos : all.find(mark, from);
+    size_t end = mark.empty() ? all.npos : findText(all, mark, from);
     std::string_view part = all.substr(from, end == all.npos ? end : end - from);
     if (!part.empty()) {
       std::unique_ptr<StringBuffer> sb(StringBuffer::newSbFromBytes(part.data(), part.size()));

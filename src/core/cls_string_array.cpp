@@ -6,6 +6,7 @@
 
 #include "core/arrays.h"
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/first_of.h"
 #include "core/light_frame.h"
 #include "core/string_buffer.h"
@@ -215,7 +216,7 @@ void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary
   std::string_view rest = text.view();
   const std::string_view mark = boundary.view();
   while (!rest.empty()) {
-    const size_t end = mark.empty() ? rest.size() : std::min(rest.find(mark), rest.size());
+    const size_t end = mark.empty() ? rest.size() : std::min(findText(rest, mark), rest.size());
     if (end > 0) add(rest.substr(0, end));
     rest.remove_prefix(std::min(end + mark.size(), rest.size()));
   }

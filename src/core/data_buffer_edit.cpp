@@ -3,6 +3,7 @@
 
 #include "core/cstring.h"
 #include "core/data_buffer.h"
+#include "core/finder.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
@@ -29,7 +30,7 @@ bool DataBuffer::findSubstringFrom(const char* text, uint32_t start, uint32_t ma
   if (index) *index = start;
   uint32_t end = maxBytes && maxBytes < m_size ? maxBytes : m_size;
   if (!text || start > end) return false;
-  size_t at = view().substr(0, end).find(text, start);
+  size_t at = findText(view().substr(0, end), text, start);
   if (at == std::string_view::npos) return false;
   if (index) *index = uint32_t(at);
   return true;

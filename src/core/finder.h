@@ -1,5 +1,4 @@
-// Looks for one short text again and again, 16 places at a step: the rest is compared only where the first and the last
-// byte fit. For a single search take findBytesIn or findNoCaseIn of cstring.h. Any thread.
+// Searching in texts. Any thread.
 #pragma once
 #include <string_view>
 
@@ -8,9 +7,19 @@
 
 namespace tolvane {
 
+// As std::string_view::find, which takes quadratic time for some long parts.
+inline size_t findText(std::string_view text, std::string_view part, size_t from = 0) {
+  if (from > text.size()) return text.npos;
+  if (part.empty()) return from;
+  const void* found = findBytesIn(text.data() + from, text.size() - from, part.data(), part.size());
+  return found ? size_t(static_cast<const char*>(found) - text.data()) : text.npos;
+}
+
 // From this length on, texts can be made up that fit nearly everywhere and take too long to refuse.
 constexpr size_t kLongNeedle = 64;
 
+// Looks for one short text again and again, 16 places at a step: the rest is compared only where the first and the last
+// byte fit.
 template <bool kNoCase>
 class Finder {
  public:

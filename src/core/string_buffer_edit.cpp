@@ -96,7 +96,7 @@ static bool isWordByte(char c, bool urlAware) {
 // The text ends in a NUL.
 static const char* findWordIn(std::string_view text, std::string_view word, bool caseSensitive, bool urlAware) {
   for (size_t at = 0;; ++at) {
-    at = caseSensitive ? text.find(word, at) : findNoCase(text, word, at);
+    at = caseSensitive ? findText(text, word, at) : findNoCase(text, word, at);
     if (at == text.npos) return nullptr;
     const char* p = text.data() + at;
     if ((at == 0 || !isWordByte(p[-1], urlAware)) && !isWordByte(p[word.size()], urlAware)) return p;
@@ -394,9 +394,9 @@ bool StringBuffer::replaceAfterLastSubstr(const char* find, const char* text) {
 
 bool StringBuffer::replaceBetween(const char* start, const char* end, const char* repl, bool dropMarkers) {
   if (!start || !end || !repl) return false;
-  size_t first = view().find(start);
+  size_t first = findText(view(), start);
   if (first == std::string_view::npos) return false;
-  size_t inner = first + strlen(start), last = view().find(end, inner);
+  size_t inner = first + strlen(start), last = findText(view(), end, inner);
   if (last == std::string_view::npos) return false;
   if (dropMarkers) {
     last += strlen(end);
@@ -415,10 +415,10 @@ uint32_t StringBuffer::replaceInSections(const char* start, const char* end, con
   uint32_t count = 0;
   size_t done = 0;
   for (;;) {
-    size_t inner = text.find(start, done);
+    size_t inner = findText(text, start, done);
     if (inner == std::string_view::npos) break;
     inner += strlen(start);
-    size_t last = text.find(end, inner);
+    size_t last = findText(text, end, inner);
     if (last == std::string_view::npos) break;
     section.clearKeepCapacity();
     if (!section.appendPart(text.substr(inner, last - inner))) return 0;

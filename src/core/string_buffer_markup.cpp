@@ -20,6 +20,7 @@ std::string_view entityAt(std::string_view text) {
 
 // The byte of an entity in Windows-1252, or 0.
 uint8_t ansiOfEntity(std::string_view entity) {
+  if (entity.empty()) return 0;
   static constexpr struct {
     const char* name;
     char byte;
@@ -75,6 +76,15 @@ size_t numberAt(std::string_view text, bool hex, uint8_t& byte) {
   return i < text.size() ? i + 1 : i;
 }
 
+// As find_first_of, at many bytes a step. A NUL has to follow the text.
+size_t findAnyOf(std::string_view text, const char* set, size_t from) {
+  for (; from < text.size(); ++from) {
+    from += strcspn(text.data() + from, set);
+    if (text.data()[from] != 0) return from;
+  }
+  return text.npos;
+}
+
 const char* escapeOf(char c) { return c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : "&quot;"; }
 
 }  // namespace
@@ -84,13 +94,13 @@ const char* escapeOf(char c) { return c == '&' ? "&amp;" : c == '<' ? "&lt;" : c
 template <class Replace>
 uint32_t StringBuffer::rewrite(size_t start, const char* set, Replace replace) {
   const std::string_view text = view();
-  size_t at = text.find_first_of(set, start), done = 0;
+  size_t at = findAnyOf(text, set, start), done = 0;
   if (at == std::string_view::npos) return 0;
   StringBuffer result;
   result.setSecureFlag(m_secure);
   if (!result.ensureCapacity(text.size())) return 0;
   uint32_t count = 0;
-  for (; at != std::string_view::npos; at = text.find_first_of(set, at)) {
+  for (; at != std::string_view::npos; at = findAnyOf(text, set, at)) {
     if (!result.appendPart(text.substr(done, at - done))) return 0;
     const size_t n = replace(text.substr(at), result);
     count += n != 0;
@@ -154,7 +164,7 @@ void StringBuffer::escapeXmlChars() {
 }
 
 bool StringBuffer::escapeMarkupFrom(uint32_t start) {
-  if (start >= m_length || view().find_first_of("&<>", start) == std::string_view::npos) return true;
+  if (findAnyOf(view(), "&<>", start) == std::string_view::npos) return true;
   return rewrite(start, "&<>",
                  [](std::string_view text, StringBuffer& out) { return size_t(out.append(escapeOf(text[0]))); }) != 0;
 }

@@ -3,6 +3,7 @@
 
 #include "core/arrays.h"
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/string_buffer.h"
 
 namespace tolvane {
@@ -121,7 +122,7 @@ void StringBuffer::splitBySubstr(const StringBuffer& separator, ExtPtrArraySb& a
   }
   uint32_t count = 0;
   for (size_t start = 0; start < text.size() && (!maxParts || count < maxParts);) {
-    size_t end = text.find(mark, start);
+    size_t end = findText(text, mark, start);
     if (end == std::string_view::npos) end = text.size();
     if (end > start) {
       if (!addPart(array, text.substr(start, end - start))) return;
@@ -266,7 +267,7 @@ bool StringBuffer::splitAtLastSubstr(const char* text, bool cut, StringBuffer& a
 
 bool StringBuffer::splitAtFirstSubstr(const char* text, bool remove, StringBuffer& beforeOut) {
   if (&beforeOut == this) return false;
-  const size_t at = text && *text ? view().find(text) : std::string_view::npos;
+  const size_t at = text && *text ? findText(view(), text) : std::string_view::npos;
   const bool found = at != std::string_view::npos;
   beforeOut.append(view().substr(0, at));
   if (remove && found) splice(0, uint32_t(at + strlen(text)), {});
@@ -279,10 +280,10 @@ bool StringBuffer::splitAtFirstSubstr(const char* text, bool remove, StringBuffe
 bool StringBuffer::getBetween(const char* start, const char* end, StringBuffer& out) const {
   if (!start || !end || !*start || !*end) return false;
   const std::string_view text = view();
-  size_t from = text.find(start);
+  size_t from = findText(text, start);
   if (from == std::string_view::npos) return false;
   from += strlen(start);
-  const size_t to = text.find(end, from);
+  const size_t to = findText(text, end, from);
   return to != std::string_view::npos && out.append(text.substr(from, to - from));
 }
 
@@ -293,14 +294,14 @@ void StringBuffer::getBetweenEx(const char* start, const char* end, bool inclusi
   }
   if (!start || !end || !*start || !*end) return;
   const std::string_view text = view();
-  const size_t from = text.find(start), to = from == std::string_view::npos ? from : text.find(end, from + 1);
+  const size_t from = findText(text, start), to = from == std::string_view::npos ? from : findText(text, end, from + 1);
   if (to != std::string_view::npos) out.append(text.substr(from, to + strlen(end) - from));
 }
 
 bool StringBuffer::appendUntilSubstr(const char* needle, uint32_t from, uint32_t& outCount,
                                      StringBuffer& target) const {
   outCount = 0;
-  const size_t at = needle && from < m_length ? view().find(needle, from) : std::string_view::npos;
+  const size_t at = needle && from < m_length ? findText(view(), needle, from) : std::string_view::npos;
   if (at == std::string_view::npos) return false;
   outCount = uint32_t(at) - from;
   return target.append(view().substr(from, outCount));
@@ -311,7 +312,7 @@ bool StringBuffer::getParamValue(const char* name, StringBuffer& out) const {
   key.trimWhitespace();
   key.appendChar('=');
   const std::string_view text = view();
-  const size_t at = text.find(key.view());
+  const size_t at = findText(text, key.view());
   const size_t start = at == std::string_view::npos ? text.size() : at + key.getSize();
   value.append(text.substr(start, text.find(';', start) - start));
   out.setStringSb(value);

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/grow.h"
 #include "core/string_buffer.h"
 
@@ -44,7 +45,7 @@ int _qxStringTable::findSubstring(int start, const char* text, bool caseSensitiv
   if (!text || (n == 0 && !caseSensitive)) return -1;
   for (size_t i = size_t(std::max(start, 0)); i < m_ends.size(); ++i) {
     std::string_view e = entry(i);
-    if (caseSensitive ? e.find(text, 0, n) != e.npos : findNoCaseIn(e.data(), e.size(), text, n) != nullptr)
+    if (caseSensitive ? findText(e, {text, n}) != e.npos : findNoCaseIn(e.data(), e.size(), text, n) != nullptr)
       return int(i);
   }
   return -1;

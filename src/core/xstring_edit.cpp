@@ -2,6 +2,7 @@
 #include <string.h>
 
 #include "core/cstring.h"
+#include "core/finder.h"
 #include "core/log_base.h"
 #include "core/text_view.h"
 #include "core/xstring.h"
@@ -69,6 +70,7 @@ const char* findWord(std::string_view text, size_t from, std::string_view word, 
                       : findNoCaseIn(p, size_t(end - p), word.data(), word.size());
     if (!p) return nullptr;
     if ((p == begin || !isWordCharBefore(begin, p)) && !isWordCharAfter(p + word.size(), end)) return p;
+    while (end - p > 1 && isWordCharBefore(begin, p + 1)) ++p;  // no word begins inside this one
   }
   return nullptr;
 }
@@ -130,7 +132,7 @@ bool XString::beginsWithAnsi(const char* text, bool noCase) const {
 bool XString::endsWithStr(const char* text) const { return !text || getUtf8Sb().endsWith(text); }
 
 bool XString::containsSubstringUtf8(const char* text) const {
-  return text && view().find(viewOf(text)) != std::string_view::npos;
+  return text && findText(view(), viewOf(text)) != std::string_view::npos;
 }
 
 bool XString::containsSubstringNoCaseAnsi(const char* text) const { return getAnsiSb().containsSubstringNoCase(text); }
@@ -144,7 +146,7 @@ bool XString::containsWholeWordCp(const XString& word, bool caseSensitive, int /
 }
 
 int32_t XString::indexOfUtf8(const char* text) const {
-  const size_t at = text ? view().find(viewOf(text)) : std::string_view::npos;
+  const size_t at = text ? findText(view(), viewOf(text)) : std::string_view::npos;
   return at == std::string_view::npos ? -1 : int32_t(countUtf16Units(view().substr(0, at)));
 }
 
@@ -309,11 +311,11 @@ bool XString::extractBetween(const char* a, const char* b, const char* c, XStrin
   const std::string_view text = view();
   size_t start = 0, end = text.size();
   for (const char* marker : {a, b}) {
-    start = text.find(viewOf(marker), start);
+    start = findText(text, viewOf(marker), start);
     if (start == std::string_view::npos) return false;
     start += viewOf(marker).size();
   }
-  if (c && *c) end = text.find(viewOf(c), start);
+  if (c && *c) end = findText(text, viewOf(c), start);
   if (end == std::string_view::npos) return false;
   return out.appendUtf8N(text.data() + start, end - start);
 }
