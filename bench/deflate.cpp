@@ -68,6 +68,43 @@ void compareCoders(const std::string& name, const DataBuffer& data, int level) {
   if (!unpacked.equals(data) || !data.equalsBytes(room.data(), size)) puts("  WRONG RESULT");
 }
 
+// Each message is another one: of the same one, again and again, the processor would learn every branch by heart.
+void compareShortMessages(const DataBuffer& text) {
+  constexpr uint32_t kCount = 1000, kSize = 100;
+  LogNull log;
+  std::vector<DataBuffer> plain(kCount), packed(kCount);
+  uint8_t room[2 * kSize];
+  size_t size = 0;
+  for (uint32_t i = 0; i < kCount; i++) {
+    plain[i].appendRange(text, i * (text.getSize() / kCount), kSize);
+    zlibCompress(room, &(size = sizeof room), plain[i].getData(), kSize, TolvaneDeflate::kDefaultLevel);
+    packed[i].append(room, size);
+  }
+  const auto row = [&](const char* name, const std::vector<DataBuffer>& messages, auto ours, auto peer) {
+    bench::compare(
+        name, kCount * kSize, [&] { std::ranges::for_each(messages, ours); },
+        [&] { std::ranges::for_each(messages, peer); }, 20);
+  };
+  void *compressor = newCompressor(TolvaneDeflate::kDefaultLevel), *decompressor = newDecompressor();
+  DataBuffer out;
+  const auto deflate = [&](const DataBuffer& in) {
+    out.clear(), TolvaneDeflate::deflateDb(true, in, out, TolvaneDeflate::kDefaultLevel, nullptr, log);
+  };
+  const auto inflate = [&](const DataBuffer& in) {
+    out.clear(), TolvaneDeflate::inflateDbPM(true, in, out, false, nullptr, log);
+  };
+  row("100 bytes, deflate, libdeflate", plain, deflate,
+      [&](const DataBuffer& in) { peerCompress(compressor, in.getData(), kSize, room, sizeof room); });
+  row("100 bytes, deflate, zlib", plain, deflate, [&](const DataBuffer& in) {
+    zlibCompress(room, &(size = sizeof room), in.getData(), kSize, TolvaneDeflate::kDefaultLevel);
+  });
+  row("100 bytes, inflate, libdeflate", packed, inflate, [&](const DataBuffer& in) {
+    peerDecompress(decompressor, in.getData(), in.getSize(), room, sizeof room, &size);
+  });
+  row("100 bytes, inflate, zlib", packed, inflate,
+      [&](const DataBuffer& in) { zlibUncompress(room, &(size = sizeof room), in.getData(), in.getSize()); });
+}
+
 void compareChecksums() {
   using Checksum = uint32_t(uint32_t, const void*, size_t);
   auto *crc = bench::peer<Checksum>(kLibdeflate, "libdeflate_crc32"),
@@ -91,12 +128,11 @@ int main(int argc, char** argv) {
   }
   if (argc > 2) return 0;
   const std::string node = "\"$(node -p process.execPath)\"";
-  DataBuffer text, program, little;
+  DataBuffer text, program;
   readCommand("cd \"$(dirname " + node + ")\"/../include/node && cat *.h */*.h", text);
   readCommand("tail -c +16000000 " + node, program);
-  little.appendRange(text, 0, 100);
   compareCoders("text", text, level);
   compareCoders("program", program, level);
-  compareCoders("100 bytes", little, level);
+  compareShortMessages(text);
   compareChecksums();
 }

@@ -1,6 +1,7 @@
 #include "compress/inflate_table.h"
 
 #include <algorithm>
+#include <span>
 
 namespace tolvane::deflate {
 namespace {
@@ -42,7 +43,15 @@ constexpr auto kHeaderMeanings = [] {
 // The symbols in the order of their codes.
 struct SortedSymbols {
   SortedSymbols(const uint8_t* lengths, uint32_t count) {
-    for (uint32_t s = 0; s < count; s++) perLength[lengths[s]]++;
+    // A short block uses few of the symbols. Counting the others too, each would wait for the one before.
+    uint16_t used[kNumLitLen];
+    uint32_t numUsed = 0;
+#pragma GCC unroll 4
+    for (uint32_t s = 0; s < count; s++) {
+      used[numUsed] = uint16_t(s);
+      numUsed += lengths[s] != 0;
+    }
+    for (const uint16_t s : std::span(used, numUsed)) perLength[lengths[s]]++;
     uint32_t next[kMaxCodeLength + 1], place = 0;
     for (uint32_t length = 1; length <= kMaxCodeLength; length++) {
       next[length] = place;
@@ -50,8 +59,7 @@ struct SortedSymbols {
       codeSpace += perLength[length] << (kMaxCodeLength - length);
       if (perLength[length]) longest = length;
     }
-    next[0] = place;
-    for (uint32_t s = 0; s < count; s++) symbols[next[lengths[s]]++] = uint16_t(s);
+    for (const uint16_t s : std::span(used, numUsed)) symbols[next[lengths[s]]++] = s;
   }
 
   uint32_t perLength[kMaxCodeLength + 1] = {};
