@@ -7,6 +7,8 @@
 
 namespace tolvane {
 
+constexpr size_t kBatchSize = 256;
+
 ClsDirTree::ClsDirTree() { FileSys::getCurrentDir(m_baseDir); }
 ClsDirTree* ClsDirTree::createNew() { return new (std::nothrow) ClsDirTree; }
 
@@ -32,7 +34,7 @@ bool ClsDirTree::BeginIterate() {
   MethodFrame frame(*this, "BeginIterate");
   frame.log.LogDataX("baseDir", m_baseDir);
   m_entry = nullptr;
-  m_walk.emplace(m_baseDir.getUtf8());
+  m_walk.emplace(m_baseDir.getUtf8(), kBatchSize);
   m_walk->nextDirectory();
   const bool listed = m_walk->couldList();
   if (!listed) frame.log.LogLastWindowsError();

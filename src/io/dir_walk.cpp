@@ -42,7 +42,7 @@ bool NamePattern::matches(std::string_view anyCase) const {
   return m_pattern.find_first_not_of('*', p) == std::string::npos;
 }
 
-DirectoryWalk::DirectoryWalk(const char* base) {
+DirectoryWalk::DirectoryWalk(const char* base, size_t batchSize) : m_batchSize(batchSize) {
   const std::string path = nativePath(base);
   m_baseLength = FileSys::joinName(path, "").size();
   FileStatus status;
@@ -53,7 +53,8 @@ DirectoryWalk::DirectoryWalk(const char* base) {
 bool DirectoryWalk::nextDirectory() {
   m_handle.closeHandle();
   m_names.clear();
-  m_nextName = 0;
+  m_batch.clear();
+  m_nextName = m_nextEntry = 0;
   if (m_pending.empty()) return false;
   m_current = std::move(m_pending.front());
   m_pending.pop_front();
@@ -63,14 +64,20 @@ bool DirectoryWalk::nextDirectory() {
   return true;
 }
 
-const DirectoryWalk::Entry* DirectoryWalk::nextEntry() {
-  while (m_nextName < m_names.size()) {
-    m_entry.name = std::move(m_names[m_nextName++].name);
-    if (!fileStatusAt(m_handle.descriptor(), m_entry.name.c_str(), m_entry.status)) continue;  // gone meanwhile
-    if (m_entry.isDirectory()) m_entry.status.size = 0;
-    if (m_entry.status.kind != FileKind::Other) return &m_entry;
+void DirectoryWalk::readBatch() {
+  m_batch.clear();
+  m_nextEntry = 0;
+  while (m_nextName < m_names.size() && m_batch.size() < m_batchSize) {
+    Entry entry{std::move(m_names[m_nextName++].name), {}};
+    if (!fileStatusAt(m_handle.descriptor(), entry.name.c_str(), entry.status)) continue;  // gone meanwhile
+    if (entry.isDirectory()) entry.status.size = 0;
+    if (entry.status.kind != FileKind::Other) m_batch.push_back(std::move(entry));
   }
-  return nullptr;
+}
+
+const DirectoryWalk::Entry* DirectoryWalk::nextEntry() {
+  if (m_nextEntry == m_batch.size()) readBatch();
+  return m_batch.empty() ? nullptr : &m_batch[m_nextEntry++];
 }
 
 bool DirectoryWalk::leadsBack(const Entry& directory) const {

@@ -34,7 +34,9 @@ class DirectoryWalk {
     bool isDirectory() const { return status.kind == FileKind::Directory; }
   };
 
-  explicit DirectoryWalk(const char* base);
+  // The system is asked about so many entries in a row. That is faster when the caller does other work in between, but
+  // what an entry says is older.
+  explicit DirectoryWalk(const char* base, size_t batchSize = 1);
 
   bool nextDirectory();                        // false when none is left
   bool couldList() const { return m_listed; }  // else it seems empty, and getLastError() tells why
@@ -56,16 +58,18 @@ class DirectoryWalk {
     std::string path;
     std::shared_ptr<const Identity> identity;
   };
+  void readBatch();
   bool leadsBack(const Entry& directory) const;
 
+  const size_t m_batchSize;
   size_t m_baseLength;
   std::deque<Directory> m_pending;
   Directory m_current;
   TolvaneHandle m_handle;
   bool m_listed = false;
   std::vector<DirectoryEntry> m_names;
-  size_t m_nextName = 0;
-  Entry m_entry;
+  std::vector<Entry> m_batch;
+  size_t m_nextName = 0, m_nextEntry = 0;
 };
 
 }  // namespace tolvane

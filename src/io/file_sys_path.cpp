@@ -99,9 +99,10 @@ static std::string withoutRoot(std::string_view path) {
 void FileSys::stripPathRoot(XString& path) { set(path, withoutRoot(path.view())); }
 
 std::string FileSys::joinName(std::string_view dir, std::string_view name) {
-  std::string path(dir);
-  if (!path.empty() && path.back() != '/') path += '/';
-  return path.append(name);
+  std::string path;
+  path.reserve(dir.size() + 1 + name.size());
+  path.append(dir).append(dir.empty() || dir.ends_with('/') ? "" : "/").append(name);
+  return path;
 }
 
 static std::string combined(std::string_view dir, std::string_view name) {
