@@ -51,7 +51,10 @@ FUZZ(zip_extract, const uint8_t* data, size_t size) {
   DataBuffer bytes;
   if (!bytes.append(data, size) || !system.openFromMemory(bytes, noLog)) return;
   std::vector<ZipEntryPtr> entries = system.entries();
-  std::erase_if(entries, [](const ZipEntryPtr& entry) { return entry->getUncompressedSize64() > 1 << 16; });
+  // What is slow to decode has entries of its own.
+  std::erase_if(entries, [](const ZipEntryPtr& entry) {
+    return entry->getUncompressedSize64() > 1 << 16 || entry->getCompressionMethod() == zip::kPpmd;
+  });
   extractWith([&](const std::string& folder) {
     const ZipSelection selection{.onlyNewer = size % 3 == 0, .withoutPaths = size % 5 == 0};
     ZipExtractor(folder, selection, *system.settings(), nullptr, noLog).extractAll(entries);

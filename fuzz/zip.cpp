@@ -21,11 +21,22 @@ void list(const DataBuffer& archive) {
   if (zip->OpenFromMemory(archive)) zip->GetDirectoryAsXML(xml);
 }
 
+// The sanitizer needs half a second for the largest model.
+bool mayAskForLargeModel(const ZipEntryMapped& entry) {
+  constexpr uint16_t kMoreThan4Megabytes = 0x0FC0;
+  ZipStoredData data;
+  uint8_t parameters[2];
+  if (entry.getCompressionMethod() != zip::kPpmd) return false;
+  return entry.header().isEncrypted() || (entry.open(data, noLog) && data.readExactly(parameters, 2, noLog) &&
+                                          (readUint16(true, parameters) & kMoreThan4Megabytes));
+}
+
 void readAndChange(ZipSystem& system, const ZipEntryBase& entry) {
   std::string place;
   if (TargetFolder::placeOf(entry.getFileName(), place) && climbs(place)) abort();
   if (!system.findEntryByName(entry.getFileName())) abort();
   const zip::DosTime time = zip::DosTime::fromUnixTime(entry.getLastModTime().toUnixTime());
+  if (mayAskForLargeModel(*entry.asMapped())) return;
   ShortOutput out;
   ZipEntryReader(entry, *system.settings(), nullptr, noLog).inflateToOutput(out);
   if (DataBuffer bytes; !out.m_failed && entry.getCompressionMethod() == zip::kDeflated)
