@@ -141,8 +141,8 @@ bool ZipSystem::removeEntry(uint64_t id) {
   const std::lock_guard lock(m_lock);
   const Position position = positionOf(id);
   if (position == m_entries.end()) return false;
+  if (id <= m_lastIndexedId) m_names.erase(nameKeyOf(**position));
   m_entries.erase(position);
-  forgetNames();
   return true;
 }
 
@@ -158,8 +158,9 @@ bool ZipSystem::changeEntry(uint64_t id, const std::function<void(ZipEntryBase&)
 
 bool ZipSystem::renameEntry(uint64_t id, std::string_view name) {
   return changeEntry(id, [&](ZipEntryBase& entry) {
+    const bool wasIndexed = id <= m_lastIndexedId && m_names.erase(nameKeyOf(entry));
     entry.path = name;
-    forgetNames();
+    if (wasIndexed) m_names.insert(nameKeyOf(entry));
   });
 }
 
@@ -198,12 +199,15 @@ ZipEntryPtr ZipSystem::entryAt(size_t index) const {
   return index < m_entries.size() ? m_entries[index] : nullptr;
 }
 
+ZipSystem::Position ZipSystem::firstBehind(uint64_t id) const {
+  return std::ranges::partition_point(m_entries, [id](const ZipEntryPtr& entry) { return entry->id <= id; });
+}
+
 ZipSystem::Position ZipSystem::positionOf(uint64_t id) const {
   if (m_entries.empty()) return m_entries.end();
   const uint64_t guess = id - m_entries.front()->id;  // right for an archive as it was opened
   if (guess < m_entries.size() && m_entries[guess]->id == id) return m_entries.begin() + guess;
-  const Position found = std::partition_point(m_entries.begin(), m_entries.end(),
-                                              [id](const ZipEntryPtr& entry) { return entry->id < id; });
+  const Position found = firstBehind(id - 1);
   return found != m_entries.end() && (*found)->id == id ? found : m_entries.end();
 }
 
@@ -225,20 +229,23 @@ static std::string searchKey(std::string name, bool caseSensitive) {
   return name;
 }
 
+ZipSystem::NameKey ZipSystem::nameKeyOf(const ZipEntryBase& entry) const {
+  return {searchKey(entry.getFileName(), m_settings->caseSensitive), entry.id};
+}
+
 void ZipSystem::forgetNames() {
-  if (m_numIndexed) m_names = decltype(m_names)();
-  m_numIndexed = 0;
+  m_names.clear();
+  m_lastIndexedId = 0;
 }
 
 ZipEntryPtr ZipSystem::findEntryByName(std::string_view name) const {
   const std::lock_guard lock(m_lock);
-  const std::string wanted = searchKey(std::string(name), m_settings->caseSensitive);
-  if (const auto found = m_names.find(wanted); found != m_names.end()) return m_entries[found->second];
-  while (m_numIndexed < m_entries.size()) {
-    const ZipEntryPtr& entry = m_entries[m_numIndexed];
-    const auto indexed = m_names.emplace(searchKey(entry->getFileName(), m_settings->caseSensitive), m_numIndexed);
-    ++m_numIndexed;
-    if (indexed.first->first == wanted) return entry;
+  const NameKey wanted(searchKey(std::string(name), m_settings->caseSensitive), 0);
+  if (const auto found = m_names.lower_bound(wanted); found != m_names.end() && found->first == wanted.first)
+    return *positionOf(found->second);
+  for (Position position = firstBehind(m_lastIndexedId); position != m_entries.end(); ++position) {
+    m_lastIndexedId = (*position)->id;
+    if (m_names.insert(m_names.end(), nameKeyOf(**position))->first == wanted.first) return *position;
   }
   return nullptr;
 }

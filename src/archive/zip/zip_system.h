@@ -3,7 +3,6 @@
 #pragma once
 #include <functional>
 #include <set>
-#include <unordered_map>
 
 #include "archive/zip/zip_entries.h"
 #include "crypto/secret.h"
@@ -72,21 +71,24 @@ class ZipSystem {
 
  private:
   using Position = std::vector<ZipEntryPtr>::const_iterator;
+  using NameKey = std::pair<std::string, uint64_t>;  // the name as searches fold it, and the id
 
   std::shared_ptr<ZipArchive> readArchive(const char* path, LogBase& log) const;
   bool adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log);
   void addEntries(const std::shared_ptr<ZipArchive>& archive);
   // These need the lock.
   Position positionOf(uint64_t id) const;
+  Position firstBehind(uint64_t id) const;
+  NameKey nameKeyOf(const ZipEntryBase& entry) const;
   void forgetNames();
 
   mutable std::mutex m_lock;
   std::shared_ptr<const ZipSettings> m_settings = std::make_shared<ZipSettings>();
   std::vector<ZipEntryPtr> m_entries;
   std::vector<std::shared_ptr<ZipArchive>> m_archives;
-  // The positions of the first m_numIndexed entries by name. Searches carry it on as far as they need.
-  mutable std::unordered_map<std::string, size_t> m_names;
-  mutable size_t m_numIndexed = 0;
+  // The entries up to an id, by name; of equal names the earlier comes first. Searches carry it on as far as they need.
+  mutable std::set<NameKey> m_names;
+  mutable uint64_t m_lastIndexedId = 0;
 };
 
 }  // namespace tolvane

@@ -104,6 +104,20 @@ test('a handle follows its entry through changes, until the entry is gone', () =
   assert.strictEqual(new tolvane.ZipEntry().NextEntry(), null);
 });
 
+test('the search by name follows renaming and deleting, and finds the first of equal names', () => {
+  const zip = holding({ a: '1', b: '2', c: '3', d: '4' });
+  const found = () => [...'abcdx'].map((name) => zip.GetEntryByName(name)?.UnzipToString(0, 'utf-8') ?? '-').join('');
+  const [a, b, , d] = list(zip);
+  zip.GetEntryByName('b').FileName = 'D';
+  assert.strictEqual(found(), '1-32-');
+  d.FileName = 'a';
+  zip.AppendString('x', '5');
+  assert.strictEqual(found(), '1-325');
+  must(zip, 'DeleteEntry', a);
+  must(zip, 'DeleteEntry', b);
+  assert.strictEqual(found(), '4-3-5');
+});
+
 test('paths on disk become names', () => {
   for (const name of ['docs/a.txt', 'docs/b.TMP', 'docs/.hidden', 'docs/Cache/c.txt', 'top']) dir(`tree/${name}`, name);
   const [root, docs] = [dir('tree'), dir('tree/docs')];
