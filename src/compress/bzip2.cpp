@@ -1,7 +1,7 @@
 #include "compress/bzip2.h"
 
-#include "compress/bzip2_decoder.h"
-#include "compress/bzip2_encoder.h"
+#include "compress/bzip2/bzip2_decoder.h"
+#include "compress/bzip2/bzip2_encoder.h"
 #include "core/byte_order.h"
 #include "core/log_base.h"
 #include "core/refuse.h"

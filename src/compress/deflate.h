@@ -7,7 +7,7 @@
 #pragma once
 #include <cstdint>
 
-#include "compress/deflate_stream.h"
+#include "compress/deflate/deflate_stream.h"
 #include "compress/inflate.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "compress/abort_check.h"
-#include "compress/inflate_decoder.h"
+#include "compress/deflate/inflate_decoder.h"
 #include "core/checksum.h"
 #include "core/refuse.h"
 #include "io/data_source.h"

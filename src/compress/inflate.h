@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "compress/thread_spare.h"
+#include "compress/deflate/thread_spare.h"
 
 namespace tolvane {
 

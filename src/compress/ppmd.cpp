@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "compress/ppmd_model.h"
+#include "compress/ppmd/ppmd_model.h"
 #include "core/log_base.h"
 
 namespace tolvane {

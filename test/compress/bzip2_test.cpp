@@ -6,9 +6,9 @@
 #include <random>
 #include <string>
 
-#include "compress/block_sort.h"
-#include "compress/bzip2_decoder.h"
-#include "compress/bzip2_encoder.h"
+#include "compress/bzip2/block_sort.h"
+#include "compress/bzip2/bzip2_decoder.h"
+#include "compress/bzip2/bzip2_encoder.h"
 #include "core/log_base.h"
 
 using namespace tolvane;

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "compress/ppmd.h"
-#include "compress/ppmd_model.h"
+#include "compress/ppmd/ppmd_model.h"
 
 namespace tolvane::ppmd {
 

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "compress/block_sort.h"
-#include "compress/bzip2_format.h"
+#include "compress/bzip2/block_sort.h"
+#include "compress/bzip2/bzip2_format.h"
 
 namespace tolvane {
 

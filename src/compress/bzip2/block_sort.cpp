@@ -1,7 +1,7 @@
 // Rotations are sorted as suffixes, by induction: once the "valleys" are in order (suffixes that are smaller than both
 // their neighbours in the text), one pass from the left and one from the right put all others in their places. The
 // valleys, at most half of all, are sorted the same way through a shorter text that has one name for each.
-#include "compress/block_sort.h"
+#include "compress/bzip2/block_sort.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,7 +6,7 @@
 
 #include "compress/abort_check.h"
 #include "compress/lzma.h"
-#include "compress/lzma_matcher.h"
+#include "compress/lzma/lzma_matcher.h"
 
 namespace tolvane {
 namespace {

@@ -1,4 +1,4 @@
-#include "compress/deflate_matcher.h"
+#include "compress/deflate/deflate_matcher.h"
 
 #include <algorithm>
 #include <utility>

@@ -4,8 +4,8 @@
 #include <memory>
 #include <span>
 
-#include "compress/block_sort.h"
-#include "compress/bzip2_format.h"
+#include "compress/bzip2/block_sort.h"
+#include "compress/bzip2/bzip2_format.h"
 
 namespace tolvane {
 

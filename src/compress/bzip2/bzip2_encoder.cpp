@@ -1,7 +1,7 @@
 // Every choice here, down to the ties between equal weights, is the one that the bzip2 program makes, so its files and
 // ours can be compared byte for byte. They differ in two cases, and are as valid: codes may be as long as the format
 // allows (the program stops at 17 bits), and of the equal rotations of a periodic block another may be named.
-#include "compress/bzip2_encoder.h"
+#include "compress/bzip2/bzip2_encoder.h"
 
 #include <utility>
 

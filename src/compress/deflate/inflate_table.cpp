@@ -1,4 +1,4 @@
-#include "compress/inflate_table.h"
+#include "compress/deflate/inflate_table.h"
 
 #include <algorithm>
 #include <span>

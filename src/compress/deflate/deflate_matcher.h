@@ -6,7 +6,7 @@
 #pragma once
 #include <cstdint>
 
-#include "compress/deflate_blocks.h"
+#include "compress/deflate/deflate_blocks.h"
 
 namespace tolvane::deflate {
 

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "compress/deflate_format.h"
+#include "compress/deflate/deflate_format.h"
 
 namespace tolvane {
 class DataBuffer;

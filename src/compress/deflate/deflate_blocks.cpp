@@ -1,10 +1,10 @@
-#include "compress/deflate_blocks.h"
+#include "compress/deflate/deflate_blocks.h"
 
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
-#include "compress/huffman_lengths.h"
+#include "compress/deflate/huffman_lengths.h"
 #include "core/cpu.h"
 #include "core/data_buffer.h"
 

@@ -1,4 +1,4 @@
-#include "compress/bzip2_decoder.h"
+#include "compress/bzip2/bzip2_decoder.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include <memory>
 
 #include "compress/lzma.h"
-#include "compress/lzma_format.h"
+#include "compress/lzma/lzma_format.h"
 #include "core/byte_order.h"
 #include "core/log_base.h"
 #include "core/refuse.h"

@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "compress/inflate_table.h"
+#include "compress/deflate/inflate_table.h"
 
 namespace tolvane {
 class LogBase;

@@ -1,9 +1,9 @@
-#include "compress/deflate_stream.h"
+#include "compress/deflate/deflate_stream.h"
 
 #include <algorithm>
 
-#include "compress/deflate_blocks.h"
-#include "compress/deflate_matcher.h"
+#include "compress/deflate/deflate_blocks.h"
+#include "compress/deflate/deflate_matcher.h"
 
 namespace tolvane {
 

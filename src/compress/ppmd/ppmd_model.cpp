@@ -1,5 +1,5 @@
 // How the model learns from a symbol.
-#include "compress/ppmd_model.h"
+#include "compress/ppmd/ppmd_model.h"
 
 #include <algorithm>
 

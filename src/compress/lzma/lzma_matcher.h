@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "compress/lzma_format.h"
+#include "compress/lzma/lzma_format.h"
 #include "io/data_source.h"
 
 namespace tolvane::lzma {

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <span>
 
-#include "compress/thread_spare.h"
+#include "compress/deflate/thread_spare.h"
 
 namespace tolvane {
 

@@ -1,4 +1,4 @@
-#include "compress/inflate_decoder.h"
+#include "compress/deflate/inflate_decoder.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "compress/deflate_format.h"
+#include "compress/deflate/deflate_format.h"
 
 namespace tolvane::deflate {
 

@@ -1,4 +1,4 @@
-#include "compress/bzip2_format.h"
+#include "compress/bzip2/bzip2_format.h"
 
 #include "core/checksum.h"
 

@@ -1,4 +1,4 @@
-#include "compress/lzma_matcher.h"
+#include "compress/lzma/lzma_matcher.h"
 
 #include <bit>
 #include <utility>

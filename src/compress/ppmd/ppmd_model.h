@@ -2,7 +2,7 @@
 // looks for a symbol in the current context, escapes to shorter ones until it is found, and then lets the model learn.
 // All the numbers in here are tuning that has become part of the format.
 #pragma once
-#include "compress/ppmd_memory.h"
+#include "compress/ppmd/ppmd_memory.h"
 
 namespace tolvane::ppmd {
 

@@ -1,4 +1,4 @@
-#include "compress/ppmd_memory.h"
+#include "compress/ppmd/ppmd_memory.h"
 
 #include <cstring>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "compress/huffman_lengths.h"
+#include "compress/deflate/huffman_lengths.h"
 
 #include <algorithm>
 
