@@ -27,6 +27,7 @@ function run(program, args, options = {}) {
   // Under the sanitizers Node runs with their library preloaded, which other programs must not inherit.
   const env = { ...(options.env || process.env) };
   if (program !== process.execPath) delete env.LD_PRELOAD;
+  else args = [...process.execArgv, ...args];
   const result = spawnSync(program, args, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
   if (result.error && result.error.code !== 'EPIPE') throw result.error;
   assert.strictEqual(result.status, 0, `${program} ${args.join(' ')}: ${result.stderr}`);

@@ -126,18 +126,9 @@ struct Arg<const DataBuffer&> {  // a Buffer or another view, lent for the call
 
 struct ObjectArg {
   Wrap* wrap = nullptr;
-  ClsBase* held = nullptr;
-  ObjectArg() = default;
-  ObjectArg(const ObjectArg&) = delete;
-  ObjectArg& operator=(const ObjectArg&) = delete;
-  ~ObjectArg() {
-    if (held) held->decRefCount();
-  }
+  Ref<ClsBase> held;
   bool take(Isolate* isolate, Local<Value> value, bool rightClass);
-  void hold() {
-    held = wrap->pub;
-    held->incRefCount();
-  }
+  void hold() { held = Ref(wrap->pub); }
   void push(ClsTask& task) { task.pushObjectArg(wrap->pub); }
 };
 

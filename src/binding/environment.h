@@ -36,7 +36,6 @@ struct Environment {
   std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
   Wrap live;                                                // head of the list
   std::set<TaskRun*> runs;                                  // on Node's thread pool
-  std::vector<ClsBase*> calls;                              // objects whose methods may call the script, innermost last
 };
 extern thread_local constinit Environment* environment;
 
@@ -59,16 +58,5 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub);
 void reportBytes(Isolate* isolate, Wrap* wrap);
 
 bool typeError(Isolate* isolate, const char* message);  // always false
-
-class RefHolder {
- public:
-  explicit RefHolder(ClsBase* object) : m_object(object) { m_object->incRefCount(); }
-  RefHolder(const RefHolder&) = delete;
-  RefHolder& operator=(const RefHolder&) = delete;
-  ~RefHolder() { m_object->decRefCount(); }
-
- private:
-  ClsBase* m_object;
-};
 
 }  // namespace tolvane::binding

@@ -1,8 +1,8 @@
 // Task and TaskChain. Run(callback) hands the work to Node's thread pool and calls back on the script's thread.
 #include <uv.h>
 
-#include "binding/stream_pump.h"
 #include "binding/wrap.h"
+#include "core/lent_locks.h"
 #include "platform/system.h"
 
 namespace tolvane::binding {
@@ -21,15 +21,14 @@ class TaskRun {
     const Local<Object> resource = Object::New(isolate);  // carries the AsyncLocalStorage of the caller
     m_resource.Reset(isolate, resource);
     m_asyncContext = node::EmitAsyncInit(isolate, resource, "TolvaneTask");
-    m_task->incRefCount();
     m_request.data = this;
     environment->runs.insert(this);
   }
   TaskRun(const TaskRun&) = delete;
   TaskRun& operator=(const TaskRun&) = delete;
 
-  bool start(Isolate* isolate, Local<Object> object) {
-    m_announcement = announceRun(isolate, object);
+  bool start(Isolate* isolate) {
+    m_task->announceRun();
     return uv_queue_work(node::GetCurrentEventLoop(isolate), &m_request, work, completed) == 0;
   }
   // Whether the thread pool is done with it; asks a running task to abort.
@@ -40,7 +39,6 @@ class TaskRun {
   }
   ~TaskRun() {
     if (environment) environment->runs.erase(this);
-    m_task->decRefCount();
     node::EmitAsyncDestroy(m_environment, m_asyncContext);
     node::RemoveEnvironmentCleanupHook(std::move(m_hook));
   }
@@ -49,7 +47,6 @@ class TaskRun {
   static void work(uv_work_t* request) {
     auto* run = static_cast<TaskRun*>(request->data);
     run->m_task->RunSynchronously();
-    run->m_announcement.reset();
     run->m_done = true;
   }
 
@@ -67,9 +64,8 @@ class TaskRun {
     const v8::HandleScope scope(isolate);
     const Local<v8::Context> context = m_context.Get(isolate);
     const v8::Context::Scope inContext(context);
-    m_task->incRefCount();
     Local<Object> object;
-    if (!adopt(isolate, m_classId, m_task).ToLocal(&object)) return;
+    if (!adopt(isolate, m_classId, Ref(m_task).release()).ToLocal(&object)) return;
     Local<Value> argument = object;
     const node::CallbackScope asCallback(isolate, m_resource.Get(isolate), m_asyncContext);
     // What the function throws becomes an "uncaughtException".
@@ -86,7 +82,7 @@ class TaskRun {
   }
 
   uv_work_t m_request;
-  _clsTaskBase* m_task;
+  Ref<_clsTaskBase> m_task;
   int m_classId;
   v8::Global<v8::Function> m_callback;
   v8::Global<v8::Context> m_context;
@@ -94,7 +90,6 @@ class TaskRun {
   node::async_context m_asyncContext;
   node::Environment* m_environment;
   node::AsyncCleanupHookHandle m_hook;
-  std::shared_ptr<void> m_announcement;  // to the stream that the task will run
   std::atomic<bool> m_done{false};
   void (*m_ended)(void*) = nullptr;
   void* m_endedArgument = nullptr;
@@ -104,10 +99,7 @@ class TaskRun {
 // has to be asked again.
 void stopTasks(void*) {
   if (!environment) return;
-  // A progress function has ended the process: the calls under it go no further, but tasks may wait for their objects.
-  for (ClsBase* object : environment->calls) {
-    for (int depth = 0; depth < 100; ++depth) object->leaveCriticalSection();  // does nothing once it is free
-  }
+  const LocksLent lent;  // it may be a progress function that ends the process
   const auto allStopped = [] {
     bool all = true;
     for (TaskRun* run : environment->runs) all &= run->stop();
@@ -127,7 +119,7 @@ static void runTask(const FunctionCallbackInfo<Value>& info) {
     return;
   }
   auto* run = new TaskRun(isolate, classId<Own>, task, info[0].As<v8::Function>());
-  const bool started = run->start(isolate, info.Holder());
+  const bool started = run->start(isolate);
   if (!started) delete run;
   info.GetReturnValue().Set(started);
 }

@@ -2,16 +2,15 @@
 // PercentDone and ProgressInfo. It lives on the stack of the call.
 #pragma once
 #include "binding/environment.h"
+#include "core/lent_locks.h"
 #include "core/progress.h"
 
 namespace tolvane::binding {
 
 class ProgressBridge : public ProgressEvent {
  public:
-  ProgressBridge(Isolate* isolate, Local<Object> object) : m_isolate(isolate), m_object(object) {
-    environment->calls.push_back(unwrap(object)->pub);
-  }
-  ~ProgressBridge() override { environment->calls.pop_back(); }
+  ProgressBridge(Isolate* isolate, Local<Object> object)
+      : m_isolate(isolate), m_object(object), m_lendable(*unwrap(object)->pub) {}
 
   void PercentDone(uint32_t percent, bool& abort) override;
   void AbortCheck(bool& abort) override;
@@ -26,6 +25,7 @@ class ProgressBridge : public ProgressEvent {
 
   Isolate* m_isolate;
   Local<Object> m_object;
+  LendableLock m_lendable;
   v8::Global<Value> m_thrown;
   bool m_ended = false;  // the worker is being terminated
 };

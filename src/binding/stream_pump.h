@@ -3,17 +3,21 @@
 //   pump<&ClsCompression::CompressStream>("CompressStream"),
 //
 // What a script's reads and writes mean depends on whether the stream runs, and a task begins some time after Run has
-// returned. So Run itself tells the stream: else the first bytes of a script would go to SinkFile untreated.
+// returned. So Run itself, of the task or of its chain, tells the stream: else the first bytes of a script would go to
+// SinkFile untreated.
 #pragma once
-#include <memory>
-
 #include "binding/wrap.h"
+#include "io/cls_stream.h"
 
 namespace tolvane::binding {
 
-void rememberPumpedStream(const FunctionCallbackInfo<Value>& info, Local<Value> stream);  // in the task that was made
-// Of ClsStream::announceRun; null for a task that runs no stream.
-std::shared_ptr<void> announceRun(Isolate* isolate, Local<Object> task);
+inline void announceToStream(const FunctionCallbackInfo<Value>& info, Local<Value> streamObject) {
+  const Local<Value> taskObject = info.GetReturnValue().Get();
+  if (!taskObject->IsObject()) return;  // the arguments were wrong
+  const Ref stream(static_cast<ClsStream*>(unwrap(streamObject.As<Object>())->pub));
+  auto* task = static_cast<ClsTask*>(unwrap(taskObject.As<Object>())->pub);
+  task->onAnnouncement([stream](int32_t runId) { stream->announceRun(runId); });
+}
 
 template <class Own, class... P>
 Own* ownerOf(bool (Own::*)(P...));
@@ -25,7 +29,7 @@ constexpr Row pump(const char* name) {
   return {name, plain.call, [](const FunctionCallbackInfo<Value>& info) {
             constexpr bool takesStream = !std::is_invocable_v<decltype(M), Own&, ProgressEvent*>;
             Bind<Own>::template method<M>("").twin(info);
-            rememberPumpedStream(info, takesStream ? info[0] : Local<Value>(info.Holder()));
+            announceToStream(info, takesStream ? info[0] : Local<Value>(info.Holder()));
           }};
 }
 

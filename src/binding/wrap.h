@@ -45,7 +45,7 @@ struct ClassDef {
   std::vector<Row> rows;
 };
 void registerClass(ClassDef def);
-void stopTasks(void*);
+void stopTasks(void*);  // of this environment, and waits for them
 int newClassId();
 
 // What a method's result says in LastMethodSuccess.
@@ -178,7 +178,7 @@ struct Bind {
     };
     if constexpr (hasEvents<P...>) {
       // The script's functions can give the JavaScript objects of this call other public objects.
-      const RefHolder hold(pub);
+      const Ref hold(pub);
       std::apply([](auto&... arg) { (holdObject(arg), ...); }, args);
       ProgressBridge events(isolate, info.Holder());
       std::get<Arg<ProgressEvent*>>(args).v = &events;
@@ -275,20 +275,16 @@ struct Bind {
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
     if (!convert<P...>(info, args)) return;
-    ClsTask* task = nullptr;
+    auto task = Ref<ClsTask>::adopt(ClsTask::createNew());
+    if (!task) return;
     try {
-      task = ClsTask::createNew();
-      if (!task) return;
       std::apply([&](auto&... arg) { (pushInput(*task, arg), ...); }, args);
     } catch (...) {
-      logException(info, wrap->pub);
-      if (task) task->decRefCount();
-      return;
+      return logException(info, wrap->pub);
     }
     task->setTaskFunction(wrap->pub, taskFunction<M, res>);
     logAsyncCall(info, wrap->pub);
-    Local<Object> object;
-    if (adopt(info.GetIsolate(), classId<ClsTask>, task).ToLocal(&object)) info.GetReturnValue().Set(object);
+    giveValue(info.GetIsolate(), info.GetReturnValue(), task.release());
   }
   template <class A>
   static void pushInput(ClsTask& task, A& arg) {
@@ -340,10 +336,8 @@ struct Bind {
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<ClsTask*>> args;
     if (!convert<ClsTask*>(info, args)) return;
-    ClsBase* made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode());
-    if (!made) return;
-    made->incRefCount();
-    replacePublicObject(info.GetIsolate(), wrap, made);
+    if (Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode()))
+      replacePublicObject(info.GetIsolate(), wrap, made.release());
   }
 };
 

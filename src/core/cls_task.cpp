@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "core/lent_locks.h"
+
 namespace tolvane {
 
 // A member that scripts ask for something begins a new log, in which only the version stands.
@@ -36,22 +38,50 @@ void _clsTaskBase::get_Status(XString& out) {
 }
 
 void _clsTaskBase::get_UserData(XString& out) {
-  std::lock_guard guard(m_userDataLock);
+  CritSecExitor lock(this);
   out.setFromUtf8(m_userData.c_str());
 }
 
 void _clsTaskBase::put_UserData(const XString& text) {
-  std::lock_guard guard(m_userDataLock);
+  CritSecExitor lock(this);
   m_userData = text.getUtf8();
 }
 
+void _clsTaskBase::put_VerboseLogging(bool on) {
+  const auto idle = lockRun();
+  ClsBase::put_VerboseLogging(on);
+}
+
+std::unique_lock<std::mutex> _clsTaskBase::lockRun() {
+  std::unique_lock lock(m_runLock, std::try_to_lock);
+  if (!lock) {
+    const LocksLent lent;
+    lock.lock();
+  }
+  return lock;
+}
+
+static thread_local constinit int32_t currentRunId = 0;
+
+int32_t _clsTaskBase::idOfRunOnThisThread() { return currentRunId; }
+
 bool _clsTaskBase::RunSynchronously() {
-  MethodFrame frame(*this, "RunSynchronously");
-  frame.quiet();
-  if (m_status == kLoaded) return runTask(frame.log);
-  frame.log.LogError(m_notLoadedError);
-  frame.log.LogData("taskState", statusText(m_status));
-  return false;
+  const auto running = lockRun();
+  const LogContextExitor context(*this, "RunSynchronously");
+  if (m_status != kLoaded) {
+    m_log.LogError(m_notLoadedError);
+    m_log.LogData("taskState", statusText(m_status));
+    return false;
+  }
+  currentRunId = m_taskId;  // a task calls no script, so no other run begins inside this one
+  const bool ok = runTask(m_log);
+  currentRunId = 0;
+  return ok;
+}
+
+void _clsTaskBase::announceRun() {
+  const std::unique_lock idle(m_runLock, std::try_to_lock);
+  if (idle && m_status == kLoaded) announce(m_taskId);
 }
 
 bool _clsTaskBase::isRunning(const char* tag, LogBase& log) const {
@@ -85,16 +115,12 @@ void ClsTask::pushBinaryArg(const DataBuffer& bytes) {
   m_args.emplace_back(std::move(copy));
 }
 
-void ClsTask::pushObjectArg(ClsBase* object) {
-  auto holder = std::make_unique<_clsBaseHolder>();
-  holder->setClsBaseRef(object);
-  m_args.emplace_back(std::move(holder));
-}
+void ClsTask::pushObjectArg(ClsBase* object) { m_args.emplace_back(Ref(object)); }
 
 void ClsTask::setTaskFunction(ClsBase* caller, TaskFunction function) {
-  m_caller.setClsBaseRef(caller);
+  m_caller = Ref(caller);
   m_function = function;
-  m_status = m_caller.get() ? kLoaded : kEmpty;
+  m_status = m_caller ? kLoaded : kEmpty;
 }
 
 template <class T>
@@ -130,8 +156,8 @@ const DataBuffer& ClsTask::binaryArg(int i) const {
 }
 
 ClsBase* ClsTask::getObjectArg(int i) const {
-  const auto* value = arg<std::unique_ptr<_clsBaseHolder>>(i);
-  return value ? (*value)->get() : nullptr;
+  const auto* value = arg<Ref<ClsBase>>(i);
+  return value ? value->get() : nullptr;
 }
 
 // --- ClsTask: the result ---
@@ -170,24 +196,17 @@ void ClsTask::setBinaryResult(bool ok, DataBuffer& bytes) {
   setStatusResult(std::move(taken), ok);
 }
 
-void ClsTask::setObjectResult(ClsBase* object) {
-  std::unique_ptr<_clsBaseHolder> holder;
-  if (object) {
-    holder = std::make_unique<_clsBaseHolder>();
-    holder->setClsBase(object);
-  }
-  setStatusResult(std::move(holder), object != nullptr);
-}
+void ClsTask::setObjectResult(ClsBase* object) { setStatusResult(Ref<ClsBase>::adopt(object), object != nullptr); }
 
 bool ClsTask::GetResultBool() {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetResultBool");
   const auto* value = std::get_if<bool>(&m_result);
   return value && *value;
 }
 
 int32_t ClsTask::GetResultInt() {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetResultInt");
   if (const auto* value = std::get_if<int32_t>(&m_result)) return *value;
   const auto* value = std::get_if<uint32_t>(&m_result);
@@ -195,7 +214,7 @@ int32_t ClsTask::GetResultInt() {
 }
 
 bool ClsTask::GetResultString(XString& out) {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetResultString");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<XString>>(&m_result);
@@ -203,7 +222,7 @@ bool ClsTask::GetResultString(XString& out) {
 }
 
 bool ClsTask::GetResultBytes(DataBuffer& out) {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetResultBytes");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
@@ -213,19 +232,18 @@ bool ClsTask::GetResultBytes(DataBuffer& out) {
 }
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "CopyResultBytes");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
   return value && *value && out.append((*value)->getData(), (*value)->getSize());
 }
 
-ClsBase* ClsTask::GetResultObject(uint32_t classCode) {
-  CritSecExitor lock(this);
+Ref<ClsBase> ClsTask::GetResultObject(uint32_t classCode) {
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetResultObject");
-  const auto* value = std::get_if<std::unique_ptr<_clsBaseHolder>>(&m_result);
-  ClsBase* object = value && *value ? (*value)->get() : nullptr;
-  return object && object->getClassCode() == classCode ? object : nullptr;
+  const auto* value = std::get_if<Ref<ClsBase>>(&m_result);
+  return value && *value && (*value)->getClassCode() == classCode ? *value : Ref<ClsBase>();
 }
 
 void ClsTask::get_ResultErrorText(XString& out) {
@@ -249,6 +267,10 @@ void ClsTask::get_ResultType(XString& out) {
 
 // --- ClsTask: running ---
 
+void ClsTask::announce(int32_t runId) {
+  if (m_tellOfRun) m_tellOfRun(runId);
+}
+
 bool ClsTask::callFunction(ClsBase& caller, LogBase& log) {
   bool called = false;
   _qxLogger::Capture capture(caller.m_log, m_callLog, m_callLogLock);
@@ -267,20 +289,16 @@ bool ClsTask::callFunction(ClsBase& caller, LogBase& log) {
 }
 
 bool ClsTask::runTask(LogBase& log) {
-  CritSecExitor lock(this);
-  _clsBaseHolder self;  // a callback may drop the last other reference
-  self.setClsBaseRef(this);
   if (log.m_verboseLogging) log.LogInfo("About to call task function...");
   m_taskSuccess = false;
-  ClsBase* caller = m_caller.get();
-  if (!caller || !m_function) {
+  if (!m_caller || !m_function) {
     log.LogError("Internal error -- missing caller object or async function.");
     return false;
   }
   m_event.requestAbort(false);
   m_status = kRunning;
   setResult({});
-  const bool called = callFunction(*caller, log);
+  const bool called = callFunction(*m_caller, log);
   const auto* answer = std::get_if<bool>(&m_result);
   m_taskSuccess = called && (answer ? *answer : !m_resultHasStatus || m_resultStatus);
   m_status = m_event.abortRequested() ? kAborted : kCompleted;
@@ -301,44 +319,46 @@ bool ClsTask::Cancel() {
 ClsTaskChain::ClsTaskChain() : _clsTaskBase("A task chain can only be run when it is in the loaded state.") {}
 ClsTaskChain* ClsTaskChain::createNew() { return new (std::nothrow) ClsTaskChain; }
 
-ClsTaskChain::~ClsTaskChain() {
-  for (ClsTask* task : m_tasks) task->decRefCount();
+ClsTaskChain::~ClsTaskChain() = default;
+
+void ClsTaskChain::announce(int32_t runId) {
+  m_announced = true;
+  for (const Ref<ClsTask>& task : m_tasks) task->announce(runId);
 }
 
 bool ClsTaskChain::Append(ClsTask* task) {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "Append");
   if (!task) return false;
   if (task->m_inChain.exchange(true)) {
     m_log.LogError("Task is already contained in a task chain.");
     return false;
   }
-  task->incRefCount();
-  m_tasks.push_back(task);
+  m_tasks.emplace_back(task);
+  if (m_announced) task->announce(get_TaskId());
   m_status = kLoaded;
   return true;
 }
 
 ClsTask* ClsTaskChain::GetTask(int32_t index) {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "GetTask");
   if (index < 0 || static_cast<size_t>(index) >= m_tasks.size()) return nullptr;
-  m_tasks[index]->incRefCount();
-  return m_tasks[index];
+  return Ref(m_tasks[index]).release();
 }
 
 int32_t ClsTaskChain::get_NumTasks() {
-  CritSecExitor lock(this);
+  const auto idle = lockRun();
   Question question(*this, m_log, "NumTasks");
   return static_cast<int32_t>(m_tasks.size());
 }
 
 bool ClsTaskChain::runTask(LogBase& log) {
-  CritSecExitor lock(this);
   m_status = kRunning;
-  for (size_t i = 0; i < m_tasks.size(); ++i) {  // a task's callback may append another
-    ClsTask* task = m_tasks[i];
-    m_current = task;
+  m_announced = false;
+  for (const Ref<ClsTask>& task : m_tasks) {
+    const auto running = task->lockRun();
+    m_current = task.get();
     if (!task->runTask(log)) {
       log.LogInfo("Task chain internal failure.");
       m_status = kAborted;

@@ -5,7 +5,7 @@
 // wait until it has finished.
 #pragma once
 #include <atomic>
-#include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -15,6 +15,7 @@
 #include "core/cls_base.h"
 #include "core/data_buffer.h"
 #include "core/progress.h"
+#include "core/ref.h"
 #include "core/xstring.h"
 
 namespace tolvane {
@@ -39,13 +40,20 @@ class _clsTaskBase : public ClsBase {
   int32_t get_TaskId() const { return m_taskId; }
   void get_UserData(XString& out);
   void put_UserData(const XString& text);
+  void put_VerboseLogging(bool on);  // waits, since the run reads it
 
   bool RunSynchronously();  // once only
-  virtual bool runTask(LogBase& log) = 0;
-  virtual bool Cancel() = 0;  // asks a running call to stop; false when nothing runs
+  // It was handed to another thread, which begins some time later. What has to know of it at once is told here.
+  void announceRun();
+  static int32_t idOfRunOnThisThread();  // the TaskId of the chain, or of a task that runs by itself; else 0
+  virtual bool Cancel() = 0;             // asks a running call to stop; false when nothing runs
 
  protected:
   explicit _clsTaskBase(const char* notLoadedError);
+  // Held for a whole run, and so by whatever waits for its end. The object's own lock is never held for long.
+  [[nodiscard]] std::unique_lock<std::mutex> lockRun();
+  virtual bool runTask(LogBase& log) = 0;  // with that lock
+  virtual void announce(int32_t runId) = 0;
   bool isRunning(const char* tag, LogBase& log) const;  // logs the status under the tag
 
   std::atomic<Status> m_status{kEmpty};
@@ -53,13 +61,13 @@ class _clsTaskBase : public ClsBase {
  private:
   const char* m_notLoadedError;
   int32_t m_taskId;
-  std::mutex m_userDataLock;
+  std::mutex m_runLock;
   std::string m_userData;
 };
 
 // One argument or result.
 using _qxTaskArg = std::variant<std::monostate, int32_t, uint32_t, bool, std::unique_ptr<XString>,
-                                std::unique_ptr<DataBuffer>, std::unique_ptr<_clsBaseHolder>>;
+                                std::unique_ptr<DataBuffer>, Ref<ClsBase>>;
 
 class ClsTask : public _clsTaskBase {
  public:
@@ -75,6 +83,7 @@ class ClsTask : public _clsTaskBase {
   void pushBinaryArg(const DataBuffer& bytes);
   void pushObjectArg(ClsBase* object);
   void setTaskFunction(ClsBase* caller, TaskFunction function);
+  void onAnnouncement(std::function<void(int32_t runId)> tell) { m_tellOfRun = std::move(tell); }
 
   // For the task function: arguments from 0 on. An argument of another kind reads as 0, false, empty or null.
   int32_t getIntArg(int i) const;
@@ -95,7 +104,6 @@ class ClsTask : public _clsTaskBase {
   void setBinaryResult(bool ok, DataBuffer& bytes);  // takes the bytes
   void setObjectResult(ClsBase* object);             // takes the caller's reference
 
-  bool runTask(LogBase& log) override;
   bool Cancel() override;
 
   bool GetResultBool();
@@ -103,7 +111,7 @@ class ClsTask : public _clsTaskBase {
   bool GetResultString(XString& out);
   bool GetResultBytes(DataBuffer& out);  // moves the bytes out
   bool CopyResultBytes(DataBuffer& out);
-  ClsBase* GetResultObject(uint32_t classCode);  // the task keeps its reference
+  Ref<ClsBase> GetResultObject(uint32_t classCode);
 
   void get_ResultErrorText(XString& out);  // the log of the call
   void get_ResultType(XString& out);
@@ -121,15 +129,18 @@ class ClsTask : public _clsTaskBase {
   friend class ClsTaskChain;
   ClsTask();
   ~ClsTask() override;
+  bool runTask(LogBase& log) override;
+  void announce(int32_t runId) override;
   template <class T>
   const T* arg(int i) const;
   bool callFunction(ClsBase& caller, LogBase& log);
   void setResult(_qxTaskArg&& value);
   void setStatusResult(_qxTaskArg&& value, bool ok);
 
-  _clsBaseHolder m_caller;
+  Ref<ClsBase> m_caller;
   TaskFunction m_function = nullptr;
-  std::deque<_qxTaskArg> m_args;
+  std::function<void(int32_t)> m_tellOfRun;
+  std::vector<_qxTaskArg> m_args;
   _qxTaskArg m_result;
   std::atomic<uint8_t> m_resultKind{0};
   bool m_resultHasStatus = false;
@@ -151,15 +162,17 @@ class ClsTaskChain : public _clsTaskBase {
   int32_t get_NumTasks();
   bool get_StopOnFailedTask() const { return m_stopOnFailedTask; }
   void put_StopOnFailedTask(bool stop) { m_stopOnFailedTask = stop; }
-  bool runTask(LogBase& log) override;
   bool Cancel() override;
 
  private:
   ClsTaskChain();
   ~ClsTaskChain() override;
+  bool runTask(LogBase& log) override;
+  void announce(int32_t runId) override;
 
   std::atomic<bool> m_stopOnFailedTask{true};
-  std::vector<ClsTask*> m_tasks;             // with a reference on each
+  std::vector<Ref<ClsTask>> m_tasks;
+  bool m_announced = false;
   std::atomic<ClsTask*> m_current{nullptr};  // runs now, or ran last
 };
 

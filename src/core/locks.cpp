@@ -2,13 +2,15 @@
 
 #include <new>
 
+#include "core/lent_locks.h"
+
 namespace tolvane {
 
 void badObjectHook(int) {}
 
 TolvaneCritSec::~TolvaneCritSec() {
   if (m_lockTag == kAlive) {
-    m_mutex.lock();
+    if (!m_mutex.try_lock()) m_mutex.lock();  // a free lock has no place in any order: objects die under all others
     m_lockTag = 0;
     m_mutex.unlock();
   } else {
@@ -24,6 +26,7 @@ bool TolvaneCritSec::enterCriticalSection() {
     return false;
   }
   m_mutex.lock();
+  LendableLock::count(*this, 1);
   return true;
 }
 
@@ -32,11 +35,14 @@ bool TolvaneCritSec::tryEnter() {
     badObjectHook(0);
     return false;
   }
-  return m_mutex.try_lock();
+  if (!m_mutex.try_lock()) return false;
+  LendableLock::count(*this, 1);
+  return true;
 }
 
 void TolvaneCritSec::leaveCriticalSection() {
   if (m_lockTag != kAlive) return badObjectHook(0);
+  LendableLock::count(*this, -1);
   m_mutex.unlock();
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/cls_bin_data.h"
 #include "core/cls_string_builder.h"
+#include "core/lent_locks.h"
 #include "core/refuse.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
@@ -290,7 +291,8 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 }
 
 bool ClsStream::RunStream(ProgressEvent* events) {
-  std::lock_guard oneRun(m_runLock);
+  const LendableLock lendable(m_runLock);
+  CritSecExitor oneRun(&m_runLock);
   Call call(*this, "RunStream", events);
   if (!startRunning()) return refuse("Stream is already running.", call.log);
   const bool ok = pump(call.io, call.log);

@@ -13,7 +13,6 @@
 #pragma once
 #include <atomic>
 #include <memory>
-#include <mutex>
 
 #include "core/cls_base.h"
 #include "core/xstring.h"
@@ -94,8 +93,9 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // ---- for engines ----
 
-  // A task that will run the stream is on its way. While the result is kept, the script stands outside already.
-  [[nodiscard]] std::shared_ptr<void> announceRun();
+  // A task or a chain that will run the stream is on its way. From now on all but the tasks of that chain stand
+  // outside, until Reset if the chain ends early: what the script writes must never reach the sink untreated.
+  void announceRun(int32_t runId) { m_announcedRunId = runId; }
   bool startRunning();       // false when it runs already. It goes on running until Reset
   void prepareStreamBufs();  // an end that is neither a file nor a buffer becomes a buffer, for the script to use
   bool hasSourceConfigured();
@@ -180,16 +180,16 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::atomic<bool> m_running{false};
   std::atomic<bool> m_sourceEnded{false};
   std::atomic<bool> m_writeClosed{false};
+  std::atomic<int32_t> m_announcedRunId{0};
   std::atomic<uint32_t> m_openCalls{0};
   DataBufferView m_readAhead;
-  std::recursive_mutex m_runLock;  // held by RunStream, and taken before the object's lock
+  TolvaneCritSec m_runLock;  // held by RunStream, and taken before the object's lock
 
   // Under the object's lock.
   XString m_sourcePath, m_sinkPath, m_stringCharset;
   std::shared_ptr<SourcePart> m_sourceFile;
   SinkFile m_sinkFile;
   Buffer m_source, m_sink;
-  std::weak_ptr<void> m_announcedRun;
   int64_t m_fedBytes = 0;    // written into the source, and counted as received before they are read
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run
   bool m_sinkClosed = false;

@@ -1,6 +1,8 @@
 // The two ends of a stream, and how bytes get from one to the other.
 #include <algorithm>
+#include <mutex>
 
+#include "core/cls_task.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
 #include "io/stream_buf.h"
@@ -139,9 +141,10 @@ bool ClsStream::SetSinkStream(ClsStream* reader) {
 }
 
 void ClsStream::Reset() {
-  std::lock_guard notRunning(m_runLock);
+  CritSecExitor notRunning(&m_runLock);
   MethodFrame frame(*this, "Reset");
   m_running = m_writeClosed = m_sinkClosed = false;
+  m_announcedRunId = 0;
   dropSink();
   dropSource();
   m_readFailReason = m_writeFailReason = kNoFailure;
@@ -173,16 +176,9 @@ void ClsStream::closeSinkSide() {
 
 // ---- who stands at which end ----
 
-std::shared_ptr<void> ClsStream::announceRun() {
-  CritSecExitor lock(this);
-  const auto announcement = std::make_shared<bool>();
-  m_announcedRun = announcement;
-  return announcement;
-}
-
 bool ClsStream::startRunning() {
   CritSecExitor lock(this);
-  m_announcedRun.reset();
+  m_announcedRunId = 0;
   return !m_running.exchange(true);
 }
 
@@ -194,7 +190,8 @@ bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
 
 bool ClsStream::isRunningOrAboutTo() {
   CritSecExitor lock(this);
-  return m_running || !m_announcedRun.expired();
+  const int32_t announced = m_announcedRunId;
+  return m_running || (announced != 0 && announced != _clsTaskBase::idOfRunOnThisThread());
 }
 
 void ClsStream::prepareStreamBufs() {

@@ -62,14 +62,12 @@ class Worker : public OtherBase, public ClsBase {
 };
 
 template <class T>
-struct Release {
-  void operator()(T* object) const { object->decRefCount(); }
-};
-template <class T>
-using Ref = std::unique_ptr<T, Release<T>>;
+Ref<T> owned(T* object) {
+  return Ref<T>::adopt(object);
+}
 
 Ref<ClsTask> makeTask(ClsBase* caller, ClsTask::TaskFunction function) {
-  Ref<ClsTask> task(ClsTask::createNew());
+  auto task = owned(ClsTask::createNew());
   task->setTaskFunction(caller, function);
   return task;
 }
@@ -89,7 +87,7 @@ std::string resultError(ClsTask& task) {
 }  // namespace
 
 TEST(ClsTask, PassesArgumentsAndRunsOnce) {
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   auto task = makeTask(worker.get(), taskFunction<&Worker::Describe>);
   DataBuffer bytes;
   bytes.appendStr("bytes");
@@ -116,7 +114,7 @@ TEST(ClsTask, PassesArgumentsAndRunsOnce) {
 }
 
 TEST(ClsTask, KeepsEachKindOfResult) {
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   const struct {
     ClsTask::TaskFunction function;
     const char* type;
@@ -134,17 +132,17 @@ TEST(ClsTask, KeepsEachKindOfResult) {
     EXPECT_EQ(task->get_TaskSuccess(), c.success) << c.type;
     EXPECT_EQ(task->GetResultInt(), c.number);
     EXPECT_FALSE(task->GetResultBool());
-    const ClsBase* object = task->GetResultObject(42);
+    const ClsBase* object = task->GetResultObject(42).get();
     EXPECT_EQ(object != nullptr, std::string(c.type) == "object");
     if (object) {
       EXPECT_EQ(object->getRefCount(), 1);  // the task is its only owner
     }
-    EXPECT_EQ(task->GetResultObject(41), nullptr);
+    EXPECT_FALSE(task->GetResultObject(41));
   }
 }
 
 TEST(ClsTask, BytesCanBeTakenOnceAndCopiedBefore) {
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   auto task = makeTask(worker.get(), taskFunction<&Worker::Echo>);
   DataBuffer in, out;
   in.append("\0x", 2);
@@ -161,9 +159,9 @@ TEST(ClsTask, BytesCanBeTakenOnceAndCopiedBefore) {
 }
 
 TEST(ClsTask, ACallThatCannotBeMadeFailsTheTask) {
-  Ref<ClsTask> empty(ClsTask::createNew());
+  const auto empty = owned(ClsTask::createNew());
   EXPECT_FALSE(empty->RunSynchronously());
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   auto missing = makeTask(worker.get(), taskFunction<&Worker::Describe>);  // without its object
   EXPECT_FALSE(missing->RunSynchronously());
   EXPECT_FALSE(missing->get_TaskSuccess());
@@ -173,7 +171,7 @@ TEST(ClsTask, ACallThatCannotBeMadeFailsTheTask) {
 }
 
 TEST(ClsTask, IsCanceledFromAnotherThread) {
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   auto task = makeTask(worker.get(), taskFunction<&Worker::WaitForAbort>);
   task->put_KeepProgressLog(true);
   std::thread thread([&] { task->RunSynchronously(); });
@@ -191,7 +189,7 @@ TEST(ClsTask, IsCanceledFromAnotherThread) {
 }
 
 TEST(ClsTask, TasksOfOneObjectKeepTheirOwnLogs) {
-  Ref<Worker> worker(new Worker);
+  const auto worker = owned(new Worker);
   std::vector<std::thread> threads;
   for (int t = 0; t < 4; ++t)
     threads.emplace_back([&, t] {
@@ -220,8 +218,8 @@ TEST(ClsTaskChain, StopsAtAFailedTask) {
       {taskFunction<&Worker::Throw>, false, false, "aborted", false},
   };
   for (const auto& c : cases) {
-    Ref<Worker> worker(new Worker);
-    Ref<ClsTaskChain> chain(ClsTaskChain::createNew());
+    const auto worker = owned(new Worker);
+    const auto chain = owned(ClsTaskChain::createNew());
     EXPECT_FALSE(chain->RunSynchronously());  // it is empty
     chain->put_StopOnFailedTask(c.stop);
     const ClsTask::TaskFunction functions[] = {taskFunction<&Worker::Crc>, c.second, taskFunction<&Worker::Crc>};
@@ -233,15 +231,15 @@ TEST(ClsTaskChain, StopsAtAFailedTask) {
     EXPECT_EQ(chain->get_NumTasks(), 3);
     EXPECT_EQ(chain->RunSynchronously(), c.result);
     EXPECT_EQ(status(*chain), c.status);
-    Ref<ClsTask> third(chain->GetTask(2));
+    const auto third = owned(chain->GetTask(2));
     EXPECT_EQ(third->get_Finished(), c.thirdRan);
     EXPECT_EQ(chain->GetTask(3), nullptr);
   }
 }
 
 TEST(ClsTaskChain, CancelReachesTheRunningTask) {
-  Ref<Worker> worker(new Worker);
-  Ref<ClsTaskChain> chain(ClsTaskChain::createNew());
+  const auto worker = owned(new Worker);
+  const auto chain = owned(ClsTaskChain::createNew());
   auto task = makeTask(worker.get(), taskFunction<&Worker::WaitForAbort>);
   chain->Append(task.get());
   EXPECT_FALSE(chain->Cancel());

@@ -97,7 +97,7 @@ if (process.argv[2]) {
     assert.deepStrictEqual(Object.keys(m).sort(), there.map((c) => c.name).sort());
     assert.deepStrictEqual({ ...(await import('../../index.mjs')) }, { ...m, default: m }, 'index.mjs names every class');
     await Promise.all(there.map((c) => t.test(c.name, () => new Promise((resolve, reject) => {
-      execFile(process.execPath, [__filename, c.name], { timeout: 120e3 }, (error, stdout, stderr) => {
+      execFile(process.execPath, [...process.execArgv, __filename, c.name], { timeout: 120e3 }, (error, stdout, stderr) => {
         error ? reject(new Error(`${error.signal || ''}${stdout}${stderr}`)) : resolve();
       });
     }))));

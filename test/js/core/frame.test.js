@@ -4,8 +4,8 @@ const test = require('node:test');
 const assert = require('node:assert');
 const path = require('node:path');
 const vm = require('node:vm');
-const { execFileSync } = require('node:child_process');
-const m = require('../../..');
+const { tolvane: m, run } = require('../../support');
+
 const { BinData, StringArray, StringBuilder, Task } = m;
 
 test('values are converted as JavaScript converts them', () => {
@@ -85,7 +85,7 @@ test('the memory behind small objects counts for the garbage collector', () => {
     const bytes = Buffer.alloc(10e6, 1);
     for (let i = 0; i < 300; i++) new BinData().AppendBinary(bytes);
     process.stdout.write(String(process.resourceUsage().maxRSS));`;
-  const kilobytes = Number(execFileSync(process.execPath, ['-e', script]));
+  const kilobytes = Number(run(process.execPath, ['-e', script]));
   assert.ok(kilobytes < 1e6, `${kilobytes} kB for 300 objects of 10 MB`);
   assert.ok(new BinData().GetBinary().length === 0);
 });

@@ -4,8 +4,9 @@ const test = require('node:test');
 const assert = require('node:assert');
 const path = require('node:path');
 const { AsyncLocalStorage } = require('node:async_hooks');
-const { execFileSync } = require('node:child_process');
 const { Worker } = require('node:worker_threads');
+const { run: runProgram } = require('../../support');
+
 const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default', 'probe.node');
 const { Probe, Task, TaskChain } = require(module_);
 
@@ -104,6 +105,25 @@ test('tasks run beside the script and call it back', async () => {
   assert.ok(chain.GetTask(3) === null && !chain.Append(chain.GetTask(0)));
 });
 
+test('a progress function can wait for a task that needs its object', async () => {
+  const probe = new Probe();
+  const chain = new TaskChain();
+  const [alone, chained] = [probe.WorkAsync(5), probe.WorkAsync(5)];
+  chain.Append(chained);
+  const waits = [[alone, () => alone.GetResultBool()], [chain, () => chain.NumTasks === 1]];
+  const runs = [];
+  probe.AbortCheck = () => {
+    for (const [task, result] of waits) {
+      runs.push(finished(task));
+      while (task.Inert) task.SleepMs(1);
+      assert.ok(task.Live && result() && task.Finished);
+    }
+  };
+  assert.strictEqual(probe.Sum(Buffer.alloc(1, 5), probe), '5');
+  await Promise.all(runs);
+  assert.ok(alone.TaskSuccess && chained.TaskSuccess);
+});
+
 test('a worker can end while its tasks and calls run', async () => {
   const end = async (script) => {
     const worker = new Worker(`const { Probe, TaskChain } = require(${JSON.stringify(module_)});
@@ -118,12 +138,15 @@ test('a worker can end while its tasks and calls run', async () => {
   await end(`const chain = new TaskChain(); chain.StopOnFailedTask = false;
     for (let i = 0; i < 9; i++) chain.Append(probe.WorkAsync(60000)); chain.Run(() => process.abort()); started();`);
   await end('probe.PercentDone = () => {}; started(); probe.Work(60000);');
+  const exiting = new Worker(`const probe = new (require(${JSON.stringify(module_)}).Probe)();
+    probe.PercentDone = () => { probe.WorkAsync(60000).Run(() => {}); process.exit(7); }; probe.Work(500);`, { eval: true });
+  assert.strictEqual(await new Promise((resolve) => exiting.once('exit', resolve)), 7);
   assert.ok(new Probe().Live <= live + 1, 'its objects are gone');
 });
 
 test('the process ends without waiting for tasks, and reports what a callback throws', () => {
-  const run = (script) => execFileSync(process.execPath, ['--expose-gc', '-e',
-    `const { Probe } = require(${JSON.stringify(module_)}); const probe = new Probe(); ${script}`], { encoding: 'utf8', timeout: 20000 });
+  const run = (script) => runProgram(process.execPath, ['--expose-gc', '-e',
+    `const { Probe } = require(${JSON.stringify(module_)}); const probe = new Probe(); ${script}`]).toString();
   run('for (let i = 0; i < 9; i++) new Probe().WorkAsync(60000).Run(() => {}); setTimeout(process.exit, 20);');
   run('probe.WorkAsync(60000).Run(() => {}); process.exit();');
   run(`let n = 0; probe.PercentDone = () => { ++n === 1 ? probe.WorkAsync(60000).Run(() => {}) : n === 9 && process.exit(); };

@@ -3,6 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
+const { inflateSync } = require('node:zlib');
 const { tolvane, scratch, run, must } = require('../../support');
 
 const dir = scratch();
@@ -126,4 +127,26 @@ test('bad ends give a reason', () => {
     assert.match(bad.LastErrorText, reason);
   }
   assert.deepStrictEqual([fs.existsSync(dir('out')), fs.readFileSync(precious, 'utf8')], [false, 'precious']);
+});
+
+test('a stream belongs to a task of a chain from the moment that the chain is run', async () => {
+  const chainOf = (...tasks) => tasks.reduce((chain, task) => (must(chain, 'Append', task), chain), new tolvane.TaskChain());
+  const ended = (chain) => new Promise((resolve) => chain.Run(resolve));
+  const zlib = Object.assign(new tolvane.Compression(), { Algorithm: 'zlib' });
+
+  const [gate, packed] = [stream(), stream({ SinkFile: dir('packed') })];
+  const packing = ended(chainOf(gate.RunStreamAsync(), packed.WriteStringAsync('head'), zlib.CompressStreamAsync(packed)));
+  must(packed, 'WriteBytes', data);
+  packed.WriteClose();
+  gate.WriteClose();
+  assert.strictEqual((await packing).Status, 'completed');
+  const written = fs.readFileSync(dir('packed'));
+  assert.strictEqual(written.toString('latin1', 0, 4), 'head', "the chain's own tasks find the stream at rest");
+  assert.deepStrictEqual(inflateSync(written.subarray(4)), data);
+
+  const unreached = stream({ SinkFile: dir('unreached') });
+  const failing = stream({ SourceFile: dir('missing') }).ReadBytesAsync();
+  assert.strictEqual((await ended(chainOf(failing, zlib.CompressStreamAsync(unreached)))).Status, 'aborted');
+  unreached.WriteString('secret');
+  assert.ok(!fs.existsSync(dir('unreached')));
 });
