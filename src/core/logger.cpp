@@ -178,6 +178,7 @@ void _qxLogger::moveTree(_qxLogger& destination, _qxLogger& source) {
   if (&destination == &source) return;
   std::scoped_lock guard(destination.m_lock, source.m_lock);
   destination.m_tree.takeFrom(source.m_tree);
+  destination.m_debugDepth = source.m_debugDepth;
 }
 
 _qxLogger::Capture::Capture(const _qxLogger& logger, _qxErrorLog& into, std::mutex& intoLock)

@@ -27,9 +27,9 @@ class ClsStream::Call {
     log.beginLightMethod(method);
   }
   ~Call() {
-    log.endMethod(m_ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed);
     CritSecExitor lock(&m_stream);
-    _qxLogger::moveTree(m_stream.m_log, log);
+    _qxLogger::moveTree(m_stream.m_log, log);  // before its end, which is when a task takes its copy
+    m_stream.m_log.endMethod(m_ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed);
     if (--m_stream.m_openCalls == 0) m_stream.put_AbortCurrent(false);
   }
   bool done(bool ok) { return m_ok = ok; }
