@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/string_buffer.h"
 #include "crypto/block16.h"
@@ -94,7 +95,7 @@ int _qxSymSettings::setKeyLength(int bits, int cipherId) {
       bits = bits < 112 ? 56 : bits < 168 ? 112 : 168;
       break;
   }
-  return m_keyLength = bits;
+  return std::atomic_ref(m_keyLength) = bits;  // a script may be reading KeyLength
 }
 
 void _qxSymSettings::copyKey(uint8_t* out, size_t n) const {

@@ -62,20 +62,25 @@ void ClsCrypt2::put_BCryptWorkFactor(int32_t cost) { m_bcryptCost = std::clamp(c
 void ClsCrypt2::put_HavalRounds(int32_t rounds) { m_havalRounds = std::clamp(rounds, 3, 5); }
 void ClsCrypt2::put_IterationCount(int32_t count) { m_iterationCount = std::max(count, 1); }
 
-int32_t ClsCrypt2::get_InitialCount() { return int32_t(std::atomic_ref(m_symmetric.m_initialCount).load()); }
-void ClsCrypt2::put_InitialCount(int32_t count) { std::atomic_ref(m_symmetric.m_initialCount).store(uint32_t(count)); }
-int32_t ClsCrypt2::get_KeyLength() { return std::atomic_ref(m_symmetric.m_keyLength); }
-void ClsCrypt2::put_KeyLength(int32_t bits) { std::atomic_ref(m_symmetric.m_keyLength).store(bits); }
-int32_t ClsCrypt2::get_PaddingScheme() { return std::atomic_ref(m_symmetric.m_paddingScheme); }
-void ClsCrypt2::put_PaddingScheme(int32_t scheme) { std::atomic_ref(m_symmetric.m_paddingScheme).store(scheme); }
-
-int32_t ClsCrypt2::get_Rc2EffectiveKeyLength() {
-  return int32_t(std::atomic_ref(m_symmetric.m_rc2EffectiveKeyLength).load());
+// A running cipher reads these four again and again, so a change waits for it. Reading them does not.
+template <class Number>
+static int32_t peek(Number& setting) {
+  return int32_t(std::atomic_ref(setting).load());
+}
+template <class Number>
+static void change(ClsCrypt2& crypt, Number& setting, int32_t value) {
+  const CritSecExitor lock(&crypt);
+  std::atomic_ref(setting).store(Number(value));
 }
 
-void ClsCrypt2::put_Rc2EffectiveKeyLength(int32_t bits) {
-  std::atomic_ref(m_symmetric.m_rc2EffectiveKeyLength).store(uint32_t(bits));
-}
+int32_t ClsCrypt2::get_InitialCount() { return peek(m_symmetric.m_initialCount); }
+void ClsCrypt2::put_InitialCount(int32_t count) { change(*this, m_symmetric.m_initialCount, count); }
+int32_t ClsCrypt2::get_KeyLength() { return peek(m_symmetric.m_keyLength); }
+void ClsCrypt2::put_KeyLength(int32_t bits) { change(*this, m_symmetric.m_keyLength, bits); }
+int32_t ClsCrypt2::get_PaddingScheme() { return peek(m_symmetric.m_paddingScheme); }
+void ClsCrypt2::put_PaddingScheme(int32_t scheme) { change(*this, m_symmetric.m_paddingScheme, scheme); }
+int32_t ClsCrypt2::get_Rc2EffectiveKeyLength() { return peek(m_symmetric.m_rc2EffectiveKeyLength); }
+void ClsCrypt2::put_Rc2EffectiveKeyLength(int32_t bits) { change(*this, m_symmetric.m_rc2EffectiveKeyLength, bits); }
 
 int32_t ClsCrypt2::get_BlockSize() const {
   if (takesWholeMessagesOnly()) return 0;
