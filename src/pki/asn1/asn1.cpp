@@ -7,6 +7,7 @@
 #include <string>
 
 #include "core/data_buffer.h"
+#include "core/ref.h"
 #include "core/refuse.h"
 #include "core/string_buffer.h"
 #include "pki/asn1/der_writer.h"
@@ -262,19 +263,23 @@ bool Asn1::getBitString(DataBuffer& out) {
 
 // Writing.
 
+// No lock is held on the way down: a deep tree would pile them up.
 bool Asn1::encode(DerWriter& out, bool allowIndefinite, int depth, LogBase& log) {
-  const CritSecExitor lock(this);
   if (depth > kMaxAsnDepth) return refuse("The ASN.1 is nested too deeply.", log);
-  const bool marked = !m_primitive && m_indefinite && allowIndefinite;
+  bool marked;
+  std::vector<Ref<Asn1>> parts;
+  {
+    const CritSecExitor lock(this);
+    marked = !m_primitive && m_indefinite && allowIndefinite;
+    if (!m_primitive) parts = std::vector<Ref<Asn1>>(m_parts.rbegin(), m_parts.rend());
+  }
   if (marked) out.bytes({"\0\0", 2});
   const size_t mark = out.size();
-  if (m_primitive) {
-    out.bytes(content());
-  } else {
-    for (auto part = m_parts.rbegin(); part != m_parts.rend(); ++part) {
-      if (!(*part)->encode(out, allowIndefinite, depth + 1, log)) return false;
-    }
+  for (const Ref<Asn1>& part : parts) {
+    if (!part->encode(out, allowIndefinite, depth + 1, log)) return false;
   }
+  const CritSecExitor lock(this);
+  if (m_primitive) out.bytes(content());
   if (marked) {
     out.octet(0x80);
   } else {
