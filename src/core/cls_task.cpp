@@ -300,8 +300,9 @@ bool ClsTask::runTask(LogBase& log) {
   setResult({});
   const bool called = callFunction(*m_caller, log);
   const auto* answer = std::get_if<bool>(&m_result);
-  m_taskSuccess = called && (answer ? *answer : !m_resultHasStatus || m_resultStatus);
-  m_status = m_event.abortRequested() ? kAborted : kCompleted;
+  const bool aborted = m_event.abortRequested();
+  m_taskSuccess = called && (answer ? *answer : m_resultHasStatus ? m_resultStatus : !aborted);
+  m_status = aborted ? kAborted : kCompleted;
   m_event.TaskCompleted(*this);
   return called;
 }

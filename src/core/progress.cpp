@@ -111,7 +111,7 @@ void ProgressMonitor::fireAbortCheck() {
   m_aborted |= abort;
 }
 
-bool ProgressMonitor::consumeProgress(int64_t amount, LogBase&) {
+bool ProgressMonitor::consumeProgress(int64_t amount, LogBase& log) {
   uint32_t before = 0, after = 0;
   if (!m_suppressPercent && m_totalAmount >= 1) {
     before = computePercent(m_consumedAmount);
@@ -124,6 +124,8 @@ bool ProgressMonitor::consumeProgress(int64_t amount, LogBase&) {
   } else if (!m_noHeartbeat && m_heartbeatMs && getTickCount() - m_lastEventTick > m_heartbeatMs) {
     fireAbortCheck();
   }
+  // The next percent of a large file may be minutes away, and another thread shall not wait so long.
+  if (!m_noHeartbeat && (get_Aborted(log) || m_receiver->abortRequested())) m_aborted = true;
   return m_aborted;
 }
 

@@ -134,7 +134,7 @@ test('a stream belongs to a task of a chain from the moment that the chain is ru
   const ended = (chain) => new Promise((resolve) => chain.Run(resolve));
   const zlib = Object.assign(new tolvane.Compression(), { Algorithm: 'zlib' });
 
-  const [gate, packed] = [stream(), stream({ SinkFile: dir('packed') })];
+  const [gate, packed] = [stream({ SinkFile: dir('gate') }), stream({ SinkFile: dir('packed') })];
   const packing = ended(chainOf(gate.RunStreamAsync(), packed.WriteStringAsync('head'), zlib.CompressStreamAsync(packed)));
   must(packed, 'WriteBytes', data);
   packed.WriteClose();
