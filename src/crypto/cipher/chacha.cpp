@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/cstring.h"
 #include "core/refuse.h"
@@ -13,7 +14,8 @@ namespace tolvane {
 
 bool _qxCryptChaCha::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
   const LogContextExitor scope(log, "initCrypt_chacha20");
-  if (settings.m_cipherMode == kModeAead) settings.m_initialCount = 1;  // block 0 is the key of the tag
+  // Block 0 is the key of the tag. A script may be reading InitialCount.
+  if (settings.m_cipherMode == kModeAead) std::atomic_ref(settings.m_initialCount) = 1;
   if (!context) return refuse("chacha20 needs context for initialization.", log);
   const uint32_t keyBytes = settings.m_secretKey.getSize();
   if (keyBytes != 16 && keyBytes != 32) return refuse("ChaCha20 needs 256-bit or 128-bit secret key.", log);
@@ -70,7 +72,7 @@ bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, ui
 bool _qxCryptChaCha::aead_encrypt_setup(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (settings.m_keyLength != 256 || settings.m_secretKey.getSize() != 32)
     return refuse("chacha20_poly1305_aead key must be 256-bits.", log);
-  settings.m_initialCount = 0;
+  std::atomic_ref(settings.m_initialCount) = 0;
   if (settings.m_iv.getSize() < 12) {
     log.LogError("initAeadState failed.");
     log.LogDataUint32("secretKeySize", settings.m_secretKey.getSize());
