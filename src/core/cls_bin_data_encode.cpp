@@ -7,15 +7,13 @@ namespace tolvane {
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   return encoder.encodeBinary(bytes, out, false, log);
 }
 
 static bool decode(const XString& text, const XString& encoding, DataBuffer& out) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   return encoder.decodeBinary(text, out, false, log);
 }
 

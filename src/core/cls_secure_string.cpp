@@ -109,16 +109,14 @@ bool ClsSecureString::SecStrEquals(ClsSecureString* other) {
 
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
   return encoder.encodeBinary(m_hash, out, false, log);
 }
 
 bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   DataBuffer expected;
   expected.setSecureFlag(true);
   const CritSecExitor lock(this);

@@ -22,16 +22,14 @@ bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& enc
 
 bool ClsStringBuilder::GetEncoded(const XString& encoding, const XString& charset, XString& out) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
   return encoder.encodeString(m_text, charset, false, out, log);
 }
 
 bool ClsStringBuilder::GetDecoded(const XString& encoding, DataBuffer& out) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
   return encoder.decodeBinary(m_text, out, false, log);
 }
@@ -44,8 +42,7 @@ bool ClsStringBuilder::Encode(const XString& encoding, const XString& charset) {
 
 bool ClsStringBuilder::Decode(const XString& encoding, const XString& charset) {
   LogNull log;
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
+  _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
   XString decoded;
   return encoder.decodeString(m_text, charset, false, decoded, log) && SetString(decoded);

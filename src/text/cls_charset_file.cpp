@@ -4,12 +4,11 @@
 #include "io/staged_file.h"
 #include "text/cls_charset.h"
 #include "text/encoding_stream.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
 namespace {
-
-using namespace std::string_view_literals;
 
 constexpr int64_t kSmallestStreamedFile = 10000000;
 constexpr uint32_t kPieceSize = 128000;
@@ -32,24 +31,7 @@ bool pump(TolvaneHandle& in, EncodingStream& stream, StagedFile& out, std::strin
 
 }  // namespace
 
-std::string_view ClsCharset::byteOrderMark() const {
-  switch (m_to.codePage) {
-    case CodePage::utf8:
-      return "\xEF\xBB\xBF";
-    case CodePage::utf16le:
-      return "\xFF\xFE";
-    case CodePage::utf16be:
-      return "\xFE\xFF";
-    case CodePage::utf32le:
-    case CodePage::utf32leAlias:
-      return "\xFF\xFE\0\0"sv;
-    case CodePage::utf32be:
-    case CodePage::utf32beAlias:
-      return "\0\0\xFE\xFF"sv;
-    default:
-      return {};
-  }
-}
+std::string_view ClsCharset::byteOrderMark() const { return byteOrderMarkOf(m_to.codePage); }
 
 bool ClsCharset::saveFile(const XString& path, std::string_view mark, const DataBuffer& bytes, LogBase& log) {
   DataBuffer header;

@@ -24,19 +24,6 @@ namespace {
 constexpr bool isIso2022Jp(uint32_t codePage) { return codePage >= 50220 && codePage <= 50222; }
 constexpr uint32_t kIso2022Kr = 50225, kMacArabic = 10004;
 
-std::string_view byteOrderMark(uint32_t codePage) {
-  switch (codePage) {
-    case CodePage::utf8:
-      return "\xEF\xBB\xBF";
-    case CodePage::utf16le:
-      return "\xFF\xFE";
-    case CodePage::utf16be:
-      return "\xFE\xFF";
-    default:
-      return {};
-  }
-}
-
 // Text of Mac Arabic is stored in the order of the page: runs of its right-to-left digits and signs are turned round,
 // and become ASCII.
 void normaliseMacArabic(uint8_t* p, size_t size) {
@@ -172,7 +159,9 @@ bool EncodingConvert::convertToCharset(uint32_t from, const StringBuffer& name, 
 bool EncodingConvert::EncConvertWithPreamble(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                              LogBase& log) {
   if (to == 0) to = from;
-  return out.append(byteOrderMark(to)) && EncConvert(from, to, data, size, out, log);
+  const std::string_view mark = byteOrderMarkOf(to);
+  const bool isUtf32 = mark.size() == 4;
+  return (isUtf32 || out.append(mark)) && EncConvert(from, to, data, size, out, log);
 }
 
 bool EncodingConvert::convertToCharsetWithPreamble(uint32_t from, const char* name, const void* data, size_t size,

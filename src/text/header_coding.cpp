@@ -21,31 +21,46 @@ namespace {
 constexpr bool isBlank(char c) { return c == ' ' || c == '\t'; }
 bool allBlank(std::string_view text) { return std::all_of(text.begin(), text.end(), isBlank); }
 
-bool needsEncoding(std::string_view text, int32_t codePage) {
+bool needsEncoding(std::string_view text, uint32_t codePage) {
   const bool escapes = codePage >= 50220 && codePage <= 50225;
   return std::any_of(text.begin(), text.end(), [escapes](char c) {
     return uint8_t(c) >= 0x80 || (escapes ? c == 27 || c == '[' || c == '$' : c == '\r' || c == '\n');
   });
 }
 
-// Cuts a text into pieces of so many characters, or UTF-16 units, and hands each one over in its own code page. False
-// when the text isn't what its code page says: it had better stay whole then.
-template <class Piece>
-bool inPieces(std::string_view text, int32_t codePage, bool utf32, size_t pieceBytes, Piece piece) {
+// A header value and its charset; UTF-8 when that is not named in full.
+struct HeaderValue {
+  HeaderValue(const void* p, size_t n, int32_t page, const char* name)
+      : text(static_cast<const char*>(p), p ? n : 0),
+        codePage(page && name ? uint32_t(page) : CodePage::utf8),
+        charset(page && name ? name : "utf-8") {}
+
+  std::string_view text;
+  uint32_t codePage;
+  const char* charset;
+};
+
+// Writes a long value as several words, each of so many bytes in a form of fixed width, and each on a line of its own.
+template <class WriteWord>
+bool writeWords(const HeaderValue& value, bool fold, uint32_t form, size_t wordBytes, StringBuffer& out,
+                WriteWord writeWord) {
+  constexpr size_t kLongestUnfolded = 60;
+  const std::string_view text = value.text;
   LogNull log;
-  DataBuffer wide;
+  DataBuffer wide, word;
   EncodingConvert convert;
-  const uint32_t form = utf32 ? CodePage::utf32le : CodePage::utf16le;
-  convert.EncConvert(uint32_t(codePage), form, text.data(), text.size(), wide, log);
-  if (wide.isEmpty() || convert.hasUnconvertible()) return false;
+  if (fold && text.size() > kLongestUnfolded)
+    convert.EncConvert(value.codePage, form, text.data(), text.size(), wide, log);
+  // A text that isn't what its code page says, or that was taken for a PDF file, had better stay whole.
+  if (wide.isEmpty() || convert.hasUnconvertible() || (form != value.codePage && wide.view() == text))
+    return writeWord(text);
   const uint8_t* p = wide.getData();
-  for (const uint8_t* const end = p + wide.getSize(); p < end;) {
-    size_t size = std::min(pieceBytes, size_t(end - p));
-    if (!utf32 && p + size < end && utf::isHighSurrogate(utf::load16(p + size - 2))) size -= 2;
-    DataBuffer narrow;
-    convert.EncConvert(form, uint32_t(codePage), p, size, narrow, log);
-    piece(narrow);
+  for (const uint8_t* const end = p + wide.getSize(); p < end; word.clear()) {
+    size_t size = std::min(wordBytes, size_t(end - p));
+    if (form == CodePage::utf16le && p + size < end && utf::isHighSurrogate(utf::load16(p + size - 2))) size -= 2;
+    convert.EncConvert(form, value.codePage, p, size, word, log);
     p += size;
+    if (!writeWord(word.view()) || (p < end && !out.append("\r\n "))) return false;
   }
   return true;
 }
@@ -80,38 +95,22 @@ bool ContentCoding::encodeQEncodedWords(const void* data, size_t n, const char* 
 
 bool ContentCoding::encodeBEncodedWordsFolded(const void* p, size_t n, bool fold, int32_t codePage, const char* charset,
                                               StringBuffer& out, LogBase&) const {
-  if (!p || n == 0) return true;
-  if (codePage == 0 || !charset) {
-    codePage = int32_t(CodePage::utf8);
-    charset = "utf-8";
-  }
-  const std::string_view text(static_cast<const char*>(p), n);
-  if (allBlank(text) || !needsEncoding(text, codePage)) return out.append(text);
-  bool first = true;
-  const bool folded = fold && n > 60 && inPieces(text, codePage, true, 72, [&](const DataBuffer& piece) {
-                        if (!first) out.append("\r\n ");
-                        first = false;
-                        encodeBEncodedWord(piece.getData(), piece.getSize(), charset, out);
-                      });
-  return folded || encodeBEncodedWord(p, n, charset, out);
+  constexpr size_t kCharactersInAWord = 18;
+  const HeaderValue value(p, n, codePage, charset);
+  if (!needsEncoding(value.text, value.codePage)) return out.append(value.text);
+  return writeWords(value, fold, CodePage::utf32le, 4 * kCharactersInAWord, out, [&](std::string_view word) {
+    return encodeBEncodedWord(word.data(), word.size(), value.charset, out);
+  });
 }
 
 bool ContentCoding::encodeQEncodedWordsFolded(const void* p, size_t n, bool fold, int32_t codePage, const char* charset,
                                               StringBuffer& out) const {
-  if (!p || n == 0) return true;
-  if (codePage == 0 || !charset) {
-    codePage = int32_t(CodePage::utf8);
-    charset = "utf-8";
-  }
-  const std::string_view text(static_cast<const char*>(p), n);
-  if (allBlank(text)) return out.append(text);
-  bool first = true;
-  const bool folded = fold && n > 60 && inPieces(text, codePage, false, 100, [&](const DataBuffer& piece) {
-                        if (!first) out.append("\r\n ");
-                        first = false;
-                        encodeQEncodedWords(piece.getData(), piece.getSize(), charset, out);
-                      });
-  return folded || encodeQEncodedWords(p, n, charset, out);
+  constexpr size_t kUnitsInAWord = 50;
+  const HeaderValue value(p, n, codePage, charset);
+  if (allBlank(value.text)) return out.append(value.text);
+  return writeWords(value, fold, CodePage::utf16le, 2 * kUnitsInAWord, out, [&](std::string_view word) {
+    return encodeQEncodedWords(word.data(), word.size(), value.charset, out);
+  });
 }
 
 namespace {
@@ -142,6 +141,7 @@ void readEncodedWords(std::string_view text, Plain plain, Word word) {
   for (bool behindWord = false;; behindWord = true) {
     const size_t start = text.find("=?");
     const std::string_view before = text.substr(0, start);
+    // The line end between two words belongs to the folding, not to the text.
     const bool folded =
         behindWord && start != std::string_view::npos && std::all_of(before.begin(), before.end(), isTextSpace);
     if (!allBlank(before) && !folded) plain(before);

@@ -4,6 +4,7 @@
 
 #include "core/appender.h"
 #include "core/data_buffer.h"
+#include "text/encoding_convert.h"
 #include "text/utf.h"
 
 namespace tolvane {
@@ -41,6 +42,26 @@ struct CaseTable {
 constexpr CaseTable kToLower(kLowerPairs), kToUpper(kUpperPairs);
 
 }  // namespace
+
+std::string_view byteOrderMarkOf(uint32_t codePage) {
+  using namespace std::string_view_literals;
+  switch (codePage) {
+    case CodePage::utf8:
+      return "\xEF\xBB\xBF";
+    case CodePage::utf16le:
+      return "\xFF\xFE";
+    case CodePage::utf16be:
+      return "\xFE\xFF";
+    case CodePage::utf32le:
+    case CodePage::utf32leAlias:
+      return "\xFF\xFE\0\0"sv;
+    case CodePage::utf32be:
+    case CodePage::utf32beAlias:
+      return "\0\0\xFE\xFF"sv;
+    default:
+      return {};
+  }
+}
 
 bool hasUtf8Bom(const void* data, size_t size) {
   return data && size >= 3 && std::memcmp(data, "\xEF\xBB\xBF", 3) == 0;

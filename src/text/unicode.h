@@ -3,11 +3,13 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace tolvane {
 
 class DataBuffer;
 
+std::string_view byteOrderMarkOf(uint32_t codePage);  // empty but for UTF-8, UTF-16 and UTF-32
 bool hasUtf8Bom(const void* data, size_t size);
 
 // Checks the structure of UTF-8 in the first `budget` bytes (0: 131072) behind a byte-order mark. Overlong forms and

@@ -72,6 +72,10 @@ TEST(EncodedWords, Folding) {
       EXPECT_EQ(decodeWords(std::string(header.view())), text);
     }
   }
+  StringBuffer aboutPdf;  // conversions leave alone what begins like this
+  text.insert(0, "%PDF-1.4 ");
+  coding.encodeBEncodedWordsFolded(text.data(), text.size(), true, 65001, "utf-8", aboutPdf, log);
+  EXPECT_EQ(decodeWords(std::string(aboutPdf.view())), text);
   const struct {
     std::string text;
     int codePage;
