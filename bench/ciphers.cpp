@@ -1,4 +1,6 @@
 // Ciphers beside OpenSSL: long runs under one key, and whole authenticated messages as a connection sends them.
+#include <string>
+
 #include "bench.h"
 #include "core/log_base.h"
 #include "crypto/cipher/factory.h"
@@ -26,7 +28,9 @@ static const uint8_t kKey[64] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 
 static uint8_t iv[16], data[1 << 16], other[1 << 16];
 static LogNull noLog;
 
-static void run(const char* name, int id, uint32_t mode, int keyBytes, bool encrypting) {
+constexpr int kRunSize = 16384;
+
+static void compareRuns(const std::string& label, int id, uint32_t mode, int keyBytes, bool encrypting, auto theirs) {
   const auto cipher = createNewCrypt(id);
   _qxSymSettings settings;
   settings.m_cipherMode = mode;
@@ -37,20 +41,31 @@ static void run(const char* name, int id, uint32_t mode, int keyBytes, bool encr
   _qxCryptContext context;
   cipher->initCrypt(encrypting, settings, &context, noLog);
   context.loadInitialIv(cipher->m_blockSize, settings);
-  EVP_CIPHER_CTX* theirs = ctxNew();
-  cipherInit(theirs, cipherFetch(nullptr, name, nullptr), nullptr, kKey, iv, encrypting);
-  setPadding(theirs, 0);
-  char label[64];
-  snprintf(label, sizeof label, "%s%s / OpenSSL", name, encrypting ? "" : ", back");
-  constexpr int size = 16384;
-  int n;
+  const auto crypt = encrypting ? &_qxCrypt::encryptBytes : &_qxCrypt::decryptBytes;
   bench::compare(
-      label, size,
-      [&] {
-        encrypting ? cipher->encryptBytes(&context, settings, data, size, data, noLog)
-                   : cipher->decryptBytes(&context, settings, data, size, data, noLog);
-      },
-      [&] { cipherUpdate(theirs, other, &n, other, size); });
+      label.c_str(), kRunSize, [&] { (*cipher.*crypt)(&context, settings, data, kRunSize, data, noLog); }, theirs);
+}
+
+static void run(const std::string& name, int id, uint32_t mode, int keyBytes, bool encrypting) {
+  EVP_CIPHER_CTX* theirs = ctxNew();
+  cipherInit(theirs, cipherFetch(nullptr, name.c_str(), nullptr), nullptr, kKey, iv, encrypting);
+  setPadding(theirs, 0);
+  int n;
+  compareRuns(name + (encrypting ? "" : ", back") + " / OpenSSL", id, mode, keyBytes, encrypting,
+              [&] { cipherUpdate(theirs, other, &n, other, kRunSize); });
+}
+
+// OpenSSL has no Twofish.
+static void twofish() {
+  constexpr char kGcrypt[] = "libgcrypt.so.20";
+  constexpr int kTwofish = 10, kCbc = 3;
+  void* theirs;
+  bench::peer<const char*(const char*)>(kGcrypt, "gcry_check_version")(nullptr);
+  bench::peer<int(void**, int, int, unsigned)>(kGcrypt, "gcry_cipher_open")(&theirs, kTwofish, kCbc, 0);
+  bench::peer<int(void*, const void*, size_t)>(kGcrypt, "gcry_cipher_setkey")(theirs, kKey, 32);
+  const auto encrypt = bench::peer<int(void*, void*, size_t, const void*, size_t)>(kGcrypt, "gcry_cipher_encrypt");
+  compareRuns("Twofish-CBC / libgcrypt", kCipherTwofish, kModeCbc, 32, true,
+              [&] { encrypt(theirs, other, kRunSize, nullptr, 0); });
 }
 
 // A message with 13 bytes of additional data, as TLS has them, and a new IV for each.
@@ -115,5 +130,5 @@ int main() {
   run("BF-CBC", kCipherBlowfish, kModeCbc, 16, true);
   run("RC2-CBC", kCipherRc2, kModeCbc, 16, true);
   run("RC4", kCipherArc4, kModeCbc, 16, true);
-  return 0;
+  twofish();
 }

@@ -45,14 +45,15 @@ void compareSignatures(const std::string& name, void* key, auto ourSign, auto ou
   void *signer = newContext(key, "EVP_PKEY_sign_init"), *verifier = newContext(key, "EVP_PKEY_verify_init");
   const auto sign = function<int(void*, uint8_t*, size_t*, const uint8_t*, size_t)>("EVP_PKEY_sign");
   const auto verify = function<int(void*, const uint8_t*, size_t, const uint8_t*, size_t)>("EVP_PKEY_verify");
-  // Some nonces are thrown away: only many signatures together show the real time.
+  // Some nonces are thrown away: only many signatures together show the real time, and the best of many turns would
+  // be a lucky one.
   const auto many = [](auto one) {
     return [one] {
-      for (int i = 0; i < 100; ++i) one();
+      for (int i = 0; i < 500; ++i) one();
     };
   };
-  bench::compare((name + " 100 signatures / OpenSSL").c_str(), 0, many(ourSign),
-                 many([&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); }), 5);
+  bench::compare((name + " 500 signatures / OpenSSL").c_str(), 0, many(ourSign),
+                 many([&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); }), 3);
   bench::compare((name + " check / OpenSSL").c_str(), 0, ourCheck,
                  [&] { verify(verifier, theirs, size, hash, sizeof hash); });
 }

@@ -49,7 +49,7 @@ static void measure(const char* note) {
         name(" check").c_str(), 0,
         [&] { Rsa2::verifySslSig(signature.getData(), signature.getSize(), data, sizeof data, verified, key, log); },
         [&] { verify(verifier, theirs, size, data, sizeof data); });
-    if (bits > 2048) continue;
+    if (bits > 2048 || *note) continue;
     // The search for primes takes a random time, so that the best of several turns would mean nothing.
     bench::compare(
         name(" 20 keys").c_str(), 0,
