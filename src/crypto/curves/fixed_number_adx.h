@@ -1,5 +1,6 @@
 // Products of four and six limbs for processors with mulx, adcx and adox, which keep two chains of carries going at
-// once. Constant time; any thread, after hasTwoCarryChains() said yes.
+// once. Constant time; any thread, after hasTwoCarryChains() said yes. The assembly is volatile, or the compiler would
+// be free to run it ahead of that question.
 #pragma once
 #include "core/cpu.h"
 #include "crypto/curves/fixed_number.h"
@@ -14,33 +15,33 @@ inline bool hasTwoCarryChains() { return cpuHas(kCpuBmi2 | kCpuAdx); }
 // sum += a * factor. The result is the limb above.
 [[gnu::always_inline]] inline Limb addRow(FixedNumber<4>& sum, const FixedNumber<4>& a, Limb factor) {
   Limb top, low, high;
-  __asm__("xorl %k[top], %k[top]\n\t"                   //
-          TOLVANE_ADD_PRODUCT("%[a0]", "%0", "%1")      //
-          TOLVANE_ADD_PRODUCT("%[a1]", "%1", "%2")      //
-          TOLVANE_ADD_PRODUCT("%[a2]", "%2", "%3")      //
-          TOLVANE_ADD_PRODUCT("%[a3]", "%3", "%[top]")  //
-          "adcq $0, %[top]"
-          : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]),
-            "+&r"(sum[3]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
-          : [a0] "rm"(a[0]), [a1] "rm"(a[1]), [a2] "rm"(a[2]), [a3] "rm"(a[3]), "d"(factor)
-          : "cc");
+  __asm__ volatile("xorl %k[top], %k[top]\n\t"                   //
+                   TOLVANE_ADD_PRODUCT("%[a0]", "%0", "%1")      //
+                   TOLVANE_ADD_PRODUCT("%[a1]", "%1", "%2")      //
+                   TOLVANE_ADD_PRODUCT("%[a2]", "%2", "%3")      //
+                   TOLVANE_ADD_PRODUCT("%[a3]", "%3", "%[top]")  //
+                   "adcq $0, %[top]"
+                   : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]),
+                     "+&r"(sum[3]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
+                   : [a0] "rm"(a[0]), [a1] "rm"(a[1]), [a2] "rm"(a[2]), [a3] "rm"(a[3]), "d"(factor)
+                   : "cc");
   return top;
 }
 
 [[gnu::always_inline]] inline Limb addRow(FixedNumber<6>& sum, const FixedNumber<6>& a, Limb factor) {
   Limb top, low, high;
-  __asm__("xorl %k[top], %k[top]\n\t"                      //
-          TOLVANE_ADD_PRODUCT("(%[a])", "%0", "%1")        //
-          TOLVANE_ADD_PRODUCT("8(%[a])", "%1", "%2")       //
-          TOLVANE_ADD_PRODUCT("16(%[a])", "%2", "%3")      //
-          TOLVANE_ADD_PRODUCT("24(%[a])", "%3", "%4")      //
-          TOLVANE_ADD_PRODUCT("32(%[a])", "%4", "%5")      //
-          TOLVANE_ADD_PRODUCT("40(%[a])", "%5", "%[top]")  //
-          "adcq $0, %[top]"
-          : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]), "+&r"(sum[3]), "+&r"(sum[4]),
-            "+&r"(sum[5]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
-          : [a] "r"(&a), "m"(a), "d"(factor)
-          : "cc");
+  __asm__ volatile("xorl %k[top], %k[top]\n\t"                      //
+                   TOLVANE_ADD_PRODUCT("(%[a])", "%0", "%1")        //
+                   TOLVANE_ADD_PRODUCT("8(%[a])", "%1", "%2")       //
+                   TOLVANE_ADD_PRODUCT("16(%[a])", "%2", "%3")      //
+                   TOLVANE_ADD_PRODUCT("24(%[a])", "%3", "%4")      //
+                   TOLVANE_ADD_PRODUCT("32(%[a])", "%4", "%5")      //
+                   TOLVANE_ADD_PRODUCT("40(%[a])", "%5", "%[top]")  //
+                   "adcq $0, %[top]"
+                   : "+&r"(sum[0]), "+&r"(sum[1]), "+&r"(sum[2]), "+&r"(sum[3]), "+&r"(sum[4]),
+                     "+&r"(sum[5]), [top] "=&r"(top), [low] "=&r"(low), [high] "=&r"(high)
+                   : [a] "r"(&a), "m"(a), "d"(factor)
+                   : "cc");
   return top;
 }
 #undef TOLVANE_ADD_PRODUCT
@@ -64,7 +65,7 @@ template <int N>
 [[gnu::always_inline]] inline WideProduct<4> square(const FixedNumber<4>& a) {
   WideProduct<4> r;
   Limb t, u;
-  __asm__(
+  __asm__ volatile(
       // The products of two different limbs ...
       "movq (%[a]), %%rdx\n\t"
       "mulx 8(%[a]), %1, %2\n\t"
@@ -100,7 +101,7 @@ template <int N>
 // One step of Montgomery's reduction for a modulus of top * 2^192 + 2^96 - 1, as P-256 has.
 [[gnu::always_inline]] inline void reduceSparse(FixedNumber<4>& sum, const Limb& top) {
   Limb low, high;
-  __asm__(
+  __asm__ volatile(
       "mulx %[top], %[low], %[high]\n\t"
       "addq %[up], %0\n\tadcq %[down], %1\n\tadcq %[low], %2\n\tadcq $0, %[high]"
       : "+&r"(sum[1]), "+&r"(sum[2]), "+&r"(sum[3]), [low] "=&r"(low), [high] "=&r"(high)
