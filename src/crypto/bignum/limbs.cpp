@@ -73,16 +73,6 @@ Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n) { ADD_OR_SUBTRACT("sbb
 #undef ADD_OR_SUBTRACT
 // clang-format on
 
-Limb shiftLeft1(Limb* r, const Limb* a, size_t n) {
-  Limb carry = 0;
-  for (size_t i = 0; i < n; ++i) {
-    const Limb limb = a[i];
-    r[i] = limb << 1 | carry;
-    carry = limb >> 63;
-  }
-  return carry;
-}
-
 Limb mulAdd(Limb* r, const Limb* a, size_t n, Limb b) {
   Limb carry = 0;
   for (size_t i = 0; i < n; ++i) {

@@ -14,8 +14,6 @@ namespace limbs {
 
 constexpr size_t kMaxLimbs = 16384 / 64;  // the largest modulus that any key may have
 
-inline constexpr size_t countFor(size_t bits) { return (bits + 63) / 64; }
-
 // Masks: all ones for yes, 0 for no. The empty assembly keeps the compiler from making branches of them.
 inline Limb maskIf(Limb bit) {  // bit is 0 or 1
   Limb mask = 0 - bit;
@@ -41,7 +39,6 @@ Limb maskIfBelow(const Limb* a, const Limb* b, size_t n);  // a < b
 
 Limb add(Limb* r, const Limb* a, const Limb* b, size_t n);              // the carry
 Limb sub(Limb* r, const Limb* a, const Limb* b, size_t n);              // the borrow
-Limb shiftLeft1(Limb* r, const Limb* a, size_t n);                      // the bit shifted out
 void mul(Limb* r, const Limb* a, size_t an, const Limb* b, size_t bn);  // r has an + bn limbs and is neither input
 Limb mulAdd(Limb* r, const Limb* a, size_t n, Limb b);                  // r += a * b, the carry limb
 Limb mulSub(Limb* r, const Limb* a, size_t n, Limb b);                  // r -= a * b, the borrow limb

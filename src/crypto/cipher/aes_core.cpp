@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <array>
+#include <bit>
 #include <utility>
 
 #include "crypto/cipher/aes_x86.h"
@@ -131,8 +132,6 @@ static void inverseSubBytes(Planes& x) {
   linear<field::kFromPairs>(x);
 }
 
-static inline uint64_t rotate(uint64_t x, int n) { return x >> n | x << (64 - n); }
-
 // Row r moves by r columns, which are four bits each.
 template <int direction>
 static inline void shiftRows(Planes& x) {
@@ -150,14 +149,14 @@ static inline void doubled(const Planes& x, Planes& y) {
 
 static inline void mixColumns(Planes& x) {
   Planes sum, twice;
-  for (int i = 0; i < 8; ++i) sum[i] = x[i] ^ rotate(x[i], 16);
+  for (int i = 0; i < 8; ++i) sum[i] = x[i] ^ std::rotr(x[i], 16);
   doubled(sum, twice);
-  for (int i = 0; i < 8; ++i) x[i] = twice[i] ^ rotate(x[i], 16) ^ rotate(sum[i], 32);
+  for (int i = 0; i < 8; ++i) x[i] = twice[i] ^ std::rotr(x[i], 16) ^ std::rotr(sum[i], 32);
 }
 
 static inline void inverseMixColumns(Planes& x) {
   Planes sum, twice, four;
-  for (int i = 0; i < 8; ++i) sum[i] = x[i] ^ rotate(x[i], 32);
+  for (int i = 0; i < 8; ++i) sum[i] = x[i] ^ std::rotr(x[i], 32);
   doubled(sum, twice);
   doubled(twice, four);
   for (int i = 0; i < 8; ++i) x[i] ^= four[i];

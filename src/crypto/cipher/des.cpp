@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <array>
+#include <bit>
 
 #include "core/log_base.h"
 
@@ -52,10 +53,8 @@ static constexpr std::array<Box, 8> kBox = makeBoxes();
 
 // --- Rounds ---------------------------------------------------------------------------------------------------------
 
-static inline uint32_t rotateLeft(uint32_t x, int n) { return x << n | x >> (32 - n); }
-
 static inline uint32_t round(uint32_t half, const _qxCryptDes::RoundKey& key) {
-  const uint32_t a = half ^ key.even, b = rotateLeft(half, 28) ^ key.odd;
+  const uint32_t a = half ^ key.even, b = std::rotl(half, 28) ^ key.odd;
   // The boxes fill different bits, so that sums are as good as xor. They keep the compiler from making one long chain.
   return ((kBox[7][a & 63] ^ kBox[5][a >> 8 & 63]) + (kBox[3][a >> 16 & 63] ^ kBox[1][a >> 24 & 63])) ^
          ((kBox[6][b & 63] ^ kBox[4][b >> 8 & 63]) + (kBox[2][b >> 16 & 63] ^ kBox[0][b >> 24 & 63]));
@@ -74,7 +73,7 @@ void _qxCryptDes::run(const RoundKey* key, const uint8_t* in, uint8_t* out) cons
   exchange(right, left, 2, 0x33333333);
   exchange(right, left, 8, 0x00FF00FF);
   exchange(left, right, 1, 0x55555555);
-  left = rotateLeft(left, 1), right = rotateLeft(right, 1);
+  left = std::rotl(left, 1), right = std::rotl(right, 1);
   for (int pass = 0; pass < m_passes; ++pass) {
     for (int i = 0; i < 8; ++i, key += 2) {
       left ^= round(right, key[0]);
@@ -82,7 +81,7 @@ void _qxCryptDes::run(const RoundKey* key, const uint8_t* in, uint8_t* out) cons
     }
     std::swap(left, right);
   }
-  left = rotateLeft(left, 31), right = rotateLeft(right, 31);
+  left = std::rotl(left, 31), right = std::rotl(right, 31);
   exchange(left, right, 1, 0x55555555);  // and its inverse
   exchange(right, left, 8, 0x00FF00FF);
   exchange(right, left, 2, 0x33333333);

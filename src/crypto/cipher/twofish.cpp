@@ -3,8 +3,10 @@
 #include <string.h>
 
 #include <array>
+#include <bit>
 
-#include "core/log_base.h"
+#include "core/refuse.h"
+#include "crypto/block16.h"
 
 namespace tolvane {
 
@@ -69,16 +71,10 @@ static uint32_t h(uint8_t x, const uint32_t* words, int n) {
   return r;
 }
 
-static inline uint32_t left(uint32_t x, int n) { return x << n | x >> (32 - n); }
-static inline uint32_t right(uint32_t x, int n) { return x >> n | x << (32 - n); }
-
 bool _qxCryptTwofish::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* context, LogBase& log) {
   const LogContextExitor scope(log, "initCrypt_twofish");
   const int n = settings.setKeyLength(settings.m_keyLength, kCipherTwofish) / 64;
-  if (settings.m_secretKey.getSize() < uint32_t(8 * n)) {
-    log.LogError("Not enough key material for twofish.");
-    return false;
-  }
+  if (settings.m_secretKey.getSize() < uint32_t(8 * n)) return refuse("Not enough key material for twofish.", log);
   uint8_t key[32];
   settings.copyKey(key, size_t(8 * n));
   uint32_t even[4], odd[4], boxKey[4];
@@ -95,9 +91,9 @@ bool _qxCryptTwofish::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext*
     boxKey[n - 1 - i] = word;
   }
   for (int i = 0; i < 20; ++i) {
-    const uint32_t a = h(uint8_t(2 * i), even, n), b = left(h(uint8_t(2 * i + 1), odd, n), 8);
+    const uint32_t a = h(uint8_t(2 * i), even, n), b = std::rotl(h(uint8_t(2 * i + 1), odd, n), 8);
     m_keys[2 * i] = a + b;
-    m_keys[2 * i + 1] = left(a + 2 * b, 9);
+    m_keys[2 * i + 1] = std::rotl(a + 2 * b, 9);
   }
   for (size_t i = 0; i < 4; ++i)
     for (uint32_t x = 0; x < 256; ++x) m_boxes[i][x] = throughPlace(i, uint8_t(x), boxKey, n);
@@ -116,20 +112,23 @@ _qxCryptTwofish::~_qxCryptTwofish() {
 
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
+static void storeWords(uint8_t* out, uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+  storeBlock(out, Block16{uint64_t{b} << 32 | a, uint64_t{d} << 32 | c});
+}
+
 void _qxCryptTwofish::encryptOne(const uint8_t* in, uint8_t* out) const {
   uint32_t r[4];
   memcpy(r, in, 16);
   uint32_t a = r[0] ^ m_keys[0], b = r[1] ^ m_keys[1], c = r[2] ^ m_keys[2], d = r[3] ^ m_keys[3];
   for (const uint32_t* k = m_keys + 8; k != m_keys + 40; k += 4) {
-    uint32_t x = g(a), y = g(left(b, 8));
-    c = right(c ^ (x + y + k[0]), 1);
-    d = left(d, 1) ^ (x + 2 * y + k[1]);
-    x = g(c), y = g(left(d, 8));
-    a = right(a ^ (x + y + k[2]), 1);
-    b = left(b, 1) ^ (x + 2 * y + k[3]);
+    uint32_t x = g(a), y = g(std::rotl(b, 8));
+    c = std::rotr(c ^ (x + y + k[0]), 1);
+    d = std::rotl(d, 1) ^ (x + 2 * y + k[1]);
+    x = g(c), y = g(std::rotl(d, 8));
+    a = std::rotr(a ^ (x + y + k[2]), 1);
+    b = std::rotl(b, 1) ^ (x + 2 * y + k[3]);
   }
-  writeHalves(true, c ^ m_keys[4], d ^ m_keys[5], out);
-  writeHalves(true, a ^ m_keys[6], b ^ m_keys[7], out + 8);
+  storeWords(out, c ^ m_keys[4], d ^ m_keys[5], a ^ m_keys[6], b ^ m_keys[7]);
 }
 
 void _qxCryptTwofish::decryptOne(const uint8_t* in, uint8_t* out) const {
@@ -137,15 +136,14 @@ void _qxCryptTwofish::decryptOne(const uint8_t* in, uint8_t* out) const {
   memcpy(r, in, 16);
   uint32_t c = r[0] ^ m_keys[4], d = r[1] ^ m_keys[5], a = r[2] ^ m_keys[6], b = r[3] ^ m_keys[7];
   for (const uint32_t* k = m_keys + 36; k != m_keys + 4; k -= 4) {
-    uint32_t x = g(c), y = g(left(d, 8));
-    a = left(a, 1) ^ (x + y + k[2]);
-    b = right(b ^ (x + 2 * y + k[3]), 1);
-    x = g(a), y = g(left(b, 8));
-    c = left(c, 1) ^ (x + y + k[0]);
-    d = right(d ^ (x + 2 * y + k[1]), 1);
+    uint32_t x = g(c), y = g(std::rotl(d, 8));
+    a = std::rotl(a, 1) ^ (x + y + k[2]);
+    b = std::rotr(b ^ (x + 2 * y + k[3]), 1);
+    x = g(a), y = g(std::rotl(b, 8));
+    c = std::rotl(c, 1) ^ (x + y + k[0]);
+    d = std::rotr(d ^ (x + 2 * y + k[1]), 1);
   }
-  writeHalves(true, a ^ m_keys[0], b ^ m_keys[1], out);
-  writeHalves(true, c ^ m_keys[2], d ^ m_keys[3], out + 8);
+  storeWords(out, a ^ m_keys[0], b ^ m_keys[1], c ^ m_keys[2], d ^ m_keys[3]);
 }
 
 }  // namespace tolvane

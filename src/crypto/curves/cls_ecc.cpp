@@ -1,8 +1,8 @@
 #include "crypto/curves/cls_ecc.h"
 
 #include <new>
-#include <utility>
 
+#include "core/ref.h"
 #include "core/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
@@ -22,10 +22,8 @@ static _qxPrng* seededGenerator(ClsPrng* prng, LogBase& log) {
 
 static ClsPrivateKey* newPrivateKey(const _qxEccKey& key, LogBase& log) {
   SecretBytes der;
-  PublicObjectOwner<ClsPrivateKey> result;
-  result.m_obj = ClsPrivateKey::createNew();
-  if (!result.m_obj || !key.toEccPkcs1PrivateKeyDer(der, log) || !result.m_obj->loadAnyDer(der, log)) return nullptr;
-  return std::exchange(result.m_obj, nullptr);
+  auto result = Ref<ClsPrivateKey>::adopt(ClsPrivateKey::createNew());
+  return result && key.toEccPkcs1PrivateKeyDer(der, log) && result->loadAnyDer(der, log) ? result.release() : nullptr;
 }
 
 static bool copyKey(ClsPrivateKey* key, _qxPublicKey& out, LogBase& log) {

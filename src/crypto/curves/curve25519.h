@@ -13,6 +13,7 @@ void x25519PublicKey(const uint8_t privateKey[32], uint8_t publicKey[32]);
 // False for a peer's value of small order, which would give a secret that everybody knows.
 bool x25519SharedSecret(const uint8_t privateKey[32], const uint8_t peerPublicKey[32], uint8_t secret[32]);
 
+inline constexpr size_t kEd25519KeyBytes = 32;  // of the seed, and of the public key
 void ed25519PublicKey(const uint8_t seed[32], uint8_t publicKey[32]);
 // The private key is the seed followed by its own public key.
 bool ed25519Sign(const void* message, size_t messageLen, const uint8_t privateKey[64], uint8_t signature[64]);

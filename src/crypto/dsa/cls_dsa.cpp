@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/refuse.h"
+#include "crypto/cipher/cipher.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/secret.h"
 #include "text/cls_encode.h"
@@ -248,9 +249,9 @@ bool ClsDsa::ToPem(XString& out) {
 
 bool ClsDsa::ToEncryptedPem(const XString& password, XString& out) {
   MethodFrame frame(*this, "ToEncryptedPem");
-  constexpr int kTripleDes = 7, kKeyBits = 192, kIvLength = 8;
+  constexpr int kKeyBits = 192, kIvLength = 8;
   return frame.done(
-      m_key.toPrivateKeyEncryptedPem(true, password, kTripleDes, kKeyBits, kIvLength, emptied(out), frame.log));
+      m_key.toPrivateKeyEncryptedPem(true, password, kCipherDes, kKeyBits, kIvLength, emptied(out), frame.log));
 }
 
 bool ClsDsa::ToPublicDer(DataBuffer& out) {

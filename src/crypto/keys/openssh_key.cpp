@@ -13,7 +13,6 @@ namespace {
 constexpr std::string_view kMagic = "openssh-key-v1";  // and a zero byte
 constexpr uint32_t kMostRounds = 10'000;               // about a minute
 constexpr uint32_t kKeyBytes = 32, kIvBytes = 16;
-constexpr size_t kEd25519KeyBytes = 32;
 
 // Which fields follow the name of the type, and which of them make the private blob, in its order.
 struct Layout {

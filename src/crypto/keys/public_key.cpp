@@ -8,8 +8,6 @@
 
 namespace tolvane {
 
-static constexpr size_t kEd25519KeyBytes = 32;
-
 _qxPublicKey* _qxPublicKey::createNew() { return new (std::nothrow) _qxPublicKey; }
 
 void _qxPublicKey::clear() {

@@ -10,8 +10,6 @@
 namespace tolvane {
 namespace {
 
-constexpr size_t kEd25519KeyBytes = 32;
-
 // A blob, read from its start.
 class Fields {
  public:

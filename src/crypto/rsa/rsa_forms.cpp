@@ -10,6 +10,7 @@ namespace tolvane {
 
 // A key blob of the Windows CryptoAPI: a header, then all numbers in little-endian order.
 bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
+  static constexpr char kCutShort[] = "The .snk file ends before the numbers of a private key do.";
   out.clear();
   if (path.endsWithUtf8(".pem", true)) return refuse("This is a PEM file, not a .snk file.", log);
   SecretBytes file;
@@ -17,17 +18,14 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
   uint32_t position = 8, magic, bits, exponent;
   if (!file.parseUint32(position, false, magic)) return refuse("failed to get magic", log);
   if (magic != 0x52534131 && magic != 0x52534132) position = 24;  // neither RSA1 nor RSA2: 12 bytes stand in front
-  if (!file.parseUint32(position, true, bits) || !file.parseUint32(position, true, exponent)) return false;
+  if (!file.parseUint32(position, true, bits) || !file.parseUint32(position, true, exponent))
+    return refuse(kCutShort, log);
 
   out.setSecureFlag(true);
   const auto appendElement = [&out](const char* tag, const DataBuffer& value) {
-    out.appendChar('<');
-    out.append(tag);
-    out.appendChar('>');
+    out.append3("<", tag, ">");
     out.appendBase64(value.getData(), value.getSize());
-    out.append("</");
-    out.append(tag);
-    out.appendChar('>');
+    out.append3("</", tag, ">");
   };
   const struct {
     const char* tag;
@@ -38,7 +36,7 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
     SecretBytes bytes;
     if (!file.parseBytes(position, bits / field.share, bytes)) {
       out.secureClear();
-      return false;
+      return refuse(kCutShort, log);
     }
     bytes.reverseBytes();
     appendElement(field.tag, bytes);
