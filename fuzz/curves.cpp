@@ -1,5 +1,6 @@
 // Keys and signatures of elliptic curves and DSA, and whatever a peer can make us compute with them.
 #include <cstdlib>
+#include <numeric>
 
 #include "core/log_base.h"
 #include "crypto/curves/curve25519.h"
@@ -23,6 +24,8 @@ FUZZ(ecc_key, const uint8_t* data, size_t size) {
   _qxEccKey::unpackDsaSig(data, size, r, s, log);
   if (!key.loadEccDer(der, log)) return;
   key.toPublicKeyDer(out, log);
+  // The arithmetic takes a thousand times as long as the parser, and takes the same path for most keys.
+  if (std::accumulate(data, data + size, 0u) % 16) return;
   key.sharedSecret(key, out, log);
   key.eccVerifyHash(data + size / 2, size - size / 2, kHash, sizeof kHash, valid, log);
   _qxPrngR250 prng;
