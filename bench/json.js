@@ -43,6 +43,9 @@ compare('UpdateString, new / one member', { calls, turns: 1 },
   times(calls, (i) => large.UpdateString(names[i], 'value')), times(calls, () => small.UpdateString('member', 'value')));
 compare('StringOf / one member', { calls, turns: 3 },
   times(calls, (i) => large.StringOf(names[i])), times(calls, () => small.StringOf('member')));
+const plain = Object.fromEntries(names.map((name) => [name, 'value']));
+compare('Delete, last / delete of a key', { calls, turns: 1 },
+  times(calls, (i) => large.Delete(names[calls - 1 - i])), times(calls, (i) => delete plain[names[calls - 1 - i]]));
 const array = new JsonArray();
 compare('AddStringAt, front / end', { calls, turns: 1 },
   times(calls, () => array.AddStringAt(0, 'value')), times(calls, () => array.AddStringAt(-1, 'value')));

@@ -174,8 +174,8 @@ int32_t JsonNode::indexOfMember(std::string_view storedName) {
   if (size() >= kMembersWorthAnIndex) {
     if (m_searches == kSearchesWorthAnIndex) {
       auto& index = extras().index;
-      if (!index) index = std::make_unique<JsonNameIndex>();
-      return index->find(*this, storedName);
+      if (!index) index = std::make_unique<JsonNameIndex>(*this);
+      return index->find(storedName);
     }
     ++m_searches;
   }
@@ -184,6 +184,8 @@ int32_t JsonNode::indexOfMember(std::string_view storedName) {
   }
   return -1;
 }
+
+JsonNameIndex* JsonNode::nameIndex() const { return m_extras ? m_extras->index.get() : nullptr; }
 
 void JsonNode::dropIndex() {
   m_searches = 0;
@@ -269,8 +271,11 @@ JsonValue& JsonNode::insertElement(int32_t index, const JsonItem& item) {
 
 bool JsonNode::rename(int32_t index, const JsonItem& name) {
   if (!has(index)) return false;
-  m_slots[index * 2].assign(name);
-  dropIndex();
+  const JsonValue newName(name);
+  JsonNameIndex* const names = nameIndex();
+  if (names) names->forget(index);
+  std::exchange(m_slots[index * 2], newName).release();
+  if (names) names->enter(index);
   return true;
 }
 
@@ -285,6 +290,7 @@ bool JsonNode::swap(int32_t first, int32_t second) {
 
 bool JsonNode::erase(int32_t index) {
   if (!has(index)) return false;
+  if (JsonNameIndex* const names = nameIndex()) names->erasing(index);
   const uint32_t width = slotsPerValue(), at = index * width;
   for (uint32_t i = at; i < at + width; ++i) m_slots[i].release();
   if (at < m_count / 2) {
@@ -296,7 +302,6 @@ bool JsonNode::erase(int32_t index) {
     m_roomAfter += width;
   }
   m_count -= width;
-  dropIndex();
   return true;
 }
 

@@ -14,6 +14,7 @@
 
 namespace tolvane {
 
+class JsonNameIndex;
 class JsonNode;
 struct JsonSource;
 
@@ -138,6 +139,7 @@ class JsonNode {
   void makeRoom(bool atFront);
   JsonValue* openGap(uint32_t index);
   void releaseSlots();
+  JsonNameIndex* nameIndex() const;  // null until it is worth making
   void dropIndex();
 
   JsonValue* m_slots = nullptr;  // of an object: name, value, name, value ...
@@ -149,7 +151,7 @@ class JsonNode {
   bool m_pristine : 1;
   bool m_parsed : 1 = false;  // lies in the blocks of a source
   bool m_ownsSlots : 1 = false;
-  uint8_t m_searches = 0;  // by name, since the order last changed
+  uint8_t m_searches = 0;  // by name, since the index was dropped
 };
 
 // What the handles on one tree share.

@@ -178,8 +178,9 @@ test('random edits of a wide object and an array agree with a model', () => {
   const array = load(`[${model.map(([, value]) => value)}]`, JsonArray);
   for (let step = 0; step < 3000; step++) {
     const [i, j, name] = [roll(model.length), roll(model.length), `m${roll(90)}`];
-    const at = [0, i, model.length][roll(3)];
-    const kind = model.length < 10 ? 0 : roll(5);
+    const keepsIndex = step % 1000 > 200; // long times of appending, deleting and renaming alone
+    const kind = model.length < 20 ? 0 : keepsIndex ? [0, 2, 4][roll(3)] : roll(5);
+    const at = keepsIndex && kind === 0 ? model.length : [0, i, model.length][roll(3)];
     if (kind <= 1) (model.splice(at, 0, [name, step]), json.AddIntAt(at, name, step), array.AddIntAt(at, step));
     if (kind === 2 || (kind === 1 && step % 8)) (model.splice(at, 1), json.DeleteAt(at), array.DeleteAt(at));
     if (kind === 3) (([model[i], model[j]] = [model[j], model[i]]), json.Swap(i, j), array.Swap(i, j));
@@ -311,6 +312,7 @@ test('depth and width cost neither stack nor more than linear time', () => {
   const [wide, count] = [new JsonObject(), 1e5];
   for (let i = 0; i < count; i++) wide.UpdateInt(`m${i}`, i);
   assert.deepEqual([wide.Size, wide.IntOf('m77777')], [count, 77777]);
-  for (let i = 0; i < count; i++) wide.Delete(`m${i}`);
+  for (let i = count; i-- > 0; ) wide.Rename(`m${i}`, `n${i}`);
+  for (let i = 0; i < count / 2; i++) wide.Delete(`n${i}`) && wide.Delete(`n${count - 1 - i}`);
   assert.equal(wide.Size, 0);
 });
