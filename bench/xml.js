@@ -34,8 +34,9 @@ const loops = {
   'GetChild2(i)': (list, n) => { for (let i = 0; i < n; i++) list.GetChild2(i) && list.GetParent2(); },
   'NextSibling2': (list) => { for (const at = list.FirstChild(); at.NextSibling2(); ); },
   'SearchForTag': (list) => { for (let at = list; at; at = list.SearchForTag(at, 'row')); },
-  'row[i] and its count': (list) => { for (let i = 0; i < list.NumChildrenHavingTag('row'); i++) list.GetChildContent(`row[${i}]`); },
-  'removing every other': (list) => { for (let i = 0; i < list.NumChildren; i++) list.RemoveChildByIndex(i); },
+  'row[i] and count': (list) => { for (let i = 0; i < list.NumChildrenHavingTag('row'); i++) list.GetChildContent(`row[${i}]`); },
+  'every other removed': (list) => { for (let i = 0; i < list.NumChildren; i++) list.RemoveChildByIndex(i); },
+  'a tag behind them': (list, n) => { for (let i = 0; i < n; i++) list.AddToChildContent('total', 1); },
 };
 for (const [name, loop] of Object.entries(loops)) {
   const over = (lists, n) => () => {

@@ -50,6 +50,24 @@ TEST(XmlTree, ChildrenAreFoundByPositionWhileTheyChange) {
   }
 }
 
+TEST(XmlTree, TheFirstChildWithATagIsFoundWhileTheyChange) {
+  const NodeRef root = TreeNode::createRoot("root");
+  std::minstd_rand random(1);
+  const auto anyTag = [&](const char* prefix) {
+    return std::string(random() % 2 ? prefix : "") + "t" + std::to_string(random() % 200);
+  };
+  for (int round = 0; round < 20000; ++round) {
+    const int32_t size = root->getNumChildren(), place = int32_t(random() % (size + 1));
+    if (place == size || size < 200) {
+      root->insertNewChild(random() % 2 ? place : size, anyTag("p:"));
+    } else {
+      random() % 2 ? root->getChild(place)->removeFromTree() : root->getChild(place)->setTag(anyTag("p:q:"));
+    }
+    for (const std::string& key : {anyTag("p:"), anyTag("*:"), anyTag("*:q:")})
+      ASSERT_EQ(root->findChildWithTag(key), root->findChild(withTag(key))) << key;
+  }
+}
+
 static XmlPtr load(std::string_view text) {
   LogNull log;
   XmlPtr xml(ClsXml::createNew());

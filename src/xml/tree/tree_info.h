@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "xml/tree/child_index.h"
+#include "xml/tree/child_lookup.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -37,7 +37,7 @@ class TreeInfo {
   TreeNode* m_root = nullptr;
   uint64_t m_refCount = 0;  // of all elements together
   const uint32_t m_serial;
-  std::unordered_map<const TreeNode*, std::vector<ChildIndex>> m_childIndexes;
+  std::unordered_map<const TreeNode*, ChildLookup> m_childLookups;
   std::unique_ptr<LevelWalk> m_lastSearch;  // stands on its result; dropped when the tree changes its shape
 };
 

@@ -5,7 +5,7 @@
 
 #include "core/number_text.h"
 #include "core/string_buffer.h"
-#include "xml/tree/child_index.h"
+#include "xml/tree/child_lookup.h"
 
 namespace tolvane {
 
@@ -15,19 +15,11 @@ void TreeNode::setTag(std::string_view tag) {
   XmlText valid;
   valid.assign(tag);
   valid.shrink(xml::keepNameBytes);
-  const std::span<ChildIndex> indexes = m_parent ? m_parent->childIndexes() : std::span<ChildIndex>();
-  for (ChildIndex& index : indexes) {
-    if (index.key() != ChildIndex::kAll) index.removing(*this);
-  }
+  ChildLookup* const lookup = m_parent ? m_parent->childLookup() : nullptr;
+  if (lookup) lookup->removing(*this, ChildLookup::Change::Tag);
   m_tag.clear();
   m_tag.swapOwned(valid);
-  for (ChildIndex& index : indexes) {
-    if (index.key() != ChildIndex::kAll) index.added(*this);
-  }
-}
-
-void TreeNode::prefixTagIfNotName() {
-  if (xml::cannotBeginName(*getTag())) setTag(std::string("A").append(getTag()));
+  if (lookup) lookup->added(*this, ChildLookup::Change::Tag);
 }
 
 bool TreeNode::copyDecodedContent(StringBuffer& out) const {

@@ -22,6 +22,7 @@
 namespace tolvane {
 
 class ChildIndex;
+class ChildLookup;
 class DataBuffer;
 class TreeInfo;
 
@@ -50,7 +51,6 @@ class TreeNode {
 
   const char* getTag() const { return m_tag.data(); }
   void setTag(std::string_view tag);  // without the bytes that no name may hold
-  void prefixTagIfNotName();          // "1a" becomes "A1a"
   bool tagEquals(std::string_view tag) const { return m_tag.view() == tag; }
 
   AttributeSet& attributes() { return m_attributes; }
@@ -147,8 +147,9 @@ class TreeNode {
   uint64_t referencesInSubtree() const;
   void changeDocument(TreeInfo& document, uint8_t lockNumber);  // of the subtree, with its references
   ChildIndex* childIndex(std::string_view key);                 // null for few children
-  std::span<ChildIndex> childIndexes();
-  void dropChildIndexes();
+  ChildLookup& makeChildLookup() const;
+  ChildLookup* childLookup() const;  // null until it is made
+  void dropChildLookup();
 
   TreeInfo* m_document;
   TreeNode* m_parent = nullptr;
@@ -162,7 +163,7 @@ class TreeNode {
   uint32_t m_slot;  // in its block of a NodeStore
   std::atomic<uint8_t> m_lockNumber;
   bool m_isCdata = false;
-  bool m_hasChildIndexes = false;
+  mutable bool m_hasChildLookup = false;
   bool m_keepsEndTag = false;  // it gave its children away in swapTree
 };
 

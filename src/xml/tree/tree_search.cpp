@@ -8,25 +8,21 @@ namespace tolvane {
 
 // ---- Children ----
 
-std::span<ChildIndex> TreeNode::childIndexes() {
-  if (!m_hasChildIndexes) return {};
-  return m_document->m_childIndexes.find(this)->second;
+ChildLookup& TreeNode::makeChildLookup() const {
+  ChildLookup& lookup = m_document->m_childLookups.try_emplace(this, *this).first->second;
+  m_hasChildLookup = true;
+  return lookup;
 }
 
-void TreeNode::dropChildIndexes() {
-  if (std::exchange(m_hasChildIndexes, false)) m_document->m_childIndexes.erase(this);
+ChildLookup* TreeNode::childLookup() const { return m_hasChildLookup ? &m_document->m_childLookups.at(this) : nullptr; }
+
+void TreeNode::dropChildLookup() {
+  if (std::exchange(m_hasChildLookup, false)) m_document->m_childLookups.erase(this);
 }
 
 ChildIndex* TreeNode::childIndex(std::string_view key) {
   constexpr int32_t kFewChildren = 32;
-  constexpr size_t kMostKeys = 8;
-  if (m_numChildren <= kFewChildren) return nullptr;
-  std::vector<ChildIndex>& indexes = m_document->m_childIndexes[this];
-  m_hasChildIndexes = true;
-  const auto known = std::ranges::find(indexes, key, &ChildIndex::key);
-  if (known != indexes.end()) return &*known;
-  if (indexes.size() == kMostKeys) indexes.erase(indexes.begin());
-  return &indexes.emplace_back(*this, key);
+  return m_numChildren <= kFewChildren ? nullptr : &makeChildLookup().indexFor(key);
 }
 
 TreeNode* TreeNode::getChild(int32_t index) {
@@ -35,7 +31,10 @@ TreeNode* TreeNode::getChild(int32_t index) {
   return findChild([&](const TreeNode&) { return index-- == 0; });
 }
 
-TreeNode* TreeNode::findChildWithTag(std::string_view key) const { return findChild(withTag(key)); }
+TreeNode* TreeNode::findChildWithTag(std::string_view key) const {
+  constexpr int32_t kQuicklyWalked = 128;
+  return m_numChildren <= kQuicklyWalked ? findChild(withTag(key)) : makeChildLookup().firstWithTag(key);
+}
 
 TreeNode* TreeNode::findChildWithContent(std::string_view text) const { return findChild(withContent(text)); }
 
@@ -45,7 +44,8 @@ TreeNode* TreeNode::findChildWithTagAndContent(std::string_view tag, std::string
 
 TreeNode* TreeNode::getNthChildWithTag(int32_t n, std::string_view key) {
   if (n < 0 || key == ChildIndex::kAll) return nullptr;
-  if (ChildIndex* index = n ? childIndex(key) : nullptr) return index->at(n);
+  if (n == 0) return findChildWithTag(key);
+  if (ChildIndex* index = childIndex(key)) return index->at(n);
   return findChild([&, name = NameKey(key)](const TreeNode& child) { return name.matches(child.getTag()) && !n--; });
 }
 

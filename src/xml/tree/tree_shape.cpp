@@ -31,7 +31,7 @@ void TreeNode::Delete::operator()(TreeNode* top) const {
       continue;
     }
     TreeNode* const next = node == top ? nullptr : node->m_next ? node->m_next : node->m_parent;
-    node->dropChildIndexes();
+    node->dropChildLookup();
     if (NodeStore* own = NodeStore::of(*node)) {
       node->~TreeNode();
       if (own != store && store) store->release(std::exchange(released, 0));
@@ -55,7 +55,7 @@ void TreeNode::linkBefore(TreeNode* next, TreeNode& child) {
   } else {
     linkLast(child);
   }
-  for (ChildIndex& childIndex : childIndexes()) childIndex.added(child);
+  if (ChildLookup* lookup = childLookup()) lookup->added(child, ChildLookup::Change::Place);
   m_keepsEndTag = false;
   m_document->m_lastSearch.reset();
 }
@@ -66,7 +66,7 @@ void TreeNode::unlink() {
     m_document->m_root = nullptr;
     return;
   }
-  for (ChildIndex& index : m_parent->childIndexes()) index.removing(*this);
+  if (ChildLookup* lookup = m_parent->childLookup()) lookup->removing(*this, ChildLookup::Change::Place);
   TreeNode*& first = m_parent->m_firstChild;
   (m_next ? m_next : first)->m_previous = m_previous;
   (this == first ? first : m_previous->m_next) = m_next;
@@ -84,7 +84,7 @@ void TreeNode::changeDocument(TreeInfo& document, uint8_t lockNumber) {
   TreeInfo& old = *m_document;
   if (&old == &document) return;
   for (TreeNode* node = this; node; node = node->nextInSubtree(*this)) {
-    node->dropChildIndexes();
+    node->dropChildLookup();
     node->m_document = &document;
     node->m_lockNumber.store(lockNumber, std::memory_order_relaxed);
     old.m_refCount -= node->m_refCount;
@@ -124,7 +124,7 @@ void TreeNode::removeFromTree() {
 
 void TreeNode::removeChildren(const Test& remove) {
   const NodeRef keep(this);  // the last reference on the document may lie below one of the children
-  dropChildIndexes();
+  dropChildLookup();
   for (TreeNode* next = m_firstChild; next;) {
     TreeNode* child = std::exchange(next, next->m_next);
     if (remove(*child)) child->removeFromTree();
@@ -136,7 +136,7 @@ void TreeNode::removeAllChildren() {
 }
 
 void TreeNode::reorderChildren(std::span<TreeNode* const> all) {
-  dropChildIndexes();
+  dropChildLookup();
   m_document->m_lastSearch.reset();
   m_firstChild = nullptr;
   m_numChildren = 0;
