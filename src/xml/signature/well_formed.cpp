@@ -14,15 +14,7 @@
 namespace tolvane::well_formed {
 namespace {
 
-bool isLocalName(std::string_view name) {
-  static constexpr auto kIsAllowed = [] {
-    std::array<bool, 256> table{};
-    for (size_t c = 0; c < table.size(); ++c) table[c] = xml::isNameByte(char(c)) && c != ':' && c != '!';
-    return table;
-  }();
-  return !name.empty() && !xml::cannotBeginName(name[0]) &&
-         std::ranges::all_of(name, [](char c) { return kIsAllowed[uint8_t(c)]; });
-}
+using xml::isLocalName;
 
 bool isQualifiedName(std::string_view name) {
   const std::string_view prefix = xmlPrefixOf(name);

@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <array>
 #include <new>
 
 #include "core/number_text.h"
@@ -113,6 +114,16 @@ size_t decode(char* text, size_t size, Reference (*referenceAt)(std::string_view
 }
 
 }  // namespace
+
+bool isLocalName(std::string_view name) {
+  static constexpr auto kIsAllowed = [] {
+    std::array<bool, 256> table{};
+    for (size_t c = 0; c < table.size(); ++c) table[c] = isNameByte(char(c)) && c != ':' && c != '!';
+    return table;
+  }();
+  return !name.empty() && !cannotBeginName(name[0]) &&
+         std::ranges::all_of(name, [](char c) { return kIsAllowed[uint8_t(c)]; });
+}
 
 size_t keepNameBytes(char* text, size_t size) {
   return size_t(std::remove_if(text, text + size, [](char c) { return !isNameByte(c); }) - text);

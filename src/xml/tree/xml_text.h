@@ -104,6 +104,7 @@ constexpr bool isNameByte(char c) {
   return isAsciiAlnum(c) || uint8_t(c) >= 0x80 || c == '!' || c == '-' || c == '.' || c == ':' || c == '_';
 }
 constexpr bool cannotBeginName(char c) { return isAsciiDigit(c) || c == '-' || c == '.'; }
+bool isLocalName(std::string_view name);        // what may stand on either side of a colon, to a strict reader
 size_t keepNameBytes(char* text, size_t size);  // returns the new size
 void lowerCaseAscii(std::string& text);
 

@@ -41,6 +41,16 @@ std::string barePrefix(const XString& prefix) {
   return std::string(text.starts_with("xmlns:") ? text.substr(6) : text);
 }
 
+// The tree would mend such a name or write it as it is, and readers refuse a whole packet for it.
+bool checkName(const XString& name, LogBase& log) {
+  const std::string_view text = name.view();
+  const size_t colon = text.find(':');
+  if (colon != text.npos && xml::isLocalName(text.substr(0, colon)) && xml::isLocalName(text.substr(colon + 1)))
+    return true;
+  log.LogDataX("invalidName", name);
+  return refuse("The name of a property must be a prefix, a colon and an XML name, such as dc:title.", log);
+}
+
 NodeRef rootOf(ClsXml* xml, LogBase& log) {
   if (!ClsBase::checkObjectArg(xml, log)) return {};
   const NodeRef start = xml->node();
@@ -92,6 +102,7 @@ class ClsXmp::Document {
   }
 
   TreeNode* findOrAddDescription(const XString& name) const {
+    if (!checkName(name, m_log)) return nullptr;
     if (!rdf()) return missing("Failed to find 1st child (1a)");
     const std::string prefix = prefixOf(name);
     if (TreeNode* const found = descriptionOf(prefix)) return found;
@@ -270,6 +281,7 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
   frame.log.LogDataX("structName", structName);
   frame.log.LogDataX("propName", propName);
   frame.log.LogDataX("propVal", value);
+  if (!checkName(propName, frame.log)) return false;
   const Document document(*this, xml);
   const std::string declaration = "xmlns:" + prefixOf(propName), uri = document.uriOf(prefixOf(propName));
   TreeNode* const description = uri.empty() ? nullptr : document.findOrAddDescription(structName);

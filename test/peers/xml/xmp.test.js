@@ -99,6 +99,19 @@ test('properties that stand as attributes, in a packet without x:xmpmeta', () =>
   assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 3 });
 });
 
+test('a malformed name of a property changes nothing', () => {
+  const xmp = new tolvane.Xmp();
+  const xml = xmp.NewXmp();
+  const before = xml.GetXml();
+  xmp.AddNsMapping('a b', 'urn:blank');
+  for (const name of ['dc', 'dc:', 'dc:a b', 'dc:1st', 'dc:a:b', 'dc:a!', 'dc:a><b', 'a b:c']) {
+    const added = [xmp.AddSimpleStr(xml, name, 'x'), xmp.AddArray(xml, 'bag', name, new tolvane.StringArray()),
+      xmp.AddStructProp(xml, name, 'dc:a', 'x'), xmp.AddStructProp(xml, 'dc:a', name, 'x')];
+    assert.deepStrictEqual([added, xml.GetXml()], [[false, false, false, false], before], name);
+  }
+  assert.match(xmp.LastErrorText, /invalidName: a b:c/);
+});
+
 test('what is no picture is refused with a reason', () => {
   const tiff = fs.readFileSync(dataFile('xmp/two-pages.tif'));
   for (const [bytes, type, reason] of [[tiff, 'png', /Unrecognized file type/], [tiff, 'jpg', /does not begin as a JPEG/],
