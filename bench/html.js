@@ -1,6 +1,5 @@
 'use strict';
-// Pages as XML and as text beside xmllint's HTML parser, and the conversion of a file beside iconv.
-const fs = require('node:fs');
+// Pages as XML and as text beside xmllint's HTML parser.
 const { tolvane, scratch, run, must } = require('../test/support');
 const { compare } = require('./bench');
 
@@ -15,12 +14,3 @@ const xmllint = () => run('xmllint', ['--html', '--xmlout', '--output', dir('the
 
 compare('HTML to XML / xmllint --html', size, () => must(new tolvane.HtmlToXml(), 'ConvertFile', page, dir('ours.xml')), xmllint);
 compare('HTML to text / xmllint --html', size, () => must(new tolvane.HtmlToText(), 'ToText', html), xmllint);
-
-const file = dir('text.txt', 'いろはにほへと 漢字 and some ASCII\n'.repeat(1000000));
-const charset = Object.assign(new tolvane.Charset(), { ToCharset: 'shift_jis' });
-compare(
-  'file to Shift_JIS / iconv',
-  { bytes: fs.statSync(file).size, turns: 3 },
-  () => must(charset, 'ConvertFile', file, dir('ours.txt')),
-  () => run('iconv', ['-f', 'utf-8', '-t', 'shift_jis', '-o', dir('theirs.txt'), file]),
-);

@@ -38,7 +38,7 @@ int main() {
         release(document);
       };
       const std::string name =
-          (isExclusive ? "exclusive, " : "inclusive, ") + std::to_string(text.size() / 1000) + " kB / libxml2";
+          (isExclusive ? "exclusive, " : "inclusive, ") + std::to_string(lines) + " items / libxml2";
       bench::compare(name.c_str(), double(text.size()), ours, theirs, lines > 100 ? 3 : 200);
     }
   }
