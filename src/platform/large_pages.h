@@ -14,4 +14,11 @@ constexpr size_t kWorthLargePages = 4 << 20;
 // block without copying it.
 void preferLargePagesForBlock(void* block, size_t size);
 
+// For a vector or a string.
+template <class List>
+void reserveLarge(List& list, size_t count) {
+  list.reserve(count);
+  preferLargePagesForBlock(list.data(), count * sizeof list[0]);
+}
+
 }  // namespace tolvane

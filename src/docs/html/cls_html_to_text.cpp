@@ -1,7 +1,8 @@
 #include "docs/html/cls_html_to_text.h"
 
 #include "core/refuse.h"
-#include "docs/html/cls_html_to_xml.h"
+#include "core/xstring.h"
+#include "docs/html/html_parse.h"
 
 namespace tolvane {
 
@@ -19,7 +20,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   const size_t first = input.find_first_not_of(" \t\r");
   StringBuffer page(first != input.npos && input[first] == '<' ? "" : "<html>");
   const bool isCopied = page.append(input);
-  ClsHtmlToXml::mendBareAnchors(page);
+  mendBareAnchors(page);
   out.clear();
 
   _qxHtmlParse parser;

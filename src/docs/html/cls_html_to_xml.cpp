@@ -62,8 +62,6 @@ void ClsHtmlToXml::put_Html(const XString& html) {
   mendBareAnchors(m_html.getUtf8Sb_rw());
 }
 
-void ClsHtmlToXml::mendBareAnchors(StringBuffer& html) { html.replaceAllNoCase("<a>", "</a>"); }
-
 int32_t ClsHtmlToXml::get_Nbsp() {
   CritSecExitor lock(this);
   return int32_t(m_parser.nbspHandling);

@@ -35,9 +35,6 @@ class ClsHtmlToXml : public ClsFileHelpers {
   bool ToXmlSb(ClsStringBuilder* out);
   bool ConvertFile(const XString& htmlPath, const XString& xmlPath);
 
-  // An anchor without attributes leads nowhere; it is mostly an end tag whose slash was forgotten.
-  static void mendBareAnchors(StringBuffer& html);
-
  private:
   bool setHtmlBytes(const DataBuffer& bytes, LogBase& log);
   bool parse(std::string_view html, HtmlTree& tree, LogBase& log) const;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/first_of.h"
+#include "core/string_buffer.h"
 #include "core/text_view.h"
 #include "platform/large_pages.h"
 
@@ -51,12 +52,6 @@ bool readsAsTag(std::string_view inside) {
   const std::string_view name(inside.begin(), std::ranges::find_if_not(inside, isAsciiAlnum));
   const std::string_view rest = trimmedView(inside.substr(name.size()));
   return !name.empty() && (rest.empty() || rest == "/" || rest.find('=') != rest.npos);
-}
-
-template <class List>
-void reserveLarge(List& list, size_t count) {
-  list.reserve(count);
-  preferLargePagesForBlock(list.data(), count * sizeof list[0]);
 }
 
 class TreeBuilder {
@@ -432,5 +427,7 @@ void _qxHtmlParse::dropTextFormattingTags(bool drop) {
     if (hasTrait(htmlClass, htmlTrait::kFormatting)) m_dropped[htmlClass] = drop;
   }
 }
+
+void mendBareAnchors(StringBuffer& html) { html.replaceAllNoCase("<a>", "</a>"); }
 
 }  // namespace tolvane

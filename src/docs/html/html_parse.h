@@ -34,4 +34,7 @@ class _qxHtmlParse {
   std::bitset<kCustomHtmlClass> m_dropped;
 };
 
+// An anchor without attributes leads nowhere; it is mostly an end tag whose slash was forgotten.
+void mendBareAnchors(StringBuffer& html);
+
 }  // namespace tolvane

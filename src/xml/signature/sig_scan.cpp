@@ -3,6 +3,7 @@
 #include <map>
 
 #include "core/refuse.h"
+#include "platform/large_pages.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/canon/xml_sax.h"
 #include "xml/signature/sig_algorithms.h"
@@ -174,8 +175,8 @@ class SigScan::Reader : public _qxXmlSax {
 SigScan::SigScan(std::string_view text, LogBase& log) : m_text(text) {
   // Enough for most texts. Growing would touch twice the memory, while what is reserved and not used costs nothing.
   constexpr size_t kUsualElementSize = 32;
-  m_elements.reserve(text.size() / kUsualElementSize);
-  m_ids.reserve(text.size() / kUsualElementSize);
+  reserveLarge(m_elements, text.size() / kUsualElementSize);
+  reserveLarge(m_ids, text.size() / kUsualElementSize);
   Reader(*this).read(log);
   std::erase_if(m_signatures, [&](Index element) { return !hasSignatureParts(element); });
   std::ranges::stable_sort(m_signatures, {}, [&](Index element) { return m_elements[element].depth; });
