@@ -17,17 +17,18 @@ FUZZ(csv, const uint8_t* data, size_t size) {
   grid.autoTrim = data[0] & 16;
   const int32_t column = data[0] >> 5;
   LogNull log;
-  StringBuffer text, cell;
+  StringBuffer text;
+  std::string cell;
   text.appendN(data + 2, size - 2);
   grid.loadCsvSb(text, log);
   for (int32_t row = 0; row < grid.numRows(); ++row) {
     for (int32_t i = 0, count = std::min(grid.numColumnsInRow(row), 8); i < count; ++i) {
-      grid.getCell(row, i, cell);
-      grid.setCell(row, (i + column) % 8, cell.view().substr(0, 100));
+      cell = grid.getCell(row, i)->substr(0, 100);
+      grid.setCell(row, (i + column) % 8, cell);
     }
   }
   grid.sortByColumn(column, true, false);
-  grid.setColumnName(column, cell.view());
+  grid.setColumnName(column, cell);
   grid.deleteColumn(column);
   grid.deleteRow(column);
   grid.saveCsvSb(text);

@@ -11,7 +11,7 @@ FUZZ(xml_signatures, const uint8_t* data, size_t size) {
   text.appendUtf8N(reinterpret_cast<const char*>(data), size);
   if (!hasPart(text.view(), "<")) return;  // it could name a file
   const auto dsig = Ref<ClsXmlDSig>::adopt(ClsXmlDSig::createNew());
-  dsig->LoadSignature(text);
+  dsig->LoadSignature(XString(text.getUtf8()));
   for (int32_t i = 0; i < std::min(dsig->get_NumSignatures(), 3); ++i) {
     dsig->put_Selector(i);
     dsig->VerifySignature(true);

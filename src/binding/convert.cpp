@@ -241,16 +241,15 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
-Local<String> makeText(Isolate* isolate, const XString& text) {
-  const char* utf8 = text.getUtf8();
-  const size_t n = strlen(utf8);
-  return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8, n).FromMaybe(Local<String>());
+Local<String> makeText(Isolate* isolate, std::string_view utf8) {
+  const size_t n = utf8.empty() ? 0 : strnlen(utf8.data(), utf8.size());
+  return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8.data(), n).FromMaybe(Local<String>());
 }
 
 Local<String> takeText(Isolate* isolate, XString& text) {
-  if (text.getSizeUtf8() < kWorthLending) return makeText(isolate, text);
+  if (text.getSizeUtf8() < kWorthLending) return makeText(isolate, text.view());
   const size_t n = strlen(text.getUtf8());
-  if (n < kWorthLending || !isAscii(text.getUtf8(), n)) return makeText(isolate, text);
+  if (n < kWorthLending || !isAscii(text.getUtf8(), n)) return makeText(isolate, text.view());
   StringBuffer& chars = text.getUtf8Sb_rw();
   chars.shrinkToFit();
   return lend(isolate, MallocPtr<char>(chars.detachBuffer(), free), n).FromMaybe(Local<String>());

@@ -40,7 +40,7 @@ class ScriptText {
 };
 
 // Up to the first NUL. Empty when V8 cannot make the text; the script's result then stays undefined.
-Local<v8::String> makeText(Isolate* isolate, const XString& text);
+Local<v8::String> makeText(Isolate* isolate, std::string_view utf8);
 Local<v8::String> takeText(Isolate* isolate, XString& text);  // the same, but a long text may hand its memory over
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
 
@@ -59,6 +59,11 @@ struct Arg<const XString&> {
   }
   const XString& ref() { return v; }
   void push(ClsTask& task) { task.pushStringArg(v); }
+};
+
+template <>
+struct Arg<XString&&> : Arg<const XString&> {  // for a document that the method keeps, which saves a copy
+  XString&& ref() { return std::move(v); }
 };
 
 template <>
@@ -162,16 +167,17 @@ struct Arg<XString&> {
   }
 };
 
-// An output for a long text that the object lends while it is locked: it goes into V8 without a copy in between.
+// An output for a text that the object lends while it is locked: it goes into V8 without a copy in between.
 struct LentText {
   Local<v8::String> string;
-  void set(const XString& text) { string = makeText(environment->isolate, text); }
+  void set(std::string_view text) { string = makeText(environment->isolate, text); }
 };
 template <>
 struct Arg<LentText&> {
   LentText v;
   LentText& ref() { return v; }
-  void give(Isolate*, Result result, bool) {
+  void give(Isolate*, Result result, bool ok) {
+    if (!ok) return result.SetNull();
     if (!v.string.IsEmpty()) result.Set(v.string);
   }
 };

@@ -3,6 +3,10 @@
 
 namespace tolvane::binding {
 
+static bool getCell(ClsCsv& csv, int32_t row, int32_t column, LentText& out) {
+  return csv.GetCell(row, column, [&](std::string_view value) { out.set(value); });
+}
+
 struct JsCsv : Bind<ClsCsv> {
   static constexpr Row rows[] = {
       prop<&ClsCsv::get_AutoTrim, &ClsCsv::put_AutoTrim>("AutoTrim"),
@@ -16,7 +20,7 @@ struct JsCsv : Bind<ClsCsv> {
       method<&ClsCsv::DeleteColumn>("DeleteColumn"),
       method<&ClsCsv::DeleteColumnByName>("DeleteColumnByName"),
       method<&ClsCsv::DeleteRow>("DeleteRow"),
-      method<&ClsCsv::GetCell>("GetCell"),
+      method<getCell>("GetCell"),
       method<&ClsCsv::GetCellByName>("GetCellByName"),
       method<&ClsCsv::GetColumnName>("GetColumnName"),
       method<&ClsCsv::GetIndex>("GetIndex"),

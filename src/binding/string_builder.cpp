@@ -5,7 +5,7 @@
 namespace tolvane::binding {
 
 static bool getAsString(ClsStringBuilder& sb, LentText& out) {
-  sb.withText([&](const XString& text) { out.set(text); });
+  sb.withText([&](const XString& text) { out.set(text.view()); });
   return true;
 }
 

@@ -29,6 +29,7 @@ int DataBuffer::detectObviousCodePage() const {
   if (beginsWith("\xFE\xFF", 2)) return int(CodePage::utf16be);
   if (beginsWith("\xEF\xBB\xBF", 3)) return int(CodePage::utf8);
   if (beginsWith("\0\0\xFE\xFF", 4)) return int(CodePage::utf32be);
+  if (!memchr(m_data, 0, m_size)) return -1;
   if (hasManyNuls(m_data, m_size, 1)) return int(CodePage::utf16le);
   if (hasManyNuls(m_data, m_size, 0)) return int(CodePage::utf16be);
   return -1;

@@ -95,23 +95,27 @@ bool ClsXml::loadXmlFile(const char* path, bool trimContent, LogBase& log) {
          (bytes.isEmpty() || bytes.convertXmlToUtf8(log)) && loadBytes(bytes, trimContent, log);
 }
 
-bool ClsXml::LoadXml(const XString& text) {
-  const LightFrame frame(this, m_log, "LoadXml");
-  return loadXml(text.getUtf8Sb(), true, frame.log);
+bool ClsXml::loadTextOrFile(XString& text, bool trimContent, LogBase& log) {
+  if (namesFile(text.getUtf8Sb())) return loadXmlFile(text.getUtf8(), trimContent, log);
+  DataBuffer bytes;
+  bytes.setSecureFlag(text.isSecureX());
+  return bytes.takeSb(text.getUtf8Sb_rw()) && loadBytes(bytes, trimContent, log);
 }
 
-bool ClsXml::LoadXml2(const XString& text, bool autoTrim) {
+bool ClsXml::LoadXml(XString&& text) {
+  const LightFrame frame(this, m_log, "LoadXml");
+  return loadTextOrFile(text, true, frame.log);
+}
+
+bool ClsXml::LoadXml2(XString&& text, bool autoTrim) {
   const LightFrame frame(this, m_log, "LoadXml2");
-  return loadXml(text.getUtf8Sb(), autoTrim, frame.log);
+  return loadTextOrFile(text, autoTrim, frame.log);
 }
 
 bool ClsXml::LoadSb(ClsStringBuilder* text, bool autoTrim) {
   const LightFrame frame(this, m_log, "LoadSb");
   XString copy;
-  if (!text->GetAsString(copy)) return false;
-  if (namesFile(copy.getUtf8Sb())) return loadXmlFile(copy.getUtf8(), autoTrim, frame.log);
-  DataBuffer bytes;
-  return bytes.takeSb(copy.getUtf8Sb_rw()) && loadBytes(bytes, autoTrim, frame.log);
+  return text->GetAsString(copy) && loadTextOrFile(copy, autoTrim, frame.log);
 }
 
 bool ClsXml::LoadBd(ClsBinData* bytes, bool autoTrim) {

@@ -88,8 +88,8 @@ class ClsXml : public ClsBase {
 
   // ---- Loading and writing: cls_xml.cpp ----
 
-  bool LoadXml(const XString& text);  // trims contents; a short text such as "a.xml" names a file
-  bool LoadXml2(const XString& text, bool autoTrim);
+  bool LoadXml(XString&& text);  // trims contents; a short text such as "a.xml" names a file
+  bool LoadXml2(XString&& text, bool autoTrim);
   bool LoadSb(ClsStringBuilder* text, bool autoTrim);
   bool LoadBd(ClsBinData* bytes, bool autoTrim);
   bool LoadXmlFile(const XString& path);
@@ -349,7 +349,8 @@ class ClsXml : public ClsBase {
   ParentAndKey split(std::string_view parentAndKey, LogBase& log) const;
   TreeNode* appendChildAtPath(std::string_view tagPath, std::string_view content, LogBase& log);
 
-  bool loadBytes(DataBuffer& utf8, bool trimContent, LogBase& log);  // takes the bytes
+  bool loadBytes(DataBuffer& utf8, bool trimContent, LogBase& log);    // takes the bytes
+  bool loadTextOrFile(XString& text, bool trimContent, LogBase& log);  // takes the text
   bool loadFileInFrame(const char* method, const XString& path, bool trimContent);
   bool getEncodedXml(DataBuffer& out, LogBase& log);
   bool addChildTreeInFrame(const char* method, int32_t index, ClsXml* tree);

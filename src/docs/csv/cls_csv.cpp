@@ -1,6 +1,5 @@
 #include "docs/csv/cls_csv.h"
 
-#include "core/light_frame.h"
 #include "core/refuse.h"
 #include "text/charset.h"
 
@@ -79,12 +78,10 @@ bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
   return frame.done(loadFile(path, charset, frame.log));
 }
 
-bool ClsCsv::LoadFromString(const XString& text) {
+bool ClsCsv::LoadFromString(XString&& text) {
   MethodFrame frame(*this, "LoadFromString");
   if (frame.log.m_verboseLogging) frame.log.LogDataBracketed("csvIn", text.getUtf8());
-  StringBuffer copy;
-  if (!copy.appendSbExact(text.getUtf8Sb())) throw std::bad_alloc();
-  load(copy, frame.log);
+  load(text.getUtf8Sb_rw(), frame.log);
   return frame.done(true);
 }
 
@@ -135,22 +132,17 @@ int32_t ClsCsv::findColumn(const XString& name, LogBase& log) const {
   return column;
 }
 
-bool ClsCsv::GetCell(int32_t row, int32_t column, XString& out) {
-  const LightFrame frame(this, m_log, "GetCell");
-  return m_grid.getCell(row, column, out.getUtf8Sb_rw());
-}
-
 bool ClsCsv::GetCellByName(int32_t row, const XString& columnName, XString& out) {
   const LightFrame frame(this, m_log, "GetCellByName");
-  const bool ok = m_grid.getCell(row, findColumn(columnName, frame.log), out.getUtf8Sb_rw());
+  const std::optional<std::string_view> value = m_grid.getCell(row, findColumn(columnName, frame.log));
+  const bool ok = value && out.getUtf8Sb_rw().setString(*value);
   logSuccessFailed(ok);
   return ok;
 }
 
 bool ClsCsv::GetColumnName(int32_t column, XString& out) {
   const LightFrame frame(this, m_log, "GetColumnName");
-  m_grid.getColumnName(column, out.getUtf8Sb_rw());
-  return true;
+  return out.getUtf8Sb_rw().setString(m_grid.getColumnName(column));
 }
 
 int32_t ClsCsv::GetIndex(const XString& columnName) {

@@ -2,7 +2,7 @@
 #pragma once
 #include <atomic>
 
-#include "core/cls_base.h"
+#include "core/light_frame.h"
 #include "core/xstring.h"
 #include "docs/csv/csv_grid.h"
 
@@ -30,12 +30,18 @@ class ClsCsv : public ClsBase {
   // A load that fails leaves the table empty. A byte-order mark in a file holds over the charset.
   bool LoadFile(const XString& path);
   bool LoadFile2(const XString& path, const XString& charset);
-  bool LoadFromString(const XString& text);
+  bool LoadFromString(XString&& text);
   bool SaveFile(const XString& path);
   bool SaveFile2(const XString& path, const XString& charset);
   bool SaveToString(XString& out);
 
-  bool GetCell(int32_t row, int32_t column, XString& out);
+  // Called for every cell of a table, so the value is not copied: it is lent to take(std::string_view).
+  bool GetCell(int32_t row, int32_t column, auto take) {
+    const LightFrame frame(this, m_log, "GetCell");
+    const std::optional<std::string_view> value = m_grid.getCell(row, column);
+    if (value) take(*value);
+    return value.has_value();
+  }
   bool GetCellByName(int32_t row, const XString& columnName, XString& out);
   bool GetColumnName(int32_t column, XString& out);
   int32_t GetIndex(const XString& columnName);

@@ -84,65 +84,57 @@ void _qxGrid::saveCsvSb(StringBuffer& out) const {
 
 // ---- The cells of a line ----
 
-// When there is no such cell, all cells of the line are known afterwards.
-std::optional<_qxGrid::Cell> _qxGrid::findCell(const CsvLine& line, size_t column) {
-  KnownCells& known = knownCellsOf(line);
-  std::vector<uint32_t>& ends = known.ends;
-  if (known.line != &line || known.syntax != syntax) ends.clear();
-  known.line = &line;
-  known.syntax = syntax;
-  const std::string_view text = line.view();
-  if (text.empty()) return std::nullopt;
-  while (ends.size() <= column) {
-    const size_t begin = ends.empty() ? 0 : ends.back() + size_t{1};
-    if (begin > text.size()) return std::nullopt;
-    ends.push_back(uint32_t(syntax.endOfCell(text, begin)));
+// Up to that column at least, or all that the line has.
+inline std::vector<CsvCell>& _qxGrid::cellsOf(const CsvLine& line, size_t column) {
+  constexpr size_t kLookAhead = 8;
+  KnownCells& known = &line == &m_header ? m_knownInHeader : m_knownInRow;
+  if (known.line != &line || known.syntax != syntax) {
+    known.cells.clear();
+    known.line = &line;
+    known.syntax = syntax;
   }
-  return Cell{column == 0 ? 0 : ends[column - 1] + size_t{1}, ends[column]};
+  if (column >= known.cells.size()) syntax.findCells(line.view(), column + kLookAhead, known.cells);
+  return known.cells;
 }
 
-int32_t _qxGrid::countCells(const CsvLine& line) {
-  findCell(line, SIZE_MAX);
-  return int32_t(knownCellsOf(line).ends.size());
-}
+int32_t _qxGrid::countCells(const CsvLine& line) { return int32_t(cellsOf(line, INT32_MAX).size()); }
 
-void _qxGrid::appendCell(const CsvLine& line, size_t column, StringBuffer& out) {
-  if (const auto cell = findCell(line, column))
-    syntax.unquote(line.view().substr(cell->begin, cell->end - cell->begin), out);
+inline std::string_view _qxGrid::valueOf(const CsvLine& line, size_t column) {
+  const std::vector<CsvCell>& cells = cellsOf(line, column);
+  return column < cells.size() ? syntax.valueOf(line.view(), cells[column], m_unquoted) : "";
 }
 
 void _qxGrid::replaceCell(CsvLine& line, size_t column, std::string_view value) {
-  const std::optional<Cell> cell = findCell(line, column);
-  std::vector<uint32_t>& ends = knownCellsOf(line).ends;
-  const size_t changed = cell ? column : std::max<size_t>(ends.size(), 1) - 1;  // else the last cell
-  const size_t size = line.view().size();
+  std::vector<CsvCell>& cells = cellsOf(line, column);
+  const size_t changed = std::min(column, std::max<size_t>(cells.size(), 1) - 1);  // that cell, or the last one
+  const auto size = uint32_t(line.view().size());
+  const CsvCell old = column < cells.size() ? cells[column] : CsvCell{size, size, 0};
   StringBuffer text;
   if (!text.appendCharN(syntax.delimiter, uint32_t(column - changed))) throw std::bad_alloc();
   syntax.quote(value, text);
   if (size == 0 && text.isEmpty()) text.appendChar(syntax.delimiter);  // an empty line would have no cell at all
-  ends.resize(changed);
-  line.replace(cell ? cell->begin : size, cell ? cell->end : size, text.view());
+  cells.resize(changed);
+  line.replace(old.begin, old.end, text.view());
 }
 
 void _qxGrid::removeCell(CsvLine& line, size_t column) {
-  const std::optional<Cell> cell = findCell(line, column);
-  if (!cell) return;
+  const std::vector<CsvCell>& cells = cellsOf(line, column);
+  if (column >= cells.size()) return;
+  const CsvCell cell = cells[column];
   forgetCells();
   if (column > 0) {
-    line.replace(cell->begin - 1, cell->end, {});
+    line.replace(cell.begin - 1, cell.end, {});
   } else {
-    line.replace(0, std::min(cell->end + 1, line.view().size()), {});
+    line.replace(0, std::min<size_t>(cell.end + 1, line.view().size()), {});
   }
 }
 
 // ---- Rows and columns ----
 
-bool _qxGrid::getCell(int32_t row, int32_t column, StringBuffer& out) {
-  out.clearKeepCapacity();
-  if (!hasRow(row) || column < 0) return false;
-  appendCell(m_rows[row], column, out);
-  if (autoTrim) out.trimWhitespace();
-  return true;
+std::optional<std::string_view> _qxGrid::getCell(int32_t row, int32_t column) {
+  if (!hasRow(row) || column < 0) return {};
+  const std::string_view value = valueOf(m_rows[row], column);
+  return autoTrim ? trimmedView(value) : value;
 }
 
 bool _qxGrid::setCell(int32_t row, int32_t column, std::string_view value) {
@@ -177,29 +169,19 @@ bool _qxGrid::rowMatches(int32_t row, const char* pattern, bool caseSensitive) c
 
 void _qxGrid::mapColumnNames() {
   m_columns.clear();
-  StringBuffer name;
-  for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column) {
-    getColumnName(column, name);
-    name.trimWhitespace();
-    m_columns[name.getString()] = column;
-  }
+  for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column)
+    m_columns[std::string(trimmedView(getColumnName(column)))] = column;
 }
 
-void _qxGrid::getColumnName(int32_t column, StringBuffer& out) {
-  out.clearKeepCapacity();
-  if (column >= 0) appendCell(m_header, column, out);
-}
+std::string_view _qxGrid::getColumnName(int32_t column) { return column >= 0 ? valueOf(m_header, column) : ""; }
 
 bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
   if (!isWritable(column)) return false;
-  StringBuffer old;
-  getColumnName(column, old);
-  const auto forgetOld = [&] {
-    if (columnIndex(old.view()) == column) m_columns.erase(old.getString());
-  };
-  forgetOld();  // a name that was set is known as it is, one that was loaded without its white space
-  old.trimWhitespace();
-  forgetOld();
+  // A name that was set is known as it is, one that was loaded without its white space.
+  const std::string_view old = getColumnName(column);
+  for (const std::string_view known : {old, trimmedView(old)}) {
+    if (columnIndex(known) == column) m_columns.erase(std::string(known));
+  }
   m_columns[std::string(name)] = column;
   replaceCell(m_header, column, name);
   hasColumnNames = true;
@@ -207,7 +189,7 @@ bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
 }
 
 int32_t _qxGrid::columnIndex(std::string_view name) const {
-  const auto found = m_columns.find(std::string(name));
+  const auto found = m_columns.find(name);
   return found == m_columns.end() ? -1 : found->second;
 }
 

@@ -2,9 +2,9 @@
 // written back byte for byte, and cells are found when they are asked for. One thread at a time may use an object. When
 // memory runs out, std::bad_alloc is thrown.
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "core/string_buffer.h"
@@ -28,14 +28,15 @@ class _qxGrid {
   int32_t numColumnsInRow(int32_t row) { return hasRow(row) ? countCells(m_rows[row]) : 0; }
   int32_t numColumnsInHeader() { return countCells(m_header); }
 
-  bool getCell(int32_t row, int32_t column, StringBuffer& out);       // replaces; empty behind the row's last cell
-  bool setCell(int32_t row, int32_t column, std::string_view value);  // makes the rows and cells before it
+  // Values and names that are read last until the next call.
+  std::optional<std::string_view> getCell(int32_t row, int32_t column);  // empty behind the row's last cell
+  bool setCell(int32_t row, int32_t column, std::string_view value);     // makes the rows and cells before it
   bool deleteRow(int32_t row);
   bool deleteColumn(int32_t column);
   bool rowMatches(int32_t row, const char* pattern, bool caseSensitive) const;  // the line as it is written
   bool sortByColumn(int32_t column, bool ascending, bool caseSensitive);
 
-  void getColumnName(int32_t column, StringBuffer& out);  // replaces; empty when there is none
+  std::string_view getColumnName(int32_t column);  // empty when there is none
   bool setColumnName(int32_t column, std::string_view name);
   int32_t columnIndex(std::string_view name) const;  // of several the last; -1 when there is none
 
@@ -44,23 +45,19 @@ class _qxGrid {
   static constexpr int32_t kMaxRow = 100'000'000;
   static bool isWritable(int32_t column) { return column >= 0 && column <= kMaxColumn; }
 
-  struct Cell {
-    size_t begin, end;
-  };
-  // Where the first cells of a line end. Scripts go along a row, and need not scan it again.
+  // The first cells of a line. Scripts go along a row, and need not scan it again.
   struct KnownCells {
     const CsvLine* line = nullptr;
     CsvSyntax syntax;
-    std::vector<uint32_t> ends;
+    std::vector<CsvCell> cells;
   };
 
   bool hasRow(int32_t row) const { return row >= 0 && row < numRows(); }
-  std::optional<Cell> findCell(const CsvLine& line, size_t column);
+  std::vector<CsvCell>& cellsOf(const CsvLine& line, size_t column);
   int32_t countCells(const CsvLine& line);
-  void appendCell(const CsvLine& line, size_t column, StringBuffer& out);
+  std::string_view valueOf(const CsvLine& line, size_t column);
   void replaceCell(CsvLine& line, size_t column, std::string_view value);
   void removeCell(CsvLine& line, size_t column);
-  KnownCells& knownCellsOf(const CsvLine& line) { return &line == &m_header ? m_knownInHeader : m_knownInRow; }
   void forgetCells() { m_knownInHeader.line = m_knownInRow.line = nullptr; }
 
   void splitIntoRows();
@@ -71,8 +68,9 @@ class _qxGrid {
   StringBuffer m_loaded;
   CsvLine m_header;
   CsvRows m_rows;
-  std::unordered_map<std::string, int32_t> m_columns;
+  std::map<std::string, int32_t, std::less<>> m_columns;
   KnownCells m_knownInHeader, m_knownInRow;  // apart, since loops ask for names and values in turn
+  std::string m_unquoted;
 };
 
 }  // namespace tolvane

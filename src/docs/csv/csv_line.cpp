@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "core/string_buffer.h"
 
@@ -12,38 +13,49 @@ namespace tolvane {
 
 constexpr size_t kBlock = sizeof(__m128i);
 
-// One bit for each of the next 16 bytes that is one of the two characters, a quote or a backslash.
-static unsigned markBlock(std::string_view rest, char one, char other) {
-  if (rest.size() < kBlock) {
+// One bit for each of the 16 bytes from there on that is one of the two characters, a quote or a backslash.
+[[gnu::always_inline]] static inline unsigned markBlock(std::string_view text, size_t from, char one, char other) {
+  if (text.size() < kBlock) {
     unsigned marks = 0;
-    for (size_t i = 0; i < rest.size(); ++i) {
-      marks |= unsigned((rest[i] == one) | (rest[i] == other) | (rest[i] == '"') | (rest[i] == '\\')) << i;
+    for (size_t i = from; i < text.size(); ++i) {
+      marks |= unsigned((text[i] == one) | (text[i] == other) | (text[i] == '"') | (text[i] == '\\')) << i;
     }
-    return marks;
+    return marks >> from;
   }
-  const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(rest.data()));
+  const size_t start = std::min(from, text.size() - kBlock);  // the last block overlaps the one before
+  const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + start));
   const auto is = [&](char c) { return _mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)); };
-  return unsigned(_mm_movemask_epi8(is(one) | is(other) | is('"') | is('\\')));
+  return unsigned(_mm_movemask_epi8(is(one) | is(other) | is('"') | is('\\'))) >> (from - start);
 }
 
-size_t CsvSyntax::find(std::string_view text, size_t from, char one, char other) const {
+// Tells goesOn(position, marks) of each of the two characters that is neither quoted nor escaped, and at last of the
+// end of the text, with the number of quotes and backslashes since the call before.
+static void scan(const CsvSyntax syntax, std::string_view text, size_t from, char one, char other, auto goesOn) {
   bool quoted = false;
   size_t escaped = text.npos;
+  uint32_t marks = 0;
   for (size_t block = from; block < text.size(); block += kBlock) {
-    for (unsigned marks = markBlock(text.substr(block), one, other); marks; marks &= marks - 1) {
-      const size_t at = block + std::countr_zero(marks);
+    for (unsigned bits = markBlock(text, block, one, other); bits; bits &= bits - 1) {
+      const size_t at = block + std::countr_zero(bits);
       const char c = text[at];
+      marks += c == '"' || c == '\\';
       if (at == escaped) continue;
-      if (c == '\\' && escapeBackslash) {
+      if (c == '\\' && syntax.escapeBackslash) {
         escaped = at + 1;
-      } else if (c == '"' && enableQuotes) {
+      } else if (c == '"' && syntax.enableQuotes) {
         quoted = !quoted;
-      } else if (!quoted && (c == one || c == other)) {
-        return at;
+      } else if (!quoted && (c == one || c == other) && !goesOn(at, std::exchange(marks, 0))) {
+        return;
       }
     }
   }
-  return text.size();
+  goesOn(text.size(), marks);
+}
+
+size_t CsvSyntax::find(std::string_view text, size_t from, char one, char other) const {
+  size_t found = 0;
+  scan(*this, text, from, one, other, [&](size_t at, uint32_t) { return found = at, false; });
+  return found;
 }
 
 size_t CsvSyntax::count(std::string_view line, char separator) const {
@@ -52,24 +64,37 @@ size_t CsvSyntax::count(std::string_view line, char separator) const {
   return n;
 }
 
-void CsvSyntax::unquote(std::string_view cell, StringBuffer& out) const {
-  char* const start = out.getAppendPtr(cell.size());
-  if (!start) throw std::bad_alloc();
-  char* to = start;
+void CsvSyntax::findCells(std::string_view line, size_t count, std::vector<CsvCell>& cells) const {
+  uint32_t begin = cells.empty() ? 0 : cells.back().end + 1;
+  if (line.empty() || begin > line.size()) return;
+  scan(*this, line, begin, delimiter, delimiter, [&](size_t end, uint32_t marks) {
+    cells.emplace_back() = {std::exchange(begin, uint32_t(end + 1)), uint32_t(end), marks};
+    return cells.size() < count;
+  });
+}
+
+std::string_view CsvSyntax::valueOf(std::string_view line, const CsvCell& cell, std::string& scratch) const {
+  const std::string_view text(line.data() + cell.begin, line.data() + cell.end);
+  if (cell.marks == 0) return text;
+  if (cell.marks == 2 && enableQuotes && text.size() >= 2 && text.front() == '"' && text.back() == '"')
+    return text.substr(1, text.size() - 2);
+
+  if (scratch.size() < text.size()) scratch.resize(text.size());
+  char* to = scratch.data();
   bool quoted = false;
-  for (size_t i = 0; i < cell.size(); ++i) {
-    if (cell[i] == '\\' && escapeBackslash) {
-      if (++i == cell.size()) break;
-    } else if (cell[i] == '"' && enableQuotes) {
-      if (!quoted || !cell.substr(i + 1).starts_with('"')) {
+  for (const char* p = text.begin(); p != text.end(); ++p) {
+    if (*p == '\\' && escapeBackslash) {
+      if (++p == text.end()) break;
+    } else if (*p == '"' && enableQuotes) {
+      if (!quoted || p + 1 == text.end() || p[1] != '"') {
         quoted = !quoted;
         continue;
       }
-      ++i;  // inside quotes, two stand for one
+      ++p;  // inside quotes, two stand for one
     }
-    *to++ = cell[i];
+    *to++ = *p;
   }
-  out.addToSize(uint32_t(to - start));
+  return {scratch.data(), to};
 }
 
 void CsvSyntax::quote(std::string_view value, StringBuffer& out) const {

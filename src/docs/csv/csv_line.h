@@ -2,11 +2,18 @@
 // may use an object.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace tolvane {
 
 class StringBuffer;
+
+struct CsvCell {
+  uint32_t begin, end;  // in its line
+  uint32_t marks;       // how many quotes and backslashes it holds
+};
 
 // A double quote anywhere in a cell begins or ends a stretch in which delimiters and line breaks are text. A backslash
 // does the same for one character.
@@ -19,12 +26,13 @@ struct CsvSyntax {
 
   // Where the first of the two characters stands that is neither quoted nor escaped, or the size of the text.
   size_t find(std::string_view text, size_t from, char one, char other) const;
-  size_t endOfCell(std::string_view line, size_t from) const { return find(line, from, delimiter, delimiter); }
   size_t count(std::string_view line, char separator) const;
+  // Goes on behind the cells that are known, until there are so many or the line ends.
+  void findCells(std::string_view line, size_t count, std::vector<CsvCell>& cells) const;
 
-  // From a cell as it is written to its value, and back. Both append.
-  void unquote(std::string_view cell, StringBuffer& out) const;
-  void quote(std::string_view value, StringBuffer& out) const;
+  // From a cell as it is written to its value, which lies in the line where it can, and back.
+  std::string_view valueOf(std::string_view line, const CsvCell& cell, std::string& scratch) const;
+  void quote(std::string_view value, StringBuffer& out) const;  // appends
 };
 
 // A line lies in the text that was loaded, and moves to memory of its own when it grows.

@@ -69,11 +69,11 @@ class KeySorter {
 bool _qxGrid::sortByColumn(int32_t column, bool ascending, bool caseSensitive) {
   if (!isWritable(column)) return false;
   KeySorter sorter(m_rows.size(), ascending);
-  StringBuffer key;
+  std::string key;
   for (int32_t row = 0; row < numRows(); ++row) {
-    getCell(row, column, key);
-    if (!caseSensitive) std::ranges::transform(key.view(), key.pointerAt(0), asciiLower);
-    sorter.add(key.view());
+    key = *getCell(row, column);
+    if (!caseSensitive) std::ranges::transform(key, key.begin(), asciiLower);
+    sorter.add(key);
   }
   CsvRows sorted;
   sorted.growTo(m_rows.size());

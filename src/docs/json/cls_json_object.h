@@ -129,7 +129,7 @@ class ClsJsonObject : public _clsJsonMixin {
 
   // ---- Text. A load replaces the members of this object, for all its handles, and takes any text. ----
 
-  bool Load(const XString& json);  // a short text without "{" may name a file
+  bool Load(XString&& json);  // a short text without "{" may name a file
   bool LoadSb(ClsStringBuilder* json);
   bool LoadBd(ClsBinData* json);
   bool LoadFile(const XString& path);

@@ -67,10 +67,12 @@ bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
   return finish(true);
 }
 
-bool ClsJsonObject::Load(const XString& json) {
+bool ClsJsonObject::Load(XString&& json) {
   const LightFrame frame(this, m_log, "Load");
   if (namesFile(json, '{')) return loadFile(json, frame.log);
-  load(parseJsonDoc(json.view()));
+  DataBuffer text;
+  if (!text.takeSb(json.getUtf8Sb_rw())) return finish(false);
+  load(parseJsonDoc(text));
   return finish(true);
 }
 

@@ -6,7 +6,6 @@
 #include "core/cls_string_builder.h"
 #include "core/refuse.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
-#include "platform/large_pages.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"
 #include "xml/signature/sig_value.h"
@@ -75,12 +74,9 @@ bool ClsXmlDSig::load(StringBuffer& text, bool mayNameFile, LogBase& log) {
   return true;
 }
 
-bool ClsXmlDSig::LoadSignature(const XString& xml) {
+bool ClsXmlDSig::LoadSignature(XString&& xml) {
   MethodFrame frame(*this, "LoadSignature");
-  StringBuffer text;
-  if (char* const room = text.getAppendPtr(xml.getSizeUtf8())) preferLargePagesForBlock(room, xml.getSizeUtf8());
-  text.append(xml.view());
-  return frame.done(load(text, true, frame.log));
+  return frame.done(load(xml.getUtf8Sb_rw(), true, frame.log));
 }
 
 bool ClsXmlDSig::LoadSignatureSb(ClsStringBuilder* xml) {

@@ -36,7 +36,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   int32_t get_Selector();  // the signature that is looked at, from 0
   void put_Selector(int32_t index);
 
-  bool LoadSignature(const XString& xml);  // a short text such as "a.xml" names a file, which never verifies
+  bool LoadSignature(XString&& xml);  // a short text such as "a.xml" names a file, which never verifies
   bool LoadSignatureSb(ClsStringBuilder* xml);
   bool LoadSignatureBd(ClsBinData* xml);
 
