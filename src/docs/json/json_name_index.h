@@ -5,7 +5,8 @@
 #include <deque>
 #include <optional>
 #include <string_view>
-#include <vector>
+
+#include "core/hash_slots.h"
 
 namespace tolvane {
 
@@ -24,24 +25,14 @@ class JsonNameIndex {
 
  private:
   // Members are known by tickets, which rise with their positions but stay when a member before them is erased.
-  static constexpr uint32_t kNoTicket = UINT32_MAX;
-  struct Entry {
-    bool isFree() const { return ticket == kNoTicket; }
-
-    uint32_t hash : 31 = 0;
-    uint32_t mayRepeat : 1 = false;  // a later member had this name too
-    uint32_t ticket = kNoTicket;
-  };
   uint32_t ticketAt(uint32_t position) const { return m_tickets ? (*m_tickets)[position] : position; }
   uint32_t positionOf(uint32_t ticket) const;
 
   void catchUp();
-  void grow(size_t members);
-  Entry& placeOf(std::string_view name, uint32_t hash);
-  void remove(Entry& entry);
+  uint64_t* slotOf(std::string_view name, uint64_t hash) const;
 
   const JsonNode& m_object;
-  std::vector<Entry> m_entries;                   // open addressing; a power of two, at most half full
+  HashSlots m_slots;                              // one for each name, with the ticket of its first member
   uint32_t m_known = 0;                           // members that were entered
   std::optional<std::deque<uint32_t>> m_tickets;  // by position; until a member is erased, the two are the same
 };
