@@ -8,9 +8,9 @@ namespace tolvane {
 class LightFrame {
  public:
   LightFrame(ClsBase* object, _qxLogger& objectLog, const char* method) : log(objectLog), m_lock(object) {
-    log.beginLightMethod(method);
+    log.noteLightMethod(method);
   }
-  ~LightFrame() { log.endMethod(_qxLogger::Outcome::Silent); }
+  ~LightFrame() { log.endNotedMethod(); }
 
   _qxLogger& log;
 

@@ -25,18 +25,27 @@ void _qxLogger::Lock::wait() {
   for (int tries = 0; !try_lock(); ++tries) tries < kTriesBeforeSleeping ? std::this_thread::yield() : sleepMs(1);
 }
 
+// Holds the lock, with the tree up to date.
+class _qxLogger::Guard {
+ public:
+  explicit Guard(_qxLogger& logger) : m_guard(logger.m_lock) { logger.enterNotedMethod(); }
+
+ private:
+  const std::lock_guard<Lock> m_guard;
+};
+
 void _qxLogger::getText(StringBuffer& out) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.renderText(out);
 }
 
 void _qxLogger::getXml(StringBuffer& out) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.renderXml(out);
 }
 
 void _qxLogger::getHtml(StringBuffer& out) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.renderHtml(out);
 }
 
@@ -48,7 +57,7 @@ bool _qxLogger::saveXmlToFile(const char* path) {
 
 bool _qxLogger::LogError(const char* text) {
   if (m_nullLogging || !text) return true;
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.addError(text);
   if (m_debugPath) writeDebugLine(text);
   return true;
@@ -56,7 +65,7 @@ bool _qxLogger::LogError(const char* text) {
 
 bool _qxLogger::LogInfo(const char* text) {
   if (m_nullLogging || !text) return true;
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.addInfo(text);
   if (m_debugPath) writeDebugLine(text);
   return true;
@@ -64,13 +73,13 @@ bool _qxLogger::LogInfo(const char* text) {
 
 bool _qxLogger::LogRawEntry(const char* text) {
   if (m_nullLogging || !text) return true;
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.addRaw(text);
   return true;
 }
 
 bool _qxLogger::clearLog() {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.reset();
   m_debugDepth = 0;
   return true;
@@ -79,7 +88,7 @@ bool _qxLogger::clearLog() {
 bool _qxLogger::EnterContext(const char* name) {
   if (m_nullLogging) return true;
   if (!name) name = "";
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.enterContext(name, tickIf(m_verboseLogging));
   if (m_debugPath) writeDebugLine(std::string(name) + ":");
   ++m_debugDepth;
@@ -88,7 +97,7 @@ bool _qxLogger::EnterContext(const char* name) {
 
 bool _qxLogger::LeaveContext() {
   if (m_nullLogging) return true;
-  Guard guard(m_lock);
+  Guard guard(*this);
   leave();
   return true;
 }
@@ -117,7 +126,7 @@ bool _qxLogger::LogData(const char* tag, const char* value) {
     for (char& c : withoutSpaces) c = c == ' ' ? '_' : c;
     name = withoutSpaces;
   }
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.addData(name, value);
   if (m_debugPath) writeDebugLine(std::string(name) + ": " + value, true);
   return true;
@@ -131,7 +140,7 @@ void _qxLogger::beginMethod(const char* name) {
 void _qxLogger::beginLightMethod(const char* name) { begin(name, LogHeader::Version); }
 
 void _qxLogger::begin(const char* name, LogHeader header) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.reset();
   m_debugDepth = 0;
   if (m_nullLogging) return;
@@ -144,13 +153,32 @@ void _qxLogger::begin(const char* name, LogHeader header) {
 
 void _qxLogger::endMethod(Outcome outcome) {
   if (m_nullLogging) return;
-  Guard guard(m_lock);
+  Guard guard(*this);
   if (outcome != Outcome::Silent) {
     const std::string_view text = outcome == Outcome::Success ? "Success."sv : "Failed."sv;
     outcome == Outcome::Success ? m_tree.addInfo(text) : m_tree.addError(text);
     if (m_debugPath) writeDebugLine(text);
   }
   leave();
+}
+
+void _qxLogger::noteLightMethod(const char* name) {
+  if (m_verboseLogging || m_nullLogging || m_debugPath) return beginLightMethod(name);
+  m_notedMethodEnded.store(false, std::memory_order_relaxed);
+  m_notedMethod.store(name, std::memory_order_release);
+}
+
+void _qxLogger::endNotedMethod() {
+  if (!m_notedMethod.load(std::memory_order_relaxed) || capture) return endMethod(Outcome::Silent);
+  m_notedMethodEnded.store(true, std::memory_order_relaxed);
+}
+
+void _qxLogger::enterNotedMethod() {
+  if (!m_notedMethod.load(std::memory_order_relaxed)) return;
+  m_tree.reset();
+  m_tree.enterContext(m_notedMethod.exchange(nullptr), 0, LogHeader::Version);
+  m_debugDepth = m_notedMethodEnded ? 0 : 1;
+  if (m_debugDepth == 0) m_tree.leaveContext(0);
 }
 
 void _qxLogger::writeDebugLine(std::string_view text, bool keepLineEnds) {
@@ -160,23 +188,25 @@ void _qxLogger::writeDebugLine(std::string_view text, bool keepLineEnds) {
 }
 
 void _qxLogger::setRootName(const char* name) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_tree.setRootName(name ? name : "");
 }
 
 std::string _qxLogger::getDebugLogFilePath() {
-  Guard guard(m_lock);
+  Guard guard(*this);
   return m_debugPath ? *m_debugPath : "";
 }
 
 void _qxLogger::setDebugLogFilePath(const char* path) {
-  Guard guard(m_lock);
+  Guard guard(*this);
   m_debugPath = path && *path ? std::make_unique<std::string>(path) : nullptr;
 }
 
 void _qxLogger::moveTree(_qxLogger& destination, _qxLogger& source) {
   if (&destination == &source) return;
   std::scoped_lock guard(destination.m_lock, source.m_lock);
+  destination.enterNotedMethod();
+  source.enterNotedMethod();
   destination.m_tree.takeFrom(source.m_tree);
   destination.m_debugDepth = source.m_debugDepth;
 }

@@ -30,6 +30,11 @@ class _qxLogger : public LogBase {
   enum class Outcome : uint8_t { Silent, Failed, Success };
   void endMethod(Outcome outcome);  // the last line of the method, then LeaveContext
 
+  // A light method whose caller holds the object's lock. Most log nothing, so the name, a literal, is only noted; the
+  // tree gets it when somebody writes or reads.
+  void noteLightMethod(const char* name);
+  void endNotedMethod();
+
   void setRootName(const char* name);  // before clearLog
   std::string getDebugLogFilePath();
   void setDebugLogFilePath(const char* path);  // empty: no debug file
@@ -69,14 +74,17 @@ class _qxLogger : public LogBase {
     void wait();
     std::atomic<bool> m_taken{false};
   };
-  using Guard = std::lock_guard<Lock>;
+  class Guard;
 
+  void enterNotedMethod();
   void begin(const char* name, LogHeader header);
   void leave();
   void writeDebugLine(std::string_view text, bool keepLineEnds = false);
 
   Lock m_lock;
   _qxErrorLog m_tree;
+  std::atomic<const char*> m_notedMethod{nullptr};
+  std::atomic<bool> m_notedMethodEnded{false};
   uint32_t m_debugDepth = 0;
   std::unique_ptr<std::string> m_debugPath;
 };
