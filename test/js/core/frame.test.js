@@ -79,7 +79,8 @@ test('classes behave like JavaScript classes', () => {
   assert.strictEqual(new Task().Run(), false);
 });
 
-test('the memory behind small objects counts for the garbage collector', () => {
+const skip = process.env.TOLVANE_PRESET === 'tsan' && 'the thread sanitizer multiplies the memory that a process uses';
+test('the memory behind small objects counts for the garbage collector', { skip }, () => {
   const script = `
     const { BinData } = require(${JSON.stringify(path.join(__dirname, '../../..'))});
     const bytes = Buffer.alloc(10e6, 1);
