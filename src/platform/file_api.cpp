@@ -70,7 +70,7 @@ bool fileStatus(int file, FileStatus& out) {
 // ---- open files ----
 
 static int openFlags(const FileOpen& how) {
-  int flags = O_CLOEXEC | (how.read && how.write ? O_RDWR : how.write ? O_WRONLY : O_RDONLY);
+  int flags = O_CLOEXEC | O_NOCTTY | (how.read && how.write ? O_RDWR : how.write ? O_WRONLY : O_RDONLY);
   if (how.missing != FileOpen::Missing::Fail) flags |= O_CREAT;
   if (how.missing == FileOpen::Missing::MustCreate) flags |= O_EXCL;
   if (how.append) flags |= O_APPEND;

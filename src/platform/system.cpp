@@ -3,12 +3,13 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <atomic>
+
+#include "platform/random.h"
 
 namespace tolvane {
 
@@ -50,20 +51,7 @@ void setOemCodePage(int codePage) { oemCodePage = codePage; }
 
 // ---- random bytes ----
 
-bool systemRandomBytes(void* out, size_t size) {
-  auto* p = static_cast<uint8_t*>(out);
-  while (size > 0) {
-    ssize_t n = getrandom(p, size, 0);
-    if (n < 0 && errno == EINTR) continue;
-    if (n <= 0) {
-      setLastErrorFromErrno(errno);
-      return false;
-    }
-    p += n;
-    size -= static_cast<size_t>(n);
-  }
-  return true;
-}
+bool systemRandomBytes(void* out, size_t size) { return getEntropy(out, size); }
 
 uintptr_t openCryptoContext() { return 1; }
 
