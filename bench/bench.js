@@ -9,12 +9,13 @@ function seconds(work) {
 }
 
 // Runs both sides in turns and prints the best of each. With `bytes` it prints MB/s, else microseconds for each of the
-// `calls` that one turn makes.
-function compare(name, { bytes = 0, calls = 1, turns = 5 }, ours, theirs) {
+// `calls` that one turn makes. `tidy` runs after each turn and is not timed.
+function compare(name, { bytes = 0, calls = 1, turns = 5, tidy }, ours, theirs) {
   let [a, b] = [Infinity, Infinity];
   for (let turn = 0; turn < turns; turn++) {
     a = Math.min(a, seconds(ours));
     b = Math.min(b, seconds(theirs));
+    tidy?.();
   }
   const figure = (time) =>
     bytes ? `${(bytes / time / 1e6).toFixed(0).padStart(10)} MB/s` : `${((time / calls) * 1e6).toFixed(3).padStart(10)} us  `;

@@ -18,15 +18,17 @@ for (let i = 0; i < 9000; i++) {
 
 // Every turn writes something new, so that none pays for deleting.
 let outputs = 0;
-const newFile = () => dir(`out${outputs++}`);
-const newFolder = () => fs.mkdirSync(newFile(), { recursive: true });
+const newFolder = () => fs.mkdirSync(dir(`out${outputs++}`), { recursive: true });
+// Archives go before the system writes them to the disk, which would hold up the later turns.
+const [ours, theirs] = [dir('ours'), dir('theirs')];
+const tidy = () => [ours, theirs].forEach((file) => fs.rmSync(file));
 const tar = new tolvane.Tar();
 tar.AddDirRoot(dir('tree'));
 
-for (const [kind, flag, write, extract, turns] of [['tar', '', 'WriteTar', 'Untar', 5], ['tar.gz', 'z', 'WriteTarGz', 'UntarGz', 2]]) {
+for (const [kind, flag, write, extract, turns] of [['tar', '', 'WriteTar', 'Untar', 4], ['tar.gz', 'z', 'WriteTarGz', 'UntarGz', 1]]) {
   const archive = dir(`tree.${kind}`);
   must(tar, write, archive);
-  compare(`write ${kind}, GNU tar`, { bytes, turns }, () => must(tar, write, newFile()), () => run('tar', [`-c${flag}f`, newFile(), '-C', dir('tree'), '.']));
+  compare(`write ${kind}, GNU tar`, { bytes, turns, tidy }, () => must(tar, write, ours), () => run('tar', [`-c${flag}f`, theirs, '-C', dir('tree'), '.']));
   compare(
     `extract ${kind}, GNU tar`,
     { bytes, turns },

@@ -30,7 +30,8 @@ compare('extract zip, bsdtar', turns, extract, () => run('bsdtar', ['-xf', archi
 const inflateAll = () => {
   for (let entry = opened(archive).FirstEntry(); entry; entry = entry.NextEntry()) must(entry, 'Inflate');
 };
-compare('inflate all entries, unzip -t', { turns: 4 }, inflateAll, () => run('unzip', ['-tq', archive]));
+// Starting the peer takes this process's pages from it, so every turn pays for fresh ones, as a script's first pass does.
+compare('inflate all entries, unzip -t', turns, inflateAll, () => run('unzip', ['-tq', archive]));
 
 const many = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip') });
 for (let i = 0; i < 200000; i++) many.AppendNew(`folder${i % 100}/file${i}.txt`);
