@@ -16,7 +16,7 @@ using namespace tolvane;
 
 namespace {
 
-constexpr int kSize = 8 << 20;
+constexpr int kSize = 3 << 20;
 const TempDir dir;
 LogNull noLog;
 _qxIoParams io;
