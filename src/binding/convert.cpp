@@ -241,7 +241,24 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
+// Most results are a few words. One look at their two ends, which may overlap, finds a NUL as well as other letters.
+static bool isShortAscii(std::string_view text) {
+  const auto arePlain = [&](auto word) {
+    constexpr auto kOnes = decltype(word)(~0ull / 0xFF), kTops = decltype(word)(kOnes * 0x80);
+    decltype(word) last;
+    memcpy(&word, text.data(), sizeof word);
+    memcpy(&last, text.end() - sizeof last, sizeof last);
+    return ((word | (word - kOnes) | last | (last - kOnes)) & kTops) == 0;
+  };
+  if (text.size() < sizeof(uint32_t) || text.size() > 2 * sizeof(uint64_t)) return false;
+  return text.size() < sizeof(uint64_t) ? arePlain(uint32_t{}) : arePlain(uint64_t{});
+}
+
 Local<String> makeText(Isolate* isolate, std::string_view utf8) {
+  if (isShortAscii(utf8)) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(utf8.data());
+    return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(utf8.size())).FromMaybe(Local<String>());
+  }
   const size_t n = utf8.empty() ? 0 : strnlen(utf8.data(), utf8.size());
   return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8.data(), n).FromMaybe(Local<String>());
 }
