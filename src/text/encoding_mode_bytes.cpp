@@ -122,8 +122,10 @@ static bool decode(int32_t mode, StringBuffer& text, DataBuffer& out, LogBase& l
       return ContentCoding::decodeBase58(text.getString(), out, log);
     case EncodingMode::eda:
       return ContentCoding::decodeEda(text.getString(), text.getSize(), out);
-    case EncodingMode::url:
     case EncodingMode::urlRfc1738:
+      text.replaceAllOccurrences("+", "%2B");  // its encoder writes a plus sign as it is
+      [[fallthrough]];
+    case EncodingMode::url:
     case EncodingMode::urlRfc2396:
     case EncodingMode::urlRfc3986:
     case EncodingMode::urlOauth:
