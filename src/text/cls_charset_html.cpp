@@ -74,11 +74,9 @@ bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
 
 bool ClsCharset::HtmlDecodeToStr(const XString& text, XString& out) {
   MethodFrame frame(*this, "HtmlDecodeToStr");
-  StringBuffer named(text.view());
-  named.decodeHtmlEntitiesUtf8();
-  std::string decoded;
-  appendDecodedNumbers(named.view(), decoded);
-  return frame.done(out.setFromUtf8N(decoded.data(), decoded.size()));
+  if (!out.copyFromX(text)) return frame.done(false);
+  out.entityDecode();
+  return frame.done(true);
 }
 
 // Characters that the target lacks are dropped, which is logged and no failure.
@@ -86,7 +84,9 @@ bool ClsCharset::decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase
   StringBuffer text;
   if (!canConvert(CodePage::utf8, log) || !text.append(utf8.view())) return false;
   text.decodeHtmlEntitiesUtf8();
-  if (!_qxHtmlHelp::decodeHtmlEntities(text.view(), out, m_to.codePage, log)) logLoss(log);
+  std::string withSymbols;
+  appendDecodedSymbols(text.view(), withSymbols);
+  if (!_qxHtmlHelp::decodeHtmlEntities(withSymbols, out, m_to.codePage, log)) logLoss(log);
   keep(m_lastOutput, out.view());
   return true;
 }

@@ -35,7 +35,7 @@ test('Charset converts bytes and strings', () => {
     [{ ToCharset: 'koi8-r' }, 'ConvertFromUtf16', hex('4f04'), hex('d1')],
     [{}, 'EntityEncodeDec', 'aé😀', 'a&#233;&#128512;'],
     [{}, 'EntityEncodeHex', 'é', '&#xe9;'],
-    [{}, 'HtmlDecodeToStr', '&lt;&eacute;&#x1F600;&#20013;&x;', '<é😀中&x;'],
+    [{}, 'HtmlDecodeToStr', '&lt;&eacute;&#x1F600;&#20013;&alpha;&x;', '<é😀中α&x;'],
     [{ ToCharset: 'windows-1252' }, 'HtmlEntityDecode', Buffer.from('é&euro;&#338;'), hex('e9808c')],
     [{}, 'UrlDecodeStr', 'a%2Bb+%C3%A9', 'a+b é'],
     [{}, 'UpperCase', 'éя', 'ÉЯ'],
