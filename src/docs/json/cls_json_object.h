@@ -115,7 +115,7 @@ class ClsJsonObject : public _clsJsonMixin {
   bool UpdateString(const XString& path, const XString& value);
   bool UpdateSb(const XString& path, ClsStringBuilder* value);
   bool UpdateBd(const XString& path, const XString& encoding, ClsBinData* value);
-  bool UpdateNumber(const XString& path, const XString& number);
+  bool UpdateNumber(const XString& path, const XString& number);  // written as it is given, unchecked
   bool UpdateInt(const XString& path, int32_t value);
   bool UpdateBool(const XString& path, bool value);
   bool UpdateNull(const XString& path);
