@@ -147,9 +147,7 @@ bool ClsStream::readTextUntil(std::string_view match, XString& out, Call& call) 
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
-  _clsEncode encoder;
-  encoder.put_EncodingMode(encoding);
-  return bytes.isEmpty() || encoder.encodeBinary(bytes, out, false, log);
+  return bytes.isEmpty() || _clsEncode(encoding).encodeBinary(bytes, out, false, log);
 }
 
 bool ClsStream::ReadBd(ClsBinData* out, ProgressEvent* events) {
@@ -243,10 +241,8 @@ bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* events) {
 
 bool ClsStream::WriteBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* events) {
   Call call(*this, "WriteBytesENC", events);
-  _clsEncode decoder;
-  decoder.put_EncodingMode(encoding);
   DataBuffer bytes;
-  if (decoder.decodeBinary(encoded, bytes, false, call.log)) return call.done(call.write(bytes));
+  if (_clsEncode(encoding).decodeBinary(encoded, bytes, false, call.log)) return call.done(call.write(bytes));
   call.log.LogError("Decoding failed.");
   call.log.LogDataX("encoding", encoding);
   m_writeFailReason = kOtherFailure;

@@ -103,7 +103,7 @@ void ClsStream::dropSink() {
 
 bool ClsStream::setSource(DataBuffer& bytes) {
   CritSecExitor lock(this);
-  if (!isRunningOrAboutTo()) dropSource();  // an engine may be waiting at the buffer that there is
+  if (!m_running) dropSource();  // an engine may be waiting at the buffer that there is
   m_sourcePath.clear();
   return ensureSourceBuf()->writeLast(bytes);
 }
@@ -157,9 +157,11 @@ bool ClsStream::hasSourceConfigured() {
   return m_source || !m_sourcePath.isEmpty();
 }
 
+// The buffer at which a script waits for the output of a chain is for the run alone, not for the tasks before it.
 bool ClsStream::hasSinkConfigured() {
   CritSecExitor lock(this);
-  return m_sink || !m_sinkPath.isEmpty();
+  const bool keptForRun = m_sinkIsOwn && m_announcedRunId != 0;
+  return (m_sink && !keptForRun) || !m_sinkPath.isEmpty();
 }
 
 void ClsStream::releaseSourceFile() {

@@ -129,11 +129,11 @@ test('bad ends give a reason', () => {
   assert.deepStrictEqual([fs.existsSync(dir('out')), fs.readFileSync(precious, 'utf8')], [false, 'precious']);
 });
 
-test('a stream belongs to a task of a chain from the moment that the chain is run', async () => {
-  const chainOf = (...tasks) => tasks.reduce((chain, task) => (must(chain, 'Append', task), chain), new tolvane.TaskChain());
-  const ended = (chain) => new Promise((resolve) => chain.Run(resolve));
-  const zlib = Object.assign(new tolvane.Compression(), { Algorithm: 'zlib' });
+const chainOf = (...tasks) => tasks.reduce((chain, task) => (must(chain, 'Append', task), chain), new tolvane.TaskChain());
+const ended = (chain) => new Promise((resolve) => chain.Run(resolve));
+const zlib = Object.assign(new tolvane.Compression(), { Algorithm: 'zlib' });
 
+test('a stream belongs to a task of a chain from the moment that the chain is run', async () => {
   const [gate, packed] = [stream({ SinkFile: dir('gate') }), stream({ SinkFile: dir('packed') })];
   const packing = ended(chainOf(gate.RunStreamAsync(), packed.WriteStringAsync('head'), zlib.CompressStreamAsync(packed)));
   must(packed, 'WriteBytes', data);
@@ -149,4 +149,23 @@ test('a stream belongs to a task of a chain from the moment that the chain is ru
   assert.strictEqual((await ended(chainOf(failing, zlib.CompressStreamAsync(unreached)))).Status, 'aborted');
   unreached.WriteString('secret');
   assert.ok(!fs.existsSync(dir('unreached')));
+});
+
+test('a second try after a chain that ended early takes only the new source', async () => {
+  const retried = stream({ SinkFile: dir('retried') });
+  for (const SourceFile of [dir('missing'), dir('present', 'x')]) {
+    retried.SetSourceString('once', 'utf-8');
+    await ended(chainOf(stream({ SourceFile }).ReadBytesAsync(), zlib.CompressStreamAsync(retried)));
+  }
+  assert.strictEqual(`${inflateSync(fs.readFileSync(dir('retried')))}`, 'once');
+});
+
+test('a script that reads early does not get what one task of a chain hands to the next', async () => {
+  const [gate, piped] = [stream({ SinkFile: dir('gate') }), stream({ ReadTimeoutMs: 1 })];
+  const entry = new tolvane.Zip().AppendString('name', 'content');
+  const packing = ended(chainOf(gate.RunStreamAsync(), entry.UnzipToStreamAsync(piped), zlib.CompressStreamAsync(piped)));
+  assert.strictEqual(piped.ReadBytes().length, 0);
+  gate.WriteClose();
+  assert.strictEqual((await packing).Status, 'completed');
+  assert.strictEqual(`${inflateSync(piped.ReadBytes())}`, 'content');
 });
