@@ -145,8 +145,9 @@ bool ZipEntryReader::inflateToBuffer(DataBuffer& out) {
   const uint32_t sizeBefore = out.getSize();
   OutputDataBuffer sink(out);
   LogContextExitor context(m_log, "inflateToOutput");
-  if (open() && out.ensureBuffer(std::min<uint64_t>(sizeBefore + likelySize(), UINT32_MAX)) && copyTo(sink))
-    return true;
+  if (!open()) return false;
+  out.ensureBuffer(std::min<uint64_t>(sizeBefore + likelySize(), UINT32_MAX));  // a lack of room is the sink's to tell
+  if (copyTo(sink)) return true;
   out.shorten(out.getSize() - sizeBefore);
   return false;
 }

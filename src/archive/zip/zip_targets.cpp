@@ -1,5 +1,6 @@
 // Where an archive is written to: memory, a new file, the place of an old one, the end of an old one. Whatever goes
-// wrong, an archive that was there stays whole.
+// wrong, a whole archive remains. An old one that has further names, or an owner that we cannot give to a new file, is
+// written over once the new one is complete: other objects that have it open can then no longer read their entries.
 #include "archive/zip/zip_writer.h"
 #include "core/refuse.h"
 #include "io/file_sys.h"
