@@ -5,6 +5,7 @@
 #include "core/arrays.h"
 #include "core/log_base.h"
 #include "core/refuse.h"
+#include "platform/file_owner.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -284,6 +285,16 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
   return false;
 }
 
+// The original is about to go, so its copy gets its owner, where that is allowed, and has to be on the disk.
+static bool settleCopy(const char* copy, const char* original, LogBase* log) {
+  TolvaneHandle file;
+  uint32_t error = kOpenOk;
+  LogNull quiet;
+  if (!FileSys::openForReadInto(file, copy, error, quiet)) return true;  // its permissions forbid that
+  prepareToStandIn(file.descriptor(), original);
+  return syncFile(file.descriptor()) || logSystemError(log, "path", copy);
+}
+
 // To another file system a file is copied beside the target first, so that the target is whole at every moment.
 static bool moveFile(const XString& from, const XString& to, bool (*rename)(const char*, const char*), LogBase* log) {
   const std::string source = nativePath(from.getUtf8()), target = nativePath(to.getUtf8());
@@ -295,8 +306,10 @@ static bool moveFile(const XString& from, const XString& to, bool (*rename)(cons
   if (!FileSys::getTempFilenameX(dir, XString("moving"), beside, log ? *log : quiet) ||
       !FileSys::copyFileX(from, beside, true, log))
     return false;
-  if (rename(beside.getUtf8(), target.c_str())) return FileSys::deleteFileUtf8(source.c_str(), log);
-  logSystemError(log, "path", target.c_str());
+  if (settleCopy(beside.getUtf8(), source.c_str(), log)) {
+    if (rename(beside.getUtf8(), target.c_str())) return FileSys::deleteFileUtf8(source.c_str(), log);
+    logSystemError(log, "path", target.c_str());
+  }
   deleteFile(beside.getUtf8());
   return false;
 }

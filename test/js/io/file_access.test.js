@@ -99,9 +99,12 @@ test('copies and moves lose nothing', () => {
   assert.strictEqual(content('source') + content('target'), 'newprecious');
   must(files, 'FileCopy', source, target, false);
   const elsewhere = `/dev/shm/${path.basename(dir())}`;
+  const owner = process.getuid() || 1234; // only root can give a file away
+  fs.chownSync(target, owner, -1);
   must(files, 'FileRename', target, elsewhere);
   must(files, 'FileRename', elsewhere, dir('back'));
   assert.deepStrictEqual([content('back'), fs.existsSync(target), fs.existsSync(elsewhere)], ['new', false, false]);
+  assert.strictEqual(fs.statSync(dir('back')).uid, owner);
 });
 
 test('without room the old content stays', () => {
