@@ -83,6 +83,8 @@ test('attributes stay with their block', () => {
   const text = loaded(attributes + keyPem + attributes + pemOf('server') + pemOf('root')).ToPemEx(true, false, false, false, '', '');
   const between = text.split(/-----BEGIN[^]*?-----END.*\r\n/).map((lines) => lines.replace(/=\/.*/g, ''));
   assert.deepStrictEqual(between, [attributes, `${attributes}subject\r\nissuer\r\n`, 'subject\r\n', '']);
+  const oddName = loaded(attributes.replace('k1', 'a --- its key attributes') + keyPem);
+  assert.match(oddName.ToPemEx(true, false, false, false, '', ''), /friendlyName: a -+ its key attributes\r/);
 });
 
 test('a load runs as a task, and can be stopped', async () => {
