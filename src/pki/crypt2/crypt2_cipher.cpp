@@ -58,7 +58,9 @@ bool ClsCrypt2::decryptSymmetric(Piece piece, const DataBuffer& in, DataBuffer& 
   lend(data, body);
   if (!cryptSymmetric(Direction::Decrypt, piece, body, out, log)) return false;
   const bool endsInPadding = m_isSaltedMessage && piece.isLast && padsWithPkcs7(m_cipherId, m_symmetric);
-  return !endsInPadding || checkPasswordByPadding(numDecrypted, out, log);
+  if (!endsInPadding) return true;
+  if (piece.isFirst && data.empty()) return refuse("The salted data ends after its header.", log);
+  return checkPasswordByPadding(numDecrypted, out, log);
 }
 
 bool ClsCrypt2::cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {

@@ -164,6 +164,7 @@ test('a wrong password is noticed where the format always pads', () => {
   const crypt = crypt2();
   crypt.SetSecretKeyViaPassword('wrong');
   refuses(crypt, /no valid padding/, 'DecryptBytes', salted);
+  refuses(crypt, /ends after its header/, 'DecryptBytes', salted.subarray(0, 16));
   assert.throws(() => inPieces(crypt, 'DecryptBytes', salted, 20), /no valid padding/);
   crypt.FirstChunk = true;
   assert.strictEqual(must(crypt, 'DecryptBytes', salted.subarray(16)).length, 32, 'bare data may have no padding');
