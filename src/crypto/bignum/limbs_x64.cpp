@@ -22,7 +22,8 @@ static_assert(offsetof(Rows, high) == 64 && offsetof(Rows, carry) == 128 && offs
 
 // clang-format off
 
-// Adds what the group before left over: the registers r8 to r15 hold the sum, lowest limb first.
+// The sum lies in the registers r8 to r15, lowest limb first. It begins as what the group before left over, plus eight
+// limbs of t.
 #define LOAD                   \
   "movq 64(%[rows]), %%r8\n"   \
   "movq 72(%[rows]), %%r9\n"   \
@@ -104,7 +105,7 @@ static inline void reduceGroup(Rows& rows, const Limb* a, const Limb* t) {
   __asm__ volatile(LOAD ROWS(REDUCE_ROW) STORE : : [rows] "r"(&rows), [a] "r"(a), [t] "r"(t) : REGISTERS);
 }
 
-// Eight limbs at t += high + carry + above, the carry out of it.
+// Adds high, carry and `above` (0 or 1) to the eight limbs at t, and gives the carry out of them.
 static inline Limb finishRows(const Rows& rows, Limb* t, Limb above) {
 #define FINISH(at, limb)                  \
   "movq " at "(%[t]), %%rax\n"            \

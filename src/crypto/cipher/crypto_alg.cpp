@@ -16,6 +16,8 @@ constexpr Oid kCiphers[] = {{"des", "1.3.14.3.2.7"},
                             {"3DES TWO KEY", "1.2.840.113549.3.7"},
                             {"rc2", "1.2.840.113549.3.2"},
                             {"GOST 28147-89", "1.2.643.2.2.21"}};
+// The lowest bits of an ALG_ID count the algorithms of its class.
+constexpr uint32_t kNumberMask = 0x1FF, kSha256 = 12, kSha384 = 13, kSha512 = 14;
 }  // namespace
 
 bool CryptoAlg::getOid(StringBuffer& out) const {
@@ -23,12 +25,12 @@ bool CryptoAlg::getOid(StringBuffer& out) const {
   if (isHash()) {
     for (const Oid& entry : kHashes)
       if (isNamed(entry.name)) return out.append(entry.oid);
-    switch (m_algorithmId & 0x1FF) {
-      case 12:
+    switch (m_algorithmId & kNumberMask) {
+      case kSha256:
         return out.append("2.16.840.1.101.3.4.2.1");
-      case 13:
+      case kSha384:
         return out.append("2.16.840.1.101.3.4.2.2");
-      case 14:
+      case kSha512:
         return out.append("2.16.840.1.101.3.4.2.3");
     }
     out.append("1.3.14.3.2.26");

@@ -14,10 +14,10 @@ class CryptoAlg : public TolvaneObject {
       : m_algorithmId(algorithmId), m_keyLength(keyLength), m_name(name) {}
 
   const char* getName() const { return m_name.getString(); }
-  bool isEncryption() const { return algorithmClass() == 0x4000 || algorithmClass() == 0x6000; }
-  bool isHash() const { return algorithmClass() == 0x8000; }
-  bool isKeyExchange() const { return algorithmClass() == 0xA000; }
-  bool isSignature() const { return algorithmClass() == 0x2000; }
+  bool isEncryption() const { return algorithmClass() == kMessageCipher || algorithmClass() == kDataCipher; }
+  bool isHash() const { return algorithmClass() == kHash; }
+  bool isKeyExchange() const { return algorithmClass() == kKeyExchange; }
+  bool isSignature() const { return algorithmClass() == kSignature; }
 
   // Appends the object identifier. An unknown digest or cipher gives that of SHA-1 or RC2 and false; other classes
   // have none.
@@ -27,7 +27,8 @@ class CryptoAlg : public TolvaneObject {
   const uint32_t m_keyLength;  // bits
 
  private:
-  uint32_t algorithmClass() const { return m_algorithmId & 0xE000; }
+  enum Class { kSignature = 1, kMessageCipher, kDataCipher, kHash, kKeyExchange };
+  uint32_t algorithmClass() const { return m_algorithmId >> 13 & 7; }
 
   StringBuffer m_name;
 };

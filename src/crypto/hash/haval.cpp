@@ -11,6 +11,8 @@
 namespace tolvane {
 namespace {
 
+constexpr size_t kBlockBytes = 128;
+
 constexpr uint8_t kWordOrder[5][32] = {
     {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
      16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31},
@@ -44,7 +46,7 @@ template <int pass>
 
 template <int passes>
 void compress(HashChain& chain, const uint8_t* p, size_t length) {
-  for (; length; p += 128, length -= 128) {
+  for (; length; p += kBlockBytes, length -= kBlockBytes) {
     uint32_t w[32], s[8];
     memcpy(w, p, sizeof w);
     memcpy(s, chain.w32, sizeof s);
@@ -66,9 +68,9 @@ void compress(HashChain& chain, const uint8_t* p, size_t length) {
 constexpr HashChain kStart = {
     .w32 = {0x243F6A88, 0x85A308D3, 0x13198A2E, 0x03707344, 0xA4093822, 0x299F31D0, 0x082EFA98, 0xEC4E6C89}};
 constexpr HashEngine kEngines[3] = {
-    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<3>, kStart},
-    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<4>, kStart},
-    {32, 128, 4, HashEngine::kLittleEndian, "Haval hash", compress<5>, kStart},
+    {32, kBlockBytes, 4, HashEngine::kLittleEndian, "Haval hash", compress<3>, kStart},
+    {32, kBlockBytes, 4, HashEngine::kLittleEndian, "Haval hash", compress<4>, kStart},
+    {32, kBlockBytes, 4, HashEngine::kLittleEndian, "Haval hash", compress<5>, kStart},
 };
 
 // Adds the words that a shorter digest leaves out to those that stay.
@@ -101,13 +103,14 @@ void Haval2::initialize() { m_state = HashState(engineFor(m_passes)); }
 void Haval2::final(uint8_t* out) {
   if (!out) return;
   // The last block ends with the version, the form of the digest and the length of the message.
-  uint8_t tail[138] = {1};
-  const size_t held = m_state.length() % 128, padding = (held < 118 ? 118 : 246) - held;
+  constexpr size_t kTrailerBytes = 10, kRoom = kBlockBytes - kTrailerBytes;
+  uint8_t tail[kBlockBytes + kTrailerBytes] = {1};
+  const size_t held = m_state.length() % kBlockBytes, padding = (held < kRoom ? kRoom : kRoom + kBlockBytes) - held;
   uint8_t* const end = tail + padding;
   end[0] = uint8_t((m_outputBits & 3) << 6 | (m_passes & 7) << 3 | 1);
   end[1] = uint8_t(m_outputBits >> 2);
   writeUint64(true, m_state.length() << 3, end + 2);
-  m_state.update(tail, padding + 10);
+  m_state.update(tail, padding + kTrailerBytes);
 
   uint32_t h[8];
   memcpy(h, m_state.chain().w32, sizeof h);

@@ -37,8 +37,8 @@ void compressMd(HashChain& chain, const uint8_t* p, size_t length) {
     uint32_t w[16];
     memcpy(w, p, sizeof w);
     Md::add(state, w);
-    unrolled<4>(
-        [&](auto i) { state[i] = settled(state[i]); });  // not in a vector, from where it would be slow to fetch
+    // Keeps the state out of a vector, from where it would be slow to fetch.
+    unrolled<4>([&](auto i) { state[i] = settled(state[i]); });
   }
   memcpy(chain.w32, state, sizeof state);
 }

@@ -117,7 +117,8 @@ class Pkcs7 {
   // These replace `out` by the content, ALSO WHEN THEY FAIL.
   bool verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log);
   bool unOpaqueSign(DataBuffer& out, SystemCerts& repository, LogBase& log);
-  bool verifyOpaque(std::string_view& out, SystemCerts& repository, LogBase& log);  // a slice, as long as the object
+  // The same as a slice, of the loaded bytes or of this object: it needs both, and ends with the next verification.
+  bool verifyOpaque(std::string_view& out, SystemCerts& repository, LogBase& log);
   // From now on only these certificates count as signers, unless the list is empty.
   void expectSigners(CertList certs) { m_expectedSigners.assign(certs.begin(), certs.end()); }
 
