@@ -4,6 +4,7 @@
 #include "core/refuse.h"
 #include "core/text_view.h"
 #include "xml/cls_xml.h"
+#include "xml/signature/well_formed.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -49,6 +50,12 @@ bool checkName(const XString& name, LogBase& log) {
     return true;
   log.LogDataX("invalidName", name);
   return refuse("The name of a property must be a prefix, a colon and an XML name, such as dc:title.", log);
+}
+
+// The same holds for the characters that XML has no way to write.
+bool checkValue(std::string_view value, LogBase& log) {
+  const char* const fault = well_formed::checkCharacters(value);
+  return !fault || refuse(fault, log);
 }
 
 NodeRef rootOf(ClsXml* xml, LogBase& log) {
@@ -130,7 +137,7 @@ class ClsXmp::Document {
       if (known == prefix) return std::string(uri);
     }
     if (const auto mapped = m_namespaces.find(prefix); mapped != m_namespaces.end() && !mapped->second.empty())
-      return mapped->second;
+      return checkValue(mapped->second, m_log) ? mapped->second : "";
     const std::string declaration = "xmlns:" + prefix;
     const auto declares = [&](const TreeNode& node) { return node.attributes().hasAttribute(declaration); };
     StringBuffer uri;
@@ -233,6 +240,7 @@ bool ClsXmp::addSimple(const char* method, ClsXml* xml, const XString& propName,
   MethodFrame frame(*this, method);
   frame.log.LogDataX("propName", propName);
   frame.log.LogData("propVal", value);
+  if (!checkValue(value, frame.log)) return false;
   const Document document(*this, xml);
   TreeNode* const description = document.findOrAddDescription(propName);
   if (!description) return false;
@@ -262,6 +270,12 @@ bool ClsXmp::AddArray(ClsXml* xml, const XString& arrayType, const XString& prop
   frame.log.LogDataX("arrayType", arrayType);
   frame.log.LogDataX("propName", propName);
   if (!checkObjectArg(values, frame.log)) return false;
+  StringBuffer value;
+  for (int32_t i = 0; values->getStringUtf8(i, value); i++) {
+    if (checkValue(value.view(), frame.log)) continue;
+    frame.log.LogDataLong("index", i);
+    return false;
+  }
   const Document document(*this, xml);
   TreeNode* const description = document.findOrAddDescription(propName);
   if (!description) return false;
@@ -271,7 +285,6 @@ bool ClsXmp::AddArray(ClsXml* xml, const XString& arrayType, const XString& prop
   const std::string_view kind = arrayType.view().substr(beginsNoCase(arrayType.view(), "rdf:") ? 4 : 0);
   const char* const tag = sameNoCase(kind, "bag") ? "rdf:Bag" : sameNoCase(kind, "seq") ? "rdf:Seq" : "rdf:Alt";
   TreeNode* const array = description->appendNewChild(propName.view())->appendNewChild(tag);
-  StringBuffer value;
   for (int32_t i = 0; values->getStringUtf8(i, value); i++) array->appendNewChild("rdf:li", value.view());
   return frame.done(true);
 }
@@ -281,7 +294,7 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
   frame.log.LogDataX("structName", structName);
   frame.log.LogDataX("propName", propName);
   frame.log.LogDataX("propVal", value);
-  if (!checkName(propName, frame.log)) return false;
+  if (!checkName(propName, frame.log) || !checkValue(value.view(), frame.log)) return false;
   const Document document(*this, xml);
   const std::string declaration = "xmlns:" + prefixOf(propName), uri = document.uriOf(prefixOf(propName));
   TreeNode* const description = uri.empty() ? nullptr : document.findOrAddDescription(structName);

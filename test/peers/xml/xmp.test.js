@@ -112,6 +112,22 @@ test('a malformed name of a property changes nothing', () => {
   assert.match(xmp.LastErrorText, /invalidName: a b:c/);
 });
 
+test('a value that XML cannot hold changes nothing', () => {
+  const xmp = new tolvane.Xmp();
+  const xml = xmp.NewXmp();
+  assert.ok(xmp.AddSimpleStr(xml, 'dc:a', 'tab\tand\r\nline'));
+  const before = xml.GetXml();
+  for (const value of ['a\x01', '\uffff']) {
+    const values = new tolvane.StringArray();
+    values.SplitAndAppend(`fine,${value}`, ',');
+    xmp.AddNsMapping('own', value);
+    const added = [xmp.AddSimpleStr(xml, 'dc:a', value), xmp.AddArray(xml, 'bag', 'dc:a', values),
+      xmp.AddStructProp(xml, 'xmp:b', 'dc:a', value), xmp.AddSimpleStr(xml, 'own:a', 'x')];
+    assert.deepStrictEqual([added, xml.GetXml()], [[false, false, false, false], before], value);
+    assert.match(xmp.LastErrorText, /The text holds/);
+  }
+});
+
 test('what is no picture is refused with a reason', () => {
   const tiff = fs.readFileSync(dataFile('xmp/two-pages.tif'));
   for (const [bytes, type, reason] of [[tiff, 'png', /Unrecognized file type/], [tiff, 'jpg', /does not begin as a JPEG/],
