@@ -57,9 +57,9 @@ bool isWordCharAfter(const char* p, const char* end) {
   return end - p > 1 && *p == '\xC3' && isContinuation(p[1]) && p[1] != '\x97' && p[1] != '\xB7';
 }
 
+// None of them has more than two bytes. p lies behind begin.
 bool isWordCharBefore(const char* begin, const char* p) {
-  while (p > begin && isContinuation(*--p)) {
-  }
+  p -= p - begin > 1 && isContinuation(p[-1]) ? 2 : 1;
   return isWordCharAfter(p, p + 2);
 }
 

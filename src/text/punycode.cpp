@@ -9,7 +9,6 @@
 
 #include "core/data_buffer.h"
 #include "core/xstring.h"
-#include "text/unicode.h"
 #include "text/utf.h"
 
 namespace tolvane {
@@ -167,7 +166,14 @@ bool punycodeEncodeUtf32(const DataBuffer& codePoints, DataBuffer& out) {
 
 bool punycodeEncode(const XString& text, XString& out, LogBase&) {
   DataBuffer codePoints, encoded;
-  utf8ToUtf32(false, text.getUtf8(), text.getSizeUtf8(), codePoints);
+  // Bytes that are no UTF-8 are left out. Near the end utf8ToUtf32 would lose the characters behind them too.
+  const auto* p = reinterpret_cast<const uint8_t*>(text.getUtf8());
+  for (const uint8_t* const end = p + text.getSizeUtf8(); p < end;) {
+    uint32_t c;
+    const int length = utf::readUtf8(p, end, c);
+    if (length && !codePoints.append(&c, sizeof c)) return false;
+    p += std::max(length, 1);
+  }
   return punycodeEncodeUtf32(codePoints, encoded) && out.appendUtf8N(encoded.view().data(), encoded.getSize());
 }
 

@@ -101,3 +101,15 @@ test('a file can be checked against its charset', () => {
   const loads = (charset) => new StringBuilder().LoadFile(file, charset);
   assert.deepStrictEqual(['windows-1252', 'windows-1252-verify', 'utf-8-verify', 'ibm850-verify'].map(loads), [true, false, false, true]);
 });
+
+test('bytes that are no UTF-8 cost neither their neighbours nor time', () => {
+  const loaded = (bytes) => {
+    const sb = new StringBuilder();
+    assert.ok(sb.LoadFile(scratch()('text', bytes), 'utf-8'));
+    return sb;
+  };
+  const name = loaded(Buffer.from('ab\xe9c', 'latin1'));
+  assert.deepStrictEqual([name.PunyEncode(), name.GetAsString()], [true, 'abc-']);
+  const long = loaded(Buffer.from(`ba${'\x80'.repeat(4e6)} a`, 'latin1')); // an hour, when each byte looks back
+  assert.ok(long.ContainsWord('a', true));
+});
