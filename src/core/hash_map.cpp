@@ -37,10 +37,9 @@ bool _qxHashMap::insertKey(std::string_view key, TolvaneObject* value) {
     return true;
   }
   const size_t index = m_items.size();
-  return m_slots.reserve(index + 1) && tryToGrow([&] {
-           m_items.push_back({std::string(key), value, m_nextAge++});
-         }) &&
-         m_slots.insert(slotWord(hash, index));
+  if (!m_slots.reserve(index + 1)) return false;  // first, so that no item stays without a slot
+  if (!tryToGrow([&] { m_items.push_back({std::string(key), value, m_nextAge++}); })) return false;
+  return m_slots.insert(slotWord(hash, index));
 }
 
 bool _qxHashMap::insert(const char* key, TolvaneObject* value) { return key && insertKey(key, value); }

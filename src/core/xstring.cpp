@@ -315,8 +315,8 @@ bool XString::appendSbUtf8(const StringBuffer& sb) { return appendUtf8N(sb.getSt
 
 bool XString::prependUtf8(const char* text) {
   getUtf8Sb();
-  const bool ok =
-      m_utf8.prepend(withoutUtf8Mark(viewOf(text)).data());  // before the other forms go: the text may lie there
+  // Before the other forms go: the text may lie there.
+  const bool ok = m_utf8.prepend(withoutUtf8Mark(viewOf(text)).data());
   keepUtf8();
   return ok;
 }

@@ -15,8 +15,8 @@ bool ContentCoding::encodeBase64ToOutput(const void* data, size_t n, _qxOutput& 
                                          LogBase& log) const {
   if (!data) return true;
   const char* p = static_cast<const char*>(data);
-  const size_t perLine = (size_t{m_lineLength} + 3) / 4 * 3,
-               wholeLines = std::max<size_t>(kPiece / perLine, 1) * perLine;
+  const size_t perLine = (size_t{m_lineLength} + 3) / 4 * 3;
+  const size_t wholeLines = std::max<size_t>(kPiece / perLine, 1) * perLine;
   while (n > 0) {
     const size_t size = std::min(n, wholeLines);
     StringBuffer text;
