@@ -37,7 +37,6 @@ class DataBuffer : public TolvaneObject {
   // What a secure buffer held is wiped whenever it is emptied, shrinks or lets memory go.
   void setSecureFlag(bool secure) { m_secure = secure; }
   bool isSecure() const { return m_secure; }
-  bool isBorrowed() const { return m_borrowed; }
 
   // Appending. What is appended may lie in this buffer.
   bool append(const void* p, size_t n) {

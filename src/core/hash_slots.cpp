@@ -8,13 +8,13 @@
 
 #include "core/byte_order.h"
 #include "platform/large_pages.h"
-#include "platform/system.h"
+#include "platform/random.h"
 
 namespace tolvane {
 
 static std::array<uint64_t, 4> makeKeys() {
   std::array<uint64_t, 4> keys;
-  if (systemRandomBytes(keys.data(), sizeof keys)) return keys;
+  if (getEntropy(keys.data(), sizeof keys)) return keys;
   return {0x243F6A8885A308D3, 0x13198A2E03707344, 0xA4093822299F31D0, 0x082EFA98EC4E6C89};  // digits of pi
 }
 

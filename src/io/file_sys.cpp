@@ -6,6 +6,7 @@
 #include "core/log_base.h"
 #include "core/refuse.h"
 #include "platform/file_owner.h"
+#include "platform/random.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -330,7 +331,7 @@ bool FileSys::moveFileReplacing(const XString& from, const XString& to, LogBase*
 
 static void appendRandomName(std::string& out) {
   uint8_t random[4];
-  while (!systemRandomBytes(random, sizeof random)) sleepMs(1);
+  while (!getEntropy(random, sizeof random)) sleepMs(1);
   for (const uint8_t byte : random) out += "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789"[byte % 36];
 }
 

@@ -9,8 +9,6 @@
 
 #include <atomic>
 
-#include "platform/random.h"
-
 namespace tolvane {
 
 // ---- clocks ----
@@ -42,18 +40,10 @@ void sleepMs(uint32_t ms) {
 // ---- code pages ----
 
 static std::atomic<int> ansiCodePage{65001};
-static std::atomic<int> oemCodePage{437};
 
 int getAnsiCodePage() { return ansiCodePage.load(std::memory_order_relaxed); }
-int getOemCodePage() { return oemCodePage.load(std::memory_order_relaxed); }
+int getOemCodePage() { return 437; }
 void setAnsiCodePage(int codePage) { ansiCodePage = codePage; }
-void setOemCodePage(int codePage) { oemCodePage = codePage; }
-
-// ---- random bytes ----
-
-bool systemRandomBytes(void* out, size_t size) { return getEntropy(out, size); }
-
-uintptr_t openCryptoContext() { return 1; }
 
 // ---- last error ----
 

@@ -1,6 +1,5 @@
 // The small services that everything above takes from the operating system: clocks, sleep, names, code pages, the
-// environment, random bytes, and the error number of the thread's last failed call. Any thread may call everything
-// here.
+// environment, and the error number of the thread's last failed call. Any thread may call everything here.
 #pragma once
 
 #include <cstddef>
@@ -29,15 +28,10 @@ void getComputerName(StringBuffer& out);              // replaces what out holds
 void getUserName(StringBuffer& out);                  // appends; nothing when the name is not known
 bool getEnvVar(const char* name, StringBuffer& out);  // appends the value; an unset variable is an empty one
 
-// Text in "ANSI" is UTF-8 here, and the OEM code page is 437. Tests may set others.
+// Text in "ANSI" is UTF-8 here, unless a test sets another code page. The OEM code page is 437.
 int getAnsiCodePage();
 int getOemCodePage();
 void setAnsiCodePage(int codePage);
-void setOemCodePage(int codePage);
-
-// Fills the block from the system's random source. False: the block must not be used.
-bool systemRandomBytes(void* out, size_t size);
-uintptr_t openCryptoContext();  // for callers that test it: always 1, since the random source needs no context
 
 // The last failure of the calling thread. A call into the system that fails sets it; one that succeeds leaves it.
 enum SystemError : uint32_t {
@@ -52,7 +46,7 @@ enum SystemError : uint32_t {
 };
 uint32_t getLastError();
 const char* getLastErrorText();
-const char* getErrorText(uint32_t number);  // null for a number that no failure here has
+const char* getErrorText(uint32_t number);          // null for a number that no failure here has
 void setLastError(uint32_t number, int cause = 0);  // cause: the errno whose text is shown
 // The number for a failed file operation. With the path, a missing file is told from a missing directory.
 void setLastErrorFromErrno(int cause, const char* path = nullptr);

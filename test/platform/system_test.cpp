@@ -8,6 +8,8 @@
 
 #include <thread>
 
+#include "platform/random.h"
+
 using namespace tolvane;
 
 namespace {
@@ -28,7 +30,7 @@ TEST(Clock, SleepGoesOnAfterASignal) {
 
 TEST(Random, FillsTheWholeBlock) {
   uint8_t block[1000] = {};
-  ASSERT_TRUE(systemRandomBytes(block, sizeof block));
+  ASSERT_TRUE(getEntropy(block, sizeof block));
   int zeros = 0;
   for (uint8_t b : block) zeros += b == 0;
   EXPECT_LT(zeros, 50);
