@@ -28,6 +28,8 @@ function run(program, args, options = {}) {
   const env = { ...(options.env || process.env) };
   if (program !== process.execPath) delete env.LD_PRELOAD;
   else args = [...process.execArgv, ...args];
+  // Node frees nothing when a script ends the process, which is no leak.
+  if (env.ASAN_OPTIONS && args.some((arg) => `${arg}`.includes('process.exit'))) env.ASAN_OPTIONS += ':detect_leaks=0';
   const result = spawnSync(program, args, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
   if (result.error && result.error.code !== 'EPIPE') throw result.error;
   assert.strictEqual(result.status, 0, `${program} ${args.join(' ')}: ${result.stderr}`);
