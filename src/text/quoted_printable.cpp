@@ -48,7 +48,9 @@ bool ContentCoding::encodeQuotedPrintable(const void* data, size_t n, StringBuff
     const bool blank = (c == ' ' || c == '\t') && p + 1 < end && !atLineEnd(p + 1);
     // Mail servers take a single dot for the end of a message, and mailbox files "From " for the start of one.
     const bool special = column == 0 && (c == '.' || (c == 'F' && end - p >= 5 && std::memcmp(p, "From ", 5) == 0));
-    if ((kPlain[c] || blank) && !special) {
+    // The decoder would take "=FF" and "FFFF" for the start of a negative number.
+    const bool looksNegative = c == 'F' && p != data && p[-1] == 0xFF && end - p >= 4 && std::memcmp(p, "FFFF", 4) == 0;
+    if ((kPlain[c] || blank) && !special && !looksNegative) {
       *at++ = c;
       column++;
       p++;

@@ -141,6 +141,7 @@ TEST(QuotedPrintable, Rules) {
       {"\n\r", "=0A=0D"},
       {"a=b\xE9", "a=3Db=E9"},
       {"a b", "a b"},
+      {"\377FFFF3D", "=FF=46FFF3D"},
       {std::string(80, 'a'), std::string(75, 'a') + "=\r\naaaaa"},
       {std::string(75, 'a') + "\r\n", std::string(75, 'a') + "\r\n"},
       {std::string(73, 'a') + "\xE9", std::string(73, 'a') + "=\r\n=E9"},
