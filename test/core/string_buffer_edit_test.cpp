@@ -1,22 +1,15 @@
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <string>
 
 #include "core/string_buffer.h"
+#include "string_changes.h"
 
 using namespace tolvane;
 
-// Each row: a text, a change, and the text and the number that come out.
 TEST(StringEdit, ChangesInPlace) {
   using Sb = StringBuffer;
-  const struct {
-    int line;
-    const char* text;
-    std::function<int(Sb&)> change;
-    const char* after;
-    int result;
-  } kCases[] = {
+  const StringChange kCases[] = {
       {__LINE__, "hello world", [](Sb& s) { return s.truncateAtSubstr("lo", true); }, "hello", 1},
       {__LINE__, "hello world", [](Sb& s) { return s.truncateAtSubstr("lo", false); }, "hel", 1},
       {__LINE__, "hello", [](Sb& s) { return s.truncateAtSubstr("", false); }, "hello", 0},
@@ -67,12 +60,7 @@ TEST(StringEdit, ChangesInPlace) {
        "j\xC3\x89 \xD0\x96 \xE6\xBC\xA2", 0},
       {__LINE__, "\xC3\xA9 \xC3", [](Sb& s) { return s.toUpperCase(), 0; }, "\xC3\xA9 \xC3", 0},
   };
-  for (auto& c : kCases) {
-    StringBuffer sb(c.text);
-    EXPECT_EQ(c.change(sb), c.result) << "line " << c.line;
-    EXPECT_STREQ(sb.getString(), c.after) << "line " << c.line;
-    EXPECT_EQ(sb.getSize(), strlen(c.after)) << "line " << c.line;
-  }
+  expectChanges(kCases);
 }
 
 TEST(StringEdit, ComparesAndSearches) {

@@ -1,8 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "core/string_buffer.h"
+#include "string_changes.h"
 
 using namespace tolvane;
 
@@ -11,13 +10,7 @@ TEST(Markup, DecodesAndEscapes) {
   const auto utf8 = [](Sb& s) { return s.decodeHtmlEntitiesUtf8(), 0; };
   const auto ansi = [](Sb& s) { return s.decodeHtmlEntitiesAnsi(), 0; };
   const auto keep = [](Sb& s) { return int(s.escapeMarkupKeepEntities()); };
-  const struct {
-    int line;
-    const char* text;
-    std::function<int(Sb&)> change;
-    const char* after;
-    int result;
-  } kCases[] = {
+  const StringChange kCases[] = {
       {__LINE__, "a&nbsp;b &eacute;&yuml;&Yuml;", utf8, "a b \xC3\xA9\xC3\xBF\xC5\xB8", 0},
       {__LINE__, "&#150;&#233;&#255;&#256;&#0;", utf8, "\xE2\x80\x93\xC3\xA9\xC3\xBF&#256;&#0;", 0},
       {__LINE__, "&#x41;&#X41;&#xe9;&#0233;", utf8, "A&#X41;\xC3\xA9\xC3\xA9", 0},
@@ -35,11 +28,7 @@ TEST(Markup, DecodesAndEscapes) {
       {__LINE__, "\xA0\x83'\"\x80\xE9", [](Sb& s) { return s.encodeHtmlEntitiesAnsi(), 0; },
        "\xA0\x83&apos;&quot;&euro;&eacute;", 0},
   };
-  for (auto& c : kCases) {
-    StringBuffer sb(c.text);
-    EXPECT_EQ(c.change(sb), c.result) << "line " << c.line;
-    EXPECT_STREQ(sb.getString(), c.after) << "line " << c.line;
-  }
+  expectChanges(kCases);
 }
 
 TEST(Markup, WritesElements) {
