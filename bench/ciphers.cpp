@@ -2,7 +2,7 @@
 #include <string>
 
 #include "bench.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 

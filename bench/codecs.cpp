@@ -10,7 +10,7 @@
 #include "compress/lzma.h"
 #include "compress/lzw.h"
 #include "compress/ppmd.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 using namespace tolvane;
 

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "bench.h"
-#include "core/arrays.h"
-#include "core/hash_map.h"
-#include "core/string_buffer.h"
-#include "core/string_table.h"
+#include "core/lists/arrays.h"
+#include "core/lists/hash_map.h"
+#include "core/string/string_buffer.h"
+#include "core/lists/string_table.h"
 
 using namespace tolvane;
 

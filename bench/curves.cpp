@@ -2,7 +2,7 @@
 #include <string>
 
 #include "bench.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/curves/curve25519.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/dh/dh.h"

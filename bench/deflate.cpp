@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "bench.h"
-#include "core/checksum.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/checksum.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 
 using namespace tolvane;
 

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "bench.h"
-#include "core/checksum.h"
+#include "core/bytes/checksum.h"
 #include "crypto/hash/hash_engine.h"
 
 using namespace tolvane;

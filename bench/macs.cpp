@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "bench.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/cipher/poly1305.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"

@@ -8,8 +8,8 @@
 #include <string>
 
 #include "bench.h"
-#include "core/cpu.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/log/log_base.h"
 
 using namespace tolvane;
 

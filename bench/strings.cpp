@@ -2,9 +2,9 @@
 #include <string>
 
 #include "bench.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

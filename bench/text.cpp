@@ -6,8 +6,8 @@
 #include <string>
 
 #include "bench.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "bench.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 using namespace tolvane;
 

@@ -1,5 +1,5 @@
 // Signed and enveloped messages.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_model.h"

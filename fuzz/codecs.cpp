@@ -7,7 +7,7 @@
 #include "compress/lzw.h"
 #include "compress/ppmd.h"
 #include "compress/zip_legacy.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "pieces.h"
 

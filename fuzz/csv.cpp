@@ -1,7 +1,7 @@
 // CSV text under every setting, read and edited.
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "docs/csv/csv_grid.h"
 #include "fuzz.h"
 

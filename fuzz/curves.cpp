@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/curves/curve25519.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/dsa/dsa.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "compress/gzip_reader.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "pieces.h"
 

@@ -5,7 +5,7 @@
 #include "archive/tar/tar_read.h"
 #include "archive/zip/sfx_reader.h"
 #include "archive/zip/zip_extract.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "io/file_sys.h"
 #include "tar_checksums.h"

@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "io/file_sys.h"
 #include "io/shortcut.h"

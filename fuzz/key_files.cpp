@@ -1,7 +1,7 @@
 // Key files of every form, and what accompanies and protects them.
 #include <cstdlib>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/openssh_key.h"
 #include "crypto/keys/ssh_blob.h"

@@ -1,7 +1,7 @@
 // PFX files and Java key stores. MAC and digest are not checked, so that altered bytes reach what lies behind them.
 #include <cstdlib>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/secret.h"
 #include "fuzz.h"
 #include "pki/jks/jks_file.h"

@@ -1,5 +1,5 @@
 // PEM files, requests, the XML form of ASN.1, and vaults.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/cert/cls_csr.h"

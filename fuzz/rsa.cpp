@@ -3,8 +3,8 @@
 
 #include <cstdlib>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/rsa/rsa_padding.h"
 #include "fuzz.h"

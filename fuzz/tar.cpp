@@ -1,7 +1,7 @@
 // Tar archives: listed, searched, and walked in pieces as a stream is.
 #include "archive/tar/tar_listing.h"
 #include "archive/tar/tar_read.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "io/data_source.h"
 #include "tar_checksums.h"

@@ -4,13 +4,13 @@
 #include <iterator>
 #include <string>
 
-#include "core/arrays.h"
-#include "core/cpu.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/pairs.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/lists/arrays.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/lists/pairs.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 #include "fuzz.h"
 #include "text/charset.h"
 #include "text/content_coding.h"

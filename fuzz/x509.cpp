@@ -1,5 +1,5 @@
 // Certificates in all their forms, any ASN.1, and names as text.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/asn_item.h"

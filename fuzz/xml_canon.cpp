@@ -1,8 +1,8 @@
 // XML as signatures read it: the scanner, the DTD and the canonical forms.
 #include "xml/canon/xml_canon.h"
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "fuzz.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/canon/xml_sax.h"

@@ -1,5 +1,5 @@
 // A text from outside, verified and signed.
-#include "core/ref.h"
+#include "core/object/ref.h"
 #include "fuzz.h"
 #include "xml/signature/cls_xml_dsig.h"
 #include "xml/signature/cls_xml_dsig_gen.h"

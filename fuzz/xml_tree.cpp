@@ -1,8 +1,8 @@
 // XML from outside: read, searched by a path, and written.
 #include <string_view>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "fuzz.h"
 #include "xml/tree/tree_node.h"
 #include "xml/tree/xml_path.h"

@@ -1,7 +1,7 @@
 // JPEG and TIFF files with their XMP: whatever loads is parsed, changed, saved, and loads again.
 #include <cstdlib>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "fuzz.h"
 #include "xml/xmp/xmp_container.h"
 

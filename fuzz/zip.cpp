@@ -4,8 +4,8 @@
 #include "archive/zip/cls_zip.h"
 #include "archive/zip/zip_reader.h"
 #include "archive/zip/zip_writer.h"
-#include "core/log_base.h"
-#include "core/ref.h"
+#include "core/log/log_base.h"
+#include "core/object/ref.h"
 #include "fuzz.h"
 #include "pieces.h"
 

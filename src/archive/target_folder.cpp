@@ -1,6 +1,6 @@
 #include "archive/target_folder.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

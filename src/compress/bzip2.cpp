@@ -2,9 +2,9 @@
 
 #include "compress/bzip2/bzip2_decoder.h"
 #include "compress/bzip2/bzip2_encoder.h"
-#include "core/byte_order.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

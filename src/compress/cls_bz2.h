@@ -2,7 +2,7 @@
 //
 // Data that is cut short or altered gives false, and the output holds what could be decoded.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 namespace tolvane {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
 #include "platform/system.h"

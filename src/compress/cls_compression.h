@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "compress/dispatcher.h"
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "text/charset.h"
 #include "text/cls_encode.h"
 #include "text/encoding_stream.h"

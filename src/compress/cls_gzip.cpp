@@ -4,8 +4,8 @@
 
 #include "compress/file_pair.h"
 #include "compress/gzip_reader.h"
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "text/cls_date_time.h"
 #include "text/cls_encode.h"

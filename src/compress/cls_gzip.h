@@ -4,9 +4,9 @@
 // Compressing writes the header from the properties; decompressing and examining set them from the last header read.
 // Data that is cut or altered gives false, and a file or the output holds what could be decoded.
 #pragma once
-#include "core/cls_base.h"
-#include "core/data_buffer.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/xstring.h"
 #include "text/sys_time.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // The public class UnixCompress: files, bytes and text to and from the .Z format. What is no .Z data is read as gzip
 // data. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 namespace tolvane {
 

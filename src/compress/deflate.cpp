@@ -5,7 +5,7 @@
 
 #include "compress/abort_check.h"
 #include "compress/file_pair.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 namespace {

@@ -3,7 +3,7 @@
 #include "compress/file_pair.h"
 #include "compress/gzip_reader.h"
 #include "compress/lzw.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 

@@ -1,6 +1,6 @@
 #include "compress/file_pair.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

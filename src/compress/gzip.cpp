@@ -2,8 +2,8 @@
 #include "compress/deflate.h"
 #include "compress/file_pair.h"
 #include "compress/gzip_format.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"
 

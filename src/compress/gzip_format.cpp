@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "compress/inflate.h"
-#include "core/byte_order.h"
-#include "core/log_base.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 
 namespace tolvane {

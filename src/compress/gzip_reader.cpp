@@ -1,9 +1,9 @@
 #include "compress/gzip_reader.h"
 
 #include "compress/lzw.h"
-#include "core/byte_order.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
 

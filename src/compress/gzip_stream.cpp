@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/output.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 #pragma once
 #include "compress/deflate.h"
 #include "compress/gzip_format.h"
-#include "core/checksum.h"
+#include "core/bytes/checksum.h"
 
 namespace tolvane {
 

@@ -4,8 +4,8 @@
 
 #include "compress/abort_check.h"
 #include "compress/deflate/inflate_decoder.h"
-#include "core/checksum.h"
-#include "core/refuse.h"
+#include "core/bytes/checksum.h"
+#include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "platform/large_pages.h"

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/byte_order.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 namespace {

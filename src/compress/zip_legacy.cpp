@@ -4,9 +4,9 @@
 #include <bitset>
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 namespace {

@@ -1,7 +1,7 @@
 // Keys and random bytes as text, in an encoding that a script names. Any thread may call this.
 #pragma once
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

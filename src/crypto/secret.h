@@ -2,8 +2,8 @@
 #pragma once
 #include <string_view>
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

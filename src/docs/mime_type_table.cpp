@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

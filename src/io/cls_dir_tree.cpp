@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/light_frame.h"
+#include "core/call/light_frame.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

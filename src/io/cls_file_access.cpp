@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <new>
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/light_frame.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/call/light_frame.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

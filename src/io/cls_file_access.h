@@ -3,8 +3,8 @@
 #pragma once
 #include <string>
 
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 #include "io/file_handle.h"
 
 namespace tolvane {

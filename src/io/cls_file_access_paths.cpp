@@ -1,6 +1,6 @@
 // What a FileAccess does with files and directories by their paths, without a look at the content.
-#include "core/light_frame.h"
-#include "core/refuse.h"
+#include "core/call/light_frame.h"
+#include "core/log/refuse.h"
 #include "io/cls_file_access.h"
 #include "io/file_sys.h"
 #include "io/shortcut.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/cls_file_access.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"

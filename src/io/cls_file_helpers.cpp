@@ -1,6 +1,6 @@
 #include "io/cls_file_helpers.h"
 
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 // The base of the public classes that convert texts and offer scripts to read and write whole files beside that.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 namespace tolvane {
 

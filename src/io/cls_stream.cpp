@@ -3,10 +3,10 @@
 
 #include <new>
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/lent_locks.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/object/lent_locks.h"
+#include "core/log/refuse.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"

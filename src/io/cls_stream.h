@@ -14,8 +14,8 @@
 #include <atomic>
 #include <memory>
 
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "io/read_until_match.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "core/cls_task.h"
+#include "core/call/cls_task.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
 #include "io/stream_buf.h"

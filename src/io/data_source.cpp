@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/log_base.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 #include "io/file_sys.h"
 #include "io/output.h"
 #include "platform/system.h"

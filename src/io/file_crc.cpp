@@ -1,5 +1,5 @@
-#include "core/checksum.h"
-#include "core/log_base.h"
+#include "core/bytes/checksum.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 
 namespace tolvane {

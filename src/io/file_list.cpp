@@ -1,8 +1,8 @@
 #include "io/file_list.h"
 
-#include "core/log_base.h"
-#include "core/progress.h"
-#include "core/refuse.h"
+#include "core/log/log_base.h"
+#include "core/call/progress.h"
+#include "core/log/refuse.h"
 #include "platform/system.h"
 
 namespace tolvane {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/pairs.h"
+#include "core/lists/pairs.h"
 #include "io/dir_walk.h"
 #include "io/file_sys.h"
 #include "text/sys_time.h"

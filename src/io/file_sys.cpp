@@ -2,9 +2,9 @@
 
 #include <string.h>
 
-#include "core/arrays.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "platform/file_owner.h"
 #include "platform/random.h"
 #include "platform/system.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 #include "io/file_handle.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // Opening files, and reading or writing them whole.
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

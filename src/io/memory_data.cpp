@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
-#include "core/refuse.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

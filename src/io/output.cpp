@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/checksum.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/checksum.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

@@ -5,10 +5,10 @@
 #pragma once
 #include <cstdint>
 
-#include "core/data_buffer.h"
-#include "core/io_params.h"
-#include "core/locks.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/call/io_params.h"
+#include "core/object/locks.h"
+#include "core/string/xstring.h"
 #include "io/data_transform.h"
 #include "io/file_handle.h"
 

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "core/data_buffer_view.h"
-#include "core/io_params.h"
+#include "core/bytes/data_buffer_view.h"
+#include "core/call/io_params.h"
 
 namespace tolvane {
 

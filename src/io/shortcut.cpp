@@ -1,6 +1,6 @@
 #include "io/shortcut.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 // Shortcut files (.lnk, the format MS-SHLLINK). What they point to is a path of another system: text, never opened.
 #pragma once
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

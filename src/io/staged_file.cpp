@@ -1,6 +1,6 @@
 #include "io/staged_file.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "platform/file_owner.h"
 #include "platform/system.h"

@@ -6,7 +6,7 @@
 #include <functional>
 #include <mutex>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "platform/system.h"
 
 namespace tolvane {

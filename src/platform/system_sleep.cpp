@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "core/progress.h"
+#include "core/call/progress.h"
 #include "platform/system.h"
 
 namespace tolvane {

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstring>
 
-#include "core/cpu.h"
-#include "core/simd.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
 
 namespace tolvane::base64 {
 

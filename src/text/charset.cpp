@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 #include "platform/system.h"
 #include "text/encoding_mode.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 #include <cstdint>
 
-#include "core/object.h"
-#include "core/string_buffer.h"
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

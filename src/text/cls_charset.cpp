@@ -1,9 +1,9 @@
 // Charset: its settings, and the conversions in memory.
 #include "text/cls_charset.h"
 
-#include "core/light_frame.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/call/light_frame.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 

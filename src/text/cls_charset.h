@@ -1,7 +1,7 @@
 // The public class Charset: converts bytes, strings, files and pages between character sets, decodes the entities of
 // HTML, and checks that bytes are what a charset allows.
 #pragma once
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 #include "io/cls_file_helpers.h"
 #include "text/encoding_convert.h"
 

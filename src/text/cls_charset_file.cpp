@@ -1,5 +1,5 @@
 // Charset: the conversion of files, of any size.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"
 #include "text/cls_charset.h"

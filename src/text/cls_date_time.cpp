@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <new>
 
-#include "core/light_frame.h"
-#include "core/xstring.h"
+#include "core/call/light_frame.h"
+#include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/cls_dt_obj.h"
 #include "text/date_parser.h"

@@ -1,7 +1,7 @@
 // The public class QxDateTime: one point in time, now to begin with, in every form that the module knows.
 // `local` chooses between local clocks and UTC. A number that is set as local is a reading of local clocks.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "text/sys_time.h"
 
 namespace tolvane {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <new>
 
-#include "core/format.h"
-#include "core/xstring.h"
+#include "core/string/format.h"
+#include "core/string/xstring.h"
 #include "text/sys_time.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 // Their names are Year, Month (from 1), Day, Hour, Minute, Second and Utc; StructTmYear counts from 1900, and
 // StructTmMonth from 0.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 #include "text/cls_encode.h"
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/content_coding.h"
 #include "text/uu.h"
 

@@ -4,8 +4,8 @@
 #pragma once
 #include <cstdint>
 
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 #include "text/encoding_mode.h"
 
 namespace tolvane {

@@ -8,10 +8,10 @@
 #include <string_view>
 #include <vector>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "text/base64.h"
 
 namespace tolvane {

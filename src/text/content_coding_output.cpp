@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "io/output.h"
 #include "text/content_coding.h"
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "core/cstring.h"
-#include "core/log_base.h"
+#include "core/string/cstring.h"
+#include "core/log/log_base.h"
 #include "text/table_conversion.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
 #include "text/code_pages.h"
 #include "text/encoding_convert.h"
 

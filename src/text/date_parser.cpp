@@ -5,11 +5,11 @@
 #include <optional>
 #include <string>
 
-#include "core/format.h"
-#include "core/log_base.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
+#include "core/string/format.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 namespace {

@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 #include "text/date_parser.h"
 
 namespace tolvane {

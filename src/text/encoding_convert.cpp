@@ -4,10 +4,10 @@
 #include <cstring>
 #include <string_view>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "platform/system.h"
 #include "text/charset.h"
 #include "text/code_pages.h"

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/cstring.h"
+#include "core/string/cstring.h"
 
 namespace tolvane {
 

@@ -1,8 +1,8 @@
 // From the number of an encoding to its encoder and its decoder.
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 #include "text/decimal_coding.h"
 #include "text/encoding_mode.h"

@@ -9,7 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {

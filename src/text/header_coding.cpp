@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
-#include "core/appender.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"

@@ -2,8 +2,8 @@
 
 #include <iterator>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 // Reads the first PEM block of a text, whatever its label. An object has one owner and wipes what it held.
 // Texts with several blocks, and keys: crypto/keys/pem_keys.h.
 #pragma once
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/data_buffer.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/xstring.h"
 #include "text/utf.h"
 
 namespace tolvane {

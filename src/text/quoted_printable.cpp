@@ -3,10 +3,10 @@
 #include <array>
 #include <cstring>
 
-#include "core/appender.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 
 namespace tolvane {

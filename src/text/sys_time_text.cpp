@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "text/date_parser.h"
 
 namespace tolvane {

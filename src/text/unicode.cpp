@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
 #include "text/encoding_convert.h"
 #include "text/utf.h"
 

@@ -4,8 +4,8 @@
 #include <array>
 #include <iterator>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 

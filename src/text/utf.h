@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 
 namespace tolvane::utf {
 

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "core/appender.h"
-#include "core/data_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/bytes/data_buffer.h"
 #include "text/utf.h"
 
 namespace tolvane {

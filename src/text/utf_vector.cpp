@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 #include "text/utf.h"
 #include "text/wide_vector.h"
 

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/cpu.h"
+#include "core/bytes/cpu.h"
 
 namespace tolvane::utf {
 

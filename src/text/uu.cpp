@@ -6,10 +6,10 @@
 #include <string>
 #include <string_view>
 
-#include "core/appender.h"
-#include "core/arrays.h"
-#include "core/data_buffer.h"
-#include "core/text_view.h"
+#include "core/bytes/appender.h"
+#include "core/lists/arrays.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

@@ -1,6 +1,6 @@
 // Uuencoded files: a "begin" line with mode and name, lines of up to 45 bytes, and an "end" line. Texts may be NULL.
 #pragma once
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

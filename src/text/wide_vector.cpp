@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/byte_order.h"
-#include "core/cpu.h"
-#include "core/simd.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
 #include "text/utf.h"
 
 #define TARGET __attribute__((target("avx512f,avx512vl,avx512bw,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))

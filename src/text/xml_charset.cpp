@@ -1,6 +1,6 @@
 #include "text/xml_charset.h"
 
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 #include "text/charset.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // The Xml object itself, and how documents go in and out of it.
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
 #include "xml/cls_xml_frame.h"

@@ -18,8 +18,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 #include "xml/tree/node_ref.h"
 
 namespace tolvane {

@@ -1,5 +1,5 @@
 // The attributes of an Xml handle's element.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "xml/cls_xml_frame.h"
 
 namespace tolvane {

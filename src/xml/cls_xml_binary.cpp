@@ -1,7 +1,7 @@
 // Contents that carry bytes as base64, compressed with raw deflate and encrypted with AES-128 as asked. A step that
 // fails leaves the element as it was.
 #include "compress/deflate.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "io/file_sys.h"
 #include "text/content_coding.h"

@@ -1,7 +1,7 @@
 // How an Xml handle changes the shape of its tree.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/tree_info.h"

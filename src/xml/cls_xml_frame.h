@@ -1,6 +1,6 @@
 // What the sources of ClsXml share. The lock of the object always comes before that of its document.
 #pragma once
-#include "core/light_frame.h"
+#include "core/call/light_frame.h"
 #include "xml/cls_xml.h"
 #include "xml/tree/tree_node.h"
 

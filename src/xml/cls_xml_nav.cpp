@@ -1,6 +1,6 @@
 // How an Xml handle moves, and how it gives out handles on other elements.
-#include "core/arrays.h"
-#include "core/cls_string_builder.h"
+#include "core/lists/arrays.h"
+#include "core/classes/cls_string_builder.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/xml_path.h"

@@ -1,6 +1,6 @@
 // What an Xml handle tells about tags and contents: of its element, and of those around it.
-#include "core/arrays.h"
-#include "core/cls_string_builder.h"
+#include "core/lists/arrays.h"
+#include "core/classes/cls_string_builder.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 

@@ -1,8 +1,8 @@
 // Reads back what _qxHashMap::toXml writes.
 #include <map>
 
-#include "core/hash_map.h"
-#include "core/string_buffer.h"
+#include "core/lists/hash_map.h"
+#include "core/string/string_buffer.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {

@@ -5,7 +5,7 @@
 #include "archive/zip/cls_zip.h"
 #include "archive/zip/sfx_reader.h"
 #include "compress/deflate.h"
-#include "core/ref.h"
+#include "core/object/ref.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/hash/hash_registry.h"
 #include "io/file_sys.h"

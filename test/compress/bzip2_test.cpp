@@ -9,7 +9,7 @@
 #include "compress/bzip2/block_sort.h"
 #include "compress/bzip2/bzip2_decoder.h"
 #include "compress/bzip2/bzip2_encoder.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 using namespace tolvane;
 

@@ -3,8 +3,8 @@
 
 #include "compress/deflate.h"
 #include "compress/samples.h"
-#include "core/byte_order.h"
-#include "core/log_base.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "io/temp_dir.h"

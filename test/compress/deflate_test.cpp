@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "compress/samples.h"
-#include "core/cpu.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 #include "io/output.h"
 

@@ -2,7 +2,7 @@
 
 #include "compress/gzip_stream.h"
 #include "compress/samples.h"
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 #include "io/output.h"
 #include "io/temp_dir.h"

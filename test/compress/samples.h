@@ -3,7 +3,7 @@
 #include <random>
 #include <string>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane::samples {
 

@@ -7,8 +7,8 @@
 #include "compress/ppmd.h"
 #include "compress/samples.h"
 #include "compress/zip_legacy.h"
-#include "core/byte_order.h"
-#include "core/log_base.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
 #include "io/temp_dir.h"
 
 using namespace tolvane;

@@ -1,11 +1,11 @@
-#include "core/arrays.h"
+#include "core/lists/arrays.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 
 using namespace tolvane;
 

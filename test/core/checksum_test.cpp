@@ -1,11 +1,11 @@
-#include "core/checksum.h"
+#include "core/bytes/checksum.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <vector>
 
-#include "core/cpu.h"
+#include "core/bytes/cpu.h"
 
 using namespace tolvane;
 

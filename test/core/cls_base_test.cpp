@@ -1,15 +1,15 @@
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 #include <gtest/gtest.h>
 
 #include <climits>
 #include <filesystem>
 
-#include "core/cls_global.h"
-#include "core/cls_log.h"
-#include "core/data_buffer.h"
-#include "core/version.h"
-#include "core/xstring.h"
+#include "core/classes/cls_global.h"
+#include "core/classes/cls_log.h"
+#include "core/bytes/data_buffer.h"
+#include "core/call/version.h"
+#include "core/string/xstring.h"
 #include "platform/system.h"
 
 using namespace tolvane;

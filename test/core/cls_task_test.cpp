@@ -1,4 +1,4 @@
-#include "core/cls_task.h"
+#include "core/call/cls_task.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "core/call.h"
+#include "core/call/call.h"
 #include "platform/system.h"
 
 using namespace tolvane;

@@ -1,4 +1,4 @@
-#include "core/cstring.h"
+#include "core/string/cstring.h"
 
 #include <fnmatch.h>
 #include <gtest/gtest.h>
@@ -6,8 +6,8 @@
 #include <random>
 #include <string>
 
-#include "core/arrays.h"
-#include "core/string_buffer.h"
+#include "core/lists/arrays.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

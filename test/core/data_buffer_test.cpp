@@ -1,4 +1,4 @@
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -6,7 +6,7 @@
 #include <random>
 #include <string>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,4 +1,4 @@
-#include "core/data_buffer_view.h"
+#include "core/bytes/data_buffer_view.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "core/data_log.h"
+#include "core/log/data_log.h"
 
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,8 +1,8 @@
-#include "core/format.h"
+#include "core/string/format.h"
 
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,4 +1,4 @@
-#include "core/hash_map.h"
+#include "core/lists/hash_map.h"
 
 #include <gtest/gtest.h>
 
@@ -6,12 +6,12 @@
 #include <random>
 #include <set>
 
-#include "core/arrays.h"
-#include "core/pairs.h"
-#include "core/string_buffer.h"
-#include "core/string_seen.h"
-#include "core/string_table.h"
-#include "core/xstring.h"
+#include "core/lists/arrays.h"
+#include "core/lists/pairs.h"
+#include "core/string/string_buffer.h"
+#include "core/lists/string_seen.h"
+#include "core/lists/string_table.h"
+#include "core/string/xstring.h"
 
 using namespace tolvane;
 

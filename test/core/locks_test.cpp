@@ -1,4 +1,4 @@
-#include "core/locks.h"
+#include "core/object/locks.h"
 
 #include <gtest/gtest.h>
 

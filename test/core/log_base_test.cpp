@@ -1,13 +1,13 @@
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <regex>
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 #include "platform/system.h"
 
 using namespace tolvane;

@@ -1,4 +1,4 @@
-#include "core/logger.h"
+#include "core/log/logger.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <sstream>
 #include <thread>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "platform/system.h"
 
 using namespace tolvane;

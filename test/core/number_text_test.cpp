@@ -1,9 +1,9 @@
-#include "core/number_text.h"
+#include "core/string/number_text.h"
 
 #include <gtest/gtest.h>
 
-#include "core/byte_order.h"
-#include "core/string_buffer.h"
+#include "core/bytes/byte_order.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,4 +1,4 @@
-#include "core/object.h"
+#include "core/object/object.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/pairs.h"
+#include "core/lists/pairs.h"
 
 #include <gtest/gtest.h>
 

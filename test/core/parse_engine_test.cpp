@@ -1,8 +1,8 @@
-#include "core/parse_engine.h"
+#include "core/string/parse_engine.h"
 
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,14 +1,14 @@
-#include "core/progress.h"
+#include "core/call/progress.h"
 
 #include <gtest/gtest.h>
 
 #include <stdexcept>
 #include <vector>
 
-#include "core/io_params.h"
-#include "core/log_base.h"
-#include "core/logger.h"
-#include "core/string_buffer.h"
+#include "core/call/io_params.h"
+#include "core/log/log_base.h"
+#include "core/log/logger.h"
+#include "core/string/string_buffer.h"
 #include "platform/system.h"
 
 using namespace tolvane;

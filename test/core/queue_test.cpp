@@ -1,11 +1,11 @@
-#include "core/queue.h"
+#include "core/object/queue.h"
 
 #include <gtest/gtest.h>
 
 #include <memory>
 #include <thread>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "platform/system.h"
 
 using namespace tolvane;

@@ -1,10 +1,10 @@
-#include "core/secure_data.h"
+#include "core/bytes/secure_data.h"
 
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 
 using namespace tolvane;
 

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "string_changes.h"
 
 using namespace tolvane;

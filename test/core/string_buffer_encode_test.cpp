@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "core/arrays.h"
-#include "core/data_buffer.h"
-#include "core/hash_map.h"
-#include "core/string_buffer.h"
+#include "core/lists/arrays.h"
+#include "core/bytes/data_buffer.h"
+#include "core/lists/hash_map.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "string_changes.h"
 
 using namespace tolvane;

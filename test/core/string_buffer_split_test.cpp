@@ -3,8 +3,8 @@
 #include <functional>
 #include <string>
 
-#include "core/arrays.h"
-#include "core/string_buffer.h"
+#include "core/lists/arrays.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

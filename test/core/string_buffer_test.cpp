@@ -1,4 +1,4 @@
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -8,7 +8,7 @@
 #include <random>
 #include <string>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "platform/system.h"
 
 using namespace tolvane;

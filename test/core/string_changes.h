@@ -6,7 +6,7 @@
 #include <functional>
 #include <span>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 struct StringChange {
   int line;

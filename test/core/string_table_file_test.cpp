@@ -4,10 +4,10 @@
 #include <fstream>
 #include <iterator>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
-#include "core/string_table.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
+#include "core/lists/string_table.h"
+#include "core/string/xstring.h"
 
 using namespace tolvane;
 using namespace std::string_literals;

@@ -1,8 +1,8 @@
-#include "core/string_table.h"
+#include "core/lists/string_table.h"
 
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

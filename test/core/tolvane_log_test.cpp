@@ -1,4 +1,4 @@
-#include "core/tolvane_log.h"
+#include "core/log/tolvane_log.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <regex>
 #include <sstream>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

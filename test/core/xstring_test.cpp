@@ -1,10 +1,10 @@
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "platform/system.h"
 #include "text/charset.h"
 

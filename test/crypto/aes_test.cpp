@@ -1,7 +1,7 @@
 #include "crypto/cipher/aes.h"
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/modes.h"
 #include "vectors.h"
 

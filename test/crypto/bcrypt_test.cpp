@@ -1,7 +1,7 @@
 #include "crypto/password/bcrypt.h"
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "vectors.h"
 
 using namespace tolvane;

@@ -1,4 +1,4 @@
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/output.h"

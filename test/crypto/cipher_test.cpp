@@ -1,5 +1,5 @@
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 #include "crypto/hash/hash_registry.h"

@@ -10,8 +10,8 @@
 
 #include <string>
 
-#include "core/cpu.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/log/log_base.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/curves/curve25519.h"
 #include "crypto/curves/ecc_key.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/hash/sha.h"
 #include "crypto/keys/ssh_wire.h"

@@ -1,4 +1,4 @@
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/curves/ec_engine.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/curves/field521.h"

@@ -1,9 +1,9 @@
 #include <cstring>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/progress.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/call/progress.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/haval.h"
 #include "io/data_source.h"

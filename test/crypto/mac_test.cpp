@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "core/data_buffer.h"
-#include "core/data_buffer_view.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/bytes/data_buffer_view.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/password/pbkdf2.h"

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "core/cpu.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/bignum/bignum.h"
 
 using namespace tolvane;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "crypto/cipher/cipher.h"
 #include "vectors.h"
 

@@ -1,6 +1,6 @@
 // Kinds of processor, as masks for CpuMask. Between them they take every path that this machine can run.
 #pragma once
-#include "core/cpu.h"
+#include "core/bytes/cpu.h"
 
 namespace tolvane {
 

@@ -12,8 +12,8 @@
 #include <thread>
 #include <vector>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "crypto/random/prng_fortuna.h"
 
 using namespace tolvane;

@@ -9,9 +9,9 @@
 #include <sstream>
 #include <string>
 
-#include "core/cpu.h"
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/bytes/cpu.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa_padding.h"

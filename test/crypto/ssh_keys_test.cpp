@@ -1,7 +1,7 @@
 // The key files of SSH programs. Those in data/crypto/ssh come from ssh-keygen, and from puttygen for the same keys.
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/keys/openssh_key.h"
 #include "crypto/keys/pem_keys.h"
 #include "crypto/keys/public_key.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "core/arrays.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/lists/arrays.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "docs/mime_type_table.h"
 
 namespace tolvane {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "io/output.h"
 #include "temp_dir.h"
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "core/checksum.h"
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/bytes/checksum.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "temp_dir.h"
 
 using namespace tolvane;

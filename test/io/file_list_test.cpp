@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "temp_dir.h"
 
 using namespace tolvane;

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "platform/system.h"
 #include "temp_dir.h"
 

@@ -5,9 +5,9 @@
 
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/der_writer.h"

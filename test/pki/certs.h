@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // What the CMS engine offers beyond the methods of Crypt2.
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/data_source.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_sign.h"

@@ -5,7 +5,7 @@
 
 #include <set>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/keys/pem_keys.h"

@@ -5,10 +5,10 @@
 #include <functional>
 #include <string>
 
-#include "core/cpu.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "io/output.h"
 
 using namespace tolvane;

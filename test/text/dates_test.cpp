@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "text/date_parser.h"
 
 using namespace tolvane;

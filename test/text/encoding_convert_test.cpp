@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "core/cpu.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/encoding_stream.h"
 
 using namespace tolvane;

@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "core/arrays.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/lists/arrays.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/cls_encode.h"
 #include "text/punycode.h"
 #include "text/uu.h"

@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 
 using namespace tolvane;

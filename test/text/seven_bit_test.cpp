@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/encoding_convert.h"
 #include "text/iso2022.h"
 #include "text/utf7.h"

@@ -4,9 +4,9 @@
 
 #include <string>
 
-#include "core/cpu.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "text/encoding_convert.h"
 
 using namespace tolvane;

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "core/arrays.h"
+#include "core/lists/arrays.h"
 #include "xml/cls_xml.h"
 
 using namespace tolvane;

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <fstream>
 
-#include "core/logger.h"
-#include "core/string_buffer.h"
+#include "core/log/logger.h"
+#include "core/string/string_buffer.h"
 #include "xml/canon/canon_text.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/canon/xml_sax.h"

@@ -3,8 +3,8 @@
 #include "archive/tar/deb.h"
 #include "archive/tar/tar_listing.h"
 #include "archive/tar/tar_stream.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

@@ -2,7 +2,7 @@
 // them. Any thread may call it.
 #pragma once
 #include "archive/tar/tar_write.h"
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 
 namespace tolvane {
 

@@ -3,7 +3,7 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
 

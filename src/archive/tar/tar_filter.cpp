@@ -1,6 +1,6 @@
 #include "archive/tar/tar_filter.h"
 
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

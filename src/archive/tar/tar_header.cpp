@@ -5,9 +5,9 @@
 #include <charconv>
 #include <numeric>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"

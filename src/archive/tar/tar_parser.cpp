@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/data_source.h"
 
 namespace tolvane {

@@ -7,9 +7,9 @@
 #include "archive/entry_name.h"
 #include "archive/tar/tar_listing.h"
 #include "compress/abort_check.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 #include "compress/bzip2.h"
 #include "compress/gzip_reader.h"
 #include "compress/lzw.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

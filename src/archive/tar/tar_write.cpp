@@ -9,7 +9,7 @@
 #include "compress/abort_check.h"
 #include "compress/bzip2.h"
 #include "compress/gzip_stream.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/dir_walk.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"

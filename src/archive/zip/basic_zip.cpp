@@ -2,7 +2,7 @@
 
 #include "archive/zip/zip_reader.h"
 #include "archive/zip/zip_writer.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <memory>
 
-#include "core/object.h"
+#include "core/object/object.h"
 
 namespace tolvane {
 

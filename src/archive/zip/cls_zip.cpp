@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "archive/zip/zip_writer.h"
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "core/arrays.h"
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/lists/arrays.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 #include "archive/zip/cls_zip_crc.h"
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
 #include "io/data_source.h"
 
 namespace tolvane {

@@ -1,9 +1,9 @@
 // The public class ZipCrc: the CRC-32 of Zip and gzip, over bytes, texts, files or a stream of pieces. Any thread may
 // call it.
 #pragma once
-#include "core/checksum.h"
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/bytes/checksum.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

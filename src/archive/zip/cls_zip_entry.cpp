@@ -2,9 +2,9 @@
 
 #include "archive/zip/zip_extract.h"
 #include "archive/zip/zip_reader.h"
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "io/cls_stream.h"
 #include "text/charset.h"
 #include "text/cls_date_time.h"

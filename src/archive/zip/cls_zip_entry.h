@@ -4,8 +4,8 @@
 #include <functional>
 #include <memory>
 
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

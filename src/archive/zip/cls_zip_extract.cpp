@@ -3,7 +3,7 @@
 #include "archive/zip/sfx_reader.h"
 #include "archive/zip/zip_extract.h"
 #include "archive/zip/zip_reader.h"
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

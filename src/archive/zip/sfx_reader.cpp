@@ -3,7 +3,7 @@
 #include "archive/entry_name.h"
 #include "archive/target_folder.h"
 #include "compress/deflate.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/secret.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/output.h"
 

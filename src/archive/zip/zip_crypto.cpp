@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/checksum.h"
-#include "core/refuse.h"
+#include "core/bytes/checksum.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/modes.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/password/pbkdf2.h"

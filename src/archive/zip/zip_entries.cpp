@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "io/file_list.h"
 #include "platform/system.h"
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/checksum.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/log_base.h"
+#include "core/bytes/checksum.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"

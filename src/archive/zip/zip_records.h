@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "archive/entry_name.h"
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 #include "text/sys_time.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 #include "archive/zip/zip_sealing.h"
 
 #include "archive/zip/zip_crypto.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/random/random.h"
 
 namespace tolvane {

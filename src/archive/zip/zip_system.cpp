@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

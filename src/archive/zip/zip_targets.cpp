@@ -2,7 +2,7 @@
 // wrong, a whole archive remains. An old one that has further names, or an owner that we cannot give to a new file, is
 // written over once the new one is complete: other objects that have it open can then no longer read their entries.
 #include "archive/zip/zip_writer.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "compress/abort_check.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

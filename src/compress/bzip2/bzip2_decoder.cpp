@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 
 namespace tolvane {
 

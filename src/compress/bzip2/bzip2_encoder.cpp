@@ -5,7 +5,7 @@
 
 #include <utility>
 
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 
 namespace tolvane {
 

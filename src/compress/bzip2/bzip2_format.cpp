@@ -1,6 +1,6 @@
 #include "compress/bzip2/bzip2_format.h"
 
-#include "core/checksum.h"
+#include "core/bytes/checksum.h"
 
 namespace tolvane::bzip2 {
 

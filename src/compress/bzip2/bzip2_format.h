@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 
 namespace tolvane::bzip2 {
 

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "compress/deflate/huffman_lengths.h"
-#include "core/cpu.h"
-#include "core/data_buffer.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane::deflate {
 namespace {

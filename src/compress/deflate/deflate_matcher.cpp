@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/cpu.h"
-#include "core/simd.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
 
 namespace tolvane::deflate {
 namespace {

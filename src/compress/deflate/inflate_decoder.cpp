@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/cpu.h"
-#include "core/log_base.h"
+#include "core/bytes/cpu.h"
+#include "core/log/log_base.h"
 
 namespace tolvane::deflate {
 

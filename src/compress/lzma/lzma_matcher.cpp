@@ -3,8 +3,8 @@
 #include <bit>
 #include <utility>
 
-#include "core/byte_order.h"
-#include "core/log_base.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/log_base.h"
 #include "platform/large_pages.h"
 
 namespace tolvane::lzma {

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "crypto/secret.h"
 
 namespace tolvane {

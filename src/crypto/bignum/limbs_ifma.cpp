@@ -9,7 +9,7 @@
 
 #include <type_traits>
 
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 #include "crypto/bignum/digits.h"
 
 #define IFMA __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma,bmi2")))

@@ -2,7 +2,7 @@
 
 #include <string.h>
 
-#include "core/cpu.h"
+#include "core/bytes/cpu.h"
 #include "crypto/bignum/digits.h"
 #include "crypto/bignum/limbs_ifma.h"
 #include "crypto/bignum/limbs_x64.h"

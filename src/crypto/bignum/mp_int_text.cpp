@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "core/byte_order.h"
-#include "core/cstring.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/byte_order.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/aes_x86.h"
 #include "crypto/cipher/gcm.h"
 

@@ -4,7 +4,7 @@
 // kernel keeps the round keys and whatever moves on from pass to pass in registers.
 #include <string.h>
 
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 #include "crypto/cipher/aes_core.h"
 #include "crypto/cipher/aes_x86.h"
 #include "crypto/cipher/ghash.h"

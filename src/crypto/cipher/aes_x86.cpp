@@ -2,8 +2,8 @@
 
 #include <string.h>
 
-#include "core/cpu.h"
-#include "core/simd.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
 #include "crypto/cipher/aes_core.h"
 #include "crypto/cipher/ghash.h"
 

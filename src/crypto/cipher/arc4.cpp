@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 // What the block ciphers that work one block at a time have in common. Self offers encryptOne and decryptOne, which
 // take a block from `in` to `out`; both may be the same memory.
 #pragma once
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 #include "crypto/cipher/cipher.h"
 
 namespace tolvane {

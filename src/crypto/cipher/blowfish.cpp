@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/chacha_core.h"
 #include "crypto/cipher/modes.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/block16.h"
 #include "crypto/password/password_key.h"
 

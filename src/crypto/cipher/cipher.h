@@ -14,8 +14,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/data_buffer.h"
-#include "core/object.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/object.h"
 #include "crypto/cipher/ghash.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // Encryption and decryption of messages that arrive in pieces.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
 #include "io/data_source.h"
 #include "io/output.h"

@@ -5,7 +5,7 @@
 #include <array>
 #include <bit>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 

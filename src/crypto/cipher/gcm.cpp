@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "core/byte_order.h"
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "crypto/block16.h"
 #include "crypto/cipher/cipher.h"
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 #include "crypto/cipher/cipher.h"
 
 namespace tolvane {

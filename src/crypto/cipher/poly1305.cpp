@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/byte_order.h"
-#include "core/cpu.h"
-#include "core/simd.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
 #include "crypto/block16.h"
 
 namespace tolvane {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/cipher/gcm.h"
 #include "crypto/cipher/modes.h"

@@ -5,7 +5,7 @@
 #include <array>
 #include <bit>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/block16.h"
 
 namespace tolvane {

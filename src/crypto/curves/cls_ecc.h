@@ -1,8 +1,8 @@
 // The public class Ecc: new elliptic-curve keys, ECDSA and ECDH, with all bytes as encoded text. It keeps nothing
 // between calls. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

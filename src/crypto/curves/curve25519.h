@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/data_buffer.h"
-#include "core/object.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/object.h"
 
 namespace tolvane {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ec_parameters.h"
 
 namespace tolvane {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

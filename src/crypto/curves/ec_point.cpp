@@ -1,6 +1,6 @@
 #include "crypto/curves/ec_point.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

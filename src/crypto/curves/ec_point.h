@@ -1,6 +1,6 @@
 // A point of a named curve in affine coordinates, and its encoding: 04, x, y, both as long as the field's prime.
 #pragma once
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "crypto/bignum/mp_int.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ec_engine.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/random/prng.h"

@@ -1,6 +1,6 @@
 // An elliptic-curve key, public or private: ECDSA, ECDH and the key's file forms. A key belongs to one owner.
 #pragma once
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "crypto/curves/ec_curve.h"
 #include "crypto/curves/ec_point.h"
 #include "crypto/keys/key_base.h"

@@ -1,5 +1,5 @@
 // Elliptic-curve keys as DER and PEM: SEC1, PKCS#8 and SubjectPublicKeyInfo.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ec_parameters.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"

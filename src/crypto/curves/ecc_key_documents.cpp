@@ -1,5 +1,5 @@
 // Elliptic-curve keys out of JSON and XML documents.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/secret.h"
 #include "docs/json/cls_json_object.h"

@@ -1,5 +1,5 @@
 // Elliptic-curve keys as bare numbers and points, and as SSH sends them.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ec_parameters.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/keys/ssh_wire.h"

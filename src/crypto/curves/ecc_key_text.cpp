@@ -1,5 +1,5 @@
 // Elliptic-curve keys as JSON Web Keys and as XML.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/secret.h"
 

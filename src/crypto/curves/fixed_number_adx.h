@@ -2,7 +2,7 @@
 // once. Constant time; any thread, after hasTwoCarryChains() said yes. The assembly is volatile, or the compiler would
 // be free to run it ahead of that question.
 #pragma once
-#include "core/cpu.h"
+#include "core/bytes/cpu.h"
 #include "crypto/curves/fixed_number.h"
 
 namespace tolvane::adx {

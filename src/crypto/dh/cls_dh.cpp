@@ -2,8 +2,8 @@
 
 #include <new>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/secret.h"
 
 namespace tolvane {

@@ -1,8 +1,8 @@
 // The public class Dh: Diffie-Hellman key agreement. Numbers travel as hexadecimal text of a bit count in two bytes,
 // followed by the value. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
 #include "crypto/dh/dh.h"
 
 namespace tolvane {

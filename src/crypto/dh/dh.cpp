@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/pi_words.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 #pragma once
 #include <optional>
 
-#include "core/object.h"
+#include "core/object/object.h"
 #include "crypto/bignum/bignum.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/secret.h"

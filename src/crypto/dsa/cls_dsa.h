@@ -1,6 +1,6 @@
 // The public class Dsa: one key, a hash, and its signature. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "crypto/keys/public_key.h"
 
 namespace tolvane {

@@ -5,7 +5,7 @@
 #include <array>
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/bignum/mod_exp.h"
 #include "crypto/bignum/mod_inverse.h"
 #include "crypto/dsa/signature_pair.h"

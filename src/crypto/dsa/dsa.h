@@ -1,6 +1,6 @@
 // DSA: keys, their file forms, and signatures of a hash that the caller computed. A key belongs to one owner.
 #pragma once
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/key_base.h"
 

@@ -1,7 +1,7 @@
 // DSA keys as DER, PEM and XML, and their SSH fingerprint.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_wire.h"
 #include "crypto/secret.h"

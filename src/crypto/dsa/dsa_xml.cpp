@@ -1,5 +1,5 @@
 // DSA keys out of XML documents.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/dsa/dsa.h"
 #include "xml/cls_xml.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/key_base.h"
 #include "pki/asn1/der_writer.h"
 

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "core/byte_order.h"
-#include "core/data_buffer_view.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/data_buffer_view.h"
 #include "crypto/block16.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 #include "crypto/hash/hash_registry.h"
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 namespace {

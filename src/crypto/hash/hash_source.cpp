@@ -2,10 +2,10 @@
 #include <memory>
 #include <new>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/progress.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/call/progress.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/haval.h"

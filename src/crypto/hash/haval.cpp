@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "core/byte_order.h"
+#include "core/bytes/byte_order.h"
 #include "crypto/pi_words.h"
 #include "crypto/unrolled.h"
 

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "core/data_buffer.h"
-#include "core/data_buffer_view.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/bytes/data_buffer_view.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 
 namespace tolvane {

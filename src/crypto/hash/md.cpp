@@ -2,10 +2,10 @@
 
 #include <new>
 
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

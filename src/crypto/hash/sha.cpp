@@ -2,9 +2,9 @@
 
 #include <new>
 
-#include "core/byte_order.h"
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

@@ -2,7 +2,7 @@
 //
 // An object takes a message in pieces and belongs to one thread. The static functions digest a message at once.
 #pragma once
-#include "core/object.h"
+#include "core/object/object.h"
 #include "crypto/hash/hash_engine.h"
 
 namespace tolvane {

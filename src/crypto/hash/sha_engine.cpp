@@ -1,8 +1,8 @@
 // The compression functions of SHA-1 and SHA-2, each by the means that the processor has.
 #include <cstring>
 
-#include "core/byte_order.h"
-#include "core/cpu.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/cpu.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/hash/sha_ni.h"
 #include "crypto/hash/sha_rounds.h"

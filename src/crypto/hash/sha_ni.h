@@ -1,7 +1,7 @@
 // SHA-1 and SHA-256 by the processor's own instructions, for one or several messages side by side: a single one waits
 // for each result half of the time. Call these only from functions with the same target.
 #pragma once
-#include "core/simd.h"
+#include "core/bytes/simd.h"
 #include "crypto/hash/sha_rounds.h"
 
 namespace tolvane {

@@ -4,7 +4,7 @@
 // "Pkcs1" stands for the traditional form of each kind of key: PKCS#1, the DSA sequence, SEC1. The loaders go by the
 // content, not by their name, and a failed one leaves no key.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "crypto/keys/public_key.h"
 
 namespace tolvane {

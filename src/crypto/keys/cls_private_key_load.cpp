@@ -1,8 +1,8 @@
 // The class PrivateKey: loading, whatever form the bytes have.
 #include <algorithm>
 
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/secret.h"

@@ -1,6 +1,6 @@
 #include "crypto/keys/cls_public_key.h"
 
-#include "core/ref.h"
+#include "core/object/ref.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
 

@@ -3,7 +3,7 @@
 // The short form of an RSA key is PKCS#1, that of a curve key names the curve; the long form of both is the
 // SubjectPublicKeyInfo, in which a curve is spelled out. Most programs want RSA keys long and curve keys short.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "crypto/keys/public_key.h"
 
 namespace tolvane {

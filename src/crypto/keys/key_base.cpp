@@ -1,6 +1,6 @@
 #include "crypto/keys/key_base.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/pem_attributes.h"
 #include "crypto/secret.h"

@@ -4,9 +4,9 @@
 #pragma once
 #include <string_view>
 
-#include "core/data_buffer.h"
-#include "core/object.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

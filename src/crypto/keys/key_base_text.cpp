@@ -1,5 +1,5 @@
 // One number of a key in JSON or XML.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/key_base.h"
 #include "crypto/secret.h"

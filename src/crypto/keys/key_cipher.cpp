@@ -1,6 +1,6 @@
 #include "crypto/keys/key_cipher.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 
 namespace tolvane {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 
 namespace tolvane::keytext {
 

@@ -1,6 +1,6 @@
 #include "crypto/keys/openssh_key.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_blob.h"

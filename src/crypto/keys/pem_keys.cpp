@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/keys/key_text.h"

@@ -1,7 +1,7 @@
 // The key holder: what it holds, and the writers, which hand over to the key's own.
 #include "crypto/keys/public_key.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/ssh_wire.h"
 #include "crypto/rsa/rsa.h"

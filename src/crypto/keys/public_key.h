@@ -3,9 +3,9 @@
 #pragma once
 #include <memory>
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
 #include "crypto/curves/curve25519.h"
 #include "crypto/curves/ecc_key.h"
 #include "crypto/dsa/dsa.h"

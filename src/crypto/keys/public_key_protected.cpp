@@ -1,5 +1,5 @@
 // The key holder: keys under a password. The schemes lie a layer above, in pki/.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
 #include "pki/asn1/der_reader.h"

@@ -1,6 +1,6 @@
 // The key holder: telling the forms of key files apart, and finding the kind of key in DER, XML and JSON.
-#include "core/ref.h"
-#include "core/refuse.h"
+#include "core/object/ref.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"

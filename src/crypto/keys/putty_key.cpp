@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/keys/key_cipher.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"

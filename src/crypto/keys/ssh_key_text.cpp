@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/key_text.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_blob.h"

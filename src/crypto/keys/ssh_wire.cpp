@@ -1,8 +1,8 @@
 #include "crypto/keys/ssh_wire.h"
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/hash/hash_engine.h"
 

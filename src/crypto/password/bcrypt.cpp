@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "core/byte_order.h"
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/sha.h"
 #include "crypto/random/random.h"
 

@@ -1,7 +1,7 @@
 // The password hash bcrypt, and the key derivation of protected OpenSSH keys that is built from it. One thread at a
 // time may use an object.
 #pragma once
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/blowfish_core.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 
 #include <string.h>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/md.h"
 #include "crypto/hash/sha.h"
 

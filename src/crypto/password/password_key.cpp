@@ -1,7 +1,7 @@
 #include "crypto/password/password_key.h"
 
-#include "core/cstring.h"
-#include "core/xstring.h"
+#include "core/string/cstring.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/md.h"
 #include "crypto/secret.h"
 #include "text/content_coding.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/byte_order.h"
-#include "core/cpu.h"
+#include "core/bytes/byte_order.h"
+#include "core/bytes/cpu.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/hash/md5_rounds.h"
 #include "crypto/hash/sha_ni.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/hash/hash_registry.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/random/prng_fortuna.h"
 #include "crypto/secret.h"

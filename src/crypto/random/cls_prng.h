@@ -3,9 +3,9 @@
 #pragma once
 #include <memory>
 
-#include "core/cls_base.h"
-#include "core/data_buffer.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/xstring.h"
 #include "crypto/random/prng.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 #include "crypto/random/prng.h"
 
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
 

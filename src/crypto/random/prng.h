@@ -1,9 +1,9 @@
 // A random generator as an object, for the engines that let their caller choose one. Any thread may use it: each
 // operation takes the object's lock.
 #pragma once
-#include "core/data_buffer.h"
-#include "core/locks.h"
-#include "core/object.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/locks.h"
+#include "core/object/object.h"
 
 namespace tolvane {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <new>
 
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/secret.h"
 #include "platform/random.h"
 

@@ -9,9 +9,9 @@
 #include <mutex>
 #include <stdexcept>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/cipher/chacha_core.h"
 #include "crypto/secret.h"
 #include "platform/random.h"

@@ -1,6 +1,6 @@
 #include "crypto/random/uuid.h"
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/md.h"
 #include "crypto/random/random.h"
 

@@ -1,7 +1,7 @@
 // The class Rsa: its properties, and the many methods that differ only in the form of their input and output.
 #include "crypto/rsa/cls_rsa.h"
 
-#include "core/cls_bin_data.h"
+#include "core/classes/cls_bin_data.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/secret.h"
 #include "platform/system.h"

@@ -6,7 +6,7 @@
 #pragma once
 #include <atomic>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "crypto/rsa/rsa_key.h"
 #include "text/charset.h"
 #include "text/cls_encode.h"

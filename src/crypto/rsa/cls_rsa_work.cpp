@@ -1,5 +1,5 @@
 // The class Rsa: long data in blocks, the byte order of signatures, and the tolerance of its checks.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/rsa/cls_rsa.h"
 #include "crypto/rsa/rsa.h"

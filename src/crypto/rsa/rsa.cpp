@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/rsa/rsa_padding.h"
 #include "crypto/rsa/rsa_power.h"

@@ -1,5 +1,5 @@
 // RSA encryption with keys given as DER.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/rsa/rsa.h"
 

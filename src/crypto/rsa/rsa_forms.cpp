@@ -1,7 +1,7 @@
 // RSA keys in the forms of .NET assemblies and SSH.
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "crypto/keys/ssh_wire.h"
 #include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
 #include "docs/json/cls_json_object.h"

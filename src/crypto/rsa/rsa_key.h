@@ -2,7 +2,7 @@
 #pragma once
 #include <new>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/key_base.h"
 

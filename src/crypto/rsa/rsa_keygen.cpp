@@ -1,7 +1,7 @@
 // New RSA keys, and the check of existing ones.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/bignum/mod_exp.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa.h"

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/bignum/limbs.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"

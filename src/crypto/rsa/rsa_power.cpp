@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "crypto/bignum/mod_exp.h"
 #include "crypto/rsa/rsa.h"
 

@@ -1,7 +1,7 @@
 // Signatures. What PKCS#1 signs is a DigestInfo: the hash together with the name of its algorithm, in DER.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/rsa/rsa.h"
 #include "crypto/rsa/rsa_padding.h"

@@ -1,6 +1,6 @@
 #include "docs/csv/cls_csv.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "text/charset.h"
 
 namespace tolvane {

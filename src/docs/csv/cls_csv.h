@@ -2,8 +2,8 @@
 #pragma once
 #include <atomic>
 
-#include "core/light_frame.h"
-#include "core/xstring.h"
+#include "core/call/light_frame.h"
+#include "core/string/xstring.h"
 #include "docs/csv/csv_grid.h"
 
 namespace tolvane {

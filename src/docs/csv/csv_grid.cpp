@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/cstring.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/string/cstring.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "docs/csv/csv_rows.h"
 
 namespace tolvane {

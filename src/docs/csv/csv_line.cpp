@@ -7,7 +7,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

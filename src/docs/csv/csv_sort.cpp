@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/cstring.h"
+#include "core/string/cstring.h"
 #include "docs/csv/csv_grid.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 #include "docs/html/cls_html_to_text.h"
 
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "docs/html/html_parse.h"
 
 namespace tolvane {

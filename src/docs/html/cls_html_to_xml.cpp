@@ -1,8 +1,8 @@
 #include "docs/html/cls_html_to_xml.h"
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/text_view.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "io/file_sys.h"
 #include "text/charset.h"

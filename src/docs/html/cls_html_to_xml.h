@@ -1,6 +1,6 @@
 // The public class HtmlToXml: holds one page and the parser's options, and gives the page as well-formed XML.
 #pragma once
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 #include "docs/html/html_parse.h"
 #include "io/cls_file_helpers.h"
 

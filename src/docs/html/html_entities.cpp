@@ -4,9 +4,9 @@
 #include <charconv>
 #include <unordered_map>
 
-#include "core/cstring.h"
-#include "core/entity_names.h"
-#include "core/first_of.h"
+#include "core/string/cstring.h"
+#include "core/string/entity_names.h"
+#include "core/string/first_of.h"
 #include "text/utf.h"
 
 namespace tolvane {

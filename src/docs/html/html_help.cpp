@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "docs/html/html_tag.h"
 #include "text/charset.h"

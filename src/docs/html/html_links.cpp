@@ -1,8 +1,8 @@
 // The links of a message whose sender disguises them.
 #include <string>
 
-#include "core/arrays.h"
-#include "core/text_view.h"
+#include "core/lists/arrays.h"
+#include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 
 namespace tolvane {

@@ -4,9 +4,9 @@
 #include <optional>
 #include <utility>
 
-#include "core/first_of.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "platform/large_pages.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 #include "docs/html/html_text.h"
 
-#include "core/first_of.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/string/text_view.h"
 #include "docs/html/html_tree.h"
 
 namespace tolvane {

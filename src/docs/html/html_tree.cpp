@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "core/appender.h"
-#include "core/cstring.h"
-#include "core/string_buffer.h"
+#include "core/bytes/appender.h"
+#include "core/string/cstring.h"
+#include "core/string/string_buffer.h"
 #include "docs/html/html_entities.h"
 #include "text/utf.h"
 

@@ -1,7 +1,7 @@
 #include "docs/json/cls_json_array.h"
 
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"
 

@@ -1,6 +1,6 @@
 #include "docs/json/cls_json_mixin.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_array.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"

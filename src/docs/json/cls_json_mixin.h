@@ -8,9 +8,9 @@
 #include <memory>
 #include <mutex>
 
-#include "core/cls_base.h"
-#include "core/light_frame.h"
-#include "core/xstring.h"
+#include "core/call/cls_base.h"
+#include "core/call/light_frame.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 // JsonObject: its members by index and by name.
 #include "docs/json/cls_json_object.h"
 
-#include "core/cls_string_table.h"
+#include "core/classes/cls_string_table.h"
 #include "docs/json/cls_json_array.h"
 #include "docs/json/json_doc.h"
 

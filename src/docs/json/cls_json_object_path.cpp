@@ -1,7 +1,7 @@
 // JsonObject: values by path.
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 

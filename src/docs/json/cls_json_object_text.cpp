@@ -2,11 +2,11 @@
 #include <map>
 #include <utility>
 
-#include "core/cls_bin_data.h"
-#include "core/cls_hashtable.h"
-#include "core/cls_string_builder.h"
-#include "core/ref.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_hashtable.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/object/ref.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"

@@ -1,5 +1,5 @@
 // JsonObject and JsonArray: values as dates, in any form that TolvaneSysTime::setFromTimestampText reads.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_array.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"

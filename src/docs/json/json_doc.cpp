@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/cstring.h"
+#include "core/string/cstring.h"
 #include "docs/json/json_name_index.h"
 #include "docs/json/json_parser.h"
 #include "docs/json/json_writer.h"

@@ -10,7 +10,7 @@
 #include <mutex>
 #include <string_view>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

@@ -1,8 +1,8 @@
 // JsonObject: keeps a copy of a Firebase database up to date by the "put" and "patch" events of its stream.
 #include <algorithm>
 
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"

@@ -1,5 +1,5 @@
 // The JSON object in which engines leave details of the last operation, such as the signers of a message.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "docs/json/cls_json_object.h"
 
 namespace tolvane {

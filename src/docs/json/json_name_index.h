@@ -6,7 +6,7 @@
 #include <optional>
 #include <string_view>
 
-#include "core/hash_slots.h"
+#include "core/lists/hash_slots.h"
 
 namespace tolvane {
 

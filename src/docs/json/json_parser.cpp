@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/cstring.h"
+#include "core/string/cstring.h"
 #include "docs/json/json_doc.h"
 #include "platform/large_pages.h"
 

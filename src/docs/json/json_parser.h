@@ -5,7 +5,7 @@
 #include <memory>
 #include <memory_resource>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane {
 

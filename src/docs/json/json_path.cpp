@@ -4,9 +4,9 @@
 #include <initializer_list>
 #include <optional>
 
-#include "core/cstring.h"
-#include "core/log_base.h"
-#include "core/number_text.h"
+#include "core/string/cstring.h"
+#include "core/log/log_base.h"
+#include "core/string/number_text.h"
 #include "docs/json/json_doc.h"
 
 namespace tolvane {

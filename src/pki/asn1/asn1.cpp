@@ -6,10 +6,10 @@
 #include <new>
 #include <string>
 
-#include "core/data_buffer.h"
-#include "core/ref.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/ref.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"
 

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/object.h"
+#include "core/object/object.h"
 #include "pki/asn1/der_reader.h"
 
 namespace tolvane {

@@ -1,8 +1,8 @@
 // What nodes have to do with big numbers and hashes.
-#include "core/data_buffer.h"
-#include "core/ref.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/object/ref.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/hash/hash_registry.h"
 #include "pki/asn1/asn1.h"

@@ -1,6 +1,6 @@
 // Reading BER into a tree of nodes.
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_reader.h"
 

@@ -3,9 +3,9 @@
 #include <cstring>
 #include <iterator>
 
-#include "core/data_buffer.h"
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "pki/asn1/asn1.h"
 #include "text/encoding_convert.h"
 #include "text/sys_time.h"

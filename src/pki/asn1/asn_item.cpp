@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "pki/asn1/oid.h"
 #include "text/unicode.h"
 

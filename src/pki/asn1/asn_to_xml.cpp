@@ -1,9 +1,9 @@
 // DER in XML form: one element for each value.
 #include <algorithm>
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/oid.h"
 #include "text/content_coding.h"

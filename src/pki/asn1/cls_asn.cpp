@@ -2,9 +2,9 @@
 
 #include <new>
 
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/der_reader.h"

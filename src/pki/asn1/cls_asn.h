@@ -1,8 +1,8 @@
 // The public class Asn: a handle on one node of an ASN.1 tree. Several objects may stand in the same tree, and each
 // sees what the others change. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
-#include "core/ref.h"
+#include "core/call/cls_base.h"
+#include "core/object/ref.h"
 #include "pki/asn1/asn1.h"
 
 namespace tolvane {

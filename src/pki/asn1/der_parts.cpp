@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "pki/asn1/der_writer.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 #include "pki/asn1/der_reader.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 

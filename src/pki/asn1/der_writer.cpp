@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 
 namespace tolvane {
 

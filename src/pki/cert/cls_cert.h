@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "pki/certstore/system_certs.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_object.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_trusted_roots.h"

@@ -3,8 +3,8 @@
 #pragma once
 #include <vector>
 
-#include "core/arrays.h"
-#include "core/cls_base.h"
+#include "core/lists/arrays.h"
+#include "core/call/cls_base.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {

@@ -1,5 +1,5 @@
 // Cert: what the certificate says.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/cert/cls_cert.h"
 #include "text/cls_date_time.h"
 

@@ -1,5 +1,5 @@
 // Cert: the public key, and the private key that goes with it.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "pki/cert/cls_cert.h"

@@ -1,8 +1,8 @@
 // Cert: how a certificate gets into the object, and the forms in which it goes out.
 #include <new>
 
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "pki/cert/cls_cert.h"
 #include "text/content_coding.h"
 

@@ -1,6 +1,6 @@
 // Cert: from and to PFX files.
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/pkcs12/cls_pfx.h"

@@ -1,5 +1,5 @@
 // Cert: issuers, the chain, and whether it ends in a trusted root.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cls_xml_cert_vault.h"

@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "pki/x509/distinguished_name.h"
 
 namespace tolvane {

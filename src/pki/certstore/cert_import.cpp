@@ -1,6 +1,6 @@
 #include "pki/certstore/cert_import.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/pem/cls_pem.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 #include "pki/certstore/cert_mgr.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"

@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/secure_data.h"
+#include "core/bytes/secure_data.h"
 #include "pki/x509/certificate.h"
 #include "xml/cls_xml.h"
 

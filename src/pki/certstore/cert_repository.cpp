@@ -1,6 +1,6 @@
 #include "pki/certstore/cert_repository.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "pki/x509/distinguished_name.h"
 
 namespace tolvane {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <mutex>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "crypto/keys/public_key.h"
 #include "pki/certstore/store_folder.h"
 #include "platform/cert_folder.h"

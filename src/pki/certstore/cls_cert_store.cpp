@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_import.h"

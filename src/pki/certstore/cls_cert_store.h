@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {

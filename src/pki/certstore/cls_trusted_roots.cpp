@@ -2,8 +2,8 @@
 
 #include <new>
 
-#include "core/progress.h"
-#include "core/refuse.h"
+#include "core/call/progress.h"
+#include "core/log/refuse.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"

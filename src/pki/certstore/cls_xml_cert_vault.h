@@ -1,8 +1,8 @@
 // The public class XmlCertVault: certificates and private keys that are kept in one XML document, for other objects to
 // search. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
-#include "core/ref.h"
+#include "core/call/cls_base.h"
+#include "core/object/ref.h"
 
 namespace tolvane {
 

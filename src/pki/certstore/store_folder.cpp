@@ -1,7 +1,7 @@
 #include "pki/certstore/store_folder.h"
 
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/pem_keys.h"
 #include "pki/x509/certificate.h"
 #include "platform/cert_folder.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/certstore/cert_mgr.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"

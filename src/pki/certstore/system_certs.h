@@ -4,7 +4,7 @@
 //
 // Being found here says nothing about trust, since messages and peers add their certificates: see trusted_roots.h.
 #pragma once
-#include "core/arrays.h"
+#include "core/lists/arrays.h"
 #include "pki/certstore/cert_repository.h"
 
 namespace tolvane {

@@ -1,5 +1,5 @@
 // SystemCerts: certificates and keys from PFX files.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pkcs12/pkcs12.h"
 

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "pki/certstore/cert_store.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 #include "pki/cms/cades_settings.h"
 
-#include "core/xstring.h"
+#include "core/string/xstring.h"
 
 namespace tolvane {
 

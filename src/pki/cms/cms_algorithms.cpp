@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/rc2.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"

@@ -1,7 +1,7 @@
 // Opening enveloped data. Neither result nor log may tell whether the RSA block of a sender had valid PKCS#1 padding:
 // a wrong one gives a made-up content key, which then fails as any wrong key does, by its length or by the content's
 // padding.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/rsa/rsa.h"

@@ -1,5 +1,5 @@
 // The parts of a message that name certificates: signers and recipients.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/cms/cms_model.h"
 #include "pki/cms/signed_attributes.h"

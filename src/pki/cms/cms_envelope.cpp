@@ -1,6 +1,6 @@
 #include "pki/cms/cms_envelope.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa.h"

@@ -1,7 +1,7 @@
 // Loading a message: its wrapping and the content of each type.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/cms/cms_model.h"

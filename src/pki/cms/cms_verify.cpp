@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/rsa/rsa.h"
 #include "io/data_source.h"

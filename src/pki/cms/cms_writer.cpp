@@ -1,7 +1,7 @@
 #include "pki/cms/cms_writer.h"
 
-#include "core/data_buffer.h"
-#include "core/global_settings.h"
+#include "core/bytes/data_buffer.h"
+#include "core/call/global_settings.h"
 #include "pki/x509/x509.h"
 
 namespace tolvane {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "docs/json/cls_json_object.h"
 #include "pki/cms/cades_settings.h"
 #include "pki/cms/cms_model.h"

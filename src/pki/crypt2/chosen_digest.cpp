@@ -1,7 +1,7 @@
 #include "pki/crypt2/chosen_digest.h"
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/random/random.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "pki/crypt2/message_text.h"

@@ -9,7 +9,7 @@
 #include <map>
 #include <memory>
 
-#include "core/secure_data.h"
+#include "core/bytes/secure_data.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/secret.h"
 #include "io/cls_file_helpers.h"

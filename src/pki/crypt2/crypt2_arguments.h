@@ -1,6 +1,6 @@
 // What the sources of Crypt2 share about the arguments of its methods.
 #pragma once
-#include "core/cls_bin_data.h"
+#include "core/classes/cls_bin_data.h"
 #include "text/cls_encode.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // Crypt2: encryption and decryption of what lies in memory.
-#include "core/cls_secure_string.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_secure_string.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "compress/bzip2.h"
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 

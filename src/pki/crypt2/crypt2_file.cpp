@@ -1,5 +1,5 @@
 // Crypt2: encryption and decryption of files.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"

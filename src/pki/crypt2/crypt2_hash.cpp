@@ -1,6 +1,6 @@
 // Crypt2: digests, MACs and checksums.
-#include "core/checksum.h"
-#include "core/refuse.h"
+#include "core/bytes/checksum.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/poly1305.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <climits>
 
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/password/bcrypt.h"
 #include "crypto/password/password_key.h"

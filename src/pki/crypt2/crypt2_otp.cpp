@@ -1,8 +1,8 @@
 // Crypt2: one-time passwords from a counter (RFC 4226) or from the time (RFC 6238).
 #include <algorithm>
 
-#include "core/byte_order.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/refuse.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "platform/system.h"

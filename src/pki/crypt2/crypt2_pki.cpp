@@ -1,5 +1,5 @@
 // Crypt2: encryption for certificates (CMS enveloped data), and where certificates and keys come from.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
 #include "pki/cert/cls_cert.h"

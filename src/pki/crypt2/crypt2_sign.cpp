@@ -1,8 +1,8 @@
 // Crypt2: making CMS signatures.
 #include <algorithm>
 
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"

@@ -1,7 +1,7 @@
 // Crypt2: encryption and decryption of streams.
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "io/cls_stream.h"
 #include "pki/crypt2/cls_crypt2.h"

@@ -1,8 +1,8 @@
 // Crypt2: verifying CMS signatures, and what is known about their signers.
 #include <algorithm>
 
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"

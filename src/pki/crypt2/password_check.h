@@ -1,7 +1,7 @@
 // A cipher leaves wrong padding where it is, since bare data may have none. The formats that encrypt under a password
 // always pad, and there it tells a wrong password, 255 times in 256. Any thread.
 #pragma once
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 
 namespace tolvane {

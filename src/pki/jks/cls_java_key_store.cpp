@@ -4,8 +4,8 @@
 #include <climits>
 #include <new>
 
-#include "core/cls_bin_data.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"

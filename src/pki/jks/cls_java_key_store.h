@@ -1,7 +1,7 @@
 // The public class JavaKeyStore: private keys with their chains, trusted certificates and secret keys, each under an
 // alias, from and to the files of Java and other forms. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/jks/jks_file.h"
 

@@ -1,5 +1,5 @@
 // JavaKeyStore: from and to the other stores of keys and certificates.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"

@@ -1,6 +1,6 @@
 // JavaKeyStore: adding, changing and removing entries.
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"

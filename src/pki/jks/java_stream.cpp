@@ -2,7 +2,7 @@
 // surrogates, of three bytes each. Java refuses a whole store that has the form of four bytes.
 #include "pki/jks/java_stream.h"
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "text/utf.h"
 
 namespace tolvane {

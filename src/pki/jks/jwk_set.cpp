@@ -1,7 +1,7 @@
 // JavaKeyStore: from and to a set of JSON Web Keys (RFC 7517). An alias is a "kid", a chain an "x5c".
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "docs/json/cls_json_array.h"

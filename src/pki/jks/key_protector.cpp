@@ -1,8 +1,8 @@
 #include "pki/jks/key_protector.h"
 
-#include "core/cstring.h"
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"

@@ -4,9 +4,9 @@
 
 #include <span>
 
-#include "core/refuse.h"
-#include "core/text_view.h"
-#include "core/xstring.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/password/pkcs5.h"
 #include "crypto/random/random.h"

@@ -3,8 +3,8 @@
 
 #include <new>
 
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pkcs12/unshrouded_key.h"
 

@@ -1,7 +1,7 @@
 // Pem: reading PEM text and PKCS#7 bundles.
-#include "core/progress.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/call/progress.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/pem_keys.h"
 #include "crypto/secret.h"
 #include "pki/pem/cls_pem.h"

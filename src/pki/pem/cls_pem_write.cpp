@@ -1,6 +1,6 @@
 // Pem: its items as PEM text, as other kinds of store, and one by one in an encoding.
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
 #include "pki/jks/cls_java_key_store.h"

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"

@@ -1,8 +1,8 @@
 // The public class Pfx: the certificates and private keys of a PFX file, which scripts load, add to and write in other
 // forms. Any thread may call it.
 #pragma once
-#include "core/cls_base.h"
-#include "core/secure_data.h"
+#include "core/call/cls_base.h"
+#include "core/bytes/secure_data.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pkcs12/pkcs12.h"
 

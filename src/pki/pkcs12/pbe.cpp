@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "crypto/cipher/rc2.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/password/pkcs5.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <map>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

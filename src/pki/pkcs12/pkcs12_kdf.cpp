@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/cstring.h"
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/keys/key_cipher.h"

@@ -5,7 +5,7 @@
 //   SafeContents        { SafeBag { type, [0] key or certificate, attributes } ... }
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/secret.h"
 #include "docs/json/cls_json_object.h"
 #include "pki/asn1/der_parts.h"

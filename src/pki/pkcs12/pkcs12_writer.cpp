@@ -1,6 +1,6 @@
 // Writes a PFX file in the form that old and new systems all read: certificates in the clear, keys under triple DES, a
 // MAC with SHA-1.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"

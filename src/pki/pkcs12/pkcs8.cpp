@@ -1,6 +1,6 @@
 #include "pki/pkcs12/pkcs8.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"

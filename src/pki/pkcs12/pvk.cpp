@@ -1,7 +1,7 @@
 #include "pki/pkcs12/pvk.h"
 
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/rsa/rsa_key.h"

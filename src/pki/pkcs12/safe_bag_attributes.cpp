@@ -1,7 +1,7 @@
 #include "pki/pkcs12/safe_bag_attributes.h"
 
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "crypto/keys/key_base.h"
 #include "crypto/keys/pem_attributes.h"
 #include "pki/asn1/asn1.h"

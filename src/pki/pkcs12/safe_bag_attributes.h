@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "core/data_buffer.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

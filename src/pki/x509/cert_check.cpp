@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "pki/certstore/trusted_roots.h"
 #include "pki/x509/name_constraints.h"
 #include "platform/ip_address.h"

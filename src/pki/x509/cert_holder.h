@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "core/arrays.h"
+#include "core/lists/arrays.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {

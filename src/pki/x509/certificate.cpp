@@ -1,6 +1,6 @@
 #include "pki/x509/certificate.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/certstore/cert_store.h"
 #include "text/content_coding.h"

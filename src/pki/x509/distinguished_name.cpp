@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/arrays.h"
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/x509/x509_names.h"
 

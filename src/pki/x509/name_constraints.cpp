@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/object.h"
-#include "core/ref.h"
+#include "core/object/object.h"
+#include "core/object/ref.h"
 #include "pki/x509/x509_names.h"
 
 namespace tolvane {

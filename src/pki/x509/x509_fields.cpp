@@ -1,7 +1,7 @@
 // What a certificate says, as texts, numbers and answers.
-#include "core/arrays.h"
-#include "core/log_base.h"
-#include "core/xstring.h"
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/hash/hash_registry.h"
 #include "pki/x509/x509.h"

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/cstring.h"
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
-#include "core/xstring.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
 #include "pki/asn1/der_parts.h"
 #include "text/punycode.h"
 #include "text/unicode.h"

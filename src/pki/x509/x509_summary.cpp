@@ -1,5 +1,5 @@
 // The summary of a certificate that a vault keeps.
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "pki/x509/x509.h"
 #include "text/sys_time.h"
 #include "xml/cls_xml.h"

@@ -1,5 +1,5 @@
 // The key of a certificate, and the check of its signature.
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/rsa/rsa.h"

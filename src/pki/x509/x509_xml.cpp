@@ -1,6 +1,6 @@
 // A certificate and its parts in XML form.
-#include "core/refuse.h"
-#include "core/xstring.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/x509/x509.h"
 

@@ -4,10 +4,10 @@
 #include <optional>
 #include <set>
 
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "xml/canon/canon_text.h"
 #include "xml/canon/xml_scan.h"
 

@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "text/utf.h"
 #include "xml/canon/xml_scan.h"
 

@@ -1,8 +1,8 @@
 #include "xml/canon/xml_sax.h"
 
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "xml/canon/xml_dtd.h"
 
 namespace tolvane {

@@ -3,9 +3,9 @@
 #include <charconv>
 #include <string>
 
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

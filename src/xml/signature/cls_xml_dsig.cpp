@@ -1,10 +1,10 @@
 // XmlDSig: loading, what scripts ask about a signature, and what they supply for it.
 #include "xml/signature/cls_xml_dsig.h"
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_array.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_array.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"

@@ -1,8 +1,8 @@
 #include "xml/signature/cls_xml_dsig_gen.h"
 
-#include "core/cls_bin_data.h"
-#include "core/cls_string_builder.h"
-#include "core/refuse.h"
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"

@@ -2,7 +2,7 @@
 // signs any number of documents with that. References and objects only add up, and the rules of a document family stay
 // in force, so one object serves one kind of document. Any thread may call it.
 #pragma once
-#include "core/text_view.h"
+#include "core/string/text_view.h"
 #include "xml/signature/sig_plan.h"
 
 namespace tolvane {

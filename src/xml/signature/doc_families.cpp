@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "core/log_base.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "platform/system.h"
 #include "xml/signature/sig_algorithms.h"
 

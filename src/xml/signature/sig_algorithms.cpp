@@ -1,7 +1,7 @@
 #include "xml/signature/sig_algorithms.h"
 
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 namespace {

@@ -1,6 +1,6 @@
 // One signing call. The document is read where it lies, and the signature is put into it once, at the end.
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
 #include "platform/large_pages.h"
 #include "xml/canon/xml_scan.h"

@@ -1,6 +1,6 @@
 #include "xml/signature/sig_key_info.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "pki/x509/distinguished_name.h"
 #include "xml/signature/sig_transform.h"
 #include "xml/signature/sig_tree.h"

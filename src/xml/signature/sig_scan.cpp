@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "platform/large_pages.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/canon/xml_sax.h"

@@ -1,7 +1,7 @@
 #include "xml/signature/sig_text.h"
 
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {

@@ -1,8 +1,8 @@
 #include "xml/signature/sig_transform.h"
 
-#include "core/data_buffer.h"
-#include "core/refuse.h"
-#include "core/string_buffer.h"
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 #include "io/data_source.h"
 #include "text/base64.h"

@@ -1,7 +1,7 @@
 #include "xml/signature/sig_value.h"
 
-#include "core/cstring.h"
-#include "core/refuse.h"
+#include "core/string/cstring.h"
+#include "core/log/refuse.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"

@@ -1,6 +1,6 @@
 // XmlDSig: the verdicts on references and on the value of a signature.
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "io/file_sys.h"
 #include "xml/signature/cls_xml_dsig.h"
 #include "xml/signature/sig_key_info.h"

@@ -1,6 +1,6 @@
 #include "xml/signature/signed_document.h"
 
-#include "core/refuse.h"
+#include "core/log/refuse.h"
 #include "xml/canon/xml_scan.h"
 #include "xml/signature/doc_families.h"
 #include "xml/signature/sig_tree.h"

@@ -1,6 +1,6 @@
 #include "xml/signature/signed_info.h"
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "xml/signature/sig_tree.h"
 
 namespace tolvane {

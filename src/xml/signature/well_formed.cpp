@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "core/data_buffer.h"
-#include "core/first_of.h"
-#include "core/log_base.h"
-#include "core/text_view.h"
+#include "core/bytes/data_buffer.h"
+#include "core/string/first_of.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 #include "text/xml_charset.h"

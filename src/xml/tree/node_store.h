@@ -6,7 +6,7 @@
 #include <new>
 #include <vector>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {

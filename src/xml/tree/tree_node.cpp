@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/number_text.h"
-#include "core/string_buffer.h"
+#include "core/string/number_text.h"
+#include "core/string/string_buffer.h"
 #include "xml/tree/child_lookup.h"
 
 namespace tolvane {

@@ -5,8 +5,8 @@
 // texts that have to be joined are copied.
 #include <array>
 
-#include "core/log_base.h"
-#include "core/simd.h"
+#include "core/log/log_base.h"
+#include "core/bytes/simd.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/tree/node_store.h"
 #include "xml/tree/tree_info.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "core/log_base.h"
+#include "core/log/log_base.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {

@@ -1,6 +1,6 @@
 #include "xml/tree/xml_scrub.h"
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {

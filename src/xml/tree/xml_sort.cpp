@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/number_text.h"
+#include "core/string/number_text.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {

@@ -6,8 +6,8 @@
 #include <array>
 #include <new>
 
-#include "core/number_text.h"
-#include "core/string_buffer.h"
+#include "core/string/number_text.h"
+#include "core/string/string_buffer.h"
 #include "text/utf.h"
 #include "xml/canon/xml_scan.h"
 

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <utility>
 
-#include "core/cstring.h"
-#include "core/text_view.h"
+#include "core/string/cstring.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "core/string_buffer.h"
+#include "core/string/string_buffer.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 

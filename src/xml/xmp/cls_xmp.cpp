@@ -1,8 +1,8 @@
 #include "xml/xmp/cls_xmp.h"
 
-#include "core/cls_string_array.h"
-#include "core/refuse.h"
-#include "core/text_view.h"
+#include "core/classes/cls_string_array.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "xml/cls_xml.h"
 #include "xml/signature/well_formed.h"
 #include "xml/tree/tree_node.h"

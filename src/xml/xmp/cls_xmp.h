@@ -6,7 +6,7 @@
 #pragma once
 #include <map>
 
-#include "core/cls_base.h"
+#include "core/call/cls_base.h"
 #include "xml/xmp/xmp_container.h"
 
 namespace tolvane {

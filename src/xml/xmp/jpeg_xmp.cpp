@@ -1,6 +1,6 @@
 // A JPEG file is a row of segments up to the start of the scan. XMP lies in APP1 segments, behind an identifier.
-#include "core/byte_order.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/refuse.h"
 #include "xml/xmp/picture_xmp.h"
 
 namespace tolvane {

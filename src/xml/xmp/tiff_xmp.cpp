@@ -5,8 +5,8 @@
 #include <map>
 #include <set>
 
-#include "core/byte_order.h"
-#include "core/refuse.h"
+#include "core/bytes/byte_order.h"
+#include "core/log/refuse.h"
 #include "xml/xmp/picture_xmp.h"
 
 namespace tolvane {

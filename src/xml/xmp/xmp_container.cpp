@@ -1,8 +1,8 @@
 #include "xml/xmp/xmp_container.h"
 
-#include "core/refuse.h"
-#include "core/string_buffer.h"
-#include "core/text_view.h"
+#include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "io/staged_file.h"
 #include "xml/tree/tree_node.h"
 #include "xml/xmp/picture_xmp.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/data_buffer.h"
+#include "core/bytes/data_buffer.h"
 #include "xml/tree/node_ref.h"
 
 namespace tolvane {

@@ -1,7 +1,7 @@
 // A class for the tests of the binding alone: it reports progress, waits, throws and returns whatever it is asked to.
 #include <new>
 
-#include "binding/wrap.h"
+#include "binding/frame/wrap.h"
 #include "platform/system.h"
 
 namespace tolvane {

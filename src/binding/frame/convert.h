@@ -1,0 +1,201 @@
+// How values cross between scripts and public methods: one Arg for each type of parameter.
+//
+// An input has get(), which converts and may throw into the script; ref(), which hands the value over after all inputs
+// were converted, since the toString of a later one can do anything; and push(), which copies it into a task.
+// An output has ref() and give(), which makes the JavaScript value. A class with a type of its own adds an Arg for it.
+#pragma once
+#include <node_buffer.h>
+
+#include <memory>
+#include <string_view>
+#include <type_traits>
+
+#include "binding/frame/environment.h"
+#include "core/call/cls_task.h"
+#include "core/bytes/data_buffer.h"
+#include "core/call/progress.h"
+#include "core/string/xstring.h"
+
+namespace tolvane::binding {
+
+using Result = v8::ReturnValue<Value>;
+
+// A script's text as UTF-8: up to the first NUL, without a byte-order mark, well-formed.
+class ScriptText {
+ public:
+  ScriptText() {}  // not "= default", which would clear the whole object first
+  ScriptText(const ScriptText&) = delete;
+  ScriptText& operator=(const ScriptText&) = delete;
+  ~ScriptText();
+  bool read(Isolate* isolate, Local<Value> value);
+  std::string_view view() const { return m_text; }
+  bool moveTo(XString& out);  // the end of it
+
+ private:
+  bool reserve(Isolate* isolate, size_t n);
+  char* m_bytes = m_small;
+  size_t m_capacity = sizeof m_small;
+  std::string_view m_text;
+  char m_small[512];
+};
+
+// Up to the first NUL. Empty when V8 cannot make the text; the script's result then stays undefined.
+Local<v8::String> makeText(Isolate* isolate, std::string_view utf8);
+Local<v8::String> takeText(Isolate* isolate, XString& text);  // the same, but a long text may hand its memory over
+void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
+
+template <class P>
+struct Arg {
+  static_assert(sizeof(P) == 0, "A public method has no parameters of this type: see Arg in binding/frame/convert.h");
+};
+
+template <>
+struct Arg<const XString&> {
+  XString v;
+  Arg() {}
+  bool get(Isolate* isolate, Local<Value> value) {
+    ScriptText text;
+    return text.read(isolate, value) && text.moveTo(v);
+  }
+  const XString& ref() { return v; }
+  void push(ClsTask& task) { task.pushStringArg(v); }
+};
+
+template <>
+struct Arg<XString&&> : Arg<const XString&> {  // for a document that the method keeps, which saves a copy
+  XString&& ref() { return std::move(v); }
+};
+
+template <>
+struct Arg<std::string_view> {  // the quickest way in for a text that is only read
+  ScriptText v;
+  Arg() {}
+  bool get(Isolate* isolate, Local<Value> value) { return v.read(isolate, value); }
+  std::string_view ref() { return v.view(); }
+};
+
+template <>
+struct Arg<int32_t> {
+  int32_t v;
+  bool get(Isolate* isolate, Local<Value> value) {
+    if (value->IsInt32()) {
+      v = value.As<v8::Int32>()->Value();
+      return true;
+    }
+    return value->Int32Value(isolate->GetCurrentContext()).To(&v);
+  }
+  int32_t ref() { return v; }
+  void push(ClsTask& task) { task.pushIntArg(v); }
+};
+
+template <>
+struct Arg<uint32_t> : Arg<int32_t> {
+  uint32_t ref() { return static_cast<uint32_t>(v); }
+  void push(ClsTask& task) { task.pushULongArg(ref()); }
+};
+
+template <>
+struct Arg<int64_t> {
+  int64_t v;
+  bool get(Isolate* isolate, Local<Value> value) { return value->IntegerValue(isolate->GetCurrentContext()).To(&v); }
+  int64_t ref() { return v; }
+};
+
+template <>
+struct Arg<double> {
+  double v;
+  bool get(Isolate* isolate, Local<Value> value) { return value->NumberValue(isolate->GetCurrentContext()).To(&v); }
+  double ref() { return v; }
+};
+
+template <>
+struct Arg<bool> {
+  bool v;
+  bool get(Isolate* isolate, Local<Value> value) {
+    v = value->BooleanValue(isolate);
+    return true;
+  }
+  bool ref() { return v; }
+  void push(ClsTask& task) { task.pushBoolArg(v); }
+};
+
+template <>
+struct Arg<const DataBuffer&> {  // a Buffer or another view, lent for the call
+  Local<v8::ArrayBufferView> view;
+  std::shared_ptr<v8::BackingStore> memory;  // stays although a callback may detach the Buffer
+  DataBuffer v;
+  bool get(Isolate* isolate, Local<Value> value);
+  const DataBuffer& ref();
+  void push(ClsTask& task) { task.pushBinaryArg(ref()); }
+};
+
+struct ObjectArg {
+  Wrap* wrap = nullptr;
+  Ref<ClsBase> held;
+  bool take(Isolate* isolate, Local<Value> value, bool rightClass);
+  void hold() { held = Ref(wrap->pub); }
+  void push(ClsTask& task) { task.pushObjectArg(wrap->pub); }
+};
+
+template <class T>
+struct Arg<T*> : ObjectArg {
+  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstance(classId<T>, value)); }
+  T* ref() { return static_cast<T*>(wrap->pub); }
+};
+
+template <>
+struct Arg<ClsBase*> : ObjectArg {  // an object of any class
+  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstanceOfAny(value)); }
+  ClsBase* ref() { return wrap->pub; }
+};
+
+template <>
+struct Arg<ProgressEvent*> {
+  ProgressEvent* v = nullptr;
+  ProgressEvent* ref() { return v; }
+};
+
+template <>
+struct Arg<XString&> {
+  XString v;
+  Arg() {}
+  XString& ref() { return v; }
+  void give(Isolate* isolate, Result result, bool ok) {
+    if (!ok) return result.SetNull();
+    const Local<v8::String> string = takeText(isolate, v);
+    if (!string.IsEmpty()) result.Set(string);
+  }
+};
+
+// An output for a text that the object lends while it is locked: it goes into V8 without a copy in between.
+struct LentText {
+  Local<v8::String> string;
+  void set(std::string_view text) { string = makeText(environment->isolate, text); }
+};
+template <>
+struct Arg<LentText&> {
+  LentText v;
+  LentText& ref() { return v; }
+  void give(Isolate*, Result result, bool ok) {
+    if (!ok) return result.SetNull();
+    if (!v.string.IsEmpty()) result.Set(v.string);
+  }
+};
+
+template <>
+struct Arg<DataBuffer&> {
+  DataBuffer v;
+  DataBuffer& ref() { return v; }
+  void give(Isolate* isolate, Result result, bool) { giveBytes(isolate, result, v); }  // what there is, also on failure
+};
+
+template <class P>
+concept Input = requires(Arg<P>& arg, Local<Value> value) {
+  arg.get(nullptr, value);
+};
+template <class P>
+concept Output = requires(Arg<P>& arg, Result result) {
+  arg.give(nullptr, result, true);
+};
+
+}  // namespace tolvane::binding

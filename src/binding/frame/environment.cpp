@@ -1,0 +1,85 @@
+#include "binding/frame/environment.h"
+
+namespace tolvane::binding {
+
+thread_local constinit Environment* environment = nullptr;
+
+static void release(Wrap* wrap) {
+  wrap->self.Reset();
+  wrap->prev->next = wrap->next;
+  if (wrap->next) wrap->next->prev = wrap->prev;
+  if (wrap->pub) wrap->pub->decRefCount();
+  delete wrap;
+}
+
+static void collected(const v8::WeakCallbackInfo<Wrap>& info) {
+  Wrap* wrap = info.GetParameter();
+  if (wrap->reportedBytes) info.GetIsolate()->AdjustAmountOfExternalAllocatedMemory(-wrap->reportedBytes);
+  release(wrap);
+}
+
+// V8 forgets the objects of a worker that ends without a word, so their public objects are released here.
+Environment::~Environment() {
+  while (live.next) release(live.next);
+}
+
+bool isInstance(int id, Local<Value> value) {
+  return id != 0 && environment->templates[id].Get(environment->isolate)->HasInstance(value);
+}
+
+bool isInstanceOfAny(Local<Value> value) {
+  for (size_t id = 1; id < environment->templates.size(); ++id) {
+    if (isInstance(static_cast<int>(id), value)) return true;
+  }
+  return false;
+}
+
+void tie(Isolate* isolate, Local<Object> object, ClsBase* pub) {
+  Wrap* wrap = new Wrap;
+  Wrap& head = environment->live;
+  wrap->pub = pub;
+  wrap->prev = &head;
+  wrap->next = head.next;
+  if (head.next) head.next->prev = wrap;
+  head.next = wrap;
+  object->SetAlignedPointerInInternalField(0, wrap);
+  wrap->self.Reset(isolate, object);
+  wrap->self.SetWeak(wrap, collected, v8::WeakCallbackType::kParameter);
+  if (pub) reportBytes(isolate, wrap);
+}
+
+v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub) {
+  Local<Object> object;
+  if (id == 0 || !environment->templates[id]
+                      .Get(isolate)
+                      ->InstanceTemplate()
+                      ->NewInstance(isolate->GetCurrentContext())
+                      .ToLocal(&object)) {
+    pub->decRefCount();
+    return {};
+  }
+  tie(isolate, object, pub);
+  return object;
+}
+
+void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub) {
+  ClsBase* old = wrap->pub;
+  wrap->pub = pub;
+  old->decRefCount();
+  reportBytes(isolate, wrap);
+}
+
+void reportBytes(Isolate* isolate, Wrap* wrap) {
+  constexpr int64_t step = 65536;
+  const int64_t change = wrap->pub->heapBytes() - wrap->reportedBytes;
+  if (change < step && change > -step) return;
+  wrap->reportedBytes += change;
+  isolate->AdjustAmountOfExternalAllocatedMemory(change);
+}
+
+bool typeError(Isolate* isolate, const char* message) {
+  isolate->ThrowException(v8::Exception::TypeError(v8::String::NewFromUtf8(isolate, message).ToLocalChecked()));
+  return false;
+}
+
+}  // namespace tolvane::binding

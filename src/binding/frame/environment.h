@@ -1,0 +1,62 @@
+// The JavaScript environment of this thread, the main one or a worker's: its class templates and its live objects.
+// Everything here belongs to that thread. Threads without JavaScript have no environment.
+#pragma once
+#include <node.h>
+
+#include <set>
+#include <vector>
+
+#include "core/call/cls_base.h"
+
+namespace tolvane::binding {
+
+using v8::Isolate;
+using v8::Local;
+using v8::Object;
+using v8::Value;
+
+// What ties a JavaScript object to its public object, in internal field 0. It lives as long as the JavaScript object.
+struct Wrap {
+  ClsBase* pub = nullptr;  // with a reference; null if it could not be made
+  v8::Persistent<Object> self;
+  Wrap *prev = nullptr, *next = nullptr;
+  int64_t reportedBytes = 0;
+};
+
+// The further internal fields of a class with progress events hold the script's functions.
+enum EventField { kAbortCheck = 1, kPercentDone, kProgressInfo, kNumFields };
+
+class TaskRun;
+
+struct Environment {
+  explicit Environment(Isolate* of) : isolate(of) {}
+  ~Environment();
+
+  Isolate* isolate;
+  std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
+  Wrap live;                                                // head of the list
+  std::set<TaskRun*> runs;                                  // on Node's thread pool
+};
+extern thread_local constinit Environment* environment;
+
+// The number of the class whose objects wrap a T. It is given when the class registers; 0: no such class.
+template <class T>
+inline int classId = 0;
+
+inline Wrap* unwrap(Local<Object> object) { return static_cast<Wrap*>(object->GetAlignedPointerFromInternalField(0)); }
+bool isInstance(int id, Local<Value> value);
+bool isInstanceOfAny(Local<Value> value);
+
+// Ties a new JavaScript object to a public object and takes over the caller's reference.
+void tie(Isolate* isolate, Local<Object> object, ClsBase* pub);
+// A new JavaScript object for a public object, whose reference it takes over; empty if V8 cannot make one.
+v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub);
+// Puts another public object, whose reference it takes over, in the place of the present one.
+void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub);
+
+// Tells the garbage collector how much memory hangs on a small JavaScript object.
+void reportBytes(Isolate* isolate, Wrap* wrap);
+
+bool typeError(Isolate* isolate, const char* message);  // always false
+
+}  // namespace tolvane::binding

@@ -1,0 +1,130 @@
+// The entry of the module: builds the classes of an environment from their tables and exports them.
+#include <algorithm>
+#include <exception>
+#include <mutex>
+#include <string>
+
+#include "binding/frame/wrap.h"
+
+namespace tolvane::binding {
+
+using v8::FunctionTemplate;
+using v8::String;
+
+static std::vector<ClassDef>& classes() {
+  static auto* all = new std::vector<ClassDef>;
+  return *all;
+}
+
+int newClassId() { return static_cast<int>(classes().size()) + 1; }
+void registerClass(ClassDef def) { classes().push_back(std::move(def)); }
+
+static bool nameBefore(const char* a, const char* b) {  // without regard to case
+  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
+  while (*a && lower(*a) == lower(*b)) ++a, ++b;
+  return lower(*a) < lower(*b);
+}
+
+// Classes by name, upper-case letters first; members by name without regard to case.
+static void sortTables() {
+  std::sort(classes().begin(), classes().end(), [](auto& a, auto& b) { return strcmp(a.name, b.name) < 0; });
+  for (ClassDef& def : classes()) {
+    std::sort(def.rows.begin(), def.rows.end(), [](auto& a, auto& b) { return nameBefore(a.name, b.name); });
+  }
+}
+
+static Local<String> symbol(Isolate* isolate, const std::string& text) {
+  return String::NewFromUtf8(isolate, text.c_str(), v8::NewStringType::kInternalized).ToLocalChecked();
+}
+
+static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) {
+  const Local<FunctionTemplate> type = FunctionTemplate::New(isolate, def.construct);
+  type->SetClassName(symbol(isolate, def.name));
+  const Local<v8::ObjectTemplate> instance = type->InstanceTemplate();
+  const Local<v8::Signature> receiver = v8::Signature::New(isolate, type);
+
+  const bool events = std::any_of(def.rows.begin(), def.rows.end(), [](auto& row) { return row.twin != nullptr; });
+  instance->SetInternalFieldCount(events ? kNumFields : 1);
+  if (events) {
+    const auto addFunction = [&](const char* name, EventField field) {
+      instance->SetAccessor(symbol(isolate, name), getEventFunction, putEventFunction,
+                            v8::Integer::New(isolate, field));
+    };
+    addFunction("AbortCheck", kAbortCheck);
+    addFunction("PercentDone", kPercentDone);
+    addFunction("ProgressInfo", kProgressInfo);
+  }
+
+  for (const Row& row : def.rows) {
+    if (row.get) {
+      instance->SetAccessor(symbol(isolate, row.name), row.get, row.put);
+      continue;
+    }
+    // The name of the method goes with both callbacks, for the log.
+    const Local<v8::External> methodName = v8::External::New(isolate, const_cast<char*>(row.name));
+    const auto addMethod = [&](const std::string& name, v8::FunctionCallback callback) {
+      const Local<FunctionTemplate> method =
+          FunctionTemplate::New(isolate, callback, methodName, receiver, 0, v8::ConstructorBehavior::kThrow);
+      method->SetClassName(symbol(isolate, name));
+      type->PrototypeTemplate()->Set(symbol(isolate, name), method);
+    };
+    addMethod(row.name, row.call);
+    if (row.twin) addMethod(std::string(row.name) + "Async", row.twin);
+  }
+  return type;
+}
+
+static const char* methodName(const FunctionCallbackInfo<Value>& info) {
+  return static_cast<const char*>(info.Data().As<v8::External>()->Value());
+}
+
+void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
+  try {
+    throw;
+  } catch (const std::bad_alloc&) {
+    pub->logContextError(methodName(info), "Out of memory.");
+  } catch (const std::exception& e) {
+    pub->logContextError(methodName(info), e.what());
+  } catch (...) {
+    pub->logContextError(methodName(info), "Unexpected exception.");
+  }
+}
+
+void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
+  if (!pub->tryEnter()) return;  // a task of this object is running: neither wait for it nor disturb its log
+  pub->logContextSuccessFailed(methodName(info), true);
+  pub->leaveCriticalSection();
+}
+
+static void endEnvironment(void*) {
+  delete environment;
+  environment = nullptr;
+}
+
+// Also called when a script loads the module once more. The classes stay the same, so that older objects remain valid.
+static void load(Local<Object> exports, Local<v8::Context> context) {
+  Isolate* isolate = context->GetIsolate();
+  static std::once_flag sorted;
+  std::call_once(sorted, sortTables);
+  if (!environment) {
+    environment = new Environment(isolate);
+    environment->templates.resize(classes().size() + 1);
+    for (const ClassDef& def : classes()) environment->templates[def.id].Reset(isolate, makeClass(isolate, def));
+    node::AddEnvironmentCleanupHook(isolate, endEnvironment, nullptr);
+    node::AtExit(node::GetCurrentEnvironment(context), stopTasks, nullptr);
+  }
+  for (const ClassDef& def : classes()) {
+    Local<v8::Function> constructor;
+    if (!environment->templates[def.id].Get(isolate)->GetFunction(context).ToLocal(&constructor) ||
+        exports->Set(context, symbol(isolate, def.name), constructor).IsNothing()) {
+      return;
+    }
+  }
+}
+
+}  // namespace tolvane::binding
+
+NODE_MODULE_INIT() {
+  (void)module;
+  tolvane::binding::load(exports.As<v8::Object>(), context);
+}

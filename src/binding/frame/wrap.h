@@ -1,0 +1,366 @@
+// The frame between scripts and the public classes. The binding of a class is a table with one row for each member:
+//
+//   struct JsUrl : Bind<ClsUrl> {
+//     static constexpr Row rows[] = {
+//         prop<&ClsUrl::get_Host>("Host"),
+//         method<&ClsUrl::ParseUrl>("ParseUrl"),
+//     };
+//   };
+//   static const Register<JsUrl> registration("Url", Log::Hidden);
+//
+// `tools/class-table Url` writes the first version, and `node test/js/surface.test.js Url` compares the class with what
+// scripts expect. Members that are still to come stand in test/data/pending.txt.
+//
+// What a row does follows from the signature of the public method: inputs in the script's order, then at most one
+// output, XString& or DataBuffer&, then ProgressEvent* if the method reports progress, which also gives it an Async
+// twin. No overloads. A member that needs more gets a small function of its own in the place of the method:
+//
+//   method<[](ClsUrl& url, const XString& text) { return url.parse(text, true); }>("ParseUrl")
+#pragma once
+#include <functional>
+#include <iterator>
+#include <tuple>
+
+#include "binding/frame/convert.h"
+#include "binding/frame/progress_bridge.h"
+#include "core/call/call.h"
+
+namespace tolvane::binding {
+
+using v8::FunctionCallbackInfo;
+using v8::PropertyCallbackInfo;
+
+struct Row {
+  const char* name;
+  v8::FunctionCallback call = nullptr;
+  v8::FunctionCallback twin = nullptr;  // of the Async method
+  v8::AccessorNameGetterCallback get = nullptr;
+  v8::AccessorNameSetterCallback put = nullptr;
+};
+
+struct ClassDef {
+  const char* name;
+  int id;
+  v8::FunctionCallback construct;
+  std::vector<Row> rows;
+};
+void registerClass(ClassDef def);
+void stopTasks(void*);  // of this environment, and waits for them
+int newClassId();
+
+// What a method's result says in LastMethodSuccess.
+enum class Flag : uint8_t {
+  Result,  // a bool that says whether the call succeeded; also a text, bytes or an object that did or did not come
+  Answer,  // nothing: the call as such succeeded
+  Count,   // success is 0 or more
+  None,    // nothing, and the script gets no result
+};
+
+// The types in a method's signature.
+template <class R, class... P>
+struct Types {};
+template <class C, class R, class... P>
+Types<R, P...> typesOf(R (C::*)(P...));
+template <class C, class R, class... P>
+Types<R, P...> typesOf(R (C::*)(P...) const);
+template <class C, class R, class... P>
+Types<R, P...> typesOf(R (*)(C&, P...));
+template <auto M>
+constexpr auto callable() {
+  if constexpr (std::is_class_v<decltype(M)>) {
+    return +M;  // a lambda
+  } else {
+    return M;
+  }
+}
+template <auto M>
+using TypesOf = decltype(typesOf(callable<M>()));
+
+template <class... P>
+constexpr bool hasEvents = (std::is_same_v<P, ProgressEvent*> || ...);
+template <class R, class... P>
+constexpr bool hasEventsIn(Types<R, P...>) {
+  return hasEvents<P...>;
+}
+
+// Logs why a public method did not return.
+void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
+void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
+
+template <class Own>
+struct Bind {
+  using Public = Own;
+
+  template <auto M>
+  static constexpr Row method(const char* name) {
+    return row<M, Flag::Result, Res::Status>(name);
+  }
+  template <auto M>  // the bool is an answer, not a success
+  static constexpr Row answer(const char* name) {
+    return row<M, Flag::Answer, Res::Answer>(name);
+  }
+  template <auto M>  // a number below 0 is a failure
+  static constexpr Row count(const char* name) {
+    return row<M, Flag::Count, Res::Count>(name);
+  }
+  template <auto M>  // the same, but only in a task
+  static constexpr Row taskCount(const char* name) {
+    return row<M, Flag::Answer, Res::Count>(name);
+  }
+  template <auto M>  // the script gets no result
+  static constexpr Row call(const char* name) {
+    return {name, callMethod<M, Flag::None>};
+  }
+  template <auto M>  // reports progress, but has no Async twin
+  static constexpr Row sync(const char* name) {
+    return {name, callMethod<M, Flag::Result>};
+  }
+  template <auto Get>
+  static constexpr Row prop(const char* name) {
+    return {name, nullptr, nullptr, getProperty<Get>};
+  }
+  template <auto Get, auto Put>
+  static constexpr Row prop(const char* name) {
+    return {name, nullptr, nullptr, getProperty<Get>, putProperty<Put>};
+  }
+  static constexpr Row loadTaskResult() { return {"LoadTaskResult", takeTaskResult}; }
+
+  // The constructor ignores its arguments. It also works without new.
+  static void construct(const FunctionCallbackInfo<Value>& info) {
+    Isolate* isolate = info.GetIsolate();
+    if (info.IsConstructCall()) return tie(isolate, info.This(), Own::createNew());
+    Local<Object> object;
+    if (adopt(isolate, classId<Own>, Own::createNew()).ToLocal(&object)) info.GetReturnValue().Set(object);
+  }
+
+ private:
+  template <auto M, Flag flag, Res res>
+  static constexpr Row row(const char* name) {
+    if constexpr (hasEventsIn(TypesOf<M>())) {
+      return {name, callMethod<M, flag>, makeTask<M, res>};
+    } else {
+      return {name, callMethod<M, flag>};
+    }
+  }
+
+  template <class... P>
+  static bool convert(const FunctionCallbackInfo<Value>& info, std::tuple<Arg<P>...>& args) {
+    if (info.Length() != (0 + ... + Input<P>)) return typeError(info.GetIsolate(), "Wrong number of arguments");
+    int i = 0;
+    const auto one = [&]<class A>(A& arg) {
+      if constexpr (requires { arg.get(info.GetIsolate(), info[0]); }) {
+        return arg.get(info.GetIsolate(), info[i++]);
+      } else {
+        return true;
+      }
+    };
+    return std::apply([&](auto&... arg) { return (one(arg) && ...); }, args);
+  }
+
+  template <auto M, Flag flag>
+  static void callMethod(const FunctionCallbackInfo<Value>& info) {
+    run<M, flag>(info, TypesOf<M>());
+  }
+
+  template <auto M, Flag flag, class R, class... P>
+  static void run(const FunctionCallbackInfo<Value>& info, Types<R, P...>) {
+    Isolate* isolate = info.GetIsolate();
+    Wrap* wrap = unwrap(info.Holder());
+    if (!wrap->pub) return;
+    wrap->pub->put_LastMethodSuccess(false);
+    std::tuple<Arg<P>...> args;
+    if (!convert<P...>(info, args)) return;
+
+    ClsBase* pub = wrap->pub;
+    const auto invoke = [&]() -> R {
+      return std::apply([&](auto&... arg) { return std::invoke(callable<M>(), *static_cast<Own*>(pub), arg.ref()...); },
+                        args);
+    };
+    if constexpr (hasEvents<P...>) {
+      // The script's functions can give the JavaScript objects of this call other public objects.
+      const Ref hold(pub);
+      std::apply([](auto&... arg) { (holdObject(arg), ...); }, args);
+      ProgressBridge events(isolate, info.Holder());
+      std::get<Arg<ProgressEvent*>>(args).v = &events;
+      pub->put_LastMethodSuccess(finish<flag, R, P...>(info, pub, invoke, args));
+      events.rethrow();
+    } else {
+      pub->put_LastMethodSuccess(finish<flag, R, P...>(info, pub, invoke, args));
+    }
+    reportBytes(isolate, wrap);
+    std::apply([&](auto&... arg) { (reportObject(isolate, arg), ...); }, args);
+  }
+
+  // Calls the method, gives the result to the script and returns the value of the flag.
+  template <Flag flag, class R, class... P, class Invoke>
+  static bool finish(const FunctionCallbackInfo<Value>& info, ClsBase* pub, const Invoke& invoke,
+                     std::tuple<Arg<P>...>& args) {
+    Isolate* isolate = info.GetIsolate();
+    const Result result = info.GetReturnValue();
+    if constexpr (std::is_void_v<R>) {
+      try {
+        invoke();
+        return true;
+      } catch (...) {
+        logException(info, pub);
+        return false;
+      }
+    } else {
+      R r{};
+      bool returned = false;
+      try {
+        r = invoke();
+        returned = true;
+      } catch (...) {
+        logException(info, pub);
+      }
+      if constexpr (flag == Flag::None) {
+        return returned;
+      } else if constexpr ((Output<P> || ...)) {
+        std::apply([&](auto&... arg) { (giveOutput(isolate, result, arg, r), ...); }, args);
+        return r;
+      } else {
+        giveValue(isolate, result, r);
+        if constexpr (std::is_pointer_v<R>) return r != nullptr;
+        if constexpr (flag == Flag::Count) return returned && r >= 0;
+        if constexpr (flag == Flag::Result && std::is_same_v<R, bool>) return r;
+        return returned;
+      }
+    }
+  }
+
+  template <class A>
+  static void giveOutput(Isolate* isolate, Result result, A& arg, bool ok) {
+    if constexpr (requires { arg.give(isolate, result, ok); }) arg.give(isolate, result, ok);
+  }
+  template <class A>
+  static void holdObject(A& arg) {
+    if constexpr (std::is_base_of_v<ObjectArg, A>) arg.hold();
+  }
+  template <class A>
+  static void reportObject(Isolate* isolate, A& arg) {
+    if constexpr (std::is_base_of_v<ObjectArg, A>) reportBytes(isolate, arg.wrap);
+  }
+
+  template <class R>
+  static void giveValue(Isolate* isolate, Result result, R r) {
+    if constexpr (std::is_pointer_v<R>) {
+      Local<Object> object;
+      if (!r) {
+        result.SetNull();
+      } else if (adopt(isolate, classId<std::remove_pointer_t<R>>, r).ToLocal(&object)) {
+        result.Set(object);
+      }
+    } else if constexpr (std::is_same_v<R, int64_t>) {
+      result.Set(static_cast<double>(r));
+    } else if constexpr (std::is_same_v<R, uint32_t>) {
+      result.Set(static_cast<int32_t>(r));
+    } else {
+      static_assert(std::is_same_v<R, bool> || std::is_same_v<R, int32_t> || std::is_same_v<R, double>,
+                    "A public method has no results of this type");
+      result.Set(r);
+    }
+  }
+
+  // The Async twin: the same arguments, kept in a task that the script runs.
+  template <auto M, Res res>
+  static void makeTask(const FunctionCallbackInfo<Value>& info) {
+    pack<M, res>(info, TypesOf<M>());
+  }
+
+  template <auto M, Res res, class R, class... P>
+  static void pack(const FunctionCallbackInfo<Value>& info, Types<R, P...>) {
+    Wrap* wrap = unwrap(info.Holder());
+    if (!wrap->pub) return;
+    wrap->pub->put_LastMethodSuccess(false);
+    std::tuple<Arg<P>...> args;
+    if (!convert<P...>(info, args)) return;
+    auto task = Ref<ClsTask>::adopt(ClsTask::createNew());
+    if (!task) return;
+    try {
+      std::apply([&](auto&... arg) { (pushInput(*task, arg), ...); }, args);
+    } catch (...) {
+      return logException(info, wrap->pub);
+    }
+    task->setTaskFunction(wrap->pub, taskFunction<M, res>);
+    logAsyncCall(info, wrap->pub);
+    giveValue(info.GetIsolate(), info.GetReturnValue(), task.release());
+  }
+  template <class A>
+  static void pushInput(ClsTask& task, A& arg) {
+    if constexpr (requires { arg.push(task); }) arg.push(task);
+  }
+
+  template <auto Get>
+  static void getProperty(Local<v8::Name>, const PropertyCallbackInfo<Value>& info) {
+    readProperty<Get>(info, TypesOf<Get>());
+  }
+  template <auto Get, class R, class... P>
+  static void readProperty(const PropertyCallbackInfo<Value>& info, Types<R, P...>) {
+    static_assert(sizeof...(P) == (Output<P> + ... + 0), "The getter of a property has no inputs");
+    Wrap* wrap = unwrap(info.Holder());
+    if (!wrap->pub) return;
+    Own& own = *static_cast<Own*>(wrap->pub);
+    try {
+      if constexpr (sizeof...(P) == 0) {
+        giveValue(info.GetIsolate(), info.GetReturnValue(), std::invoke(callable<Get>(), own));
+      } else {
+        std::tuple<Arg<P>...> out;
+        std::invoke(callable<Get>(), own, std::get<0>(out).ref());
+        std::get<0>(out).give(info.GetIsolate(), info.GetReturnValue(), true);
+      }
+    } catch (...) {  // out of memory: undefined
+    }
+  }
+
+  template <auto Put>
+  static void putProperty(Local<v8::Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
+    writeProperty<Put>(value, info, TypesOf<Put>());
+  }
+  template <auto Put, class R, class P>
+  static void writeProperty(Local<Value> value, const PropertyCallbackInfo<void>& info, Types<R, P>) {
+    Wrap* wrap = unwrap(info.Holder());
+    if (!wrap->pub) return;
+    Arg<P> arg;
+    if (!arg.get(info.GetIsolate(), value)) return;
+    try {
+      std::invoke(callable<Put>(), *static_cast<Own*>(wrap->pub), arg.ref());
+    } catch (...) {  // out of memory: the property keeps its value
+    }
+  }
+
+  // The JavaScript object goes on with the object that a task made, which the task keeps as well.
+  static void takeTaskResult(const FunctionCallbackInfo<Value>& info) {
+    Wrap* wrap = unwrap(info.Holder());
+    if (!wrap->pub) return;
+    wrap->pub->put_LastMethodSuccess(false);
+    std::tuple<Arg<ClsTask*>> args;
+    if (!convert<ClsTask*>(info, args)) return;
+    if (Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode()))
+      replacePublicObject(info.GetIsolate(), wrap, made.release());
+  }
+};
+
+enum class Log : bool { Hidden, Shown };  // whether scripts can read the class's log
+
+template <class Js>
+struct Register {
+  explicit Register(const char* name, Log log = Log::Shown) {
+    using Own = typename Js::Public;
+    ClassDef def{name, classId<Own> = newClassId(), Js::construct, {std::begin(Js::rows), std::end(Js::rows)}};
+    const auto add = [&](const Row& row) { def.rows.push_back(row); };
+    add(Js::template prop<&Own::get_LastMethodSuccess, &Own::put_LastMethodSuccess>("LastMethodSuccess"));
+    if (log == Log::Shown) {
+      add(Js::template prop<&Own::get_LastErrorText>("LastErrorText"));
+      add(Js::template prop<&Own::get_LastErrorXml>("LastErrorXml"));
+      add(Js::template prop<&Own::get_LastErrorHtml>("LastErrorHtml"));
+      add(Js::template prop<&Own::get_Version>("Version"));
+      add(Js::template prop<&Own::get_VerboseLogging, &Own::put_VerboseLogging>("VerboseLogging"));
+      add(Js::template prop<&Own::get_DebugLogFilePath, &Own::put_DebugLogFilePath>("DebugLogFilePath"));
+      add(Js::template method<&Own::SaveLastError>("SaveLastError"));
+    }
+    registerClass(std::move(def));
+  }
+};
+
+}  // namespace tolvane::binding

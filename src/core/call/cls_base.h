@@ -1,0 +1,144 @@
+// The base of every public class: lock, reference count, log and the settings that all of them show to scripts.
+//
+// A public method begins with a MethodFrame. It takes the object's lock, begins a new log with a context named after
+// the method, and ends the log with "Success." or "Failed.":
+//
+//   bool ClsXml::LoadXml(const XString& text) {
+//     MethodFrame frame(*this, "LoadXml");
+//     return frame.done(parse(text, frame.log));
+//   }
+//
+// Properties and the methods of classes that show no log take the lock alone: CritSecExitor lock(this).
+#pragma once
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "core/log/logger.h"
+#include "core/object/object.h"
+
+namespace tolvane {
+
+class _qxCharset;
+
+class ClsBase : public RefCountedObject {
+ public:
+  ClsBase() { incRefCount(); }  // one reference, the creator's
+  ~ClsBase() override;
+
+  // What scripts see. The last call's log is there until the next call begins.
+  virtual void get_LastErrorText(XString& out);
+  virtual void get_LastErrorXml(XString& out);
+  virtual void get_LastErrorHtml(XString& out);
+  virtual bool SaveLastError(const XString& path);
+  bool get_VerboseLogging();
+  void put_VerboseLogging(bool on);
+  void get_DebugLogFilePath(XString& out);
+  void put_DebugLogFilePath(const XString& path);
+  void get_Version(XString& out);
+  void get_UncommonOptions(XString& out);
+  void put_UncommonOptions(const XString& options);
+  ClsJsonObject* LastJsonData();
+  void SleepMs(int32_t ms);  // without the lock; nothing below 1
+
+  // These take no lock, so that they work while a call is running.
+  bool get_LastMethodSuccess() const { return m_lastMethodSuccess; }
+  void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess.store(ok, std::memory_order_relaxed); }
+  int32_t get_HeartbeatMs() const { return static_cast<int32_t>(m_heartbeatMs); }
+  void put_HeartbeatMs(int32_t ms) { m_heartbeatMs = ms; }
+  int32_t get_PercentDoneScale() const { return m_percentDoneScale; }
+  void put_PercentDoneScale(int32_t scale);  // 10 to 100000
+  bool get_AbortCurrent() const { return m_log.m_abortCurrent; }
+  void put_AbortCurrent(bool abort) { m_log.m_abortCurrent = abort; }
+
+  virtual bool toXString(XString& out);            // the text form of the object, if it has one
+  virtual int64_t heapBytes() const { return 0; }  // for the garbage collector, which may ask at any time
+  virtual void releaseResources() {}               // closes connections and drops loaded content
+  uint32_t getClassCode() const { return m_classCode; }
+
+  // A call's log where a MethodFrame does not fit. The caller holds the lock.
+  void enterContext(const char* method) { m_log.beginMethod(method); }
+  void enterContextExternalLog(const char* method, LogBase& log);
+  void logSuccessFailed(bool ok) { logSuccessFailedToLog(ok, m_log); }
+  static void logSuccessFailedToLog(bool ok, LogBase& log);
+  void logContextSuccessFailed(const char* method, bool ok);
+  void logContextError(const char* method, const char* message);
+  static void logVersion(LogBase& log);
+
+  // An object that a caller passed in, which may be null or gone.
+  static bool checkMagic(const ClsBase* object);
+  static bool checkObjectArg(const ClsBase* object, LogBase& log);  // logs the error
+  static void decRefChecked(ClsBase* object);
+
+  // Text and bytes in a charset that the caller named. A name may ask for a byte-order mark: "bom:utf-8".
+  static bool appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out, LogBase& log);
+  static bool appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
+  // With the hint, a failure tells which property to set.
+  static bool getStringBytesInCharset(const _qxCharset& charset, const XString& text, DataBuffer& out, bool bom,
+                                      bool hint, LogBase& log);
+  static bool getStringBytesInCharsetName(const XString& charsetName, const XString& text, DataBuffer& out, bool hint,
+                                          LogBase& log);
+  static bool convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,
+                                         LogBase& log);
+  static bool convertStringToCodePage(int codePage, bool bom, const XString& text, DataBuffer& out, LogBase& log);
+
+ protected:
+  bool hasUncommonOption(const char* keyword);  // anywhere in the text, in any case
+
+  _qxLogger m_log;
+  std::atomic<uint32_t> m_heartbeatMs{0};
+  std::atomic<uint32_t> m_percentDoneScale{100};
+  std::atomic<bool> m_busy{false};  // set by methods that refuse to run twice at once, before they take the lock
+  uint32_t m_classCode = 0;         // tells the classes apart whose objects a task can return
+
+ private:
+  friend class LogContextExitor;
+  friend class MethodFrame;
+  friend class ClsTask;
+  static constexpr uint32_t kAlive = 0x991144AA;
+  volatile uint32_t m_magic = kAlive;
+  std::atomic<bool> m_lastMethodSuccess{true};
+  uint32_t m_openFrames = 0;
+  std::unique_ptr<std::string> m_uncommonOptions;
+};
+
+class MethodFrame {
+ public:
+  MethodFrame(ClsBase& object, const char* method);
+  MethodFrame(const MethodFrame&) = delete;
+  MethodFrame& operator=(const MethodFrame&) = delete;
+  ~MethodFrame();
+
+  // The method's result, which the last line of the log tells. Without it the method has failed.
+  bool done(bool ok) {
+    m_outcome = ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed;
+    return ok;
+  }
+  template <class Public>
+  Public* done(Public* result) {
+    done(result != nullptr);
+    return result;
+  }
+  void quiet() { m_outcome = _qxLogger::Outcome::Silent; }  // for a method that cannot fail: no last line
+
+  LogBase& log;
+
+ private:
+  ClsBase& m_object;
+  _qxLogger::Outcome m_outcome = _qxLogger::Outcome::Failed;
+};
+
+// Keeps another public object alive.
+class _clsBaseHolder : public TolvaneObject {
+ public:
+  static _clsBaseHolder* createNew();
+  ~_clsBaseHolder() override;
+  void setClsBaseRef(ClsBase* object);  // takes a reference of its own; null changes nothing
+  void setClsBase(ClsBase* object);     // takes over the caller's reference; null changes nothing
+  ClsBase* get() const { return m_object; }
+
+ private:
+  ClsBase* m_object = nullptr;
+};
+
+}  // namespace tolvane

@@ -1,0 +1,386 @@
+#include "core/call/cls_task.h"
+
+#include <new>
+
+#include "core/object/lent_locks.h"
+
+namespace tolvane {
+
+// A member that scripts ask for something begins a new log, in which only the version stands.
+namespace {
+struct Question {
+  Question(ClsBase& object, LogBase& log, const char* name) : m_log(log) {
+    log.clearLog();
+    log.EnterContext(name);
+    object.logVersion(log);
+  }
+  ~Question() { m_log.LeaveContext(); }
+  LogBase& m_log;
+};
+}  // namespace
+
+// --- What tasks and chains share ---
+
+_clsTaskBase::_clsTaskBase(const char* notLoadedError) : m_notLoadedError(notLoadedError) {
+  static std::atomic<uint32_t> lastId{0};
+  m_taskId = static_cast<int32_t>(++lastId & INT32_MAX);
+}
+
+static const char* statusText(int32_t status) {
+  static constexpr const char* texts[] = {"",        "empty",    "loaded",  "queued",
+                                          "running", "canceled", "aborted", "completed"};
+  return texts[status];
+}
+
+void _clsTaskBase::get_Status(XString& out) {
+  Question question(*this, m_log, "Status");
+  out.setFromUtf8(statusText(m_status));
+}
+
+void _clsTaskBase::get_UserData(XString& out) {
+  CritSecExitor lock(this);
+  out.setFromUtf8(m_userData.c_str());
+}
+
+void _clsTaskBase::put_UserData(const XString& text) {
+  CritSecExitor lock(this);
+  m_userData = text.getUtf8();
+}
+
+void _clsTaskBase::put_VerboseLogging(bool on) {
+  const auto idle = lockRun();
+  ClsBase::put_VerboseLogging(on);
+}
+
+std::unique_lock<std::mutex> _clsTaskBase::lockRun() {
+  std::unique_lock lock(m_runLock, std::try_to_lock);
+  if (!lock) {
+    const LocksLent lent;
+    lock.lock();
+  }
+  return lock;
+}
+
+static thread_local constinit int32_t currentRunId = 0;
+
+int32_t _clsTaskBase::idOfRunOnThisThread() { return currentRunId; }
+
+bool _clsTaskBase::RunSynchronously() {
+  const auto running = lockRun();
+  const LogContextExitor context(*this, "RunSynchronously");
+  if (m_status != kLoaded) {
+    m_log.LogError(m_notLoadedError);
+    m_log.LogData("taskState", statusText(m_status));
+    return false;
+  }
+  currentRunId = m_taskId;  // a task calls no script, so no other run begins inside this one
+  const bool ok = runTask(m_log);
+  currentRunId = 0;
+  return ok;
+}
+
+void _clsTaskBase::announceRun() {
+  const std::unique_lock idle(m_runLock, std::try_to_lock);
+  if (idle && m_status == kLoaded) announce(m_taskId);
+}
+
+bool _clsTaskBase::isRunning(const char* tag, LogBase& log) const {
+  const Status status = m_status;
+  std::string name = "TASK_STATUS_";
+  for (const char* c = statusText(status); *c; ++c) name += static_cast<char>(*c - 'a' + 'A');
+  log.LogData(tag, name.c_str());
+  return status == kQueued || status == kRunning;
+}
+
+// --- ClsTask: the packed call ---
+
+ClsTask::ClsTask() : _clsTaskBase("A task can only be run when it is in the loaded state.") {}
+ClsTask::~ClsTask() = default;
+ClsTask* ClsTask::createNew() { return new (std::nothrow) ClsTask; }
+
+void ClsTask::pushIntArg(int32_t value) { m_args.emplace_back(value); }
+void ClsTask::pushULongArg(uint32_t value) { m_args.emplace_back(value); }
+void ClsTask::pushBoolArg(bool value) { m_args.emplace_back(value); }
+
+void ClsTask::pushStringArg(const XString& text) {
+  auto copy = std::make_unique<XString>();
+  copy->setSecureX(text.isSecureX());
+  copy->copyFromX(text);
+  m_args.emplace_back(std::move(copy));
+}
+
+void ClsTask::pushBinaryArg(const DataBuffer& bytes) {
+  auto copy = std::make_unique<DataBuffer>();
+  copy->append(bytes.getData(), bytes.getSize());
+  m_args.emplace_back(std::move(copy));
+}
+
+void ClsTask::pushObjectArg(ClsBase* object) { m_args.emplace_back(Ref(object)); }
+
+void ClsTask::setTaskFunction(ClsBase* caller, TaskFunction function) {
+  m_caller = Ref(caller);
+  m_function = function;
+  m_status = m_caller ? kLoaded : kEmpty;
+}
+
+template <class T>
+const T* ClsTask::arg(int i) const {
+  return i >= 0 && static_cast<size_t>(i) < m_args.size() ? std::get_if<T>(&m_args[i]) : nullptr;
+}
+
+int32_t ClsTask::getIntArg(int i) const {
+  const auto* value = arg<int32_t>(i);
+  return value ? *value : 0;
+}
+
+uint32_t ClsTask::getULongArg(int i) const {
+  const auto* value = arg<uint32_t>(i);
+  return value ? *value : 0;
+}
+
+bool ClsTask::getBoolArg(int i) const {
+  const auto* value = arg<bool>(i);
+  return value && *value;
+}
+
+const XString& ClsTask::stringArg(int i) const {
+  static thread_local const XString none;
+  const auto* value = arg<std::unique_ptr<XString>>(i);
+  return value ? **value : none;
+}
+
+const DataBuffer& ClsTask::binaryArg(int i) const {
+  static thread_local const DataBuffer none;
+  const auto* value = arg<std::unique_ptr<DataBuffer>>(i);
+  return value ? **value : none;
+}
+
+ClsBase* ClsTask::getObjectArg(int i) const {
+  const auto* value = arg<Ref<ClsBase>>(i);
+  return value ? value->get() : nullptr;
+}
+
+// --- ClsTask: the result ---
+
+void ClsTask::setResult(_qxTaskArg&& value) {
+  m_result = std::move(value);
+  m_resultKind = static_cast<uint8_t>(m_result.index());
+  m_resultHasStatus = false;
+}
+
+void ClsTask::setStatusResult(_qxTaskArg&& value, bool ok) {
+  setResult(std::move(value));
+  m_resultHasStatus = true;
+  m_resultStatus = ok;
+}
+
+void ClsTask::setBoolResult(bool value) { setStatusResult(value, value); }
+void ClsTask::setBoolResultNoStatus(bool value) { setResult(value); }
+void ClsTask::setIntResult(int32_t value) { setResult(value); }
+void ClsTask::setIntResultWithStatus(int32_t value) { setStatusResult(value, value >= 0); }
+void ClsTask::setULongResult(uint32_t value) { setResult(value); }
+
+void ClsTask::setStringResult(bool ok, XString& text) {
+  std::unique_ptr<XString> taken;
+  if (ok) {
+    taken = std::make_unique<XString>();
+    taken->setSecureX(text.isSecureX());
+    taken->takeUtf8Sb(text.getUtf8Sb_rw());
+  }
+  setStatusResult(std::move(taken), ok);
+}
+
+void ClsTask::setBinaryResult(bool ok, DataBuffer& bytes) {
+  auto taken = std::make_unique<DataBuffer>();
+  taken->takeData(bytes);
+  setStatusResult(std::move(taken), ok);
+}
+
+void ClsTask::setObjectResult(ClsBase* object) { setStatusResult(Ref<ClsBase>::adopt(object), object != nullptr); }
+
+bool ClsTask::GetResultBool() {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetResultBool");
+  const auto* value = std::get_if<bool>(&m_result);
+  return value && *value;
+}
+
+int32_t ClsTask::GetResultInt() {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetResultInt");
+  if (const auto* value = std::get_if<int32_t>(&m_result)) return *value;
+  const auto* value = std::get_if<uint32_t>(&m_result);
+  return value ? static_cast<int32_t>(*value) : 0;
+}
+
+bool ClsTask::GetResultString(XString& out) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetResultString");
+  out.clear();
+  const auto* value = std::get_if<std::unique_ptr<XString>>(&m_result);
+  return value && *value && out.copyFromX(**value);
+}
+
+bool ClsTask::GetResultBytes(DataBuffer& out) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetResultBytes");
+  out.clear();
+  const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
+  if (!value || !*value) return false;
+  out.takeData(**value);
+  return true;
+}
+
+bool ClsTask::CopyResultBytes(DataBuffer& out) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "CopyResultBytes");
+  out.clear();
+  const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
+  return value && *value && out.append((*value)->getData(), (*value)->getSize());
+}
+
+Ref<ClsBase> ClsTask::GetResultObject(uint32_t classCode) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetResultObject");
+  const auto* value = std::get_if<Ref<ClsBase>>(&m_result);
+  return value && *value && (*value)->getClassCode() == classCode ? *value : Ref<ClsBase>();
+}
+
+void ClsTask::get_ResultErrorText(XString& out) {
+  Question question(*this, m_log, "ResultErrorText");
+  StringBuffer text;
+  {
+    std::lock_guard guard(m_callLogLock);
+    if (!m_callLogText.empty())
+      text.setString(m_callLogText);
+    else if (get_Finished())
+      m_callLog.renderText(text);
+  }
+  out.takeUtf8Sb(text);
+}
+
+void ClsTask::get_ResultType(XString& out) {
+  Question question(*this, m_log, "ResultType");
+  static constexpr const char* names[] = {"void", "int", "ulong", "bool", "string", "bytes", "object"};
+  out.setFromUtf8(names[m_resultKind]);
+}
+
+// --- ClsTask: running ---
+
+void ClsTask::announce(int32_t runId) {
+  if (m_tellOfRun) m_tellOfRun(runId);
+}
+
+bool ClsTask::callFunction(ClsBase& caller, LogBase& log) {
+  bool called = false;
+  _qxLogger::Capture capture(caller.m_log, m_callLog, m_callLogLock);
+  try {
+    called = m_function(&caller, this);
+  } catch (const std::exception& e) {
+    log.LogError(e.what());
+  } catch (...) {
+    log.LogError("The call ended with an unknown exception.");
+  }
+  XString text;
+  if (called && !capture.taken()) caller.get_LastErrorText(text);
+  std::lock_guard guard(m_callLogLock);
+  m_callLogText = text.getUtf8();
+  return called;
+}
+
+bool ClsTask::runTask(LogBase& log) {
+  if (log.m_verboseLogging) log.LogInfo("About to call task function...");
+  m_taskSuccess = false;
+  if (!m_caller || !m_function) {
+    log.LogError("Internal error -- missing caller object or async function.");
+    return false;
+  }
+  m_event.requestAbort(false);
+  m_status = kRunning;
+  setResult({});
+  const bool called = callFunction(*m_caller, log);
+  const auto* answer = std::get_if<bool>(&m_result);
+  const bool aborted = m_event.abortRequested();
+  m_taskSuccess = called && (answer ? *answer : m_resultHasStatus ? m_resultStatus : !aborted);
+  m_status = aborted ? kAborted : kCompleted;
+  m_event.TaskCompleted(*this);
+  return called;
+}
+
+bool ClsTask::Cancel() {
+  m_log.beginMethod("Cancel");
+  const bool running = isRunning("currentTaskStatus", m_log);
+  if (running) m_event.requestAbort();
+  m_log.endMethod(_qxLogger::Outcome::Silent);
+  return running;
+}
+
+// --- ClsTaskChain ---
+
+ClsTaskChain::ClsTaskChain() : _clsTaskBase("A task chain can only be run when it is in the loaded state.") {}
+ClsTaskChain* ClsTaskChain::createNew() { return new (std::nothrow) ClsTaskChain; }
+
+ClsTaskChain::~ClsTaskChain() = default;
+
+void ClsTaskChain::announce(int32_t runId) {
+  m_announced = true;
+  for (const Ref<ClsTask>& task : m_tasks) task->announce(runId);
+}
+
+bool ClsTaskChain::Append(ClsTask* task) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "Append");
+  if (!task) return false;
+  if (task->m_inChain.exchange(true)) {
+    m_log.LogError("Task is already contained in a task chain.");
+    return false;
+  }
+  m_tasks.emplace_back(task);
+  if (m_announced) task->announce(get_TaskId());
+  m_status = kLoaded;
+  return true;
+}
+
+ClsTask* ClsTaskChain::GetTask(int32_t index) {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "GetTask");
+  if (index < 0 || static_cast<size_t>(index) >= m_tasks.size()) return nullptr;
+  return Ref(m_tasks[index]).release();
+}
+
+int32_t ClsTaskChain::get_NumTasks() {
+  const auto idle = lockRun();
+  Question question(*this, m_log, "NumTasks");
+  return static_cast<int32_t>(m_tasks.size());
+}
+
+bool ClsTaskChain::runTask(LogBase& log) {
+  m_status = kRunning;
+  m_announced = false;
+  for (const Ref<ClsTask>& task : m_tasks) {
+    const auto running = task->lockRun();
+    m_current = task.get();
+    if (!task->runTask(log)) {
+      log.LogInfo("Task chain internal failure.");
+      m_status = kAborted;
+      return false;
+    }
+    if (m_stopOnFailedTask && task->m_resultHasStatus && !task->m_resultStatus) {
+      m_status = kAborted;
+      return false;
+    }
+  }
+  m_status = kCompleted;
+  return true;
+}
+
+bool ClsTaskChain::Cancel() {
+  m_log.beginMethod("Cancel");
+  const bool running = isRunning("initialTaskStatus", m_log);
+  m_log.endMethod(_qxLogger::Outcome::Silent);
+  if (!running) return false;
+  ClsTask* task = m_current;
+  return !task || task->Cancel();
+}
+
+}  // namespace tolvane

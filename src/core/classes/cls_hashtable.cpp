@@ -1,0 +1,110 @@
+#include "core/classes/cls_hashtable.h"
+
+#include <algorithm>
+#include <new>
+#include <string>
+
+#include "core/lists/arrays.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/classes/cls_string_table.h"
+#include "core/string/string_buffer.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+
+ClsHashtable* ClsHashtable::createNew() { return new (std::nothrow) ClsHashtable; }
+
+_qxHashMap& ClsHashtable::map() {
+  if (!m_map) m_map = std::make_unique<_qxHashMap>(m_bucketCount);
+  return *m_map;
+}
+
+bool ClsHashtable::AddStr(const XString& key, const XString& value) {
+  const CritSecExitor lock(this);
+  return map().insertString(key.getUtf8(), value.getUtf8());
+}
+
+bool ClsHashtable::AddInt(const XString& key, int32_t value) {
+  const CritSecExitor lock(this);
+  return map().insertString(key.getUtf8(), std::to_string(value).c_str());
+}
+
+bool ClsHashtable::AddQueryParams(const XString& queryParams) {
+  ExtPtrArraySb params;
+  params.ownsObjects = true;
+  if (!queryParams.getUtf8Sb().split(params, '&', true, true)) return false;
+  const CritSecExitor lock(this);
+  for (int i = 0; i < params.getSize(); ++i) {
+    const std::string_view param = params.sbAt(i)->view();
+    const size_t equals = std::min(param.find('='), param.size());
+    StringBuffer key(param.substr(0, equals)), value(param.substr(std::min(equals + 1, param.size())));
+    ContentCoding::urlDecodeSb(key);
+    ContentCoding::urlDecodeSb(value);
+    if (!map().insertString(key.getString(), value.getString())) return false;
+  }
+  return true;
+}
+
+bool ClsHashtable::Contains(const XString& key) {
+  const CritSecExitor lock(this);
+  return m_map && m_map->contains(key.getUtf8());
+}
+
+bool ClsHashtable::ContainsIntKey(int32_t key) {
+  const CritSecExitor lock(this);
+  return m_map && m_map->contains(std::to_string(key).c_str());
+}
+
+int32_t ClsHashtable::LookupInt(const XString& key) {
+  const CritSecExitor lock(this);
+  StringBuffer value;
+  return m_map && m_map->lookupString(key.getUtf8(), value) ? value.intValue() : 0;
+}
+
+bool ClsHashtable::LookupStr(const XString& key, XString& out) {
+  const CritSecExitor lock(this);
+  return m_map && m_map->lookupString(key.getUtf8(), out.getUtf8Sb_rw());
+}
+
+bool ClsHashtable::Remove(const XString& key) {
+  const CritSecExitor lock(this);
+  return m_map && m_map->remove(key.getUtf8());
+}
+
+bool ClsHashtable::Clear() {
+  const CritSecExitor lock(this);
+  if (m_map) m_map->clearAll();
+  return true;
+}
+
+bool ClsHashtable::ClearWithNewCapacity(int32_t capacity) {
+  const CritSecExitor lock(this);
+  m_bucketCount = static_cast<uint32_t>(std::max(capacity, 0));
+  m_map.reset();
+  map();
+  return true;
+}
+
+bool ClsHashtable::GetKeys(ClsStringTable* out) {
+  const CritSecExitor lock(this);
+  return m_map && out->appendKeys(*m_map);
+}
+
+bool ClsHashtable::ToXmlSb(ClsStringBuilder* out) {
+  XString xml;
+  {
+    const CritSecExitor lock(this);
+    if (!map().toXml(xml)) return false;
+  }
+  return out->Append(xml);
+}
+
+bool ClsHashtable::AddFromXmlSb(ClsStringBuilder* xml) {
+  XString text;
+  LogNull log;
+  if (!xml->GetAsString(text)) return false;
+  const CritSecExitor lock(this);
+  return map().addFromXml(text.getUtf8Sb(), log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,68 @@
+// StringArray in files, one text a line.
+#include "core/classes/cls_string_array.h"
+#include "core/call/light_frame.h"
+#include "core/string/string_buffer.h"
+#include "io/file_sys.h"
+#include "text/charset.h"
+#include "text/unicode.h"
+
+namespace tolvane {
+
+bool ClsStringArray::LoadFromFile(const XString& path) {
+  const LightFrame frame(this, m_log, "LoadFromFile");
+  frame.log.LogDataX("path", path);
+  StringBuffer text;
+  const bool ok = text.loadFromFile(path, frame.log);
+  if (ok) {
+    if (!isValidUtf8(text.getString(), text.getSize(), UINT32_MAX)) text.ansiToUtf8();
+    addLines(text.view());
+  }
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
+  const LightFrame frame(this, m_log, "LoadFromFile2");
+  frame.log.LogDataX("path", path);
+  frame.log.LogDataX("charset", charset);
+  XString text;
+  const bool ok = text.loadTextFile(path.getUtf8(), charset.getUtf8(), &frame.log);
+  if (ok) addLines(text.view());
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
+  const LightFrame frame(this, m_log, "SaveNthToFile");
+  return has(index) && StringBuffer(std::string_view(m_texts[index])).saveToFile(path.getUtf8(), frame.log);
+}
+
+// Here the last text has its line end, too.
+bool ClsStringArray::SaveToFile(const XString& path) {
+  const LightFrame frame(this, m_log, "SaveToFile");
+  std::string all;
+  for (const std::string& text : m_texts) all.append(text).append(m_crlf ? "\r\n" : "\n");
+  const bool ok = FileSys::ensureFileUtf8(path.getUtf8(), frame.log) &&
+                  FileSys::writeFileUtf8(path.getUtf8(), all.data(), all.size(), &frame.log);
+  logSuccessFailed(ok);
+  return ok;
+}
+
+bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
+  const LightFrame frame(this, m_log, "SaveToFile2");
+  const LogContextExitor context(frame.log, "saveToFile2");
+  _qxCharset named;
+  named.setByName(charset.getUtf8());
+  XString text;
+  const bool ok = toXString(text) &&
+                  text.saveToFile(path.getUtf8(), charset.getUtf8(), named.getBomChoice() == _qxCharset::bomWanted);
+  if (!ok) {
+    frame.log.LogError("The file cannot be written, or not in this charset.");
+    frame.log.LogDataX("path", path);
+    frame.log.LogDataX("charset", charset);
+  }
+  logSuccessFailed(ok);
+  return ok;
+}
+
+}  // namespace tolvane

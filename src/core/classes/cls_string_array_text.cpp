@@ -1,0 +1,81 @@
+// StringArray as lines of a text and in its serialized form.
+#include <algorithm>
+
+#include "core/classes/cls_string_array.h"
+#include "core/call/light_frame.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+// A line end at the very end begins no further line.
+void ClsStringArray::addLines(std::string_view text) {
+  std::string lines(text);
+  std::erase(lines, '\r');
+  std::string_view rest = lines;
+  while (!rest.empty()) {
+    const size_t end = std::min(rest.find('\n'), rest.size());
+    add(rest.substr(0, end));
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+}
+
+bool ClsStringArray::LoadFromText(const XString& text) {
+  MethodFrame frame(*this, "LoadFromText");
+  addLines(text.view());
+  return frame.done(true);
+}
+
+// Each text on a line of its own, without a line end after the last.
+std::string ClsStringArray::joined() const {
+  std::string all;
+  const char* lineEnd = m_crlf ? "\r\n" : "\n";
+  for (const std::string& text : m_texts) {
+    all.append(text, 0, text.find_last_not_of("\r\n") + 1);
+    all += lineEnd;
+  }
+  all.erase(all.find_last_not_of(" \t\r\n") + 1);
+  all.erase(0, std::min(all.find_first_not_of(" \t\r\n"), all.size()));
+  return all;
+}
+
+bool ClsStringArray::toXString(XString& out) {
+  const CritSecExitor lock(this);
+  const std::string text = joined();
+  out.clear();
+  return out.appendUtf8N(text.data(), text.size());
+}
+
+bool ClsStringArray::SaveToText(XString& out) {
+  const LightFrame frame(this, m_log, "SaveToText");
+  return toXString(out);
+}
+
+// Each text in base64, with "," between them.
+bool ClsStringArray::Serialize(XString& out) {
+  const LightFrame frame(this, m_log, "Serialize");
+  StringBuffer all;
+  for (const std::string& text : m_texts) {
+    if (&text != &m_texts.front()) all.appendChar(',');
+    StringBuffer encoded;
+    DataBuffer::encodeBytes("base64_mime", text.data(), text.size(), encoded);
+    encoded.trimWhitespace();
+    all.appendSb(encoded);
+  }
+  return out.takeUtf8Sb(all);
+}
+
+bool ClsStringArray::AppendSerialized(const XString& encoded) {
+  const LightFrame frame(this, m_log, "AppendSerialized");
+  const std::string_view all = encoded.view();
+  for (size_t start = 0; !all.empty() && start <= all.size();) {
+    const size_t end = std::min(all.find(',', start), all.size());
+    const std::string field(all.substr(start, end - start));
+    DataBuffer text;
+    text.appendEncoded(field.c_str(), "base64");
+    add(text.view());
+    start = end + 1;
+  }
+  return true;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,253 @@
+#include "core/classes/cls_string_builder.h"
+
+#include <new>
+
+namespace tolvane {
+
+ClsStringBuilder* ClsStringBuilder::createNew() { return new (std::nothrow) ClsStringBuilder; }
+
+template <class Change>
+auto ClsStringBuilder::change(Change change) {
+  const CritSecExitor lock(this);
+  const auto result = change(m_text);
+  m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
+  return result;
+}
+
+bool ClsStringBuilder::edit(void (XString::*operation)()) {
+  return change([&](XString& text) {
+    (text.*operation)();
+    return true;
+  });
+}
+
+int32_t ClsStringBuilder::get_IntValue() {
+  const CritSecExitor lock(this);
+  return m_text.intValue();
+}
+
+void ClsStringBuilder::put_IntValue(int32_t value) {
+  change([&](XString& text) {
+    text.clear();
+    return text.appendInt(value);
+  });
+}
+
+bool ClsStringBuilder::get_IsBase64() {
+  const CritSecExitor lock(this);
+  return m_text.getUtf8Sb().isBase64Text();
+}
+
+int32_t ClsStringBuilder::get_Length() {
+  const CritSecExitor lock(this);
+  return static_cast<int32_t>(m_text.getNumChars());
+}
+
+bool ClsStringBuilder::Append(const XString& value) {
+  return change([&](XString& text) { return text.appendX(value); });
+}
+
+bool ClsStringBuilder::appendUtf8(std::string_view value) {
+  return change([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
+}
+
+bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }
+
+bool ClsStringBuilder::AppendInt64(int64_t value) {
+  return change([&](XString& text) { return text.appendInt64(value); });
+}
+
+bool ClsStringBuilder::AppendLine(const XString& value, bool crlf) {
+  return change([&](XString& text) { return text.appendX(value) && text.appendUsAscii(crlf ? "\r\n" : "\n"); });
+}
+
+bool ClsStringBuilder::AppendSb(ClsStringBuilder* other) {
+  XString text;
+  return other->GetAsString(text) && Append(text);
+}
+
+bool ClsStringBuilder::Prepend(const XString& value) {
+  return change([&](XString& text) { return text.prependUtf8(value.getUtf8()); });
+}
+
+bool ClsStringBuilder::SetString(const XString& value) {
+  return change([&](XString& text) {
+    text.clear();
+    return text.appendX(value);
+  });
+}
+
+void ClsStringBuilder::Clear() { edit(&XString::clear); }
+void ClsStringBuilder::SecureClear() { edit(&XString::secureClear); }
+
+bool ClsStringBuilder::GetAsString(XString& out) {
+  const CritSecExitor lock(this);
+  return out.setFromSbUtf8(m_text.getUtf8Sb());
+}
+
+bool ClsStringBuilder::Contains(const XString& part, bool caseSensitive) {
+  const CritSecExitor lock(this);
+  return caseSensitive ? m_text.containsSubstringUtf8(part.getUtf8())
+                       : m_text.containsSubstringNoCaseUtf8(part.getUtf8());
+}
+
+bool ClsStringBuilder::ContainsWord(const XString& word, bool caseSensitive) {
+  const CritSecExitor lock(this);
+  return m_text.containsWholeWordCp(word, caseSensitive, 1252);
+}
+
+bool ClsStringBuilder::ContentsEqual(const XString& text, bool caseSensitive) {
+  const CritSecExitor lock(this);
+  return caseSensitive ? m_text.equalsX(text) : m_text.equalsIgnoreCaseX(text);
+}
+
+bool ClsStringBuilder::ContentsEqualSb(ClsStringBuilder* other, bool caseSensitive) {
+  XString text;
+  return other->GetAsString(text) && ContentsEqual(text, caseSensitive);
+}
+
+bool ClsStringBuilder::StartsWith(const XString& part, bool caseSensitive) {
+  const CritSecExitor lock(this);
+  return m_text.beginsWithUtf8(part.getUtf8(), !caseSensitive);
+}
+
+bool ClsStringBuilder::EndsWith(const XString& part, bool caseSensitive) {
+  const CritSecExitor lock(this);
+  return m_text.endsWithUtf8(part.getUtf8(), !caseSensitive);
+}
+
+bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) {
+  const CritSecExitor lock(this);
+  return m_text.getUtf8Sb().getBetween(beginMark.getUtf8(), endMark.getUtf8(), out.getUtf8Sb_rw());
+}
+
+bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark,
+                                       XString& out) {
+  const CritSecExitor lock(this);
+  return m_text.extractBetween(searchAfter.getUtf8(), beginMark.getUtf8(), endMark.getUtf8(), out);
+}
+
+bool ClsStringBuilder::GetNth(int32_t index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped,
+                              XString& out) {
+  const CritSecExitor lock(this);
+  return m_text.getUtf8Sb().getNthField(static_cast<uint32_t>(index), *delimiter.getUtf8(), exceptDoubleQuoted,
+                                        exceptEscaped, out.getUtf8Sb_rw());
+}
+
+bool ClsStringBuilder::LastNLines(int32_t numLines, bool crlf, XString& out) {
+  if (numLines < 1) return true;
+  {
+    const CritSecExitor lock(this);
+    const std::string_view text = m_text.view();
+    size_t start = text.size();
+    for (; start > 0; --start) {
+      if (text[start - 1] == '\n' && numLines-- == 1) break;
+    }
+    if (!out.setFromUtf8N(text.data() + start, text.size() - start)) return false;
+  }
+  crlf ? out.toCRLF() : out.toLF();
+  return true;
+}
+
+bool ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString& out) {
+  return change([&](XString& text) {
+    text.getUtf8Sb_rw().splitAtLastSubstr(marker.getUtf8(), remove, out.getUtf8Sb_rw());
+    return true;
+  });
+}
+
+bool ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& out) {
+  return change([&](XString& text) {
+    text.getUtf8Sb_rw().splitAtFirstSubstr(marker.getUtf8(), remove, out.getUtf8Sb_rw());
+    return true;
+  });
+}
+
+bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
+  return change([&](XString& text) {
+    const size_t at = text.view().rfind(marker.view());
+    if (marker.isEmpty() || at == std::string_view::npos) return false;
+    text.getUtf8Sb_rw().truncateTo(static_cast<uint32_t>(at));
+    return true;
+  });
+}
+
+bool ClsStringBuilder::RemoveBefore(const XString& marker) {
+  return change([&](XString& text) { return text.getUtf8Sb_rw().removeUpToSubstr(marker.getUtf8(), true); });
+}
+
+int32_t ClsStringBuilder::Replace(const XString& value, const XString& replacement) {
+  return change([&](XString& text) {
+    return static_cast<int32_t>(text.replaceAllOccurancesUtf8(value.getUtf8(), replacement.getUtf8()));
+  });
+}
+
+int32_t ClsStringBuilder::ReplaceI(const XString& value, int32_t replacement) {
+  XString number;
+  number.appendInt(replacement);
+  return Replace(value, number);
+}
+
+int32_t ClsStringBuilder::ReplaceWord(const XString& word, const XString& replacement) {
+  return change([&](XString& text) { return static_cast<int32_t>(text.replaceWholeWordCp(word, replacement, 1252)); });
+}
+
+bool ClsStringBuilder::ReplaceFirst(const XString& value, const XString& replacement) {
+  return change([&](XString& text) { return text.replaceFirstOccuranceUtf8(value.getUtf8(), replacement.getUtf8()); });
+}
+
+bool ClsStringBuilder::ReplaceAfterFinal(const XString& marker, const XString& replacement) {
+  if (marker.isEmpty()) return false;
+  return change(
+      [&](XString& text) { return text.replaceAfterLastSubstrUtf8(marker.getUtf8(), replacement.getUtf8()); });
+}
+
+bool ClsStringBuilder::ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
+                                         bool replaceMarks) {
+  return change([&](XString& text) {
+    return text.replaceBetweenUtf8(beginMark.getUtf8(), endMark.getUtf8(), replacement.getUtf8(), replaceMarks);
+  });
+}
+
+int32_t ClsStringBuilder::ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
+                                         const XString& replacement) {
+  return change([&](XString& text) {
+    return static_cast<int32_t>(
+        text.replaceInSectionsUtf8(beginMark.getUtf8(), endMark.getUtf8(), value.getUtf8(), replacement.getUtf8()));
+  });
+}
+
+bool ClsStringBuilder::SetNth(int32_t index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
+                              bool exceptEscaped) {
+  return change([&](XString& text) {
+    return text.getUtf8Sb_rw().setNthField(static_cast<uint32_t>(index), *delimiter.getUtf8(), exceptDoubleQuoted,
+                                           exceptEscaped, value.getUtf8Sb());
+  });
+}
+
+bool ClsStringBuilder::EntityDecode() { return edit(&XString::entityDecode); }
+bool ClsStringBuilder::ToCRLF() { return edit(&XString::toCRLF); }
+bool ClsStringBuilder::ToLF() { return edit(&XString::toLF); }
+bool ClsStringBuilder::ToLowercase() { return edit(&XString::toLowerCase); }
+bool ClsStringBuilder::ToUppercase() { return edit(&XString::toUpperCase); }
+bool ClsStringBuilder::Trim() { return edit(&XString::trim2); }
+bool ClsStringBuilder::TrimInsideSpaces() { return edit(&XString::collapseWhitespace); }
+
+bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
+  LogNull log;
+  XString loaded;
+  const bool ok = loaded.loadTextFile(path.getUtf8(), charset.getUtf8(), &log);
+  return change([&](XString& text) { return text.takeUtf8Sb(loaded.getUtf8Sb_rw()); }) && ok;
+}
+
+bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
+  const CritSecExitor lock(this);
+  return m_text.saveToFile(path.getUtf8(), charset.getUtf8(), emitBom);
+}
+
+bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) {
+  const CritSecExitor lock(this);
+  return m_text.saveToFileIfChanged(path.getUtf8(), charset.getUtf8(), emitBom);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,58 @@
+#include "core/classes/cls_string_table.h"
+
+#include <new>
+
+#include "core/classes/cls_string_builder.h"
+#include "core/lists/hash_map.h"
+#include "core/call/light_frame.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+ClsStringTable* ClsStringTable::createNew() { return new (std::nothrow) ClsStringTable; }
+
+bool ClsStringTable::Append(const XString& value) { return m_table.appendToTable(true, value.getUtf8Sb()); }
+
+bool ClsStringTable::AppendFromFile(int32_t maxLineLen, const XString& charset, const XString& path) {
+  const LightFrame frame(this, m_log, "AppendFromFile");
+  return m_table.loadFromFile(maxLineLen, charset.getUtf8(), path, frame.log);
+}
+
+bool ClsStringTable::AppendFromSb(ClsStringBuilder* text) {
+  XString copy;
+  if (!text->GetAsString(copy)) return false;
+  const LightFrame frame(this, m_log, "AppendFromSb");
+  return m_table.appendLines(copy.getUtf8());
+}
+
+bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
+                                    bool exceptEscaped) {
+  const LightFrame frame(this, m_log, "SplitAndAppend");
+  return m_table.splitAndAppend(text.getUtf8(), *delimiter.getAnsi(), exceptDoubleQuoted, exceptEscaped);
+}
+
+int32_t ClsStringTable::FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive) {
+  return m_table.findSubstring(startIndex, text.getUtf8(), caseSensitive);
+}
+
+int32_t ClsStringTable::IntAt(int32_t index) {
+  StringBuffer entry;
+  return m_table.getStringAt(index, entry) ? entry.intValue() : -1;
+}
+
+bool ClsStringTable::StringAt(int32_t index, XString& out) { return m_table.getStringAt(index, out.getUtf8Sb_rw()); }
+
+bool ClsStringTable::SaveToFile(const XString& charset, bool, const XString& path) {
+  const LightFrame frame(this, m_log, "SaveToFile");
+  return m_table.saveToFile(charset.getUtf8(), path, frame.log);
+}
+
+bool ClsStringTable::appendKeys(const _qxHashMap& map) { return map.exportKeysToStringTable(m_table); }
+
+bool ClsStringTable::toXString(XString& out) {
+  out.clear();
+  m_table.toCrlfText(out.getUtf8Sb_rw());
+  return true;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,25 @@
+// Hash maps as XML.
+#include "core/lists/hash_map.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
+
+namespace tolvane {
+
+static bool appendEntityEncoded(std::string_view text, XString& out) {
+  StringBuffer encoded(text);
+  encoded.encodeHtmlEntitiesAnsi();  // byte by byte, also inside UTF-8
+  return out.appendSbUtf8(encoded);
+}
+
+bool _qxHashMap::toXml(XString& out) const {
+  std::vector<Listed> items;
+  if (!list(items)) return false;
+  bool ok = out.appendUtf8("<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n");
+  for (auto& [key, value] : items) {
+    ok = ok && out.appendUtf8("<e><k>") && appendEntityEncoded(key, out) && out.appendUtf8("</k><v>") &&
+         (!value || appendEntityEncoded(value->view(), out)) && out.appendUtf8("</v></e>\r\n");
+  }
+  return ok && out.appendUtf8("</hashtable>\r\n");
+}
+
+}  // namespace tolvane

@@ -1,0 +1,103 @@
+#include "core/lists/string_table.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "core/string/cstring.h"
+#include "core/string/finder.h"
+#include "core/bytes/grow.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+_qxStringTable* _qxStringTable::createNewObject() { return new (std::nothrow) _qxStringTable; }
+
+bool _qxStringTable::append(std::string_view entry) {
+  size_t before = m_text.size();
+  if (m_ends.size() < INT32_MAX && tryToGrow([&] {
+        m_text.append(entry);
+        m_ends.push_back(m_text.size());
+      }))
+    return true;
+  m_text.resize(before);
+  return false;
+}
+
+std::string_view _qxStringTable::entry(size_t index) const {
+  size_t start = index == 0 ? 0 : m_ends[index - 1];
+  return std::string_view(m_text).substr(start, m_ends[index] - start);
+}
+
+int _qxStringTable::getCount() {
+  CritSecExitor lock(this);
+  return int(m_ends.size());
+}
+
+bool _qxStringTable::getStringAt(int index, StringBuffer& out) {
+  CritSecExitor lock(this);
+  return index >= 0 && size_t(index) < m_ends.size() && out.append(entry(size_t(index)));
+}
+
+int _qxStringTable::findSubstring(int start, const char* text, bool caseSensitive) {
+  CritSecExitor lock(this);
+  size_t n = safeStrlen(text);
+  if (!text || (n == 0 && !caseSensitive)) return -1;
+  for (size_t i = size_t(std::max(start, 0)); i < m_ends.size(); ++i) {
+    std::string_view e = entry(i);
+    if (caseSensitive ? findText(e, {text, n}) != e.npos : findNoCaseIn(e.data(), e.size(), text, n) != nullptr)
+      return int(i);
+  }
+  return -1;
+}
+
+bool _qxStringTable::appendToTable(bool allowEmpty, const StringBuffer& s) {
+  CritSecExitor lock(this);
+  return (allowEmpty || !s.isEmpty()) && append(s.view());
+}
+
+bool _qxStringTable::appendLines(const char* text) {
+  CritSecExitor lock(this);
+  while (text && *text) {
+    const char* end = strchrnul(text, '\n');
+    const char* last = end;
+    while (last > text && last[-1] == '\r') --last;
+    if (!append({text, size_t(last - text)})) return false;
+    text = *end ? end + 1 : end;
+  }
+  return true;
+}
+
+bool _qxStringTable::splitAndAppend(const char* text, char delimiter, bool quoteAware, bool escapeAware) {
+  CritSecExitor lock(this);
+  if (!text) return true;
+  bool quoted = false;
+  const char* start = text;
+  for (; *text; ++text) {
+    if (escapeAware && *text == '\\') {
+      if (text[1]) ++text;
+    } else if (quoteAware && *text == '"') {
+      quoted = !quoted;
+    } else if (!quoted && *text == delimiter) {
+      if (!append({start, size_t(text - start)})) return false;
+      start = text + 1;
+    }
+  }
+  return append({start, size_t(text - start)});
+}
+
+void _qxStringTable::clear() {
+  CritSecExitor lock(this);
+  std::string().swap(m_text);  // gives the memory back
+  decltype(m_ends)().swap(m_ends);
+}
+
+void _qxStringTable::toCrlfText(StringBuffer& out) {
+  CritSecExitor lock(this);
+  for (size_t i = 0; i < m_ends.size(); ++i) {
+    out.append(entry(i));
+    out.appendCRLF();
+  }
+}
+
+}  // namespace tolvane

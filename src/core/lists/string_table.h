@@ -1,0 +1,45 @@
+// A list of many texts in little memory. It has a lock of its own: any thread may call everything here.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/object/object.h"
+
+namespace tolvane {
+
+class LogBase;
+class StringBuffer;
+class XString;
+
+class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
+ public:
+  static _qxStringTable* createNewObject();
+
+  int getCount();
+  bool getStringAt(int index, StringBuffer& out);  // appends
+  // The first entry from start on that contains the text, or -1. An empty text is in every entry, but only with case.
+  int findSubstring(int start, const char* text, bool caseSensitive);
+
+  bool appendToTable(bool allowEmpty, const StringBuffer& s);
+  bool appendLines(const char* text);  // a line end at the end adds no empty entry
+  // Empty parts count, also in an empty text. A delimiter between double quotes or after a backslash does not split
+  // when the flags say so; quotes and backslashes stay.
+  bool splitAndAppend(const char* text, char delimiter, bool quoteAware, bool escapeAware);
+  void clear();
+
+  // Lines of a text file in the named charset. Longer lines than maxLineLen - 1 bytes become several entries.
+  bool loadFromFile(int maxLineLen, const char* charset, const XString& path, LogBase& log);
+  bool saveToFile(const char* charset, const XString& path, LogBase& log);  // lines end in CR LF
+  void toCrlfText(StringBuffer& out);                                       // appends
+
+ private:
+  bool append(std::string_view entry);
+  std::string_view entry(size_t index) const;
+
+  std::string m_text;          // all entries, one after the other
+  std::vector<size_t> m_ends;  // where each of them ends
+};
+
+}  // namespace tolvane

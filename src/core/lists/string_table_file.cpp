@@ -1,0 +1,139 @@
+// String tables as text files.
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+#include "core/bytes/data_buffer.h"
+#include "core/bytes/grow.h"
+#include "core/log/log_base.h"
+#include "core/lists/string_table.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
+#include "platform/system.h"
+#include "text/char_boundary.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+static bool findCharset(const char* name, uint32_t& codePage, LogBase& log) {
+  _qxCharset charset;
+  if (!charset.setByName(name)) {
+    log.LogData("invalidCharsetName", name);
+    return false;
+  }
+  codePage = uint32_t(charset.getCodePage());
+  return true;
+}
+
+// Line ends take as many bytes as any character in these.
+static bool isWide(uint32_t codePage) {
+  using namespace CodePage;
+  for (uint32_t wide : {utf16le, utf16be, utf32le, utf32be, utf32leAlias, utf32beAlias})
+    if (codePage == wide) return true;
+  return false;
+}
+
+static bool readFile(const char* path, std::string& bytes, LogBase& log) {
+  FILE* file = fopenUtf8(path, "r");
+  if (!file) {
+    log.LogLastWindowsError();
+    return false;
+  }
+  char block[65536];
+  size_t n = 0;
+  bool ok = tryToGrow([&] {
+    while ((n = fread(block, 1, sizeof block, file)) > 0) bytes.append(block, n);
+  });
+  if (!ok) {
+    log.LogError("Memory allocate failed.");
+  } else if (ferror(file)) {
+    setLastErrorFromErrno(errno);
+    log.LogLastWindowsError();
+    ok = false;
+  }
+  fclose(file);
+  return ok;
+}
+
+// The longest start of a line that fits and does not end inside a character.
+static std::string_view firstPart(std::string_view line, size_t max, uint32_t codePage) {
+  if (line.size() <= max) return line;
+  const size_t whole = sizeOfWholeCharacters(codePage, reinterpret_cast<const uint8_t*>(line.data()), max);
+  return line.substr(0, whole > 0 ? whole : max);
+}
+
+bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XString& path, LogBase& log) {
+  CritSecExitor lock(this);
+  uint32_t codePage;
+  std::string bytes;
+  if (!findCharset(charset, codePage, log)) return false;
+  if (maxLineLen < 2) {
+    log.LogDataLong("maxLineLen", maxLineLen);
+    return false;
+  }
+  if (!readFile(path.getUtf8(), bytes, log)) return false;
+
+  EncodingConvert converter;
+  DataBuffer converted;
+  if (isWide(codePage)) {
+    converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log);
+    converted.appendChar(0);
+    return !converted.isEmpty() && appendLines(withoutUtf8Mark(converted.view()).data());
+  }
+
+  const size_t max = size_t(maxLineLen) - 1;
+  std::string_view rest(bytes);
+  if (codePage == CodePage::utf8) rest = withoutUtf8Mark(rest);
+  while (!rest.empty()) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    line = line.substr(0, line.find('\0'));
+    while (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+    do {
+      std::string_view part = firstPart(line, max, codePage);
+      line.remove_prefix(part.size());
+      if (codePage != CodePage::utf8) {
+        converted.clear();
+        converter.EncConvert(codePage, CodePage::utf8, part.data(), part.size(), converted, log);
+        part = converted.view();
+      }
+      if (!append(part)) return false;
+    } while (!line.empty());
+  }
+  return true;
+}
+
+bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBase& log) {
+  CritSecExitor lock(this);
+  uint32_t codePage;
+  if (!findCharset(charset, codePage, log)) return false;
+  FILE* file = fopenUtf8(path.getUtf8(), "w");
+  if (!file) {
+    log.LogLastWindowsError();
+    return false;
+  }
+  EncodingConvert converter;
+  DataBuffer lineEnd, converted;
+  converter.EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, "\r\n", 2, lineEnd, log);
+  bool ok = true;
+  for (size_t i = 0; ok && i < m_ends.size(); ++i) {
+    std::string_view line = entry(i);
+    if (codePage != CodePage::utf8) {
+      converted.clear();
+      converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), converted, log);
+      line = converted.view();
+    }
+    ok = fwrite(line.data(), 1, line.size(), file) == line.size() &&
+         fwrite(lineEnd.getData(), 1, lineEnd.getSize(), file) == lineEnd.getSize();
+  }
+  if (!ok) setLastErrorFromErrno(errno);
+  if (fclose(file) != 0 && ok) {
+    setLastErrorFromErrno(errno);
+    ok = false;
+  }
+  if (!ok) log.LogLastWindowsError();
+  return ok;
+}
+
+}  // namespace tolvane

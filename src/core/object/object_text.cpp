@@ -1,0 +1,31 @@
+// What the holders and sorters of object.h do with texts.
+#include <cstdlib>
+
+#include "core/string/cstring.h"
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+void Utf8StringOwner::setFromSb(const StringBuffer& text) {
+  char* copy = text.dupText();
+  free(m_str);
+  m_str = copy;
+}
+
+void Utf8StringOwner::takeSb(StringBuffer& text) {
+  char* block = text.detachBuffer();
+  free(m_str);
+  m_str = block;
+}
+
+int TolvaneQSorter::qsortCompare(int mode, const void* a, const void* b) {
+  if (!a || !b || (mode != 1 && mode != 2)) return 0;
+  auto* first = static_cast<const StringBuffer*>(*static_cast<TolvaneObject* const*>(a));
+  auto* second = static_cast<const StringBuffer*>(*static_cast<TolvaneObject* const*>(b));
+  if (!first || !second) return 0;
+  int order = safeStrcmp(first->getString(), second->getString());
+  return mode == 1 ? order : -order;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,255 @@
+// Texts for JSON, for URLs and in hexadecimal, encoded words, and templates.
+#include <string.h>
+
+#include "core/lists/arrays.h"
+#include "core/string/cstring.h"
+#include "core/bytes/data_buffer.h"
+#include "core/lists/hash_map.h"
+#include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
+#include "text/content_coding.h"
+#include "text/encoding_mode.h"
+#include "text/utf.h"
+
+namespace tolvane {
+
+// ---- JSON ----
+
+// What stands behind the backslash for a byte, or 0.
+static char jsonShortEscape(char c) {
+  switch (c) {
+    case '"':
+    case '\\':
+      return c;
+    case '\t':
+      return 't';
+    case '\n':
+      return 'n';
+    case '\r':
+      return 'r';
+    case '\b':
+      return 'b';
+    case '\f':
+      return 'f';
+    default:
+      return 0;
+  }
+}
+
+bool StringBuffer::jsonEscape() {
+  size_t extra = 0;
+  for (char c : view()) {
+    if (uint8_t(c) < 0x20 || c == '"' || c == '\\') extra += jsonShortEscape(c) ? 1 : 5;
+  }
+  if (!extra) return true;
+  if (!ensureCapacity(extra)) return false;
+  // From the end, so that nothing is overwritten before it has moved.
+  const char* from = m_data + m_length;
+  char* to = m_data + m_length + extra;
+  setLength(uint32_t(m_length + extra));
+  while (from != to) {
+    const char c = *--from;
+    if (uint8_t(c) >= 0x20 && c != '"' && c != '\\') {
+      *--to = c;
+    } else if (const char letter = jsonShortEscape(c)) {
+      *--to = letter;
+      *--to = '\\';
+    } else {
+      *--to = kHexUpper[c & 15];
+      *--to = kHexUpper[c >> 4];
+      to = static_cast<char*>(memcpy(to - 4, "\\u00", 4));
+    }
+  }
+  return true;
+}
+
+static int32_t readHex4(const char* p) {
+  int32_t value = 0;
+  for (int i = 0; i < 4 && hexDigitValue(p[i]) >= 0; ++i) value = value << 4 | hexDigitValue(p[i]);
+  return value;
+}
+
+bool StringBuffer::jsonUnescape(const void* bytes, size_t n, StringBuffer& out) {
+  if (!bytes || !n) return true;
+  const char *p = static_cast<const char*>(bytes), *const end = p + n;
+  if (!out.ensureCapacity(n)) return false;
+  char* to = out.m_data + out.m_length;  // nothing gets longer: six bytes give three at most
+  while (p < end) {
+    auto next = static_cast<const char*>(memchr(p, '\\', size_t(end - p)));
+    if (!next) next = end;
+    memmove(to, p, size_t(next - p));
+    to += next - p;
+    if (end - next < 2) break;
+    const char c = next[1];
+    p = next + 2;
+    if (c == 'u') {
+      if (end - p < 4) continue;
+      uint32_t unit = uint32_t(readHex4(p));
+      p += 4;
+      if (utf::isHighSurrogate(unit) && end - p >= 6 && p[0] == '\\' && p[1] == 'u') {
+        const uint32_t low = uint32_t(readHex4(p + 2));
+        if (utf::isLowSurrogate(low)) {
+          unit = utf::joinSurrogates(unit, low);
+          p += 6;
+        }
+      }
+      to = reinterpret_cast<char*>(utf::storeUtf8(reinterpret_cast<uint8_t*>(to), unit));
+      continue;
+    }
+    static constexpr char kLetters[] = "\"\\/nrtfb", kMeanings[] = "\"\\/\n\r\t\f\b";
+    if (auto at = c ? strchr(kLetters, c) : nullptr) *to++ = kMeanings[at - kLetters];
+  }
+  out.setLength(uint32_t(to - out.m_data));
+  out.dropTrailingNuls();
+  return true;
+}
+
+bool StringBuffer::appendJsonPair(bool comma, const char* name, const char* value) {
+  StringBuffer escaped(value);
+  return escaped.jsonEscape() && append3(comma ? ",\"" : "\"", name, "\":\"") && append(escaped.view()) &&
+         appendChar('"');
+}
+
+// ---- URLs ----
+
+bool StringBuffer::percentEncode(const char* keep, bool plusForSpace) {
+  return ContentCoding::percentEncode(*this, keep, plusForSpace);
+}
+
+bool StringBuffer::percentEncodeUnreserved() { return percentEncode("-._~", false); }
+bool StringBuffer::percentEncodePath() { return percentEncode("-._~/:%", false); }
+bool StringBuffer::percentEncodeUrl() { return percentEncode("-._~/%&=?", false); }
+bool StringBuffer::percentEncodeLoose() { return percentEncode("-._~!$%'()/:<=>@", false); }
+bool StringBuffer::formEncode() { return percentEncode("-._~!$%&'()/:<=>?@", true); }
+// For one name or value of a form, which must not end there: "&", "=" and "%" are encoded.
+bool StringBuffer::formEncodeNoEquals() { return percentEncode("-._~!$'()/:<>?@", true); }
+
+// ---- Hexadecimal and base64 ----
+
+bool StringBuffer::appendHexData(const void* bytes, size_t n) {
+  if (!bytes || !ensureCapacity(n * 2 + n / 2)) return !bytes;
+  const uint8_t* p = static_cast<const uint8_t*>(bytes);
+  for (size_t i = 0; i < n; ++i) {
+    appendChar2(kHexUpper[p[i] >> 4], kHexUpper[p[i] & 15]);
+    if (i % 2) appendChar(i % 16 == 15 ? '\n' : ' ');
+  }
+  return true;
+}
+
+bool StringBuffer::appendHexDataSep(const void* bytes, size_t n, bool spaceBefore) {
+  if (!bytes || !ensureCapacity(n * 3)) return !bytes;
+  const uint8_t* p = static_cast<const uint8_t*>(bytes);
+  for (size_t i = 0; i < n; ++i) {
+    if (spaceBefore) appendChar(' ');
+    appendChar2(kHexUpper[p[i] >> 4], kHexUpper[p[i] & 15]);
+  }
+  return true;
+}
+
+// Any byte counts as some digit.
+static uint8_t looseHexDigit(char c) {
+  const uint8_t b = uint8_t(c >= 'a' && c <= 'f' ? c - 32 : c);
+  return uint8_t(b < ':' ? b - 0x30 : b - 0x37);
+}
+
+bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
+  if (!text || !length) return true;
+  const size_t n = length / 2 + length % 2;
+  uint8_t* to = db.getAppendPtr(n);
+  if (!to) return false;
+  if (length % 2) *to++ = looseHexDigit(*text++);
+  for (size_t i = 0; i < length / 2; ++i, text += 2) {
+    *to++ = uint8_t(looseHexDigit(text[0]) << 4) + looseHexDigit(text[1]);
+  }
+  return db.addToSize(uint32_t(n));
+}
+
+bool StringBuffer::hexDecodeTo(DataBuffer& db) const { return hexDecode(m_data, m_length, db); }
+
+bool StringBuffer::appendBase64(const void* bytes, size_t n) {
+  return ContentCoding::encodeBase64NoCrlf(bytes, n, *this);
+}
+
+void StringBuffer::base64UrlToStd() {
+  replaceChar('-', '+');
+  replaceChar('_', '/');
+}
+
+bool StringBuffer::decodeWithEncoding(const char* name, DataBuffer& db, LogBase& log) const {
+  const int mode = encodingModeFromName(name);
+  if (mode) {
+    StringBuffer text;
+    text.setSecureFlag(m_secure);
+    return text.appendSb(*this) && decodeByEncodingMode(mode, text, db, true, log);
+  }
+  log.LogError("Unrecognized binary encoding");
+  log.LogData("binaryEncodingName", name);
+  return false;
+}
+
+// ---- Mail headers ----
+
+bool StringBuffer::decodeEncodedWords(LogBase& log) {
+  if (containsSubstringNoCase("?B?")) ContentCoding::QB_DecodeToUtf8(*this, log);
+  if (containsSubstringNoCase("?Q?")) ContentCoding::QB_DecodeToUtf8(*this, log);
+  return true;
+}
+
+static constexpr char kIso2022Placeholder[] = "QX_ISO2022_";
+
+// A run of two-byte characters begins with ESC $ B and ends with ESC ( B.
+void StringBuffer::protectIso2022Runs(ExtPtrArraySb& array) {
+  const std::string_view text = view();
+  StringBuffer result;
+  size_t done = 0;
+  for (;;) {
+    const size_t start = text.find("\033$B", done);
+    const char* last =
+        start == std::string_view::npos ? nullptr : findNoCaseIn(text.data() + start, text.size() - start, "\033(B", 3);
+    if (!last) break;
+    const size_t end = size_t(last + 3 - text.data());
+    StringBuffer* run = newSbFromBytes(text.data() + start, end - start);
+    if (!run || !array.appendSb(run)) return deleteSb(run);
+    result.append(text.substr(done, start - done));
+    result.append(kIso2022Placeholder);
+    result.appendInt(array.getSize());
+    done = end;
+  }
+  if (!done) return;
+  result.append(text.substr(done));
+  takeSb(result);
+}
+
+void StringBuffer::restoreIso2022Runs(const ExtPtrArraySb& array) {
+  // From the last one on: the placeholder of the first run is also how that of the tenth begins.
+  for (int i = array.getSize(); i > 0; --i) {
+    StringBuffer placeholder(kIso2022Placeholder);
+    placeholder.appendInt(i);
+    replaceFirstOccurrence(placeholder.getString(), array.getStringPtr(i - 1));
+  }
+}
+
+// ---- Templates ----
+
+void StringBuffer::substituteVariables(const _qxHashMap& map, int mode) {
+  const std::string_view text = view();
+  StringBuffer result, value;
+  result.setSecureFlag(m_secure);
+  value.setSecureFlag(m_secure);
+  size_t done = 0;
+  for (;;) {
+    const size_t start = text.find("{$", done), end = text.find('}', start);
+    if (start == std::string_view::npos || end == std::string_view::npos) break;
+    std::string_view name = text.substr(start + 2, end - start - 2);
+    if (name.size() > 1 && name[1] == '.') name.remove_prefix(2);
+    if (!result.append(text.substr(done, start - done))) return;
+    done = end + 1;
+    if (!map.lookupString(StringBuffer(name).getString(), value)) continue;
+    if (mode == EncodingMode::json) value.jsonEscape();
+    if (mode == EncodingMode::url) ContentCoding::urlEncodeSb(value);
+    if (!result.append(value.view())) return;
+  }
+  if (done && result.append(text.substr(done))) takeSb(result);
+}
+
+}  // namespace tolvane

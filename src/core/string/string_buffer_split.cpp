@@ -1,0 +1,330 @@
+// Cutting a text into parts: lists, lines, tokens, fields, and what stands between markers.
+#include <string.h>
+
+#include "core/lists/arrays.h"
+#include "core/string/cstring.h"
+#include "core/string/finder.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+namespace {
+
+// Walks a text and tells which of its bytes may separate: not those inside double quotes, and not those behind a
+// backslash, where these count.
+class Walker {
+ public:
+  Walker(std::string_view text, bool quoteAware, bool escapeAware)
+      : m_text(text.substr(0, text.find('\0'))), m_quotes(quoteAware), m_escapes(escapeAware) {}
+
+  // Moves to the next such byte that the test accepts, or to the end.
+  template <class Test>
+  bool next(Test isDelimiter) {
+    for (; m_pos < m_text.size(); ++m_pos) {
+      const char c = m_text[m_pos];
+      if (m_escapes && c == '\\') {
+        ++m_pos;
+      } else if (m_quotes && c == '"') {
+        m_quoted = !m_quoted;
+      } else if (!m_quoted && isDelimiter(c)) {
+        return true;
+      }
+    }
+    m_pos = m_text.size();
+    return false;
+  }
+
+  size_t pos() const { return m_pos; }
+  void skip(size_t n) { m_pos += n; }
+  const std::string_view& text() const { return m_text; }
+
+ private:
+  std::string_view m_text;
+  bool m_quotes, m_escapes, m_quoted = false;
+  size_t m_pos = 0;
+};
+
+bool addPart(ExtPtrArraySb& array, std::string_view part) {
+  StringBuffer* sb = StringBuffer::newSbFromBytes(part.data(), part.size());
+  if (sb && array.appendSb(sb)) return true;
+  StringBuffer::deleteSb(sb);
+  return false;
+}
+
+template <class Test>
+bool splitWhere(std::string_view text, ExtPtrArraySb& array, bool quoteAware, bool escapeAware, Test isDelimiter,
+                bool crlfIsOne = false) {
+  if (text.empty()) return true;
+  Walker walk(text, quoteAware, escapeAware);
+  for (size_t start = 0;;) {
+    const bool found = walk.next(isDelimiter);
+    if (!addPart(array, walk.text().substr(start, walk.pos() - start))) return false;
+    if (!found) return true;
+    walk.skip(crlfIsOne && walk.text().substr(walk.pos(), 2) == "\r\n" ? 2 : 1);
+    start = walk.pos();
+  }
+}
+
+// Where a field of a record lies. False when the record has fewer; separators is then their number.
+struct Field {
+  size_t start = 0, end = 0;
+  uint32_t separators = 0;
+  bool closed = false;  // a separator follows
+
+  bool find(std::string_view text, uint32_t index, char delim, bool quoteAware, bool escapeAware) {
+    Walker walk(text, quoteAware, escapeAware);
+    for (;;) {
+      closed = walk.next([=](char c) { return c == delim; });
+      end = walk.pos();
+      if (separators == index) return true;
+      if (!closed) return false;
+      ++separators;
+      walk.skip(1);
+      start = walk.pos();
+    }
+  }
+};
+
+}  // namespace
+
+// ---- Splitting into an array ----
+
+bool StringBuffer::split(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const {
+  return splitWhere(view(), array, quoteAware, escapeAware, [=](char c) { return c == delim; });
+}
+
+bool StringBuffer::splitAndTrim(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const {
+  const bool ok = split(array, delim, quoteAware, escapeAware);
+  for (int i = 0; i < array.getSize(); ++i) {
+    if (array.sbAt(i)) array.sbAt(i)->trimWhitespace();
+  }
+  return ok;
+}
+
+bool StringBuffer::splitOnAnyOf(ExtPtrArraySb& array, const char* set, bool quoteAware, bool escapeAware) const {
+  const std::string_view delimiters = set ? set : "";
+  return splitWhere(view(), array, quoteAware, escapeAware,
+                    [=](char c) { return delimiters.find(c) != std::string_view::npos; });
+}
+
+bool StringBuffer::splitLines(ExtPtrArraySb& array, bool quoteAware, bool escapeAware) const {
+  return splitWhere(
+      view(), array, quoteAware, escapeAware, [](char c) { return c == '\r' || c == '\n'; }, true);
+}
+
+bool StringBuffer::splitToLines(ExtPtrArraySb& array) const { return splitLines(array, false, false); }
+
+void StringBuffer::splitBySubstr(const StringBuffer& separator, ExtPtrArraySb& array, uint32_t maxParts) const {
+  const std::string_view text = view(), mark = separator.view();
+  if (mark.empty()) {
+    if (!text.empty()) addPart(array, text);
+    return;
+  }
+  uint32_t count = 0;
+  for (size_t start = 0; start < text.size() && (!maxParts || count < maxParts);) {
+    size_t end = findText(text, mark, start);
+    if (end == std::string_view::npos) end = text.size();
+    if (end > start) {
+      if (!addPart(array, text.substr(start, end - start))) return;
+      ++count;
+    }
+    start = end + mark.size();
+  }
+}
+
+void StringBuffer::tokenize(ExtPtrArraySb& array, const char* punctuation) const {
+  if (isEmpty()) return;
+  const std::string_view marks = punctuation ? punctuation : "";
+  Walker walk(view(), true, true);
+  for (size_t start = 0;;) {
+    const bool found = walk.next([=](char c) { return isTextSpace(c) || marks.find(c) != std::string_view::npos; });
+    const std::string_view token = walk.text().substr(start, walk.pos() - start);
+    if ((!token.empty() || !found) && !addPart(array, token)) return;
+    if (!found) return;
+    const char* mark = walk.text().data() + walk.pos();
+    if (!isTextSpace(*mark) && !addPart(array, {mark, 1})) return;
+    walk.skip(1);
+    start = walk.pos();
+  }
+}
+
+// ---- Counting ----
+
+uint32_t StringBuffer::countFields(char delim, bool quoteAware, bool escapeAware) const {
+  if (isEmpty()) return 0;
+  Field field;
+  field.find(view(), UINT32_MAX, delim, quoteAware, escapeAware);
+  return field.separators + 1;
+}
+
+uint32_t StringBuffer::countTokens(const char* extraDelims) const {
+  const std::string_view extra = extraDelims ? extraDelims : "";
+  Walker walk(view(), true, true);
+  uint32_t count = 0;
+  for (size_t start = 0;;) {
+    const bool found = walk.next([=](char c) { return isTextSpace(c) || extra.find(c) != std::string_view::npos; });
+    count += walk.pos() > start;
+    if (!found) return count;
+    walk.skip(1);
+    start = walk.pos();
+  }
+}
+
+// ---- Fields of a record ----
+
+bool StringBuffer::getNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, StringBuffer& out) const {
+  Field field;
+  const bool found = index <= 10000000 && !isEmpty() && field.find(view(), index, delim, quoteAware, escapeAware);
+  StringBuffer value;
+  value.setSecureFlag(m_secure);
+  bool quoted = false;
+  for (size_t i = field.start; found && i < field.end; ++i) {
+    char c = m_data[i];
+    if (escapeAware && c == '\\') {
+      if (++i == field.end) break;
+      c = m_data[i];
+    } else if (quoteAware && c == '"') {
+      // Inside quotes two in a row stand for one.
+      if (quoted && i + 1 < field.end && m_data[i + 1] == '"') {
+        ++i;
+      } else {
+        quoted = !quoted;
+        continue;
+      }
+    }
+    value.appendChar(c);
+  }
+  out.clearKeepCapacity();
+  out.append(value.view());
+  return found;
+}
+
+bool StringBuffer::setNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware,
+                               const StringBuffer& value) {
+  if (index > 1000000) return false;
+  const std::string_view text = &value == this ? std::string_view() : value.view();
+  if (isEmpty()) {
+    appendCharN(delim, index);
+    if (index == 0 && text.empty()) return appendChar(delim);
+    return append(text);
+  }
+  Field field;
+  if (field.find(view(), index, delim, quoteAware, escapeAware)) {
+    return splice(uint32_t(field.start), uint32_t(field.end - field.start), text);
+  }
+  return appendCharN(delim, index - field.separators) && append(text);
+}
+
+bool StringBuffer::removeNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware) {
+  Field field;
+  if (index > 10000000 || isEmpty() || !field.find(view(), index, delim, quoteAware, escapeAware)) return false;
+  if (index > 0) {
+    --field.start;
+  } else if (field.closed) {
+    ++field.end;
+  }
+  return splice(uint32_t(field.start), uint32_t(field.end - field.start), {});
+}
+
+// ---- Two parts ----
+
+void StringBuffer::splitAtEquals(StringBuffer& nameOut, StringBuffer& valueOut, bool stripQuotes) const {
+  const std::string_view text = view();
+  const size_t at = text.find('=');
+  StringBuffer name(text.substr(0, at)), value(at == std::string_view::npos ? "" : text.substr(at + 1));
+  name.trimWhitespace();
+  value.trimWhitespace();
+  if (stripQuotes && value.lastChar() == '"') value.shorten(1);
+  if (stripQuotes && value.charAt(0) == '"') value.removeRange(0, 1);
+  nameOut.setStringSb(name);
+  valueOut.setStringSb(value);
+}
+
+bool StringBuffer::splitAtChar(char ch, StringBuffer& beforeOut, StringBuffer& afterOut) const {
+  const std::string_view text = view();
+  const size_t at = text.find(ch);
+  if (at == std::string_view::npos) return false;
+  return beforeOut.append(text.substr(0, at)) && afterOut.append(text.substr(at + 1));
+}
+
+bool StringBuffer::splitAtLastChar(char ch, StringBuffer& afterOut) {
+  const char* at = findLastChar(ch);
+  if (!at || &afterOut == this) return false;
+  afterOut.append(at + 1);
+  truncateTo(uint32_t(at - m_data));
+  return true;
+}
+
+bool StringBuffer::splitAtLastSubstr(const char* text, bool cut, StringBuffer& afterOut) {
+  if (&afterOut == this) return false;
+  const size_t at = text && *text ? view().rfind(text) : std::string_view::npos;
+  const bool found = at != std::string_view::npos;
+  afterOut.append(found ? view().substr(at + strlen(text)) : view());
+  if (cut && found) truncateTo(uint32_t(at));
+  if (cut && !found) clear();
+  return found;
+}
+
+bool StringBuffer::splitAtFirstSubstr(const char* text, bool remove, StringBuffer& beforeOut) {
+  if (&beforeOut == this) return false;
+  const size_t at = text && *text ? findText(view(), text) : std::string_view::npos;
+  const bool found = at != std::string_view::npos;
+  beforeOut.append(view().substr(0, at));
+  if (remove && found) splice(0, uint32_t(at + strlen(text)), {});
+  if (remove && !found) clear();
+  return found;
+}
+
+// ---- Parts of the text ----
+
+bool StringBuffer::getBetween(const char* start, const char* end, StringBuffer& out) const {
+  if (!start || !end || !*start || !*end) return false;
+  const std::string_view text = view();
+  size_t from = findText(text, start);
+  if (from == std::string_view::npos) return false;
+  from += strlen(start);
+  const size_t to = findText(text, end, from);
+  return to != std::string_view::npos && out.append(text.substr(from, to - from));
+}
+
+void StringBuffer::getBetweenEx(const char* start, const char* end, bool inclusive, StringBuffer& out) const {
+  if (!inclusive) {
+    getBetween(start, end, out);
+    return;
+  }
+  if (!start || !end || !*start || !*end) return;
+  const std::string_view text = view();
+  const size_t from = findText(text, start), to = from == std::string_view::npos ? from : findText(text, end, from + 1);
+  if (to != std::string_view::npos) out.append(text.substr(from, to + strlen(end) - from));
+}
+
+bool StringBuffer::appendUntilSubstr(const char* needle, uint32_t from, uint32_t& outCount,
+                                     StringBuffer& target) const {
+  outCount = 0;
+  const size_t at = needle && from < m_length ? findText(view(), needle, from) : std::string_view::npos;
+  if (at == std::string_view::npos) return false;
+  outCount = uint32_t(at) - from;
+  return target.append(view().substr(from, outCount));
+}
+
+bool StringBuffer::getParamValue(const char* name, StringBuffer& out) const {
+  StringBuffer key(name), value;
+  key.trimWhitespace();
+  key.appendChar('=');
+  const std::string_view text = view();
+  const size_t at = findText(text, key.view());
+  const size_t start = at == std::string_view::npos ? text.size() : at + key.getSize();
+  value.append(text.substr(start, text.find(';', start) - start));
+  out.setStringSb(value);
+  return at != std::string_view::npos;
+}
+
+uint32_t StringBuffer::setFromLine(const char* text, bool trim, bool lowerCase) {
+  const uint32_t n = text ? uint32_t(strcspn(text, "\r\n")) : 0;
+  setString(std::string_view(text ? text : "", n));
+  if (trim) trimWhitespace();
+  if (lowerCase) toLowerCase();
+  return n;
+}
+
+}  // namespace tolvane

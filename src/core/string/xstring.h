@@ -1,0 +1,215 @@
+// The string of the public interface. One value is held in up to three forms: ANSI bytes, UTF-8 and a wide form (UTF-16
+// or UTF-32). A form is made when something reads it; a change keeps the form it was made in and drops the others.
+//
+// Reading is const but may make a form, so that even two readers of one object must take turns. Null texts count as
+// empty ones. A byte-order mark at the start of a text that comes in is skipped.
+#pragma once
+#include <cstdint>
+
+#include "core/bytes/data_buffer.h"
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+class LogBase;
+class _qxCharset;
+class _qxHashMap;
+
+class XString : public TolvaneObject {
+ public:
+  XString() = default;
+  explicit XString(const char* utf8);
+  XString(const XString&) = delete;
+  XString& operator=(const XString&) = delete;
+  ~XString() override;
+  static XString* createNewObject();  // null when memory runs out
+  XString* cloneX() const;
+  bool copyFromX(const XString& other);
+  bool isValidObject() const { return m_tag == kAlive && m_ansi.isValidObject() && m_utf8.isValidObject(); }
+  void setSecureX(bool secure);  // wipe mode: what the string held is wiped when it is cleared or destroyed
+  bool isSecureX() const { return m_wipe; }
+  void minimizeMemoryUsage();
+
+  // Reading.
+  const char* getUtf8() const { return getUtf8Sb().getString(); }
+  const StringBuffer& getUtf8Sb() const {
+    if (!m_utf8Valid) makeUtf8();
+    return m_utf8;
+  }
+  StringBuffer& getUtf8Sb_rw();  // to change the text
+  std::string_view view() const { return getUtf8Sb().view(); }
+  const char* getAnsi() const { return getAnsiSb().getString(); }
+  const StringBuffer& getAnsiSb() const {
+    if (!m_ansiValid) makeAnsi();
+    return m_ansi;
+  }
+  bool isAnsiValid() const { return m_ansiValid; }
+  const char* getAnsiOrUtf8(uint32_t* length = nullptr) const;
+  const StringBuffer& getAnsiOrUtf8Sb() const { return m_ansiValid ? m_ansi : getUtf8Sb(); }
+  const uint16_t* getUtf16() const;
+  const uint16_t* getWideStr() const { return getUtf16(); }
+  const DataBuffer& getUtf16Db() const;  // ends with one 0 unit
+  const uint32_t* getUtf32() const;
+  bool getUtf16Native(bool withTerminator, DataBuffer& out) const;
+  bool getUtf16Le(bool withTerminator, DataBuffer& out) const { return getUtf16Native(withTerminator, out); }
+  bool getUtf16Be(bool withTerminator, DataBuffer& out) const;
+  uint32_t getSizeUtf8() const { return getUtf8Sb().getSize(); }
+  uint32_t getSizeAnsi() const { return getAnsiSb().getSize(); }
+  uint32_t getSizeUtf16() const;  // in bytes
+  uint32_t getNumChars() const;   // in UTF-16 units, unless every character is one ANSI byte
+  bool isEmpty() const;
+  bool is7bit() const;
+  char charAtAnsi(int32_t i) const;
+  int32_t intValue() const { return getUtf8Sb().intValue(); }
+
+  // Setting.
+  bool setFromUtf8(const char* text);
+  bool setFromUtf8N(const char* p, size_t n);
+  bool setFromSbUtf8(const StringBuffer& sb);
+  bool setFromAnsi(const char* text);
+  bool setFromUtf16N(const uint16_t* p, size_t n);
+  bool setFromUtf16Z(const uint16_t* p);
+  bool setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log);
+  bool setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log);
+  // These take the memory of their argument, which is empty afterwards.
+  bool takeUtf8Db(DataBuffer& bytes);
+  bool takeAnsiDb(DataBuffer& bytes);
+  bool takeUtf8Sb(StringBuffer& sb);
+  bool takeDbWithCharset(DataBuffer& bytes, const char* charset);  // an empty buffer leaves the old text
+
+  // Appending.
+  bool appendUtf8(const char* text);
+  bool appendUtf8N(const char* p, size_t n);
+  bool appendSbUtf8(const StringBuffer& sb);
+  bool prependUtf8(const char* text);
+  bool appendInt(int32_t value) { return appendInt64(value); }
+  bool appendInt64(int64_t value);
+  bool appendUsAscii(const char* text);
+  bool appendHex(const uint8_t* p, size_t n);
+  bool appendHexData(const uint8_t* p, size_t n) { return appendHex(p, n); }
+  bool appendAnsi(const char* text);
+  bool appendAnsiN(const char* p, size_t n);
+  bool appendFromCharset(const char* text, const char* charset);
+  bool appendFromCharsetN(const char* p, size_t n, const char* charset);
+  bool appendFromCharsetDb(const DataBuffer& bytes, const char* charset);
+  bool appendUtf16N(const uint16_t* p, size_t n);
+  bool appendUtf16LeN(const uint16_t* p, size_t n) { return appendUtf16N(p, n); }
+  bool appendUtf16Z(const uint16_t* p);
+  bool appendUtf16ZUnchecked(const uint16_t* p) { return appendUtf16Z(p); }
+  bool appendUtf16LeZ(const uint16_t* p) { return appendUtf16Z(p); }
+  bool appendUtf32N(const uint32_t* p, size_t n);
+  bool appendX(const XString& other);  // of itself: doubles the text
+  bool prependZeroIfOdd();
+
+  // Converting out. All append to out, except moveToCharsetBytes.
+  bool getConverted_cp(int codePage, DataBuffer& out) const;
+  bool getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const;
+  bool getConverted(const char* charset, DataBuffer& out) const;  // UTF-8 for an unknown name
+  bool getConvertedWithPreamble(const char* charset, DataBuffer& out) const;
+  bool getConvertedCs(const _qxCharset& charset, DataBuffer& out) const;
+  bool getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const;
+  bool getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const;  // false for an unknown name
+  static int codePageOfCharsetX(const XString& charsetName);
+  bool moveToCharsetBytes(const char* charset, DataBuffer& out);
+  bool urlEncodeInCharset(const char* charset);
+  bool convertEncoding(const char* fromEncoding, const char* toEncoding);
+
+  // Clearing.
+  void weakClear();  // keeps the memory and wipes nothing
+  void clear();
+  void secureClear();
+  void clearOrWipe();
+
+  // Files.
+  bool loadTextFile(const char* path, const char* charset, LogBase* log);
+  bool saveToFile(const char* path, const char* charset, bool withBom) const;
+  bool saveToFileWithPreamble(const char* path, const char* charset) const { return saveToFile(path, charset, true); }
+  bool saveToFileIfChanged(const char* path, const char* charset, bool withBom) const;
+  bool saveToFileX(const XString& path, const XString& charset, LogBase* log) const;
+
+  // Comparing and searching. Without case, characters are equal when their small letters are.
+  bool equalsUtf8(const char* text) const;
+  bool equalsX(const XString& other) const;
+  bool equalsIgnoreCaseUtf8(const char* text) const;
+  bool equalsIgnoreCaseUtf16(const uint16_t* text) const;
+  bool equalsIgnoreCaseAnsi(const char* text) const;
+  bool equalsIgnoreCaseAscii(const char* text) const;
+  bool equalsIgnoreCaseX(const XString& other) const;
+  bool beginsWithUtf8(const char* text, bool noCase) const;  // null: false
+  bool endsWithUtf8(const char* text, bool noCase) const;    // null: false
+  bool beginsWithAnsi(const char* text, bool noCase) const;
+  bool endsWithStr(const char* text) const;  // null: true
+  bool containsSubstringUtf8(const char* text) const;
+  bool containsSubstringNoCaseAnsi(const char* text) const;
+  bool containsSubstringNoCaseUtf8(const char* text) const;
+  bool containsWholeWordCp(const XString& word, bool caseSensitive, int codePage) const;
+  int32_t indexOfUtf8(const char* text) const;  // in UTF-16 units; -1 when absent
+  const char* findLastCharUtf8(char c) const;
+  bool matchesUtf8(const char* pattern, bool caseSensitive) const;  // "*" stands for any run
+
+  // Editing.
+  uint32_t replaceAllOccurancesUtf8(const char* find, const char* repl);
+  bool replaceFirstOccuranceUtf8(const char* find, const char* repl);
+  bool replaceLastOccuranceUtf8(const char* find, const char* repl);
+  bool replaceAfterLastSubstrUtf8(const char* marker, const char* text);
+  bool replaceBetweenUtf8(const char* start, const char* end, const char* repl, bool dropMarkers);
+  uint32_t replaceInSectionsUtf8(const char* start, const char* end, const char* find, const char* repl);
+  uint32_t replaceWholeWordCp(const XString& word, const XString& repl, int codePage);
+  bool substituteVariables(const _qxHashMap& map, int mode);
+  void replaceChar(char from, char to);
+  void removeCharOccurances(char c);
+  void removeDoubleQuotes() { removeCharOccurances('"'); }
+  bool chopAtFirstChar(char c);
+  bool chopAtLastChar(char c);
+  bool chopAtSubstrUtf8(const char* text, bool keepSubstr);
+  void shortenNumChars(uint32_t n);  // in UTF-16 units
+  void shortenNumUtf8Bytes(uint32_t n);
+  void toLowerCase();
+  void toUpperCase();
+  void toCRLF();
+  void toLF();
+  void trim2();
+  void collapseWhitespace();
+  void decodeXmlSpecial();
+  void encodeXmlSpecial();
+  void entityDecode();
+  void qbDecode();
+  bool extractBetween(const char* a, const char* b, const char* c, XString& out) const;
+
+ private:
+  static constexpr uint32_t kAlive = 0xC8E20FF6;
+
+  void makeUtf8() const;
+  void makeAnsi() const;
+  void makeWide(bool utf16) const;
+  void keepUtf8() const;  // makes this form the only one
+  void keepAnsi() const;
+  void keepWide() const;
+  void resetForms() const;
+  bool setUtf8(std::string_view text);
+  bool appendUnits(bool utf16, const void* units, size_t bytes);
+  StringBuffer& asciiTarget();
+  template <class Change>
+  void changeCase(Change change, char firstLetter, uint8_t firstLatin);
+  static uint32_t countUtf16Units(std::string_view utf8);
+
+  volatile uint32_t m_tag = kAlive;
+  // The forms and what is current among them: changed by readers too.
+  mutable bool m_wideValid = false;
+  mutable bool m_ansiValid = true;
+  mutable bool m_utf8Valid = true;
+  mutable bool m_wideIsUtf16 = true;
+  bool m_wipe = false;
+  mutable DataBuffer m_wide;  // units in host order and one 0 unit
+  mutable StringBuffer m_ansi;
+  mutable StringBuffer m_utf8;
+};
+
+// A string in wipe mode, for passwords and keys.
+class XBurnAfterUsing : public XString {
+ public:
+  XBurnAfterUsing() { setSecureX(true); }
+};
+
+}  // namespace tolvane

@@ -1,0 +1,157 @@
+// Text in other charsets and encodings, into the string and out of it.
+#include <string.h>
+
+#include "core/string/cstring.h"
+#include "core/log/log_base.h"
+#include "core/string/xstring.h"
+#include "platform/system.h"
+#include "text/charset.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+#include "text/encoding_mode.h"
+
+namespace tolvane {
+
+// ---- Into the string ----
+
+bool XString::setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log) {
+  LogNull none;
+  if (codePage == int(CodePage::utf8)) {
+    const int obvious = bytes.detectObviousCodePage();
+    if (obvious > 0) codePage = obvious;
+  }
+  if (codePage == int(CodePage::utf8)) return takeUtf8Db(bytes);
+  DataBuffer utf8;
+  utf8.setSecureFlag(m_wipe);
+  EncodingConvert convert;
+  const bool ok =
+      convert.EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log ? *log : none);
+  return takeUtf8Db(utf8) && ok;
+}
+
+bool XString::setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log) {
+  const int codePage = codePageFromName(charset);
+  return setFromDb_cp(codePage ? codePage : getAnsiCodePage(), bytes, log);
+}
+
+bool XString::takeDbWithCharset(DataBuffer& bytes, const char* charset) {
+  if (bytes.isEmpty()) return true;
+  if (!charset || !*charset || strcmp(charset, "utf-8") == 0) return takeUtf8Db(bytes);
+  if (strcmp(charset, "ansi") == 0) return takeAnsiDb(bytes);
+  LogNull log;
+  DataBuffer utf8;
+  utf8.setSecureFlag(m_wipe);
+  const bool ok =
+      EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+  return takeUtf8Db(utf8) && ok;
+}
+
+bool XString::appendFromCharset(const char* text, const char* charset) {
+  return appendFromCharsetN(text, safeStrlen(text), charset);
+}
+
+bool XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
+  if (!p || n == 0) return true;
+  StringBuffer name(charset);
+  name.trimWhitespace();
+  if (name.isEmpty() || name.equals("utf-8")) return appendUtf8N(p, n);
+  if (name.equals("ansi")) return appendAnsiN(p, n);
+  LogNull log;
+  DataBuffer utf8;
+  utf8.setSecureFlag(m_wipe);
+  const bool ok = EncodingConvert().convertFromCharset(name, CodePage::utf8, p, n, utf8, log);
+  return appendUtf8N(reinterpret_cast<const char*>(utf8.getData()), utf8.getSize()) && ok;
+}
+
+bool XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) {
+  StringBuffer name(charset);
+  name.removeChar('"');
+  return appendFromCharsetN(bytes.view().data(), bytes.getSize(), name.getString());
+}
+
+// ---- Out of it ----
+
+bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
+  if (codePage == int(CodePage::utf8)) return out.appendSb(getUtf8Sb());
+  if (codePage > 0 && codePage < 100) return codePage != 37 && out.appendEncodedByCode(getUtf8(), codePage);
+  if (m_wideValid && m_wideIsUtf16 && codePage == int(CodePage::utf16le)) {
+    return m_wide.getSize() <= 2 || out.append(m_wide.getData(), m_wide.getSize() - 2);
+  }
+  if (codePage == 0) return false;
+  LogNull log;
+  return EncodingConvert().EncConvert(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out, log);
+}
+
+bool XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
+  if (codePage < 100) return getConverted_cp(codePage, out);
+  LogNull log;
+  return EncodingConvert().EncConvertWithPreamble(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out,
+                                                  log);
+}
+
+static int codePageOrUtf8(const char* charset) {
+  _qxCharset named;
+  return named.setByName(charset) ? named.getCodePage() : int(CodePage::utf8);
+}
+
+bool XString::getConverted(const char* charset, DataBuffer& out) const {
+  return getConverted_cp(codePageOrUtf8(charset), out);
+}
+
+bool XString::getConvertedWithPreamble(const char* charset, DataBuffer& out) const {
+  return getConvertedWithPreamble_cp(codePageOrUtf8(charset), out);
+}
+
+bool XString::getConvertedCs(const _qxCharset& charset, DataBuffer& out) const {
+  return getConverted_cp(charset.getCodePage(), out);
+}
+
+bool XString::getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const {
+  return getConvertedWithPreamble_cp(charset.getCodePage(), out);
+}
+
+bool XString::getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const {
+  _qxCharset named;
+  if (!named.setByName(charset)) return false;
+  return bom ? getConvertedWithPreambleCs(named, out) : getConvertedCs(named, out);
+}
+
+int XString::codePageOfCharsetX(const XString& charsetName) {
+  const int codePage = codePageFromName(charsetName.getUtf8());
+  return codePage ? codePage : getAnsiCodePage();
+}
+
+bool XString::moveToCharsetBytes(const char* charset, DataBuffer& out) {
+  out.clear();
+  if (m_utf8Valid && codePageOrUtf8(charset) == int(CodePage::utf8)) {
+    const bool ok = out.takeSb(m_utf8);
+    clearOrWipe();
+    return ok;
+  }
+  const bool ok = getConverted(charset, out);
+  clearOrWipe();
+  return ok;
+}
+
+bool XString::urlEncodeInCharset(const char* charset) {
+  DataBuffer bytes;
+  StringBuffer encoded;
+  bytes.setSecureFlag(m_wipe);
+  encoded.setSecureFlag(m_wipe);
+  if (!getConverted(charset, bytes) || !ContentCoding::urlEncodeDb(bytes, encoded)) return false;
+  return takeUtf8Sb(encoded);
+}
+
+bool XString::convertEncoding(const char* fromEncoding, const char* toEncoding) {
+  const int from = encodingModeFromName(fromEncoding), to = encodingModeFromName(toEncoding);
+  if (!from || !to) return false;
+  DataBuffer bytes;
+  StringBuffer encoded;
+  bytes.setSecureFlag(m_wipe);
+  encoded.setSecureFlag(m_wipe);
+  if (!bytes.appendEncodedByCode(getUtf8(), from)) return false;
+  clearOrWipe();
+  return bytes.encodeDB(encodingModeName(to), encoded) && takeUtf8Sb(encoded);
+}
+
+}  // namespace tolvane
