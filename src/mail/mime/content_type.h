@@ -1,0 +1,61 @@
+// The parameters of header values such as `attachment; filename="a.txt"`, and the Content-Type field in parsed form.
+// One thread at a time may use an object.
+#pragma once
+#include <string_view>
+
+#include "core/lists/pairs.h"
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+class LogBase;
+class _qxCharset;
+
+// Goes through a header value, which has to stay in place meanwhile:
+//
+//   for (HeaderParams params(value); params.next();) if (sameNoCase(params.name, "charset")) ...
+class HeaderParams {
+ public:
+  explicit HeaderParams(std::string_view value);
+
+  std::string_view leading() const { return m_leading; }  // what stands before the parameters, such as "attachment"
+  bool next();                                            // to the next parameter; false at the end
+
+  std::string_view name;  // without blanks around it
+  std::string_view raw;   // the value as it stands, with its quotes
+  // The value without quotes and escapes; appends. Blanks that no quotes protect go too when asked.
+  void appendValue(StringBuffer& out, bool dropBlanks = false) const;
+
+ private:
+  std::string_view m_leading, m_rest;
+};
+
+// Appends a value in double quotes, with quotes and backslashes in it escaped and control characters left out, so that
+// it ends where it should.
+void appendQuotedValue(StringBuffer& out, std::string_view value);
+
+class _qxContentType : public TolvaneObject {
+ public:
+  void clear();
+  void copyFrom(const _qxContentType& other);
+
+  // Parses the value of a field. The charset parameter goes to the charset, which is cleared first.
+  void loadFromHeaderValue(std::string_view value, _qxCharset& charset, LogBase& log);
+  // Appends the value of a field. addUsAscii: text without a charset names us-ascii; onlyWhereMeaningful: the charset
+  // stands with texts, messages and signed parts only.
+  void buildHeaderValue(StringBuffer& out, const _qxCharset& charset, bool addUsAscii, bool onlyWhereMeaningful) const;
+
+  StringBuffer m_contentType;  // in small letters, as all others but the name and the boundary
+  StringBuffer m_name;
+  StringBuffer m_protocol;
+  StringBuffer m_micalg;
+  StringBuffer m_boundary;
+  StringBuffer m_smimeType;
+  StringBuffer m_typeParam;
+  StringBuffer m_reportType;
+  bool m_formatFlowed = true;  // text/plain gets format=flowed
+  _qxParamSet m_otherParams;
+};
+
+}  // namespace tolvane

@@ -1,0 +1,52 @@
+// One mailbox of an address field: a name to show, and the address. Lists of them are ExtPtrArrays that own them. One
+// thread at a time may use an object.
+//
+// Names and addresses from outside can't add a recipient or a line when they are written.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/object/object.h"
+#include "core/string/xstring.h"
+
+namespace tolvane {
+
+class ClsXml;
+class ExtPtrArray;
+class ExtPtrArraySb;
+class LogBase;
+class StringBuffer;
+
+class _qxEmailAddress : public TolvaneObject {
+ public:
+  static _qxEmailAddress* createNewObject();  // null when memory runs out
+  void clear();
+  void copyFrom(const _qxEmailAddress& other);
+
+  // Reads one mailbox; false, and empty, when there is none. Encoded words in the name stay as they are.
+  bool loadSingleEmailAddr(const char* text, LogBase& log);
+  // Appends one record for each mailbox. False for a null text.
+  static bool parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log);
+  void decodeName(LogBase& log);  // the encoded words in it
+
+  // Appends the value of an address field, folded between mailboxes. Names with special characters get quotes, those
+  // with characters that are no ASCII become encoded words; when neither is asked for, names are written as they are,
+  // for people to read. Code page 0 is UTF-8.
+  static void emitAsMimeField(const ExtPtrArray& list, uint32_t codePage, bool quoteSpecials, bool encodeNonAscii,
+                              bool qEncoding, StringBuffer& out, LogBase& log);
+  bool emitSelfAsMimeField(uint32_t codePage, bool quoteSpecials, bool encodeNonAscii, bool qEncoding,
+                           StringBuffer& out, LogBase& log) const;
+
+  bool replaceStrings(const char* find, const char* replacement);  // in name and address; true when it found one
+  bool toXml(ClsXml& parent) const;                                // as <address><addr/><name/></address>
+
+  // What follows the "@" of an address, with or without a name; a text without "@" is the domain itself. Replaces what
+  // out holds.
+  static bool getEmailDomain(const char* text, StringBuffer& out, LogBase& log);
+  static void collectAddresses(const ExtPtrArray& list, ExtPtrArraySb& out);  // appends
+
+  XString m_friendlyName;
+  XString m_address;
+};
+
+}  // namespace tolvane

@@ -1,0 +1,71 @@
+// One field of a MIME, e-mail or HTTP header: a name, and a value that is kept in UTF-8, on one line, with its encoded
+// words decoded (those of addresses stay until the addresses are read). Whatever is set or written, a field is one line
+// of the header and its continuation lines: it can't add another. One thread at a time may use an object.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/object/object.h"
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+class ClsXml;
+class LogBase;
+class _qxCharset;
+class _qxContentType;
+
+// What the fields of a header have in common.
+struct MimeControl {
+  bool m_plainValues = false;  // HTTP: values are kept and written as they are, without folding and encoded words
+  bool m_emailHeader = false;  // of an e-mail: lists of addresses are written anew
+  // When both are set, a Content-Type field that is loaded is also read into them.
+  _qxCharset* m_charset = nullptr;
+  _qxContentType* m_contentType = nullptr;
+};
+
+class MimeField : public TolvaneObject {
+ public:
+  enum Kind : uint8_t { text = 1, attributes = 2, addresses = 3 };
+
+  static MimeField* createNewObject();  // null when memory runs out
+  MimeField* clone() const;
+
+  const StringBuffer& name() const { return m_mfName; }
+  const StringBuffer& value() const { return m_value; }
+  bool nameEquals(std::string_view name) const;  // in any letter case
+  uint32_t getEmitSizeEstimate() const { return m_mfName.getSize() + m_value.getSize() + 4; }
+
+  void mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log);
+  bool mfSetContentsSb(std::string_view line, const MimeControl& control, LogBase& log);  // false without a colon
+  void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName or m_value
+
+  // The whole field without a line end; replaces what out holds.
+  void emitMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
+  // The value as it is sent; appends.
+  void emitMfEncodedValue(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
+
+  bool mimeFieldToXml(ClsXml& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const;
+  void logValue(LogBase& log) const;  // as "mimeFieldValue", with secrets masked
+
+  bool m_allowFolding = true;
+  bool m_allowEncoding = true;
+  Kind m_kind = text;
+  StringBuffer m_mfName;
+  StringBuffer m_value;
+
+ private:
+  struct Output;
+  void decodeValue(LogBase& log);
+  void combineStarQB(std::string_view parameter);
+  void emitMfData(const Output& to, std::string_view bytes) const;
+  void emitMfText(const Output& to, std::string_view bytes) const;
+  void emitMfAttributes(const Output& to, std::string_view bytes) const;
+  void emitMfAddressList(const Output& to) const;
+  void appendFolded(StringBuffer& out, std::string_view bytes) const;
+};
+
+// For logs: the value of a field, with "***" in place of a login or a cookie. The scheme of a login stays. Appends.
+void appendMaskedValue(std::string_view name, std::string_view value, StringBuffer& out);
+
+}  // namespace tolvane

@@ -1,0 +1,117 @@
+// The ordered fields of a MIME part, an e-mail or an HTTP message: parses header text, finds and changes fields, and
+// writes them as mail and HTTP want them.
+//
+//   MimeHeader header;
+//   header.m_control.m_plainValues = true;  // HTTP: set it before anything else
+//   header.replaceField("Accept", "*/*", log);
+//   header.getMimeHeader(out, nullptr, 0, false, log);  // "Accept: */*", without a final line end
+//
+// Names are compared in any letter case. A header may have several fields of a name; searches find the first. Names and
+// values can't add a line to the header, whatever they hold. One thread at a time may use an object.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "core/object/object.h"
+#include "mail/mime/mime_field.h"
+
+namespace tolvane {
+
+class ClsXml;
+class ExtPtrArray;
+class LogBase;
+class StringBuffer;
+
+class MimeHeader : public TolvaneObject {
+ public:
+  // ---- Reading fields. What gives a text appends it, except where it says otherwise. ----
+
+  int getNumFields() const { return int(m_fields.size()); }
+  MimeField* fieldAt(int index) const;  // null when there is none
+  bool getFieldNameAt(int index, StringBuffer& out) const;
+  bool getFieldValueAt(int index, StringBuffer& out) const;
+  MimeField* findField(std::string_view name) const;
+  bool hasField(std::string_view name) const { return findField(name) != nullptr; }
+  bool getFieldValue(std::string_view name, StringBuffer& out) const;           // false when absent
+  std::string_view valueOf(std::string_view name) const;                        // in place, until the field changes
+  bool hasFieldWithValue(std::string_view name, std::string_view value) const;  // in any letter case
+  bool hasFieldMatching(std::string_view name, const char* pattern, bool caseSensitive) const;
+  // The value of a parameter, such as "charset" of Content-Type, without quotes; replaces what out holds.
+  bool getFieldAttribute(std::string_view name, std::string_view attribute, StringBuffer& out) const;
+  // The boundary of Content-Type; a multipart type without one gets one. Replaces what out holds.
+  bool getAddBoundary(StringBuffer& out, LogBase& log);
+
+  // ---- Changing fields. A null value removes the fields of that name, or adds nothing. ----
+
+  void clear();
+  // Sets the first field of the name and removes the others; a new one is appended. Without a value, or with one of
+  // nothing but blanks, all fields of the name go.
+  void replaceField(std::string_view name, const char* value, LogBase& log);
+  void replaceFieldEx(std::string_view name, const char* value, bool insertFirst, bool keepEmpty, LogBase& log);
+  void addField(std::string_view name, const char* value, bool insertFirst, LogBase& log);  // whatever is there
+  void appendField(std::string_view name, const char* value, LogBase& log) { addField(name, value, false, log); }
+  void removeField(std::string_view name, bool all);
+  void removeFieldsWithPrefix(std::string_view prefix);
+  void removeNonContentFields();  // all but Content-Type, Content-Disposition and Content-Transfer-Encoding
+  void moveFieldToEnd(std::string_view name);
+  void collapseMultiple(std::string_view name, LogBase& log);  // into one field, with "," between the values
+  void replaceInValues(const char* find, const char* replacement, LogBase& log);
+  void setAllowEncodingAll(bool allow);
+  void setFieldsFoldable(bool allow);
+  bool copyFrom(const MimeHeader& other);        // with its settings; true
+  void copyFieldsFrom(const MimeHeader& other);  // the fields only
+  void replaceFieldsFrom(const MimeHeader& other, LogBase& log);
+
+  // ---- Header text. ----
+
+  // Replaces all fields by those of a text that ends at the marker (null: an empty line) or at its end. Any line ends
+  // will do. Bytes above 7F are read in the known code page (0: none), else in one that is found in the text, which may
+  // go on behind the header; the clue is a charset to try.
+  void loadMimeHeaderText(std::string_view text, const char* marker, uint32_t knownCodePage,
+                          const StringBuffer& charsetClue, LogBase& log);
+  void loadMimeHeaderText(std::string_view text, LogBase& log);  // without marker, code page and clue
+
+  // Writes the fields, but for those whose names begin with the prefix (which may be null), or only the three that
+  // removeNonContentFields keeps. There is no line end behind the last one. Code page 0 is that of the loaded text.
+  void getMimeHeader(StringBuffer& out, const char* skipPrefix, uint32_t codePage, bool contentFieldsOnly,
+                     LogBase& log) const;
+
+  // HTTP requests: the fields that browsers send come first, in their order; each line ends in CR LF.
+  // Without an Accept-Encoding field there is one for gzip, or an empty one. `lines` are whole lines, such as the
+  // cookies. Content-Length, Transfer-Encoding and Expect are left out.
+  void getMimeHeaderHttp1(StringBuffer& out, uint32_t codePage, bool acceptGzip, bool sendContentType,
+                          const char* lines, LogBase& log);
+  struct HttpSkip {
+    bool contentType = false, contentLength = false, expect = false, transferEncoding = false, contentEncoding = false,
+         contentTransferEncoding = false;
+  };
+  void getMimeHeaderHttp2(StringBuffer& out, uint32_t codePage, const HttpSkip& skip, LogBase& log);
+  // With whole lines for three fields, each of which may be null. Transfer-Encoding is left out.
+  void getMimeHeaderHttp3(StringBuffer& out, uint32_t codePage, const char* cookieLine, const char* contentTypeLine,
+                          const char* contentLengthLine, LogBase& log);
+
+  uint32_t getSizeEstimate() const;
+  uint32_t getRoughSize() const { return 60 * uint32_t(m_fields.size()); }
+
+  // As an element "header" below the parent. The addresses of a list of _qxEmailAddress, which may be null, stand in an
+  // element "bcc" of their own.
+  bool mimeHeaderToXml(ClsXml& parent, uint32_t codePage, const ExtPtrArray* bcc, LogBase& log) const;
+
+  uint32_t m_codePage = 0;  // of the bytes above 7F in the loaded text; 0 when unknown
+  // Off: the HTTP forms clear m_allowFolding of every field that they write.
+  bool m_allowHeaderFolding = true;
+  MimeControl m_control;
+
+ private:
+  using Fields = std::vector<std::unique_ptr<MimeField>>;
+
+  void addLoadedField(std::string_view line, LogBase& log);
+  void writeHttpFields(StringBuffer& out, uint32_t codePage, const char* const* names, LogBase& log);
+  void writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log);
+
+  Fields m_fields;
+};
+
+}  // namespace tolvane
