@@ -1,0 +1,72 @@
+// Protects the records of one direction of a TLS connection: HMAC and CBC or RC4, AES-GCM, ChaCha20-Poly1305. A new
+// object has no keys and lets everything pass as it is. One thread at a time uses an object.
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "crypto/cipher/cipher.h"
+#include "crypto/hash/hmac.h"
+#include "crypto/secret.h"
+#include "net/tls/cipher_suites.h"
+
+namespace tolvane {
+
+enum TlsContentType : uint32_t {
+  kTlsChangeCipherSpec = 20,
+  kTlsAlert = 21,
+  kTlsHandshake = 22,
+  kTlsApplicationData = 23,
+};
+
+constexpr uint32_t kTlsMaxFragment = 16384;          // of plain bytes
+constexpr uint32_t kTlsMaxProtected = 16384 + 2048;  // of a record's content as it travels
+constexpr uint32_t kTlsHeaderSize = 5;
+
+// The record that was read last.
+struct TlsRawRecord {
+  uint32_t m_contentType = 0;
+  uint32_t m_majorVersion = 0, m_minorVersion = 0;
+  DataBuffer m_content;  // the plain bytes, once it was opened
+};
+
+class TlsSecurityParams {
+ public:
+  TlsSecurityParams() = default;
+  TlsSecurityParams(const TlsSecurityParams&) = delete;
+  TlsSecurityParams& operator=(const TlsSecurityParams&) = delete;
+  ~TlsSecurityParams();
+
+  bool isActive() const { return m_active; }
+  const TlsCipherSuite& cipherSuite() const { return m_cipherSuite; }
+
+  // The keys of one direction, as they lie in the key block.
+  bool setKeys(const TlsCipherSuite& suite, bool forSending, const uint8_t* macKey, const uint8_t* key,
+               const uint8_t* iv, LogBase& log);
+
+  // Appends a whole record with up to kTlsMaxFragment bytes.
+  bool encryptRecord(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, DataBuffer& out,
+                     LogBase& log);
+  // Replaces the record's content by the plain bytes. False: nobody may look at it, and the peer gets bad_record_mac.
+  bool decryptRecord(TlsRawRecord& record, LogBase& log);
+
+ private:
+  void nextSequenceNumber() { ++m_seqNum; }
+  void header13(uint32_t contentType, uint32_t minorVersion, size_t length, uint8_t out[13]) const;
+  void setNonce();
+  void computeMac(const uint8_t header[13], uint32_t minorVersion, const uint8_t* data, size_t length,
+                  uint8_t* out) const;
+  bool decryptAead(TlsRawRecord& record, LogBase& log);
+  bool decryptAndCheckMac(TlsRawRecord& record, LogBase& log);
+
+  bool m_active = false;
+  TlsCipherSuite m_cipherSuite;
+  uint64_t m_seqNum = 0;
+  SecretBytes m_fixedIv;
+  SecretBytes m_macKey;           // for SSL 3.0
+  std::optional<HmacKey> m_hmac;  // for TLS
+  _qxSymSettings m_symSettings;
+  _qxCryptContext m_cryptContext;
+  std::unique_ptr<_qxCrypt> m_crypt;
+};
+
+}  // namespace tolvane

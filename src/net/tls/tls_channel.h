@@ -1,0 +1,96 @@
+// The TLS channel of one Socket2: the road below (TlsEndpoint), the engine above it (TlsProtocol), and the checks of
+// the server's certificate that follow a handshake. One channel serves many connections, one after the other.
+//
+// Threads: one may receive while another sends and a third closes. All that concerns the socket below (options, names,
+// readiness, socket sets) is asked of endpoint().
+#pragma once
+#include <atomic>
+#include <memory>
+#include <string_view>
+
+#include "core/call/io_params.h"
+#include "core/string/string_buffer.h"
+#include "pki/cert/cls_cert_chain.h"
+
+namespace tolvane {
+
+class PerformanceMon;
+class ProgressMonitor;
+class Socket2;
+class SystemCerts;
+class TlsEndpoint;
+class TlsProtocol;
+class TolvaneSocket;
+class _clsTls;
+class _qxOutput;
+
+class SChannelTolvane : public TolvaneObject {
+ public:
+  SChannelTolvane();
+  ~SChannelTolvane() override;
+
+  TlsEndpoint& endpoint() const { return *m_endpoint; }
+
+  // Connections. The host is the server name that is sent (an address or nothing sends none), and certHost is the name
+  // that the certificate must have. After a failure the handle stays here, and the caller closes the connection.
+  bool connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
+                          LogBase& log);
+  // Takes over the handle of an open plain socket. One that was accepted as a server's becomes the server.
+  bool convertToTls(std::string_view host, std::string_view certHost, _clsTls& settings, TolvaneSocket& oldSocket,
+                    uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool connectTlsThroughSsh(std::string_view host, std::string_view certHost, _clsTls& settings, Socket2& inner,
+                            uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // Accepts a client with the certificate of the channel that listens.
+  bool scAcceptConnection(_clsTls& settings, TolvaneSocket& listenSocket, SChannelTolvane& listener, uint32_t maxWaitMs,
+                          SocketParams& sp, LogBase& log);
+
+  // Data. endOfSession: the peer has ended the session in the proper way.
+  bool scReceiveBytes(DataBuffer& out, uint32_t timeoutMs, bool returnAfterRenegotiation, bool& renegotiated,
+                      bool& endOfSession, SocketParams& sp, LogBase& log);
+  // Writes what comes to the output until the session ends, the reception fails or maxBytes (if not 0) have come.
+  void s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, uint32_t timeoutMs, PerformanceMon* rateMon,
+                         bool& writeFailed, uint32_t& bytesPerSec, uint64_t& totalBytes, SocketParams& sp,
+                         LogBase& log);
+  bool scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+                   LogBase& log);
+  bool renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool isRenegotiating() const;
+
+  // The end. A close waits no longer than maxWaitMs for the peer, and not at all for calls in other threads.
+  bool sendCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool readCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool shutdownChannel(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* pm, LogBase& log);
+  void closeTransport(bool force, LogBase& log);
+
+  // The server's role.
+  bool setServerCertChain(const SharedCertChain& chain, LogBase& log);
+  Ref<Certificate> getServerChainCert() const;  // none without a chain
+  void addAcceptableClientCaDn(const char* name);
+  bool getAcceptableClientCaDn(int index, StringBuffer& out);
+  int getNumAcceptableClientCaDns();
+  Ref<Certificate> getReceivedClientCert(int index, LogBase& log);
+  int getNumReceivedClientCerts();
+
+  // The client's role. The requirement is "SubjectDN", "IssuerDN", "SubjectCN" or "IssuerCN" and its exact value; null
+  // clears it.
+  void setServerCertRequirement(const char* name, const char* value);
+  Ref<Certificate> getRemoteServerCerts(SystemCerts* addChainTo, LogBase& log);  // the server's own; none: no server
+  bool isServerCertVerified() const { return m_serverCertVerified; }
+  bool getSessionInfo(TlsSessionInfo& info);  // to resume the session later
+
+ private:
+  void prepare(SocketParams& sp, LogBase& log);
+  bool handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings, uint32_t timeoutMs,
+                         const char* road, SocketParams& sp, LogBase& log);
+  bool checkServerCert(std::string_view certHost, _clsTls& settings, SocketParams& sp, LogBase& log);
+  bool checkServerCertRequirement(SocketParams& sp, LogBase& log);
+
+  std::unique_ptr<TlsEndpoint> m_endpoint;
+  std::unique_ptr<TlsProtocol> m_engine;
+  SharedCertChain m_serverChain;
+  Ref<Certificate> m_serverCert;  // that the server presented
+  std::atomic<bool> m_serverCertVerified{false};
+  StringBuffer m_requirementName, m_requirementValue;
+};
+
+}  // namespace tolvane

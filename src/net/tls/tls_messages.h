@@ -1,0 +1,134 @@
+// The handshake messages of TLS as records: what a parser found in one, or what a builder will write. A record is used
+// by the thread that runs the handshake.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "core/bytes/data_buffer.h"
+#include "core/lists/string_table.h"
+#include "core/object/ref.h"
+#include "pki/x509/x509.h"
+
+namespace tolvane {
+
+enum TlsMessageType : uint32_t {
+  kTlsHelloRequest = 0,
+  kTlsClientHello = 1,
+  kTlsServerHello = 2,
+  kTlsNewSessionTicket = 4,
+  kTlsCertificate = 11,
+  kTlsServerKeyExchange = 12,
+  kTlsCertificateRequest = 13,
+  kTlsServerHelloDone = 14,
+  kTlsCertificateVerify = 15,
+  kTlsClientKeyExchange = 16,
+  kTlsFinished = 20,
+  kTlsCertificateUrl = 21,
+  kTlsCertificateStatus = 22,
+};
+
+// Messages without content that matters (HelloRequest, NewSessionTicket, ServerHelloDone, CertificateUrl,
+// CertificateStatus) are plain objects of this class.
+class TlsHandshakeMessage : public RefCountedObject {
+ public:
+  explicit TlsHandshakeMessage(uint32_t type) : m_msgType(type) {}
+  const uint32_t m_msgType;
+};
+
+class TlsClientHello : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsClientHello;
+  TlsClientHello() : TlsHandshakeMessage(kType) {}
+
+  uint32_t m_majorVersion = 0, m_minorVersion = 0;
+  DataBuffer m_random;  // 32 bytes
+  DataBuffer m_sessionId;
+  DataBuffer m_cipherSuites;  // two bytes each
+  DataBuffer m_compressionMethods;
+  // What the extensions say.
+  bool m_curveP256 = false, m_curveP384 = false, m_curveP521 = false, m_curveSecp256k1 = false;
+  bool m_statusRequest = false;
+  bool m_extendedMasterSecret = false;
+  bool m_hasRenegotiationInfo = false;  // or the suite 00FF, which says the same in a first hello
+  bool m_hasSignatureAlgorithms = false;
+  DataBuffer m_renegotiationInfo;
+};
+
+class TlsServerHello : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsServerHello;
+  TlsServerHello() : TlsHandshakeMessage(kType) {}
+
+  uint32_t m_majorVersion = 0, m_minorVersion = 0;
+  DataBuffer m_random;
+  DataBuffer m_sessionId;
+  uint8_t m_cipherSuite[2] = {};
+  uint8_t m_compressionMethod = 0;
+  bool m_statusRequest = false;
+  bool m_extendedMasterSecret = false;
+  bool m_hasRenegotiationInfo = false;
+  bool m_hasSignatureAlgorithms = false;
+  DataBuffer m_renegotiationInfo;
+};
+
+class TlsCertificates : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsCertificate;
+  TlsCertificates() : TlsHandshakeMessage(kType) {}
+
+  std::vector<Ref<TolvaneX509>> m_certs;  // the peer's own first
+};
+
+class TlsServerKeyExchange : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsServerKeyExchange;
+  TlsServerKeyExchange() : TlsHandshakeMessage(kType) {}
+
+  uint32_t m_hashAlg = 0, m_sigAlg = 0;  // as TLS 1.2 numbers them; 0 in older versions
+  DataBuffer m_params;                   // the bytes that are signed
+  DataBuffer m_signature;
+  DataBuffer m_dhP, m_dhG, m_dhYs;
+  bool m_isEcdhe = false;
+  uint32_t m_namedCurve = 0;
+  DataBuffer m_ecPoint;
+};
+
+class TlsCertificateRequest : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsCertificateRequest;
+  TlsCertificateRequest() : TlsHandshakeMessage(kType) {}
+
+  struct SignaturePair {
+    uint8_t m_hashAlg, m_sigAlg;
+  };
+  std::vector<uint8_t> m_certTypes;
+  std::vector<SignaturePair> m_signaturePairs;  // in TLS 1.2
+  _qxStringTable m_caDns;
+};
+
+class TlsCertificateVerify : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsCertificateVerify;
+  TlsCertificateVerify() : TlsHandshakeMessage(kType) {}
+
+  uint32_t m_hashAlg = 0, m_sigAlg = 0;
+  DataBuffer m_signature;
+};
+
+class TlsClientKeyExchange : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsClientKeyExchange;
+  TlsClientKeyExchange() : TlsHandshakeMessage(kType) {}
+
+  DataBuffer m_exchangeKeys;  // without the length before it
+};
+
+class TlsFinished : public TlsHandshakeMessage {
+ public:
+  static constexpr uint32_t kType = kTlsFinished;
+  TlsFinished() : TlsHandshakeMessage(kType) {}
+
+  DataBuffer m_verifyData;  // 12 bytes, or 36 in SSL 3.0
+};
+
+}  // namespace tolvane

@@ -1,0 +1,285 @@
+// The TLS engine, SSL 3.0 to TLS 1.2, of one connection in either role: its state, and what each of its sources does.
+//
+//   source              does
+//   tls_protocol        the state, small questions
+//   cipher_suites       which suites, which versions
+//   key_schedule        secrets, keys, Finished, what is signed
+//   record_protection   encrypts and decrypts records
+//   record_layer        records, alerts, new keys, the reset
+//   handshake_build     writes messages; handshake_parse reads them
+//   client_handshake    server_handshake
+//   cert_verify         CertificateVerify; peer_certs checks the peer's certificates
+//   app_data            application data, and handshakes in the middle of it
+//
+// Threads. One may read while another sends and a third closes. Whoever reads records has m_readTurn, and whoever
+// writes them has m_writeTurn, from encryption to the end of the send; a handshake has both. The object's lock guards
+// all other state; nobody holds it while he waits for application data. Turns come before the lock, reading before
+// writing.
+#pragma once
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "core/call/io_params.h"
+#include "core/string/string_buffer.h"
+#include "net/tls/cipher_suites.h"
+#include "net/tls/record_protection.h"
+#include "net/tls/tls_messages.h"
+#include "net/tls/tls_turn.h"
+#include "pki/cert/cls_cert_chain.h"
+
+namespace tolvane {
+
+class SystemCerts;
+class TlsEndpoint;
+class TlsSessionInfo;
+class TolvaneDh;
+class _clsTls;
+class _qxEccKey;
+class _qxPublicKey;
+
+enum TlsAlertDescription : uint32_t {
+  kAlertCloseNotify = 0,
+  kAlertUnexpectedMessage = 10,
+  kAlertBadRecordMac = 20,
+  kAlertRecordOverflow = 22,
+  kAlertHandshakeFailure = 40,
+  kAlertBadCertificate = 42,
+  kAlertUnsupportedCertificate = 43,
+  kAlertCertificateUnknown = 46,
+  kAlertIllegalParameter = 47,
+  kAlertDecodeError = 50,
+  kAlertDecryptError = 51,
+  kAlertProtocolVersion = 70,
+  kAlertInsufficientSecurity = 71,
+  kAlertInternalError = 80,
+  kAlertNoRenegotiation = 100,
+};
+
+// The road to the peer and the limits of one call. Every function that talks to the peer gets it.
+struct TlsIo {
+  TlsEndpoint& endpoint;
+  uint32_t timeoutMs;  // the longest wait for one read or write; 0: no limit
+  SocketParams& sp;
+  LogBase& log;
+};
+
+// What reading brought.
+struct TlsIncomingSummary {
+  uint32_t m_numApp = 0;  // records of application data
+  uint32_t m_numHandshake = 0;
+  uint32_t m_numCcs = 0;
+  uint32_t m_numFatal = 0;  // alerts
+  uint32_t m_numWarning = 0;
+  uint32_t m_numCloseNotify = 0;
+
+  uint32_t total() const { return m_numApp + m_numHandshake + m_numCcs + m_numFatal + m_numWarning; }
+};
+
+class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
+ public:
+  TlsProtocol();
+  ~TlsProtocol() override;
+
+  // --- For the channel. Each takes the turns and the lock that it needs.
+
+  // The host name is for server_name: "*" keeps the last one. The results go to the settings (setNegotiated).
+  bool clientHandshake(bool renegotiating, std::string_view hostname, _clsTls& settings, TlsIo& io);
+  // Without a chain the last one stays. With clientHelloQueued the client began a renegotiation.
+  bool serverHandshake(bool renegotiating, bool clientHelloQueued, _clsTls& settings, const SharedCertChain& chain,
+                       TlsIo& io);
+  // Appends to the output, at least one byte unless the peer ended the session. A renegotiation may happen meanwhile;
+  // with returnAfterRenegotiation it ends the call.
+  bool receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
+  bool sendApplicationData(const uint8_t* data, size_t length, TlsIo& io);
+  bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
+  bool sendCloseNotify(TlsIo& io);
+  bool readCloseNotify(TlsIo& io);
+  // Forgets the connection. The names of acceptable authorities stay unless told otherwise.
+  void resetTlsState(bool resetAcceptableCaDns, LogBase& log);
+
+  bool wasSessionResumed() const { return m_resumingSession; }
+  bool saveSessionInfo(TlsSessionInfo& session);
+  int numServerCerts();
+  Ref<TolvaneX509> getServerCert(int index, LogBase& log);  // none for an index out of range
+  int numClientCerts();
+  Ref<TolvaneX509> getClientCert(int index, LogBase& log);
+  void addAcceptableCaDn(const char* name);
+  int numAcceptableCaDns();
+  bool getAcceptableCaDn(int index, StringBuffer& out);
+  const char* negotiatedVersionText() const;  // "TLS 1.2"; "NONE" before a handshake
+
+  // --- The small operations of the handshakes, under the lock.
+
+  // The next queued message if it has this type, else none.
+  template <class Message>
+  Ref<Message> takeMessage() {
+    if (m_handshakeQueue.empty() || m_handshakeQueue.front()->m_msgType != Message::kType) return {};
+    return Ref<Message>::adopt(static_cast<Message*>(takeAnyMessage().release()));
+  }
+  Ref<TlsHandshakeMessage> takeAnyMessage();
+  int nextMessageType() const;  // -1 when none is queued
+  void clearHandshakeMessages();
+  void adoptSettings(_clsTls& settings);  // fills m_settings
+  bool getServerRandom(const DataBuffer*& random, LogBase& log) const;
+  bool getServerCertPublicKey(_qxPublicKey& key, LogBase& log) const;
+  void cacheClientCerts(const SharedCertChain& chain, LogBase& log);
+  // Ends a handshake: the line for the log (may be null), a fatal alert (0: none) and the reason that the caller reads
+  // as ConnectFailReason. False, always.
+  bool failHandshake(const char* why, uint32_t alert, uint32_t reason, TlsIo& io);
+  // The same without an alert, where the socket may already have told a better reason.
+  bool failHandshakeIo(const char* why, uint32_t reason, TlsIo& io);
+
+  // --- cipher_suites
+
+  void setProtocolVersions(int32_t sslProtocolCode);
+  // The suites that SslAllowedCiphers names, in the order of preference, for both roles. Keywords in it can change the
+  // smallest RSA key that the settings accept. What GCM needs is left out below TLS 1.2.
+  static std::vector<const TlsCipherSuite*> allowedCipherSuites(_clsTls& settings, uint32_t highestMinorVersion,
+                                                                LogBase& log);
+
+  // --- key_schedule
+
+  void prf(const DataBuffer& secret, const char* label, std::string_view seed, uint8_t* out, size_t outLength) const;
+  bool computeMasterSecret(LogBase& log);  // and wipes the pre-master secret
+  bool derive_keys(bool isClient, TlsIo& io);
+  // The verify data of the client's or the server's Finished, over the transcript up to now or up to the peer's.
+  bool calc_finished(bool wholeTranscript, bool ofClient, DataBuffer& out, TlsIo& io) const;
+  bool buildFinished(bool asClient, TlsIo& io);
+  // The hash that a CertificateVerify signs, and its HashId: an input when a received one is checked.
+  bool calcCertVerify(bool forSending, DataBuffer& hash, int& hashId, LogBase& log) const;
+  // The hash that a ServerKeyExchange signs. Signature algorithms as in TLS 1.2.
+  bool composeVerifyData(uint32_t sigAlg, DataBuffer& hash, int& hashId, LogBase& log) const;
+
+  // --- record_layer
+
+  bool readIncomingMessages(TlsIncomingSummary& summary, TlsIo& io);
+  // Waits until a handshake message is queued, or a ChangeCipherSpec has come if that is allowed: see m_ccsReceived.
+  bool readHandshakeMessages(bool allowCcs, TlsIo& io);
+  // Handshake messages and a ChangeCipherSpec leave together with the Finished that follows them; holdFlight begins to
+  // collect. Without it each call sends.
+  void holdFlight() { m_holdingFlight = true; }
+  bool sendHandshakeMessages(const DataBuffer& bytes, TlsIo& io);  // does not touch the transcript
+  bool sendChangeCipherSpec(TlsIo& io);                            // always waits for the Finished
+  bool sendFinished(bool asClient, TlsIo& io);                     // what buildFinished made
+  bool sendAlert(uint32_t level, uint32_t description, TlsIo& io);
+  bool sendFatalAlert(uint32_t description, TlsIo& io);  // and closes the connection
+  void installReadParams();                              // the pending ones, from here on
+  void installWriteParams();
+  static void logAlert(uint32_t level, uint32_t description, LogBase& log);
+
+  // --- handshake_build. All append to `out`, header included, and leave the transcript alone.
+
+  static bool createRandom(DataBuffer& out, LogBase& log);
+  bool buildClientHello(_clsTls& settings, SocketParams& sp, LogBase& log);  // fills m_clientHello
+  bool compileClientHello(bool renegotiating, DataBuffer& out, LogBase& log) const;
+  bool buildCertificatesMessage(const SharedCertChain& chain, DataBuffer& out, LogBase& log) const;  // none: empty list
+  bool buildClientKeyExchange(LogBase& log);  // fills m_clientKeyExchange and the pre-master secret
+  bool compileClientKeyExchange(DataBuffer& out, LogBase& log) const;
+  bool buildServerHello(_clsTls& settings, LogBase& log);
+  bool compileToServerHelloDone(DataBuffer& out, LogBase& log);
+
+  // --- handshake_parse
+
+  // Puts the message into the queue. The transcript has it already.
+  bool processHandshakeMessage(uint32_t type, const uint8_t* body, uint32_t length, TlsIo& io);
+  bool verifyServerKeyExchange(LogBase& log);
+  void logHandshakeQueue(LogBase& log) const;
+
+  // --- cert_verify
+
+  bool sendCertificateVerify(const DataBuffer& privateKeyDer, TlsIo& io);
+  bool svrProcessCertificateVerify(TlsIo& io);
+
+  // --- peer_certs
+
+  // Who sent them: a path from the first one to a trusted root, good for the purpose. Leaves that path in the record.
+  // System certificates may be null.
+  bool validateCerts(TlsCertificates& certs, bool isClientCerts, SystemCerts* systemCerts, LogBase& log);
+  bool validateServerCerts(SystemCerts* systemCerts, LogBase& log);
+
+  // --- The state. A handshake changes it under the lock.
+
+  // Versions: the minor number counts, 0 for SSL 3.0 to 3 for TLS 1.2.
+  uint32_t m_reqMinorVersion = 3;  // the highest one that is offered or accepted
+  uint32_t m_minMinorVersion = 0;
+  bool m_exactVersion = false;                      // the highest one or none
+  uint32_t m_majorVersion = 0, m_minorVersion = 0;  // negotiated; 0.0 until then
+  TlsCipherSuite m_cipherSuite;                     // of the handshake that runs or ran last
+
+  bool m_isServer = false;
+  Ref<_clsTls> m_settings;  // a copy of the caller's, never null in a handshake
+  StringBuffer m_sniHostname;
+  SharedCertChain m_serverCertChain;  // a server's own
+  SharedCertChain m_clientCertChain;  // a client's own
+  std::unique_ptr<TolvaneDh> m_dh;    // a server's, for one handshake
+  std::unique_ptr<_qxEccKey> m_ecdhKey;
+  std::unique_ptr<_qxStringTable> m_acceptableCaDns;  // a server asks for client certificates if there are any
+
+  SecretBytes m_premasterSecret;
+  bool m_premasterHasVersion = true;  // it begins with the version of the ClientHello
+  SecretBytes m_masterSecret;
+  bool m_extendedMasterSecret = false;  // both sides want it bound to the transcript
+  std::atomic<bool> m_resumingSession{false};
+
+  DataBuffer m_handshakeMessages;  // the transcript
+  // How long it was before these were appended. Messages are appended as they come in, not as they are looked at.
+  uint32_t m_transcriptLenAfterKeyExchange = 0;  // this one ends with the ClientKeyExchange
+  uint32_t m_transcriptLenAtCertVerify = 0;
+  uint32_t m_transcriptLenAtFinished = 0;
+
+  std::deque<Ref<TlsHandshakeMessage>> m_handshakeQueue;  // received, not yet taken
+  Ref<TlsClientHello> m_clientHello;
+  Ref<TlsServerHello> m_serverHello;
+  Ref<TlsCertificates> m_serverCertificates;  // received, or from the resumed session
+  Ref<TlsServerKeyExchange> m_serverKeyExchange;
+  Ref<TlsCertificateRequest> m_certificateRequest;
+  Ref<TlsCertificates> m_clientCertificates;  // received by a server
+  Ref<TlsClientKeyExchange> m_clientKeyExchange;
+  Ref<TlsFinished> m_clientFinished, m_serverFinished;
+
+  // For renegotiation_info: whether the peer knows it, and what both Finished messages of the last handshake said.
+  bool m_secureRenegotiation = false;
+  DataBuffer m_clientVerifyData, m_serverVerifyData;
+
+  bool m_ccsReceived = false;  // a ChangeCipherSpec that no handshake has taken note of
+  std::atomic<bool> m_handshakeComplete{false};
+  std::atomic<bool> m_renegotiating{false};
+  std::atomic<bool> m_closeNotifyReceived{false};
+  uint32_t m_lastAlertLevel = 0, m_lastAlertDescription = 0;  // received
+
+ private:
+  bool clientHandshake2(bool renegotiating, _clsTls& settings, TlsIo& io);
+  bool finishClientHandshakeForReuse(const TlsSessionInfo& session, TlsIo& io);
+  bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
+  void saveSecureRenegInfo(bool weAreClient, LogBase& log);
+
+  bool readTlsRecord(TlsSecurityParams& params, TlsIo& io);
+  bool processTlsRecord(TlsIncomingSummary& summary, TlsIo& io);
+  bool processAlert(TlsIncomingSummary& summary, TlsIo& io);
+  bool processChangeCipherSpec(TlsIo& io);
+  bool processHandshakeRecord(TlsIncomingSummary& summary, TlsIo& io);
+  bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log);
+  bool flushRecords(TlsIo& io);
+
+  TlsTurn m_readTurn, m_writeTurn;
+
+  std::mutex m_paramsMutex;  // for these pointers alone: a reset replaces them while others still use the old ones
+  std::shared_ptr<TlsSecurityParams> m_readParams, m_writeParams;
+  std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
+
+  // Of the thread that reads.
+  TlsRawRecord m_rawRecord;
+  DataBuffer m_partialHandshake;          // the begin of a message that goes on in the next record
+  DataBuffer m_appData;                   // came while nobody was receiving
+  DataBuffer* m_appDataTarget = nullptr;  // while somebody is
+
+  // Of the thread that writes.
+  DataBuffer m_outRecords;  // protected, to be sent
+  bool m_holdingFlight = false;
+  bool m_writeFailed = false;  // a record may have left in part: nothing can follow it
+};
+
+}  // namespace tolvane
