@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "core/log/log_base.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/secret.h"
@@ -26,16 +27,14 @@ constexpr uint32_t kTlsHeaderSize = 5;
 struct TlsRawRecord {
   uint32_t m_contentType = 0;
   uint32_t m_majorVersion = 0, m_minorVersion = 0;
-  DataBuffer m_content;  // the plain bytes, once it was opened
+  DataBuffer m_content;  // an opened one holds plain bytes, behind the IV that came with them
+  uint32_t m_begin = 0;
+
+  std::string_view content() const { return m_content.view().substr(m_begin); }
 };
 
 class TlsSecurityParams {
  public:
-  TlsSecurityParams() = default;
-  TlsSecurityParams(const TlsSecurityParams&) = delete;
-  TlsSecurityParams& operator=(const TlsSecurityParams&) = delete;
-  ~TlsSecurityParams();
-
   bool isActive() const { return m_active; }
   const TlsCipherSuite& cipherSuite() const { return m_cipherSuite; }
 
@@ -50,11 +49,13 @@ class TlsSecurityParams {
   bool decryptRecord(TlsRawRecord& record, LogBase& log);
 
  private:
-  void nextSequenceNumber() { ++m_seqNum; }
-  void header13(uint32_t contentType, uint32_t minorVersion, size_t length, uint8_t out[13]) const;
-  void setNonce();
-  void computeMac(const uint8_t header[13], uint32_t minorVersion, const uint8_t* data, size_t length,
-                  uint8_t* out) const;
+  void macHeader(uint32_t contentType, uint32_t minorVersion, size_t length, uint8_t* out) const;
+  void computeMac(const uint8_t* header, uint32_t minorVersion, const uint8_t* data, size_t length, uint8_t* out) const;
+  void beginAead(uint32_t contentType, uint32_t minorVersion, size_t length, const uint8_t* explicitNonce);
+  bool encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out,
+                   uint32_t& size);
+  bool encryptWithMac(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out,
+                      uint32_t& size);
   bool decryptAead(TlsRawRecord& record, LogBase& log);
   bool decryptAndCheckMac(TlsRawRecord& record, LogBase& log);
 
@@ -67,6 +68,7 @@ class TlsSecurityParams {
   _qxSymSettings m_symSettings;
   _qxCryptContext m_cryptContext;
   std::unique_ptr<_qxCrypt> m_crypt;
+  LogNull m_quiet;  // the ciphers would write some lines for each record
 };
 
 }  // namespace tolvane

@@ -11,10 +11,10 @@
 //   cert_verify         CertificateVerify; peer_certs checks the peer's certificates
 //   app_data            application data, and handshakes in the middle of it
 //
-// Threads. One may read while another sends and a third closes. Whoever reads records has m_readTurn, and whoever
-// writes them has m_writeTurn, from encryption to the end of the send; a handshake has both. The object's lock guards
-// all other state; nobody holds it while he waits for application data. Turns come before the lock, reading before
-// writing.
+// Threads. One may receive while another sends and a third closes. Whoever reads records has the reading turn, and with
+// it all the state of the handshake. Whoever writes records has the writing turn from encryption to the end of the
+// send. A handshake has both: a TlsHandshakeScope takes them, so that application data waits until it is over. The
+// questions that other threads may ask are answered from a copy of what the last handshake found.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -78,12 +78,12 @@ struct TlsIncomingSummary {
   uint32_t total() const { return m_numApp + m_numHandshake + m_numCcs + m_numFatal + m_numWarning; }
 };
 
-class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
+class TlsProtocol : public TolvaneObject {
  public:
   TlsProtocol();
   ~TlsProtocol() override;
 
-  // --- For the channel. Each takes the turns and the lock that it needs.
+  // --- For the channel, on any thread. Each takes the turns that it needs.
 
   // The host name is for server_name: "*" keeps the last one. The results go to the settings (setNegotiated).
   bool clientHandshake(bool renegotiating, std::string_view hostname, _clsTls& settings, TlsIo& io);
@@ -97,7 +97,8 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
   bool sendCloseNotify(TlsIo& io);
   bool readCloseNotify(TlsIo& io);
-  // Forgets the connection. The names of acceptable authorities stay unless told otherwise.
+  // Forgets the connection, which must be closed already so that nobody waits for the peer. The names of acceptable
+  // authorities stay unless told otherwise.
   void resetTlsState(bool resetAcceptableCaDns, LogBase& log);
 
   bool wasSessionResumed() const { return m_resumingSession; }
@@ -111,7 +112,7 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool getAcceptableCaDn(int index, StringBuffer& out);
   const char* negotiatedVersionText() const;  // "TLS 1.2"; "NONE" before a handshake
 
-  // --- The small operations of the handshakes, under the lock.
+  // --- The small operations of the handshakes. From here on everything belongs to the thread that has the turn.
 
   // The next queued message if it has this type, else none.
   template <class Message>
@@ -135,9 +136,8 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   // --- cipher_suites
 
   void setProtocolVersions(int32_t sslProtocolCode);
-  // The suites that SslAllowedCiphers names, in the order of preference, for both roles. Keywords in it can change the
-  // smallest RSA key that the settings accept. What GCM needs is left out below TLS 1.2.
-  static std::vector<const TlsCipherSuite*> allowedCipherSuites(_clsTls& settings, uint32_t highestMinorVersion,
+  // The suites that SslAllowedCiphers names, in the order of preference, for both roles. GCM is left out below TLS 1.2.
+  static std::vector<const TlsCipherSuite*> allowedCipherSuites(std::string_view allowed, uint32_t highestMinorVersion,
                                                                 LogBase& log);
 
   // --- key_schedule
@@ -146,7 +146,7 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool computeMasterSecret(LogBase& log);  // and wipes the pre-master secret
   bool derive_keys(bool isClient, TlsIo& io);
   // The verify data of the client's or the server's Finished, over the transcript up to now or up to the peer's.
-  bool calc_finished(bool wholeTranscript, bool ofClient, DataBuffer& out, TlsIo& io) const;
+  bool calc_finished(bool wholeTranscript, bool ofClient, DataBuffer& out, TlsIo& io);
   bool buildFinished(bool asClient, TlsIo& io);
   // The hash that a CertificateVerify signs, and its HashId: an input when a received one is checked.
   bool calcCertVerify(bool forSending, DataBuffer& hash, int& hashId, LogBase& log) const;
@@ -200,7 +200,7 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool validateCerts(TlsCertificates& certs, bool isClientCerts, SystemCerts* systemCerts, LogBase& log);
   bool validateServerCerts(SystemCerts* systemCerts, LogBase& log);
 
-  // --- The state. A handshake changes it under the lock.
+  // --- The state.
 
   // Versions: the minor number counts, 0 for SSL 3.0 to 3 for TLS 1.2.
   uint32_t m_reqMinorVersion = 3;  // the highest one that is offered or accepted
@@ -216,7 +216,7 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   SharedCertChain m_clientCertChain;  // a client's own
   std::unique_ptr<TolvaneDh> m_dh;    // a server's, for one handshake
   std::unique_ptr<_qxEccKey> m_ecdhKey;
-  std::unique_ptr<_qxStringTable> m_acceptableCaDns;  // a server asks for client certificates if there are any
+  _qxStringTable m_acceptableCaDns;  // a server asks for client certificates if there are any
 
   SecretBytes m_premasterSecret;
   bool m_premasterHasVersion = true;  // it begins with the version of the ClientHello
@@ -225,8 +225,9 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   std::atomic<bool> m_resumingSession{false};
 
   DataBuffer m_handshakeMessages;  // the transcript
-  // How long it was before these were appended. Messages are appended as they come in, not as they are looked at.
-  uint32_t m_transcriptLenAfterKeyExchange = 0;  // this one ends with the ClientKeyExchange
+  // How long it was with the ClientKeyExchange, and before the peer's CertificateVerify and Finished. Messages are
+  // appended as they come in, not as they are taken.
+  uint32_t m_transcriptLenAfterKeyExchange = 0;
   uint32_t m_transcriptLenAtCertVerify = 0;
   uint32_t m_transcriptLenAtFinished = 0;
 
@@ -244,7 +245,8 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool m_secureRenegotiation = false;
   DataBuffer m_clientVerifyData, m_serverVerifyData;
 
-  bool m_ccsReceived = false;  // a ChangeCipherSpec that no handshake has taken note of
+  bool m_ccsReceived = false;     // a ChangeCipherSpec that no handshake has taken note of
+  bool m_finishedIsNext = false;  // after new read keys nothing else may come
   std::atomic<bool> m_handshakeComplete{false};
   std::atomic<bool> m_renegotiating{false};
   std::atomic<bool> m_closeNotifyReceived{false};
@@ -256,6 +258,9 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
   void saveSecureRenegInfo(bool weAreClient, LogBase& log);
 
+  int transcriptHash() const;  // a HashId
+  bool getRandoms(bool clientFirst, const char* purpose, DataBuffer& out, LogBase& log) const;
+
   bool readTlsRecord(TlsSecurityParams& params, TlsIo& io);
   bool processTlsRecord(TlsIncomingSummary& summary, TlsIo& io);
   bool processAlert(TlsIncomingSummary& summary, TlsIo& io);
@@ -264,13 +269,25 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log);
   bool flushRecords(TlsIo& io);
 
-  TlsTurn m_readTurn, m_writeTurn;
+  friend class TlsHandshakeScope;
+  class ReadingScope;
+  void clearState(bool resetAcceptableCaDns);
+  void publishResults();
+  std::shared_ptr<TlsSecurityParams> currentParams(bool forWriting);
+  void installParams(bool forWriting, std::shared_ptr<TlsSecurityParams> params);
 
-  std::mutex m_paramsMutex;  // for these pointers alone: a reset replaces them while others still use the old ones
+  TlsTurn m_readTurn, m_writeTurn;
+  std::atomic<bool> m_resetPending{false};  // for the thread that still has the reading turn
+
+  std::mutex m_sharedMutex;  // for these alone, and never for long
   std::shared_ptr<TlsSecurityParams> m_readParams, m_writeParams;
+  Ref<TlsCertificates> m_lastServerCerts, m_lastClientCerts;
+  Ref<TlsCertificateRequest> m_lastCertificateRequest;
+
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
 
   // Of the thread that reads.
+  DataBuffer m_recordHeader;  // a record may come in pieces, with calls that time out between them
   TlsRawRecord m_rawRecord;
   DataBuffer m_partialHandshake;          // the begin of a message that goes on in the next record
   DataBuffer m_appData;                   // came while nobody was receiving
@@ -280,6 +297,22 @@ class TlsProtocol : public TolvaneObject, public TolvaneCritSec {
   DataBuffer m_outRecords;  // protected, to be sent
   bool m_holdingFlight = false;
   bool m_writeFailed = false;  // a record may have left in part: nothing can follow it
+};
+
+// What surrounds every handshake: the turns, progress that stands still, and the results for other threads at the end.
+class TlsHandshakeScope {
+ public:
+  TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, TlsIo& io);
+  TlsHandshakeScope(const TlsHandshakeScope&) = delete;
+  TlsHandshakeScope& operator=(const TlsHandshakeScope&) = delete;
+  ~TlsHandshakeScope();
+
+  explicit operator bool() const { return m_entered; }  // false: aborted or timed out while waiting for other threads
+
+ private:
+  TlsProtocol& m_protocol;
+  TlsIo& m_io;
+  bool m_entered = false, m_suppressPercent = false;
 };
 
 }  // namespace tolvane
