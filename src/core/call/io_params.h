@@ -10,6 +10,7 @@ namespace tolvane {
 
 class SocketDataReceiver;
 class TlsSessionInfo;
+class WakeUpHandle;
 
 class _qxIoParams {
  public:
@@ -64,6 +65,7 @@ class SocketParams : public _qxIoParams {
   uint32_t m_failReason = 0;  // why a connection could not be made, as ConnectFailReason tells it
 
   // What the caller wants, and what the connection learned. clearResults leaves these.
+  WakeUpHandle* m_wakeUp = nullptr;  // of the public object (platform/socket_api.h): ringing it ends every wait
   bool m_logTimeout = true;
   bool m_closeNotifyReceived = false;  // the peer has ended the TLS session
   bool m_tcpNoDelay = false;

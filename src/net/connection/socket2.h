@@ -1,0 +1,242 @@
+// The connection object that every protocol client holds. It hides the road of the bytes: TCP, directly or through a
+// proxy; TLS over it; a channel of an SSH connection; TLS inside such a channel. As a sink, a source and a reader up to
+// a match it fits into every pipeline of src/io/.
+//
+//   Ref<Socket2> connection = Socket2::createNew();
+//   if (!connection->socket2Connect(host, port, tls, *this, idleTimeoutMs, sp, log)) return false;
+//   connection->sendBytesChecked(line.getString(), line.getSize(), timeoutMs, sp, log);
+//   connection->receiveUntilMatch("\r\n", answer, timeoutMs, sp, log);
+//
+// Settings are those of the public object. Time-outs are milliseconds without any progress: 0 means hours, and
+// kNoWaiting what is there already. What went wrong stands in sp. After a time-out, an abort or a malformed answer
+// close the connection, or drop the answer that is still to come.
+//
+// One thread may receive while another sends, and any thread may close or ask for the state: hold a reference for the
+// call. Waits lend the locks of the calling object (core/object/lent_locks.h). To end them from another thread, ring
+// the wake-up handle that the call has in SocketParams::m_wakeUp; closing by force ends them too.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/bytes/data_buffer_view.h"
+#include "core/object/object.h"
+#include "core/object/ref.h"
+#include "io/data_source.h"
+#include "io/output.h"
+#include "io/read_until_match.h"
+#include "net/connection/ssh_road.h"
+#include "net/socket/tolvane_socket.h"
+#include "pki/cert/cls_cert_chain.h"
+
+namespace tolvane {
+
+class CertRepository;
+class SChannelTolvane;
+class TlsSessionInfo;
+class _clsTls;
+
+// Told after every piece of a long send, for example to keep another connection alive. False stops the send.
+class _qxSendOnSocketCb {
+ public:
+  virtual ~_qxSendOnSocketCb() = default;
+  virtual bool onChunkSent(SocketParams& /*sp*/, LogBase& /*log*/) { return true; }
+};
+
+class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, public ReadUntilMatchSrc {
+ public:
+  static Ref<Socket2> createNew();
+  ~Socket2() override;  // closes within 60 ms, without a word to a TLS peer
+
+  // ---- connecting ----
+  // By the road of the settings: SOCKS, an HTTP proxy, the SSH connection that was attached, or directly.
+  bool socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
+                      SocketParams& sp, LogBase& log);
+  bool connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp, LogBase& log);
+  // As STARTTLS: what was read ahead in the clear is dropped. An accepted connection plays the server. The host is sent
+  // as the server's name, "" sends none. After a failure the connection is of no use: close it.
+  bool convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool ConvertFromTls(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool socket2_tlsRenegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  static bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, XString& address);
+
+  // ---- listening ----
+  // Port 0: the system chooses one.
+  bool bindAndListen(_clsTls& settings, uint32_t& port, int backlog, SocketParams& sp, LogBase& log);
+  bool bindEphemeralAndListen(_clsTcp& settings, LogBase& log);
+  bool bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log);
+  bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
+                              LogBase& log);
+  // None when nobody came. serverSide: a later convertToTls of the new connection plays the server.
+  Ref<Socket2> acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, uint32_t maxWaitMs,
+                                      SocketParams& sp, LogBase& log);
+  // A TLS server's certificate, and the authorities that it asks its clients' certificates from.
+  bool initTlsServer(const SharedCertChain& serverChain, LogBase& log);
+  Ref<Certificate> getTlsServerCert(LogBase& log);
+  void addAcceptableClientCaDn(std::string_view name);
+  bool getAcceptableClientCaDn(int index, StringBuffer& out);
+  int getNumAcceptableClientCaDns();
+  int getNumReceivedClientCerts();
+  Ref<Certificate> getReceivedClientCert(int index, LogBase& log);
+
+  // ---- closing ----
+  // Orderly: a TLS peer is told, and given maxWaitMs to answer. Through SSH only the channel closes. closeSocket false
+  // ends only the TLS session. By force: at once.
+  bool sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
+                 bool force = false);
+  void sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor);
+  void closeUnderlying(LogBase& log);
+
+  // ---- receiving. These append, and take what was read ahead only where it says so ----
+  bool receiveBytes(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveAtLeast(DataBuffer& out, uint32_t minTotal, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+                      LogBase& log);
+  // These replace out by all up to and including the match. They begin with what was read ahead, and what comes behind
+  // the match is read ahead for the next one.
+  bool receiveUntilMatch(std::string_view match, StringBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveUntilEitherMatch(std::string_view match1, std::string_view match2, DataBuffer& out, uint32_t timeoutMs,
+                               SocketParams& sp, LogBase& log);
+  // Until the peer closes, or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
+  void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
+                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
+                       SocketParams& sp, LogBase& log);
+  bool pollDataAvailable(SocketParams& sp, LogBase& log);  // whether a receive would bring something at once
+  bool waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log);
+
+  // What was read ahead: received, but not asked for yet.
+  void pushBackReadAhead(const void* bytes, uint32_t n);
+  void takeReadAhead(DataBuffer& out);  // appends
+  void clearReadAhead();
+
+  // The bytes that receives have handed out, after decryption.
+  uint64_t getReceivedCount() const { return m_receivedCount; }
+  void setReceivedCount(uint64_t n) { m_receivedCount = n; }
+
+  // ---- sending ----
+  // chunk is a step of progress and throttling, not of packets. noWait: only what fits into the system's buffer.
+  bool sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+                  SocketParams& sp, LogBase& log);
+  bool sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+                      SocketParams& sp, LogBase& log);
+  bool sendString(const StringBuffer& text, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // All or nothing counts. A time-out below 3 seconds is raised to 3.
+  bool sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+                              LogBase& log);
+
+  struct SendFigures {  // kept up to date while a source is sent
+    uint32_t bytesPerSecond = 0;
+    uint64_t totalSent = 0;  // the caller's starting point is kept
+    uint64_t totalExpected = 0;
+    uint32_t percentDone = 0;
+  };
+  // Everything that the source has. expectedSize (0: not known) chooses the size of the pieces. lastBytes, if given,
+  // holds the last 16 bytes of the last piece.
+  bool sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, uint32_t timeoutMs,
+                              PerformanceMon* rateMonitor, bool reportProgress, SendFigures& figures,
+                              DataBuffer* lastBytes, _qxSendOnSocketCb* callback, SocketParams& sp, LogBase& log);
+  bool deflateFromSource(DataSource& source, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+
+  // ---- through SSH ----
+  bool sshTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
+  bool sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log);
+  bool sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log);
+  bool sshOpenChannel(std::string_view host, uint32_t port, uint32_t maxPacket, SshReadParams& params, SocketParams& sp,
+                      LogBase& log);
+  bool sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);  // the SSH connection stays
+  bool sshCloseTunnel(SocketParams& sp, LogBase& log);
+  void setSshTransport(const Ref<SshRoad>& transport, uint32_t channel);
+  Ref<Socket2> cloneForNewSshChannel(LogBase& log);
+  Ref<SshRoad> getSshTransport() const;
+  uint32_t getSshChannelNum() const;  // kNoSshChannel without one
+  Ref<SshRoad> takeSshTransport();    // which this object forgets
+  void dropSshTransport();
+  void releaseSshTransport(SocketParams& sp, LogBase& log);  // its last user disconnects it
+
+  // ---- state ----
+  // With checkChannel, the channel has to be open too, not only the SSH connection.
+  bool isConnected(bool checkChannel, LogBase& log);
+  bool isTls() const { return m_type == kTls; }
+  bool isTlsDirect() const;  // not inside SSH
+  bool isSshTunnel() const { return bool(getSshTransport()); }
+  bool hasSshTransport() const;  // this object itself: no TLS lies between
+  bool isSocketInvalid() const;
+  bool isListening() const;
+  bool checkSocketExists(LogBase& log) const;
+  void logConnectionType(LogBase& log) const;
+  // What the last connect was asked for: the server, not a proxy before it.
+  void getConnectedHostname(StringBuffer& out) const;
+  uint32_t getConnectedPort() const;
+  bool getPeerName(StringBuffer& address, uint32_t& port) const;
+  bool getSockName(StringBuffer& address, uint32_t& port, LogBase& log) const;
+  void getRemoteIpAddress(XString& out) const;
+  uint32_t getRemotePort() const;
+  void getLocalIpAddress(XString& out, LogBase& log) const;
+  uint32_t getLocalPort(LogBase& log) const;
+  std::shared_ptr<TolvaneSocket> getUnderlyingSocket() const;  // never null
+  SocketHandle getSocketHandle() const { return getUnderlyingSocket()->getSocketHandle(); }
+  bool addToSocketSet(TolvaneFdSet& set, int id);  // data that is buffered already doesn't count: pollDataAvailable
+
+  // The TLS peer. Without TLS there is none.
+  bool getRemoteServerCerts(CertRepository* out, LogBase* log);
+  Ref<Certificate> getRemoteServerCert();
+  bool isServerCertVerified();
+  bool getTlsSessionInfo(TlsSessionInfo& out);
+  void setServerCertRequirement(const char* name, const char* value);  // null: none
+
+  // ---- options. They go to the socket that carries the bytes, and to the next one ----
+  bool setTcpNoDelay(bool on, LogBase& log);
+  bool setKeepAlive(bool on, LogBase& log);
+  bool setReuseAddr(bool on);
+  void setSoRcvBuf(uint32_t n, LogBase& log);
+  void setSoSndBuf(uint32_t n, LogBase& log);
+  void setRecvBufferSize(uint32_t n, LogBase& log);
+  void setSendBufferSize(uint32_t n, LogBase& log);
+  void setBandwidthThrottleDown(uint32_t bytesPerSecond);
+  void setBandwidthThrottleUp(uint32_t bytesPerSecond);
+  void enableTransferRateMonitor(bool on);
+  void beginTransferRateChunk(bool receive, LogBase& log);
+  void endTransferRateChunk(bool receive, ProgressMonitor* monitor, LogBase& log);
+  void setIdleTimeoutMs(uint32_t ms);  // for the reads and sends of pipelines
+  uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
+  void setSocketId(uint32_t /*id*/) {}
+  void logSocketOptions(LogBase& log) const;
+
+  // ---- as a sink, a source, and a reader up to a match ----
+  using DataSource::readSource;
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
+                  uint32_t timeoutMs, LogBase& log) override;
+  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+                     LogBase& log) override;
+  bool endOfStream() override;
+  DataBufferView* getReadAheadBuffer() override { return &m_readAhead; }
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io,
+                        LogBase& log) override;
+  bool isConnectedForMatch(LogBase& log) override;
+
+ private:
+  enum Type : uint8_t { kPlain = 1, kTls = 2, kSsh = 3 };
+
+  Socket2();
+
+  TolvaneCritSec m_receiveLock, m_sendLock;  // never held while asking for an object's lock
+  mutable std::mutex m_stateLock;            // for what any thread may ask for: the next lines
+  Ref<SshRoad> m_sshTransport;
+  uint32_t m_sshChannel = kNoSshChannel;
+  std::string m_host;
+  uint32_t m_port = 0;
+  std::shared_ptr<SChannelTolvane> m_tls;  // made at the first use
+
+  const std::shared_ptr<TolvaneSocket> m_socket;
+  std::atomic<Type> m_type{kPlain};
+  std::atomic<bool> m_tcpNoDelay{false}, m_tlsSessionEnded{false};
+  std::atomic<uint32_t> m_idleTimeoutMs{30000};
+  std::atomic<uint64_t> m_receivedCount{0};
+  DataBufferView m_readAhead;
+  DataBuffer m_sourceBuffer;  // received for readSource, and not handed out yet
+};
+
+}  // namespace tolvane

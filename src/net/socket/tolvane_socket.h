@@ -1,0 +1,165 @@
+// One TCP socket: a client's connection, an accepted one, or a listening socket. Everything that the module exchanges
+// with a peer passes through here, but protocol clients use the connection object above it (net/connection/socket2.h).
+//
+// One thread may receive while another sends; a second receiver or sender is refused. Any thread may close: that wakes
+// those who wait, and the system's handle lives until the last of them has left. Hold sockets by shared_ptr.
+//
+// All time-outs are milliseconds. 0 means the default: hours. kNoWaiting asks for what is there already. Every wait
+// asks for aborts, ends when the call's wake-up handle rings, and lends the locks of the calling object (lent_locks.h).
+// What went wrong stands in the call's SocketParams.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+#include "core/bytes/data_buffer.h"
+#include "core/call/io_params.h"
+#include "io/read_until_match.h"
+#include "platform/socket_api.h"
+
+namespace tolvane {
+
+class BandwidthThrottle;
+class PerformanceMon;
+class TolvaneFdSet;
+class _clsTcp;
+class _qxOutput;
+
+constexpr uint32_t kNoWaiting = ReadUntilMatchSrc::kNoWaiting;
+
+// Why no connection could be made, as the property ConnectFailReason tells it. The TLS engine adds those from 100 on.
+enum ConnectFailReason : uint32_t {
+  kConnected = 0,
+  kFailEmptyHostname = 1,
+  kFailDnsLookup = 2,
+  kFailDnsTimeout = 3,
+  kFailAborted = 4,
+  kFailInternal = 5,
+  kFailTimeout = 6,
+  kFailRejected = 7,
+  kFailProxyLogin = 50,
+  kFailNoServerCert = 104,
+  kFailServerCertInvalid = 106,
+  kFailServerCertRequirement = 108,
+};
+
+// Gets what the peer sends while a call is still sending, and says when it has what it waits for.
+class SocketDataReceiver {
+ public:
+  virtual ~SocketDataReceiver() = default;
+  virtual bool handleReceivedData(const void* /*data*/, uint32_t /*n*/, bool& done, ProgressMonitor* /*monitor*/,
+                                  LogBase& /*log*/) {
+    done = false;
+    return true;
+  }
+};
+
+class TolvaneSocket {
+ public:
+  TolvaneSocket();
+  TolvaneSocket(const TolvaneSocket&) = delete;
+  TolvaneSocket& operator=(const TolvaneSocket&) = delete;
+  ~TolvaneSocket();
+
+  // The handle, and with it the connection, moves over; the other one is left empty.
+  void takeSocketFrom(TolvaneSocket& other);
+  SocketHandle getSocketHandle() const;
+  bool isSocketInvalid() const { return getSocketHandle() == kNoSocket; }
+  bool checkSocketExists(LogBase& log) const;
+  bool isListening() const { return m_listening; }
+  bool isServerSide() const { return m_serverSide; }  // accepted: a later TLS handshake plays the server
+
+  // ---- connecting and closing ----
+  bool connectSocket(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
+  // The address that was connected to, as a text.
+  void getRemoteAddress(StringBuffer& out) const;
+
+  void closeSocketNow();
+  bool passiveClose(LogBase& log);  // after the peer has closed
+  bool sendFinOnly(LogBase& log);   // ends our side; the peer may go on
+  // Ends our side and waits for the peer to end his, 30 seconds at most. True: that was clean. By force: at once.
+  bool terminateConnection(bool force, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
+
+  // ---- listening, at the address of the settings ----
+  bool bindEphemeralAndListen(_clsTcp& settings, LogBase& log);
+  bool bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log);
+  bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
+                              LogBase& log);
+  // Port 0: the system chooses one. A port in use is tried again for up to 2 seconds.
+  bool listenOnPort(_clsTcp& settings, uint32_t& port, int backlog, SocketParams& sp, LogBase& log);
+  // Does not wait: waitReadableSocket first.
+  bool acceptNextConnection(TolvaneSocket& target, bool serverSide, SocketParams& sp, LogBase& log);
+
+  // ---- receiving ----
+  // One receive of at most 1 MB; count becomes what came.
+  bool receiveBytes(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveBytesExact(void* out, uint32_t n, uint32_t timeoutMs, uint32_t& received, SocketParams& sp, LogBase& log);
+  // These append, byte by byte and with the last byte included, so that nothing behind it is taken.
+  bool receiveUntilBlankLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveUntilCrlf(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveUntilByte(DataBuffer& out, uint8_t last, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // Until the peer closes or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
+  void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunkSize, PerformanceMon* rateMonitor,
+                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
+                       SocketParams& sp, LogBase& log);
+
+  // ---- sending ----
+  // In pieces of chunkSize, so that progress is told and aborts are asked for. noWait: only what fits into the system's
+  // buffer.
+  bool sendBytes(const void* data, uint32_t n, uint32_t chunkSize, bool noWait, uint32_t idleTimeoutMs, uint32_t& sent,
+                 SocketParams& sp, LogBase& log);
+
+  // ---- waiting ----
+  bool waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool pollDataAvailable(SocketParams& sp, LogBase& log);
+  bool isConnected(LogBase& log);  // looks whether the peer has closed
+  bool addToSocketSet(TolvaneFdSet& set, int id) const;
+
+  // ---- options and facts ----
+  bool setTcpNoDelay(bool on, LogBase& log);
+  bool setKeepAlive(bool on, LogBase& log);
+  bool setReuseAddr(bool on);
+  // Sizes from 4096 to 8 MB, in steps of 4096. The first two change an open socket; the others are kept for new ones as
+  // well. 0 leaves it to the system, which does better.
+  void setSoRcvBuf(uint32_t n, LogBase& log);
+  void setSoSndBuf(uint32_t n, LogBase& log);
+  void setRecvBufferSize(uint32_t n, LogBase& log);
+  void setSendBufferSize(uint32_t n, LogBase& log);
+  void setBandwidthThrottleDown(uint32_t bytesPerSecond);
+  void setBandwidthThrottleUp(uint32_t bytesPerSecond);
+  void enableTransferRateMonitor(bool on) { m_rateMonitoring = on; }
+  void beginTransferRateChunk(bool receive, LogBase& log);
+  void endTransferRateChunk(bool receive, ProgressMonitor* monitor, LogBase& log);
+  void logSocketOptions(LogBase& log) const;
+  bool getPeerName(StringBuffer& address, uint32_t& port) const;
+  bool getSockName(StringBuffer& address, uint32_t& port, LogBase& log) const;
+
+  // ---- texts ----
+  static void logSocketError(uint32_t number, SocketParams* sp, LogBase& log);
+  static uint32_t logLastSocketError(SocketParams* sp, LogBase& log);  // the thread's last one, which it returns
+  static void logConnectFailReason(uint32_t reason, LogBase& log);
+
+  std::atomic<bool> m_countSent{true};      // progress counts what is sent
+  std::atomic<bool> m_countReceived{true};  // and what is received
+
+ private:
+  class OpenSocket;  // closes the handle when its last user has left
+  struct Flow;       // limits and rates
+  class Busy;
+
+  std::shared_ptr<OpenSocket> current() const;
+
+  mutable std::mutex m_lock;  // for the handle and the texts
+  std::shared_ptr<OpenSocket> m_open;
+  StringBuffer m_remoteAddress;
+  std::unique_ptr<Flow> m_flow;
+  uint32_t m_sendBufferSize = 0, m_receiveBufferSize = 0;
+  std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
+  std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false}, m_serverSide{false};
+  std::atomic<bool> m_rateMonitoring{false};
+};
+
+}  // namespace tolvane

@@ -1,0 +1,74 @@
+// The bytes under a TLS engine or an SSH transport: a TCP socket of its own, or an inner connection that runs through
+// SSH. Any thread may call everything here; one may read while another sends, and a third may close.
+//
+// Time-outs are those of sockets (net/socket/tolvane_socket.h).
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "core/bytes/data_buffer.h"
+#include "core/call/io_params.h"
+#include "core/object/ref.h"
+
+namespace tolvane {
+
+class Socket2;
+class SshRoad;
+class TolvaneSocket;
+class _clsTcp;
+struct SshReadParams;
+
+class TlsEndpoint {
+ public:
+  TlsEndpoint();
+  TlsEndpoint(const TlsEndpoint&) = delete;
+  TlsEndpoint& operator=(const TlsEndpoint&) = delete;
+  ~TlsEndpoint();
+
+  // ---- who carries the bytes ----
+  std::shared_ptr<TolvaneSocket> getOrCreateSocket();  // the inner connection's, if there is one; else never null
+  std::shared_ptr<TolvaneSocket> getSocket() const;    // null when there is none
+  void setInnerConnection(const Ref<Socket2>& inner);
+  void attachSshTransport(const Ref<SshRoad>& transport);  // in a new inner connection, still without a channel
+  Ref<Socket2> detachInnerConnection();                    // which the endpoint forgets
+  Ref<Socket2> getInnerConnection() const;
+  bool hasInnerConnection() const;
+  Ref<SshRoad> getSshTransport() const;
+  uint32_t getSshChannelNum() const;  // kNoSshChannel without one
+  bool openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp, LogBase& log);
+  Ref<SshRoad> sshTlsEndpointCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);
+  bool sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log);
+
+  // ---- reading ----
+  // Exactly n bytes, appended, or a failure. What came before it is appended too.
+  bool readUpTo(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // The same to memory; n becomes what came.
+  bool readIntoRaw(void* out, uint32_t& n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // What one receive brings, maxBytes at most. Appended.
+  bool readSome(uint32_t maxBytes, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);  // appends all up to the next LF
+
+  // ---- sending, in one call where nobody counts or slows the bytes ----
+  bool sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp, LogBase& log);
+  bool sendDataBuffer(const DataBuffer& data, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp, LogBase& log);
+
+  // ---- state ----
+  bool waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log);
+  bool pollDataAvailable(SocketParams& sp, LogBase& log);
+  bool isConnected(LogBase& log);
+  bool isSocketInvalid() const;
+  bool sendFinOnly(LogBase& log);
+  void terminate(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log, bool force);
+  void reset();  // closes, and forgets everything. Who is still reading or sending fails
+
+ private:
+  void moveSurplus(DataBuffer& out, uint32_t wanted);
+
+  mutable std::mutex m_lock;  // for the three that follow
+  std::shared_ptr<TolvaneSocket> m_socket;
+  Ref<Socket2> m_inner;
+  DataBuffer m_pending;  // read from the inner connection, and not asked for yet
+};
+
+}  // namespace tolvane
