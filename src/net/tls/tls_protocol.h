@@ -27,6 +27,7 @@
 #include "net/tls/cipher_suites.h"
 #include "net/tls/record_protection.h"
 #include "net/tls/tls_messages.h"
+#include "net/tls/tls_session_info.h"
 #include "net/tls/tls_turn.h"
 #include "pki/cert/cls_cert_chain.h"
 
@@ -34,7 +35,6 @@ namespace tolvane {
 
 class SystemCerts;
 class TlsEndpoint;
-class TlsSessionInfo;
 class TolvaneDh;
 class _clsTls;
 class _qxEccKey;
@@ -173,12 +173,13 @@ class TlsProtocol : public TolvaneObject {
   // --- handshake_build. All append to `out`, header included, and leave the transcript alone.
 
   static bool createRandom(DataBuffer& out, LogBase& log);
-  bool buildClientHello(_clsTls& settings, SocketParams& sp, LogBase& log);  // fills m_clientHello
+  // Fills m_clientHello, from m_settings. A session to resume may be null.
+  bool buildClientHello(const TlsSessionInfo* session, LogBase& log);
   bool compileClientHello(bool renegotiating, DataBuffer& out, LogBase& log) const;
   bool buildCertificatesMessage(const SharedCertChain& chain, DataBuffer& out, LogBase& log) const;  // none: empty list
   bool buildClientKeyExchange(LogBase& log);  // fills m_clientKeyExchange and the pre-master secret
   bool compileClientKeyExchange(DataBuffer& out, LogBase& log) const;
-  bool buildServerHello(_clsTls& settings, LogBase& log);
+  bool buildServerHello(LogBase& log);  // from m_settings
   bool compileToServerHelloDone(DataBuffer& out, LogBase& log);
 
   // --- handshake_parse
@@ -254,25 +255,60 @@ class TlsProtocol : public TolvaneObject {
 
  private:
   bool clientHandshake2(bool renegotiating, _clsTls& settings, TlsIo& io);
-  bool finishClientHandshakeForReuse(const TlsSessionInfo& session, TlsIo& io);
+  bool acceptServerHello(bool renegotiating, _clsTls& settings, TlsIo& io);
+  bool resumesSession(const TlsSessionInfo* session, TlsIo& io);
+  bool finishClientHandshakeForReuse(const TlsSessionInfo& session, bool& isFullHandshake, TlsIo& io);
+  bool takeServerFlight(TlsIo& io);
+  bool acceptServerCertificate(TlsIo& io);
+  bool sendClientFlight(TlsIo& io);
+  bool takeServerFinished(TlsIo& io);
+  bool sendInTranscript(const DataBuffer& message, TlsIo& io);
   bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
+  // The end of every successful handshake: m_handshakeComplete, the verify data, the results for other threads.
   void saveSecureRenegInfo(bool weAreClient, LogBase& log);
 
   int transcriptHash() const;  // a HashId
   bool getRandoms(bool clientFirst, const char* purpose, DataBuffer& out, LogBase& log) const;
 
   bool readTlsRecord(TlsSecurityParams& params, TlsIo& io);
-  bool processTlsRecord(TlsIncomingSummary& summary, TlsIo& io);
-  bool processAlert(TlsIncomingSummary& summary, TlsIo& io);
-  bool processChangeCipherSpec(TlsIo& io);
-  bool processHandshakeRecord(TlsIncomingSummary& summary, TlsIo& io);
+  bool processTlsRecord(bool isProtected, TlsIncomingSummary& summary, TlsIo& io);
+  bool processAlert(std::string_view content, TlsIncomingSummary& summary, TlsIo& io);
+  bool processHandshakeRecord(std::string_view content, TlsIncomingSummary& summary, TlsIo& io);
+  bool sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io);
   bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log);
   bool flushRecords(TlsIo& io);
 
   friend class TlsHandshakeScope;
-  class ReadingScope;
-  void clearState(bool resetAcceptableCaDns);
+  // Has a turn for the length of a scope, unless the wait for it was aborted or took too long.
+  class TurnScope {
+   public:
+    TurnScope(TlsTurn& turn, TlsIo& io);
+    TurnScope(const TurnScope&) = delete;
+    TurnScope& operator=(const TurnScope&) = delete;
+    ~TurnScope() {
+      if (m_taken) m_turn.giveBack();
+    }
+    explicit operator bool() const { return m_taken; }
+
+   private:
+    TlsTurn& m_turn;
+    bool m_taken = false;
+  };
+  // The turn to read. What a close on another thread could not reset is reset here.
+  class ReadingScope {
+   public:
+    ReadingScope(TlsProtocol& protocol, TlsIo& io) : m_protocol(protocol), m_turn(protocol.m_readTurn, io) { reset(); }
+    ~ReadingScope() { reset(); }
+    explicit operator bool() const { return bool(m_turn); }
+
+   private:
+    void reset();
+    TlsProtocol& m_protocol;
+    TurnScope m_turn;
+  };
+  void clearState();
   void publishResults();
+  _qxStringTable& acceptableCaDns(Ref<TlsCertificateRequest>& keeper);
   std::shared_ptr<TlsSecurityParams> currentParams(bool forWriting);
   void installParams(bool forWriting, std::shared_ptr<TlsSecurityParams> params);
 
@@ -281,7 +317,8 @@ class TlsProtocol : public TolvaneObject {
 
   std::mutex m_sharedMutex;  // for these alone, and never for long
   std::shared_ptr<TlsSecurityParams> m_readParams, m_writeParams;
-  Ref<TlsCertificates> m_lastServerCerts, m_lastClientCerts;
+  TlsSessionInfo m_lastSession;
+  Ref<TlsCertificates> m_lastClientCerts;
   Ref<TlsCertificateRequest> m_lastCertificateRequest;
 
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
@@ -307,12 +344,14 @@ class TlsHandshakeScope {
   TlsHandshakeScope& operator=(const TlsHandshakeScope&) = delete;
   ~TlsHandshakeScope();
 
-  explicit operator bool() const { return m_entered; }  // false: aborted or timed out while waiting for other threads
+  explicit operator bool() const { return m_reading && m_writing; }  // false: the wait for other threads ended first
 
  private:
   TlsProtocol& m_protocol;
   TlsIo& m_io;
-  bool m_entered = false, m_suppressPercent = false;
+  TlsProtocol::ReadingScope m_reading;
+  TlsProtocol::TurnScope m_writing;
+  bool m_suppressPercent = false;
 };
 
 }  // namespace tolvane
