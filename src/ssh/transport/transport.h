@@ -1,0 +1,185 @@
+// The client's side of an SSH connection: it connects, knows the server by its key, logs in and runs channels. Objects
+// of several classes share one transport, and any thread may call everything here.
+//
+// Whoever waits for something reads the connection for all others, so no call blocks another. Waits end by the limits
+// in SshReadParams, by an abort, or when the connection is lost; SocketParams tells which. A call without them
+// (kNoWaiting, or an idle time-out of 0) only takes what has come.
+//
+//   auto transport = SshTransport::createNew();
+//   transport->setHostname("example.org");
+//   if (transport->connectWithSettings(settings, sp, log) &&
+//       transport->sshAuthenticatePw(login, password, reason, changeRequested, sp, log)) ...
+#pragma once
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/string/string_buffer.h"
+#include "net/connection/ssh_road.h"
+
+namespace tolvane {
+
+class XString;
+
+// A channel as its opener wants it, and what has become of it. The transport owns the record.
+struct SshChannel {
+  // What to open.
+  StringBuffer type{"session"};
+  uint32_t window = 2097152;  // how much the server may send ahead
+  uint32_t maxPacket = 32768;
+  StringBuffer host;  // the target of "direct-tcpip", and for whom
+  uint32_t port = 0;
+  StringBuffer originHost{"127.0.0.1"};
+  uint32_t originPort = 0;
+  bool mergeExtended = false;  // what the server marks as errors joins the rest, in order of arrival
+
+  // What has come. Readers take the data from here.
+  DataBuffer data, extended;
+  bool receivedEof = false, receivedClose = false;
+  bool hasExitStatus = false;
+  uint32_t exitStatus = 0;  // 128 and the number of the signal for a program that was killed
+  bool hasNews = false;     // a message that changed something; cleared by whoever asks for news
+
+  // What the two sides told each other.
+  uint32_t number = kNoSshChannel, serverNumber = 0;
+  bool sentEof = false, sentClose = false;
+  uint32_t serverMaxPacket = 0;
+  uint32_t initialServerWindow = 0;  // 0: unknown, since some servers raise it later
+  uint64_t serverWindow = 0;         // what we may still send
+};
+
+// One question of a login that goes on in steps (RFC 4256).
+struct SshPrompts {
+  struct Prompt {
+    std::string text;
+    bool echo;
+  };
+  std::string name, instruction;
+  std::vector<Prompt> prompts;
+};
+
+class SshTransport : public SshRoad {
+ public:
+  // What logins and scripts know as AuthFailReason.
+  enum AuthReason : int32_t {
+    kAuthOk = 0,
+    kAuthNotConnected = 1,
+    kAuthUnusableKey = 2,
+    kAuthNoMethod = 3,
+    kAuthUnexpected = 4,
+    kAuthRefused = 5,
+    kAuthAlready = 6,
+    kAuthPasswordChange = 7,
+  };
+
+  static Ref<SshTransport> createNew();  // port 22, no compression, keys of type RSA preferred
+  ~SshTransport() override;              // closes without a word
+
+  // ---- settings, before a connect unless they say otherwise ----
+  void setHostname(std::string_view host);
+  void setPort(uint32_t port);
+  void setCompression(bool on);  // a second attempt to connect may turn these two; read them back afterwards
+  void setPreferRsa(bool on);
+  bool getCompression() const;
+  bool getPreferRsa() const;
+  void setOldGexRequest(bool on);
+  // At any time. The time-outs are the defaults that initReadParams gives.
+  void setIdleTimeoutMs(uint32_t ms) override;
+  uint32_t getIdleTimeoutMs() const override;
+  void setReadTimeoutMs(uint32_t ms);
+  void setKeepAliveMs(uint32_t ms) override;  // while a call waits, the server hears from us at least so often; 0: no
+  void setKeepSessionLog(bool on);
+  // Names in any case. Set: "forcecipher", "clientversion". Get: also "serverversion", "hostkeyfingerprint",
+  // "lastdisconnectreason" and "banner"; empty while there is none.
+  void setStringProp(const char* name, std::string_view value);
+  void getStringProp(const char* name, StringBuffer& out) const;
+  bool stringPropContains(const char* name, const char* text) const;
+  uint32_t lastDisconnectCode() const;  // from the server's last DISCONNECT
+
+  // ---- connecting ----
+  bool connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log);  // with a second attempt where it helps
+  bool connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& log);        // one attempt
+  bool closedDuringKex() const;                                                 // why the last attempt failed
+  bool lostAfterSetup() const;
+  // Through a channel of another transport: these three in order.
+  bool useTunnel(const Ref<SshTransport>& outer);
+  bool connectThroughTunnel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp,
+                            LogBase& log);
+  bool sshSetupConnection(_clsTcp& settings, SocketParams& sp, LogBase& log);
+
+  bool isConnected(LogBase& log) override;  // takes in what has arrived, so that an end is noticed
+  bool sendIgnore(SocketParams& sp, LogBase& log) override;
+  bool reKey(SocketParams& sp, LogBase& log);  // true when both sides use the new keys
+  bool sendDisconnect(SocketParams& sp, LogBase& log) override;
+  void closeConnection(LogBase& log) override;  // for everyone who uses it
+
+  // ---- login ----
+  bool sshAuthenticatePw(std::string_view login, std::string_view password, int32_t& reason, bool& changeRequested,
+                         SocketParams& sp, LogBase& log);
+  // With a password (not null) the server gets both, in the order in which it asks.
+  bool sshAuthenticatePk(std::string_view login, const std::string_view* password, const _qxPublicKey& key,
+                         int32_t& reason, SocketParams& sp, LogBase& log);
+  // In steps: true with prompts to answer, one response for each; true without any: logged in.
+  bool startKeyboardAuth(std::string_view login, SshPrompts& prompts, int32_t& reason, SocketParams& sp, LogBase& log);
+  bool continueKeyboardAuth(const std::vector<std::string>& responses, SshPrompts& prompts, int32_t& reason,
+                            SocketParams& sp, LogBase& log);
+  bool isAuthenticated() const;
+
+  // ---- channels. Their numbers count from 1 and are never used twice ----
+  void initReadParams(SshReadParams& params) const;
+  bool sshTransportOpenChannel(std::unique_ptr<SshChannel> channel, SshReadParams& params, OpenFailure& failure,
+                               SocketParams& sp, LogBase& log);
+  // Any request. The payload is what follows the flag that asks for an answer.
+  bool sendChannelRequest(uint32_t channel, std::string_view name, std::string_view payload, bool wantReply,
+                          SshReadParams& params, SocketParams& sp, LogBase& log);
+  bool sendReqSubsystem(uint32_t channel, std::string_view name, SshReadParams& params, SocketParams& sp, LogBase& log);
+  // All of it, never more than the server's window allows; takes in what the server sends meanwhile.
+  bool sendChannelData(uint32_t channel, const void* data, uint32_t n, SshReadParams& params, SocketParams& sp,
+                       LogBase& log) override;
+  bool sendChannelEof(uint32_t channel, SocketParams& sp, LogBase& log);
+  bool sendChannelClose(uint32_t channel, SocketParams& sp, LogBase& log);  // and doesn't wait for the server's
+  bool closeChannel(SshReadParams& params, SocketParams& sp, LogBase& log) override;
+  // Appends the ordinary data that is there or comes first to params.m_out.
+  bool readChannelData(uint32_t channel, SshReadParams& params, SocketParams& sp, LogBase& log) override;
+  // Reads until the condition holds for the channel, or for any channel when it is kNoSshChannel. It is asked under the
+  // transport's lock, so it may look at the record and take data from it, but call nothing here.
+  using Condition = std::function<bool(SshChannel&)>;
+  bool waitForChannel(uint32_t channel, const Condition& condition, SshReadParams& params, SocketParams& sp,
+                      LogBase& log);
+  // A look at a record or a change to it, under the same rules. False when there is no such channel.
+  bool withChannel(uint32_t channel, const std::function<void(SshChannel&)>& work) const;
+  void releaseChannel(uint32_t channel) override;  // what still comes for it is thrown away
+  bool isChannelOpen(uint32_t channel) const override;
+  // About this channel with what is buffered for it, or about any message when it is kNoSshChannel.
+  bool pollDataAvailable(uint32_t channel, SocketParams& sp, LogBase& log) override;
+  bool waitReadable(uint32_t channel, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) override;
+  bool addToSocketSet(uint32_t channel, TolvaneFdSet& set, int id) override;
+
+  // ---- session log: a line for each message, without its content ----
+  void sessionLogAppend(const char* prefix, const char* text, const char* suffix);
+  void getSessionLog(StringBuffer& out) const;
+  void clearSessionLog();
+  static const char* messageName(uint32_t type);
+
+  // ---- facts ----
+  void logSocketOptions(LogBase& log) const;  // "socketOptions"
+  void logAlgorithms(LogBase& log) const;     // "cryptAlgorithm", "macAlgorithm", "compression"
+  std::shared_ptr<TolvaneSocket> getUnderlyingSocket() const override;  // for its options, limits, rates and addresses
+
+  // ---- for connections that run through this one ----
+  bool connectRoad(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) override;
+  bool authenticateWithPassword(std::string_view login, std::string_view password, SocketParams& sp,
+                                LogBase& log) override;
+  bool authenticateWithKey(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) override;
+  bool openDirectChannel(std::string_view host, uint32_t port, uint32_t maxPacket, SshReadParams& params,
+                         OpenFailure& failure, SocketParams& sp, LogBase& log) override;
+
+ private:
+  SshTransport();
+
+  struct State;
+  std::unique_ptr<State> m_state;
+};
+
+}  // namespace tolvane
