@@ -5,6 +5,8 @@
 #include <sstream>
 
 #include "pki/certs.h"
+#include "pki/certstore/system_certs.h"
+#include "pki/certstore/trusted_path.h"
 #include "pki/certstore/trusted_roots.h"
 
 using namespace tolvane;
@@ -17,11 +19,9 @@ class CertCheck : public testing::Test {
   ~CertCheck() override { setTrustedRoots({}, false); }
 
   // What a connection does with the certificates of its peer.
-  bool accepts(std::vector<Ref<TolvaneX509>> chain, CertPurpose purpose, const std::string& host) {
-    if (!chain.back()->isSelfIssued()) chain.push_back(findTrustedIssuer(*chain.back()));
-    if (!chain.back() || !isTrustedRoot(*chain.back())) return false;
-    return std::ranges::none_of(chain, [](auto& cert) { return cert->isExpired(); }) && verifyPath(chain, log) &&
-           fitsPurpose(chain, purpose, log) && matchesHostName(*chain[0], host, log);
+  bool accepts(CertPath sent, CertPurpose purpose, const std::string& host) {
+    std::vector<Ref<TolvaneX509>> path;
+    return findTrustedPath({.sent = sent, .purpose = purpose}, path, log) && matchesHostName(*path[0], host, log);
   }
 
   LogNull log;
@@ -42,6 +42,23 @@ TEST_F(CertCheck, ChainsGetTheVerdictsOfTheTable) {
     count++;
   }
   EXPECT_GT(count, 20);
+}
+
+TEST_F(CertCheck, APathHoldsWhatLeadsToTheRootAndNothingElse) {
+  const std::vector sent{testX509("server"), testX509("below-twin"), testX509("sub2")};
+  std::vector<Ref<TolvaneX509>> path;
+  TrustedPathRequest request{.sent = sent};
+  EXPECT_FALSE(findTrustedPath(request, path, log));
+  SystemCerts known;
+  known.addCertificate_2(testCert("sub").get(), log);
+  request.known = &known;
+  ASSERT_TRUE(findTrustedPath(request, path, log));
+  ASSERT_EQ(3u, path.size());
+  const char* const names[] = {"server", "sub", "root"};
+  for (size_t i = 0; i < path.size(); i++) EXPECT_EQ(testX509(names[i])->der(), path[i]->der());
+  request.acceptsRoot = [](const TolvaneX509& root, LogBase&) { return root.subjectValues() == "Old Root"; };
+  EXPECT_FALSE(findTrustedPath(request, path, log));
+  EXPECT_TRUE(path.empty());
 }
 
 TEST_F(CertCheck, HostNamesInOtherSpellings) {
