@@ -1,0 +1,128 @@
+// The settings of connections that many public classes share: SOCKS and HTTP proxies, socket options, time-outs,
+// limits. A public class that talks over TCP has _clsTcp as its base, or _clsTls (cls_tls.h) if it can also use TLS,
+// and passes itself to the connection as its settings.
+//
+// Scripts may set any of these while a call waits for its peer, since the lock is free then. So engines read the
+// members with the object's lock held, as every public method has it between its waits, and copy what they need beyond
+// a wait.
+#pragma once
+#include "core/call/cls_base.h"
+#include "core/string/string_buffer.h"
+#include "core/string/xstring.h"
+
+namespace tolvane {
+
+class _clsSocksClient {
+ public:
+  XString m_socksHostname, m_socksUsername;
+  XBurnAfterUsing m_socksPassword;
+  int32_t m_socksPort = 1080;
+  int32_t m_socksVersion = 0;  // 4 or 5; 0: no SOCKS proxy
+
+  void getSocksHostnameAnsi(StringBuffer& out) const { out.setStringSb(m_socksHostname.getAnsiSb()); }
+  void getSocksUsernameAnsi(StringBuffer& out) const { out.setStringSb(m_socksUsername.getAnsiSb()); }
+  void getSocksPasswordAnsi(StringBuffer& out) const;  // marks out as a secret
+};
+
+class _clsHttpProxyClient {
+ public:
+  XString m_httpProxyHostname;
+  int32_t m_httpProxyPort = 80;
+  XString m_httpProxyAuthMethod;  // "basic", "ntlm", "digest", "negotiate", in any case
+  XString m_httpProxyUsername, m_httpProxyDomain;
+  XBurnAfterUsing m_httpProxyPassword;
+  bool m_useIEProxy = false;       // without a host name here, the proxy of the user's environment
+  bool m_httpProxyForHttp = true;  // connections without TLS go through the proxy's CONNECT as well
+
+  bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }
+  bool isProxyAuthNtlmDigestNegotiate() const;
+  // The proxy to use; an empty host stands for none. One that comes from the environment is kept in the settings.
+  void getProxyHostPort(bool forHttps, StringBuffer& host, int32_t& port, LogBase& log);
+  void setProxyFromHostPort(const char* hostAndPort);
+  void copyProxySettingsFrom(const _clsHttpProxyClient& other);
+};
+
+class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClient {
+ public:
+  _clsTcp();
+
+  void get_SocksHostname(XString& out) { read(m_socksHostname, out); }
+  void put_SocksHostname(const XString& host) { write(m_socksHostname, host); }
+  int32_t get_SocksPort() { return read(m_socksPort); }
+  void put_SocksPort(int32_t port) { write(m_socksPort, port); }
+  void get_SocksUsername(XString& out) { read(m_socksUsername, out); }
+  void put_SocksUsername(const XString& name) { write(m_socksUsername, name); }
+  void get_SocksPassword(XString& out) { read(m_socksPassword, out); }
+  void put_SocksPassword(const XString& password) { write(m_socksPassword, password); }
+  int32_t get_SocksVersion() { return read(m_socksVersion); }
+  void put_SocksVersion(int32_t version) { write(m_socksVersion, version == 4 || version == 5 ? version : 0); }
+
+  void get_HttpProxyHostname(XString& out) { read(m_httpProxyHostname, out); }
+  void put_HttpProxyHostname(const XString& host);  // in small letters, without a scheme and slashes
+  int32_t get_HttpProxyPort() { return read(m_httpProxyPort); }
+  void put_HttpProxyPort(int32_t port) { write(m_httpProxyPort, port); }
+  void get_HttpProxyAuthMethod(XString& out) { read(m_httpProxyAuthMethod, out); }
+  void put_HttpProxyAuthMethod(const XString& method) { write(m_httpProxyAuthMethod, method); }
+  void get_HttpProxyUsername(XString& out) { read(m_httpProxyUsername, out); }
+  void put_HttpProxyUsername(const XString& name) { write(m_httpProxyUsername, name); }
+  void get_HttpProxyPassword(XString& out) { read(m_httpProxyPassword, out); }
+  void put_HttpProxyPassword(const XString& password) { write(m_httpProxyPassword, password); }
+  void get_HttpProxyDomain(XString& out) { read(m_httpProxyDomain, out); }
+  void put_HttpProxyDomain(const XString& domain) { write(m_httpProxyDomain, domain); }
+  bool get_HttpProxyForHttp() { return read(m_httpProxyForHttp); }
+  void put_HttpProxyForHttp(bool on) { write(m_httpProxyForHttp, on); }
+  bool get_UseIEProxy() { return read(m_useIEProxy); }
+  void put_UseIEProxy(bool on) { write(m_useIEProxy, on); }
+
+  // A class that has a live connection overrides the five virtual setters and tells it, too.
+  int32_t get_SoSndBuf() { return int32_t(read(m_soSndBuf)); }
+  virtual void put_SoSndBuf(int32_t bytes);
+  int32_t get_SoRcvBuf() { return int32_t(read(m_soRcvBuf)); }
+  virtual void put_SoRcvBuf(int32_t bytes);
+  bool get_TcpNoDelay() { return read(m_tcpNoDelay); }
+  virtual void put_TcpNoDelay(bool on) { write(m_tcpNoDelay, on); }
+  int32_t get_BandwidthThrottleUp() { return int32_t(read(m_bandwidthThrottleUp)); }
+  virtual void put_BandwidthThrottleUp(int32_t bytesPerSecond) { write(m_bandwidthThrottleUp, bytesPerSecond); }
+  int32_t get_BandwidthThrottleDown() { return int32_t(read(m_bandwidthThrottleDown)); }
+  virtual void put_BandwidthThrottleDown(int32_t bytesPerSecond) { write(m_bandwidthThrottleDown, bytesPerSecond); }
+
+  void get_ClientIpAddress(XString& out);
+  void put_ClientIpAddress(const XString& address);
+  int32_t get_ClientPort() { return int32_t(read(m_clientPort)); }
+  void put_ClientPort(int32_t port) { write(m_clientPort, port); }
+  int32_t get_ConnectTimeout() { return int32_t(read(m_connectTimeoutMs) / 1000); }  // in seconds
+  void put_ConnectTimeout(int32_t seconds) { write(m_connectTimeoutMs, uint32_t(seconds) * 1000); }
+  int32_t get_ConnectTimeoutMs() { return int32_t(read(m_connectTimeoutMs)); }
+  void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeoutMs, ms); }
+  bool get_PreferIpv6() { return read(m_preferIpv6); }
+  void put_PreferIpv6(bool on) { write(m_preferIpv6, on); }
+  int32_t get_ConnectFailReason() { return int32_t(read(m_connectFailReason)); }
+
+  // Buffer sizes are given to a socket only when the script has set them. Else the system adapts them to the road.
+  uint32_t m_soSndBuf = 262144, m_soRcvBuf = 4194304;
+  bool m_applySoSndBuf = false, m_applySoRcvBuf = false;
+  bool m_tcpNoDelay = false;
+  StringBuffer m_clientIpAddress;  // the local address to bind to, if any
+  uint32_t m_clientPort = 0;       // and the port; 0: any
+  uint32_t m_connectTimeoutMs = 30000;
+  bool m_preferIpv6;
+  uint32_t m_bandwidthThrottleUp = 0, m_bandwidthThrottleDown = 0;  // in bytes a second; 0: no limit
+  uint32_t m_connectFailReason = 0;                                 // of the last connect
+
+ protected:
+  // A property, under the lock.
+  template <class T>
+  T read(const T& member) {
+    const CritSecExitor lock(this);
+    return member;
+  }
+  void read(const XString& member, XString& out);
+  template <class T>
+  void write(T& member, std::type_identity_t<T> value) {
+    const CritSecExitor lock(this);
+    member = value;
+  }
+  void write(XString& member, const XString& value);
+};
+
+}  // namespace tolvane
