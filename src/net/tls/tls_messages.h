@@ -47,9 +47,11 @@ class TlsClientHello : public TlsHandshakeMessage {
   DataBuffer m_compressionMethods;
   // What the extensions say.
   bool m_curveP256 = false, m_curveP384 = false, m_curveP521 = false, m_curveSecp256k1 = false;
+  bool m_hasPointFormats = false;
   bool m_statusRequest = false;
   bool m_extendedMasterSecret = false;
-  bool m_hasRenegotiationInfo = false;  // or the suite 00FF, which says the same in a first hello
+  bool m_hasRenegotiationInfo = false;
+  bool m_beginsAnew = false;  // the suite 00FF: as an empty renegotiation_info, but never in a renegotiation
   bool m_hasSignatureAlgorithms = false;
   DataBuffer m_renegotiationInfo;
 };
