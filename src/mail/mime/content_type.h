@@ -25,14 +25,20 @@ class HeaderParams {
   std::string_view name;  // without blanks around it
   std::string_view raw;   // the value as it stands, with its quotes
   // The value without quotes and escapes; appends. Blanks that no quotes protect go too when asked.
-  void appendValue(StringBuffer& out, bool dropBlanks = false) const;
+  void appendValue(StringBuffer& out, bool dropBlanks = false) const { appendUnquoted(raw, out, dropBlanks); }
+  static void appendUnquoted(std::string_view raw, StringBuffer& out, bool dropBlanks = false);
 
  private:
   std::string_view m_leading, m_rest;
 };
 
-// Appends a value in double quotes, with quotes and backslashes in it escaped and control characters left out, so that
-// it ends where it should.
+// The place of the next of these characters outside double quotes, or the size of the text.
+size_t findUnquoted(std::string_view text, std::string_view wanted, size_t from = 0);
+
+// Appends a value as it may stand behind "name=": bare when it holds nothing but letters, digits, signs without a
+// meaning and those that the caller names; else in double quotes. Quotes and backslashes in it are escaped and control
+// characters left out, so that it ends where it should.
+void appendParamValue(StringBuffer& out, std::string_view value, std::string_view bareSigns = {});
 void appendQuotedValue(StringBuffer& out, std::string_view value);
 
 class _qxContentType : public TolvaneObject {

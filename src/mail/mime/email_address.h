@@ -11,7 +11,7 @@
 
 namespace tolvane {
 
-class ClsXml;
+class TreeNode;
 class ExtPtrArray;
 class ExtPtrArraySb;
 class LogBase;
@@ -21,6 +21,7 @@ class _qxEmailAddress : public TolvaneObject {
  public:
   static _qxEmailAddress* createNewObject();  // null when memory runs out
   void clear();
+  void set(std::string_view name, std::string_view address);  // without line ends
   void copyFrom(const _qxEmailAddress& other);
 
   // Reads one mailbox; false, and empty, when there is none. Encoded words in the name stay as they are.
@@ -38,7 +39,7 @@ class _qxEmailAddress : public TolvaneObject {
                            StringBuffer& out, LogBase& log) const;
 
   bool replaceStrings(const char* find, const char* replacement);  // in name and address; true when it found one
-  bool toXml(ClsXml& parent) const;                                // as <address><addr/><name/></address>
+  bool toXml(TreeNode& parent) const;                              // as <address><addr/><name/></address>
 
   // What follows the "@" of an address, with or without a name; a text without "@" is the domain itself. Replaces what
   // out holds.

@@ -10,7 +10,7 @@
 
 namespace tolvane {
 
-class ClsXml;
+class TreeNode;
 class LogBase;
 class _qxCharset;
 class _qxContentType;
@@ -40,12 +40,14 @@ class MimeField : public TolvaneObject {
   bool mfSetContentsSb(std::string_view line, const MimeControl& control, LogBase& log);  // false without a colon
   void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName or m_value
 
-  // The whole field without a line end; replaces what out holds.
+  void removeLineEnds();  // from the value
+
+  // The whole field as it is sent, without a line end. The first replaces what out holds, the others append.
   void emitMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
-  // The value as it is sent; appends.
+  void appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
   void emitMfEncodedValue(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
 
-  bool mimeFieldToXml(ClsXml& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const;
+  bool mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const;
   void logValue(LogBase& log) const;  // as "mimeFieldValue", with secrets masked
 
   bool m_allowFolding = true;
@@ -58,11 +60,12 @@ class MimeField : public TolvaneObject {
   struct Output;
   void decodeValue(LogBase& log);
   void combineStarQB(std::string_view parameter);
-  void emitMfData(const Output& to, std::string_view bytes) const;
-  void emitMfText(const Output& to, std::string_view bytes) const;
-  void emitMfAttributes(const Output& to, std::string_view bytes) const;
+  void emit(const Output& to) const;
+  void emitMfText(const Output& to, std::string_view text) const;
+  void emitMfAttributes(const Output& to) const;
   void emitMfAddressList(const Output& to) const;
-  void appendFolded(StringBuffer& out, std::string_view bytes) const;
+  void emitLocation(const Output& to) const;
+  void appendFolded(const Output& to, std::string_view text) const;
 };
 
 // For logs: the value of a field, with "***" in place of a login or a cookie. The scheme of a login stays. Appends.

@@ -11,6 +11,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -19,7 +20,7 @@
 
 namespace tolvane {
 
-class ClsXml;
+class TreeNode;
 class ExtPtrArray;
 class LogBase;
 class StringBuffer;
@@ -72,6 +73,9 @@ class MimeHeader : public TolvaneObject {
   void loadMimeHeaderText(std::string_view text, const char* marker, uint32_t knownCodePage,
                           const StringBuffer& charsetClue, LogBase& log);
   void loadMimeHeaderText(std::string_view text, LogBase& log);  // without marker, code page and clue
+  // The same for a caller who knows where the header ends. The message is the text that begins with it.
+  void loadFields(std::string_view header, std::string_view message, uint32_t knownCodePage,
+                  const StringBuffer& charsetClue, LogBase& log);
 
   // Writes the fields, but for those whose names begin with the prefix (which may be null), or only the three that
   // removeNonContentFields keeps. There is no line end behind the last one. Code page 0 is that of the loaded text.
@@ -82,22 +86,22 @@ class MimeHeader : public TolvaneObject {
   // Without an Accept-Encoding field there is one for gzip, or an empty one. `lines` are whole lines, such as the
   // cookies. Content-Length, Transfer-Encoding and Expect are left out.
   void getMimeHeaderHttp1(StringBuffer& out, uint32_t codePage, bool acceptGzip, bool sendContentType,
-                          const char* lines, LogBase& log);
+                          const char* lines, LogBase& log) const;
   struct HttpSkip {
     bool contentType = false, contentLength = false, expect = false, transferEncoding = false, contentEncoding = false,
          contentTransferEncoding = false;
   };
-  void getMimeHeaderHttp2(StringBuffer& out, uint32_t codePage, const HttpSkip& skip, LogBase& log);
+  void getMimeHeaderHttp2(StringBuffer& out, uint32_t codePage, const HttpSkip& skip, LogBase& log) const;
   // With whole lines for three fields, each of which may be null. Transfer-Encoding is left out.
   void getMimeHeaderHttp3(StringBuffer& out, uint32_t codePage, const char* cookieLine, const char* contentTypeLine,
-                          const char* contentLengthLine, LogBase& log);
+                          const char* contentLengthLine, LogBase& log) const;
 
   uint32_t getSizeEstimate() const;
   uint32_t getRoughSize() const { return 60 * uint32_t(m_fields.size()); }
 
   // As an element "header" below the parent. The addresses of a list of _qxEmailAddress, which may be null, stand in an
   // element "bcc" of their own.
-  bool mimeHeaderToXml(ClsXml& parent, uint32_t codePage, const ExtPtrArray* bcc, LogBase& log) const;
+  bool mimeHeaderToXml(TreeNode& parent, uint32_t codePage, const ExtPtrArray* bcc, LogBase& log) const;
 
   uint32_t m_codePage = 0;  // of the bytes above 7F in the loaded text; 0 when unknown
   // Off: the HTTP forms clear m_allowFolding of every field that they write.
@@ -107,9 +111,10 @@ class MimeHeader : public TolvaneObject {
  private:
   using Fields = std::vector<std::unique_ptr<MimeField>>;
 
-  void addLoadedField(std::string_view line, LogBase& log);
-  void writeHttpFields(StringBuffer& out, uint32_t codePage, const char* const* names, LogBase& log);
-  void writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log);
+  void addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log);
+  void writeFirstOfEach(std::span<const std::string_view> names, uint32_t codePage, StringBuffer& out,
+                        LogBase& log) const;
+  void writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log) const;
 
   Fields m_fields;
 };

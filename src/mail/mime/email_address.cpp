@@ -1,0 +1,367 @@
+#include "mail/mime/email_address.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <string>
+
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/mime/header_text.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+#include "xml/tree/tree_node.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr bool endsWord(char c) { return isTextSpace(c) || c == 0 || c == '"' || c == ',' || c == '<' || c == '>'; }
+constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
+
+// Distinguished names stand in place of addresses in some systems.
+bool looksLikeAddress(std::string_view word) { return word.find('@') != word.npos || word.find("CN=") != word.npos; }
+
+std::string withoutLineEnds(std::string_view text) {
+  std::string clean(text);
+  std::erase_if(clean, breaksLine);
+  return clean;
+}
+
+// The words of an address field, one after the other.
+class AddressReader {
+ public:
+  enum Token { end, comma, angle, word, quoted, encoded };
+
+  explicit AddressReader(std::string_view text) : m_text(text), m_words(text) {}
+
+  Token next() {
+    for (;;) {
+      while (m_at < m_text.size() && (isTextSpace(m_text[m_at]) || m_text[m_at] == '>')) ++m_at;
+      text.clear();
+      if (m_at >= m_text.size() || m_text[m_at] == 0) return end;
+      const char c = m_text[m_at];
+      if (c == ',') {
+        ++m_at;
+        return comma;
+      }
+      if (c == '<') {
+        if (readAngle()) return angle;
+      } else if (c == '"') {
+        if (const size_t behind = behindQuoted(m_at)) return readQuoted(behind);
+        ++m_at;
+      } else if (const size_t behind = m_words.behind(m_at)) {
+        text = m_text.substr(m_at, behind - m_at);
+        m_at = behind;
+        return encoded;
+      } else {
+        readWord();
+        return word;
+      }
+    }
+  }
+
+  bool isBeforeAngle() const {
+    const size_t at = m_text.find_first_not_of(" \t\r\n", m_at);
+    return at != m_text.npos && m_text[at] == '<';
+  }
+
+  // A remark behind an address, such as "(Joe Doe)".
+  void skipRemark() {
+    const size_t start = m_text.find_first_not_of(" \t\r\n", m_at);
+    if (!m_remarksClose || start == m_text.npos || m_text[start] != '(') return;
+    int depth = 0;
+    for (size_t at = start; at < m_text.size(); ++at) {
+      if (m_text[at] == '(') ++depth;
+      if (m_text[at] == '\\')
+        ++at;
+      else if (m_text[at] == ')' && --depth == 0) {
+        m_at = at + 1;
+        return;
+      }
+    }
+    m_remarksClose = false;
+  }
+
+  std::string text;  // of the last token
+
+ private:
+  // 0 when the quote never closes: it counts as nothing then, as do all that follow.
+  size_t behindQuoted(size_t at) {
+    for (++at; m_quotesClose && at < m_text.size(); ++at) {
+      if (m_text[at] == '"') return at + 1;
+      if (m_text[at] == '\\') ++at;
+    }
+    m_quotesClose = false;
+    return 0;
+  }
+
+  Token readQuoted(size_t behind) {
+    if (behind < m_text.size() && m_text[behind] == '@') {  // "joe doe"@a.test
+      text = m_text.substr(m_at, behind - m_at);
+      m_at = behind;
+      readWord();
+      return word;
+    }
+    for (size_t i = m_at + 1; i + 1 < behind; ++i) {
+      if (m_text[i] == '\\' && i + 2 < behind) ++i;
+      text += m_text[i];
+    }
+    m_at = behind;
+    return quoted;
+  }
+
+  void readWord() {
+    bool isAddress = false;
+    for (; m_at < m_text.size() && !endsWord(m_text[m_at]) && !(isAddress && m_text[m_at] == '('); ++m_at) {
+      isAddress = isAddress || m_text[m_at] == '@';
+      text += m_text[m_at];
+    }
+  }
+
+  // What stands between "<" and ">"; false, behind the "<", when that is nothing or goes on with another mailbox.
+  bool readAngle() {
+    const size_t start = ++m_at;
+    size_t at = start;
+    while (at < m_text.size() && m_text[at] != '>' && m_text[at] != '<' && m_text[at] != ',') {
+      const size_t behind = m_text[at] == '"' ? behindQuoted(at) : 0;
+      at = behind ? behind : at + 1;
+    }
+    if (at >= m_text.size() || m_text[at] != '>') return false;
+    text = trimmedView(m_text.substr(start, at - start));
+    if (text.empty()) return false;
+    m_at = at + 1;
+    return true;
+  }
+
+  std::string_view m_text;
+  EncodedWords m_words;
+  size_t m_at = 0;
+  bool m_quotesClose = true, m_remarksClose = true;
+};
+
+}  // namespace
+
+_qxEmailAddress* _qxEmailAddress::createNewObject() { return new (std::nothrow) _qxEmailAddress; }
+
+void _qxEmailAddress::clear() {
+  m_friendlyName.clear();
+  m_address.clear();
+}
+
+void _qxEmailAddress::set(std::string_view name, std::string_view address) {
+  const std::string cleanName = withoutLineEnds(name), cleanAddress = withoutLineEnds(address);
+  m_friendlyName.setFromUtf8N(cleanName.data(), cleanName.size());
+  m_address.setFromUtf8N(cleanAddress.data(), cleanAddress.size());
+}
+
+void _qxEmailAddress::copyFrom(const _qxEmailAddress& other) {
+  m_friendlyName.copyFromX(other.m_friendlyName);
+  m_address.copyFromX(other.m_address);
+}
+
+void _qxEmailAddress::decodeName(LogBase& log) {
+  if (!hasEncodedWords(m_friendlyName.view())) return;
+  StringBuffer name(m_friendlyName.view());
+  ContentCoding::QB_DecodeToUtf8(name, log);
+  const std::string clean = withoutLineEnds(name.view());
+  m_friendlyName.setFromUtf8N(clean.data(), clean.size());
+}
+
+// ---- Reading ----
+
+namespace {
+
+// A name in several pieces. Between two encoded words there is nothing, whatever stood there.
+class NameBuilder {
+ public:
+  void add(AddressReader::Token token, std::string_view piece) {
+    if (!text.empty() && !(token == AddressReader::encoded && m_last == AddressReader::encoded)) text += ' ';
+    text += piece;
+    m_last = token;
+  }
+  std::string text;
+
+ private:
+  AddressReader::Token m_last = AddressReader::end;
+};
+
+}  // namespace
+
+bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log) {
+  const LogContextExitor context(log, "parseEmailAddressList");
+  if (!text) return false;
+  AddressReader reader(text);
+  NameBuilder name;
+  const auto append = [&list](std::string_view friendlyName, std::string_view address) {
+    std::unique_ptr<_qxEmailAddress> record(createNewObject());
+    if (!record) return false;
+    record->set(friendlyName, address);
+    return list.appendObject(record.get()) && record.release();
+  };
+  for (;;) {
+    const AddressReader::Token token = reader.next();
+    if (token == AddressReader::end || token == AddressReader::comma) {
+      if (!name.text.empty() && !append({}, name.text)) return false;  // a name alone stands for an address
+      if (token == AddressReader::end) return true;
+      name.text.clear();
+    } else if (token == AddressReader::angle ||
+               (token == AddressReader::word && looksLikeAddress(reader.text) && !reader.isBeforeAngle())) {
+      if (!append(name.text, reader.text)) return false;
+      name.text.clear();
+      reader.skipRemark();
+    } else {
+      name.add(token, reader.text);
+    }
+  }
+}
+
+bool _qxEmailAddress::loadSingleEmailAddr(const char* text, LogBase& log) {
+  const LogContextExitor context(log, "loadSingleEmailAddr");
+  clear();
+  if (!text) return false;
+  // Whatever stands in front of brackets is the name, even if it looks like an address or holds a comma.
+  AddressReader reader(text);
+  NameBuilder name;
+  for (auto token = reader.next(); token != AddressReader::end; token = reader.next()) {
+    if (token == AddressReader::angle) {
+      set(name.text, reader.text);
+      return true;
+    }
+    if (token == AddressReader::comma) {
+      name.text += ',';
+    } else {
+      name.add(token, reader.text);
+    }
+  }
+  const auto takeFirst = [this, &log](const char* source) {
+    ExtPtrArray list;
+    list.ownsObjects = true;
+    parseEmailAddressList(source, list, log);
+    const auto* first = static_cast<const _qxEmailAddress*>(list.elementAt(0));
+    if (first) copyFrom(*first);
+    return first != nullptr;
+  };
+  if (!takeFirst(text)) return false;
+  // Some writers put the quotes around the whole mailbox.
+  if (const std::string address(m_address.view()); m_friendlyName.isEmpty() && address.find('<') != address.npos &&
+                                                   address.find('>') != address.npos && address[0] != '"') {
+    takeFirst(address.c_str());
+  }
+  return true;
+}
+
+bool _qxEmailAddress::getEmailDomain(const char* text, StringBuffer& out, LogBase& log) {
+  out.clearKeepCapacity();
+  const std::string_view whole = text ? text : "";
+  if (whole.find('@') == whole.npos) return out.setString(trimmedView(whole));
+  _qxEmailAddress mailbox;
+  if (!mailbox.loadSingleEmailAddr(text, log)) return false;
+  const std::string_view address = mailbox.m_address.view();
+  if (const size_t at = address.rfind('@'); at != address.npos) return out.setString(address.substr(at + 1));
+  log.LogDataX("emailAddress", mailbox.m_address);
+  return refuse("Email address not formatted properly", log);
+}
+
+void _qxEmailAddress::collectAddresses(const ExtPtrArray& list, ExtPtrArraySb& out) {
+  for (int i = 0; i < list.getSize(); ++i) {
+    if (const auto* mailbox = static_cast<const _qxEmailAddress*>(list.elementAt(i))) {
+      out.appendString(mailbox->m_address.getUtf8());
+    }
+  }
+}
+
+// ---- Changing and writing ----
+
+bool _qxEmailAddress::replaceStrings(const char* find, const char* replacement) {
+  const uint32_t count = m_address.replaceAllOccurancesUtf8(find, replacement) +
+                         m_friendlyName.replaceAllOccurancesUtf8(find, replacement);
+  if (count) set(std::string(m_friendlyName.view()), std::string(m_address.view()));
+  return count != 0;
+}
+
+bool _qxEmailAddress::toXml(TreeNode& parent) const {
+  TreeNode* const address = parent.appendNewChild("address");
+  return address && address->appendNewChild("addr", m_address.view()) &&
+         address->appendNewChild("name", m_friendlyName.view());
+}
+
+namespace {
+
+struct NameStyle {
+  uint32_t codePage;
+  bool quoteSpecials, encodeNonAscii, qEncoding;
+};
+
+// An address as it may stand in a list: what would end it there counts only in a quoted local part.
+std::string safeAddress(std::string_view address) {
+  std::string safe = withoutLineEnds(address);
+  if (safe.find('@') == safe.npos) return safe;
+  const size_t domain = safe.starts_with('"') ? std::max(safe.rfind('"'), size_t(1)) : 0;
+  safe.erase(std::remove_if(safe.begin() + ptrdiff_t(domain), safe.end(),
+                            [](char c) { return isTextSpace(c) || c == ',' || c == '<' || c == '>'; }),
+             safe.end());
+  return safe;
+}
+
+void appendFriendlyName(std::string_view text, const NameStyle& style, StringBuffer& out, LogBase& log) {
+  StringBuffer name(withoutLineEnds(text));
+  if (style.encodeNonAscii && hasEncodedWords(name.view())) ContentCoding::QB_DecodeToUtf8(name, log);
+  if (style.encodeNonAscii && (!name.is7bit() || name.containsAnyOf("\t\r\n"))) {
+    HeaderText(name.view(), style.codePage, log).appendName(!style.qEncoding, out);
+  } else if (style.quoteSpecials && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
+    out.appendChar('"');
+    for (const char c : name.view()) {
+      if (c == '"' || c == '\\') out.appendChar('\\');
+      out.appendChar(c);
+    }
+    out.appendChar('"');
+  } else {
+    out.appendSb(name);
+  }
+}
+
+}  // namespace
+
+void _qxEmailAddress::emitAsMimeField(const ExtPtrArray& list, uint32_t codePage, bool quoteSpecials,
+                                      bool encodeNonAscii, bool qEncoding, StringBuffer& out, LogBase& log) {
+  constexpr uint32_t kLongestLine = 68;
+  const LogContextExitor context(log, "emitAsMimeField");
+  const NameStyle style{codePage ? codePage : uint32_t(CodePage::utf8), quoteSpecials, encodeNonAscii, qEncoding};
+  uint32_t lineLength = 0;
+  bool isFirst = true;
+  for (int i = 0; i < list.getSize(); ++i) {
+    const auto* mailbox = static_cast<const _qxEmailAddress*>(list.elementAt(i));
+    if (!mailbox) continue;
+    StringBuffer item;
+    const std::string name(mailbox->m_friendlyName.view()), address = safeAddress(mailbox->m_address.view());
+    if (name.empty() || address.empty()) {
+      const std::string only = name.empty() ? address : safeAddress(name);
+      if (encodeNonAscii && only.find('@') == only.npos && !is7bit(only.data(), only.size())) {
+        appendFriendlyName(only, style, item, log);
+      } else {
+        item.append(only);
+      }
+    } else {
+      appendFriendlyName(name, style, item, log);
+      item.append3(" <", address.c_str(), ">");
+    }
+    const bool breaks = lineLength > 0 && lineLength + item.getSize() > kLongestLine;
+    if (!isFirst) out.append(breaks ? ",\r\n " : ", ");
+    out.appendSb(item);
+    lineLength = (breaks ? 0 : lineLength) + item.getSize() + 2;
+    isFirst = false;
+  }
+}
+
+bool _qxEmailAddress::emitSelfAsMimeField(uint32_t codePage, bool quoteSpecials, bool encodeNonAscii, bool qEncoding,
+                                          StringBuffer& out, LogBase& log) const {
+  ExtPtrArray list;  // owns nothing
+  list.appendObject(const_cast<_qxEmailAddress*>(this));
+  emitAsMimeField(list, codePage, quoteSpecials, encodeNonAscii, qEncoding, out, log);
+  return true;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,32 @@
+// Lines of mail, which end in CR LF, in LF, in CR, or, where it was converted twice, in CR CR LF. Any thread.
+#pragma once
+#include <cstddef>
+#include <string_view>
+
+namespace tolvane {
+
+class DataBuffer;
+
+// How long the line end is that begins here; 0 when there is none.
+size_t lineEndLength(std::string_view text);
+
+// Goes through the lines of a text: `line` comes without its end.
+class LineReader {
+ public:
+  explicit LineReader(std::string_view text) : m_rest(text) {}
+  bool next();
+  std::string_view line;
+  std::string_view rest() const { return m_rest; }  // what is still to come
+
+ private:
+  std::string_view m_rest;
+};
+
+// Where the line in front of the first empty line ends, or npos. The second one is for lines that end in CR alone.
+size_t findBlankLine(std::string_view text);
+size_t findBlankCrLine(std::string_view text);
+
+// Appends the text with CR LF at the end of each line.
+bool appendWithCrlf(std::string_view text, DataBuffer& out);
+
+}  // namespace tolvane

@@ -1,0 +1,462 @@
+// Looking up and changing the parts of a MIME tree.
+#include <algorithm>
+#include <new>
+#include <string>
+
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
+#include "mail/mime/email_address.h"
+#include "mail/mime/header_text.h"
+#include "mail/mime/mime_message.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+std::string_view orEmpty(const char* text) { return trimmedView(text ? text : ""); }
+
+// Up to the last "/" or "\".
+std::string_view withoutDirectory(std::string_view path) {
+  const size_t last = path.find_last_of("/\\");
+  return last == path.npos ? path : path.substr(last + 1);
+}
+
+bool charsetHolds(const _qxCharset& charset, const DataBuffer& utf8) {
+  LogNull log;
+  DataBuffer converted;
+  const auto codePage = uint32_t(charset.getCodePage());
+  return codePage != 0 && codePage != CodePage::ascii &&
+         EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.getData(), utf8.getSize(), converted, log);
+}
+
+}  // namespace
+
+MimeMessage2::~MimeMessage2() = default;
+
+MimeMessage2* MimeMessage2::createNewObject() { return new (std::nothrow) MimeMessage2; }
+
+void MimeMessage2::clear() {
+  m_body.clearWithDeallocate();
+  m_signedSource.reset();
+  m_signedContent = {};
+  m_contentType.clear();
+  for (StringBuffer* text : {&m_disposition, &m_transferEncoding, &m_filename, &m_contentId}) text->clearKeepCapacity();
+  m_header.clear();
+  m_parts.clear();
+  m_modified = true;
+}
+
+// ---- What follows from the header ----
+
+void MimeMessage2::refreshCachedFields(LogBase& log) {
+  for (const char* name : {"Content-Type", "Content-Disposition", "Content-Transfer-Encoding", "Content-ID"}) {
+    refreshCachedField(name, log);
+  }
+}
+
+void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
+  const std::string_view value = m_header.valueOf(name);
+  const auto is = [name](std::string_view wanted) { return sameNoCase(name, wanted); };
+  const auto takeFirst = [value](StringBuffer& text) { text.setString(trimmedView(value.substr(0, value.find(';')))); };
+  if (is("Content-Type")) {
+    m_contentType.loadFromHeaderValue(value, m_charset, log);
+  } else if (is("Content-Transfer-Encoding")) {
+    takeFirst(m_transferEncoding);
+  } else if (is("Content-ID")) {
+    takeFirst(m_contentId);
+  } else if (is("Content-Disposition")) {
+    HeaderParams params(value);
+    m_disposition.setString(params.leading());
+    m_filename.clearKeepCapacity();
+    StringBuffer extended, charset;
+    while (params.next()) {
+      if (sameNoCase(params.name, "filename")) {
+        params.appendValue(m_filename);
+        return;
+      }
+      if (!beginsNoCase(params.name, "filename*")) continue;
+      if (sameNoCase(params.name, "filename*0*")) extended.clearKeepCapacity();
+      params.appendValue(extended);
+    }
+    if (!extended.isEmpty()) ContentCoding::decodeStarEncoded(extended, nullptr, m_filename, charset, log);
+  }
+}
+
+void MimeMessage2::updateContentTypeField(LogBase& log) {
+  m_modified = true;
+  if (m_contentTypeLocked) return;
+  StringBuffer value;
+  m_contentType.buildHeaderValue(value, m_charset, false, false);
+  m_header.replaceField("Content-Type", value.getString(), log);
+}
+
+// ---- Content type and charset ----
+
+void MimeMessage2::setContentType(const char* type, bool rebuildField, LogBase& log) {
+  const std::string_view wanted = orEmpty(type);
+  if (sameNoCase(wanted, m_contentType.m_contentType.view())) return;
+  m_contentType.m_contentType.setString(wanted);
+  m_contentType.m_contentType.toLowerCase();
+  m_modified = true;
+  if (typeBeginsWith("image/") || typeBeginsWith("text/") || hasType("application/octet-stream") ||
+      isMultipartMixed() || isMultipartAlternative() || isMultipartRelated() || hasType("message/rfc822")) {
+    m_contentType.m_protocol.clear();
+    m_contentType.m_micalg.clear();
+    m_contentType.m_smimeType.clear();
+  }
+  if (rebuildField) updateContentTypeField(log);
+}
+
+void MimeMessage2::changeTypeText(StringBuffer& text, const char* value, LogBase& log) {
+  StringBuffer wanted(orEmpty(value));
+  wanted.removeControlChars();
+  if (text.equalsIgnoreCaseSb(wanted)) return;
+  text.setStringSb(wanted);
+  updateContentTypeField(log);
+}
+
+void MimeMessage2::setBoundary(const char* boundary, LogBase& log) {
+  changeTypeText(m_contentType.m_boundary, boundary, log);
+}
+void MimeMessage2::setName(const char* name, LogBase& log) { changeTypeText(m_contentType.m_name, name, log); }
+void MimeMessage2::setProtocol(const char* protocol, LogBase& log) {
+  changeTypeText(m_contentType.m_protocol, protocol, log);
+}
+void MimeMessage2::setMicalg(const char* micalg, LogBase& log) { changeTypeText(m_contentType.m_micalg, micalg, log); }
+void MimeMessage2::setSmimeType(const char* smimeType, LogBase& log) {
+  changeTypeText(m_contentType.m_smimeType, smimeType, log);
+}
+void MimeMessage2::setTypeParam(const char* type, LogBase& log) {
+  changeTypeText(m_contentType.m_typeParam, type, log);
+}
+
+void MimeMessage2::setContentTypeAll(const TypeChange& change, LogBase& log) {
+  m_contentTypeLocked = true;
+  if (change.type) setContentType(change.type, false, log);
+  if (change.name) setName(change.name, log);
+  if (change.protocol) setProtocol(change.protocol, log);
+  if (change.micalg) setMicalg(change.micalg, log);
+  if (change.boundary) {
+    setBoundary(change.boundary, log);
+  } else if (!typeBeginsWith("multipart/")) {
+    setBoundary(nullptr, log);
+  }
+  if (change.smimeType) setSmimeType(change.smimeType, log);
+  if (change.typeParam) setTypeParam(change.typeParam, log);
+  m_contentTypeLocked = false;
+  updateContentTypeField(log);
+}
+
+void MimeMessage2::appendTextCharset(StringBuffer& out) const {
+  if (typeBeginsWith("text") || typeBeginsWith("message")) out.append(m_charset.getName());
+}
+
+bool MimeMessage2::setCharsetName(const char* name, LogBase& log) {
+  _qxCharset charset;
+  const bool isKnown = charset.setByName(name);
+  if (isKnown) setCharsetObj(charset, log);
+  return isKnown;
+}
+
+void MimeMessage2::setCharsetObj(const _qxCharset& charset, LogBase& log) {
+  if (charset.getCodePage() == m_charset.getCodePage()) return;
+  m_charset.copyFrom(charset);
+  updateContentTypeField(log);
+}
+
+void MimeMessage2::clearCharset(LogBase& log) { setCharsetObj(_qxCharset(), log); }
+
+// ---- Disposition, file name, transfer encoding ----
+
+void MimeMessage2::setDisposition(const char* disposition, const char* filename, LogBase& log) {
+  StringBuffer value(orEmpty(disposition));
+  if (const std::string_view name = orEmpty(filename); !name.empty()) {
+    value.append("; filename=");
+    appendQuotedValue(value, name);
+  }
+  setHeaderField("Content-Disposition", value.getString(), log);
+}
+
+void MimeMessage2::setDispositionKeepFilename(const char* disposition, LogBase& log) {
+  const std::string filename(orEmpty(disposition).empty() ? std::string_view() : m_filename.view());
+  setDisposition(disposition, filename.c_str(), log);
+}
+
+void MimeMessage2::setFilename(const char* filename, LogBase& log) {
+  std::string disposition(m_disposition.view());
+  if (disposition.empty() && !orEmpty(filename).empty()) disposition = "attachment";
+  setDisposition(disposition.c_str(), filename, log);
+}
+
+void MimeMessage2::setTransferEncoding(const char* encoding, LogBase& log) {
+  setHeaderField("Content-Transfer-Encoding", encoding, log);
+}
+
+void MimeMessage2::stripDirectoriesFromNames(LogBase& log) {
+  const std::string filename(withoutDirectory(m_filename.view())), name(withoutDirectory(m_contentType.m_name.view()));
+  if (filename.size() != m_filename.getSize()) setFilename(filename.c_str(), log);
+  if (name.size() != m_contentType.m_name.getSize()) setName(name.c_str(), log);
+  for (const Part& part : m_parts) part->stripDirectoriesFromNames(log);
+}
+
+// ---- Header fields ----
+
+void MimeMessage2::addHeaderField(const char* name, const char* value, LogBase& log) {
+  if (!value) return;
+  m_header.addField(orEmpty(name), std::string(orEmpty(value)).c_str(), false, log);
+  m_modified = true;
+  refreshCachedField(orEmpty(name), log);
+}
+
+void MimeMessage2::setHeaderField(const char* name, const char* value, LogBase& log) {
+  m_header.replaceField(orEmpty(name), std::string(orEmpty(value)).c_str(), log);
+  m_modified = true;
+  refreshCachedField(orEmpty(name), log);
+}
+
+void MimeMessage2::removeHeaderField(const char* name, bool all, LogBase& log) {
+  m_header.removeField(orEmpty(name), all);
+  m_modified = true;
+  refreshCachedField(orEmpty(name), log);
+}
+
+void MimeMessage2::removeNonContentFields() {
+  m_header.removeNonContentFields();
+  m_modified = true;
+}
+
+void MimeMessage2::moveHeaderFieldToEnd(const char* name) {
+  m_header.moveFieldToEnd(orEmpty(name));
+  m_modified = true;
+}
+
+void MimeMessage2::collapseMultipleFields(const char* name, LogBase& log) {
+  m_header.collapseMultiple(orEmpty(name), log);
+  m_modified = true;
+}
+
+void MimeMessage2::replaceHeaderFields(const MimeHeader& other, LogBase& log) {
+  m_header.replaceFieldsFrom(other, log);
+  m_modified = true;
+  refreshCachedFields(log);
+}
+
+bool MimeMessage2::getDecodedHeaderField(const char* name, StringBuffer& out, LogBase& log) const {
+  const MimeField* field = name ? m_header.findField(name) : nullptr;
+  if (!field) return false;
+  StringBuffer value(field->m_value.view());
+  if (hasEncodedWords(value.view())) ContentCoding::QB_DecodeToUtf8(value, log);
+  return out.appendSb(value);
+}
+
+bool MimeMessage2::getHeaderFieldValueAt(int index, bool decode, StringBuffer& out, LogBase& log) const {
+  StringBuffer value;
+  if (!m_header.getFieldValueAt(index, value)) return false;
+  if (decode && hasEncodedWords(value.view())) ContentCoding::QB_DecodeToUtf8(value, log);
+  return out.appendSb(value);
+}
+
+void MimeMessage2::getAddressListField(const char* name, ExtPtrArray& list, LogBase& log) const {
+  const int first = list.getSize();
+  const MimeField* field = m_header.findField(orEmpty(name));
+  if (field) _qxEmailAddress::parseEmailAddressList(field->m_value.getString(), list, log);
+  for (int i = first; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(log);
+}
+
+// ---- Bodies ----
+
+DataBuffer& MimeMessage2::changeBody() {
+  m_modified = true;
+  return m_body;
+}
+
+void MimeMessage2::takeBody(DataBuffer& out) { out.takeData(changeBody()); }
+
+void MimeMessage2::setBodyRaw(const void* bytes, size_t size) {
+  changeBody().clear();
+  m_body.append(bytes, size);
+}
+
+void MimeMessage2::moveBodyIn(DataBuffer& bytes) { changeBody().takeData(bytes); }
+
+void MimeMessage2::setBodyFromXString(const XString& text) { setBodyRaw(text.getUtf8(), text.getSizeUtf8()); }
+
+void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& log) {
+  setBodyFromXString(text);
+  setContentType(type, true, log);
+  const bool isAscii = m_body.is7bit();
+  if (!isAscii && !charsetHolds(m_charset, m_body)) setCharsetName("utf-8", log);
+  if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsIgnoreCase("7bit"))) {
+    setTransferEncoding(isAscii ? "7bit" : "8bit", log);
+  }
+}
+
+void MimeMessage2::clearBody() { changeBody().clearWithDeallocate(); }
+
+// ---- Parts ----
+
+bool MimeMessage2::isModified() const {
+  return m_modified || std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
+}
+
+MimeMessage2* MimeMessage2::getPart(int index) const {
+  return size_t(index) < m_parts.size() ? m_parts[size_t(index)].get() : nullptr;
+}
+
+void MimeMessage2::addPart(Part part) {
+  if (!part) return;
+  m_parts.push_back(std::move(part));
+  m_modified = true;
+}
+
+void MimeMessage2::prependPart(Part part) {
+  if (!part) return;
+  m_parts.insert(m_parts.begin(), std::move(part));
+  m_modified = true;
+}
+
+MimeMessage2::Part MimeMessage2::extractPart(int index) {
+  if (!getPart(index)) return nullptr;
+  Part part = std::move(m_parts[size_t(index)]);
+  m_parts.erase(m_parts.begin() + index);
+  m_modified = true;
+  return part;
+}
+
+void MimeMessage2::removeAllParts() {
+  m_parts.clear();
+  m_modified = true;
+}
+
+MimeMessage2::Part MimeMessage2::replacePartAt(int index, Part part) {
+  if (!getPart(index) || !part) return nullptr;
+  m_parts[size_t(index)].swap(part);
+  m_modified = true;
+  return part;
+}
+
+template <class Test>
+MimeMessage2* MimeMessage2::findBelow(Test test, MimeMessage2** parent) {
+  for (const Part& part : m_parts) {
+    MimeMessage2* found = test(*part) ? part.get() : nullptr;
+    if (found && parent) *parent = this;
+    if (!found) found = part->findBelow(test, parent);
+    if (found) return found;
+  }
+  return nullptr;
+}
+
+MimeMessage2* MimeMessage2::findPartById(uint64_t id) {
+  const auto hasId = [id](const MimeMessage2& part) { return part.getObjectId() == id; };
+  return hasId(*this) ? this : findBelow(hasId, nullptr);
+}
+
+MimeMessage2* MimeMessage2::findPartByContentType(const char* type, MimeMessage2** parent) {
+  return findBelow([type = orEmpty(type)](const MimeMessage2& part) { return part.hasType(type); }, parent);
+}
+
+MimeMessage2* MimeMessage2::findMultipartRelated() {
+  return findBelow([](const MimeMessage2& part) { return part.isMultipartRelated(); }, nullptr);
+}
+
+MimeMessage2* MimeMessage2::findHtmlBody() {
+  const auto first = [](const MimeMessage2& part, auto test) -> MimeMessage2* {
+    const auto at =
+        std::find_if(part.m_parts.begin(), part.m_parts.end(), [&](const Part& each) { return test(*each); });
+    return at == part.m_parts.end() ? nullptr : at->get();
+  };
+  MimeMessage2* part = this;
+  while (!part->isMultipartAlternative() && !part->m_parts.empty()) {
+    MimeMessage2* next = first(*part, [](const MimeMessage2& each) { return each.isMultipartAlternative(); });
+    if (!next) {
+      const auto isHtml = [](const MimeMessage2& each) {
+        return each.m_contentType.m_contentType.containsSubstring("text/html");
+      };
+      if (MimeMessage2* html = first(*part, isHtml)) return html;
+      next = first(*part, [](const MimeMessage2& each) { return each.isMultipart(); });
+    }
+    if (!next) break;
+    part = next;
+  }
+  if (!part->isMultipartAlternative()) return part->hasType("text/html") ? part : nullptr;
+  return first(*part, [](const MimeMessage2& each) { return each.hasType("text/html") && !each.isAttachment(); });
+}
+
+MimeMessage2::Part MimeMessage2::extractAppleDoubleData() {
+  return hasType("multipart/appledouble") ? extractPart(1) : nullptr;
+}
+
+// ---- What a part is ----
+
+bool MimeMessage2::hasType(std::string_view type) const { return sameNoCase(m_contentType.m_contentType.view(), type); }
+bool MimeMessage2::typeBeginsWith(std::string_view start) const {
+  return beginsNoCase(m_contentType.m_contentType.view(), start);
+}
+bool MimeMessage2::isMultipart() const { return typeBeginsWith("multipart"); }
+bool MimeMessage2::isMultipartSigned() const {
+  return hasType("multipart/signed") && !m_contentType.m_protocol.equals("application/pgp-signature");
+}
+bool MimeMessage2::isAttachment() const { return m_disposition.equalsIgnoreCase("attachment"); }
+
+bool MimeMessage2::isPkcs7Mime() const {
+  return hasType("application/pkcs7-mime") || hasType("application/x-pkcs7-mime");
+}
+
+// That program says nowhere that such a body is signed.
+bool MimeMessage2::isGroupWiseBody() const {
+  return m_body.getSize() > 3 && m_body.byteAt(2) == '2' &&
+         findNoCase(m_header.valueOf("X-Mailer"), "GroupWise") != std::string_view::npos;
+}
+
+bool MimeMessage2::isSignedData() const {
+  return isPkcs7Mime() && (isGroupWiseBody() || m_contentType.m_smimeType.beginsWith("signed-data") ||
+                           m_contentType.m_protocol.containsSubstring("signature"));
+}
+
+bool MimeMessage2::isPkcs7NotSignedData() const {
+  return isPkcs7Mime() && !m_contentType.m_smimeType.beginsWith("signed-data") && !isGroupWiseBody();
+}
+
+bool MimeMessage2::isEncryptedData() const {
+  return isPkcs7NotSignedData() && !m_contentType.m_protocol.containsSubstring("signature");
+}
+
+bool MimeMessage2::containsSignature() const {
+  return isMultipartSigned() || isSignedData() ||
+         std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->containsSignature(); });
+}
+
+bool MimeMessage2::containsEncryptedData() const {
+  return isEncryptedData() ||
+         std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->containsEncryptedData(); });
+}
+
+// ---- Containers ----
+
+void MimeMessage2::becomeMultipart(const char* type, LogBase& log) {
+  clear();
+  StringBuffer boundary;
+  generateMimeBoundary(boundary);
+  m_contentType.m_contentType.setString(type);
+  m_contentType.m_boundary.setStringSb(boundary);
+  updateContentTypeField(log);
+}
+
+void MimeMessage2::newMultipartReport(const char* reportType, LogBase& log) {
+  becomeMultipart("multipart/report", log);
+  m_contentType.m_reportType.setString(orEmpty(reportType));
+  m_contentType.m_reportType.toLowerCase();
+  updateContentTypeField(log);
+}
+
+void MimeMessage2::newMessageRfc822(std::string_view message, LogBase& log) {
+  clear();
+  setContentType("message/rfc822", true, log);
+  setBodyRaw(message.data(), message.size());
+}
+
+}  // namespace tolvane

@@ -1,0 +1,332 @@
+#include "mail/mime/mime_field.h"
+
+#include <algorithm>
+#include <new>
+#include <span>
+
+#include "core/lists/arrays.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "mail/mime/content_type.h"
+#include "mail/mime/email_address.h"
+#include "mail/mime/header_text.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+
+namespace {
+
+bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::any_of(names.begin(), names.end(), [name](std::string_view each) { return sameNoCase(name, each); });
+}
+
+bool isAddressField(std::string_view name) {
+  return isOneOf(name, {"to", "cc", "bcc", "from", "sender", "reply-to", "return-path", "qxx-bounce-address",
+                        "resent-to", "resent-cc", "resent-bcc", "resent-from"});
+}
+
+// URLs. A page that is being archived has its own under a name of ours until the archive is written.
+bool isLocationField(std::string_view name) { return isOneOf(name, {"content-location", "html--url--location"}); }
+
+// What would end a name, or a line.
+constexpr bool breaksName(char c) {
+  return (uint8_t(c) <= ' ') || c == 127 || c == '<' || c == '>' || c == '"' || c == '\'' || c == ':';
+}
+constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
+
+}  // namespace
+
+struct MimeField::Output {
+  StringBuffer& out;
+  size_t lineStart;  // where the field begins in it
+  uint32_t codePage;
+  const MimeControl& control;
+  LogBase& log;
+};
+
+MimeField* MimeField::createNewObject() { return new (std::nothrow) MimeField; }
+
+MimeField* MimeField::clone() const {
+  MimeField* copy = createNewObject();
+  if (!copy) return nullptr;
+  copy->m_allowFolding = m_allowFolding;
+  copy->m_allowEncoding = m_allowEncoding;
+  copy->m_kind = m_kind;
+  copy->m_mfName.setStringSb(m_mfName);
+  copy->m_value.setStringSb(m_value);
+  return copy;
+}
+
+bool MimeField::nameEquals(std::string_view name) const { return sameNoCase(m_mfName.view(), name); }
+
+// ---- Setting ----
+
+void MimeField::mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log) {
+  m_mfName.setString(trimmedView(name));
+  m_value.setString(value);
+  setMfPostProcess(control, log);
+}
+
+bool MimeField::mfSetContentsSb(std::string_view line, const MimeControl& control, LogBase& log) {
+  m_mfName.clearKeepCapacity();
+  m_value.clearKeepCapacity();
+  const size_t colon = line.find(':');
+  if (colon == line.npos) return false;
+  mfSetContents(line.substr(0, colon), trimmedView(line.substr(colon + 1)), control, log);
+  return true;
+}
+
+void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
+  for (char& c : std::span(m_mfName.pointerAt(0), m_mfName.getSize())) {
+    if (breaksName(c)) c = '-';
+  }
+  const std::string_view name = m_mfName.view();
+  m_kind = text;
+  m_allowFolding = m_allowEncoding = !control.m_plainValues;
+  if (!control.m_plainValues) {
+    if (isAddressField(name)) {
+      m_kind = addresses;
+    } else if (isOneOf(name, {"content-type", "content-disposition"})) {
+      m_kind = attributes;
+      m_value.replaceChar('\t', ' ');
+    } else if (isOneOf(name, {"content-transfer-encoding", "received"})) {
+      m_allowFolding = m_allowEncoding = false;
+      m_value.replaceChar('\t', ' ');
+    } else if (isOneOf(name, {"user-agent"})) {
+      m_allowFolding = false;
+    }
+    if (m_kind != addresses && hasEncodedWords(m_value.view())) decodeValue(log);
+  }
+  removeLineEnds();
+  if (control.m_emailHeader && isOneOf(name, {"received", "dkim-signature", "domainkey-signature"})) {
+    m_value.collapseWhitespace();
+  }
+  m_value.trimWhitespace();
+}
+
+void MimeField::removeLineEnds() {
+  char* const start = m_value.pointerAt(0);
+  char* const end = start + m_value.getSize();
+  m_value.truncateTo(uint32_t(std::remove_if(start, end, breaksLine) - start));
+}
+
+void MimeField::decodeValue(LogBase& log) {
+  if (m_kind != attributes) {
+    ContentCoding::QB_DecodeToUtf8(m_value, log);
+    return;
+  }
+  for (const std::string_view parameter : {"filename", "name"}) combineStarQB(parameter);
+  // What the words hold must not end a quoted value, nor add a parameter to one without quotes.
+  StringBuffer decoded, words;
+  const std::string_view value = m_value.view();
+  const EncodedWords encoded(value);
+  bool isQuoted = false, isParameter = false;
+  for (size_t at = 0; at < value.size();) {
+    size_t end = encoded.behind(at);
+    if (end == 0) {
+      if (value[at] == '"') isQuoted = !isQuoted;
+      if (!isQuoted) isParameter = value[at] == '=' || (isParameter && value[at] != ';');
+      decoded.appendChar(value[at]);
+      if (isQuoted && value[at] == '\\' && at + 1 < value.size()) decoded.appendChar(value[++at]);
+      ++at;
+      continue;
+    }
+    for (size_t next = end; next; next = encoded.behind(next)) {  // a long name takes several words
+      end = next;
+      while (next < value.size() && isTextSpace(value[next])) ++next;
+    }
+    words.setString(value.substr(at, end - at));
+    ContentCoding::QB_DecodeToUtf8(words, log);
+    if (isQuoted) {
+      StringBuffer quoted;
+      appendQuotedValue(quoted, words.view());
+      decoded.append(quoted.view().substr(1, quoted.getSize() - 2));
+    } else if (isParameter) {
+      appendQuotedValue(decoded, words.view());
+    } else {
+      decoded.appendSb(words);
+    }
+    at = end;
+  }
+  m_value.takeSb(decoded);
+}
+
+// Some writers spread the encoded words of a long name over filename*0="...", filename*1="..." and so on: they become
+// one parameter.
+void MimeField::combineStarQB(std::string_view parameter) {
+  const auto isPiece = [parameter](std::string_view name) {
+    return name.size() > parameter.size() + 1 && beginsNoCase(name, parameter) && name[parameter.size()] == '*' &&
+           std::all_of(name.begin() + ptrdiff_t(parameter.size()) + 1, name.end(), isAsciiDigit);
+  };
+  StringBuffer joined, others;
+  HeaderParams params(m_value.view());
+  while (params.next()) {
+    if (isPiece(params.name)) {
+      params.appendValue(joined);
+    } else {
+      others.append("; ");
+      others.append(params.name);
+      others.appendChar('=');
+      others.append(params.raw);
+    }
+  }
+  if (!hasEncodedWords(joined.view())) return;
+  StringBuffer value(params.leading());
+  value.append("; ");
+  value.append(parameter);
+  value.appendChar('=');
+  appendQuotedValue(value, joined.view());
+  value.appendSb(others);
+  m_value.takeSb(value);
+}
+
+// ---- Writing ----
+
+void MimeField::emitMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const {
+  out.clearKeepCapacity();
+  appendMfEncoded(out, codePage, control, log);
+}
+
+void MimeField::appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const {
+  const size_t lineStart = out.getSize();
+  out.append(m_mfName.view());
+  out.append(": ");
+  emit({out, lineStart, codePage, control, log});
+}
+
+void MimeField::emitMfEncodedValue(StringBuffer& out, uint32_t codePage, const MimeControl& control,
+                                   LogBase& log) const {
+  emit({out, 0, codePage, control, log});
+}
+
+void MimeField::emit(const Output& to) const {
+  const std::string_view value = m_value.view();
+  if (to.control.m_plainValues) {
+    to.out.append(value);
+  } else if (isLocationField(m_mfName.view())) {
+    emitLocation(to);
+  } else if (m_kind == attributes) {
+    emitMfAttributes(to);
+  } else if (m_kind == addresses && value.find('@') != value.npos &&
+             findNoCase(value, "undisclosed-recipients") == value.npos &&
+             ((to.control.m_emailHeader && !nameEquals("From")) || !m_value.is7bit())) {
+    emitMfAddressList(to);
+  } else {
+    emitMfText(to, value);
+  }
+}
+
+// The text as encoded words, or as the bytes of the code page where those are not allowed.
+void MimeField::emitMfText(const Output& to, std::string_view text) const {
+  if (is7bit(text.data(), text.size())) return appendFolded(to, text);
+  StringBuffer decoded;
+  if (m_kind == addresses && hasEncodedWords(text)) {
+    decoded.setString(text);
+    ContentCoding::QB_DecodeToUtf8(decoded, to.log);
+    text = decoded.view();
+  }
+  const HeaderText inCharset(text, to.codePage, to.log);
+  if (!m_allowEncoding) {
+    to.out.append(inCharset.bytes());
+    return;
+  }
+  inCharset.appendWords(m_allowFolding && m_kind == MimeField::text, to.out, to.log);
+}
+
+void MimeField::emitMfAttributes(const Output& to) const {
+  std::string_view rest = m_value.view();
+  while (!rest.empty()) {
+    const size_t stop = findUnquoted(rest, "=;");
+    const std::string_view token = rest.substr(0, stop);
+    emitMfText(to, token);
+    if (stop == rest.size()) return;
+    const char sign = rest[stop];
+    to.out.appendChar(sign);
+    rest.remove_prefix(stop + 1);
+    if (sign == '=') {
+      const size_t end = findUnquoted(rest, ";");
+      StringBuffer value, written;
+      HeaderParams::appendUnquoted(trimmedView(rest.substr(0, end)), value);
+      if (!value.is7bit()) {
+        HeaderText(value.view(), to.codePage, to.log).appendWords(false, written, to.log);
+        value.takeSb(written);
+      }
+      const bool isCharset = sameNoCase(trimmedView(token), "charset");
+      if (end > 0) appendParamValue(to.out, value.view(), isCharset ? "-.:" : "");
+      rest.remove_prefix(end);
+      if (rest.empty()) return;
+      to.out.appendChar(';');
+      rest.remove_prefix(1);
+    }
+    while (rest.size() > 1 && isTextSpace(rest[0]) && isTextSpace(rest[1])) rest.remove_prefix(1);
+  }
+}
+
+void MimeField::emitMfAddressList(const Output& to) const {
+  ExtPtrArray list;
+  list.ownsObjects = true;
+  _qxEmailAddress::parseEmailAddressList(m_value.getString(), list, to.log);
+  _qxEmailAddress::emitAsMimeField(list, to.codePage, true, true, !HeaderText::prefersBase64(to.codePage), to.out,
+                                   to.log);
+}
+
+// Readers of URLs know no encoded words.
+void MimeField::emitLocation(const Output& to) const {
+  for (const char c : m_value.view()) {
+    if (uint8_t(c) < 0x80) {
+      to.out.appendChar(c);
+    } else {
+      to.out.appendChar3('%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]);
+    }
+  }
+}
+
+// Breaks a line that would be longer than 78 bytes: at a blank near its end, and in lists also behind each comma and
+// semicolon.
+void MimeField::appendFolded(const Output& to, std::string_view text) const {
+  constexpr size_t kLongestLine = 78, kFirstFold = 33, kFirstBlank = 69;
+  StringBuffer& out = to.out;
+  size_t column = out.getSize() - to.lineStart;
+  if (!m_allowFolding || column + text.size() <= kLongestLine) {
+    out.append(text);
+    return;
+  }
+  bool isQuoted = false;
+  size_t copied = 0;
+  for (size_t i = 0; i + 1 < text.size(); ++i, ++column) {
+    const char c = text[i], next = text[i + 1];
+    if (c == '"') isQuoted = !isQuoted;
+    // Nothing but blanks on a line could be taken for the end of the header.
+    const bool folds = c == ' ' && column >= kFirstBlank && !isTextSpace(next);
+    const bool listFolds = m_kind != MimeField::text && (c == ';' || c == ',') && next == ' ';
+    if (isQuoted || column < kFirstFold || next == '>' || !(folds || listFolds)) continue;
+    out.append(text.substr(copied, i - copied + (listFolds ? 1 : 0)));
+    out.append("\r\n ");
+    if (listFolds) ++i;
+    copied = i + 1;
+    column = size_t(-1);
+  }
+  out.append(text.substr(copied));
+}
+
+// ---- Logs ----
+
+void appendMaskedValue(std::string_view name, std::string_view value, StringBuffer& out) {
+  if (isOneOf(name, {"cookie", "set-cookie", "set-cookie2"})) {
+    out.append("***");
+  } else if (isOneOf(name, {"authorization", "proxy-authorization"})) {
+    const size_t scheme = value.find(' ');
+    if (scheme != value.npos) out.append(value.substr(0, scheme + 1));
+    out.append("***");
+  } else {
+    out.append(value);
+  }
+}
+
+void MimeField::logValue(LogBase& log) const {
+  StringBuffer value;
+  appendMaskedValue(m_mfName.view(), m_value.view(), value);
+  log.LogDataSb("mimeFieldValue", value);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,245 @@
+// How MimeHeader reads header text: where it ends, which charset its bytes are in, and its fields.
+#include <algorithm>
+#include <iterator>
+#include <string>
+
+#include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
+#include "core/string/finder.h"
+#include "core/string/first_of.h"
+#include "core/string/text_view.h"
+#include "mail/mime/content_type.h"
+#include "mail/mime/header_text.h"
+#include "mail/mime/line_ends.h"
+#include "mail/mime/mime_header.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr uint32_t kIso2022Jp = 50222;
+
+bool convertsToUtf8(std::string_view text, uint32_t codePage, DataBuffer& out) {
+  LogNull log;
+  out.clear();
+  return EncodingConvert().EncConvert(codePage, CodePage::utf8, text.data(), text.size(), out, log);
+}
+
+// Guesses the charset of header bytes above 7F from names that stand in the message, and from the bytes.
+class CodePageGuess {
+ public:
+  // `message` is the text that begins with the header.
+  CodePageGuess(std::string_view header, std::string_view message) : m_header(header) {
+    constexpr size_t kEnough = 1 << 20;
+    m_message = message.substr(0, header.size() + kEnough);
+    const auto first = std::find_if(header.begin(), header.end(), [](char c) { return uint8_t(c) >= 0x80; });
+    m_sample = header.substr(size_t(first - header.begin()), kEnough);
+    if (m_sample.size() == kEnough) m_sample = m_sample.substr(0, m_sample.rfind('\n'));  // between two characters
+  }
+
+  uint32_t find(const StringBuffer& clue, LogBase& log) const {
+    if (const uint32_t page = namedInHeader()) return page;
+    if (const uint32_t page = namedInMessage()) {
+      log.LogDataUint32("DetectedCodePage", page);
+      return page;
+    }
+    if (!clue.isEmpty()) {
+      log.LogDataSb("usingCharsetClue", clue);
+      if (const int32_t page = codePageFromName(clue.getString())) return uint32_t(page);
+    }
+    return fromBytes(log);
+  }
+
+ private:
+  bool fits(uint32_t codePage) const {
+    DataBuffer utf8;
+    return convertsToUtf8(m_sample, codePage, utf8);
+  }
+
+  // "windows-1251" and the like: the digit behind the name's stem counts from the base.
+  uint32_t numbered(std::string_view stem, char firstDigit, char lastDigit, uint32_t base) const {
+    const size_t at = findNoCase(m_header, stem);
+    if (at == m_header.npos || at + stem.size() >= m_header.size()) return 0;
+    const char digit = m_header[at + stem.size()];
+    const uint32_t page = base + uint32_t(digit - '0');
+    return digit >= firstDigit && digit <= lastDigit && fits(page) ? page : 0;
+  }
+
+  uint32_t namedInHeader() const {
+    if (findNoCase(m_header, "windows-125") != m_header.npos) return numbered("windows-125", '0', '8', 1250);
+    if (findNoCase(m_header, "iso-8859-") != m_header.npos) return numbered("iso-8859-", '1', '8', 28590);
+    if (findNoCase(m_header, "koi8-r") != m_header.npos) return fits(20866) ? 20866 : 0;
+    if (findNoCase(m_header, "koi8-u") != m_header.npos) return fits(21866) ? 21866 : 0;
+    return 0;
+  }
+
+  uint32_t namedInMessage() const {
+    struct Named {
+      std::string_view name;
+      uint32_t first, last;
+    };
+    constexpr Named kNamed[] = {{"gb2312", 936, 936},        {"shift_jis", 932, 932},
+                                {"windows-31j", 932, 932},   {"ks_c_5601-1987", 949, 949},
+                                {"windows-874", 874, 874},   {"big5", 950, 950},
+                                {"gbk", 936, 936},           {"euc-kr", 51949, 51949},
+                                {"iso-8859-", 28592, 28599}, {"windows-125", 1250, 1257},
+                                {"koi8-", 20866, 20866},     {"koi8-", 21866, 21866}};
+    for (const Named& named : kNamed) {
+      if (findNoCase(m_message, named.name) == m_message.npos) continue;
+      for (uint32_t page = named.first; page <= named.last; ++page) {
+        if (fits(page)) return page;
+      }
+    }
+    return 0;
+  }
+
+  uint32_t fromBytes(LogBase& log) const {
+    for (size_t i = 0; i + 1 < m_sample.size(); ++i) {
+      if ((uint8_t(m_sample[i]) == 0xC2 || uint8_t(m_sample[i]) == 0xC3) && uint8_t(m_sample[i + 1]) >= 0x80) {
+        log.LogInfo("Probably utf-8");
+        return CodePage::utf8;
+      }
+    }
+    log.LogInfo("No code page detected yet, check to see if header is valid ANSI...");
+    if (!fits(1252)) {
+      log.LogInfo("Not ANSI, checking some common code pages...");
+      return fits(28591) ? 28591 : fits(28592) ? 28592 : 0;
+    }
+    log.LogInfo("All of the bytes are valid ANSI chars.");
+    uint32_t high = 0, improbable = 0;
+    StringBuffer(m_sample).count8bit(high, improbable);
+    if ((high <= 3 && improbable > 0) || (high <= 10 && improbable >= 3) || improbable >= 4) {
+      log.LogInfo("Using utf-8 because of improbable ANSI bytes...");
+      return CodePage::utf8;
+    }
+    return 1252;
+  }
+
+  std::string_view m_header, m_message, m_sample;
+};
+
+// The charset of the first encoded word; 0 when it has none.
+uint32_t codePageOfWords(std::string_view header, LogBase& log) {
+  const size_t start = header.find("=?");
+  if (start == header.npos) {
+    log.LogInfo("Did not find =? for Q-encoding");
+    return 0;
+  }
+  const size_t end = header.find('?', start + 2);
+  if (end == header.npos) {
+    log.LogInfo("Did not find ?Q? for Q-encoding");
+    return 0;
+  }
+  return uint32_t(codePageFromName(std::string(header.substr(start + 2, end - start - 2)).c_str()));
+}
+
+}  // namespace
+
+void MimeHeader::loadMimeHeaderText(std::string_view text, LogBase& log) {
+  loadMimeHeaderText(text, nullptr, 0, StringBuffer(), log);
+}
+
+void MimeHeader::loadMimeHeaderText(std::string_view text, const char* marker, uint32_t knownCodePage,
+                                    const StringBuffer& charsetClue, LogBase& log) {
+  size_t end = findText(text, marker ? marker : "\r\n\r\n");
+  if (end == text.npos) end = findBlankLine(text);
+  if (end == text.npos) end = findBlankCrLine(text);
+  loadFields(text.substr(0, end), text, knownCodePage, charsetClue, log);
+}
+
+void MimeHeader::loadFields(std::string_view header, std::string_view message, uint32_t knownCodePage,
+                            const StringBuffer& charsetClue, LogBase& log) {
+  clear();
+  const bool isAscii = is7bit(header.data(), header.size());
+  DataBuffer converted;
+  if (!isAscii || !m_control.m_plainValues) {
+    const bool hasWords = hasEncodedWords(header);
+    if (hasWords) {
+      m_codePage = codePageOfWords(header, log);
+    } else if (!isAscii) {
+      log.LogInfo("Header contains 8bit chars");
+      m_codePage = knownCodePage                               ? knownCodePage
+                   : isValidUtf8(header.data(), header.size()) ? uint32_t(CodePage::utf8)
+                                                               : CodePageGuess(header, message).find(charsetClue, log);
+    }
+    // Japanese text that was never encoded
+    if (((isAscii && !hasWords) || m_codePage == 50220) &&
+        (findText(header, "\x1B$B") != header.npos || findText(header, "\x1B(B") != header.npos)) {
+      log.LogInfo("Detected raw iso-2022-jp in header.");
+      convertsToUtf8(header, kIso2022Jp, converted);
+      header = converted.view();
+      m_codePage = CodePage::utf8;
+      knownCodePage = CodePage::utf8;
+    }
+  }
+  if (log.m_verboseLogging) log.LogDataUint32("FinalCodePageDecision", m_codePage);
+
+  // A field is one line, mostly; those with continuation lines are put together.
+  StringBuffer joined;
+  std::string_view pending;
+  MimeField* contentType = nullptr;
+  const auto finish = [&] {
+    if (!pending.empty()) addLoadedField(pending, knownCodePage, contentType, log);
+  };
+  for (LineReader lines(header); lines.next();) {
+    const std::string_view line = lines.line;
+    if (line.empty() || line.starts_with("From ")) continue;
+    if (line[0] != ' ' && line[0] != '\t') {
+      finish();
+      pending = line;
+    } else if (!pending.empty()) {
+      if (pending.data() != joined.getString()) joined.setString(pending);
+      joined.append(line);
+      pending = joined.view();
+    }
+  }
+  finish();
+}
+
+void MimeHeader::addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log) {
+  const size_t colon = line.find(':');
+  if (colon == line.npos || trimmedView(line.substr(0, colon)).empty()) return;
+  DataBuffer utf8;
+  if (!is7bit(line.data(), line.size()) && knownCodePage != CodePage::utf8) {
+    if (knownCodePage) {
+      convertsToUtf8(line, knownCodePage, utf8);
+    } else if (isValidUtf8(line.data(), line.size(), uint32_t(line.size()))) {
+      utf8.append(line);
+      if (findText(line, "\xEF\xBB\xBF") != line.npos) {
+        log.LogInfo("Detected utf-8 BOM in header field.");
+        utf8.replaceAllOccurances("\xEF\xBB\xBF", 3, "", 0);
+      }
+    } else if (m_codePage && m_codePage != CodePage::utf8) {
+      convertsToUtf8(line, m_codePage, utf8);
+    } else {
+      EncodingConvert().EncConvertFromAnsi(CodePage::utf8, line.data(), line.size(), utf8, log);
+    }
+    line = utf8.view();
+  }
+  std::unique_ptr<MimeField> field(MimeField::createNewObject());
+  if (!field) {
+    log.LogError("Out of memory allocating MimeField.");
+    return;
+  }
+  if (!field->mfSetContentsSb(line, m_control, log)) return;
+  if (!field->nameEquals("Content-Type")) {
+    m_fields.push_back(std::move(field));
+    return;
+  }
+  // The last one counts, in the place of the first.
+  if (contentType && field->m_value.isEmpty()) return;
+  if (m_control.m_charset && m_control.m_contentType) {
+    m_control.m_contentType->loadFromHeaderValue(field->m_value.view(), *m_control.m_charset, log);
+  }
+  if (contentType) {
+    contentType->m_value.takeSb(field->m_value);
+  } else {
+    contentType = field.get();
+    m_fields.push_back(std::move(field));
+  }
+}
+
+}  // namespace tolvane
