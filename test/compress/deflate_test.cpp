@@ -131,6 +131,26 @@ TEST(Deflate, FlushedPiecesStandAlone) {
   EXPECT_TRUE(inflated(all.view(), true) == whole);
 }
 
+TEST(Deflate, PiecesOfOneStreamDecodeAtOnceAndReferToThoseBefore) {
+  const std::string text = samples::mixed(400, 200, 0), noise = samples::mixed(250000, 256, 0);
+  ZeeStream stream;
+  InflateState inflater;
+  ASSERT_TRUE(stream.begin(3) && inflater.begin({}));
+  LogNull log;
+  _qxIoParams io;
+  for (int i = 0; i < 4000; i++) {
+    const bool isNoise = i % 1000 == 500, isStored = i % 1000 == 300;
+    const std::string piece = isNoise ? noise : text.substr(size_t(i) % 200) + std::to_string(i);
+    DataBuffer packed, unpacked;
+    ASSERT_TRUE(stream.addPiece(reinterpret_cast<const uint8_t*>(piece.data()), piece.size(), isStored, packed));
+    OutputDataBuffer sink(unpacked);
+    size_t leftOver;
+    ASSERT_TRUE(inflater.inflateBlock(packed.getData(), packed.getSize(), leftOver, sink, io, log));
+    ASSERT_EQ(unpacked.view(), piece) << i;
+    EXPECT_TRUE(i % 100 != 90 || packed.getSize() < 40) << i;
+  }
+}
+
 TEST(Inflate, LeavesTheSourceBehindTheStream) {
   LogNull log;
   for (const size_t size : {0, 1, 100, 4091, 4092, 9000, 500000}) {

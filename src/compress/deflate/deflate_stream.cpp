@@ -63,13 +63,35 @@ bool ZeeStream::filled(size_t n, DataBuffer& out) {
   if (m_size < kCapacity) return true;
   if (m_level == 0) return m_open = endBlock(false, out);
   m_open = compress(m_size - Matcher::kLookAhead, out);
+  if (m_open) dropAllButWindow();
+  return m_open;
+}
+
+void ZeeStream::dropAllButWindow() {
+  const uint32_t dropped = (m_size - kKept) / Matcher::kRingSize * Matcher::kRingSize;
+  m_size -= dropped;
+  m_position -= dropped;
+  std::copy_n(m_memory->data() + dropped, m_size, m_memory->data());
+  m_memory->matcher.bytesMovedDown(dropped);
+}
+
+bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer& out) {
   if (!m_open) return false;
-  constexpr uint32_t kDropped = kCapacity - kKept;
-  std::copy_n(m_memory->data() + kDropped, kKept, m_memory->data());
-  m_memory->matcher.bytesMovedDown(kDropped);
-  m_position -= kDropped;
-  m_size = kKept;
-  return true;
+  deflate::BlockWriter& blocks = m_memory->blocks;
+  if (stored) {
+    if (m_size) forgetInput();
+    return m_open = blocks.writeStored(bytes, n, false, out);
+  }
+  uint8_t* const data = m_memory->data();
+  for (size_t part; m_open && n; bytes += part, n -= part) {
+    if (m_size > kCapacity / 2) dropAllButWindow();
+    part = std::min(n, room().size());
+    std::copy_n(bytes, part, room().data());
+    m_size += uint32_t(part);
+    deflate::store(data + m_size, uint32_t{0});
+    m_open = compress(m_size, out) && blocks.endBlock(false, {data, data + m_size}, out);
+  }
+  return m_open = m_open && blocks.writeStored(nullptr, 0, false, out);
 }
 
 bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {

@@ -23,6 +23,9 @@ class ZeeStream {
   bool more(const uint8_t* bytes, size_t n, DataBuffer& out);
   // Hands out everything so far, ending in 00 00 FF FF. What follows does not refer to it.
   bool flush(DataBuffer& out);
+  // Instead of both: a piece that can be decoded at once, and that may refer to the pieces before it. A stored one is
+  // not compressed, nor referred to.
+  bool addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer& out);
   bool setLevel(int level, DataBuffer& out);  // for what follows
   bool end(DataBuffer& out);
   bool isOpen() const { return m_open; }
@@ -35,6 +38,7 @@ class ZeeStream {
   struct Memory;
 
   void forgetInput();
+  void dropAllButWindow();
   bool compress(uint32_t stop, DataBuffer& out);
   bool endBlock(bool last, DataBuffer& out);
 
