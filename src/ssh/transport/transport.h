@@ -15,64 +15,14 @@
 #include <string>
 #include <vector>
 
-#include "core/string/string_buffer.h"
 #include "net/connection/ssh_road.h"
+#include "ssh/transport/channels.h"
+#include "ssh/transport/userauth.h"
 
 namespace tolvane {
 
-class XString;
-
-// A channel as its opener wants it, and what has become of it. The transport owns the record.
-struct SshChannel {
-  // What to open.
-  StringBuffer type{"session"};
-  uint32_t window = 2097152;  // how much the server may send ahead
-  uint32_t maxPacket = 32768;
-  StringBuffer host;  // the target of "direct-tcpip", and for whom
-  uint32_t port = 0;
-  StringBuffer originHost{"127.0.0.1"};
-  uint32_t originPort = 0;
-  bool mergeExtended = false;  // what the server marks as errors joins the rest, in order of arrival
-
-  // What has come. Readers take the data from here.
-  DataBuffer data, extended;
-  bool receivedEof = false, receivedClose = false;
-  bool hasExitStatus = false;
-  uint32_t exitStatus = 0;  // 128 and the number of the signal for a program that was killed
-  bool hasNews = false;     // a message that changed something; cleared by whoever asks for news
-
-  // What the two sides told each other.
-  uint32_t number = kNoSshChannel, serverNumber = 0;
-  bool sentEof = false, sentClose = false;
-  uint32_t serverMaxPacket = 0;
-  uint32_t initialServerWindow = 0;  // 0: unknown, since some servers raise it later
-  uint64_t serverWindow = 0;         // what we may still send
-};
-
-// One question of a login that goes on in steps (RFC 4256).
-struct SshPrompts {
-  struct Prompt {
-    std::string text;
-    bool echo;
-  };
-  std::string name, instruction;
-  std::vector<Prompt> prompts;
-};
-
 class SshTransport : public SshRoad {
  public:
-  // What logins and scripts know as AuthFailReason.
-  enum AuthReason : int32_t {
-    kAuthOk = 0,
-    kAuthNotConnected = 1,
-    kAuthUnusableKey = 2,
-    kAuthNoMethod = 3,
-    kAuthUnexpected = 4,
-    kAuthRefused = 5,
-    kAuthAlready = 6,
-    kAuthPasswordChange = 7,
-  };
-
   static Ref<SshTransport> createNew();  // port 22, no compression, keys of type RSA preferred
   ~SshTransport() override;              // closes without a word
 
