@@ -172,7 +172,7 @@ bool TlsProtocol::derive_keys(bool isClient, TlsIo& io) {
     const uint8_t* const ivs = keys + 2 * suite.m_keyLength;
     const uint32_t side = ofClient ? 0 : 1;
     auto params = std::make_shared<TlsSecurityParams>();
-    const bool made = params->setKeys(suite, forSending, macKeys + side * suite.m_macLength,
+    const bool made = params->setKeys(suite, m_minorVersion, forSending, macKeys + side * suite.m_macLength,
                                       keys + side * suite.m_keyLength, ivs + side * suite.m_ivLength, log);
     return made ? params : nullptr;
   };

@@ -15,10 +15,11 @@ namespace tolvane {
 
 static constexpr uint32_t kMaxMac = 64, kMaxBlock = 16;
 
-bool TlsSecurityParams::setKeys(const TlsCipherSuite& suite, bool forSending, const uint8_t* macKey, const uint8_t* key,
-                                const uint8_t* iv, LogBase& log) {
+bool TlsSecurityParams::setKeys(const TlsCipherSuite& suite, uint32_t minorVersion, bool forSending,
+                                const uint8_t* macKey, const uint8_t* key, const uint8_t* iv, LogBase& log) {
   m_active = false;
   m_cipherSuite = suite;
+  m_minorVersion = minorVersion;
   m_seqNum = 0;
   m_crypt = createNewCrypt(suite.m_cipher);
   if (!m_crypt) return refuse("The cipher of the suite is missing.", log);
@@ -49,9 +50,8 @@ void TlsSecurityParams::macHeader(uint32_t contentType, uint32_t minorVersion, s
   writeUint16(false, uint16_t(length), out + 11);
 }
 
-void TlsSecurityParams::computeMac(const uint8_t* header, uint32_t minorVersion, const uint8_t* data, size_t length,
-                                   uint8_t* out) const {
-  if (minorVersion > 0) {
+void TlsSecurityParams::computeMac(const uint8_t* header, const uint8_t* data, size_t length, uint8_t* out) const {
+  if (m_minorVersion > 0) {
     HmacState mac(*m_hmac);
     mac.update(header, kTlsMacHeaderSize);
     mac.update(data, length);
@@ -132,7 +132,7 @@ bool TlsSecurityParams::encryptWithMac(uint32_t contentType, uint32_t minorVersi
                                        uint32_t length, uint8_t* out, uint32_t& size) {
   const uint32_t block = m_crypt->m_blockSize;
   uint8_t* text = out;
-  if (m_cipherSuite.isCbc() && minorVersion >= 2) {  // each record begins a chain of its own
+  if (m_cipherSuite.isCbc() && m_minorVersion >= 2) {  // each record begins a chain of its own
     fillGlobalRandomBytes(block, text);
     memcpy(m_cryptContext.m_chain, text, block);
     text += block;
@@ -142,7 +142,7 @@ bool TlsSecurityParams::encryptWithMac(uint32_t contentType, uint32_t minorVersi
   uint8_t header[kTlsMacHeaderSize], last[kMaxMac + 2 * kMaxBlock];
   memcpy(last, data + whole, rest);
   macHeader(contentType, minorVersion, length, header);
-  computeMac(header, minorVersion, data, length, last + rest);
+  computeMac(header, data, length, last + rest);
   uint32_t lastSize = rest + m_cipherSuite.m_macLength;
   if (m_cipherSuite.isCbc()) {
     const uint32_t padding = block - lastSize % block;
@@ -194,8 +194,8 @@ bool TlsSecurityParams::decryptAead(TlsRawRecord& record, LogBase& log) {
 bool TlsSecurityParams::decryptAndCheckMac(TlsRawRecord& record, LogBase& log) {
   DataBuffer& content = record.m_content;
   const bool isCbc = m_cipherSuite.isCbc();
-  const uint32_t block = m_crypt->m_blockSize, macSize = m_cipherSuite.m_macLength, minor = record.m_minorVersion;
-  const uint32_t ivSize = isCbc && minor >= 2 ? block : 0;
+  const uint32_t block = m_crypt->m_blockSize, macSize = m_cipherSuite.m_macLength;
+  const uint32_t ivSize = isCbc && m_minorVersion >= 2 ? block : 0;
   // These are no secrets: everybody sees how long the record is.
   if (content.getSize() % block) return refuse("Failed to decrypt SSL/TLS record.", log);
   if (content.getSize() < ivSize + macSize + (isCbc ? 1 : 0))
@@ -208,16 +208,16 @@ bool TlsSecurityParams::decryptAndCheckMac(TlsRawRecord& record, LogBase& log) {
 
   uint8_t header[kTlsMacHeaderSize], mac[kMaxMac];
   bool good;
-  if (isCbc && minor > 0) {
-    macHeader(record.m_contentType, minor, 0, header);
+  if (isCbc && m_minorVersion > 0) {
+    macHeader(record.m_contentType, record.m_minorVersion, 0, header);
     good = openCbcRecord(*m_hmac, header, text, length, length);
   } else {
     // In SSL 3.0 only the last byte of the padding means something.
     const uint32_t padding = isCbc ? text[length - 1] + 1u : 0;
     const bool fits = padding <= block && padding + macSize <= length;
     length -= macSize + (fits && isCbc ? padding : 0);
-    macHeader(record.m_contentType, minor, length, header);
-    computeMac(header, minor, text, length, mac);
+    macHeader(record.m_contentType, record.m_minorVersion, length, header);
+    computeMac(header, text, length, mac);
     good = constantTimeEquals(mac, macSize, text + length, macSize) && (fits || !isCbc);
   }
   if (!good) {

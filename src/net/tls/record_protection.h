@@ -39,8 +39,8 @@ class TlsSecurityParams {
   const TlsCipherSuite& cipherSuite() const { return m_cipherSuite; }
 
   // The keys of one direction, as they lie in the key block.
-  bool setKeys(const TlsCipherSuite& suite, bool forSending, const uint8_t* macKey, const uint8_t* key,
-               const uint8_t* iv, LogBase& log);
+  bool setKeys(const TlsCipherSuite& suite, uint32_t minorVersion, bool forSending, const uint8_t* macKey,
+               const uint8_t* key, const uint8_t* iv, LogBase& log);
 
   // Appends a whole record with up to kTlsMaxFragment bytes.
   bool encryptRecord(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, DataBuffer& out,
@@ -50,7 +50,7 @@ class TlsSecurityParams {
 
  private:
   void macHeader(uint32_t contentType, uint32_t minorVersion, size_t length, uint8_t* out) const;
-  void computeMac(const uint8_t* header, uint32_t minorVersion, const uint8_t* data, size_t length, uint8_t* out) const;
+  void computeMac(const uint8_t* header, const uint8_t* data, size_t length, uint8_t* out) const;
   void beginAead(uint32_t contentType, uint32_t minorVersion, size_t length, const uint8_t* explicitNonce);
   bool encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out,
                    uint32_t& size);
@@ -61,6 +61,7 @@ class TlsSecurityParams {
 
   bool m_active = false;
   TlsCipherSuite m_cipherSuite;
+  uint32_t m_minorVersion = 0;  // decides about the form of the records, whatever their headers say
   uint64_t m_seqNum = 0;
   SecretBytes m_fixedIv;
   SecretBytes m_macKey;           // for SSL 3.0

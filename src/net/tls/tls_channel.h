@@ -6,6 +6,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "core/call/io_params.h"
@@ -14,10 +15,10 @@
 
 namespace tolvane {
 
+class CertRepository;
 class PerformanceMon;
 class ProgressMonitor;
 class Socket2;
-class SystemCerts;
 class TlsEndpoint;
 class TlsProtocol;
 class TolvaneSocket;
@@ -65,7 +66,7 @@ class SChannelTolvane : public TolvaneObject {
   // The server's role.
   bool setServerCertChain(const SharedCertChain& chain, LogBase& log);
   Ref<Certificate> getServerChainCert() const;  // none without a chain
-  void addAcceptableClientCaDn(const char* name);
+  void addAcceptableClientCaDn(std::string_view name);
   bool getAcceptableClientCaDn(int index, StringBuffer& out);
   int getNumAcceptableClientCaDns();
   Ref<Certificate> getReceivedClientCert(int index, LogBase& log);
@@ -74,22 +75,27 @@ class SChannelTolvane : public TolvaneObject {
   // The client's role. The requirement is "SubjectDN", "IssuerDN", "SubjectCN" or "IssuerCN" and its exact value; null
   // clears it.
   void setServerCertRequirement(const char* name, const char* value);
-  Ref<Certificate> getRemoteServerCerts(SystemCerts* addChainTo, LogBase& log);  // the server's own; none: no server
+  Ref<Certificate> getRemoteServerCert();                                           // none without a connection
+  Ref<Certificate> getRemoteServerCerts(CertRepository* addChainTo, LogBase& log);  // the same; with its whole chain
   bool isServerCertVerified() const { return m_serverCertVerified; }
   bool getSessionInfo(TlsSessionInfo& info);  // to resume the session later
 
  private:
   void prepare(SocketParams& sp, LogBase& log);
   bool handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings, uint32_t timeoutMs,
-                         const char* road, SocketParams& sp, LogBase& log);
+                         int road, SocketParams& sp, LogBase& log);
+  void keepServerCert(Ref<TolvaneX509> cert);
+  SharedCertChain getServerCertChain() const;
   bool checkServerCert(std::string_view certHost, _clsTls& settings, SocketParams& sp, LogBase& log);
   bool checkServerCertRequirement(SocketParams& sp, LogBase& log);
 
   std::unique_ptr<TlsEndpoint> m_endpoint;
   std::unique_ptr<TlsProtocol> m_engine;
+  std::atomic<bool> m_serverCertVerified{false};
+
+  mutable std::mutex m_certLock;  // for what follows
   SharedCertChain m_serverChain;
   Ref<Certificate> m_serverCert;  // that the server presented
-  std::atomic<bool> m_serverCertVerified{false};
   StringBuffer m_requirementName, m_requirementValue;
 };
 

@@ -93,6 +93,7 @@ class TlsProtocol : public TolvaneObject {
   // Appends to the output, at least one byte unless the peer ended the session. A renegotiation may happen meanwhile;
   // with returnAfterRenegotiation it ends the call.
   bool receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
+  void putBackApplicationData(std::string_view data);  // by the thread that received it
   bool sendApplicationData(const uint8_t* data, size_t length, TlsIo& io);
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
   bool sendCloseNotify(TlsIo& io);
@@ -107,10 +108,11 @@ class TlsProtocol : public TolvaneObject {
   Ref<TolvaneX509> getServerCert(int index, LogBase& log);  // none for an index out of range
   int numClientCerts();
   Ref<TolvaneX509> getClientCert(int index, LogBase& log);
-  void addAcceptableCaDn(const char* name);
+  void addAcceptableCaDn(std::string_view name);
   int numAcceptableCaDns();
   bool getAcceptableCaDn(int index, StringBuffer& out);
   const char* negotiatedVersionText() const;  // "TLS 1.2"; "NONE" before a handshake
+  void publishResults();                      // after a change of m_serverCertificates
 
   // --- The small operations of the handshakes. From here on everything belongs to the thread that has the turn.
 
@@ -264,8 +266,10 @@ class TlsProtocol : public TolvaneObject {
   bool takeServerFinished(TlsIo& io);
   bool sendInTranscript(const DataBuffer& message, TlsIo& io);
   bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
+  bool answerHandshakeMessage(bool& renegotiated, TlsIo& io);
+  bool receiveWhileSending(TlsIo& io);
   // The end of every successful handshake: m_handshakeComplete, the verify data, the results for other threads.
-  void saveSecureRenegInfo(bool weAreClient, LogBase& log);
+  void saveSecureRenegInfo(bool weAreClient);
 
   int transcriptHash() const;  // a HashId
   bool getRandoms(bool clientFirst, const char* purpose, DataBuffer& out, LogBase& log) const;
@@ -307,7 +311,6 @@ class TlsProtocol : public TolvaneObject {
     TurnScope m_turn;
   };
   void clearState();
-  void publishResults();
   _qxStringTable& acceptableCaDns(Ref<TlsCertificateRequest>& keeper);
   std::shared_ptr<TlsSecurityParams> currentParams(bool forWriting);
   void installParams(bool forWriting, std::shared_ptr<TlsSecurityParams> params);
@@ -336,7 +339,7 @@ class TlsProtocol : public TolvaneObject {
   bool m_writeFailed = false;  // a record may have left in part: nothing can follow it
 };
 
-// What surrounds every handshake: the turns, progress that stands still, and the results for other threads at the end.
+// What surrounds every handshake: the turns, and progress that stands still.
 class TlsHandshakeScope {
  public:
   TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, TlsIo& io);

@@ -12,6 +12,7 @@ class TlsTurn {
  public:
   bool take(uint32_t maxWaitMs);  // false: another thread still has it
   void giveBack();
+  bool isTakenByOthers();
   uint32_t myDepth();  // how often this thread has it
 
  private:

@@ -1,0 +1,147 @@
+// Application data in both directions, and the handshakes that begin in the middle of it.
+#include "core/log/refuse.h"
+#include "net/connection/cls_tls.h"
+#include "net/socket/tolvane_socket.h"
+#include "net/tls/tls_endpoint.h"
+#include "net/tls/tls_protocol.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+// --- Receiving ------------------------------------------------------------------------------------------------------
+
+bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated,
+                                         TlsIo& io) {
+  LogBase& log = io.log;
+  SocketParams& sp = io.sp;
+  renegotiated = false;
+  const ReadingScope reading(*this, io);
+  if (!reading) return false;
+  if (!m_appData.isEmpty()) {
+    const bool taken = out.appendDb(m_appData);
+    m_appData.secureClear();
+    return taken;
+  }
+  if (m_closeNotifyReceived) {
+    log.LogError("Already received close-notify.");
+    sp.m_closeNotifyReceived = true;
+    io.endpoint.terminate(50, sp.m_monitor, log, false);
+    sp.setConnectionClosed();
+    return false;
+  }
+
+  struct Target {  // where records go for the length of this call
+    ~Target() { target = before; }
+    DataBuffer*& target;
+    DataBuffer* const before;
+  } target{m_appDataTarget, m_appDataTarget};
+  m_appDataTarget = &out;
+  const uint32_t sizeBefore = out.getSize();
+  while (out.getSize() == sizeBefore && !m_closeNotifyReceived) {
+    const uint32_t start = getTickCount();
+    TlsIncomingSummary summary;
+    if (m_handshakeQueue.empty() && !readIncomingMessages(summary, io)) {
+      if (sp.isTimeoutOnly() && !sp.m_logTimeout) return false;
+      log.LogError("Failed to receive more TLS application data.");
+      sp.logSocketResults("tlsApp", log);
+      if (sp.m_timedOut) log.LogElapsedMs("elapsedMs", start);
+      return false;
+    }
+    if (summary.m_numFatal) return false;
+    if (m_handshakeQueue.empty()) continue;
+    if (!answerHandshakeMessage(renegotiated, io)) return false;
+    if (renegotiated && returnAfterRenegotiation) return true;
+  }
+  if (m_closeNotifyReceived && log.m_verboseLogging) {
+    log.LogInfo("Received close-notify.");
+    if (const uint32_t received = out.getSize() - sizeBefore)
+      log.LogDataUint32("szReceivedApplicationData", received);
+    else
+      log.LogInfo("Did not receive additional application data.");
+  }
+  return true;
+}
+
+void TlsProtocol::putBackApplicationData(std::string_view data) { m_appData.prepend(data.data(), data.size()); }
+
+// The peer wants to renegotiate; nothing else may come here.
+bool TlsProtocol::answerHandshakeMessage(bool& renegotiated, TlsIo& io) {
+  const int type = nextMessageType();
+  if (type != (m_isServer ? int{kTlsClientHello} : int{kTlsHelloRequest})) {
+    io.log.LogError("Received unexpected handshake message when expecting application data..");
+    m_handshakeQueue.clear();
+    sendFatalAlert(kAlertUnexpectedMessage, io);
+    return false;
+  }
+  // Who only looks whether there is data still has to wait for a handshake.
+  TlsIo patient = {io.endpoint, io.timeoutMs == kNoWaiting ? 30000 : io.timeoutMs, io.sp, io.log};
+  if (!m_secureRenegotiation) {
+    // Somebody else may have said what came before: the peer can't prove that he is still the same.
+    io.log.LogInfo("The peer does not support secure renegotiation, so it is refused.");
+    m_handshakeQueue.clear();
+    m_handshakeMessages.clear();
+    return sendAlert(1, kAlertNoRenegotiation, patient);
+  }
+  renegotiated = true;
+  if (!m_isServer) takeAnyMessage();
+  ProgressMonitor* const monitor = io.sp.m_monitor;
+  if (monitor) monitor->progressInfo("TlsRenegotiate", "starting");
+  const Ref<_clsTls> settings = m_settings;
+  const bool done = m_isServer ? serverHandshake(true, true, *settings, SharedCertChain(), patient)
+                               : clientHandshake(true, "*", *settings, patient);
+  if (monitor) monitor->progressInfo("TlsRenegotiate", "finished");
+  return done;
+}
+
+// --- Sending --------------------------------------------------------------------------------------------------------
+
+// What the peer says while a long message is still leaving, for callers that want to know. False: stop sending.
+bool TlsProtocol::receiveWhileSending(TlsIo& io) {
+  if (!io.sp.m_dataReceiver || m_readTurn.isTakenByOthers() || !io.endpoint.pollDataAvailable(io.sp, io.log))
+    return true;
+  DataBuffer received;
+  bool renegotiated = false, done = false;
+  TlsIo brief = {io.endpoint, 10, io.sp, io.log};
+  if (!receiveApplicationData(received, true, renegotiated, brief) && io.sp.hasNonTimeoutError())
+    return refuse("Failed to receive TLS application data while sending.", io.log);
+  if (received.isEmpty()) return true;
+  io.sp.m_dataReceiver->handleReceivedData(received.getData(), received.getSize(), done, io.sp.m_monitor, io.log);
+  return !done || refuse("Application aborted the TLS send..", io.log);
+}
+
+bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {
+  constexpr size_t kPerSend = 4 * kTlsMaxFragment;
+  if (length == 0) return false;
+  for (size_t n; length; data += n, length -= n) {
+    n = std::min(length, kPerSend);
+    const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
+    if (!writing || !queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
+    if (length > n && !receiveWhileSending(io)) return false;
+  }
+  return true;
+}
+
+// --- Renegotiation --------------------------------------------------------------------------------------------------
+
+bool TlsProtocol::initiateRenegotiate(_clsTls& settings, TlsIo& io) {
+  const LogContextExitor context(io.log, "initiateRenegotiate");
+  const ReadingScope reading(*this, io);
+  if (!reading) return false;
+  if (!m_handshakeComplete) return refuse("There is no TLS session to renegotiate.", io.log);
+  if (!m_secureRenegotiation) return refuse("The peer does not support secure renegotiation.", io.log);
+  return m_isServer ? serverHandshake(true, false, settings, SharedCertChain(), io)
+                    : clientHandshake(true, "*", settings, io);
+}
+
+void TlsProtocol::saveSecureRenegInfo(bool weAreClient) {
+  m_clientVerifyData.clear();
+  m_serverVerifyData.clear();
+  m_secureRenegotiation = weAreClient ? m_serverHello->m_hasRenegotiationInfo : m_clientHello->m_hasRenegotiationInfo;
+  m_clientVerifyData.appendDb(m_clientFinished->m_verifyData);
+  m_serverVerifyData.appendDb(m_serverFinished->m_verifyData);
+  m_handshakeMessages.clearWithDeallocate();
+  m_handshakeComplete = true;
+  publishResults();
+}
+
+}  // namespace tolvane
