@@ -1,0 +1,104 @@
+// Proofs of possession: the server's signature under its ephemeral key, the client's CertificateVerify.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/keys/public_key.h"
+#include "net/connection/cls_tls.h"
+#include "net/tls/handshake_signatures.h"
+#include "net/tls/tls_protocol.h"
+
+namespace tolvane {
+
+bool TlsProtocol::verifyServerKeyExchange(LogBase& log) {
+  const LogContextExitor context(log, "verifyServerKeyExchange");
+  if (!m_serverKeyExchange) return refuse("No server key exchange.", log);
+  const TlsServerKeyExchange& message = *m_serverKeyExchange;
+  _qxPublicKey key;
+  if (!getServerCertPublicKey(key, log)) return refuse("Failed to get the server cert's public key.", log);
+  const bool isEcdsa = m_cipherSuite.m_keyExchange == kKxEcdheEcdsa;
+  if (isEcdsa && !key.isEcc()) return refuse("Unable to parse ECC public key.", log);
+  if (!isEcdsa && !key.isRsa()) return refuse("Unable to parse RSA public key.", log);
+  if (key.isRsa() && !m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log)) return false;
+
+  const uint32_t signature = isEcdsa ? kTlsEcdsa : kTlsRsa;
+  const auto isUsed = [&](const TlsSignatureScheme& offered) {
+    return offered.signature == signature && offered.signature == message.m_sigAlg && offered.hash == message.m_hashAlg;
+  };
+  if (m_minorVersion >= 3 && std::ranges::none_of(kOfferedSignatures, isUsed)) {
+    log.LogDataUint32("sigAlg", message.m_sigAlg);
+    log.LogDataUint32("hashAlg", message.m_hashAlg);
+    return refuse("Unsupported kex signature algorithm.", log);
+  }
+  DataBuffer hash;
+  int hashId;
+  if (!composeVerifyData(signature, hash, hashId, log)) return false;
+  return verifyHandshakeHash(hash, hashId, message.m_signature, key, log) ||
+         refuse("Server key exchange signature was not valid.", log);
+}
+
+// --- CertificateVerify ----------------------------------------------------------------------------------------------
+
+bool TlsProtocol::sendCertificateVerify(const DataBuffer& privateKeyDer, TlsIo& io) {
+  LogBase& log = io.log;
+  const LogContextExitor context(log, "sendCertificateVerify");
+  if (log.m_verboseLogging) log.LogInfo("Sending ClientCertVerify message...");
+  if (privateKeyDer.isEmpty()) return refuse("No private key was provided for the client certificate.", log);
+  if (!m_serverHello) return refuse("No ServerHello available for sending ClientCertVerify", log);
+  DataBuffer hash, signature;
+  int hashId;
+  if (!calcCertVerify(true, hash, hashId, log)) return refuse("Failed to calculate the cert verify hash.", log);
+  _qxPublicKey key;
+  if (!key.loadAnyDer(privateKeyDer, log) || !key.isRsa() || !key.isPrivateKey())
+    return refuse("Invalid RSA DER private key.", log);
+  if (!m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log))
+    return refuse("RSA key size verification failure.", log);
+  if (!signHandshakeHash(hash, hashId, *key.getRsaKey(), signature, log)) return refuse("Failed to RSA sign.", log);
+  if (log.m_verboseLogging) log.LogDataUint32("signatureSize", signature.getSize());
+
+  const bool isTls12 = m_minorVersion >= 3;
+  DataBuffer message;
+  message.appendUint32_be(kTlsCertificateVerify << 24 | ((isTls12 ? 4 : 2) + signature.getSize()));
+  if (isTls12) {
+    message.appendChar(hashId == kHashSha256 ? kTlsSha256 : kTlsSha1);
+    message.appendChar(kTlsRsa);
+  }
+  message.appendUint16_be(uint16_t(signature.getSize()));
+  message.appendDb(signature);
+  return m_handshakeMessages.appendDb(message) && sendHandshakeMessages(message, io);
+}
+
+bool TlsProtocol::svrProcessCertificateVerify(TlsIo& io) {
+  LogBase& log = io.log;
+  const LogContextExitor context(log, "svrProcessCertificateVerify");
+  const auto fail = [&](const char* why, uint32_t alert) { return failHandshake(why, alert, 124, io); };
+  const Ref<TlsCertificateVerify> message = takeMessage<TlsCertificateVerify>();
+  if (!message) return fail("Expected CertifificateVerify, but did not receive it..", kAlertUnexpectedMessage);
+  int hashId = 0;
+  if (m_minorVersion >= 3) {
+    if (message->m_hashAlg == kTlsSha1) hashId = kHashSha1;
+    if (message->m_hashAlg == kTlsSha256) hashId = kHashSha256;
+    if (!hashId || message->m_sigAlg != kTlsRsa) {
+      log.LogDataUint32("unsupportedHashAlg", message->m_hashAlg);
+      return fail(nullptr, kAlertUnexpectedMessage);
+    }
+  }
+  DataBuffer hash;
+  if (!calcCertVerify(false, hash, hashId, log))
+    return fail("Failed to calculate the certificate verify message.", kAlertUnexpectedMessage);
+  if (!m_clientCertificates || m_clientCertificates->m_certs.empty())
+    return fail("Unable to check CertificateVerify message: did not receive client certificate.",
+                kAlertUnexpectedMessage);
+  _qxPublicKey key;
+  if (!m_clientCertificates->m_certs[0]->loadPublicKey(key, log))
+    return fail("Failed to get public key from client certificate.", kAlertCertificateUnknown);
+  if (!key.isRsa()) return fail("Non-RSA keys not supported.", kAlertCertificateUnknown);
+  if (!m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log))
+    return fail(nullptr, kAlertInsufficientSecurity);
+  if (!verifyHandshakeHash(hash, hashId, message->m_signature, key, log))
+    return fail("CertificateVerify signature is invalid.", kAlertBadCertificate);
+  if (log.m_verboseLogging) log.LogInfo("CertificateVerify signature is valid.");
+  return true;
+}
+
+}  // namespace tolvane

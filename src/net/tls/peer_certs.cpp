@@ -1,0 +1,71 @@
+// Who the peer is, by his certificates.
+#include "core/log/refuse.h"
+#include "net/tls/tls_protocol.h"
+#include "pki/certstore/trusted_path.h"
+
+namespace tolvane {
+
+static void logCertificates(const TlsCertificates& certs, LogBase& log) {
+  const LogContextExitor context(log, "certificates");
+  for (const Ref<TolvaneX509>& cert : certs.m_certs) {
+    const LogContextExitor one(log, "certificate");
+    XString text;
+    const auto logText = [&](const char* tag, bool isThere) {
+      if (isThere) log.LogDataX(tag, text);
+    };
+    logText("CN", cert->getSubjectPart(kOidCommonName, text));
+    cert->getSerialNumber(text);
+    logText("SerialNumber", true);
+    logText("IssuerCN", cert->getIssuerPart(kOidCommonName, text));
+    logText("AuthorityKeyIdentifier", cert->getAuthorityKeyIdentifier(text));
+    logText("SubjectKeyIdentifier", cert->getSubjectKeyIdentifier(text));
+  }
+}
+
+// A client's certificate counts only below one of the authorities that the server asked for.
+static bool isAcceptableCa(const TolvaneX509& root, _qxStringTable& acceptable, LogBase& log) {
+  if (log.m_verboseLogging) log.LogInfo("Checking this CA cert against the list of acceptable CA DNs..");
+  XString name;
+  root.getDN(true, {}, name, log);
+  log.LogDataX("ClientCert_Root_CA_DN", name);
+  const int count = acceptable.getCount();
+  for (int i = 0; i < count; i++) {
+    StringBuffer text;
+    acceptable.getStringAt(i, text);
+    if (log.m_verboseLogging) log.LogDataSb("AcceptableCA", text);
+    if (text.view() == name.view()) return true;
+  }
+  return count == 0 || refuse("Client's root CA DN does not match any acceptable CA DN.", log);
+}
+
+bool TlsProtocol::validateCerts(TlsCertificates& certs, bool isClientCerts, SystemCerts* systemCerts, LogBase& log) {
+  const LogContextExitor context(log, "validateCerts");
+  if (log.m_verboseLogging) {
+    log.LogDataInt64("certListSize", int64_t(certs.m_certs.size()));
+    logCertificates(certs, log);
+  }
+  TrustedPathRequest request{.sent = certs.m_certs, .known = systemCerts};
+  if (isClientCerts) {
+    if (certs.m_certs.empty()) {
+      return m_acceptableCaDns.getCount() == 0 ||
+             refuse("The server requires a valid client certificate, but the client provided none.", log);
+    }
+    request.purpose = CertPurpose::Client;
+    request.acceptsRoot = [this](const TolvaneX509& root, LogBase& to) {
+      return isAcceptableCa(root, m_acceptableCaDns, to);
+    };
+  }
+  std::vector<Ref<TolvaneX509>> path;
+  if (!findTrustedPath(request, path, log)) return false;
+  certs.m_certs = std::move(path);
+  if (log.m_verboseLogging) log.LogInfo("All certificate signatures verified.");
+  return true;
+}
+
+bool TlsProtocol::validateServerCerts(SystemCerts* systemCerts, LogBase& log) {
+  const LogContextExitor context(log, "validateServerCerts");
+  if (!m_serverCertificates) return refuse("There are no server certificates to validate.", log);
+  return validateCerts(*m_serverCertificates, false, systemCerts, log);
+}
+
+}  // namespace tolvane
