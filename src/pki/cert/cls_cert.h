@@ -121,6 +121,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   static ClsCert* createSharing(Certificate* cert, SystemCerts& known);  // and adds nothing to them
   ClsCert* cloneClsCert();                                               // shares the certificate and the known issuers
   Ref<Certificate> getCertificate();                                     // none when the object is empty
+  std::vector<Ref<Certificate>> getSigners();                            // it and those that were loaded with it
   bool injectCert(Certificate* cert, LogBase& log);                      // the known issuers stay
   bool loadFromBinary(std::string_view bytes, LogBase& log);
   bool getFriendlyName(XString& out);

@@ -33,6 +33,17 @@ Ref<Certificate> ClsCert::getCertificate() {
   return m_cert;
 }
 
+std::vector<Ref<Certificate>> ClsCert::getSigners() {
+  const CritSecExitor lock(this);
+  std::vector<Ref<Certificate>> signers;
+  if (!m_cert) return signers;
+  signers.push_back(m_cert);
+  // One that came out of a message knows the certificates of all senders that were met beside it.
+  if (SystemCerts& companions = *getSystemCerts(); !companions.hasMetMessages())
+    companions.forEachCertificate([&](Certificate* other) { signers.emplace_back(other); });
+  return signers;
+}
+
 bool ClsCert::needCert(LogBase& log) const { return m_cert || refuse("No certificate", log); }
 
 void ClsCert::setCert(Certificate* cert) {

@@ -31,13 +31,9 @@ struct ClsCrypt2::VerifyFrame : MethodFrame {
 
 bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
   MethodFrame frame(*this, "SetVerifyCert");
-  const Ref<Certificate> own = takeCert(cert, frame.log);
-  if (!own) return false;
-  m_verifyCerts.push_back(own);
-  // A Cert that came out of a message knows the certificates of all senders that were met beside it.
-  const CritSecExitor lock(cert);
-  if (SystemCerts& companions = *cert->getSystemCerts(); !companions.hasMetMessages())
-    companions.forEachCertificate([&](Certificate* other) { m_verifyCerts.emplace_back(other); });
+  if (!takeCert(cert, frame.log)) return false;
+  const std::vector<Ref<Certificate>> signers = cert->getSigners();
+  m_verifyCerts.insert(m_verifyCerts.end(), signers.begin(), signers.end());
   std::ranges::sort(m_verifyCerts, {}, [](const Ref<Certificate>& each) { return each->x509().der(); });
   const auto same = [](const auto& a, const auto& b) { return a->x509().der() == b->x509().der(); };
   m_verifyCerts.erase(std::unique(m_verifyCerts.begin(), m_verifyCerts.end(), same), m_verifyCerts.end());
