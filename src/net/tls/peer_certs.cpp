@@ -65,7 +65,12 @@ bool TlsProtocol::validateCerts(TlsCertificates& certs, bool isClientCerts, Syst
 bool TlsProtocol::validateServerCerts(SystemCerts* systemCerts, LogBase& log) {
   const LogContextExitor context(log, "validateServerCerts");
   if (!m_serverCertificates) return refuse("There are no server certificates to validate.", log);
-  return validateCerts(*m_serverCertificates, false, systemCerts, log);
+  // A resumed session shares its record with other connections.
+  const Ref<TlsCertificates> checked(new TlsCertificates);
+  checked->m_certs = m_serverCertificates->m_certs;
+  if (!validateCerts(*checked, false, systemCerts, log)) return false;
+  m_serverCertificates = checked;
+  return true;
 }
 
 }  // namespace tolvane

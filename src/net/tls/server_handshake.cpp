@@ -240,7 +240,7 @@ bool TlsProtocol::serverHandshake2(bool renegotiating, bool sendHelloRequest, _c
   installWriteParams();
   if (!buildFinished(false, io)) return failHandshake("Failed to build server Finished message", 0, 100, io);
   if (!sendFinished(false, io)) return failHandshakeIo("Failed to send server Finished message.", 114, io);
-  saveSecureRenegInfo(false, io.log);
+  saveSecureRenegInfo(false);
   return true;
 }
 
