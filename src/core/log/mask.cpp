@@ -1,0 +1,138 @@
+#include "core/log/mask.h"
+
+#include <algorithm>
+
+#include "core/string/text_view.h"
+
+namespace tolvane {
+namespace {
+
+using std::string_view;
+
+constexpr string_view kMask = "***";
+constexpr string_view kSecretNames[] = {"password",      "client_secret", "access_token", "refresh_token",
+                                        "code_verifier", "id_token",      "assertion",    "code"};
+
+bool isNameByte(char c) { return isAsciiAlnum(c) || c == '_' || c == '-'; }
+
+// Where the secret of a header field begins; npos when the field has none.
+size_t secretInField(string_view name, string_view value) {
+  if (sameNoCase(name, "Cookie") || sameNoCase(name, "Set-Cookie") || sameNoCase(name, "Set-Cookie2")) return 0;
+  if (!sameNoCase(name, "Authorization") && !sameNoCase(name, "Proxy-Authorization")) return value.npos;
+  const size_t blank = value.find_first_of(" \t");
+  return blank == value.npos ? 0 : blank + 1;
+}
+
+string_view nextLine(string_view& text) {
+  const size_t end = text.find('\n');
+  const string_view line = text.substr(0, end == text.npos ? end : end + 1);
+  text.remove_prefix(line.size());
+  return line;
+}
+
+// The value that starts at p, behind "=" or a JSON name with its colon; empty when there is none to hide.
+string_view valueAt(string_view text, size_t p, bool json) {
+  if (!json) return text.substr(p, text.substr(p).find_first_of("& \t\r\n\"'<>;#"));
+  if (text.substr(p, 1) != "\"") return {};
+  size_t end = ++p;
+  while (end < text.size() && text[end] != '"') end += text[end] == '\\' ? 2 : 1;
+  return text.substr(p, std::min(end, text.size()) - p);
+}
+
+// Copies a line that is no header field and hides the values of parameters.
+void appendWithoutParams(string_view line, std::string& out) {
+  size_t copied = 0;
+  const auto hide = [&](string_view secret) {
+    if (secret.empty()) return;
+    const auto at = size_t(secret.data() - line.data());
+    out.append(line, copied, at - copied).append(kMask);
+    copied = at + secret.size();
+  };
+  for (size_t p = 0; p < line.size();) {
+    if (line.compare(p, 3, "://") == 0) {
+      string_view host = line.substr(p + 3);
+      host = host.substr(0, host.find_first_of("/?# \t\r\n\"'<>"));
+      const size_t at = host.rfind('@');
+      if (at != host.npos) {
+        const size_t colon = host.find(':');
+        hide(host.substr(colon < at ? colon + 1 : 0, colon < at ? at - colon - 1 : at));
+      }
+      p += 3 + (at == host.npos ? 0 : at);
+      continue;
+    }
+    if (!isNameByte(line[p])) {
+      ++p;
+      continue;
+    }
+    size_t end = p;
+    while (end < line.size() && isNameByte(line[end])) ++end;
+    const string_view name = line.substr(p, end - p);
+    p = end;
+    if (p == line.size() || std::none_of(std::begin(kSecretNames), std::end(kSecretNames),
+                                         [&](string_view secret) { return sameNoCase(name, secret); }))
+      continue;
+    if (line[p] == '=') {
+      hide(valueAt(line, p + 1, false));
+    } else if (line[p] == '"') {
+      const size_t colon = line.find_first_not_of(" \t", p + 1);
+      if (colon == line.npos || line[colon] != ':') continue;
+      hide(valueAt(line, std::min(line.find_first_not_of(" \t", colon + 1), line.size()), true));
+    }
+    p = std::max(p, copied);
+  }
+  out.append(line, copied);
+}
+
+}  // namespace
+
+std::string maskSecrets(string_view text) {
+  std::string out;
+  out.reserve(text.size() + 16);
+  while (!text.empty()) {
+    const string_view line = nextLine(text);
+    const size_t colon = std::min(line.find(':'), line.size());
+    const string_view value = trimmedView(line.substr(std::min(colon + 1, line.size())));
+    const size_t secret = secretInField(trimmedView(line.substr(0, colon)), value);
+    if (secret >= value.size()) {
+      appendWithoutParams(line, out);
+      continue;
+    }
+    const string_view shown = line.substr(0, size_t(value.data() - line.data()) + secret);
+    out.append(shown).append(kMask).append(line.substr(size_t(value.data() - line.data()) + value.size()));
+    while (text.starts_with(' ') || text.starts_with('\t')) nextLine(text);  // the rest of a folded value
+  }
+  return out;
+}
+
+std::string maskSecretValue(string_view name, string_view value) {
+  name = trimmedView(name);
+  const bool isParam = std::any_of(std::begin(kSecretNames), std::end(kSecretNames),
+                                   [&](string_view secret) { return sameNoCase(name, secret); });
+  value = trimmedView(value);
+  const size_t secret = isParam ? 0 : secretInField(name, value);
+  return secret >= value.size() ? maskSecrets(value) : std::string(value.substr(0, secret)).append(kMask);
+}
+
+std::string maskCommand(string_view line, string_view mask) {
+  const auto wordAt = [&](size_t p) { return line.substr(p, line.substr(p).find_first_of(" \r\n")); };
+  const string_view first = wordAt(0);
+  size_t shown = line.npos;
+  if (sameNoCase(first, "PASS") || sameNoCase(first, "ACCT")) {
+    shown = first.size();
+  } else if (sameNoCase(first, "AUTH")) {
+    const size_t mechanism = std::min(line.find_first_not_of(' ', first.size()), line.size());
+    shown = mechanism + wordAt(mechanism).size();
+  } else {
+    for (size_t p = 0, word = 0; word < 2 && p < line.size() && shown == line.npos; ++word) {
+      const string_view name = wordAt(p);
+      p += name.size();
+      if (sameNoCase(name, "LOGIN") || sameNoCase(name, "AUTHENTICATE")) shown = p;
+      p = std::min(line.find_first_not_of(' ', p), line.size());
+    }
+  }
+  const size_t end = std::min(line.find_last_not_of("\r\n") + 1, line.size());
+  if (shown == line.npos || trimmedView(line.substr(std::min(shown, line.size()))).empty()) return std::string(line);
+  return std::string(line.substr(0, shown)).append(" ").append(mask).append(line.substr(end));
+}
+
+}  // namespace tolvane
