@@ -6,6 +6,6 @@ export const {
   Asn, BinData, Bz2, Cert, CertChain, CertStore, Charset, Compression, Crypt2, Csr, Csv, Dh, DirTree, Dsa, DtObj,
   Ecc, FileAccess, Global, Gzip, Hashtable, HtmlToText, HtmlToXml, JavaKeyStore, JsonArray, JsonObject, Log, Pem,
   Pfx, PrivateKey, Prng, PublicKey, QxDateTime, Rsa, SecureString, Stream, StringArray, StringBuilder, StringTable,
-  Tar, Task, TaskChain, TrustedRoots, UnixCompress, Xml, XmlCertVault, XmlDSig, XmlDSigGen, Xmp, Zip, ZipCrc,
+  Tar, Task, TaskChain, TrustedRoots, UnixCompress, Url, Xml, XmlCertVault, XmlDSig, XmlDSigGen, Xmp, Zip, ZipCrc,
   ZipEntry,
 } = tolvane;

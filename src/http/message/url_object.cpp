@@ -1,0 +1,253 @@
+#include "http/message/url_object.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/log/log_base.h"
+#include "core/string/number_text.h"
+#include "core/string/text_view.h"
+#include "platform/ip_address.h"
+
+namespace tolvane {
+namespace {
+
+using std::string_view;
+
+struct Scheme {
+  string_view prefix;
+  int32_t port;
+};
+constexpr Scheme kSchemes[] = {{"http://", 80}, {"https://", 443}, {"ftp://", 80}, {"ws://", 80}, {"wss://", 443}};
+
+// The three stretches of a URL behind its scheme, all within its text.
+struct Stretches {
+  string_view login;  // with its "@"
+  string_view host;   // with the port
+  string_view rest;   // from the first "/", "?" or "#" on
+  int32_t port = 80;
+};
+
+Stretches stretchesOf(string_view url) {
+  Stretches found;
+  const auto scheme = std::find_if(std::begin(kSchemes), std::end(kSchemes),
+                                   [&](const Scheme& s) { return beginsNoCase(url, s.prefix); });
+  if (scheme != std::end(kSchemes)) {
+    url.remove_prefix(scheme->prefix.size());
+    found.port = scheme->port;
+  } else if (beginsNoCase(url, "file:///")) {
+    found.rest = url.substr(7);
+    return found;
+  } else if (url.size() > 2 && url[1] == ':' && isAsciiAlpha(url[0]) && (url[2] == '/' || url[2] == '\\')) {
+    found.rest = url.substr(2);  // a path with a drive letter has no host
+    return found;
+  }
+  const size_t end = std::min(url.find_first_of("/?#"), url.size());
+  found.host = url.substr(0, end);
+  found.rest = url.substr(end);
+  if (const size_t at = found.host.rfind('@'); at != string_view::npos) {
+    found.login = found.host.substr(0, at + 1);
+    found.host.remove_prefix(at + 1);
+  }
+  return found;
+}
+
+string_view upTo(string_view text, string_view ends) { return text.substr(0, text.find_first_of(ends)); }
+
+// Removes "." and ".." from a path that begins with "/".
+std::string foldDotSegments(string_view path) {
+  std::string folded;
+  while (!path.empty()) {
+    const string_view segment = path.substr(0, path.find('/', 1));
+    path.remove_prefix(segment.size());
+    if (segment != "/." && segment != "/..") {
+      folded += segment;
+      continue;
+    }
+    if (const size_t parent = folded.rfind('/'); segment == "/.." && parent != std::string::npos) folded.resize(parent);
+    if (path.empty()) folded += '/';
+  }
+  return folded;
+}
+
+template <size_t N>
+bool isOneOf(string_view text, const string_view (&list)[N]) {
+  return std::find(list, list + N, text) != list + N;
+}
+
+}  // namespace
+
+void UrlObject::clear() {
+  for (StringBuffer* text : {&m_host, &m_login, &m_password, &m_path, &m_query, &m_fragment, &m_url}) text->clear();
+  m_port = 80;
+  m_ssl = m_ipv6 = false;
+}
+
+void UrlObject::crackUrl(string_view url) {
+  clear();
+  const Stretches found = stretchesOf(url);
+
+  if (const size_t colon = found.login.find(':'); colon != string_view::npos) {
+    m_login.append(found.login.substr(0, colon));
+    m_password.append(found.login.substr(colon + 1, found.login.size() - colon - 2));
+  }
+
+  m_ipv6 = found.host.starts_with('[');
+  const size_t bracket = m_ipv6 ? found.host.find(']') : 0;
+  const size_t colon = found.host.find(':', bracket == string_view::npos ? 0 : bracket);
+  m_port = found.port;
+  if (colon != string_view::npos) {
+    const std::string digits(found.host.substr(colon + 1));
+    if (const int32_t port = parseDecimalInt(digits.c_str()); port > 0) m_port = port;
+  }
+  m_host.append(trimmedView(upTo(found.host.substr(0, colon), "%&= ")));
+  if (m_ipv6) {
+    m_host.removeChar('[');
+    m_host.removeChar(']');
+  }
+  m_host.toLowerCase();
+
+  string_view path = found.rest;
+  if (path.starts_with('#')) {
+    m_fragment.append(path.substr(1));
+    path = {};
+  } else if (const size_t mark = path.find('?'); mark != string_view::npos) {
+    string_view query = path.substr(mark + 1);
+    path = path.substr(0, mark);
+    // A "#" with an "&" behind it is taken for a part of the query that nobody encoded.
+    if (const size_t hash = query.rfind('#'); hash != string_view::npos && query.find('&', hash) == string_view::npos) {
+      m_fragment.append(query.substr(hash + 1));
+      query = query.substr(0, hash);
+    }
+    m_query.append(query);
+  } else if (const size_t hash = path.rfind('#'); hash != string_view::npos) {
+    m_fragment.append(path.substr(hash + 1));
+    path = path.substr(0, hash);
+  }
+  path = trimmedView(path);
+  m_path.append(path.empty() ? "/" : path);
+}
+
+bool UrlObject::loadUrl(string_view url, LogBase& log) {
+  LogContextExitor context(log, "urlObject_loadUrl");
+  StringBuffer text(trimmedView(url));
+  text.setSecureFlag(true);
+  text.replaceAllOccurrences(" ", "%20");
+  crackUrl(text.view());
+  if (const string_view login = stretchesOf(text.view()).login; !login.empty())
+    text.removeRange(uint32_t(login.data() - text.getString()), uint32_t(login.size()));
+  m_url.setString(text.view());
+  m_ssl = m_url.beginsWithIgnoreCase("https");
+  if (!m_host.isEmpty()) return true;
+  log.LogError("No domain in URL");
+  log.LogDataSb("url", m_url);
+  return false;
+}
+
+void UrlObject::getPathWithQuery(StringBuffer& out) const {
+  out.appendSb(m_path);
+  if (!m_query.isEmpty()) out.append2("?", m_query.getString());
+}
+
+void UrlObject::appendHost(string_view host, int32_t port, int32_t defaultPort, StringBuffer& out) {
+  const bool ipv6 = host.find(':') != string_view::npos && !host.starts_with('[');
+  if (ipv6) out.appendChar('[');
+  out.append(host);
+  if (ipv6) out.appendChar(']');
+  if (port == defaultPort) return;
+  out.appendChar(':');
+  out.appendInt(port);
+}
+
+void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer& out) {
+  relative = trimmedView(relative);
+  const bool https = beginsNoCase(base, "https:");
+  std::string result;
+  if (base.empty() || beginsNoCase(relative, "http:") || beginsNoCase(relative, "https:")) {
+    result = relative;
+  } else if (relative.empty()) {
+    result = base;
+  } else if (relative.starts_with("//")) {
+    result.append(https ? "https:" : "http:").append(relative);
+  } else {
+    UrlObject page;
+    page.crackUrl(base);
+    const string_view path = upTo(relative, "?#"), pagePath = page.m_path.view();
+    const string_view folder = pagePath.substr(0, pagePath.rfind('/') + 1);
+    StringBuffer host;
+    appendHost(page.m_host.view(), page.m_port, https ? 443 : 80, host);
+    result.append(https ? "https://" : "http://").append(host.view());
+    if (path.empty()) {
+      result += pagePath;
+      if (relative.starts_with('#') && !page.m_query.isEmpty()) result.append("?").append(page.m_query.view());
+    } else {
+      result += foldDotSegments(path.starts_with('/') ? std::string(path) : std::string(folder).append(path));
+    }
+    result += relative.substr(path.size());
+  }
+  out.setString(result);
+}
+
+void UrlObject::getBaseDomain(string_view host, StringBuffer& out) {
+  static constexpr string_view kGeneric[] = {"com",  "org",  "edu",  "net",  "mil",   "biz",
+                                             "info", "coop", "name", "aero", "museum"};
+  static constexpr string_view kSecondLevel[] = {"co", "com", "edu", "org", "net"};
+  static constexpr string_view kHostedPages[] = {"blogspot", "typepad",   "blogs",     "weblogs",    "tripod",
+                                                 "f2s",      "geocities", "wordpress", "lockergnome"};
+  const std::string name(trimmedView(upTo(trimmedView(host), "%&?= ")));
+  std::vector<string_view> labels;
+  for (string_view rest = name; !rest.empty();) {
+    const string_view label = upTo(rest, ".");
+    if (!label.empty()) labels.push_back(label);
+    rest.remove_prefix(std::min(label.size() + 1, rest.size()));
+  }
+  const size_t n = labels.size();
+  if (n < 2 || !ipAddressBytes(name.c_str()).empty()) {
+    out.setString(name);
+    return;
+  }
+  const string_view top = labels[n - 1], second = labels[n - 2];
+  size_t kept = 2;
+  if (n > 2 && !isOneOf(top, kGeneric)) {
+    if (top == "us") {
+      if (second.size() == 2 || second == "dni" || second == "fed") kept = labels[0] == "www" ? n - 1 : n;
+    } else if (isOneOf(second, kSecondLevel) || (second == "gov" && top.size() == 2)) {
+      kept = 3;
+    }
+  } else if (n == 3 && (top == "com" || top == "net") && isOneOf(second, kHostedPages)) {
+    kept = 3;
+  }
+  std::string domain;
+  for (size_t i = n - kept; i < n; ++i) domain.append(domain.empty() ? "" : ".").append(labels[i]);
+  out.setString(domain);
+}
+
+void UrlObject::getDomain(string_view url, StringBuffer& out) {
+  UrlObject parts;
+  parts.crackUrl(url);
+  out.takeSb(parts.m_host);
+}
+
+void UrlObject::getUrlPath(string_view url, StringBuffer& out) {
+  UrlObject parts;
+  parts.crackUrl(url);
+  out.takeSb(parts.m_path);
+}
+
+bool UrlObject::buildSignatureBaseUrl(string_view url, StringBuffer& out) {
+  const bool https = beginsNoCase(url, "https:");
+  std::string result;
+  if (https || beginsNoCase(url, "http:")) {
+    UrlObject parts;
+    parts.crackUrl(url);
+    StringBuffer host;
+    appendHost(parts.m_host.view(), parts.m_port, https ? 443 : 80, host);
+    result.append(https ? "https://" : "http://").append(host.view()).append(parts.m_path.view());
+  }
+  out.setString(result);
+  return !result.empty();
+}
+
+bool UrlObject::hasNoLetters(string_view text) { return std::none_of(text.begin(), text.end(), isAsciiAlpha); }
+
+}  // namespace tolvane

@@ -1,0 +1,47 @@
+// A URL in its parts, for all clients that take one. The reading is lenient: no text is refused for its syntax, and
+// nothing is percent-decoded. One thread at a time may use an object.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/string/string_buffer.h"
+
+namespace tolvane {
+
+class LogBase;
+
+class UrlObject {
+ public:
+  UrlObject() { m_password.setSecureFlag(true); }
+
+  void clear();
+  // False without a host: then the object holds what there is.
+  bool loadUrl(std::string_view url, LogBase& log);
+  // Only takes a text apart: m_url and m_ssl are left empty.
+  void crackUrl(std::string_view url);
+  void getPathWithQuery(StringBuffer& out) const;  // appends
+
+  StringBuffer m_host;  // in small letters, without the brackets of an IPv6 address
+  int32_t m_port = 80;
+  bool m_ssl = false;  // https
+  bool m_ipv6 = false;
+  StringBuffer m_login, m_password;  // only when the URL has a ":" between them
+  StringBuffer m_path;               // begins with "/"
+  StringBuffer m_query, m_fragment;  // without "?" and "#"
+  StringBuffer m_url;                // the whole URL without its login, blanks as %20
+
+  // What a link on the page `base` leads to.
+  static void combineUrl(std::string_view base, std::string_view relative, StringBuffer& out);
+  // The part of a host name that its owner has registered: a.co.uk for www.a.co.uk. An IP address stays whole.
+  static void getBaseDomain(std::string_view host, StringBuffer& out);
+  static void getDomain(std::string_view url, StringBuffer& out);
+  static void getUrlPath(std::string_view url, StringBuffer& out);
+  // The URL as OAuth 1.0a signs it; false and empty unless it is http or https.
+  static bool buildSignatureBaseUrl(std::string_view url, StringBuffer& out);
+  static bool hasNoLetters(std::string_view text);
+  // Appends a host as it stands in a URL or a Host field, with brackets around an IPv6 address; then the port, unless
+  // it is the one that goes without saying.
+  static void appendHost(std::string_view host, int32_t port, int32_t defaultPort, StringBuffer& out);
+};
+
+}  // namespace tolvane
