@@ -112,10 +112,10 @@ void MimeMessage2::setContentType(const char* type, bool rebuildField, LogBase& 
 }
 
 void MimeMessage2::changeTypeText(StringBuffer& text, const char* value, LogBase& log) {
-  StringBuffer wanted(orEmpty(value));
-  wanted.removeControlChars();
-  if (text.equalsIgnoreCaseSb(wanted)) return;
-  text.setStringSb(wanted);
+  std::string wanted(orEmpty(value));
+  std::erase_if(wanted, [](char c) { return uint8_t(c) < 32 || c == 127; });
+  if (sameNoCase(text.view(), wanted)) return;
+  text.setString(wanted);
   updateContentTypeField(log);
 }
 

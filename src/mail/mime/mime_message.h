@@ -80,7 +80,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // Appends a tree for each element of that name (null: "mime_message") that lies in no other one. False for no XML.
   static bool collectPartsFromXml(std::string_view xml, const char* tag, bool addPreamble, std::vector<Part>& out,
                                   LogBase& log);
-  void takeContentsFrom(MimeMessage2& other, LogBase& log);  // all but the charset; the other loses its parts
+  void takeContentsFrom(MimeMessage2& other);  // which loses its body and parts
 
   // ---- Content type and charset: mime_edit.cpp. Texts are trimmed; null counts as empty. ----
 
@@ -214,6 +214,9 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void refreshCachedFields(LogBase& log);
   void refreshCachedField(std::string_view name, LogBase& log);
   void updateContentTypeField(LogBase& log);
+  static Part readXml(const TreeNode& element, bool addPreamble, int level, LogBase& log);
+  void write(Writer& writer, DataBuffer& out, bool bodyOnly);
+  void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);
   void takeCharsetOfPage(LogBase& log);
   void storeAsUtf8(uint32_t codePage, LogBase& log);

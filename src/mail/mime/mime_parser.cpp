@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "mail/mime/line_ends.h"
+#include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
@@ -17,8 +18,6 @@ namespace tolvane {
 
 namespace {
 
-constexpr int kMostLevels = 100;
-constexpr int kMostParts = 10000;
 constexpr std::string_view kBlankLine = "\r\n\r\n";
 constexpr size_t kLongestHeader = 20000000;  // of a text without any body
 
@@ -131,10 +130,10 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
                              ? text.view.npos
                              : findBlankCrLine(text.view.substr(0, end));
     // Bytes are left alone as long as something in them has the right line ends. A string may have lost some of them.
-    const bool isBroken = crEnd != text.view.npos ||
-                          (m_fromText ? findText(text.view, "\n\n") != text.view.npos
-                                      : end != text.view.npos && end > 0 && text.view.substr(end, 4) != kBlankLine &&
-                                            findText(text.view, kBlankLine) == text.view.npos);
+    const bool endsWell = end == text.view.npos || end == 0 || text.view.substr(end, 4) == kBlankLine;
+    const bool isBroken =
+        crEnd != text.view.npos || (m_fromText ? !endsWell || findText(text.view, "\n\n") != text.view.npos
+                                               : !endsWell && findText(text.view, kBlankLine) == text.view.npos);
     if (isBroken) {
       m_log.LogInfo("Converting all line endings to CRLF.");
       if (!appendWithCrlf(text.view, repaired)) return false;
@@ -169,7 +168,7 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
 void MimeMessage2::Parser::parseBody(MimeMessage2& part, Text body) {
   const std::string boundary(part.m_contentType.m_boundary.view());
   if (!part.isMultipart() || boundary.empty()) return decodeLeaf(part, body.view);
-  if (part.m_level >= kMostLevels) {
+  if (part.m_level >= kMostMimeLevels) {
     m_log.LogError("The parts of this message are nested too deeply.");
     part.m_body.append(body.view);
     return;
@@ -212,7 +211,7 @@ bool MimeMessage2::Parser::cutIntoParts(MimeMessage2& part, const Text& body, st
     const bool isFound = delimiters.next();
     const size_t end = isFound ? delimiters.start : body.view.size();
     if (isInPart && end > start) {
-      if (m_numParts >= kMostParts) {
+      if (m_numParts >= kMostMimeParts) {
         m_log.LogError("This message has too many parts.");
         part.m_parts.clear();
         m_numParts = partsBefore;

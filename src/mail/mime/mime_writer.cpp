@@ -1,0 +1,297 @@
+// How a tree becomes MIME text, and its bodies what is sent or saved.
+#include <algorithm>
+#include <string>
+
+#include "core/lists/arrays.h"
+#include "core/lists/string_seen.h"
+#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
+#include "io/file_sys.h"
+#include "mail/mime/mime_limits.h"
+#include "mail/mime/mime_message.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+#include "text/uu.h"
+
+namespace tolvane {
+
+namespace {
+
+// Code pages whose texts are all below 80.
+bool hasSevenBitText(uint32_t codePage) {
+  return (codePage >= 50220 && codePage <= 50229) || codePage == 52936 || codePage == CodePage::utf7;
+}
+
+bool isEncoding(const StringBuffer& encoding, std::initializer_list<const char*> names) {
+  return std::any_of(names.begin(), names.end(), [&](const char* name) { return encoding.equalsIgnoreCase(name); });
+}
+
+}  // namespace
+
+class MimeMessage2::Writer {
+ public:
+  Writer(DataBuffer& out, bool forString, LogBase& log) : m_out(out), m_forString(forString), m_log(log) {}
+
+  void writePart(MimeMessage2& part, bool usePreamble);
+  void writeBody(MimeMessage2& part);
+  void writeLeaf(const MimeMessage2& part);
+
+ private:
+  bool needsBase64(const MimeMessage2& part) const;
+  void appendLine(std::string_view a, std::string_view b, std::string_view c = {}) {
+    m_out.append(a), m_out.append(b), m_out.append(c), m_out.append("\r\n", 2);
+  }
+
+  DataBuffer& m_out;
+  bool m_forString;
+  LogBase& m_log;
+};
+
+// Bytes that a string can't hold.
+bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
+  if (!m_forString || !part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
+      isEncoding(part.m_transferEncoding, {"base64", "quoted-printable"})) {
+    return false;
+  }
+  const std::string_view body = part.m_body.view();
+  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml") ||
+                      part.hasType("application/json") || part.m_contentType.m_contentType.isEmpty();
+  return body.find('\0') != body.npos ||
+         (!part.m_body.is7bit() && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size()))));
+}
+
+void MimeMessage2::Writer::writePart(MimeMessage2& part, bool usePreamble) {
+  const bool wasModified = part.m_modified;
+  const std::string encoding(part.m_transferEncoding.view());
+  const bool isChanged = needsBase64(part);
+  if (isChanged) part.setTransferEncoding("base64", m_log);
+
+  StringBuffer header;
+  part.getHeaderText(header, m_log);
+  if (!header.isEmpty()) appendLine(header.view(), {});
+  m_out.append("\r\n", 2);
+  if (usePreamble) m_out.append(kMimePreamble);
+  writeBody(part);
+
+  if (isChanged) part.setTransferEncoding(encoding.c_str(), m_log);
+  part.m_modified = wasModified;
+}
+
+void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
+  if (part.m_parts.empty()) return writeLeaf(part);
+  if (part.m_contentType.m_boundary.isEmpty()) {
+    StringBuffer boundary;
+    generateMimeBoundary(boundary);
+    part.setBoundary(boundary.getString(), m_log);
+  }
+  const std::string_view boundary = part.m_contentType.m_boundary.view();
+  const bool isSigned = part.hasType("multipart/signed");
+  for (const Part& child : part.m_parts) {
+    appendLine("--", boundary);
+    // A signature holds for these very bytes. With S/MIME they also stand when somebody changed the part.
+    if (isSigned && !child->m_signedContent.empty() && (part.isMultipartSigned() || !child->isModified())) {
+      m_out.append(child->m_signedContent);
+    } else {
+      writePart(*child, false);
+    }
+    m_out.append("\r\n", 2);
+  }
+  appendLine("--", boundary, "--");
+}
+
+void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
+  std::string_view bytes = part.m_body.view();
+  const StringBuffer& encoding = part.m_transferEncoding;
+  const bool isBase64 = encoding.equalsIgnoreCase("base64");
+  const bool isEncoded = isBase64 || encoding.equalsIgnoreCase("quoted-printable");
+  if (part.isMultipart() || bytes.empty()) {  // one that was not taken apart
+    m_out.append(bytes);
+    return;
+  }
+  DataBuffer converted;
+  uint32_t codePage = part.getCharsetCodePage();
+  if (codePage == CodePage::ascii) codePage = 28591;
+  if (codePage != 0 && codePage != CodePage::utf8 &&
+      (part.typeBeginsWith("text/") || part.hasType("application/xml")) &&
+      (isEncoded || !m_forString || hasSevenBitText(codePage))) {
+    EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log);
+    bytes = converted.view();
+  }
+  if (!isEncoded) {
+    m_out.append(bytes);
+    return;
+  }
+  // The encoders write to texts, so the output is one for a moment.
+  StringBuffer text;
+  if (!m_out.isEmpty()) text.takeDataBuffer(m_out);
+  const ContentCoding coding;
+  if (isBase64) {
+    coding.encodeBase64(bytes.data(), bytes.size(), text);
+  } else {
+    coding.encodeQuotedPrintable(bytes.data(), bytes.size(), text);
+  }
+  m_out.takeSb(text);
+}
+
+void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
+  DataBuffer text;
+  Writer writer(text, false, log);
+  write(writer, text, bodyOnly);
+  if (out.isEmpty()) {
+    out.takeData(text);
+  } else {
+    out.appendDb(text);
+  }
+}
+
+bool MimeMessage2::getMimeTextSb(StringBuffer& out, bool bodyOnly, LogBase& log) {
+  DataBuffer text;
+  Writer writer(text, true, log);
+  write(writer, text, bodyOnly);
+  return out.isEmpty() ? out.takeDataBuffer(text) : out.appendDataBuffer(text);
+}
+
+void MimeMessage2::write(Writer& writer, DataBuffer& out, bool bodyOnly) {
+  const bool usePreamble = m_usePreamble && !m_parts.empty();
+  if (!bodyOnly) return writer.writePart(*this, usePreamble);
+  if (usePreamble) out.append(kMimePreamble);
+  writer.writeBody(*this);
+}
+
+void MimeMessage2::getHeaderText(StringBuffer& out, LogBase& log) const {
+  m_header.getMimeHeader(out, nullptr, getCharsetCodePage(), false, log);
+}
+
+void MimeMessage2::getMimeBodyEncodedDb(DataBuffer& out, LogBase& log) const {
+  DataBuffer body;
+  Writer(body, false, log).writeLeaf(*this);
+  out.appendDb(body);
+}
+
+void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
+  DataBuffer body;
+  Writer(body, true, log).writeLeaf(*this);
+  out.appendDataBuffer(body);
+}
+
+void MimeMessage2::getMimeBody8Bit(DataBuffer& out, uint32_t codePage, LogBase& log) const {
+  EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), out, log);
+}
+
+void MimeMessage2::make7bitSafe(LogBase& log) {
+  for (const Part& part : m_parts) part->make7bitSafe(log);
+  if (!m_parts.empty() || isMultipart()) return;
+  const bool isFormData = m_disposition.equalsIgnoreCase("form-data") && m_transferEncoding.isEmpty();
+  if (!isEncoding(m_transferEncoding, {"8bit", "binary"}) && !isFormData) return;
+  StringBuffer name(m_filename.view());
+  name.toLowerCase();
+  const bool isText = typeBeginsWith("text/") || name.endsWith(".txt") || name.endsWith(".xml") ||
+                      name.containsSubstring(".htm") || m_body.is7bit();
+  setTransferEncoding(isText ? "quoted-printable" : "base64", log);
+}
+
+void MimeMessage2::getStructure(bool xml, StringBuffer& out) const { appendStructure(xml, 0, out); }
+
+void MimeMessage2::appendStructure(bool xml, uint32_t indent, StringBuffer& out) const {
+  StringBuffer type(m_contentType.m_contentType.view());
+  if (xml) type.replaceChar('/', '-');
+  const auto line = [&](const char* before, const char* behind) {
+    out.appendCharN(' ', indent);
+    out.append3(before, type.getString(), behind);
+    out.appendCRLF();
+  };
+  if (!xml) {
+    line("", "");
+  } else {
+    line("<", m_parts.empty() ? " />" : ">");
+  }
+  for (const Part& part : m_parts) part->appendStructure(xml, indent + 4, out);
+  if (xml && !m_parts.empty()) line("</", ">");
+}
+
+// ---- Files ----
+
+namespace {
+
+class BodySaver {
+ public:
+  BodySaver(const char* directory, ExtPtrArraySb& paths, LogBase& log)
+      : m_directory(directory), m_paths(paths), m_log(log) {}
+
+  bool saveTree(const MimeMessage2& part) {
+    if (part.getNumParts() == 0) return *part.getFilename() == 0 || save(part);
+    bool areAllSaved = true;
+    for (int i = 0; i < part.getNumParts(); ++i) {
+      const LogContextExitor context(m_log, "subPart");
+      areAllSaved = saveTree(*part.getPart(i)) && areAllSaved;
+    }
+    return areAllSaved;
+  }
+
+ private:
+  bool save(const MimeMessage2& part) {
+    const uint32_t codePage = part.typeBeginsWith("text/") ? part.getCharsetCodePage() : 0;
+    StringBuffer name(part.getFilename());
+    name.stripDirectory();
+    if (name.isEmpty() || name.equals(".") || name.equals("..")) {
+      name.setString("part_");
+      name.appendInt(m_paths.getSize() + 1);
+      name.append(codePage ? ".txt" : ".dat");
+    }
+    makeUnique(name);
+    XString path;
+    if (!FileSys::combineInside(m_directory, XString(name.getString()), path)) {
+      m_log.LogDataSb("filename", name);
+      return refuse("A file name leads out of the directory.", m_log);
+    }
+    m_log.LogDataX("savingFile", path);
+    m_paths.appendString(path.getUtf8());
+    DataBuffer converted;
+    if (codePage && codePage != CodePage::utf8) part.getMimeBody8Bit(converted, codePage, m_log);
+    return (converted.isEmpty() ? part.getBodyRef() : converted).saveToFileUtf8(path.getUtf8(), &m_log);
+  }
+
+  void makeUnique(StringBuffer& name) {
+    const std::string wanted(name.view());
+    while (!m_names.addString(name)) {
+      const std::string suffix = "_" + std::to_string(m_nextSuffix++);
+      const size_t dot = std::min(wanted.find('.'), wanted.size());
+      name.setString(wanted.substr(0, dot) + suffix + wanted.substr(dot));
+    }
+  }
+
+  const XString m_directory;
+  ExtPtrArraySb& m_paths;
+  LogBase& m_log;
+  StringSeen m_names;
+  int m_nextSuffix = 1;
+};
+
+}  // namespace
+
+bool MimeMessage2::saveBodiesToDir(const char* directory, ExtPtrArraySb& paths, LogBase& log) const {
+  return BodySaver(directory, paths, log).saveTree(*this);
+}
+
+// ---- Changes ----
+
+void MimeMessage2::decodeUuencodedBody(LogBase& log) {
+  if (!m_transferEncoding.beginsWithIgnoreCase("x-uuencode")) return;
+  StringBuffer encoded;
+  encoded.takeDataBuffer(m_body);
+  Uu().uudecodeSb(encoded, m_body);
+  setTransferEncoding("base64", log);
+}
+
+void MimeMessage2::urlEncodeBody(const char* charset, LogBase& log) {
+  DataBuffer converted;
+  EncodingConvert().convertToCharset(CodePage::utf8, charset, m_body.getData(), m_body.getSize(), converted, log);
+  StringBuffer encoded;
+  ContentCoding::urlEncode(converted.getData(), converted.getSize(), encoded);
+  setBodyRaw(encoded.getString(), encoded.getSize());
+}
+
+}  // namespace tolvane
