@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <vector>
 
 namespace tolvane {
 
@@ -41,9 +42,7 @@ enum SocketError : uint32_t {
   kHostNoRecovery = 11003,
   kHostNoData = 11004,
 };
-void setLastSocketError(int cause);          // from errno
-int causeOfSocketError(uint32_t number);     // the way back; 0 for a number that is not in the list
-const char* hostErrorText(uint32_t number);  // for the numbers of name look-ups; else null
+const char* getSocketErrorText(uint32_t number);  // null for a number that is not in the list
 
 struct SocketAddress {
   std::string ip;  // 4 or 16 bytes, as ipAddressBytes (platform/ip_address.h) gives them
@@ -78,6 +77,10 @@ bool sendDatagram(SocketHandle socket, const void* bytes, size_t n, const Socket
 enum class SocketOption : uint8_t { NoDelay, KeepAlive, ReuseAddress, Broadcast, SendBuffer, ReceiveBuffer };
 bool setSocketOption(SocketHandle socket, SocketOption option, int value);
 bool getSocketOption(SocketHandle socket, SocketOption option, int& value);
+
+// The addresses of a name, in the system's order. This takes as long as the system likes.
+enum class HostFamily : uint8_t { Any, Ipv4, Ipv6 };
+bool lookUpHost(const char* host, HostFamily family, std::vector<SocketAddress>& addresses);
 
 // Waiting for any of several sockets. A socket that failed or was closed by its peer counts as ready: the operation
 // that follows tells. Entries with kNoSocket are left out.

@@ -9,6 +9,8 @@
 
 #include <atomic>
 
+#include "platform/socket_api.h"
+
 namespace tolvane {
 
 // ---- clocks ----
@@ -53,11 +55,13 @@ static thread_local int lastCause = 0;
 uint32_t getLastError() { return lastNumber; }
 
 const char* getLastErrorText() {
+  if (const char* text = getSocketErrorText(lastNumber)) return text;
   const char* text = strerrordesc_np(lastCause);  // unlike strerror, never in the host's language
   return text ? text : "Unknown error";
 }
 
 const char* getErrorText(uint32_t number) {
+  if (const char* text = getSocketErrorText(number)) return text;
   if (number == lastNumber) return getLastErrorText();
   switch (number) {
     case kErrorFileNotFound:

@@ -12,8 +12,6 @@ class LogBase;
 class SocketParams;
 class StringBuffer;
 
-enum class HostFamily : uint8_t { Any, Ipv4, Ipv6 };
-
 // All addresses of a name, in the system's order. A scheme, a path and a port around the name are left out. After a
 // failure sp tells a time-out and an abort apart. A time-out of 0 means no limit.
 bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
