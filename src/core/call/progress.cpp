@@ -199,6 +199,18 @@ void ProgressMonitor::eventStreamText(const char* text) {
   guarded([&] { m_receiver->EventStreamText(text); });
 }
 
+void ProgressMonitor::sendRate(uint64_t bytesSent, uint32_t bytesPerSecond) {
+  guarded([&] { m_receiver->SendRate(bytesSent, bytesPerSecond); });
+  progressInfoInt64("SendByteCount", int64_t(bytesSent));
+  progressInfoInt64("SendBytesPerSec", bytesPerSecond);
+}
+
+void ProgressMonitor::receiveRate(uint64_t bytesReceived, uint32_t bytesPerSecond) {
+  guarded([&] { m_receiver->ReceiveRate(bytesReceived, bytesPerSecond); });
+  progressInfoInt64("RcvByteCount", int64_t(bytesReceived));
+  progressInfoInt64("RcvBytesPerSec", bytesPerSecond);
+}
+
 // --- ProgressMonitorPtr ---
 
 void ProgressMonitorPtr::requestAbort() {

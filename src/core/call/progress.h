@@ -135,6 +135,8 @@ class ProgressMonitor {
   void progressInfoInt(const char* name, int32_t value) { progressInfoInt64(name, value); }
   void progressInfoInt64(const char* name, int64_t value);
   void eventStreamText(const char* text);
+  void sendRate(uint64_t bytesSent, uint32_t bytesPerSecond);
+  void receiveRate(uint64_t bytesReceived, uint32_t bytesPerSecond);
   ProgressEvent* getProgressEvent() const { return m_receiver; }
   bool getReceiverIsAsync() const { return m_receiverIsAsync; }
   AsyncProgressEvent& ownReceiver() { return m_ownReceiver; }
