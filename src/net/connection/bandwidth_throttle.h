@@ -12,7 +12,7 @@ class SocketParams;
 class BandwidthThrottle {
  public:
   void setLimit(uint32_t bytesPerSecond) { m_limit = bytesPerSecond; }  // 0: none
-  bool isActive() const { return m_limit != 0; }
+  uint32_t getLimit() const { return m_limit; }
   // Before n bytes are transferred. The last 5 seconds count, and no wait is longer than 10. True: aborted meanwhile.
   bool throttle(uint32_t n, SocketParams& sp, LogBase& log);
   void refund(int64_t delta);  // when it turned out to be another number of bytes

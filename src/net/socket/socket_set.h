@@ -1,5 +1,5 @@
 // A set of connections to wait for, each with a number that its caller chose. Fill it, select once, read what is ready,
-// and drop it or clear it. One thread at a time may use a set.
+// and clear it. One thread at a time may use a set.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -9,22 +9,19 @@
 namespace tolvane {
 
 class LogBase;
-class ProgressMonitor;
+class SocketParams;
 
 class TolvaneFdSet {
  public:
   bool addSocket(SocketHandle socket, int id);  // false for no socket; one that is there already changes nothing
-  void clear();
+  void clear() { m_members.clear(); }
 
-  // Waits until some can be read from, or written to. False when the set is empty or the system refuses. numReady is 0
-  // after the time-out or an abort; otherwise only the ready ones are left in the set.
-  bool fdSetSelect(uint32_t timeoutMs, bool forRead, LogBase& log, int& numReady);
-  // The same with abort checks.
-  bool fdSetSelectHB(uint32_t heartbeatMs, uint32_t timeoutMs, bool forRead, LogBase& log, int& numReady,
-                     ProgressMonitor* monitor);
+  // Waits until some can be read from, or written to; only these are left in the set. There are none after the time-out
+  // and after an abort, as sp tells. False when the set is empty or the system refuses.
+  bool fdSetSelect(uint32_t timeoutMs, bool forRead, SocketParams& sp, LogBase& log, int& numReady);
 
-  int getIdAt(int index) const;               // -1 beyond the ready ones
-  SocketHandle getSocketAt(int index) const;  // the same
+  int getIdAt(int index) const;  // -1 beyond the last one, here and below
+  SocketHandle getSocketAt(int index) const;
 
  private:
   struct Member {
@@ -32,7 +29,6 @@ class TolvaneFdSet {
     int id;
   };
   std::vector<Member> m_members;
-  std::vector<Member> m_ready;
 };
 
 }  // namespace tolvane

@@ -120,19 +120,17 @@ class TolvaneSocket {
 
   // ---- options and facts ----
   bool setTcpNoDelay(bool on, LogBase& log);
-  bool setKeepAlive(bool on, LogBase& log);
+  bool setKeepAlive(bool on);
   bool setReuseAddr(bool on);
-  // Sizes from 4096 to 8 MB, in steps of 4096. The first two change an open socket; the others are kept for new ones as
-  // well. 0 leaves it to the system, which does better.
-  void setSoRcvBuf(uint32_t n, LogBase& log);
-  void setSoSndBuf(uint32_t n, LogBase& log);
+  // Sizes from 4096 to 8 MB, in steps of 4096; smaller ones change nothing. 0 leaves it to the system from the next
+  // connection on, which does better.
   void setRecvBufferSize(uint32_t n, LogBase& log);
   void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
   void enableTransferRateMonitor(bool on) { m_rateMonitoring = on; }
-  void beginTransferRateChunk(bool receive, LogBase& log);
-  void endTransferRateChunk(bool receive, ProgressMonitor* monitor, LogBase& log);
+  void beginTransferRateChunk(bool receive);
+  void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
   void logSocketOptions(LogBase& log) const;
   bool getPeerName(StringBuffer& address, uint32_t& port) const;
   bool getSockName(StringBuffer& address, uint32_t& port, LogBase& log) const;
@@ -150,13 +148,35 @@ class TolvaneSocket {
   struct Flow;       // limits and rates
   class Busy;
 
-  std::shared_ptr<OpenSocket> current() const;
+  using Handle = std::shared_ptr<OpenSocket>;
 
-  mutable std::mutex m_lock;  // for the handle and the texts
-  std::shared_ptr<OpenSocket> m_open;
+  Handle current() const;
+  void adopt(Handle handle, bool listening);
+  void letGo();
+  static bool awaitPeerClose(SocketHandle socket, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
+
+  Handle createSocket(bool ipv6, _clsTcp& settings, LogBase& log);
+  static bool bindTo(const OpenSocket& socket, _clsTcp& settings, uint32_t port, LogBase& log);
+  bool connect(SocketAddress address, uint16_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
+  bool awaitConnection(const Handle& socket, const SocketAddress& address, uint32_t timeoutMs, SocketParams& sp,
+                       LogBase& log);
+  Handle createForListening(_clsTcp& settings, LogBase& log);
+  bool listen(Handle socket, int backlog, LogBase& log);
+
+  bool mayReceive(const Busy& receiving, SocketParams& sp, LogBase& log);
+  bool receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  template <class IsLast>
+  bool receiveLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log, IsLast isLast);
+  bool sendSome(const OpenSocket& socket, const uint8_t* from, uint32_t n, uint32_t& sent, SocketParams& sp,
+                LogBase& log);
+  void setBufferSize(SocketOption option, std::atomic<uint32_t>& kept, uint32_t n, LogBase& log);
+  void applyBufferSizes(SocketHandle socket, LogBase& log) const;
+
+  mutable std::mutex m_lock;  // for the handle and the address
+  Handle m_open;
   StringBuffer m_remoteAddress;
-  std::unique_ptr<Flow> m_flow;
-  uint32_t m_sendBufferSize = 0, m_receiveBufferSize = 0;
+  const std::unique_ptr<Flow> m_flow;
+  std::atomic<uint32_t> m_sendBufferSize{0}, m_receiveBufferSize{0};
   std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
   std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false}, m_serverSide{false};
   std::atomic<bool> m_rateMonitoring{false};
