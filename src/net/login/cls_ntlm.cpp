@@ -280,9 +280,9 @@ class XmlLines {
     escaped.escapeXmlChars();
     element(name, escaped);
   }
-  void hex(const char* name, const void* bytes, size_t n) {
+  void hex(const char* name, const uint8_t* bytes, size_t n) {
     StringBuffer digits;
-    digits.appendHexData(bytes, n);
+    DataBuffer::hexEncodeToSb(bytes, n, false, digits);
     element(name, digits);
   }
   void flags(uint32_t flags) {

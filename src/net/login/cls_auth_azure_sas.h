@@ -1,0 +1,43 @@
+// The public class AuthAzureSAS: makes shared access signatures. Any thread may call it.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
+
+namespace tolvane {
+
+class ClsAuthAzureSAS : public ClsBase {
+ public:
+  ClsAuthAzureSAS() { m_accessKey.setSecureX(true); }
+  static ClsAuthAzureSAS* createNew();  // null when memory runs out
+
+  void get_AccessKey(XString& out);
+  void put_AccessKey(const XString& key);
+  // The names of the parameters whose values are signed, in their order, with commas between them and perhaps at the
+  // end.
+  void get_StringToSign(XString& out);
+  void put_StringToSign(const XString& names);
+
+  bool SetTokenParam(const XString& name, const XString& tokenField, const XString& value);
+  bool SetNonTokenParam(const XString& name, const XString& value);
+  void Clear();  // the parameters
+  bool GenerateToken(XString& out);
+
+  bool generateSasToken(StringBuffer& out, LogBase& log);  // for other classes; replaces
+
+ private:
+  struct Param {
+    std::string name, value, tokenField;  // those without a field are signed, and not sent
+  };
+  Param& paramOf(const XString& name);
+  const Param* find(std::string_view name) const;
+  void buildStringToSign(StringBuffer& out, LogBase& log) const;
+  bool appendTokenFields(StringBuffer& out) const;
+
+  XString m_accessKey, m_stringToSign;
+  std::vector<Param> m_params;
+};
+
+}  // namespace tolvane
