@@ -1,0 +1,352 @@
+#include "net/jose/cls_jws.h"
+
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/cls_public_key.h"
+
+namespace tolvane {
+
+ClsJws* ClsJws::createNew() { return new (std::nothrow) ClsJws; }
+
+// ---- Headers and keys ----
+
+int32_t ClsJws::get_NumSignatures() {
+  const CritSecExitor lock(this);
+  return numSignatures();
+}
+
+bool ClsJws::setHeader(const char* method, Headers& headers, int32_t index, ClsJsonObject* header) {
+  MethodFrame frame(*this, method);
+  return frame.done(Headers::checkIndex(index, frame.log) && checkObjectArg(header, frame.log) &&
+                    headers.set(index, Ref<ClsJsonObject>::adopt(header->Clone())));
+}
+
+bool ClsJws::SetProtectedHeader(int32_t index, ClsJsonObject* header) {
+  return setHeader("SetProtectedHeader", m_protected, index, header);
+}
+
+bool ClsJws::SetUnprotectedHeader(int32_t index, ClsJsonObject* header) {
+  return setHeader("SetUnprotectedHeader", m_unprotected, index, header);
+}
+
+ClsJsonObject* ClsJws::getHeader(const char* method, const Headers& headers, int32_t index) {
+  MethodFrame frame(*this, method);
+  frame.quiet();
+  if (!Headers::checkIndex(index, frame.log)) return nullptr;
+  ClsJsonObject* const header = headers.at(index);
+  return header ? header->Clone() : nullptr;
+}
+
+ClsJsonObject* ClsJws::GetProtectedHeader(int32_t index) { return getHeader("GetProtectedHeader", m_protected, index); }
+
+ClsJsonObject* ClsJws::GetUnprotectedHeader(int32_t index) {
+  return getHeader("GetUnprotectedHeader", m_unprotected, index);
+}
+
+bool ClsJws::SetMacKey(int32_t index, const XString& key, const XString& encoding) {
+  MethodFrame frame(*this, "SetMacKey");
+  if (!JoseSecrets::checkIndex(index, frame.log)) return frame.done(false);
+  auto bytes = std::make_unique<SecretBytes>();
+  return frame.done(bytes->appendEncoded(key.getUtf8(), encoding.getUtf8()) && m_macKeys.set(index, std::move(bytes)));
+}
+
+bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
+  MethodFrame frame(*this, "SetMacKeyBd");
+  if (!JoseSecrets::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  auto bytes = std::make_unique<SecretBytes>();
+  return frame.done(key->GetBinary(*bytes) && m_macKeys.set(index, std::move(bytes)));
+}
+
+bool ClsJws::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
+  MethodFrame frame(*this, "SetPrivateKey");
+  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  auto copy = std::make_unique<_qxPublicKey>();
+  if (!key->copyKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone private key", frame.log));
+  return frame.done(m_privateKeys.set(index, std::move(copy)));
+}
+
+bool ClsJws::SetPublicKey(int32_t index, ClsPublicKey* key) {
+  MethodFrame frame(*this, "SetPublicKey");
+  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  auto copy = std::make_unique<_qxPublicKey>();
+  if (!key->copyPublicKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone public key", frame.log));
+  return frame.done(m_publicKeys.set(index, std::move(copy)));
+}
+
+bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
+  for (ClsJsonObject* header : {m_protected.at(index), m_unprotected.at(index)}) {
+    if (header && header->hasMember("alg", log) && header->sbOfPath("alg", out, log)) return true;
+  }
+  log.LogError("No alg header parameter found for signature.");
+  log.LogDataLong("index", index);
+  return false;
+}
+
+// ---- Payload ----
+
+bool ClsJws::setPayload(const XString& text, const XString& charset, bool includeBom, LogBase&) {
+  m_payload.clear();
+  return text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
+}
+
+bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includeBom) {
+  MethodFrame frame(*this, "SetPayload");
+  return frame.done(setPayload(text, charset, includeBom, frame.log));
+}
+
+bool ClsJws::SetPayloadBd(ClsBinData* bytes) {
+  MethodFrame frame(*this, "SetPayloadBd");
+  m_payload.clear();
+  return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_payload));
+}
+
+bool ClsJws::SetPayloadSb(ClsStringBuilder* text, const XString& charset, bool includeBom) {
+  MethodFrame frame(*this, "SetPayloadSb");
+  XString copy;
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
+                    setPayload(copy, charset, includeBom, frame.log));
+}
+
+bool ClsJws::GetPayload(const XString& charset, XString& out) {
+  MethodFrame frame(*this, "GetPayload");
+  return frame.done(bytesToText(m_payload, charset, out, frame.log));
+}
+
+bool ClsJws::GetPayloadBd(ClsBinData* out) {
+  MethodFrame frame(*this, "GetPayloadBd");
+  return frame.done(checkObjectArg(out, frame.log) && out->AppendBinary(m_payload));
+}
+
+bool ClsJws::GetPayloadSb(const XString& charset, ClsStringBuilder* out) {
+  MethodFrame frame(*this, "GetPayloadSb");
+  XString text;
+  return frame.done(checkObjectArg(out, frame.log) && bytesToText(m_payload, charset, text, frame.log) &&
+                    out->Append(text));
+}
+
+// ---- Creating ----
+
+bool ClsJws::CreateJws(XString& out) {
+  MethodFrame frame(*this, "CreateJws");
+  out.clear();
+  return frame.done(create(out.getUtf8Sb_rw(), frame.log));
+}
+
+bool ClsJws::CreateJwsSb(ClsStringBuilder* out) {
+  MethodFrame frame(*this, "CreateJwsSb");
+  StringBuffer text;
+  return frame.done(checkObjectArg(out, frame.log) && createGeneral(text, frame.log) && out->appendUtf8(text.view()));
+}
+
+bool ClsJws::create(StringBuffer& out, LogBase& log) {
+  const int32_t count = numSignatures();
+  if (count == 0) return refuse("No headers were provided.", log);
+  if (count == 1 && m_preferCompact) return createCompact(out, log);
+  if (count == 1 && m_preferFlattened) return createFlattened(out, log);
+  return createGeneral(out, log);
+}
+
+bool ClsJws::createCompact(StringBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "createJwsCompact");
+  StringBuffer header;
+  if (!m_protected.at(0)) return refuse("No protected header.", log);
+  return m_protected.at(0)->emitToSb(header, log) &&
+         appendCompactToken(header.view(), m_payload.view(), out, [&](const JoseSigned& text, DataBuffer& signature) {
+           return makeSignature(0, text, signature, log);
+         });
+}
+
+bool ClsJws::createFlattened(StringBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "createJwsFlattened");
+  const uint32_t start = out.getSize();
+  StringBuffer payload;
+  if (appendBase64Url(m_payload.view(), payload) && out.append("{\"payload\":\"") && out.appendSb(payload) &&
+      out.append("\",") && appendSignatureMembers(0, payload.view(), out, log) && out.appendChar('}')) {
+    return true;
+  }
+  out.truncateTo(start);
+  return false;
+}
+
+bool ClsJws::createGeneral(StringBuffer& out, LogBase& log) {
+  const LogContextExitor context(log, "createJwsJson");
+  const uint32_t start = out.getSize();
+  const int32_t count = numSignatures();
+  StringBuffer payload;
+  bool ok = count > 0 && appendBase64Url(m_payload.view(), payload) && out.append("{\"payload\":\"") &&
+            out.appendSb(payload) && out.append("\",\"signatures\":[");
+  for (int32_t i = 0; i < count && ok; ++i) {
+    ok = out.append(i ? ",{" : "{") && appendSignatureMembers(i, payload.view(), out, log) && out.appendChar('}');
+  }
+  if (ok && out.append("]}")) return true;
+  out.truncateTo(start);
+  return false;
+}
+
+bool ClsJws::appendSignatureMembers(int32_t index, std::string_view payload, StringBuffer& out, LogBase& log) {
+  ClsJsonObject* const covered = m_protected.at(index);
+  ClsJsonObject* const open = m_unprotected.at(index);
+  if (!covered && !open) {
+    log.LogError("No headers set for index");
+    log.LogDataLong("index", index);
+    return false;
+  }
+  StringBuffer header;
+  DataBuffer signature;
+  if (covered && !(covered->emitBase64Url(header, log) && out.append3("\"protected\":\"", header.getString(), "\",")))
+    return false;
+  if (open && !(out.append("\"header\":") && open->emitToSb(out, log) && out.appendChar(','))) return false;
+  return makeSignature(index, {header.view(), payload}, signature, log) && out.append("\"signature\":\"") &&
+         appendBase64Url(signature.view(), out) && out.appendChar('"');
+}
+
+// What the signer's alg asks for, or why it can't be had.
+bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& signature, LogBase& log) {
+  const LogContextExitor context(log, "genBase64UrlSig");
+  StringBuffer name, curve;
+  if (!getAlg(index, name, log)) return false;
+  const JoseAlg alg(name.view());
+  const auto fail = [&](const char* why) {
+    log.LogError(why);
+    log.LogDataLong("index", index);
+    log.LogDataSb("alg", alg.name);
+    if (!curve.isEmpty()) log.LogDataSb("eccCurve", curve);
+    return false;
+  };
+  if (alg.kind == JoseAlg::None) return true;
+  if (alg.kind == JoseAlg::Mac) {
+    const SecretBytes* const key = m_macKeys.at(index);
+    if (!key) return fail("No MAC key was provided for signing.");
+    uint8_t mac[64];
+    const uint32_t length = joseMac(alg, text, key->view(), mac);
+    return signature.append(mac, length);
+  }
+  const _qxPublicKey* const key = m_privateKeys.at(index);
+  if (!key) return fail("No private key was provided for signing.");
+  if (alg.kind == JoseAlg::Ecdsa) {
+    if (!key->isEcc()) return fail("Need an ECC private key for the requested algorithm.");
+    key->getEccKey()->getJwkCurveName(curve);
+    const char* const needed = alg.hashId == kHashSha384 ? "P-384" : alg.hashId == kHashSha512 ? "P-521" : "P-256";
+    if (alg.isKnown && !curve.equalsIgnoreCase(needed))
+      return fail("ECC private key's curve does not match the requested curve.");
+  } else if (!key->isRsa()) {
+    return fail("Need an RSA private key for the requested algorithm.");
+  }
+  return signJose(alg, text, *key, signature, log);
+}
+
+// ---- Loading ----
+
+bool ClsJws::LoadJws(const XString& text) {
+  MethodFrame frame(*this, "LoadJws");
+  return frame.done(load(text.view(), frame.log));
+}
+
+bool ClsJws::LoadJwsSb(ClsStringBuilder* text) {
+  MethodFrame frame(*this, "LoadJwsSb");
+  XString copy;
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) && load(copy.view(), frame.log));
+}
+
+bool ClsJws::load(std::string_view text, LogBase& log) {
+  m_payload.clear();
+  m_protected.clear();
+  m_unprotected.clear();
+  m_loadedPayload.clear();
+  m_loaded.clear();
+  text = trimmedView(text);
+  return text.starts_with('{') ? loadJson(text, log) : loadCompact(text, log);
+}
+
+bool ClsJws::loadCompact(std::string_view text, LogBase& log) {
+  const LogContextExitor context(log, "loadCompactJws");
+  const size_t first = text.find('.'), last = text.rfind('.');
+  if (first == last || text.find('.', first + 1) != last) return refuse("Invalid compact JWS serialization", log);
+  const std::string_view header = text.substr(0, first), payload = text.substr(first + 1, last - first - 1);
+  m_loaded.push_back({std::string(header), std::string(text.substr(last + 1))});
+  return m_loadedPayload.append(payload) && decodeBase64Url(payload, m_payload) &&
+         m_protected.set(0, decodeJoseHeader(header, log));
+}
+
+bool ClsJws::loadJson(std::string_view text, LogBase& log) {
+  const LogContextExitor context(log, "loadJwsJson");
+  const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+  if (!json || !json->loadJson(text, log) || !json->hasMember("payload", log) ||
+      !json->sbOfPath("payload", m_loadedPayload, log) || !decodeBase64Url(m_loadedPayload.view(), m_payload)) {
+    return false;
+  }
+  if (!json->hasMember("signatures", log)) return loadSignatureMembers(0, *json, log);
+  const int32_t count = json->sizeOfArray("signatures", log);
+  if (count > 0 && !Headers::checkIndex(count - 1, log)) return false;
+  for (int32_t i = 0; i < count; ++i) {
+    const std::string path = "signatures[" + std::to_string(i) + "]";
+    const auto members = Ref<ClsJsonObject>::adopt(json->objectOf(path.c_str(), log));
+    if (!members || !loadSignatureMembers(i, *members, log)) return false;
+  }
+  return count >= 0;
+}
+
+bool ClsJws::loadSignatureMembers(int32_t index, ClsJsonObject& members, LogBase& log) {
+  StringBuffer header, signature;
+  if (members.hasMember("protected", log)) {
+    members.sbOfPath("protected", header, log);
+    if (!m_protected.set(index, decodeJoseHeader(header.view(), log))) return false;
+  }
+  if (members.hasMember("header", log)) {
+    const auto open = Ref<ClsJsonObject>::adopt(members.objectOf("header", log));
+    if (!open || !m_unprotected.set(index, Ref<ClsJsonObject>::adopt(open->Clone()))) return false;
+  }
+  if (!members.hasMember("signature", log) || !members.sbOfPath("signature", signature, log)) return false;
+  m_loaded.push_back({std::string(header.view()), std::string(signature.view())});
+  return true;
+}
+
+// ---- Validating ----
+
+int32_t ClsJws::Validate(int32_t index) {
+  MethodFrame frame(*this, "Validate");
+  frame.quiet();
+  if (!Headers::checkIndex(index, frame.log)) return -1;
+  frame.log.LogDataLong("index", index);
+  const auto verdict = int32_t(validate(index, frame.log));
+  frame.log.LogDataLong("retval", verdict);
+  return verdict;
+}
+
+JoseVerdict ClsJws::validate(int32_t index, LogBase& log) {
+  const auto fail = [&](const char* why) {
+    log.LogError(why);
+    return JoseVerdict::Error;
+  };
+  StringBuffer name;
+  if (!getAlg(index, name, log)) return JoseVerdict::Error;
+  const JoseAlg alg(name.view());
+  log.LogDataSb("alg", alg.name);
+  if (alg.kind == JoseAlg::None) return fail("Cannot validate a signature where the alg = none.");
+  if (!checkCritical(m_protected.at(index), log) || !checkCritical(m_unprotected.at(index), log))
+    return JoseVerdict::Error;
+
+  const bool isMac = alg.kind == JoseAlg::Mac;
+  const LogContextExitor context(log, isMac ? "validateMac" : "validateSignature");
+  const SecretBytes* const macKey = m_macKeys.at(index);
+  const _qxPublicKey* const publicKey = m_publicKeys.at(index);
+  if (isMac && !macKey) return fail("No MAC key was set for the given index.");
+  if (!isMac && !publicKey) return fail("No public key was set for the given index.");
+  if (size_t(index) >= m_loaded.size()) return fail("The loaded JWS did not contain a signature for the given index");
+  const LoadedTexts& loaded = m_loaded[size_t(index)];
+  const JoseSigned text{loaded.header, m_loadedPayload.view()};
+  DataBuffer signature;
+  if (!decodeBase64Url(loaded.signature, signature)) return fail("The signature is not in base64url.");
+  if (!isMac) return verifyJose(alg, text, *publicKey, signature, log);
+  const JoseVerdict verdict = verifyJoseMac(alg, text, macKey->view(), signature, log);
+  if (verdict == JoseVerdict::Valid) log.LogInfo("JWS MAC successfully validated.");
+  if (verdict == JoseVerdict::Mismatch)
+    log.LogError("JWS MAC is incorrect. The wrong MAC key was used, and/or the payload was different.");
+  return verdict;
+}
+
+}  // namespace tolvane

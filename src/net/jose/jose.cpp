@@ -1,0 +1,162 @@
+#include "net/jose/jose.h"
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/hmac.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/random/prng.h"
+#include "crypto/rsa/rsa.h"
+#include "text/base64.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+
+JoseAlg::JoseAlg(std::string_view alg) : hashId(kHashSha256) {
+  name.append(trimmedView(alg));
+  name.toLowerCase();
+  const std::string_view text = name.view(), family = text.substr(0, 2), bits = text.substr(family.size());
+  kind = family == "hs" ? Mac : text == "none" ? None : family == "es" ? Ecdsa : family == "ps" ? RsaPss : RsaPkcs1;
+  isKnown = (kind != RsaPkcs1 || family == "rs") && (bits == "256" || bits == "384" || bits == "512");
+  if (isKnown && bits != "256") hashId = bits == "384" ? kHashSha384 : kHashSha512;
+}
+
+// ---- Signatures ----
+
+template <class State>
+static void addSigned(const JoseSigned& text, State& state) {
+  state.update(text.header.data(), text.header.size());
+  state.update(".", 1);
+  state.update(text.payload.data(), text.payload.size());
+}
+
+uint32_t joseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, uint8_t out[64]) {
+  const HmacKey macKey(alg.hashId, key.data(), key.size());
+  HmacState state(macKey);
+  addSigned(text, state);
+  state.final(out);
+  return macKey.length();
+}
+
+bool checkMacKey(std::string_view key, LogBase& log) {
+  if (key.empty()) return refuse("The key for the MAC is empty.", log);
+  std::string_view label = trimmedView(withoutUtf8Mark(key));
+  if (!label.starts_with("-----BEGIN ")) return true;
+  label = label.substr(0, label.find("-----", 5));
+  if (!label.ends_with("PUBLIC KEY") && !label.ends_with("CERTIFICATE")) return true;
+  return refuse("The key for the MAC is a public key, which everybody has.", log);
+}
+
+JoseVerdict verifyJoseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, const DataBuffer& signature,
+                          LogBase& log) {
+  if (!checkMacKey(key, log)) return JoseVerdict::Error;
+  uint8_t mac[64];
+  const uint32_t length = joseMac(alg, text, key, mac);
+  return constantTimeEquals(mac, length, signature.getData(), signature.getSize()) ? JoseVerdict::Valid
+                                                                                   : JoseVerdict::Mismatch;
+}
+
+static uint32_t hashSigned(const JoseAlg& alg, const JoseSigned& text, uint8_t out[64]) {
+  HashState state(*hashEngineFor(alg.hashId));
+  addSigned(text, state);
+  state.final(out);
+  return state.engine().digestLength;
+}
+
+// Whether the key is of the kind that the algorithm needs.
+static bool checkKind(const JoseAlg& alg, const _qxPublicKey& key, LogBase& log) {
+  const bool needsEcc = alg.kind == JoseAlg::Ecdsa;
+  if (key.isRsa()) return !needsEcc || refuse("RSA key provided, but alg indicates ECC.", log);
+  if (key.isEcc()) return needsEcc || refuse("ECC key provided, but alg indicates RSA.", log);
+  return refuse("Private key is not RSA or ECC.", log);
+}
+
+bool signJose(const JoseAlg& alg, const JoseSigned& text, const _qxPublicKey& key, DataBuffer& signature,
+              LogBase& log) {
+  if (!checkKind(alg, key, log)) return false;
+  uint8_t hash[64];
+  const uint32_t length = hashSigned(alg, text, hash);
+  if (key.isEcc()) {
+    _qxPrngR250 random;
+    return key.getEccKey()->eccSignHash(hash, length, random, false, signature, log) ||
+           refuse("ECC signature failed.", log);
+  }
+  const int padding = alg.kind == JoseAlg::RsaPss ? Rsa2::kPss : Rsa2::kPkcs1;
+  return Rsa2::padAndSignHash(hash, length, padding, alg.hashId, *key.getRsaKey(), Rsa2::kPrivateKey, signature, log) ||
+         refuse("RSA signature failed.", log);
+}
+
+JoseVerdict verifyJose(const JoseAlg& alg, const JoseSigned& text, const _qxPublicKey& key, const DataBuffer& signature,
+                       LogBase& log) {
+  if (!checkKind(alg, key, log)) return JoseVerdict::Error;
+  uint8_t hash[64];
+  const uint32_t length = hashSigned(alg, text, hash);
+  if (key.isEcc()) {
+    bool valid;
+    if (!key.getEccKey()->eccVerifyHash(signature.getData(), signature.getSize(), hash, length, valid, log)) {
+      log.LogError("ECC signature verification failed.");
+      return JoseVerdict::Error;
+    }
+    if (valid) return JoseVerdict::Valid;
+    log.LogError("ECC signature does not match.");
+    return JoseVerdict::Mismatch;
+  }
+  const int padding = alg.kind == JoseAlg::RsaPss ? Rsa2::kPss : Rsa2::kPkcs1;
+  if (Rsa2::verifyHashStrict(signature.getData(), signature.getSize(), hash, length, padding, alg.hashId,
+                             *key.getRsaKey(), log)) {
+    return JoseVerdict::Valid;
+  }
+  log.LogError("RSA signature does not match.");
+  return JoseVerdict::Mismatch;
+}
+
+bool appendSignedToken(const JoseAlg& alg, std::string_view header, std::string_view payload,
+                       const _qxPublicKey& privateKey, StringBuffer& out, LogBase& log) {
+  return appendCompactToken(header, payload, out, [&](const JoseSigned& text, DataBuffer& signature) {
+    return signJose(alg, text, privateKey, signature, log);
+  });
+}
+
+// ---- Texts ----
+
+bool appendBase64Url(std::string_view bytes, StringBuffer& out) {
+  if (!ContentCoding::encodeBase64Url(bytes.data(), bytes.size(), out)) return false;
+  out.shorten(uint32_t(3 - bytes.size() % 3) % 3);
+  return true;
+}
+
+bool decodeBase64Url(std::string_view text, DataBuffer& out) {
+  StringBuffer standard;
+  DataBuffer decoded;
+  if (!standard.append(text)) return false;
+  standard.base64UrlToStd();
+  // The decoder would pass over other signs, and over all that follows the padding.
+  const size_t padding = text.find('=');
+  if (standard.getSize() != text.size() || !ContentCoding::isBase64Text(standard.getString(), text.size()) ||
+      (padding != text.npos && text.find_first_not_of("= \t\r\n", padding) != text.npos)) {
+    return false;
+  }
+  return ContentCoding::decodeBase64(standard.getString(), text.size(), decoded) &&
+         (out.isEmpty() ? out.takeData(decoded) : out.appendDb(decoded));
+}
+
+bool bytesToText(const DataBuffer& bytes, const XString& charset, XString& out, LogBase& log) {
+  out.clear();
+  if (ClsBase::appendBytesInCharsetName(charset, bytes, out, log) && out.getUtf8Sb().isValidUtf8()) return true;
+  out.clear();
+  return false;
+}
+
+Ref<ClsJsonObject> decodeJoseHeader(std::string_view base64url, LogBase& log) {
+  DataBuffer text;
+  auto header = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+  if (!header || !decodeBase64Url(base64url, text) || !header->loadJson(text, log)) return {};
+  return header;
+}
+
+bool checkCritical(ClsJsonObject* header, LogBase& log) {
+  if (!header || !header->hasMember("crit", log)) return true;
+  return refuse("The header lists critical extensions, and none is supported.", log);
+}
+
+}  // namespace tolvane
