@@ -8,6 +8,8 @@
 //   };
 //   static const Register<JsUrl> registration("Url", Log::Hidden);
 //
+// The settings of connections, which many classes have, are rows of one table: see shared_settings.h.
+//
 // `tools/class-table Url` writes the first version, and `node test/js/surface.test.js Url` compares the class with what
 // scripts expect. Members that are still to come stand in test/data/pending.txt.
 //
@@ -17,8 +19,9 @@
 //
 //   method<[](ClsUrl& url, const XString& text) { return url.parse(text, true); }>("ParseUrl")
 #pragma once
+#include <algorithm>
 #include <functional>
-#include <iterator>
+#include <span>
 #include <tuple>
 
 #include "binding/frame/convert.h"
@@ -36,6 +39,7 @@ struct Row {
   v8::FunctionCallback twin = nullptr;  // of the Async method
   v8::AccessorNameGetterCallback get = nullptr;
   v8::AccessorNameSetterCallback put = nullptr;
+  std::span<const Row> (*group)() = nullptr;  // stands for several rows: see shared_settings.h
 };
 
 struct ClassDef {
@@ -347,8 +351,9 @@ template <class Js>
 struct Register {
   explicit Register(const char* name, Log log = Log::Shown) {
     using Own = typename Js::Public;
-    ClassDef def{name, classId<Own> = newClassId(), Js::construct, {std::begin(Js::rows), std::end(Js::rows)}};
+    ClassDef def{name, classId<Own> = newClassId(), Js::construct, {}};
     const auto add = [&](const Row& row) { def.rows.push_back(row); };
+    for (const Row& row : Js::rows) std::ranges::for_each(row.group ? row.group() : std::span(&row, 1), add);
     add(Js::template prop<&Own::get_LastMethodSuccess, &Own::put_LastMethodSuccess>("LastMethodSuccess"));
     if (log == Log::Shown) {
       add(Js::template prop<&Own::get_LastErrorText>("LastErrorText"));

@@ -1,12 +1,13 @@
 // A class for the tests of the binding alone: it reports progress, waits, throws and returns whatever it is asked to.
 #include <new>
 
-#include "binding/frame/wrap.h"
+#include "binding/frame/shared_settings.h"
+#include "net/connection/cls_tls.h"
 #include "platform/system.h"
 
 namespace tolvane {
 
-class ClsProbe : public ClsBase {
+class ClsProbe : public _clsTls {
  public:
   ClsProbe() {
     m_classCode = 23;
@@ -72,6 +73,7 @@ namespace binding {
 
 struct JsProbe : Bind<ClsProbe> {
   static constexpr Row rows[] = {
+      tlsSettings(),
       prop<&ClsProbe::get_Live>("Live"),
       prop<&ClsProbe::get_Number, &ClsProbe::put_Number>("Number"),
       method<&ClsProbe::Work>("Work"),

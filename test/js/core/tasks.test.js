@@ -50,6 +50,13 @@ test('a progress function may throw, call the object and change what the call wa
   assert.strictEqual(other.Number, 8, 'both have the result of the task');
 });
 
+test('rows that stand in a shared table act on the object', () => {
+  const [probe, other] = [new Probe(), new Probe()];
+  probe.SslProtocol = 'tls1.2 or higher';
+  assert.deepStrictEqual([probe.SslProtocol, other.SslProtocol, probe.TlsVersion], ['TLS 1.2 or higher', 'DEFAULT', '']);
+  assert.ok(!probe.SetSslClientCertPem('/nowhere', '') && /SetSslClientCertPem:[^]*Failed/.test(probe.LastErrorText));
+});
+
 test('a method that throws has failed', () => {
   const probe = new Probe();
   assert.ok(probe.Throw() === false && !probe.LastMethodSuccess);
