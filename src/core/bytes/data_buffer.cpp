@@ -76,6 +76,7 @@ bool DataBuffer::expandBuffer(size_t n) {
     step = tier.step;
     break;
   }
+  if (m_capacity == 0) step = 256;  // most buffers never hold more
   // Each block of a secure buffer is wiped whole: it starts small, as most secrets are, and doubles.
   if (m_secure) step = std::max(m_size, 256u);
   if (step < n) step = n;
