@@ -29,6 +29,7 @@
 #include "io/read_until_match.h"
 #include "net/connection/ssh_road.h"
 #include "net/socket/tolvane_socket.h"
+#include "net/tls/tls_turn.h"
 #include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {
@@ -74,7 +75,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
                                       SocketParams& sp, LogBase& log);
   // A TLS server's certificate, and the authorities that it asks its clients' certificates from.
   bool initTlsServer(const SharedCertChain& serverChain, LogBase& log);
-  Ref<Certificate> getTlsServerCert(LogBase& log);
+  Ref<Certificate> getTlsServerCert();
   void addAcceptableClientCaDn(std::string_view name);
   bool getAcceptableClientCaDn(int index, StringBuffer& out);
   int getNumAcceptableClientCaDns();
@@ -82,8 +83,8 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   Ref<Certificate> getReceivedClientCert(int index, LogBase& log);
 
   // ---- closing ----
-  // Orderly: a TLS peer is told, and given maxWaitMs to answer. Through SSH only the channel closes. closeSocket false
-  // ends only the TLS session. By force: at once.
+  // Orderly: the peer is told, and has maxWaitMs to answer. Through SSH only the channel closes. With closeSocket a TLS
+  // peer learns at once that no data follows. By force: without a word. True: the peer has answered.
   bool sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
                  bool force = false);
   void sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor);
@@ -131,13 +132,15 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
     uint64_t totalSent = 0;  // the caller's starting point is kept
     uint64_t totalExpected = 0;
     uint32_t percentDone = 0;
+
+    void add(uint32_t n, int64_t startMs, uint64_t sentBefore);
   };
   // Everything that the source has. expectedSize (0: not known) chooses the size of the pieces. lastBytes, if given,
   // holds the last 16 bytes of the last piece.
   bool sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, uint32_t timeoutMs,
                               PerformanceMon* rateMonitor, bool reportProgress, SendFigures& figures,
                               DataBuffer* lastBytes, _qxSendOnSocketCb* callback, SocketParams& sp, LogBase& log);
-  bool deflateFromSource(DataSource& source, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool deflateFromSource(DataSource& source, SocketParams& sp, LogBase& log);  // as one zlib stream
 
   // ---- through SSH ----
   bool sshTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
@@ -180,25 +183,23 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   bool addToSocketSet(TolvaneFdSet& set, int id);  // data that is buffered already doesn't count: pollDataAvailable
 
   // The TLS peer. Without TLS there is none.
-  bool getRemoteServerCerts(CertRepository* out, LogBase* log);
+  bool getRemoteServerCerts(CertRepository* addChainTo, LogBase& log);
   Ref<Certificate> getRemoteServerCert();
   bool isServerCertVerified();
   bool getTlsSessionInfo(TlsSessionInfo& out);
   void setServerCertRequirement(const char* name, const char* value);  // null: none
 
   // ---- options. They go to the socket that carries the bytes, and to the next one ----
-  bool setTcpNoDelay(bool on, LogBase& log);
-  bool setKeepAlive(bool on, LogBase& log);
-  bool setReuseAddr(bool on);
-  void setSoRcvBuf(uint32_t n, LogBase& log);
-  void setSoSndBuf(uint32_t n, LogBase& log);
-  void setRecvBufferSize(uint32_t n, LogBase& log);
+  void setTcpNoDelay(bool on, LogBase& log);
+  void setKeepAlive(bool on);
+  void setReuseAddr(bool on);
+  void setRecvBufferSize(uint32_t n, LogBase& log);  // 0: as the system likes
   void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
   void enableTransferRateMonitor(bool on);
-  void beginTransferRateChunk(bool receive, LogBase& log);
-  void endTransferRateChunk(bool receive, ProgressMonitor* monitor, LogBase& log);
+  void beginTransferRateChunk(bool receive);
+  void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
   void setIdleTimeoutMs(uint32_t ms);  // for the reads and sends of pipelines
   uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
   void setSocketId(uint32_t /*id*/) {}
@@ -219,24 +220,46 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
 
  private:
   enum Type : uint8_t { kPlain = 1, kTls = 2, kSsh = 3 };
+  class Turn;  // to receive or to send
 
   Socket2();
 
-  TolvaneCritSec m_receiveLock, m_sendLock;  // never held while asking for an object's lock
-  mutable std::mutex m_stateLock;            // for what any thread may ask for: the next lines
+  std::shared_ptr<SChannelTolvane> tlsChannel() const;  // null unless TLS is on
+  SChannelTolvane& makeTlsChannel();
+  Ref<Socket2> innerConnection() const;  // that carries the TLS of this one
+  template <class Do>
+  void setOption(Do set) const;
+
+  bool connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
+  bool startTlsThroughSsh(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  std::string certificateHost(std::string_view host) const;
+  void beTlsServerLike(Socket2& listener);
+
+  bool receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveAny(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveFromChannel(SshRoad& road, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  void channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon* rateMonitor, bool& writeFailed,
+                       uint64_t& total, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+                        LogBase& log);
+  bool finishSshLogin(bool loggedIn, const char* failure, SocketParams& sp, LogBase& log);
+  bool sendToChannel(SshRoad& road, const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+
+  TlsTurn m_receiveTurn, m_sendTurn;
+  const std::shared_ptr<TolvaneSocket> m_socket;  // the plain road; its options are those of this connection
+  std::atomic<Type> m_type{kPlain};
+  std::atomic<bool> m_tlsSessionEnded{false};
+  std::atomic<uint32_t> m_idleTimeoutMs{30000};
+  std::atomic<uint64_t> m_receivedCount{0};
+  DataBufferView m_readAhead;
+  DataBuffer m_sourceBuffer;  // received for readSource, and not handed out yet
+
+  mutable std::mutex m_stateLock;  // for what any thread may ask for: the next lines
   Ref<SshRoad> m_sshTransport;
   uint32_t m_sshChannel = kNoSshChannel;
   std::string m_host;
   uint32_t m_port = 0;
   std::shared_ptr<SChannelTolvane> m_tls;  // made at the first use
-
-  const std::shared_ptr<TolvaneSocket> m_socket;
-  std::atomic<Type> m_type{kPlain};
-  std::atomic<bool> m_tcpNoDelay{false}, m_tlsSessionEnded{false};
-  std::atomic<uint32_t> m_idleTimeoutMs{30000};
-  std::atomic<uint64_t> m_receivedCount{0};
-  DataBufferView m_readAhead;
-  DataBuffer m_sourceBuffer;  // received for readSource, and not handed out yet
 };
 
 }  // namespace tolvane

@@ -59,11 +59,7 @@ void TolvaneSocket::takeSocketFrom(TolvaneSocket& other) {
     m_remoteAddress.setStringSb(other.m_remoteAddress);
   }
   m_serverSide = other.m_serverSide.load();
-  m_rateMonitoring = other.m_rateMonitoring.load();
-  m_sendBufferSize = other.m_sendBufferSize.load();
-  m_receiveBufferSize = other.m_receiveBufferSize.load();
-  m_flow->throttleUp.setLimit(other.m_flow->throttleUp.getLimit());
-  m_flow->throttleDown.setLimit(other.m_flow->throttleDown.getLimit());
+  copyOptionsFrom(other);
   adopt(open, listening);
 }
 
@@ -147,21 +143,36 @@ bool TolvaneSocket::terminateConnection(bool force, uint32_t maxWaitMs, Progress
 
 // ---- options ----
 
-bool TolvaneSocket::setTcpNoDelay(bool on, LogBase& log) {
+template <class T>
+static void copy(std::atomic<T>& to, const std::atomic<T>& from) {
+  to = from.load();
+}
+
+void TolvaneSocket::copyOptionsFrom(const TolvaneSocket& other) {
+  const Options& from = other.m_options;
+  copy(m_options.noDelay, from.noDelay);
+  copy(m_options.keepAlive, from.keepAlive);
+  copy(m_options.reuseAddress, from.reuseAddress);
+  copy(m_options.monitorRates, from.monitorRates);
+  copy(m_options.countSent, from.countSent);
+  copy(m_options.countReceived, from.countReceived);
+  copy(m_options.sendBuffer, from.sendBuffer);
+  copy(m_options.receiveBuffer, from.receiveBuffer);
+  m_flow->throttleUp.setLimit(other.m_flow->throttleUp.getLimit());
+  m_flow->throttleDown.setLimit(other.m_flow->throttleDown.getLimit());
+}
+
+void TolvaneSocket::setTcpNoDelay(bool on, LogBase& log) {
+  m_options.noDelay = on;
   const Handle open = current();
-  if (!open) return true;
+  if (!open) return;
   if (log.m_verboseLogging) log.LogInfo(on ? "Turning on TCP_NODELAY." : "Turning off TCP_NODELAY.");
-  return setSocketOption(open->handle, SocketOption::NoDelay, on);
+  setSocketOption(open->handle, SocketOption::NoDelay, on);
 }
 
-bool TolvaneSocket::setKeepAlive(bool on) {
-  const Handle open = current();
-  return open && setSocketOption(open->handle, SocketOption::KeepAlive, on);
-}
-
-bool TolvaneSocket::setReuseAddr(bool on) {
-  const Handle open = current();
-  return !open || setSocketOption(open->handle, SocketOption::ReuseAddress, on);
+void TolvaneSocket::setKeepAlive(bool on) {
+  m_options.keepAlive = on;
+  if (const Handle open = current()) setSocketOption(open->handle, SocketOption::KeepAlive, on);
 }
 
 static void applyBufferSize(SocketHandle socket, SocketOption option, uint32_t n, LogBase& log) {
@@ -182,16 +193,18 @@ void TolvaneSocket::setBufferSize(SocketOption option, std::atomic<uint32_t>& ke
 }
 
 void TolvaneSocket::setRecvBufferSize(uint32_t n, LogBase& log) {
-  setBufferSize(SocketOption::ReceiveBuffer, m_receiveBufferSize, n, log);
+  setBufferSize(SocketOption::ReceiveBuffer, m_options.receiveBuffer, n, log);
 }
 
 void TolvaneSocket::setSendBufferSize(uint32_t n, LogBase& log) {
-  setBufferSize(SocketOption::SendBuffer, m_sendBufferSize, n, log);
+  setBufferSize(SocketOption::SendBuffer, m_options.sendBuffer, n, log);
 }
 
-void TolvaneSocket::applyBufferSizes(SocketHandle socket, LogBase& log) const {
-  applyBufferSize(socket, SocketOption::SendBuffer, m_sendBufferSize, log);
-  applyBufferSize(socket, SocketOption::ReceiveBuffer, m_receiveBufferSize, log);
+void TolvaneSocket::applyOptions(SocketHandle socket, LogBase& log) const {
+  applyBufferSize(socket, SocketOption::SendBuffer, m_options.sendBuffer, log);
+  applyBufferSize(socket, SocketOption::ReceiveBuffer, m_options.receiveBuffer, log);
+  if (m_options.noDelay) setSocketOption(socket, SocketOption::NoDelay, 1);
+  if (m_options.keepAlive) setSocketOption(socket, SocketOption::KeepAlive, 1);
 }
 
 void TolvaneSocket::logSocketOptions(LogBase& log) const {

@@ -118,17 +118,18 @@ class TolvaneSocket {
   bool isConnected(LogBase& log);  // looks whether the peer has closed
   bool addToSocketSet(TolvaneFdSet& set, int id) const;
 
-  // ---- options and facts ----
-  bool setTcpNoDelay(bool on, LogBase& log);
-  bool setKeepAlive(bool on);
-  bool setReuseAddr(bool on);
-  // Sizes from 4096 to 8 MB, in steps of 4096; smaller ones change nothing. 0 leaves it to the system from the next
-  // connection on, which does better.
+  // ---- options. They hold for an open socket, and for those that follow ----
+  void copyOptionsFrom(const TolvaneSocket& other);
+  void setTcpNoDelay(bool on, LogBase& log);
+  void setKeepAlive(bool on);
+  void setReuseAddr(bool on) { m_options.reuseAddress = on; }  // for listening; on unless it is turned off
+  // From 4096 bytes to 8 MB, in steps of 4096; smaller sizes change nothing. 0 leaves it to the system, which does
+  // better.
   void setRecvBufferSize(uint32_t n, LogBase& log);
   void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
-  void enableTransferRateMonitor(bool on) { m_rateMonitoring = on; }
+  void enableTransferRateMonitor(bool on) { m_options.monitorRates = on; }
   void beginTransferRateChunk(bool receive);
   void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
   void logSocketOptions(LogBase& log) const;
@@ -140,8 +141,7 @@ class TolvaneSocket {
   static uint32_t logLastSocketError(SocketParams* sp, LogBase& log);  // the thread's last one, which it returns
   static void logConnectFailReason(uint32_t reason, LogBase& log);
 
-  std::atomic<bool> m_countSent{true};      // progress counts what is sent
-  std::atomic<bool> m_countReceived{true};  // and what is received
+  void countProgress(bool sent, bool received) { m_options.countSent = sent, m_options.countReceived = received; }
 
  private:
   class OpenSocket;  // closes the handle when its last user has left
@@ -170,16 +170,19 @@ class TolvaneSocket {
   bool sendSome(const OpenSocket& socket, const uint8_t* from, uint32_t n, uint32_t& sent, SocketParams& sp,
                 LogBase& log);
   void setBufferSize(SocketOption option, std::atomic<uint32_t>& kept, uint32_t n, LogBase& log);
-  void applyBufferSizes(SocketHandle socket, LogBase& log) const;
+  void applyOptions(SocketHandle socket, LogBase& log) const;
 
   mutable std::mutex m_lock;  // for the handle and the address
   Handle m_open;
   StringBuffer m_remoteAddress;
   const std::unique_ptr<Flow> m_flow;
-  std::atomic<uint32_t> m_sendBufferSize{0}, m_receiveBufferSize{0};
+  struct Options {
+    std::atomic<bool> noDelay{false}, keepAlive{false}, reuseAddress{true}, monitorRates{false};
+    std::atomic<bool> countSent{true}, countReceived{true};  // as progress
+    std::atomic<uint32_t> sendBuffer{0}, receiveBuffer{0};
+  } m_options;
   std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
   std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false}, m_serverSide{false};
-  std::atomic<bool> m_rateMonitoring{false};
 };
 
 }  // namespace tolvane

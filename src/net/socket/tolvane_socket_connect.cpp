@@ -97,7 +97,8 @@ TolvaneSocket::Handle TolvaneSocket::createSocket(bool ipv6, _clsTcp& settings, 
   }
   if (settings.m_applySoSndBuf) setSendBufferSize(settings.m_soSndBuf, log);
   if (settings.m_applySoRcvBuf) setRecvBufferSize(settings.m_soRcvBuf, log);
-  applyBufferSizes(socket, log);
+  if (settings.m_tcpNoDelay) m_options.noDelay = true;
+  applyOptions(socket, log);
   return std::make_shared<OpenSocket>(socket, ipv6);
 }
 

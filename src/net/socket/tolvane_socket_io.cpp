@@ -33,8 +33,8 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
     if (n > 0) {
       count = uint32_t(n);
       throttle.refund(n - kCharged);
-      if (m_rateMonitoring) m_flow->receiveRate.updatePerformance(count, sp.m_monitor);
-      if (m_countReceived && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(n, log);
+      if (m_options.monitorRates) m_flow->receiveRate.updatePerformance(count, sp.m_monitor);
+      if (m_options.countReceived && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(n, log);
       return true;
     }
     if (n == 0) {
@@ -182,8 +182,8 @@ bool TolvaneSocket::sendSome(const OpenSocket& socket, const uint8_t* from, uint
   }
   sent = uint32_t(std::max<int64_t>(some, 0));
   if (sent == 0) return true;
-  if (m_rateMonitoring) m_flow->sendRate.updatePerformance(sent, sp.m_monitor);
-  if (!m_countSent || !sp.m_monitor || !sp.m_monitor->consumeProgress(sent, log)) return true;
+  if (m_options.monitorRates) m_flow->sendRate.updatePerformance(sent, sp.m_monitor);
+  if (!m_options.countSent || !sp.m_monitor || !sp.m_monitor->consumeProgress(sent, log)) return true;
   sp.m_aborted = true;
   return refuse("Socket send aborted by application", log);
 }

@@ -10,7 +10,7 @@ TolvaneSocket::Handle TolvaneSocket::createForListening(_clsTcp& settings, LogBa
   Handle socket = createSocket(settings.m_preferIpv6, settings, log);
   if (!socket)
     log.LogError("Failed to create socket.");
-  else
+  else if (m_options.reuseAddress)
     setSocketOption(socket->handle, SocketOption::ReuseAddress, 1);  // or a port would stay blocked after a close
   return socket;
 }
@@ -85,7 +85,7 @@ bool TolvaneSocket::acceptNextConnection(TolvaneSocket& target, bool serverSide,
     return refuse("accept socket call returned INVALID_SOCKET", log);
   }
   target.closeSocketNow();
-  target.applyBufferSizes(accepted, log);
+  target.applyOptions(accepted, log);
   target.m_serverSide = serverSide;
   target.adopt(std::make_shared<OpenSocket>(accepted, listening->isIpv6), false);
   return true;

@@ -63,8 +63,6 @@ class TlsEndpoint {
   void reset();  // closes, and forgets everything. Who is still reading or sending fails
 
  private:
-  void moveSurplus(DataBuffer& out, uint32_t wanted);
-
   mutable std::mutex m_lock;  // for the three that follow
   std::shared_ptr<TolvaneSocket> m_socket;
   Ref<Socket2> m_inner;

@@ -1,0 +1,227 @@
+#include "net/connection/socket2.h"
+
+#include <algorithm>
+
+#include "net/socket/socket_set.h"
+#include "net/tls/tls_channel.h"
+#include "net/tls/tls_endpoint.h"
+
+namespace tolvane {
+
+Socket2::Socket2() : m_socket(std::make_shared<TolvaneSocket>()) {}
+
+Ref<Socket2> Socket2::createNew() { return Ref<Socket2>(new Socket2); }
+
+Socket2::~Socket2() {
+  LogNull noLog;
+  sockClose(true, false, 60, nullptr, noLog);
+  setSshTransport({}, kNoSshChannel);
+}
+
+// ---- the road ----
+
+SChannelTolvane& Socket2::makeTlsChannel() {
+  const std::lock_guard guard(m_stateLock);
+  if (!m_tls) m_tls = std::make_shared<SChannelTolvane>();
+  return *m_tls;
+}
+
+std::shared_ptr<SChannelTolvane> Socket2::tlsChannel() const {
+  const std::lock_guard guard(m_stateLock);
+  return m_type == kTls ? m_tls : nullptr;
+}
+
+Ref<Socket2> Socket2::innerConnection() const {
+  const auto tls = tlsChannel();
+  return tls ? tls->endpoint().getInnerConnection() : Ref<Socket2>();
+}
+
+bool Socket2::hasSshTransport() const {
+  const std::lock_guard guard(m_stateLock);
+  return bool(m_sshTransport);
+}
+
+Ref<SshRoad> Socket2::getSshTransport() const {
+  if (hasSshTransport()) {
+    const std::lock_guard guard(m_stateLock);
+    return m_sshTransport;
+  }
+  const Ref<Socket2> inner = innerConnection();
+  return inner ? inner->getSshTransport() : Ref<SshRoad>();
+}
+
+uint32_t Socket2::getSshChannelNum() const {
+  if (const Ref<Socket2> inner = innerConnection()) return inner->getSshChannelNum();
+  const std::lock_guard guard(m_stateLock);
+  return m_sshChannel;
+}
+
+std::shared_ptr<TolvaneSocket> Socket2::getUnderlyingSocket() const {
+  if (const Ref<SshRoad> road = getSshTransport()) {
+    if (auto socket = road->getUnderlyingSocket()) return socket;
+  } else if (const auto tls = tlsChannel()) {
+    return tls->endpoint().getOrCreateSocket();
+  }
+  return m_socket;
+}
+
+bool Socket2::isTlsDirect() const { return isTls() && !innerConnection(); }
+
+void Socket2::logConnectionType(LogBase& log) const {
+  log.LogData("ConnectionType", hasSshTransport()   ? "TCP inside SSH Tunnel"
+                                : innerConnection() ? "TLS inside SSH Tunnel"
+                                : isTls()           ? "SSL/TLS"
+                                                    : "Unencrypted TCP/IP");
+}
+
+// ---- state ----
+
+bool Socket2::isConnected(bool checkChannel, LogBase& log) {
+  if (const Ref<SshRoad> road = getSshTransport()) {
+    if (!road->isConnected(log)) {
+      if (log.m_verboseLogging) log.LogInfo("SSH tunnel is not connected.");
+      return false;
+    }
+    if (!checkChannel) return true;
+    if (log.m_verboseLogging) log.LogInfo("Checking SSH channel...");
+    return road->isChannelOpen(getSshChannelNum());
+  }
+  const auto tls = tlsChannel();
+  return tls ? !m_tlsSessionEnded && tls->endpoint().isConnected(log) : m_socket->isConnected(log);
+}
+
+bool Socket2::isSocketInvalid() const { return getUnderlyingSocket()->isSocketInvalid(); }
+bool Socket2::isListening() const { return m_type == kPlain && m_socket->isListening(); }
+bool Socket2::checkSocketExists(LogBase& log) const { return getUnderlyingSocket()->checkSocketExists(log); }
+
+void Socket2::getConnectedHostname(StringBuffer& out) const {
+  const std::lock_guard guard(m_stateLock);
+  out.setString(m_host);
+}
+
+uint32_t Socket2::getConnectedPort() const {
+  const std::lock_guard guard(m_stateLock);
+  return m_port;
+}
+
+bool Socket2::getPeerName(StringBuffer& address, uint32_t& port) const {
+  return getUnderlyingSocket()->getPeerName(address, port);
+}
+
+bool Socket2::getSockName(StringBuffer& address, uint32_t& port, LogBase& log) const {
+  return getUnderlyingSocket()->getSockName(address, port, log);
+}
+
+void Socket2::getRemoteIpAddress(XString& out) const {
+  StringBuffer address;
+  uint32_t port;
+  getPeerName(address, port);
+  out.setFromSbUtf8(address);
+}
+
+uint32_t Socket2::getRemotePort() const {
+  StringBuffer address;
+  uint32_t port = 0;
+  getPeerName(address, port);
+  return port;
+}
+
+void Socket2::getLocalIpAddress(XString& out, LogBase& log) const {
+  StringBuffer address;
+  uint32_t port;
+  getSockName(address, port, log);
+  out.setFromSbUtf8(address);
+}
+
+uint32_t Socket2::getLocalPort(LogBase& log) const {
+  StringBuffer address;
+  uint32_t port = 0;
+  getSockName(address, port, log);
+  return port;
+}
+
+bool Socket2::addToSocketSet(TolvaneFdSet& set, int id) {
+  if (const Ref<SshRoad> road = getSshTransport()) return road->addToSocketSet(getSshChannelNum(), set, id);
+  return getUnderlyingSocket()->addToSocketSet(set, id);
+}
+
+// ---- options ----
+
+// For the connection that there is, and for the next one.
+template <class Do>
+void Socket2::setOption(Do set) const {
+  set(*m_socket);
+  if (const auto carrier = getUnderlyingSocket(); carrier != m_socket) set(*carrier);
+}
+
+void Socket2::setTcpNoDelay(bool on, LogBase& log) {
+  setOption([&](TolvaneSocket& socket) { socket.setTcpNoDelay(on, log); });
+}
+void Socket2::setKeepAlive(bool on) {
+  setOption([=](TolvaneSocket& socket) { socket.setKeepAlive(on); });
+}
+void Socket2::setReuseAddr(bool on) {
+  setOption([=](TolvaneSocket& socket) { socket.setReuseAddr(on); });
+}
+void Socket2::setRecvBufferSize(uint32_t n, LogBase& log) {
+  setOption([&](TolvaneSocket& socket) { socket.setRecvBufferSize(n, log); });
+}
+void Socket2::setSendBufferSize(uint32_t n, LogBase& log) {
+  setOption([&](TolvaneSocket& socket) { socket.setSendBufferSize(n, log); });
+}
+void Socket2::setBandwidthThrottleDown(uint32_t bytesPerSecond) {
+  setOption([=](TolvaneSocket& socket) { socket.setBandwidthThrottleDown(bytesPerSecond); });
+}
+void Socket2::setBandwidthThrottleUp(uint32_t bytesPerSecond) {
+  setOption([=](TolvaneSocket& socket) { socket.setBandwidthThrottleUp(bytesPerSecond); });
+}
+void Socket2::enableTransferRateMonitor(bool on) {
+  setOption([=](TolvaneSocket& socket) { socket.enableTransferRateMonitor(on); });
+}
+
+void Socket2::beginTransferRateChunk(bool receive) { getUnderlyingSocket()->beginTransferRateChunk(receive); }
+void Socket2::endTransferRateChunk(bool receive, ProgressMonitor* monitor) {
+  getUnderlyingSocket()->endTransferRateChunk(receive, monitor);
+}
+
+void Socket2::setIdleTimeoutMs(uint32_t ms) {
+  m_idleTimeoutMs = ms;
+  if (const Ref<SshRoad> road = getSshTransport()) road->setIdleTimeoutMs(ms);
+}
+
+void Socket2::logSocketOptions(LogBase& log) const { getUnderlyingSocket()->logSocketOptions(log); }
+
+// ---- closing ----
+
+bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor,
+                        LogBase& log, bool force) {
+  if (const Ref<SshRoad> road = getSshTransport()) {
+    SocketParams sp(monitor);
+    SshReadParams params;
+    params.setIdleTimeout(std::min(maxWaitMs == 0 ? UINT32_MAX : maxWaitMs, road->getIdleTimeoutMs()));
+    return sshCloseChannel(params, sp, log);
+  }
+  const auto tls = tlsChannel();
+  if (!tls) return m_socket->terminateConnection(force, maxWaitMs, monitor, log);
+  const bool clean = !force && tls->shutdownChannel(closeSocket, sendCloseNotify, maxWaitMs, monitor, log);
+  if (force || !closeSocket) tls->closeTransport(force, log);
+  return clean;
+}
+
+void Socket2::sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor) {
+  LogNull noLog;
+  sockClose(closeSocket, sendCloseNotify, std::min(maxWaitMs, 100u), monitor, noLog);
+}
+
+void Socket2::closeUnderlying(LogBase& log) {
+  if (getSshTransport()) {
+    SocketParams sp;
+    sshCloseTunnel(sp, log);
+  } else if (const auto tls = tlsChannel()) {
+    tls->closeTransport(false, log);
+  } else {
+    m_socket->terminateConnection(false, 100, nullptr, log);
+  }
+}
+
+}  // namespace tolvane

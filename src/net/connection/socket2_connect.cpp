@@ -1,0 +1,205 @@
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "net/connection/cls_tls.h"
+#include "net/connection/socket2.h"
+#include "net/socket/host_resolver.h"
+#include "net/tls/tls_channel.h"
+#include "net/tls/tls_endpoint.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+// ---- connecting ----
+
+bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
+                             SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "socket2Connect");
+  m_idleTimeoutMs = idleTimeoutMs;
+  clearReadAhead();
+  m_sourceBuffer.clear();
+  if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
+  if (settings.m_bandwidthThrottleUp != 0) setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
+  const bool throughHttpProxy =
+      settings.hasHttpProxy() && (tls || !settings.m_httpProxyForHttp || settings.isProxyAuthNtlmDigestNegotiate());
+  if (settings.m_socksVersion == 0 && !throughHttpProxy) return connect2(host, port, tls, settings, sp, log);
+  sp.clearResults();
+  sp.m_failReason = kFailInternal;
+  return refuse("Connections through a proxy cannot be made yet.", log);
+}
+
+bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                       LogBase& log) {
+  const LogContextExitor context(log, "connect2");
+  sp.clearResults();
+  const std::string target(trimmedView(host));
+  if (log.m_verboseLogging) {
+    log.LogData("hostname", target.c_str());
+    log.LogDataUint32("port", port);
+    log.LogDataBool("ssl", tls);
+  }
+  {
+    const std::lock_guard guard(m_stateLock);
+    m_host = target;
+    m_port = port;
+  }
+  bool connected;
+  if (const Ref<SshRoad> road = getSshTransport()) {
+    LogNull noLog;
+    SshReadParams params;
+    params.setIdleTimeout(road->getIdleTimeoutMs());
+    sshCloseChannel(params, sp, noLog);
+    sp.clearResults();
+    connected = sshOpenChannel(target, port, 32768, params, sp, log) &&
+                (!tls || startTlsThroughSsh(target, settings, m_idleTimeoutMs, sp, log));
+    if (!connected && sp.m_failReason == kConnected) sp.m_failReason = kFailRejected;
+  } else {
+    sockClose(true, false, 0, nullptr, log, true);  // what is left of an earlier connection
+    m_type = kPlain;
+    connected = tls ? connectTls(target, settings, sp, log) : m_socket->connectSocket(target, port, settings, sp, log);
+  }
+  if (!connected) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+  return connected;
+}
+
+bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log) {
+  SChannelTolvane& tls = makeTlsChannel();
+  tls.endpoint().getOrCreateSocket()->copyOptionsFrom(*m_socket);
+  m_tlsSessionEnded = false;
+  m_type = kTls;
+  if (tls.connectImplicitSsl(host, getConnectedPort(), settings, m_idleTimeoutMs, sp, log)) return true;
+  const SocketParams::ErrorKind kind = sp.m_errorKind;
+  tls.closeTransport(true, log);
+  sp.m_errorKind = kind;
+  m_type = kPlain;
+  return false;
+}
+
+// The name that the server's certificate must have.
+std::string Socket2::certificateHost(std::string_view host) const {
+  if (!host.empty()) return std::string(host);
+  const std::lock_guard guard(m_stateLock);
+  return m_host;
+}
+
+bool Socket2::convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
+                           LogBase& log) {
+  sp.clearResults();
+  // Whoever sits between us and the server could have sent this before the encryption began.
+  clearReadAhead();
+  m_sourceBuffer.clear();
+  m_tlsSessionEnded = false;
+  if (isTls()) return refuse("This connection is encrypted already.", log);
+  if (hasSshTransport()) {
+    const bool started = startTlsThroughSsh(host, settings, timeoutMs, sp, log);
+    if (!started) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+    return started;
+  }
+  SChannelTolvane& tls = makeTlsChannel();
+  m_type = kTls;  // also after a failure: nothing may be sent in the clear then
+  return tls.convertToTls(host, certificateHost(host), settings, *m_socket, timeoutMs, sp, log);
+}
+
+bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
+                                 LogBase& log) {
+  log.LogInfo("Setting up SSL/TLS to run through an SSH tunnel...");
+  const Ref<Socket2> inner = createNew();
+  inner->m_idleTimeoutMs = timeoutMs;
+  const uint32_t channel = getSshChannelNum();
+  inner->setSshTransport(takeSshTransport(), channel);
+  SChannelTolvane& tls = makeTlsChannel();
+  m_tlsSessionEnded = false;
+  m_type = kTls;
+  return tls.connectTlsThroughSsh(host, certificateHost(host), settings, *inner, timeoutMs, sp, log);
+}
+
+bool Socket2::ConvertFromTls(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "ConvertFromTls");
+  sp.clearResults();
+  const auto tls = tlsChannel();
+  if (!tls) return refuse("Not a TLS connection.", log);
+  if (const Ref<Socket2> inner = tls->endpoint().detachInnerConnection()) {
+    const uint32_t channel = inner->getSshChannelNum();
+    setSshTransport(inner->takeSshTransport(), channel);
+    tls->closeTransport(true, log);
+    return true;
+  }
+  // What the peer still sends under TLS ends with his own close-notify. Behind it the plain text begins.
+  if (tls->sendCloseNotify(timeoutMs, sp, log)) tls->readCloseNotify(timeoutMs, sp, log);
+  m_socket->takeSocketFrom(*tls->endpoint().getOrCreateSocket());
+  m_type = kPlain;
+  tls->closeTransport(true, log);
+  return !m_socket->isSocketInvalid() || refuse("Socket is invalid after converting from TLS.", log);
+}
+
+bool Socket2::socket2_tlsRenegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "socket2_tlsRenegotiate");
+  sp.clearResults();
+  if (hasSshTransport()) return refuse("No TLS renegotiation supported within an SSH tunnel.", log);
+  const auto tls = tlsChannel();
+  if (!tls) return refuse("This is not a TLS connection.", log);
+  if (!tls->renegotiate(settings, timeoutMs, sp, log)) return false;
+  return !sp.abortCheck(log) || refuse("Socket SendBytes2 aborted by application.", log);
+}
+
+bool Socket2::dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, XString& address) {
+  StringBuffer text;
+  return tolvane::dnsLookup(host, timeoutMs, sp, log, text) && address.setFromSbUtf8(text);
+}
+
+// ---- listening ----
+
+bool Socket2::bindAndListen(_clsTls& settings, uint32_t& port, int backlog, SocketParams& sp, LogBase& log) {
+  if (isSshTunnel()) return refuse("Cannot bind and listen on an SSH connection.", log);
+  return getUnderlyingSocket()->listenOnPort(settings, port, backlog, sp, log);
+}
+
+bool Socket2::bindEphemeralAndListen(_clsTcp& settings, LogBase& log) {
+  if (m_type != kPlain) return refuse("Listen socket incorrectly marked as TLS or SSH.", log);
+  return m_socket->bindEphemeralAndListen(settings, log);
+}
+
+bool Socket2::bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log) {
+  return m_type == kPlain && m_socket->bindPortAndListen(settings, port, log);
+}
+
+bool Socket2::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog,
+                                     uint32_t& port, LogBase& log) {
+  return m_type == kPlain && m_socket->bindAndListenPortRange(settings, firstPort, lastPort, backlog, port, log);
+}
+
+Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, uint32_t maxWaitMs,
+                                             SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "acceptNextConnectionHB");
+  if (maxWaitMs >= 1 && maxWaitMs <= 99) {
+    log.LogDataUint32("maxAcceptWaitMs", maxWaitMs);
+    log.LogInfo("Warning: The max time to wait for the connection to be accepted seems very small.");
+    log.LogInfo(
+        "The timeout related properties having names ending in \"Ms\", such as IdleTimeoutMs, have values in "
+        "milliseconds, NOT seconds.");
+  }
+  const auto listener = getUnderlyingSocket();
+  const Ref<Socket2> accepted = createNew();
+  accepted->m_idleTimeoutMs = getIdleTimeoutMs();
+  accepted->m_socket->copyOptionsFrom(*listener);
+  if (tls) accepted->beTlsServerLike(*this);
+  const int64_t end = monotonicMs() + maxWaitMs;
+  do {  // until there is one that has not given up before it was its turn
+    const LogContextExitor waiting(log, "waitForIncoming");
+    const auto left = maxWaitMs == 0 ? 0 : uint32_t(std::max<int64_t>(end - monotonicMs(), 1));
+    if (!listener->waitReadableSocket(left, sp, log)) return {};
+    if (tls ? accepted->makeTlsChannel().scAcceptConnection(settings, *listener, makeTlsChannel(), maxWaitMs, sp, log)
+            : listener->acceptNextConnection(*accepted->m_socket, serverSide, sp, log))
+      return accepted;
+  } while (sp.m_errorKind == SocketParams::kWouldBlock);
+  return {};
+}
+
+void Socket2::beTlsServerLike(Socket2& listener) {
+  SChannelTolvane& tls = makeTlsChannel();
+  tls.endpoint().getOrCreateSocket()->copyOptionsFrom(*m_socket);
+  StringBuffer name;
+  for (int i = 0; listener.getAcceptableClientCaDn(i, name); ++i) tls.addAcceptableClientCaDn(name.view());
+  m_type = kTls;
+}
+
+}  // namespace tolvane

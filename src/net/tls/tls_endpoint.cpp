@@ -1,0 +1,227 @@
+#include "net/tls/tls_endpoint.h"
+
+#include <string.h>
+
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "net/connection/socket2.h"
+
+namespace tolvane {
+
+TlsEndpoint::TlsEndpoint() = default;
+TlsEndpoint::~TlsEndpoint() { reset(); }
+
+// ---- who carries the bytes ----
+
+Ref<Socket2> TlsEndpoint::getInnerConnection() const {
+  const std::lock_guard guard(m_lock);
+  return m_inner;
+}
+
+bool TlsEndpoint::hasInnerConnection() const { return bool(getInnerConnection()); }
+
+std::shared_ptr<TolvaneSocket> TlsEndpoint::getOrCreateSocket() {
+  if (const Ref<Socket2> inner = getInnerConnection()) return inner->getUnderlyingSocket();
+  const std::lock_guard guard(m_lock);
+  if (!m_socket) m_socket = std::make_shared<TolvaneSocket>();
+  return m_socket;
+}
+
+std::shared_ptr<TolvaneSocket> TlsEndpoint::getSocket() const {
+  if (const Ref<Socket2> inner = getInnerConnection()) return inner->getUnderlyingSocket();
+  const std::lock_guard guard(m_lock);
+  return m_socket;
+}
+
+void TlsEndpoint::setInnerConnection(const Ref<Socket2>& inner) {
+  reset();
+  const std::lock_guard guard(m_lock);
+  m_inner = inner;
+}
+
+void TlsEndpoint::attachSshTransport(const Ref<SshRoad>& transport) {
+  const Ref<Socket2> inner = Socket2::createNew();
+  inner->setSshTransport(transport, kNoSshChannel);
+  setInnerConnection(inner);
+}
+
+Ref<Socket2> TlsEndpoint::detachInnerConnection() {
+  const std::lock_guard guard(m_lock);
+  m_pending.secureClear();
+  return std::exchange(m_inner, {});
+}
+
+Ref<SshRoad> TlsEndpoint::getSshTransport() const {
+  const Ref<Socket2> inner = getInnerConnection();
+  return inner ? inner->getSshTransport() : Ref<SshRoad>();
+}
+
+uint32_t TlsEndpoint::getSshChannelNum() const {
+  const Ref<Socket2> inner = getInnerConnection();
+  return inner ? inner->getSshChannelNum() : kNoSshChannel;
+}
+
+bool TlsEndpoint::openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp,
+                                 LogBase& log) {
+  const Ref<Socket2> inner = getInnerConnection();
+  if (!inner) return refuse("Cannot open SSH channel -- no SSH connection exists.", log);
+  return inner->sshOpenChannel(host, port, 32768, params, sp, log);
+}
+
+Ref<SshRoad> TlsEndpoint::sshTlsEndpointCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> inner = detachInnerConnection();
+  if (!inner) {
+    log.LogInfo("No SSH tunnel connection exists.");
+    return {};
+  }
+  inner->sshCloseChannel(params, sp, log);
+  return inner->takeSshTransport();
+}
+
+bool TlsEndpoint::sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log) {
+  if (const Ref<Socket2> inner = detachInnerConnection()) return inner->sshCloseTunnel(sp, log);
+  log.LogInfo("No SSH tunnel connection exists.");
+  return true;
+}
+
+// ---- reading ----
+
+// What one receive brings: at most n bytes, from what is pending first.
+bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> inner = getInnerConnection();
+  if (!inner) {
+    const auto socket = getSocket();
+    uint32_t count = n;
+    uint8_t* const room = socket ? out.getAppendPtr(n) : nullptr;
+    if (!room) {
+      sp.clearResults();
+      sp.m_fatalError = true;
+      return refuse(socket ? "Out of memory for receive buffer.." : "No connection anymore.", log);
+    }
+    const bool ok = socket->receiveBytes(room, count, timeoutMs, sp, log);
+    return out.addToSize(count) && ok;
+  }
+  {
+    const std::lock_guard guard(m_lock);
+    if (!m_pending.isEmpty()) {
+      const uint32_t count = std::min(n, m_pending.getSize());
+      if (!out.append(m_pending.getData(), count)) return false;
+      m_pending.removeHead(count);
+      return true;
+    }
+  }
+  const uint32_t before = out.getSize();
+  while (out.getSize() == before) {
+    if (!inner->receiveBytes(out, n, timeoutMs, sp, log)) return false;
+    if (sp.m_sshChannelEof || sp.m_sshChannelClosed) break;
+  }
+  const uint32_t got = out.getSize() - before;
+  if (got == 0) {
+    sp.m_connectionClosed = true;
+    return false;
+  }
+  if (got <= n) return true;
+  const std::lock_guard guard(m_lock);
+  const bool kept = m_pending.append(out.getDataAt(before + n), got - n);
+  out.shorten(got - n);
+  return kept;
+}
+
+bool TlsEndpoint::readUpTo(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  for (uint32_t before = out.getSize(); n > 0; before = out.getSize()) {
+    const bool ok = readSome(n, out, timeoutMs, sp, log);
+    n -= out.getSize() - before;
+    if (!ok) return false;
+  }
+  return true;
+}
+
+bool TlsEndpoint::readIntoRaw(void* out, uint32_t& n, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  DataBuffer bytes;
+  const bool ok = readUpTo(n, bytes, timeoutMs, sp, log);
+  n = bytes.getSize();
+  if (n != 0) memcpy(out, bytes.getData(), n);
+  return ok;
+}
+
+bool TlsEndpoint::readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  do {
+    if (sp.abortCheck(log)) {
+      sp.m_aborted = true;
+      return false;
+    }
+    if (!readSome(1, out, timeoutMs, sp, log)) return false;
+  } while (out.lastByte() != '\n');
+  return true;
+}
+
+// ---- sending ----
+
+bool TlsEndpoint::sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+                            LogBase& log) {
+  sent = 0;
+  if (const Ref<Socket2> inner = getInnerConnection())
+    return inner->sendBytes2(data, n, n, false, timeoutMs, sent, sp, log);
+  if (const auto socket = getSocket()) return socket->sendBytes(data, n, n, false, timeoutMs, sent, sp, log);
+  sp.clearResults();
+  sp.m_fatalError = true;
+  return refuse("No connection anymore.", log);
+}
+
+bool TlsEndpoint::sendDataBuffer(const DataBuffer& data, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+                                 LogBase& log) {
+  return sendBytes(data.getData(), data.getSize(), timeoutMs, sent, sp, log);
+}
+
+// ---- state ----
+
+bool TlsEndpoint::waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
+  sp.clearResults();
+  {
+    const std::lock_guard guard(m_lock);
+    if (!m_pending.isEmpty()) return true;
+  }
+  if (const Ref<Socket2> inner = getInnerConnection()) return inner->waitReadable(maxWaitMs, sp, log);
+  const auto socket = getSocket();
+  return socket && socket->waitReadableSocket(maxWaitMs, sp, log);
+}
+
+bool TlsEndpoint::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(kNoWaiting, sp, log); }
+
+bool TlsEndpoint::isConnected(LogBase& log) {
+  if (const Ref<Socket2> inner = getInnerConnection()) return inner->isConnected(true, log);
+  const auto socket = getSocket();
+  return socket && socket->isConnected(log);
+}
+
+bool TlsEndpoint::isSocketInvalid() const {
+  const auto socket = getSocket();
+  return !socket || socket->isSocketInvalid();
+}
+
+bool TlsEndpoint::sendFinOnly(LogBase& log) {
+  if (hasInnerConnection()) return true;
+  const auto socket = getSocket();
+  return !socket || socket->sendFinOnly(log);
+}
+
+void TlsEndpoint::terminate(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log, bool force) {
+  if (const Ref<Socket2> inner = getInnerConnection())
+    inner->sockClose(true, true, maxWaitMs, monitor, log, force);
+  else if (const auto socket = getSocket())
+    socket->terminateConnection(force, maxWaitMs, monitor, log);
+  const std::lock_guard guard(m_lock);
+  m_pending.secureClear();
+}
+
+void TlsEndpoint::reset() {
+  LogNull noLog;
+  if (const auto socket = getSocket(); socket && !hasInnerConnection())
+    socket->terminateConnection(true, 0, nullptr, noLog);
+  const Ref<Socket2> inner = detachInnerConnection();  // goes without the lock
+  const std::lock_guard guard(m_lock);
+  m_socket = nullptr;
+}
+
+}  // namespace tolvane
