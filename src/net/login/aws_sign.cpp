@@ -54,10 +54,10 @@ void appendAwsCanonicalQuery(std::string_view query, StringBuffer& out) { append
 
 bool buildAwsCanonicalQueryParams(std::string_view query, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "buildAwsCanonicalQueryParams");
-  log.LogData("queryParams", std::string(query).c_str());
+  logMasked(log, "queryParams", query);
   out.clear();
   appendCanonicalQuery(query, true, out);
-  log.LogDataSb("canonicalizedQueryParams", out);
+  logMasked(log, "canonicalizedQueryParams", out.view());
   return true;
 }
 
@@ -165,10 +165,8 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
                       const StringBuffer& payloadHash, StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "awsAuthHeaderV4");
   out.clear();
-  if (log.m_verboseLogging) {
-    log.LogData("canonicalUri", uri);
-    log.LogData("canonicalQueryString", query);
-  }
+  logSigned("canonicalUri", uri ? uri : "", log);
+  logSigned("canonicalQueryString", query ? query : "", log);
   const auto fields = canonicalFields(request.fields, [](const std::string& name) {
     return isAmz(name) || name == "host" || name == "content-type" || name == "content-md5";
   });
@@ -180,11 +178,11 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
   std::string names;
   for (const auto& field : fields) names += (names.empty() ? "" : ";") + field.first;
 
-  // S3 signs the path as it is sent, the other services encode it once more.
+  // Paths are sent with ":" in them, and signed without. S3 takes escapes as they are, the other services encode them
+  // once more.
   StringBuffer path(uri), method{trimmedView(request.method ? request.method : "")}, text;
   path.percentEncodePath();
-  path.replaceAllOccurrences(":", "%3A");
-  if (!m_serviceName.equalsIgnoreCase("s3")) ContentCoding::percentEncode(path, "-._~/", false);
+  ContentCoding::percentEncode(path, m_serviceName.equalsIgnoreCase("s3") ? "-._~/%" : "-._~/", false);
   method.toUpperCase();
   text.append3(method.getString(), "\n", path.getString());
   text.appendChar('\n');
