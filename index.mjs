@@ -1,4 +1,6 @@
-// For ES modules: import { Xml } from 'tolvane'. They cannot learn the names from a native module, so here they stand.
+// For ES modules: import {
+  SshKey, Xml,
+} from 'tolvane'. They cannot learn the names from a native module, so here they stand.
 import tolvane from './index.js';
 
 export default tolvane;
