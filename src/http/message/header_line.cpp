@@ -10,9 +10,7 @@ static bool isTokenByte(char c) {
   return isAsciiAlnum(c) || std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
 }
 
-bool isHttpToken(std::string_view text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), isTokenByte);
-}
+bool isHttpToken(std::string_view text) { return !text.empty() && std::all_of(text.begin(), text.end(), isTokenByte); }
 
 bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffer& out) {
   if (!isHttpToken(name)) return false;
