@@ -158,6 +158,7 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     part.m_header.loadFields(text.view.substr(0, end), text.view, m_isUtf8 ? uint32_t(CodePage::utf8) : 0, m_clue,
                              m_log);
     part.refreshCachedFields(m_log);
+    if (part.m_header.getNumFields() == 0) body = 0;  // a text that is all body
   }
   text.view.remove_prefix(body);
   if (!text.view.empty()) parseBody(part, std::move(text));
