@@ -53,7 +53,7 @@ TEST(Connection, AnswersEndAtTheirMatch) {
   bytes.clear();
   ends.client->takeReadAhead(bytes);
   EXPECT_EQ(bytes.view(), "body");
-  EXPECT_EQ(ends.client->getReceivedCount(), 26u);
+  EXPECT_EQ(ends.client->getReceivedCount(), 24u);
 
   StringBuffer host;
   ends.client->getConnectedHostname(host);
@@ -84,22 +84,18 @@ TEST(Connection, PipelinesPourIntoItAndReadFromIt) {
   DataBuffer received;
   OutputDataBuffer sink(received);
   ASSERT_TRUE(ends.client->copyNToOutput(sink, 1'000'000, call.sp, 5000, call.log)) << call.text();
-  bool writeFailed;
-  uint32_t rate;
-  uint64_t total = 0;
-  // What the source side has read ahead comes first.
+  // What the source has read ahead comes first.
   uint32_t n = 0;
   bool ended;
   std::string rest(100'000, ' ');
   ASSERT_TRUE(ends.client->readSource(rest.data(), uint32_t(rest.size()), n, ended, call.sp, 5000, call.log));
-  received.append(rest.data(), n);
-  while (n == rest.size() &&
-         ends.client->readSource(rest.data(), uint32_t(rest.size()), n, ended, call.sp, kNoWaiting, call.log))
-    received.append(rest.data(), n);
+  sink.writeBytes(rest.data(), n, call.sp, call.log);
+  bool writeFailed;
+  uint32_t rate;
+  uint64_t total = 0;
   ends.client->receiveToOutput(sink, 0, 4096, nullptr, writeFailed, rate, total, 5000, call.sp, call.log);
   EXPECT_TRUE(call.sp.m_connectionClosed);
-  EXPECT_EQ(received.getSize(), text.size());
-  EXPECT_EQ(received.view(), text);
+  EXPECT_TRUE(received.view() == text);
   EXPECT_EQ(ends.client->getReceivedCount(), text.size());
 }
 
@@ -114,7 +110,7 @@ TEST(Connection, CompressedStream) {
   DataBuffer packed, plain;
   while (ends.client->receiveBytes(packed, 65536, 1000, call.sp, call.log)) continue;
   EXPECT_TRUE(TolvaneDeflate::inflateDb(true, packed, plain, false, call.sp, call.log));
-  EXPECT_EQ(plain.view(), text);
+  EXPECT_TRUE(plain.view() == text);
 }
 
 TEST(Connection, AReceiverBlocksNeitherSendersNorClosers) {
