@@ -74,6 +74,8 @@ TEST(MimeMessage, CutsBodiesIntoParts) {
             "multipart/x[(1)]");
   // Bytes keep the line ends of a text as long as anything around it has the right ones.
   EXPECT_EQ(shapeOf("Content-Type: multipart/x; boundary=b\r\n\r\n--b\r\n\r\n1\n2\r\n--b--"), "multipart/x[(1\n2)]");
+  const std::string_view binary("X: 1\n\n\0\n", 8);
+  EXPECT_EQ(shapeOf(binary), "(" + std::string(binary.substr(6)) + ")");
 }
 
 TEST(MimeMessage, FindsTheBodyWithoutAnEmptyLine) {
@@ -114,6 +116,28 @@ TEST(MimeMessage, BringsTextToUtf8) {
     load(message, text + "\n" + c.body);
     EXPECT_EQ(message.getBodyRef().view(), c.expected) << c.header;
     EXPECT_STREQ(message.getCharsetName(), c.charset.c_str()) << c.header;
+  }
+}
+
+// As Outlook and Gmail, Apple Mail and Python, Thunderbird, older programs, and nodemailer write a name.
+TEST(MimeMessage, ReadsTheFileNamesOfMailPrograms) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"filename=\"=?iso-8859-1?Q?Gr=FC=DFe?=\n\t=?iso-8859-1?Q?_an_alle.pdf?=\"", "Grüße an alle.pdf"},
+      {"filename*=utf-8''Gr%C3%BC%C3%9Fe%20an%20alle.pdf", "Grüße an alle.pdf"},
+      {"filename*0*=UTF-8''Gr%C3%BC%C3%9Fe%20an;\n filename*1*=%20alle.pdf", "Grüße an alle.pdf"},
+      {"filename=\"Gr\xFC\xDF"
+       "e an alle.pdf\"",
+       "Grüße an alle.pdf"},
+      {"filename=\"C:\\My Files\\a.pdf\"; size=1", "C:\\My Files\\a.pdf"},
+      {"filename=\"=?UTF-8?Q?=22neu=22=3B_x=3D1=2Epdf?=\"", "\"neu\"; x=1.pdf"},
+  };
+  for (const auto& [parameter, expected] : cases) {
+    MimeMessage2 message;
+    load(message, "Content-Type: application/pdf\nContent-Disposition: attachment;\n " + parameter + "\n\nx");
+    EXPECT_STREQ(message.getFilename(), expected) << parameter;
+    EXPECT_TRUE(message.isAttachment());
+    message.setFilename(expected, quiet);  // comes back as it was given
+    EXPECT_STREQ(message.getFilename(), expected);
   }
 }
 

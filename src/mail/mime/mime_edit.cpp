@@ -295,6 +295,13 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
   }
 }
 
+void MimeMessage2::setSignedContent(std::string_view bytes) {
+  auto block = std::make_shared<DataBuffer>();
+  if (!block->append(bytes)) return;
+  m_signedContent = block->view();
+  m_signedSource = std::move(block);
+}
+
 void MimeMessage2::clearBody() { changeBody().clearWithDeallocate(); }
 
 // ---- Parts ----

@@ -215,6 +215,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void refreshCachedField(std::string_view name, LogBase& log);
   void updateContentTypeField(LogBase& log);
   static Part readXml(const TreeNode& element, bool addPreamble, int level, LogBase& log);
+  const MimeMessage2* findSignedPart() const;
   void write(Writer& writer, DataBuffer& out, bool bodyOnly);
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);

@@ -92,6 +92,8 @@ size_t endOfLastField(std::string_view text) {
   return end;
 }
 
+bool contains(std::string_view text, std::string_view part) { return findText(text, part) != text.npos; }
+
 bool isWide(uint32_t codePage) {
   return codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
          codePage == CodePage::utf32be;
@@ -115,6 +117,7 @@ class MimeMessage2::Parser {
   bool parse(MimeMessage2& part, Text text);
 
  private:
+  size_t findHeaderEnd(Text& text, DataBuffer& repaired, bool isRoot);
   void parseBody(MimeMessage2& part, Text body);
   bool cutIntoParts(MimeMessage2& part, const Text& body, std::string_view boundary);
   void decodeLeaf(MimeMessage2& part, std::string_view body);
@@ -125,6 +128,27 @@ class MimeMessage2::Parser {
   int m_numParts = 0;
 };
 
+// Where the header of the text ends, or npos. Gives the text CR LF lines where it has lost them.
+size_t MimeMessage2::Parser::findHeaderEnd(Text& text, DataBuffer& repaired, bool isRoot) {
+  // A message may begin with empty lines, as templates do; a part that does has no header.
+  const bool hasNoHeader = text.view.starts_with("\r\n") || (!isRoot && text.view.starts_with('\n'));
+  const size_t end = hasNoHeader ? 0 : findBlankLine(text.view);
+  if (text.isRepaired) return end;
+  const bool mayEndInCr = !hasNoHeader && (m_fromText || end == text.view.npos);
+  const bool endsInCr = mayEndInCr && findBlankCrLine(text.view.substr(0, end)) != text.view.npos;
+  const bool endsWell = end == text.view.npos || end == 0 || text.view.substr(end, 4) == kBlankLine;
+  // Bytes are left alone when something in them has the right line ends, or is no text. A string lost some on its way.
+  const bool isBroken = endsInCr || (m_fromText ? !endsWell || contains(text.view, "\n\n")
+                                                : !endsWell && !contains(text.view, kBlankLine) &&
+                                                      text.view.find('\0') == text.view.npos);
+  text.isRepaired = isBroken || m_fromText;
+  if (!isBroken || !appendWithCrlf(text.view, repaired)) return end;
+  m_log.LogInfo("Converting all line endings to CRLF.");
+  text.view = repaired.view();
+  text.block.reset();
+  return hasNoHeader ? 0 : findBlankLine(text.view);
+}
+
 bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
   const bool isRoot = m_numParts++ == 0;
   if (isRoot && text.view.starts_with("From ")) {  // of a mailbox file
@@ -132,30 +156,8 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     start = text.view.find_first_not_of("\r\n", start);
     if (start != text.view.npos) text.view.remove_prefix(start);
   }
-  // A message may begin with empty lines, as templates do; a part that does has no header.
-  const bool hasNoHeader = text.view.starts_with("\r\n") || (!isRoot && text.view.starts_with('\n'));
-  size_t end = hasNoHeader ? 0 : findBlankLine(text.view);
   DataBuffer repaired;
-  if (!text.isRepaired) {
-    const size_t crEnd = hasNoHeader || (!m_fromText && end != text.view.npos)
-                             ? text.view.npos
-                             : findBlankCrLine(text.view.substr(0, end));
-    // Bytes are left alone as long as something in them has the right line ends. A string may have lost some of them.
-    const bool endsWell = end == text.view.npos || end == 0 || text.view.substr(end, 4) == kBlankLine;
-    const bool isBroken =
-        crEnd != text.view.npos || (m_fromText ? !endsWell || findText(text.view, "\n\n") != text.view.npos
-                                               : !endsWell && findText(text.view, kBlankLine) == text.view.npos);
-    if (isBroken) {
-      m_log.LogInfo("Converting all line endings to CRLF.");
-      if (!appendWithCrlf(text.view, repaired)) return false;
-      text.view = repaired.view();
-      text.block.reset();
-      end = hasNoHeader ? 0 : findBlankLine(text.view);
-    }
-    text.isRepaired = isBroken || m_fromText;
-  }
-
-  size_t body = end;
+  size_t end = findHeaderEnd(text, repaired, isRoot), body = end;
   if (end == text.view.npos) {
     end = body = endOfLastField(text.view);
     if (end > kLongestHeader) {

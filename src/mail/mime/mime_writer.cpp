@@ -88,11 +88,12 @@ void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
     part.setBoundary(boundary.getString(), m_log);
   }
   const std::string_view boundary = part.m_contentType.m_boundary.view();
-  const bool isSigned = part.hasType("multipart/signed");
+  const MimeMessage2* const signedPart = part.findSignedPart();
   for (const Part& child : part.m_parts) {
     appendLine("--", boundary);
     // A signature holds for these very bytes. With S/MIME they also stand when somebody changed the part.
-    if (isSigned && !child->m_signedContent.empty() && (part.isMultipartSigned() || !child->isModified())) {
+    if (child.get() == signedPart && !child->m_signedContent.empty() &&
+        (part.isMultipartSigned() || !child->isModified())) {
       m_out.append(child->m_signedContent);
     } else {
       writePart(*child, false);
@@ -134,6 +135,14 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
     coding.encodeQuotedPrintable(bytes.data(), bytes.size(), text);
   }
   m_out.takeSb(text);
+}
+
+// The part of a signed message that is not the signature.
+const MimeMessage2* MimeMessage2::findSignedPart() const {
+  if (!hasType("multipart/signed")) return nullptr;
+  const auto isSigned = [](const Part& part) { return !part->m_contentType.m_contentType.endsWith("-signature"); };
+  const auto found = std::find_if(m_parts.begin(), m_parts.end(), isSigned);
+  return found == m_parts.end() ? nullptr : found->get();
 }
 
 void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
