@@ -4,7 +4,6 @@
 #include <map>
 
 #include "core/bytes/data_buffer.h"
-#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
@@ -54,10 +53,10 @@ void appendAwsCanonicalQuery(std::string_view query, StringBuffer& out) { append
 
 bool buildAwsCanonicalQueryParams(std::string_view query, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "buildAwsCanonicalQueryParams");
-  logMasked(log, "queryParams", query);
+  log.LogData("queryParams", std::string(query).c_str());
   out.clear();
   appendCanonicalQuery(query, true, out);
-  logMasked(log, "canonicalizedQueryParams", out.view());
+  log.LogDataSb("canonicalizedQueryParams", out);
   return true;
 }
 
@@ -92,9 +91,16 @@ static std::string linesOf(const std::map<std::string, std::string>& fields) {
   return lines;
 }
 
-// What was signed, for the log.
-static void logSigned(const char* tag, std::string_view text, LogBase& log) {
-  if (log.m_verboseLogging) logMasked(log, tag, text);
+// What was signed, for the log. Session tokens and keys for encryption are signed too, and stay out of it.
+static void logSigned(const char* tag, std::string text, LogBase& log) {
+  if (!log.m_verboseLogging) return;
+  for (const char* secret : {"security-token:", "customer-key:"}) {
+    for (size_t at = 0; (at = text.find(secret, at)) != text.npos;) {
+      at += strlen(secret);
+      text.replace(at, std::min(text.find('\n', at), text.size()) - at, "***");
+    }
+  }
+  log.LogData(tag, text.c_str());
 }
 
 // ---- Version 2 ----
@@ -127,7 +133,7 @@ bool _qxAwsS3::signV2(const Request& request, const char* resource, const void* 
     query.percentEncodeUrl();
     text.append2(path.getString(), query.getString());
   }
-  logSigned("stringToSign", text.view(), log);
+  logSigned("stringToSign", std::string(text.view()), log);
   uint8_t mac[20];
   Hmac::sha1Hmac(m_secretKey.getString(), m_secretKey.getSize(), text.getString(), text.getSize(), mac);
   return out.append3("AWS ", m_accessKey.getString(), ":") && out.appendBase64(mac, sizeof mac);
@@ -165,8 +171,10 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
                       const StringBuffer& payloadHash, StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "awsAuthHeaderV4");
   out.clear();
-  logSigned("canonicalUri", uri ? uri : "", log);
-  logSigned("canonicalQueryString", query ? query : "", log);
+  if (log.m_verboseLogging) {
+    log.LogData("canonicalUri", uri);
+    log.LogData("canonicalQueryString", query);
+  }
   const auto fields = canonicalFields(request.fields, [](const std::string& name) {
     return isAmz(name) || name == "host" || name == "content-type" || name == "content-md5";
   });
@@ -178,18 +186,18 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
   std::string names;
   for (const auto& field : fields) names += (names.empty() ? "" : ";") + field.first;
 
-  // Paths are sent with ":" in them, and signed without. S3 takes escapes as they are, the other services encode them
-  // once more.
+  // S3 signs the path as it is sent, the other services encode it once more.
   StringBuffer path(uri), method{trimmedView(request.method ? request.method : "")}, text;
   path.percentEncodePath();
-  ContentCoding::percentEncode(path, m_serviceName.equalsIgnoreCase("s3") ? "-._~/%" : "-._~/", false);
+  path.replaceAllOccurrences(":", "%3A");
+  if (!m_serviceName.equalsIgnoreCase("s3")) ContentCoding::percentEncode(path, "-._~/", false);
   method.toUpperCase();
   text.append3(method.getString(), "\n", path.getString());
   text.appendChar('\n');
   appendAwsCanonicalQuery(query ? query : "", text);
   text.append3("\n", linesOf(fields).c_str(), "\n");
   text.append3(names.c_str(), "\n", payloadHash.getString());
-  logSigned("canonicalRequest", text.view(), log);
+  logSigned("canonicalRequest", std::string(text.view()), log);
 
   const std::string day = date.substr(0, date.find('T'));
   StringBuffer scope;

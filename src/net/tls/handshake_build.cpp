@@ -17,16 +17,6 @@
 namespace tolvane {
 namespace {
 
-enum Extension : uint16_t {
-  kServerName = 0,
-  kStatusRequest = 5,
-  kEllipticCurves = 10,
-  kPointFormats = 11,
-  kSignatureAlgorithms = 13,
-  kExtendedMasterSecret = 23,
-  kRenegotiationInfo = 0xFF01,
-};
-
 constexpr uint32_t kMaxHostName = 255;
 
 // What is appended while it lives stands behind its length, which has some bytes itself.
@@ -67,14 +57,14 @@ void appendCounted(uint32_t lengthBytes, const DataBuffer& bytes, DataBuffer& ou
   out.appendDb(bytes);
 }
 
-void appendExtension(Extension type, std::string_view content, DataBuffer& out) {
+void appendExtension(TlsExtension type, std::string_view content, DataBuffer& out) {
   out.appendUint16_be(type);
   const Counted counted(2, out);
   out.append(content);
 }
 
 void appendRenegotiationInfo(const DataBuffer& verifyData, DataBuffer& out) {
-  out.appendUint16_be(kRenegotiationInfo);
+  out.appendUint16_be(kTlsRenegotiationInfo);
   const Counted content(2, out);
   appendCounted(1, verifyData, out);
 }
@@ -119,20 +109,20 @@ bool TlsProtocol::compileClientHello(bool renegotiating, DataBuffer& out, LogBas
   // Some old servers fail when an empty extension comes last.
   const Counted extensions(2, out);
   if (!m_sniHostname.isEmpty()) {
-    out.appendUint16_be(kServerName);
+    out.appendUint16_be(kTlsServerName);
     const Counted content(2, out), names(2, out);
     out.appendChar(0);  // a host name
     const Counted name(2, out);
     out.appendSb(m_sniHostname);
   }
-  appendExtension(kEllipticCurves, {"\0\4\0\x17\0\x18", 6}, out);  // secp256r1, secp384r1
-  appendExtension(kPointFormats, {"\1\0", 2}, out);                // uncompressed
-  appendExtension(kStatusRequest, {"\1\0\0\0\0", 5}, out);         // OCSP
-  if (hello.m_minorVersion > 0) appendExtension(kExtendedMasterSecret, {}, out);
+  appendExtension(kTlsEllipticCurves, {"\0\4\0\x17\0\x18", 6}, out);  // secp256r1, secp384r1
+  appendExtension(kTlsPointFormats, {"\1\0", 2}, out);                // uncompressed
+  appendExtension(kTlsStatusRequest, {"\1\0\0\0\0", 5}, out);         // OCSP
+  if (hello.m_minorVersion > 0) appendExtension(kTlsExtendedMasterSecret, {}, out);
   const DataBuffer none;
   appendRenegotiationInfo(renegotiating ? m_clientVerifyData : none, out);
   if (hello.m_minorVersion >= 3) {
-    out.appendUint16_be(kSignatureAlgorithms);
+    out.appendUint16_be(kTlsSignatureAlgorithms);
     const Counted content(2, out), schemes(2, out);
     for (const TlsSignatureScheme& scheme : kOfferedSignatures) {
       out.appendChar(scheme.hash);
@@ -289,8 +279,8 @@ static void compileServerHello(const TlsProtocol& tls, DataBuffer& out) {
     appendRenegotiationInfo(verifyData, extensions);
   }
   if (tls.m_cipherSuite.isEcdhe() && tls.m_clientHello->m_hasPointFormats)
-    appendExtension(kPointFormats, {"\1\0", 2}, extensions);
-  if (tls.m_extendedMasterSecret) appendExtension(kExtendedMasterSecret, {}, extensions);
+    appendExtension(kTlsPointFormats, {"\1\0", 2}, extensions);
+  if (tls.m_extendedMasterSecret) appendExtension(kTlsExtendedMasterSecret, {}, extensions);
   if (!extensions.isEmpty()) appendCounted(2, extensions, out);
 }
 

@@ -1,5 +1,6 @@
 // Reads handshake messages. Every length is checked before what it counts is touched.
 #include <cstdio>
+#include <cstring>
 #include <string>
 
 #include "core/log/refuse.h"
@@ -98,11 +99,15 @@ void logHelloExtension(uint32_t type, size_t length, LogBase& log) {
   static constexpr struct {
     uint32_t type;
     const char* name;
-  } kNames[] = {{0, "server_name"},           {5, "status_request"},
-                {10, "elliptic_curves"},      {11, "ec_point_formats"},
-                {13, "signature_algorithms"}, {23, "extended_master_secret"},
-                {35, "SessionTicket"},        {13172, "next_protocol_negotiation"},
-                {65281, "renegotiation_info"}};
+  } kNames[] = {{kTlsServerName, "server_name"},
+                {kTlsStatusRequest, "status_request"},
+                {kTlsEllipticCurves, "elliptic_curves"},
+                {kTlsPointFormats, "ec_point_formats"},
+                {kTlsSignatureAlgorithms, "signature_algorithms"},
+                {kTlsExtendedMasterSecret, "extended_master_secret"},
+                {35, "SessionTicket"},
+                {13172, "next_protocol_negotiation"},
+                {kTlsRenegotiationInfo, "renegotiation_info"}};
   std::string shown = std::to_string(type);
   for (const auto& known : kNames) {
     if (known.type == type) shown = known.name;
@@ -111,101 +116,93 @@ void logHelloExtension(uint32_t type, size_t length, LogBase& log) {
   log.LogDataInt64("HelloExtensionLen", int64_t(length));
 }
 
+void readRenegotiationInfo(std::string_view extension, TlsHello& hello, LogBase& log) {
+  hello.m_hasRenegotiationInfo = true;
+  Fields fields(extension);
+  std::string_view verifyData;
+  if (!extension.empty() && (!fields.readCounted(1, verifyData) || !fields.atEnd())) {
+    log.LogError("Error in renegotiate extension data.");
+    return;
+  }
+  hello.m_renegotiationInfo.clear();
+  hello.m_renegotiationInfo.append(verifyData);
+}
+
 void readCurves(std::string_view extension, TlsClientHello& hello) {
   Fields fields(extension);
   std::string_view list;
   if (!fields.readCounted(2, list)) return;
   uint32_t curve;
   for (Fields curves(list); curves.readNumber(2, curve);) {
-    hello.m_curveP256 |= curve == 23;
-    hello.m_curveP384 |= curve == 24;
-    hello.m_curveP521 |= curve == 25;
-    hello.m_curveSecp256k1 |= curve == 22;
+    hello.m_curveP256 |= curve == kCurveP256;
+    hello.m_curveP384 |= curve == kCurveP384;
+    hello.m_curveP521 |= curve == kCurveP521;
+    hello.m_curveSecp256k1 |= curve == kCurveSecp256k1;
   }
 }
 
-template <class Hello>
-void readExtension(uint32_t type, std::string_view extension, Hello& hello, LogBase& log) {
-  switch (type) {
-    case 5:
-      hello.m_statusRequest = true;
-      break;
-    case 13:
-      hello.m_hasSignatureAlgorithms = true;
-      break;
-    case 23:
-      hello.m_extendedMasterSecret = true;
-      break;
-    case 65281: {
-      hello.m_hasRenegotiationInfo = true;
-      Fields fields(extension);
-      std::string_view verifyData;
-      if (!extension.empty() && (!fields.readCounted(1, verifyData) || !fields.atEnd())) {
-        log.LogError("Error in renegotiate extension data.");
-        break;
-      }
-      hello.m_renegotiationInfo.clear();
-      hello.m_renegotiationInfo.append(verifyData);
-      break;
-    }
-  }
-  if constexpr (std::is_same_v<Hello, TlsClientHello>) {
-    if (type == 10) readCurves(extension, hello);
-    if (type == 11) hello.m_hasPointFormats = true;
-  }
-}
+// Reads what both hellos have in common, and says what is wrong with them.
+class HelloReader {
+ public:
+  HelloReader(const char* name, std::string_view body, TlsHello& hello, LogBase& log)
+      : fields(body), m_name(name), m_hello(hello), m_log(log) {}
 
-// What both hellos have in common, and how they say what is wrong.
-template <class Hello>
-struct HelloReader {
-  const std::string name;
-  Fields fields;
-  Hello& hello;
-  LogBase& log;
-
-  bool fail(const char* why) const { return refuse((name + why).c_str(), log); }
+  bool fail(const char* why) const { return refuse((m_name + why).c_str(), m_log); }
   bool tooShort(int place) const { return fail((" too short (" + std::to_string(place) + ").").c_str()); }
 
   bool readVersionAndRandom() {
     if (fields.left() < 2 + kRandomSize) return tooShort(1);
-    fields.readNumber(1, hello.m_majorVersion);
-    fields.readNumber(1, hello.m_minorVersion);
-    fields.read(kRandomSize, hello.m_random);
+    fields.readNumber(1, m_hello.m_majorVersion);
+    fields.readNumber(1, m_hello.m_minorVersion);
+    fields.read(kRandomSize, m_hello.m_random);
     if (fields.atEnd()) return tooShort(2);
-    return fields.readCounted(1, hello.m_sessionId) || tooShort(3);
+    return fields.readCounted(1, m_hello.m_sessionId) || tooShort(3);
   }
 
-  bool readExtensions() {
-    if (fields.left() <= 2) return true;
+  // What stands behind the last extension is left. The client's own extensions go to `client`, if it is one.
+  bool readExtensions(TlsClientHello* client) {
     std::string_view block, extension;
+    uint32_t type;
+    if (uint32_t size; Fields(fields).readNumber(2, size) && size == 0) return fields.read(2, block);
+    if (fields.left() <= 2) return true;
     if (!fields.readCounted(2, block)) return fail(" extensions length too long.");
     if (block.size() < 4) return fail(" extensions length too short.");
     Fields extensions(block);
-    uint32_t type;
     while (extensions.left() >= 4) {
       extensions.readNumber(2, type);
       if (!extensions.readCounted(2, extension))
-        return refuse(("Specific " + name + " extension length too long.").c_str(), log);
-      logHelloExtension(type, extension.size(), log);
-      readExtension(type, extension, hello, log);
+        return refuse(("Specific " + m_name + " extension length too long.").c_str(), m_log);
+      logHelloExtension(type, extension.size(), m_log);
+      if (type == kTlsRenegotiationInfo) readRenegotiationInfo(extension, m_hello, m_log);
+      m_hello.m_statusRequest |= type == kTlsStatusRequest;
+      m_hello.m_hasSignatureAlgorithms |= type == kTlsSignatureAlgorithms;
+      m_hello.m_extendedMasterSecret |= type == kTlsExtendedMasterSecret;
+      if (!client) continue;
+      client->m_hasPointFormats |= type == kTlsPointFormats;
+      if (type == kTlsEllipticCurves) readCurves(extension, *client);
     }
     hasStrayBytes = !extensions.atEnd();
     return true;
   }
 
+  Fields fields;
   bool hasStrayBytes = false;
+
+ private:
+  const std::string m_name;
+  TlsHello& m_hello;
+  LogBase& m_log;
 };
 
 Ref<TlsHandshakeMessage> processClientHello(std::string_view body, LogBase& log) {
   const Ref<TlsClientHello> hello(new TlsClientHello);
-  HelloReader<TlsClientHello> reader{"ClientHello", Fields(body), *hello, log};
+  HelloReader reader("ClientHello", body, *hello, log);
   if (!reader.readVersionAndRandom()) return {};
   const auto isTooShort = [&](int place) { return reader.tooShort(place), Ref<TlsHandshakeMessage>(); };
-  Fields& fields = reader.fields;
-  if (fields.left() < 2) return isTooShort(4);
-  if (!fields.readCounted(2, hello->m_cipherSuites)) return isTooShort(5);
-  if (!fields.readCounted(1, hello->m_compressionMethods)) return isTooShort(6);
-  if (!reader.readExtensions()) return {};
+  if (reader.fields.left() < 2) return isTooShort(4);
+  if (!reader.fields.readCounted(2, hello->m_cipherSuites)) return isTooShort(5);
+  if (!reader.fields.readCounted(1, hello->m_compressionMethods)) return isTooShort(6);
+  if (!reader.readExtensions(hello.get())) return {};
   uint32_t suite;
   for (Fields suites(hello->m_cipherSuites.view()); suites.readNumber(2, suite);)
     hello->m_beginsAnew |= suite == kRenegotiationInfoSuite;
@@ -215,16 +212,13 @@ Ref<TlsHandshakeMessage> processClientHello(std::string_view body, LogBase& log)
 
 Ref<TlsHandshakeMessage> processServerHello(std::string_view body, LogBase& log) {
   const Ref<TlsServerHello> hello(new TlsServerHello);
-  HelloReader<TlsServerHello> reader{"ServerHello", Fields(body), *hello, log};
+  HelloReader reader("ServerHello", body, *hello, log);
   if (!reader.readVersionAndRandom()) return {};
-  if (reader.fields.left() < 3) return reader.tooShort(4), Ref<TlsHandshakeMessage>();
-  uint32_t suite, compression;
-  reader.fields.readNumber(2, suite);
-  reader.fields.readNumber(1, compression);
-  hello->m_cipherSuite[0] = uint8_t(suite >> 8);
-  hello->m_cipherSuite[1] = uint8_t(suite);
-  hello->m_compressionMethod = uint8_t(compression);
-  if (!reader.readExtensions()) return {};
+  std::string_view choices;
+  if (!reader.fields.read(3, choices)) return reader.tooShort(4), Ref<TlsHandshakeMessage>();
+  memcpy(hello->m_cipherSuite, choices.data(), 2);
+  hello->m_compressionMethod = uint8_t(choices[2]);
+  if (!reader.readExtensions(nullptr)) return {};
   if (reader.hasStrayBytes || !reader.fields.atEnd()) return reader.fail(" too long."), Ref<TlsHandshakeMessage>();
   return Ref<TlsHandshakeMessage>(hello.get());
 }

@@ -27,6 +27,16 @@ enum TlsMessageType : uint32_t {
   kTlsCertificateStatus = 22,
 };
 
+enum TlsExtension : uint16_t {
+  kTlsServerName = 0,
+  kTlsStatusRequest = 5,
+  kTlsEllipticCurves = 10,
+  kTlsPointFormats = 11,
+  kTlsSignatureAlgorithms = 13,
+  kTlsExtendedMasterSecret = 23,
+  kTlsRenegotiationInfo = 0xFF01,
+};
+
 // Messages without content that matters (HelloRequest, NewSessionTicket, ServerHelloDone, CertificateUrl,
 // CertificateStatus) are plain objects of this class.
 class TlsHandshakeMessage : public RefCountedObject {
@@ -35,42 +45,40 @@ class TlsHandshakeMessage : public RefCountedObject {
   const uint32_t m_msgType;
 };
 
-class TlsClientHello : public TlsHandshakeMessage {
+// What both hellos have in common. The flags tell which extensions there are.
+class TlsHello : public TlsHandshakeMessage {
  public:
-  static constexpr uint32_t kType = kTlsClientHello;
-  TlsClientHello() : TlsHandshakeMessage(kType) {}
+  using TlsHandshakeMessage::TlsHandshakeMessage;
 
   uint32_t m_majorVersion = 0, m_minorVersion = 0;
   DataBuffer m_random;  // 32 bytes
   DataBuffer m_sessionId;
-  DataBuffer m_cipherSuites;  // two bytes each
-  DataBuffer m_compressionMethods;
-  // What the extensions say.
-  bool m_curveP256 = false, m_curveP384 = false, m_curveP521 = false, m_curveSecp256k1 = false;
-  bool m_hasPointFormats = false;
   bool m_statusRequest = false;
   bool m_extendedMasterSecret = false;
-  bool m_hasRenegotiationInfo = false;
-  bool m_beginsAnew = false;  // the suite 00FF: as an empty renegotiation_info, but never in a renegotiation
   bool m_hasSignatureAlgorithms = false;
+  bool m_hasRenegotiationInfo = false;
   DataBuffer m_renegotiationInfo;
 };
 
-class TlsServerHello : public TlsHandshakeMessage {
+class TlsClientHello : public TlsHello {
+ public:
+  static constexpr uint32_t kType = kTlsClientHello;
+  TlsClientHello() : TlsHello(kType) {}
+
+  DataBuffer m_cipherSuites;  // two bytes each
+  DataBuffer m_compressionMethods;
+  bool m_curveP256 = false, m_curveP384 = false, m_curveP521 = false, m_curveSecp256k1 = false;
+  bool m_hasPointFormats = false;
+  bool m_beginsAnew = false;  // the suite 00FF: as an empty renegotiation_info, but never in a renegotiation
+};
+
+class TlsServerHello : public TlsHello {
  public:
   static constexpr uint32_t kType = kTlsServerHello;
-  TlsServerHello() : TlsHandshakeMessage(kType) {}
+  TlsServerHello() : TlsHello(kType) {}
 
-  uint32_t m_majorVersion = 0, m_minorVersion = 0;
-  DataBuffer m_random;
-  DataBuffer m_sessionId;
   uint8_t m_cipherSuite[2] = {};
   uint8_t m_compressionMethod = 0;
-  bool m_statusRequest = false;
-  bool m_extendedMasterSecret = false;
-  bool m_hasRenegotiationInfo = false;
-  bool m_hasSignatureAlgorithms = false;
-  DataBuffer m_renegotiationInfo;
 };
 
 class TlsCertificates : public TlsHandshakeMessage {
