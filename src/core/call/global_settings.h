@@ -11,7 +11,6 @@ struct GlobalSettings {
   std::atomic<bool> defaultUtf8{false};
   std::atomic<uint32_t> dnsTimeToLive{0};  // in milliseconds; 0: names are kept for good
   std::atomic<bool> enableDnsCaching{false};
-  std::atomic<int32_t> maxThreads{100};
   std::atomic<bool> preferIpv6{false};  // for objects that are created from now on
   std::atomic<bool> usePkcsConstructedEncoding{false};
 };

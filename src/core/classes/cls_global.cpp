@@ -6,6 +6,7 @@
 
 #include "core/call/global_settings.h"
 #include "core/lists/line_file.h"
+#include "core/object/threads.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
@@ -30,8 +31,8 @@ int32_t ClsGlobal::get_DnsTimeToLive() { return static_cast<int32_t>(globalSetti
 void ClsGlobal::put_DnsTimeToLive(int32_t ms) { globalSettings.dnsTimeToLive = ms; }
 bool ClsGlobal::get_EnableDnsCaching() { return globalSettings.enableDnsCaching; }
 void ClsGlobal::put_EnableDnsCaching(bool on) { globalSettings.enableDnsCaching = on; }
-int32_t ClsGlobal::get_MaxThreads() { return globalSettings.maxThreads; }
-void ClsGlobal::put_MaxThreads(int32_t count) { globalSettings.maxThreads = std::clamp(count, 1, 500); }
+int32_t ClsGlobal::get_MaxThreads() { return maxTaskThreads; }
+void ClsGlobal::put_MaxThreads(int32_t count) { maxTaskThreads = std::clamp(count, 1, 500); }
 bool ClsGlobal::get_PreferIpv6() { return globalSettings.preferIpv6; }
 void ClsGlobal::put_PreferIpv6(bool on) { globalSettings.preferIpv6 = on; }
 bool ClsGlobal::get_UsePkcsConstructedEncoding() { return globalSettings.usePkcsConstructedEncoding; }

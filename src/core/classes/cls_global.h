@@ -18,7 +18,7 @@ class ClsGlobal : public ClsBase {
   void put_DnsTimeToLive(int32_t ms);
   bool get_EnableDnsCaching();
   void put_EnableDnsCaching(bool on);
-  int32_t get_MaxThreads();            // only stored: tasks run in the pool of Node.js
+  int32_t get_MaxThreads();            // how many tasks run at once; the others wait
   void put_MaxThreads(int32_t count);  // 1 to 500
   bool get_PreferIpv6();
   void put_PreferIpv6(bool on);

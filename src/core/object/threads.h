@@ -1,0 +1,37 @@
+// The home of all threads that the module starts. It knows them, keeps them for reuse, and ends them with the
+// JavaScript thread for which they work, the main one or a worker's. Nobody else starts threads.
+//
+//   const Ref<Listener> listener(this);
+//   startThread(ThreadKind::Helper, [listener] { listener->listen(); }, [listener] { listener->wakeUp(); });
+//
+// The work holds references to all that it touches, and the last one may end on its thread. A thread that is started
+// here works for the same JavaScript thread as the one that starts it.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <functional>
+
+namespace tolvane {
+
+enum class ThreadKind : uint8_t {
+  Task,    // a script's. At most maxTaskThreads run at once; the others wait until one has ended
+  Helper,  // begins at once
+  Loose,   // cannot be stopped, like a look-up by the system. So nobody waits for its end, and it touches nothing but
+           // what it brought along
+};
+
+inline constinit std::atomic<int32_t> maxTaskThreads{100};  // what scripts set as Global.MaxThreads
+
+// False when the system gives no thread; nothing is called then. `stop` asks the work to end soon. It may be called
+// several times, also before the work begins, and from any thread. A task that has not begun by then never does.
+bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop = {});
+
+// Ends the threads that work for this JavaScript thread, and waits for them. Lend your locks meanwhile.
+void stopThreads();
+
+// Makes this thread the owner of those that it starts. Without it they belong to the process.
+void ownThreads();
+
+int countThreads();  // that work, of the whole process
+
+}  // namespace tolvane
