@@ -1,5 +1,6 @@
 'use strict';
 // What the tests in js/ and peers/ share: the module, scratch folders, other programs, and calls that must succeed.
+// Servers and other peers, real and scripted: see servers.js.
 const assert = require('node:assert');
 const { spawnSync } = require('node:child_process');
 const fs = require('node:fs');
@@ -7,6 +8,7 @@ const os = require('node:os');
 const path = require('node:path');
 
 const tolvane = require('..');
+const servers = require('./servers');
 
 // A folder that goes when the process ends. `dir('a.txt')` is a path in it; `dir('a.txt', content)` also writes the file.
 function scratch() {
@@ -23,14 +25,14 @@ function scratch() {
 }
 
 // Runs a program and gives its output as bytes. It throws, with the program's complaint, unless the program succeeds.
+// The option `from` names a server whose unpacked packages have the program (servers.js).
 function run(program, args, options = {}) {
-  // Under the sanitizers Node runs with their library preloaded, which other programs must not inherit.
-  const env = { ...(options.env || process.env) };
-  if (program !== process.execPath) delete env.LD_PRELOAD;
-  else args = [...process.execArgv, ...args];
+  const env = servers.environmentFor(program, options.env);
+  if (program === process.execPath) args = [...process.execArgv, ...args];
   // Node frees nothing when a script ends the process, which is no leak.
   if (env.ASAN_OPTIONS && args.some((arg) => `${arg}`.includes('process.exit'))) env.ASAN_OPTIONS += ':detect_leaks=0';
-  const result = spawnSync(program, args, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
+  const [command, ...words] = servers.inside([program, ...args], options);
+  const result = spawnSync(command, words, { maxBuffer: 1 << 30, timeout: 120e3, ...options, env });
   if (result.error && result.error.code !== 'EPIPE') throw result.error;
   assert.strictEqual(result.status, 0, `${program} ${args.join(' ')}: ${result.stderr}`);
   return result.stdout;
@@ -45,4 +47,6 @@ function must(object, method, ...args) {
 
 const dataFile = (name) => path.join(__dirname, 'data', name);
 
-module.exports = { tolvane, scratch, run, must, dataFile };
+const { freePort, serve, lacks, playServer, playClient } = servers;
+
+module.exports = { tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient };

@@ -4,10 +4,11 @@
 #include <sys/mman.h>
 
 #include <cstdint>
+#include <cstdlib>
 
 namespace tolvane {
 
-constexpr uintptr_t kPage = 4096;
+constexpr uintptr_t kPage = 4096, kLargePage = 2 << 20;
 
 void preferLargePages(void* p, size_t size) {
   const uintptr_t start = (reinterpret_cast<uintptr_t>(p) + kPage - 1) & ~(kPage - 1);
@@ -20,6 +21,15 @@ void preferLargePagesForBlock(void* block, size_t size) {
   const auto address = reinterpret_cast<uintptr_t>(block);
   const uintptr_t start = address & ~(kPage - 1);
   madvise(reinterpret_cast<void*>(start), address + malloc_usable_size(block) - start, MADV_HUGEPAGE);
+}
+
+void* newLargeBlock(size_t n) {
+  if (n < kLargePage) return malloc(n);
+  const size_t tail = n % kLargePage, size = tail >= kLargePage / 2 ? n - tail + kLargePage : n;
+  void* block = nullptr;
+  if (posix_memalign(&block, kLargePage, size) != 0) return malloc(n);
+  madvise(block, size - size % kPage, MADV_HUGEPAGE);
+  return block;
 }
 
 }  // namespace tolvane

@@ -14,6 +14,11 @@ constexpr size_t kWorthLargePages = 4 << 20;
 // block without copying it.
 void preferLargePagesForBlock(void* block, size_t size);
 
+// Memory for n bytes, as malloc gives it and free() takes it. A block of some megabytes begins where a large page does,
+// and goes on to the end of the last one if that wastes less than half of it: else most of its edges would be small
+// ones.
+void* newLargeBlock(size_t n);
+
 // For a vector or a string.
 template <class List>
 void reserveLarge(List& list, size_t count) {

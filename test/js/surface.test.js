@@ -10,8 +10,9 @@ const { execFile } = require('node:child_process');
 const api = require('../data/classes.json');
 const m = require('../..');
 
-// Members that are still to come, "Class.Member"; "*" stands for all classes that the module lacks.
+// What is still to come: "Class.Member", or "Class.*" for a class of which anything may be missing.
 const pending = new Set(fs.readFileSync(path.join(__dirname, '../data/pending.txt'), 'utf8').match(/^[^#\s].*$/gm));
+const isUnfinished = (c) => pending.has(`${c.name}.*`);
 
 // Calls that wait for something, or that a faulty build would take for "everything".
 const notCalled = new Set(['TreeDelete', 'DirDelete', 'FileDelete', 'DeleteAll']);
@@ -39,16 +40,21 @@ function expectedFlag(method, result) {
   return method.result === 'bool' ? result : result !== null;
 }
 
+// A difference shows the names, and where the expected ones stand.
+const compare = (names, expected) =>
+  assert.deepStrictEqual({ 'test/data/classes.json': names.sort() }, { 'test/data/classes.json': expected.sort() });
+
 function checkClass(c) {
   const C = m[c.name];
   const wrong = [];
   const check = (ok, ...what) => ok || wrong.push(what.join(' '));
-  const isHere = (x) => !pending.has(`${c.name}.${x.name}`);
+  const members = [C.prototype, new C()].flatMap(Object.getOwnPropertyNames).filter((name) => name !== 'constructor');
+  const isHere = (x) => (isUnfinished(c) ? members.includes(x.name) : !pending.has(`${c.name}.${x.name}`));
   const methods = c.methods.filter(isHere);
   const properties = c.properties.filter(isHere);
-  const withTwins = methods.flatMap((x) => (x.async ? [x.name, x.name + 'Async'] : [x.name]));
-  assert.deepStrictEqual(Object.getOwnPropertyNames(C.prototype).filter((n) => n !== 'constructor').sort(), withTwins.sort());
-  assert.deepStrictEqual(Object.getOwnPropertyNames(new C()).sort(), properties.map((p) => p.name).sort());
+  compare(members, [...methods, ...properties].flatMap((x) => (x.async ? [x.name, x.name + 'Async'] : [x.name])));
+  const isComplete = methods.length + properties.length === c.methods.length + c.properties.length;
+  assert.ok(!isComplete || !isUnfinished(c), `${c.name} is complete: delete "${c.name}.*" in test/data/pending.txt`);
 
   for (const p of properties) {
     const o = new C();
@@ -93,9 +99,10 @@ if (process.argv[2]) {
 } else {
   const test = require('node:test');
   test('surface', { concurrency: Math.max(2, os.cpus().length >> 1) }, async (t) => {
-    const there = api.filter((c) => c.name in m || !pending.has('*'));
-    assert.deepStrictEqual(Object.keys(m).sort(), there.map((c) => c.name).sort());
-    assert.deepStrictEqual({ ...(await import('../../index.mjs')) }, { ...m, default: m }, 'index.mjs names every class');
+    const there = api.filter((c) => c.name in m || !isUnfinished(c));
+    compare(Object.keys(m), there.map((c) => c.name));
+    const coming = Object.fromEntries(api.map((c) => [c.name, undefined]));
+    assert.deepStrictEqual({ ...(await import('../../index.mjs')) }, { ...coming, ...m, default: m }, 'index.mjs names every class');
     await Promise.all(there.map((c) => t.test(c.name, () => new Promise((resolve, reject) => {
       execFile(process.execPath, [...process.execArgv, __filename, c.name], { timeout: 120e3 }, (error, stdout, stderr) => {
         error ? reject(new Error(`${error.signal || ''}${stdout}${stderr}`)) : resolve();

@@ -35,6 +35,74 @@ TEST(Aws, Version4) {
   }
 }
 
+// Signatures that the package aws4 makes of the same requests.
+TEST(Aws, Version4OfOtherServices) {
+  const struct {
+    const char *service, *method, *path, *query;
+    std::vector<Signer::Field> fields;
+    const char *body, *signature;
+  } cases[] = {
+      {"s3",
+       "GET",
+       "/a/b%20c/%C3%BC~%281%29.txt",
+       "",
+       {},
+       "",
+       "15f04ba35b31d6290a534912781f3806dc83f86d7235181518074538990e1fd0"},
+      {"s3",
+       "GET",
+       "/a:b/c",
+       "versionId=1&acl",
+       {},
+       "",
+       "e26a1e53a273971867b4e947ac94ef9df1658df2754f8dc5b0ed700b7c4fef3d"},
+      {"s3",
+       "PUT",
+       "/a//b/../c",
+       "partNumber=10&uploadId=x%2Fy%3D",
+       {{"Content-Type", "text/plain;  charset=utf-8"}, {"X-Amz-Meta-B", " two   words "}, {"X-Amz-Meta-A", "1"}},
+       "body",
+       "6001b694185c399f2a676ff6103deebc90a00204972979fb15f896f6a95e4dd8"},
+      {"sqs",
+       "POST",
+       "/123/queue",
+       "Filter.1=x&Filter.10=y&Filter.2=z",
+       {{"Content-Type", "application/x-www-form-urlencoded"}},
+       "Action=SendMessage",
+       "0e69f450f3b5c87f9e1dd80edfa3a3264e764d0bab16f9e4121258f21db0696c"},
+      {"execute-api",
+       "GET",
+       "/v1/user:1/a%20b/%C3%BC",
+       "q=a%20b%2Bc&q=a&empty=&r=%C3%BC",
+       {},
+       "",
+       "27fe33726a7e143595081d5064c57a13c5ac4388b7e177c17d3030cf12634583"},
+      {"execute-api",
+       "GET",
+       "/v1/(x)",
+       "a.b=1&a=2&a-b=3&A=4",
+       {{"X-Amz-Security-Token", "token"}},
+       "",
+       "2399d5d32fe40bcaa036e40b961d0c7e0252cd7722abdcb2c144bee3b56c5c68"},
+  };
+  for (const auto& c : cases) {
+    LogNull log;
+    _qxAwsS3 signer;
+    signer.m_accessKey.append("AKID");
+    signer.m_secretKey.append("SECRET");
+    signer.m_region.setString("eu-west-1");
+    signer.m_serviceName.setString(c.service);
+    StringBuffer hash, out;
+    Signer::hashPayload(c.body, strlen(c.body), hash, log);
+    Signer::Request request{c.method, c.fields};
+    for (const auto& [name, value] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"host", "h.example.com"}, {"x-amz-date", "20300101T120000Z"}, {"x-amz-content-sha256", hash.getString()}})
+      request.fields.push_back({name, value});
+    ASSERT_TRUE(signer.signV4(request, c.path, c.query, "20300101T120000Z", hash, out, log));
+    EXPECT_TRUE(out.endsWith(c.signature)) << c.path << " " << out.getString();
+  }
+}
+
 TEST(Aws, Version2) {
   const std::vector<Signer::Field> withDate{{"x-amz-date", " Tue, 27 Mar 2007  21:20:26 +0000"}};
   for (const auto& [method, fields, date, signature] :

@@ -36,7 +36,7 @@ TEST(EmailAddress, ReadsLists) {
       {"\"Doe, Joe\" <a@b>\r\n ,Jim\tDoe<c@d>", "Doe, Joe|a@b\nJim Doe|c@d\n"},
       {"Doe, Joe <a@b>", "|Doe\nJoe|a@b\n"},
       {"Joe Doe, Jim Doe", "|Joe Doe\n|Jim Doe\n"},
-      {"=?utf-8?Q?J=C3=BC,_<x?= =?utf-8?Q?y?= Doe <a@b>", "=?utf-8?Q?J=C3=BC,_<x?==?utf-8?Q?y?= Doe|a@b\n"},
+      {"=?utf-8?Q?J=C3=BC,_<x?= =?utf-8?Q?y?= Doe <a@b>", "=?utf-8?Q?J=C3=BC,_<x?= =?utf-8?Q?y?= Doe|a@b\n"},
       {"joe@x.test (Joe Doe), \"joe doe\"@x.test", "|joe@x.test\n|\"joe doe\"@x.test\n"},
       {"joe@x.test <joe@x.test>, \"x\\\\\\\"\" <a@b>", "joe@x.test|joe@x.test\nx\\\"|a@b\n"},
       {"Joe \"Doe <a@b>, =? <c@d>, <>, <e@f, <g@h>", "Joe Doe|a@b\n=?|c@d\n|e@f\n|g@h\n"},

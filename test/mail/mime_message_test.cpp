@@ -83,6 +83,7 @@ TEST(MimeMessage, FindsTheBodyWithoutAnEmptyLine) {
       {"Subject: a\n b\nbroken\nX: 1\nThis is the text: it goes on.\nX", "(This is the text: it goes on.\nX)"},
       {"Subject: a\nX: 1", "()"},
       {"hello", "(hello)"},
+      {"hello,\n\nthis is no header.", "(hello,\r\n\r\nthis is no header.)"},
       {"", "()"},
   };
   for (const auto& [text, body] : cases) EXPECT_EQ(shapeOf(text), body) << text;

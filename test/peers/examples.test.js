@@ -2,6 +2,7 @@
 // Every program in examples/ does what its first line says.
 const test = require('node:test');
 const assert = require('node:assert');
+const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
@@ -45,6 +46,12 @@ const checks = {
     dir('papers/a/note.txt', 'note');
     assert.match(example('papers', 'papers.zip', 'secret'), /a\/note\.txt 4/);
     assert.strictEqual(program('7zz', 'e', '-so', '-psecret', 'papers.zip', 'papers/a/note.txt'), 'note');
+  },
+  'login-token'(example) {
+    const [token, ...answers] = example('ada', 'secret').trim().split('\n');
+    const [text, mac] = [token.slice(0, token.lastIndexOf('.')), token.split('.')[2]];
+    assert.strictEqual(mac, crypto.createHmac('sha256', 'secret').update(text).digest('base64url'));
+    assert.deepStrictEqual(answers, ['the secret gives ada', 'another one gives null']);
   },
   'hash-files'(example) {
     assert.strictEqual(example('list.xml', 'key.pfx'), program('sha256sum', 'list.xml', 'key.pfx'));

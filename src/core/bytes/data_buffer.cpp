@@ -47,17 +47,16 @@ bool DataBuffer::reallocate(size_t n) {
   }
   if (n == 0 || n > UINT32_MAX) return false;
   if (m_borrowed || m_secure) {
-    uint8_t* block = static_cast<uint8_t*>(malloc(n));
+    uint8_t* block = static_cast<uint8_t*>(newLargeBlock(n));
     if (!block) return false;
-    preferLargePagesForBlock(block, n);
     if (m_size) memcpy(block, m_data, m_size);
     freeBlock();
     m_data = block;
     m_borrowed = false;
   } else {
-    void* block = realloc(m_data, n);
+    void* block = m_data ? realloc(m_data, n) : newLargeBlock(n);
     if (!block) return false;
-    preferLargePagesForBlock(block, n);
+    if (m_data) preferLargePagesForBlock(block, n);
     m_data = static_cast<uint8_t*>(block);
   }
   m_capacity = uint32_t(n);

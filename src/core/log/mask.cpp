@@ -10,14 +10,19 @@ namespace {
 using std::string_view;
 
 constexpr string_view kMask = "***";
-constexpr string_view kSecretNames[] = {"password",      "client_secret", "access_token", "refresh_token",
-                                        "code_verifier", "id_token",      "assertion",    "code"};
+// The last row signs URLs, which anybody can use who has them.
+constexpr string_view kSecretNames[] = {"password",      "client_secret", "access_token",    "refresh_token",
+                                        "code_verifier", "id_token",      "assertion",       "code",
+                                        "sig",           "signature",     "X-Amz-Signature", "X-Amz-Security-Token"};
 
 bool isNameByte(char c) { return isAsciiAlnum(c) || c == '_' || c == '-'; }
 
 // Where the secret of a header field begins; npos when the field has none.
 size_t secretInField(string_view name, string_view value) {
-  if (sameNoCase(name, "Cookie") || sameNoCase(name, "Set-Cookie") || sameNoCase(name, "Set-Cookie2")) return 0;
+  for (string_view secret : {"Cookie", "Set-Cookie", "Set-Cookie2", "X-Amz-Security-Token"}) {
+    if (sameNoCase(name, secret)) return 0;
+  }
+  if (name.size() > 12 && sameNoCase(name.substr(name.size() - 12), "customer-key")) return 0;  // for stored data
   if (!sameNoCase(name, "Authorization") && !sameNoCase(name, "Proxy-Authorization")) return value.npos;
   const size_t blank = value.find_first_of(" \t");
   return blank == value.npos ? 0 : blank + 1;

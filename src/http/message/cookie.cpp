@@ -11,6 +11,7 @@
 #include "mail/mime/mime_header.h"
 #include "platform/ip_address.h"
 #include "text/date_parser.h"
+#include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -152,6 +153,7 @@ void _qxCookie::reportSaving(string_view cookieDir, ProgressMonitor* monitor) co
   root->appendNewChild("Expire", m_expires);
   root->appendNewChild("Priority", m_priority);
   StringBuffer xml;
+  root->document().ensureEncoding();
   root->emitXml({}, xml);
   monitor->progressInfo("SavingCookie", xml.getString());
 }

@@ -92,12 +92,16 @@ void appendParamValue(StringBuffer& out, std::string_view value, std::string_vie
 
 void appendQuotedValue(StringBuffer& out, std::string_view value) {
   out.appendChar('"');
+  appendEscaped(out, value);
+  out.appendChar('"');
+}
+
+void appendEscaped(StringBuffer& out, std::string_view value) {
   for (const char c : value) {
     if (uint8_t(c) < 32 || c == 127) continue;
     if (c == '"' || c == '\\') out.appendChar('\\');
     out.appendChar(c);
   }
-  out.appendChar('"');
 }
 
 void _qxContentType::clear() {

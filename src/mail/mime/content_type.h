@@ -40,6 +40,7 @@ size_t findUnquoted(std::string_view text, std::string_view wanted, size_t from 
 // characters left out, so that it ends where it should.
 void appendParamValue(StringBuffer& out, std::string_view value, std::string_view bareSigns = {});
 void appendQuotedValue(StringBuffer& out, std::string_view value);
+void appendEscaped(StringBuffer& out, std::string_view value);  // what stands between the quotes
 
 class _qxContentType : public TolvaneObject {
  public:

@@ -9,8 +9,8 @@
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "mail/mime/content_type.h"
 #include "mail/mime/header_text.h"
-#include "text/content_coding.h"
 #include "text/encoding_convert.h"
 #include "xml/tree/tree_node.h"
 
@@ -33,7 +33,7 @@ std::string withoutLineEnds(std::string_view text) {
 // The words of an address field, one after the other.
 class AddressReader {
  public:
-  enum Token { end, comma, angle, word, quoted, encoded };
+  enum Token { end, comma, angle, word, phrase };
 
   explicit AddressReader(std::string_view text) : m_text(text), m_words(text) {}
 
@@ -52,10 +52,10 @@ class AddressReader {
       } else if (c == '"') {
         if (const size_t behind = behindQuoted(m_at)) return readQuoted(behind);
         ++m_at;
-      } else if (const size_t behind = m_words.behind(m_at)) {
-        text = m_text.substr(m_at, behind - m_at);
-        m_at = behind;
-        return encoded;
+      } else if (const std::string_view words = m_words.at(m_at); !words.empty()) {
+        text = words;
+        m_at += words.size();
+        return phrase;
       } else {
         readWord();
         return word;
@@ -110,7 +110,7 @@ class AddressReader {
       text += m_text[i];
     }
     m_at = behind;
-    return quoted;
+    return phrase;
   }
 
   void readWord() {
@@ -163,30 +163,19 @@ void _qxEmailAddress::copyFrom(const _qxEmailAddress& other) {
 }
 
 void _qxEmailAddress::decodeName(LogBase& log) {
-  if (!hasEncodedWords(m_friendlyName.view())) return;
   StringBuffer name(m_friendlyName.view());
-  ContentCoding::QB_DecodeToUtf8(name, log);
-  const std::string clean = withoutLineEnds(name.view());
-  m_friendlyName.setFromUtf8N(clean.data(), clean.size());
+  decodeEncodedWords(name, log);
+  set(name.view(), std::string(m_address.view()));
 }
 
 // ---- Reading ----
 
 namespace {
 
-// A name in several pieces. Between two encoded words there is nothing, whatever stood there.
-class NameBuilder {
- public:
-  void add(AddressReader::Token token, std::string_view piece) {
-    if (!text.empty() && !(token == AddressReader::encoded && m_last == AddressReader::encoded)) text += ' ';
-    text += piece;
-    m_last = token;
-  }
-  std::string text;
-
- private:
-  AddressReader::Token m_last = AddressReader::end;
-};
+void addToName(std::string_view piece, std::string& name) {
+  if (!name.empty()) name += ' ';
+  name += piece;
+}
 
 }  // namespace
 
@@ -194,7 +183,7 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
   const LogContextExitor context(log, "parseEmailAddressList");
   if (!text) return false;
   AddressReader reader(text);
-  NameBuilder name;
+  std::string name;
   const auto append = [&list](std::string_view friendlyName, std::string_view address) {
     std::unique_ptr<_qxEmailAddress> record(createNewObject());
     if (!record) return false;
@@ -204,16 +193,16 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
   for (;;) {
     const AddressReader::Token token = reader.next();
     if (token == AddressReader::end || token == AddressReader::comma) {
-      if (!name.text.empty() && !append({}, name.text)) return false;  // a name alone stands for an address
+      if (!name.empty() && !append({}, name)) return false;  // a name alone stands for an address
       if (token == AddressReader::end) return true;
-      name.text.clear();
+      name.clear();
     } else if (token == AddressReader::angle ||
                (token == AddressReader::word && looksLikeAddress(reader.text) && !reader.isBeforeAngle())) {
-      if (!append(name.text, reader.text)) return false;
-      name.text.clear();
+      if (!append(name, reader.text)) return false;
+      name.clear();
       reader.skipRemark();
     } else {
-      name.add(token, reader.text);
+      addToName(reader.text, name);
     }
   }
 }
@@ -224,16 +213,16 @@ bool _qxEmailAddress::loadSingleEmailAddr(const char* text, LogBase& log) {
   if (!text) return false;
   // Whatever stands in front of brackets is the name, even if it looks like an address or holds a comma.
   AddressReader reader(text);
-  NameBuilder name;
+  std::string name;
   for (auto token = reader.next(); token != AddressReader::end; token = reader.next()) {
     if (token == AddressReader::angle) {
-      set(name.text, reader.text);
+      set(name, reader.text);
       return true;
     }
     if (token == AddressReader::comma) {
-      name.text += ',';
+      name += ',';
     } else {
-      name.add(token, reader.text);
+      addToName(reader.text, name);
     }
   }
   const auto takeFirst = [this, &log](const char* source) {
@@ -308,16 +297,11 @@ std::string safeAddress(std::string_view address) {
 
 void appendFriendlyName(std::string_view text, const NameStyle& style, StringBuffer& out, LogBase& log) {
   StringBuffer name(withoutLineEnds(text));
-  if (style.encodeNonAscii && hasEncodedWords(name.view())) ContentCoding::QB_DecodeToUtf8(name, log);
+  if (style.encodeNonAscii) decodeEncodedWords(name, log);
   if (style.encodeNonAscii && (!name.is7bit() || name.containsAnyOf("\t\r\n"))) {
     HeaderText(name.view(), style.codePage, log).appendName(!style.qEncoding, out);
   } else if (style.quoteSpecials && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
-    out.appendChar('"');
-    for (const char c : name.view()) {
-      if (c == '"' || c == '\\') out.appendChar('\\');
-      out.appendChar(c);
-    }
-    out.appendChar('"');
+    appendQuotedValue(out, name.view());
   } else {
     out.appendSb(name);
   }

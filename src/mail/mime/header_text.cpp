@@ -20,13 +20,38 @@ bool hasEncodedWords(std::string_view text) {
   return false;
 }
 
-size_t EncodedWords::behind(size_t at) const {
-  if (at >= m_text.size() || m_text.substr(at, 2) != "=?") return 0;
-  const size_t charsetEnd = m_text.find('?', at + 2);
-  if (charsetEnd == m_text.npos || charsetEnd + 2 >= m_text.size() || m_text[charsetEnd + 2] != '?') return 0;
+size_t EncodedWords::behindWord(size_t place) const {
+  if (place + 2 > m_lastEnd || m_text.substr(place, 2) != "=?") return 0;
+  const size_t charsetEnd = m_text.find('?', place + 2);
+  if (charsetEnd + 3 >= m_lastEnd || m_text[charsetEnd + 2] != '?') return 0;
   const char encoding = asciiLower(m_text[charsetEnd + 1]);
-  const size_t end = encoding == 'b' || encoding == 'q' ? m_text.find("?=", charsetEnd + 3) : m_text.npos;
-  return end == m_text.npos ? 0 : end + 2;
+  return encoding == 'b' || encoding == 'q' ? m_text.find("?=", charsetEnd + 3) + 2 : 0;
+}
+
+std::string_view EncodedWords::at(size_t place) const {
+  size_t end = place;
+  for (size_t next = place; (next = behindWord(next)) != 0;) {
+    end = next;
+    while (next < m_text.size() && isTextSpace(m_text[next])) ++next;
+  }
+  return m_text.substr(place, end - place);
+}
+
+void decodeEncodedWords(StringBuffer& text, LogBase& log) {
+  if (!hasEncodedWords(text.view())) return;
+  const EncodedWords words(text.view());
+  StringBuffer decoded, run;
+  for (size_t at = 0; at < text.getSize();) {
+    run.setString(words.at(at));
+    if (run.isEmpty()) {
+      decoded.appendChar(text.charAt(uint32_t(at++)));
+      continue;
+    }
+    at += run.getSize();
+    ContentCoding::QB_DecodeToUtf8(run, log);
+    decoded.appendSb(run);
+  }
+  text.takeSb(decoded);
 }
 
 bool HeaderText::prefersBase64(uint32_t codePage) {

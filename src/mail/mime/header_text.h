@@ -12,22 +12,26 @@ class LogBase;
 class StringBuffer;
 
 bool hasEncodedWords(std::string_view text);
+// Decodes the words of a text to UTF-8. Whatever is no complete word stays as it is.
+void decodeEncodedWords(StringBuffer& text, LogBase& log);
 
-// Finds encoded words in a text, without ever searching a part of it twice.
+// Goes through a text with encoded words, and never searches a part of it twice.
 class EncodedWords {
  public:
-  explicit EncodedWords(std::string_view text) : m_text(text.substr(0, text.rfind("?=") + 2)) {}  // npos + 2: nothing
-  size_t behind(size_t at) const;  // the place behind the word that begins there, or 0
+  explicit EncodedWords(std::string_view text) : m_text(text) {}
+  // The words that begin here, as one text, with the blanks between them; empty when there is none.
+  std::string_view at(size_t place) const;
 
  private:
+  size_t behindWord(size_t place) const;  // 0 when no word begins here
   std::string_view m_text;
+  size_t m_lastEnd = m_text.rfind("?=") + 2;  // 1 when there is none
 };
 
 class HeaderText {
  public:
   HeaderText(std::string_view utf8, uint32_t codePage, LogBase& log);  // the text has to stay in place
 
-  std::string_view bytes() const { return m_bytes.isEmpty() ? m_utf8 : m_bytes.view(); }
   // Appends. Folding writes a long text as several words, each on a line of its own.
   void appendWords(bool fold, StringBuffer& out, LogBase& log) const;
   // One word that can stand for a name in front of an address.
@@ -37,6 +41,8 @@ class HeaderText {
   static bool prefersBase64(uint32_t codePage);
 
  private:
+  std::string_view bytes() const { return m_bytes.isEmpty() ? m_utf8 : m_bytes.view(); }
+
   std::string_view m_utf8;
   DataBuffer m_bytes;  // empty for UTF-8
   uint32_t m_codePage;

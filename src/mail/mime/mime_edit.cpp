@@ -249,14 +249,14 @@ bool MimeMessage2::getDecodedHeaderField(const char* name, StringBuffer& out, Lo
   const MimeField* field = name ? m_header.findField(name) : nullptr;
   if (!field) return false;
   StringBuffer value(field->m_value.view());
-  if (hasEncodedWords(value.view())) ContentCoding::QB_DecodeToUtf8(value, log);
+  decodeEncodedWords(value, log);
   return out.appendSb(value);
 }
 
 bool MimeMessage2::getHeaderFieldValueAt(int index, bool decode, StringBuffer& out, LogBase& log) const {
   StringBuffer value;
   if (!m_header.getFieldValueAt(index, value)) return false;
-  if (decode && hasEncodedWords(value.view())) ContentCoding::QB_DecodeToUtf8(value, log);
+  if (decode) decodeEncodedWords(value, log);
   return out.appendSb(value);
 }
 

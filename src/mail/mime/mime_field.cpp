@@ -10,7 +10,6 @@
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
 #include "mail/mime/header_text.h"
-#include "text/content_coding.h"
 
 namespace tolvane {
 
@@ -95,7 +94,8 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     } else if (isOneOf(name, {"user-agent"})) {
       m_allowFolding = false;
     }
-    if (m_kind != addresses && hasEncodedWords(m_value.view())) decodeValue(log);
+    if (m_kind == text) decodeEncodedWords(m_value, log);
+    if (m_kind == attributes && hasEncodedWords(m_value.view())) decodeParameters(log);
   }
   removeLineEnds();
   if (control.m_emailHeader && isOneOf(name, {"received", "dkim-signature", "domainkey-signature"})) {
@@ -110,45 +110,35 @@ void MimeField::removeLineEnds() {
   m_value.truncateTo(uint32_t(std::remove_if(start, end, breaksLine) - start));
 }
 
-void MimeField::decodeValue(LogBase& log) {
-  if (m_kind != attributes) {
-    ContentCoding::QB_DecodeToUtf8(m_value, log);
-    return;
-  }
+// Decodes the encoded words of a parameter list. What they hold must not end a quoted value, nor add a parameter to one
+// without quotes.
+void MimeField::decodeParameters(LogBase& log) {
   for (const std::string_view parameter : {"filename", "name"}) combineStarQB(parameter);
-  // What the words hold must not end a quoted value, nor add a parameter to one without quotes.
-  StringBuffer decoded, words;
   const std::string_view value = m_value.view();
   const EncodedWords encoded(value);
+  StringBuffer result;
   bool isQuoted = false, isParameter = false;
   for (size_t at = 0; at < value.size();) {
-    size_t end = encoded.behind(at);
-    if (end == 0) {
-      if (value[at] == '"') isQuoted = !isQuoted;
-      if (!isQuoted) isParameter = value[at] == '=' || (isParameter && value[at] != ';');
-      decoded.appendChar(value[at]);
-      if (isQuoted && value[at] == '\\' && at + 1 < value.size()) decoded.appendChar(value[++at]);
-      ++at;
+    StringBuffer words(encoded.at(at));
+    if (words.isEmpty()) {
+      const char c = value[at++];
+      result.appendChar(c);
+      if (c == '"') isQuoted = !isQuoted;
+      if (!isQuoted) isParameter = c == '=' || (isParameter && c != ';');
+      if (isQuoted && c == '\\' && at < value.size()) result.appendChar(value[at++]);
       continue;
     }
-    for (size_t next = end; next; next = encoded.behind(next)) {  // a long name takes several words
-      end = next;
-      while (next < value.size() && isTextSpace(value[next])) ++next;
-    }
-    words.setString(value.substr(at, end - at));
-    ContentCoding::QB_DecodeToUtf8(words, log);
+    at += words.getSize();
+    decodeEncodedWords(words, log);
     if (isQuoted) {
-      StringBuffer quoted;
-      appendQuotedValue(quoted, words.view());
-      decoded.append(quoted.view().substr(1, quoted.getSize() - 2));
+      appendEscaped(result, words.view());
     } else if (isParameter) {
-      appendQuotedValue(decoded, words.view());
+      appendQuotedValue(result, words.view());
     } else {
-      decoded.appendSb(words);
+      result.appendSb(words);
     }
-    at = end;
   }
-  m_value.takeSb(decoded);
+  m_value.takeSb(result);
 }
 
 // Some writers spread the encoded words of a long name over filename*0="...", filename*1="..." and so on: they become
@@ -216,21 +206,17 @@ void MimeField::emit(const Output& to) const {
   }
 }
 
-// The text as encoded words, or as the bytes of the code page where those are not allowed.
+// As encoded words where the text needs them and they are allowed.
 void MimeField::emitMfText(const Output& to, std::string_view text) const {
   if (is7bit(text.data(), text.size())) return appendFolded(to, text);
-  StringBuffer decoded;
-  if (m_kind == addresses && hasEncodedWords(text)) {
-    decoded.setString(text);
-    ContentCoding::QB_DecodeToUtf8(decoded, to.log);
-    text = decoded.view();
-  }
-  const HeaderText inCharset(text, to.codePage, to.log);
   if (!m_allowEncoding) {
-    to.out.append(inCharset.bytes());
+    to.out.append(text);
     return;
   }
-  inCharset.appendWords(m_allowFolding && m_kind == MimeField::text, to.out, to.log);
+  StringBuffer decoded(text);
+  if (m_kind == addresses) decodeEncodedWords(decoded, to.log);
+  HeaderText(decoded.view(), to.codePage, to.log)
+      .appendWords(m_allowFolding && m_kind == MimeField::text, to.out, to.log);
 }
 
 void MimeField::emitMfAttributes(const Output& to) const {

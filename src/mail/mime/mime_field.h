@@ -58,7 +58,7 @@ class MimeField : public TolvaneObject {
 
  private:
   struct Output;
-  void decodeValue(LogBase& log);
+  void decodeParameters(LogBase& log);
   void combineStarQB(std::string_view parameter);
   void emit(const Output& to) const;
   void emitMfText(const Output& to, std::string_view text) const;

@@ -28,7 +28,7 @@ class Delimiters {
 
   // To the next one. It counts wherever it stands in its line: some writers forget the line end before it.
   bool next() {
-    for (size_t at = behind; (at = findText(m_body, m_line, at)) != m_body.npos;) {
+    for (size_t at = behind; (at = find(at)) != m_body.npos;) {
       const size_t name = at + m_line.size();
       isLast = m_body.substr(name, 2) == "--";
       behind = isLast ? name + 2 : std::min(m_body.find_first_not_of(" \t", name), m_body.size());
@@ -50,6 +50,16 @@ class Delimiters {
   bool isLast = false;
 
  private:
+  // Encoded files hold no hyphens, and nothing finds a single byte faster than memchr.
+  size_t find(size_t from) {
+    for (size_t at = from; !m_hasManyHyphens; ++at) {
+      at = m_body.find('-', at);
+      if (at == m_body.npos || m_body.substr(at, m_line.size()) == m_line) return at;
+      m_hasManyHyphens = ++m_hyphens > 100 + at / 100;
+    }
+    return findText(m_body, m_line, from);
+  }
+
   // The line end before a delimiter belongs to it. After CR LF lines a LF alone is possible, but not the reverse.
   size_t lineEndBefore(size_t at) const {
     if (at == 0) return 0;
@@ -61,7 +71,8 @@ class Delimiters {
 
   std::string_view m_body;
   std::string m_line;
-  bool m_wasFound = false, m_endsInLf = false;
+  bool m_wasFound = false, m_endsInLf = false, m_hasManyHyphens = false;
+  size_t m_hyphens = 0;
 };
 
 bool isFieldStart(std::string_view line) {
@@ -160,6 +171,7 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     part.m_header.loadFields(text.view.substr(0, end), text.view, m_isUtf8 ? uint32_t(CodePage::utf8) : 0, m_clue,
                              m_log);
     part.refreshCachedFields(m_log);
+    if (part.m_header.getNumFields() == 0) body = 0;  // a text that is all body
   }
   text.view.remove_prefix(body);
   if (!text.view.empty()) parseBody(part, std::move(text));

@@ -50,16 +50,16 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   DataBuffer m_sessionLog;
 
   // ---- options. Without a connection they do nothing ----
-  bool setTcpNoDelay(bool on, LogBase& log);
-  bool setKeepAlive(bool on, LogBase& log);
-  void setSoRcvBuf(uint32_t n, LogBase& log);
-  void setSoSndBuf(uint32_t n, LogBase& log);
+  void setTcpNoDelay(bool on, LogBase& log);
+  void setKeepAlive(bool on);
+  void setRecvBufferSize(uint32_t n, LogBase& log);
+  void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
   void setIdleTimeoutMs(uint32_t ms);
   void enableTransferRateMonitor(bool on);
-  void beginTransferRateChunk(bool receive, LogBase& log);
-  void endTransferRateChunk(bool receive, ProgressMonitor* monitor, LogBase& log);
+  void beginTransferRateChunk(bool receive);
+  void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
   void logSocketOptions(LogBase& log) const;
   bool getTlsSessionInfo(TlsSessionInfo& out);
 
@@ -75,6 +75,9 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
 
   void mark(Direction direction);
   bool letGoIfLost(LogBase& log);
+  bool recordSent(bool sent, const void* data, uint32_t n, LogBase& log);
+  template <class Read>
+  bool readMatch(SocketParams& sp, Read read);
 
   Ref<Socket2> m_connection;
   Direction m_lastDirection = kNone;

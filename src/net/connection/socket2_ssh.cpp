@@ -2,7 +2,6 @@
 // an inner connection below the TLS channel holds both.
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "net/connection/cls_tcp.h"
 #include "net/connection/socket2.h"
 #include "net/tls/tls_channel.h"
 #include "net/tls/tls_endpoint.h"
@@ -48,20 +47,6 @@ Ref<Socket2> Socket2::cloneForNewSshChannel(LogBase& log) {
 }
 
 // ---- the SSH connection ----
-
-bool Socket2::sshTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "sshTunnel");
-  dropSshTransport();
-  const Ref<SshRoad> road = SshRoad::createNew();
-  log.LogDataUint32("tunnelIdleTimeoutMs", m_idleTimeoutMs);
-  log.LogDataUint32("tunnelConnectTimeoutMs", settings.m_connectTimeoutMs);
-  road->setKeepAliveMs(20000);
-  road->setIdleTimeoutMs(m_idleTimeoutMs);
-  if (!road->connectRoad(trimmedView(host), port, settings, sp, log)) return false;
-  if (const auto socket = road->getUnderlyingSocket()) socket->copyOptionsFrom(*m_socket);
-  setSshTransport(road, kNoSshChannel);
-  return road->sendIgnore(sp, log);
-}
 
 bool Socket2::finishSshLogin(bool loggedIn, const char* failure, SocketParams& sp, LogBase& log) {
   if (loggedIn) return true;

@@ -1,5 +1,7 @@
 #include "net/jose/jose.h"
 
+#include <string.h>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
@@ -125,19 +127,54 @@ bool appendBase64Url(std::string_view bytes, StringBuffer& out) {
   return true;
 }
 
-bool decodeBase64Url(std::string_view text, DataBuffer& out) {
-  StringBuffer standard;
-  DataBuffer decoded;
-  if (!standard.append(text)) return false;
-  standard.base64UrlToStd();
-  // The decoder would pass over other signs, and over all that follows the padding.
-  const size_t padding = text.find('=');
-  if (standard.getSize() != text.size() || !ContentCoding::isBase64Text(standard.getString(), text.size()) ||
-      (padding != text.npos && text.find_first_not_of("= \t\r\n", padding) != text.npos)) {
-    return false;
+// The digits of either alphabet in the standard one; false when there is another sign. The compiler makes vector code
+// of this, since N is known.
+template <size_t N>
+static bool toStandardDigits(const char* in, uint8_t* out) {
+  uint8_t wrong = 0;
+  for (size_t i = 0; i < N; ++i) {
+    const uint8_t c = uint8_t(in[i]);
+    const uint8_t digit = c == '-' ? '+' : c == '_' ? '/' : c;
+    const bool isAlnum = (uint8_t((c | 0x20) - 'a') < 26) | (uint8_t(c - '0') < 10);
+    wrong |= !(isAlnum | (digit == '+') | (digit == '/'));
+    out[i] = digit;
   }
-  return ContentCoding::decodeBase64(standard.getString(), text.size(), decoded) &&
-         (out.isEmpty() ? out.takeData(decoded) : out.appendDb(decoded));
+  return !wrong;
+}
+
+bool decodeBase64Url(std::string_view text, DataBuffer& out) {
+  constexpr size_t kStep = 64;
+  uint8_t digits[64 * kStep];
+  size_t n = 0;
+  uint8_t* const start = out.getAppendPtr(base64::decodedRoom(text.size()));
+  uint8_t* to = start;
+  if (!start) return false;
+  const auto decodeGroups = [&] {
+    const size_t whole = n & ~size_t{3};
+    to = base64::decode(digits, whole, to);
+    memmove(digits, digits + whole, n -= whole);
+  };
+  while (!text.empty()) {
+    if (n + kStep > sizeof digits) decodeGroups();
+    if (text.size() >= kStep && toStandardDigits<kStep>(text.data(), digits + n)) {
+      text.remove_prefix(kStep);
+      n += kStep;
+      continue;
+    }
+    if (text[0] == '=') {
+      if (text.find_first_not_of("= \t\r\n") != text.npos) return false;
+      break;
+    }
+    if (toStandardDigits<1>(text.data(), digits + n)) {
+      ++n;
+    } else if (!isTextSpace(text[0])) {
+      return false;
+    }
+    text.remove_prefix(1);
+  }
+  decodeGroups();
+  to = base64::decode(digits, n, to);
+  return out.addToSize(uint32_t(to - start));
 }
 
 bool bytesToText(const DataBuffer& bytes, const XString& charset, XString& out, LogBase& log) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/bytes/data_buffer.h"
+#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
@@ -53,10 +54,10 @@ void appendAwsCanonicalQuery(std::string_view query, StringBuffer& out) { append
 
 bool buildAwsCanonicalQueryParams(std::string_view query, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "buildAwsCanonicalQueryParams");
-  log.LogData("queryParams", std::string(query).c_str());
+  logMasked(log, "queryParams", query);
   out.clear();
   appendCanonicalQuery(query, true, out);
-  log.LogDataSb("canonicalizedQueryParams", out);
+  logMasked(log, "canonicalizedQueryParams", out.view());
   return true;
 }
 
@@ -91,16 +92,9 @@ static std::string linesOf(const std::map<std::string, std::string>& fields) {
   return lines;
 }
 
-// What was signed, for the log. Session tokens and keys for encryption are signed too, and stay out of it.
-static void logSigned(const char* tag, std::string text, LogBase& log) {
-  if (!log.m_verboseLogging) return;
-  for (const char* secret : {"security-token:", "customer-key:"}) {
-    for (size_t at = 0; (at = text.find(secret, at)) != text.npos;) {
-      at += strlen(secret);
-      text.replace(at, std::min(text.find('\n', at), text.size()) - at, "***");
-    }
-  }
-  log.LogData(tag, text.c_str());
+// What was signed, for the log.
+static void logSigned(const char* tag, std::string_view text, LogBase& log) {
+  if (log.m_verboseLogging) logMasked(log, tag, text);
 }
 
 // ---- Version 2 ----
@@ -133,7 +127,7 @@ bool _qxAwsS3::signV2(const Request& request, const char* resource, const void* 
     query.percentEncodeUrl();
     text.append2(path.getString(), query.getString());
   }
-  logSigned("stringToSign", std::string(text.view()), log);
+  logSigned("stringToSign", text.view(), log);
   uint8_t mac[20];
   Hmac::sha1Hmac(m_secretKey.getString(), m_secretKey.getSize(), text.getString(), text.getSize(), mac);
   return out.append3("AWS ", m_accessKey.getString(), ":") && out.appendBase64(mac, sizeof mac);
@@ -171,10 +165,8 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
                       const StringBuffer& payloadHash, StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "awsAuthHeaderV4");
   out.clear();
-  if (log.m_verboseLogging) {
-    log.LogData("canonicalUri", uri);
-    log.LogData("canonicalQueryString", query);
-  }
+  logSigned("canonicalUri", uri ? uri : "", log);
+  logSigned("canonicalQueryString", query ? query : "", log);
   const auto fields = canonicalFields(request.fields, [](const std::string& name) {
     return isAmz(name) || name == "host" || name == "content-type" || name == "content-md5";
   });
@@ -186,18 +178,18 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
   std::string names;
   for (const auto& field : fields) names += (names.empty() ? "" : ";") + field.first;
 
-  // S3 signs the path as it is sent, the other services encode it once more.
+  // Paths are sent with ":" in them, and signed without. S3 takes escapes as they are, the other services encode them
+  // once more.
   StringBuffer path(uri), method{trimmedView(request.method ? request.method : "")}, text;
   path.percentEncodePath();
-  path.replaceAllOccurrences(":", "%3A");
-  if (!m_serviceName.equalsIgnoreCase("s3")) ContentCoding::percentEncode(path, "-._~/", false);
+  ContentCoding::percentEncode(path, m_serviceName.equalsIgnoreCase("s3") ? "-._~/%" : "-._~/", false);
   method.toUpperCase();
   text.append3(method.getString(), "\n", path.getString());
   text.appendChar('\n');
   appendAwsCanonicalQuery(query ? query : "", text);
   text.append3("\n", linesOf(fields).c_str(), "\n");
   text.append3(names.c_str(), "\n", payloadHash.getString());
-  logSigned("canonicalRequest", std::string(text.view()), log);
+  logSigned("canonicalRequest", text.view(), log);
 
   const std::string day = date.substr(0, date.find('T'));
   StringBuffer scope;

@@ -1,0 +1,90 @@
+// The options of an HTTP client: what it sends with every request, logins, cookies, cache, limits. The public object
+// that owns them guards them with its lock.
+#pragma once
+#include <cstdint>
+#include <string>
+
+#include "core/bytes/secure_data.h"
+#include "core/lists/hash_map.h"
+#include "core/object/ref.h"
+#include "core/string/xstring.h"
+#include "mail/mime/mime_header.h"
+#include "net/login/oauth1.h"
+
+namespace tolvane {
+
+class ClsCache;
+class LogBase;
+
+struct CacheControl {
+  bool m_updateCache = true;
+  bool m_fetchFromCache = true;
+  bool m_ignoreNoCache = false;
+  bool m_ignoreMustRevalidate = false;
+  int32_t m_defaultFreshPeriod = 10080;  // periods are minutes
+  int32_t m_freshnessAlgorithm = 1;
+  int32_t m_lmFactor = 25;
+  int32_t m_maxFreshPeriod = 525600;
+  int32_t m_minFreshPeriod = 30;
+};
+
+class HttpControl {
+ public:
+  static constexpr const char* kFirefox = "Mozilla/5.0 (Windows NT 6.3; WOW64; rv:49.0) Gecko/20100101 Firefox/49.0";
+
+  HttpControl();
+  HttpControl(const HttpControl&) = delete;
+  HttpControl& operator=(const HttpControl&) = delete;
+  ~HttpControl();
+
+  void getPassword(XString& out, LogBase& log) const;  // marks out as a secret
+  void setPassword(const XString& password, LogBase& log);
+  // An empty value removes all fields of the name.
+  void setDefaultHeader(const char* name, const char* value, LogBase& log);
+  void logOptions(LogBase& log) const;
+
+  // ---- what goes along with each request ----
+  MimeHeader m_defaultHeaders;
+  bool m_addHostHeader = true;
+  bool m_allowGzip = true;
+  bool m_allowHeaderFolding = true;  // only kept: servers refuse folded lines
+
+  // ---- logins ----
+  XString m_authMethod;  // "basic", "digest", "negotiate", "ntlm", "oauth1", or empty: what the server asks for
+  XString m_login, m_loginDomain;
+  XBurnAfterUsing m_accessToken;  // sent as a bearer token
+  OAuth1Params m_oauth1;
+
+  // ---- cookies and cache ----
+  XString m_cookieDir;  // "memory": they are kept in the next member. Empty: neither sent nor saved
+  _qxHashMap m_memoryCookies;
+  bool m_sendCookies = true, m_saveCookies = true;
+  bool m_allowCookieResponseCaching = false;
+  CacheControl m_cacheControl;
+  const Ref<ClsCache> m_cache;  // without a root it keeps nothing
+
+  // ---- redirects, limits, times ----
+  bool m_followRedirects = true;
+  XString m_redirectVerb;
+  int32_t m_maxUrlLen = 2000;
+  int64_t m_maxResponseSize = 0;  // 0: no limit
+  XString m_requiredContentType;
+  int32_t m_readTimeoutMs = 60000;
+  int32_t m_sendBufferSize = 65535;
+  int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
+  XString m_streamResponseBodyPath;
+
+  // ---- of one call: a guard puts them back on every way out ----
+  int64_t m_resumePoint = 0;         // of a download; 0: from the start
+  bool m_progressOnResponse = true;  // else the percentage follows the body of the request
+  bool m_renderOnly = false;         // the request is built into m_rendered and not sent
+  std::string m_rendered;
+  bool m_tunnel = false;      // a plain request goes through the proxy's CONNECT
+  bool m_s3Encoding = false;  // paths and queries are written as S3 signs them
+
+ private:
+  mutable DataBuffer m_passwordKey;
+  qxSecureString m_password;
+};
+
+}  // namespace tolvane

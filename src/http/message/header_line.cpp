@@ -1,0 +1,52 @@
+#include "http/message/header_line.h"
+
+#include <algorithm>
+
+#include "core/string/cstring.h"
+
+namespace tolvane {
+
+static bool isTokenByte(char c) {
+  return isAsciiAlnum(c) || std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+}
+
+bool isHttpToken(std::string_view text) { return !text.empty() && std::all_of(text.begin(), text.end(), isTokenByte); }
+
+bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffer& out) {
+  if (!isHttpToken(name)) return false;
+  out.append(name);
+  out.append(": ");
+  for (const char c : value) out.appendChar(c == '\r' || c == '\n' || c == 0 ? ' ' : c);
+  return out.appendCRLF();
+}
+
+static void appendEscaped(char c, std::string& out) {
+  out.append({'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]});
+}
+
+void appendFormName(std::string_view name, StringBuffer& out) {
+  std::string quoted = "\"";
+  for (const char c : name) {
+    if (c == '"' || c == '\r' || c == '\n') {
+      appendEscaped(c, quoted);
+    } else if (c) {
+      quoted += c;
+    }
+  }
+  out.append(quoted += '"');
+}
+
+std::string requestLineText(std::string_view text) {
+  std::string out;
+  out.reserve(text.size());
+  for (const char c : text) {
+    if (c > ' ' && c < 0x7F) {
+      out += c;
+    } else {
+      appendEscaped(c, out);
+    }
+  }
+  return out;
+}
+
+}  // namespace tolvane

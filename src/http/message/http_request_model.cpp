@@ -1,0 +1,184 @@
+#include "http/message/http_request_model.h"
+
+#include <algorithm>
+
+#include "compress/deflate.h"
+#include "core/lists/arrays.h"
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "core/string/xstring.h"
+#include "crypto/hash/hash_registry.h"
+#include "http/message/url_object.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+_qxHttpRequest::_qxHttpRequest() { m_fields.m_control.m_plainValues = true; }
+
+_qxHttpRequest::_qxHttpRequest(const _qxHttpRequest& other)
+    : m_httpVersion(other.m_httpVersion),
+      m_boundary(other.m_boundary),
+      m_charset(other.m_charset),
+      m_sendCharset(other.m_sendCharset),
+      m_contentType(other.m_contentType),
+      m_host(other.m_host),
+      m_data(other.m_data),
+      m_verb(other.m_verb),
+      m_path(other.m_path) {
+  m_fields.copyFrom(other.m_fields);
+}
+
+std::string _qxHttpRequest::withoutBlanks(string_view name) {
+  std::string compact(name);
+  std::erase_if(compact, isTextSpace);
+  return compact;
+}
+
+// ---- Start line ----
+
+void _qxHttpRequest::setVerb(string_view verb) {
+  m_verb = trimmedView(verb);
+  if (m_verb.empty()) m_verb = "GET";
+}
+
+void _qxHttpRequest::setPath(string_view path) {
+  m_path = trimmedView(path);
+  if (m_path.starts_with('\\')) std::ranges::replace(m_path, '\\', '/');
+  if (!m_path.starts_with('/')) m_path.insert(0, "/");
+}
+
+void _qxHttpRequest::setFromUrl(string_view url, bool clearParams) {
+  UrlObject parts;
+  parts.crackUrl(trimmedView(url));
+  if (clearParams) m_data.removeAllParams();
+  m_path = parts.m_path.view();
+  ExtPtrArraySb pieces;
+  pieces.ownsObjects = true;
+  parts.m_query.split(pieces, '&', true, true);
+  const auto decoded = [](string_view text) {
+    DataBuffer bytes;
+    ContentCoding::urlDecodeToDb(std::string(text).c_str(), bytes);
+    return std::string(bytes.view());
+  };
+  for (int i = 0; i < pieces.getSize(); ++i) {
+    const string_view piece = pieces.sbAt(i)->view();
+    const size_t equals = piece.find('=');
+    const string_view value = equals == piece.npos ? string_view() : piece.substr(equals + 1);
+    if (!piece.empty()) m_data.addParam(decoded(piece.substr(0, equals)), decoded(value), equals == piece.npos);
+  }
+}
+
+// ---- Fields ----
+
+void _qxHttpRequest::addHeader(string_view name, string_view value, bool keepEmpty, LogBase& log) {
+  name = trimmedView(name);
+  if (sameNoCase(name, "Host")) {
+    m_host = value;
+  } else if (sameNoCase(name, "Content-Type")) {
+    m_contentType = value;
+  } else if (!sameNoCase(name, "Content-Length")) {
+    m_fields.replaceFieldEx(name, std::string(value).c_str(), false, keepEmpty, log);
+  }
+}
+
+bool _qxHttpRequest::getHeaderField(string_view name, StringBuffer& out) const {
+  name = trimmedView(name);
+  out.setString(sameNoCase(name, "Host")           ? string_view(m_host)
+                : sameNoCase(name, "Content-Type") ? string_view(m_contentType)
+                                                   : m_fields.valueOf(name));
+  return !out.isEmpty();
+}
+
+void _qxHttpRequest::setEntireHeader(string_view text, LogBase& log) {
+  m_fields.loadMimeHeaderText(text, log);
+  if (const string_view host = m_fields.valueOf("Host"); !host.empty()) m_host = host;  // a request has one
+  m_fields.removeField("Host", true);
+}
+
+// ---- Bodies ----
+
+bool _qxHttpRequest::isMultipart() const { return beginsNoCase(m_contentType, "multipart/"); }
+bool _qxHttpRequest::isFormData() const {
+  return findNoCase(m_contentType, "multipart/form-data") != string_view::npos;
+}
+
+bool _qxHttpRequest::hasMimeBody(LogBase& log) const {
+  if (sameNoCase(m_verb, "GET") || sameNoCase(m_verb, "HEAD") || sameNoCase(m_verb, "DELETE"))
+    return m_data.hasBodyBytes() && m_data.getNumParams() == 0;
+  if (m_data.hasBodyBytes() || m_data.getNumParams() > 0) return true;
+  int64_t size = 0;
+  const LogContextExitor context(log, "hasMimeBody_fsize", m_data.hasBodyFile());
+  return m_data.hasBodyFile() && m_data.getBodyFileSize(size, log) && size > 0;
+}
+
+bool _qxHttpRequest::takeBody(DataBuffer& body, const BodyOptions& options, LogBase& log) {
+  m_contentType = options.contentType;
+  if (options.md5) {
+    uint8_t digest[16];
+    StringBuffer md5;
+    hashBytes(body.getData(), body.getSize(), kHashMd5, digest);
+    md5.appendBase64(digest, sizeof digest);
+    addHeader("Content-MD5", md5.view(), false, log);
+  }
+  if (options.gzip && !body.isEmpty()) {
+    DataBuffer compressed;
+    if (!TolvaneDeflate::gzipDb(body, TolvaneDeflate::kDefaultLevel, compressed, log, nullptr))
+      return refuse("Gzip of HTTP body failed.", log);
+    addHeader("Content-Encoding", "gzip", false, log);
+    body.takeData(compressed);
+  }
+  m_data.setBody(body);
+  return true;
+}
+
+bool _qxHttpRequest::buildBinaryRequest(string_view verb, const UrlObject& url, string_view filePath,
+                                        const DataBuffer& body, const BodyOptions& options, LogBase& log) {
+  const LogContextExitor context(log, "buildBinaryRequest");
+  StringBuffer path;
+  url.getPathWithQuery(path);
+  setVerb(verb);
+  setPath(path.view());
+  if (!filePath.empty()) {
+    m_contentType = options.contentType;
+    m_data.setBodyFile(filePath);
+    return true;
+  }
+  DataBuffer copy;
+  if (copy.appendDb(body)) return takeBody(copy, options, log);
+  log.LogDataUint32("requestBodySize", body.getSize());
+  return refuse("Failed to copy request body into HTTP request.", log);
+}
+
+bool _qxHttpRequest::buildTextRequest(string_view verb, const UrlObject& url, const XString& text,
+                                      const XString& charset, const BodyOptions& options, LogBase& log) {
+  const LogContextExitor context(log, "buildTextRequest");
+  StringBuffer path;
+  url.getPathWithQuery(path);
+  setVerb(verb);
+  setPath(path.view());
+  m_charset = charset.view();
+  DataBuffer body;
+  if (text.getConverted(charset.getUtf8(), body)) return takeBody(body, options, log);
+  log.LogDataX("charset", charset);
+  return refuse("Character encoding conversion failed.", log);
+}
+
+void _qxHttpRequest::logRequest(LogBase& log) const {
+  const LogContextExitor context(log, "httpRequest");
+  log.LogData("httpVersion", m_httpVersion.c_str());
+  log.LogData("verb", m_verb.c_str());
+  logMasked(log, "path", m_path);
+  log.LogData("contentType", m_contentType.c_str());
+  log.LogData("charset", m_charset.c_str());
+  log.LogDataBool("sendCharset", m_sendCharset);
+  StringBuffer fields;
+  m_fields.getMimeHeader(fields, nullptr, CodePage::utf8, false, log);
+  logMasked(log, "mimeHeader", fields.view());
+  m_data.logParams(log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,94 @@
+#include "http/message/cookie_store.h"
+
+#include <gtest/gtest.h>
+
+#include "core/log/log_base.h"
+#include "http/message/response_header.h"
+#include "io/file_sys.h"
+#include "io/temp_dir.h"
+
+using namespace tolvane;
+
+namespace {
+
+LogNull quiet;
+
+void receive(CookieMgr& store, const char* host, const std::string& fields) {
+  HttpResponseHeader header;
+  _qxCookieJar cookies;
+  ASSERT_TRUE(header.parseHeader("HTTP/1.1 200 OK\n" + fields + "\n\n", quiet));
+  header.getCookies(cookies, host, quiet);
+  EXPECT_TRUE(store.saveCookies(host, cookies, nullptr, quiet));
+}
+
+std::string sentTo(const CookieMgr& store, const char* host, bool tls = false, const char* path = "/") {
+  _qxCookieJar cookies;
+  StringBuffer value;
+  store.loadCookieJar(host, cookies, quiet);
+  cookies.buildCookieHeader(host, tls, path, value);
+  return std::string(value.view());
+}
+
+}  // namespace
+
+TEST(CookieStore, OneDocumentForEachBaseDomain) {
+  _qxHashMap memory;
+  CookieMgr store("Memory", &memory);
+  receive(store, "shop.a.test", "Set-Cookie: s=1\nSet-Cookie: all=2; Domain=a.test\nSet-Cookie: t=3; Secure");
+  receive(store, "a.test", "Set-Cookie: top=4");
+  receive(store, "b.test", "Set-Cookie: other=5\nSet-Cookie: steal=6; Domain=a.test");
+  EXPECT_EQ(memory.getCount(), 2u);
+  EXPECT_TRUE(memory.contains("a_test.xml"));
+  EXPECT_EQ(sentTo(store, "shop.a.test"), "s=1; all=2; top=4");
+  EXPECT_EQ(sentTo(store, "SHOP.A.TEST:443", true), "s=1; all=2; t=3; top=4");
+  EXPECT_EQ(sentTo(store, "a.test"), "all=2; top=4");
+  EXPECT_EQ(sentTo(store, "b.test"), "other=5");
+  EXPECT_EQ(sentTo(store, ""), "");
+}
+
+TEST(CookieStore, NewValuesAndDeletions) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  receive(store, "h.test", "Set-Cookie: a=1; Secure\nSet-Cookie: b=2\nSet-Cookie: c=3; Path=/x");
+  receive(store, "h.test", "Set-Cookie: a=new\nSet-Cookie: b=; Max-Age=0\nSet-Cookie: c=4; Max-Age=100");
+  EXPECT_EQ(sentTo(store, "h.test", false, "/x"), "a=new; c=3");
+  EXPECT_EQ(sentTo(store, "h.test"), "a=new; c=4");
+  receive(store, "h.test", "Set-Cookie: a=; Expires=Thu, 01 Jan 1970 00:00:00 GMT");
+  EXPECT_EQ(sentTo(store, "h.test"), "c=4");
+  // What was kept in time and is out of date now
+  StringBuffer xml;
+  ASSERT_TRUE(store.loadXml("h.test", xml, quiet));
+  EXPECT_TRUE(xml.replaceBetween("expire=\"", "\"", "Thu, 01 Jan 2015 00:00:00 GMT", false));
+  EXPECT_TRUE(store.saveXml("h.test", xml.view(), quiet));
+  EXPECT_EQ(sentTo(store, "h.test", false, "/x"), "c=3");
+}
+
+TEST(CookieStore, OddNamesInFiles) {
+  const TempDir folder;
+  CookieMgr store(folder.path, nullptr);
+  const std::string pairs = "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; \xC3\xA9=5; a =6";
+  std::string fields;
+  for (size_t at = 0, end; at < pairs.size(); at = end + 2) {
+    end = std::min(pairs.find("; ", at), pairs.size());
+    fields += (fields.empty() ? "" : "\n") + ("Set-Cookie: " + pairs.substr(at, end - at)) + "; Path=/p,q";
+  }
+  receive(store, "[2001:db8::1]", fields);
+  EXPECT_EQ(sentTo(store, "2001:db8::1", false, "/p,q/r"),
+            "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; \xC3\xA9=5; a=6");
+  EXPECT_EQ(sentTo(store, "2001:db8::1"), "");
+  FileStatus file;
+  const std::string path = folder.path + "/2001_db8__1.xml";
+  ASSERT_TRUE(FileSys::status(path.c_str(), file)) << path;
+  EXPECT_EQ(file.mode & 0777, 0600u);
+}
+
+TEST(CookieStore, Limits) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  std::string fields = "Set-Cookie: long=" + std::string(20000, 'x');
+  for (int i = 0; i < 1000; ++i) fields += "\nSet-Cookie: c" + std::to_string(i) + "=1";
+  receive(store, "h.test", fields);
+  const std::string sent = sentTo(store, "h.test");
+  EXPECT_EQ(std::count(sent.begin(), sent.end(), '='), 200);
+  EXPECT_TRUE(sent.ends_with("; c999=1"));
+}

@@ -1,0 +1,186 @@
+#include <stdlib.h>
+
+#include "compress/deflate.h"
+#include "core/bytes/data_buffer.h"
+#include "io/data_source.h"
+#include "io/temp_dir.h"
+#include "net/connection/logged_socket2.h"
+#include "net/loopback.h"
+
+using namespace tolvane;
+
+namespace {
+
+// A listening connection, a client's and the accepted one.
+struct Pair {
+  _clsTls settings;
+  Ref<Socket2> listener = Socket2::createNew(), client = Socket2::createNew(), server;
+  uint32_t port = 0;
+
+  Pair() {
+    Call call;
+    EXPECT_TRUE(listener->bindAndListen(settings, port, 5, call.sp, call.log)) << call.text();
+    EXPECT_TRUE(client->socket2Connect("localhost", port, false, settings, 5000, call.sp, call.log)) << call.text();
+    accept();
+  }
+  void accept() {
+    Call call;
+    server = listener->acceptNextConnectionHB(false, settings, true, 5000, call.sp, call.log);
+    ASSERT_TRUE(server) << call.text();
+  }
+  void say(std::string_view text) {
+    Call call;
+    EXPECT_TRUE(server->sendBytesChecked(text.data(), uint32_t(text.size()), 1000, call.sp, call.log)) << call.text();
+  }
+};
+
+}  // namespace
+
+TEST(Connection, AnswersEndAtTheirMatch) {
+  Pair ends;
+  Call call;
+  ends.say("220 ready\r\n250 ");
+  StringBuffer line;
+  ASSERT_TRUE(ends.client->receiveUntilMatch("\r\n", line, 1000, call.sp, call.log)) << call.text();
+  EXPECT_STREQ(line.getString(), "220 ready\r\n");
+  // Half an answer stays for the next read.
+  EXPECT_FALSE(ends.client->receiveUntilMatch("\r\n", line, 60, call.sp, call.log));
+  EXPECT_TRUE(call.sp.isTimeoutOnly());
+  ends.say("ok\r\n.body");
+  DataBuffer bytes;
+  ASSERT_TRUE(ends.client->receiveUntilEitherMatch("\r\n.", "\n", bytes, 1000, call.sp, call.log));
+  EXPECT_EQ(bytes.view(), "250 ok\r\n.");
+  bytes.clear();
+  ends.client->takeReadAhead(bytes);
+  EXPECT_EQ(bytes.view(), "body");
+  EXPECT_EQ(ends.client->getReceivedCount(), 24u);
+
+  StringBuffer host;
+  ends.client->getConnectedHostname(host);
+  EXPECT_STREQ(host.getString(), "localhost");
+  EXPECT_EQ(ends.client->getConnectedPort(), ends.port);
+  EXPECT_EQ(ends.client->getRemotePort(), ends.port);
+}
+
+TEST(Connection, PipelinesPourIntoItAndReadFromIt) {
+  Pair ends;
+  std::string text;
+  for (int i = 0; text.size() < 3'000'000; ++i) text += "line " + std::to_string(i) + "\n";
+  const auto sender = after(0, [&] {
+    Call call;
+    MemoryDataSource source;
+    source.initializeMemSource(text.data(), text.size());
+    Socket2::SendFigures figures;
+    figures.totalExpected = text.size() * 2;
+    DataBuffer tail;
+    EXPECT_TRUE(ends.server->sendOnSocketFromSource(source, text.size(), 5000, nullptr, false, figures, &tail, nullptr,
+                                                    call.sp, call.log));
+    EXPECT_EQ(figures.totalSent, text.size());
+    EXPECT_EQ(figures.percentDone, 50u);
+    EXPECT_EQ(tail.view(), text.substr(text.size() - 16));
+    ends.server->sockClose(true, true, 1000, nullptr, call.log);
+  });
+  Call call;
+  DataBuffer received;
+  OutputDataBuffer sink(received);
+  ASSERT_TRUE(ends.client->copyNToOutput(sink, 1'000'000, call.sp, 5000, call.log)) << call.text();
+  // What the source has read ahead comes first.
+  uint32_t n = 0;
+  bool ended;
+  std::string rest(100'000, ' ');
+  ASSERT_TRUE(ends.client->readSource(rest.data(), uint32_t(rest.size()), n, ended, call.sp, 5000, call.log));
+  sink.writeBytes(rest.data(), n, call.sp, call.log);
+  bool writeFailed;
+  uint32_t rate;
+  uint64_t total = 0;
+  ends.client->receiveToOutput(sink, 0, 4096, nullptr, writeFailed, rate, total, 5000, call.sp, call.log);
+  EXPECT_TRUE(call.sp.m_connectionClosed);
+  EXPECT_TRUE(received.view() == text);
+  EXPECT_EQ(ends.client->getReceivedCount(), text.size());
+}
+
+TEST(Connection, CompressedStream) {
+  Pair ends;
+  Call call;
+  const std::string text(100'000, 'z');
+  MemoryDataSource source;
+  source.initializeMemSource(text.data(), text.size());
+  ASSERT_TRUE(ends.server->deflateFromSource(source, call.sp, call.log)) << call.text();
+  ends.server->sockClose(true, true, 1, nullptr, call.log);
+  DataBuffer packed, plain;
+  while (ends.client->receiveBytes(packed, 65536, 1000, call.sp, call.log)) continue;
+  EXPECT_TRUE(TolvaneDeflate::inflateDb(true, packed, plain, false, call.sp, call.log));
+  EXPECT_TRUE(plain.view() == text);
+}
+
+TEST(Connection, AReceiverBlocksNeitherSendersNorClosers) {
+  Pair ends;
+  Call waiting, second, call;
+  const auto receive = [&](Call& mine) {
+    DataBuffer out;
+    EXPECT_FALSE(ends.client->receiveBytes(out, 10, 0, mine.sp, mine.log));
+    EXPECT_TRUE(mine.sp.hasNonTimeoutError());
+  };
+  std::jthread threads[] = {std::jthread([&] { receive(waiting); }), std::jthread([&] { receive(second); })};
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_TRUE(ends.client->sendBytesChecked("hello", 5, 1000, call.sp, call.log));
+  DataBuffer out;
+  EXPECT_LT(msOf([&] { EXPECT_FALSE(ends.client->receiveBytes(out, 1, kNoWaiting, call.sp, call.log)); }), 40);
+  EXPECT_TRUE(ends.client->isConnected(true, call.log));
+  ends.client->sockClose(true, false, 0, nullptr, call.log, true);
+  EXPECT_FALSE(ends.client->isConnected(true, call.log));
+}
+
+TEST(Connection, SettingsReachTheSocket) {
+  Pair ends;
+  Call call;
+  ends.settings.m_tcpNoDelay = true;
+  ends.settings.m_bandwidthThrottleDown = 50'000;
+  ends.client->setKeepAlive(true);
+  ASSERT_TRUE(ends.client->socket2Connect("localhost", ends.port, false, ends.settings, 5000, call.sp, call.log));
+  ends.accept();
+  ends.client->logSocketOptions(call.log);
+  EXPECT_TRUE(call.logged("TCP_NODELAY: 1"));
+  EXPECT_TRUE(call.logged("SO_KEEPALIVE: 1"));
+  ends.say(std::string(12'000, 'x'));
+  DataBuffer out;
+  EXPECT_GE(msOf([&] { ends.client->receiveAtLeast(out, 12'000, 4096, 5000, call.sp, call.log); }), 100);
+
+  // Whoever asks for a proxy is never connected without one.
+  ends.settings.m_socksVersion = 5;
+  EXPECT_FALSE(ends.client->socket2Connect("localhost", ends.port, false, ends.settings, 5000, call.sp, call.log));
+}
+
+TEST(Connection, TheSessionLogShowsWhoSaidWhat) {
+  Pair ends;
+  Call call;
+  const TempDir dir;
+  LoggedSocket2 logged;
+  logged.m_keepInMemory = true;
+  XString path((dir / "session.log").c_str());
+  logged.logToFile(path);
+  ASSERT_TRUE(logged.connect("localhost", ends.port, false, ends.settings, 1000, call.sp, call.log));
+  ends.accept();
+  EXPECT_TRUE(logged.isWritable(call.sp, call.log));
+  EXPECT_TRUE(logged.sendBytesLogged("A", 1, 1000, call.sp, call.log));
+  EXPECT_TRUE(logged.sendBytesThrottled("B", 1, 4096, 1000, ends.settings, call.sp, call.log));
+  ends.say("OK\r\n0123456789abc");
+  StringBuffer line;
+  EXPECT_TRUE(logged.readUntilMatch("\r\n", line, 1000, call.sp, call.log));
+  DataBuffer body;
+  EXPECT_TRUE(logged.readNToDataBuffer(10, body, 1000, call.sp, call.log));
+  EXPECT_EQ(body.view(), "0123456789");
+  ends.server->sockClose(true, true, 1, nullptr, call.log);
+  body.clear();
+  EXPECT_FALSE(logged.readNToDataBuffer(10, body, 1000, call.sp, call.log));
+  EXPECT_EQ(body.view(), "abc");
+  EXPECT_TRUE(logged.hasNoConnection());
+  EXPECT_FALSE(logged.sendBytesLogged("C", 1, 1000, call.sp, call.log));
+  const std::string_view expected =
+      "\r\n---- Sending ----\r\nAB\r\n---- Received ----\r\nOK\r\n0123456789abc\r\n---- Not Connected ----\r\n";
+  std::string shown(logged.m_sessionLog.view());
+  EXPECT_EQ(shown, expected);
+  DataBuffer file;
+  ASSERT_TRUE(file.loadFileX(path, call.log));
+  EXPECT_EQ(file.view(), expected);
+}

@@ -1,0 +1,139 @@
+// Connections with TLS, both ends ours.
+#include <fstream>
+#include <sstream>
+
+#include "net/connection/socket2.h"
+#include "net/loopback.h"
+
+using namespace tolvane;
+
+namespace {
+
+std::string textOf(const char* name) {
+  std::stringstream text;
+  text << std::ifstream(std::string(TEST_DATA) + "/pki/signers/" + name).rdbuf();
+  return text.str();
+}
+
+SharedCertChain serverChain() {
+  Call call;
+  const Ref<SystemCerts> known(new SystemCerts);
+  const XString pem((textOf("rsa.pem") + textOf("rsa.key")).c_str());
+  return SharedCertChain::adopt(buildSslClientCertChainPem(pem, XString(), *known, call.log));
+}
+
+struct Secure {
+  Ref<_clsTls> settings = Ref<_clsTls>::adopt(new _clsTls);
+  Ref<Socket2> listener = Socket2::createNew(), client = Socket2::createNew(), server;
+  uint32_t port = 0;
+
+  explicit Secure(bool tls) {
+    Call call, its;
+    if (tls) listener->initTlsServer(serverChain(), call.log);
+    EXPECT_TRUE(listener->bindAndListen(*settings, port, 5, call.sp, call.log)) << call.text();
+    std::jthread thread([&] {
+      server = listener->acceptNextConnectionHB(tls, *settings, true, 5000, its.sp, its.log);
+      EXPECT_TRUE(server) << its.text();
+    });
+    EXPECT_TRUE(client->socket2Connect("localhost", port, tls, *settings, 5000, call.sp, call.log)) << call.text();
+  }
+};
+
+void say(const Ref<Socket2>& from, std::string_view text) {
+  Call call;
+  EXPECT_TRUE(from->sendBytesChecked(text.data(), uint32_t(text.size()), 1000, call.sp, call.log)) << call.text();
+}
+
+std::string hear(const Ref<Socket2>& to) {
+  Call call;
+  StringBuffer line;
+  EXPECT_TRUE(to->receiveUntilMatch("\n", line, 5000, call.sp, call.log)) << call.text();
+  return line.getString();
+}
+
+}  // namespace
+
+TEST(SecureConnection, TalksAndEnds) {
+  Secure ends(true);
+  ASSERT_TRUE(ends.server);
+  Call call;
+  EXPECT_TRUE(ends.client->isTls());
+  EXPECT_TRUE(ends.client->getRemoteServerCert());
+  EXPECT_EQ(ends.client->getRemotePort(), ends.port);
+  say(ends.client, "hello\n");
+  EXPECT_EQ(hear(ends.server), "hello\n");
+  say(ends.server, "one\ntwo\n");
+  EXPECT_EQ(hear(ends.client), "one\n");
+  EXPECT_EQ(hear(ends.client), "two\n");
+  DataBuffer out;
+  EXPECT_FALSE(ends.client->receiveBytes(out, 10, 60, call.sp, call.log));
+  EXPECT_TRUE(call.sp.isTimeoutOnly());
+
+  std::jthread closer([&] { ends.server->sockCloseNoLog(true, true, 5000, nullptr); });
+  while (ends.client->receiveBytes(out, 10, 5000, call.sp, call.log)) continue;
+  EXPECT_TRUE(call.sp.m_connectionClosed);
+  EXPECT_FALSE(ends.client->isConnected(true, call.log));
+}
+
+TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
+  Secure ends(false);
+  ASSERT_TRUE(ends.server);
+  Call call, its;
+  say(ends.server, "220 go ahead\n250 you are logged in\n");  // the second line is an attacker's
+  EXPECT_EQ(hear(ends.client), "220 go ahead\n");
+  ends.server->initTlsServer(serverChain(), its.log);
+  {
+    std::jthread thread(
+        [&] { EXPECT_TRUE(ends.server->convertToTls("", *ends.settings, 5000, its.sp, its.log)) << its.text(); });
+    EXPECT_TRUE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log)) << call.text();
+  }
+  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log));
+  say(ends.server, "250 secure\n");
+  EXPECT_EQ(hear(ends.client), "250 secure\n");
+  {
+    std::jthread thread([&] { EXPECT_TRUE(ends.server->ConvertFromTls(5000, its.sp, its.log)) << its.text(); });
+    EXPECT_TRUE(ends.client->ConvertFromTls(5000, call.sp, call.log)) << call.text();
+  }
+  say(ends.server, "plain again\n");
+  EXPECT_EQ(hear(ends.client), "plain again\n");
+  EXPECT_FALSE(ends.client->ConvertFromTls(5000, call.sp, call.log));
+  EXPECT_TRUE(call.logged("Not a TLS connection."));
+}
+
+TEST(SecureConnection, NothingLeavesInTheClearAfterAFailure) {
+  Secure ends(false);
+  ASSERT_TRUE(ends.server);
+  Call call;
+  say(ends.server, "this is no handshake");
+  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 1000, call.sp, call.log));
+  EXPECT_FALSE(ends.client->sendBytesChecked("secret", 6, 1000, call.sp, call.log));
+  ends.client->sockClose(true, true, 100, nullptr, call.log);
+  DataBuffer received;
+  while (ends.server->receiveBytes(received, 4096, 1000, call.sp, call.log)) continue;
+  EXPECT_FALSE(received.containsSubstring("secret"));
+  // The same object serves the next connection.
+  EXPECT_TRUE(ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, 5000, call.sp, call.log))
+      << call.text();
+}
+
+TEST(SecureConnection, OneReadsWhileAnotherSendsAndAThirdCloses) {
+  Secure ends(true);
+  ASSERT_TRUE(ends.server);
+  const std::string data(5'000'000, 'x');
+  std::atomic<uint64_t> received = 0;
+  const auto receive = [&](const Ref<Socket2>& to) {
+    Call call;
+    DataBuffer out;
+    while (to->receiveBytes(out, 65536, 5000, call.sp, call.log)) received += out.getSize(), out.clear();
+    EXPECT_FALSE(call.sp.m_timedOut) << call.text();
+  };
+  {
+    std::jthread threads[] = {std::jthread([&] { receive(ends.client); }), std::jthread([&] { receive(ends.server); })};
+    std::jthread sender([&] { say(ends.client, data); });
+    say(ends.server, data);
+    sender.join();
+    while (received < 2 * data.size()) std::this_thread::yield();
+    ends.client->sockCloseNoLog(true, true, 1000, nullptr);
+  }
+  EXPECT_EQ(received, 2 * data.size());
+}
