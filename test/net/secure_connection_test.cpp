@@ -1,57 +1,7 @@
 // Connections with TLS, both ends ours.
-#include <fstream>
-#include <sstream>
-
-#include "net/connection/socket2.h"
-#include "net/loopback.h"
+#include "net/secure.h"
 
 using namespace tolvane;
-
-namespace {
-
-std::string textOf(const char* name) {
-  std::stringstream text;
-  text << std::ifstream(std::string(TEST_DATA) + "/pki/signers/" + name).rdbuf();
-  return text.str();
-}
-
-SharedCertChain serverChain() {
-  Call call;
-  const Ref<SystemCerts> known(new SystemCerts);
-  const XString pem((textOf("rsa.pem") + textOf("rsa.key")).c_str());
-  return SharedCertChain::adopt(buildSslClientCertChainPem(pem, XString(), *known, call.log));
-}
-
-struct Secure {
-  Ref<_clsTls> settings = Ref<_clsTls>::adopt(new _clsTls);
-  Ref<Socket2> listener = Socket2::createNew(), client = Socket2::createNew(), server;
-  uint32_t port = 0;
-
-  explicit Secure(bool tls) {
-    Call call, its;
-    if (tls) listener->initTlsServer(serverChain(), call.log);
-    EXPECT_TRUE(listener->bindAndListen(*settings, port, 5, call.sp, call.log)) << call.text();
-    std::jthread thread([&] {
-      server = listener->acceptNextConnectionHB(tls, *settings, true, 5000, its.sp, its.log);
-      EXPECT_TRUE(server) << its.text();
-    });
-    EXPECT_TRUE(client->socket2Connect("localhost", port, tls, *settings, 5000, call.sp, call.log)) << call.text();
-  }
-};
-
-void say(const Ref<Socket2>& from, std::string_view text) {
-  Call call;
-  EXPECT_TRUE(from->sendBytesChecked(text.data(), uint32_t(text.size()), 1000, call.sp, call.log)) << call.text();
-}
-
-std::string hear(const Ref<Socket2>& to) {
-  Call call;
-  StringBuffer line;
-  EXPECT_TRUE(to->receiveUntilMatch("\n", line, 5000, call.sp, call.log)) << call.text();
-  return line.getString();
-}
-
-}  // namespace
 
 TEST(SecureConnection, TalksAndEnds) {
   Secure ends(true);
@@ -81,12 +31,7 @@ TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
   Call call, its;
   say(ends.server, "220 go ahead\n250 you are logged in\n");  // the second line is an attacker's
   EXPECT_EQ(hear(ends.client), "220 go ahead\n");
-  ends.server->initTlsServer(serverChain(), its.log);
-  {
-    std::jthread thread(
-        [&] { EXPECT_TRUE(ends.server->convertToTls("", *ends.settings, 5000, its.sp, its.log)) << its.text(); });
-    EXPECT_TRUE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log)) << call.text();
-  }
+  turnSecure(ends);
   EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log));
   say(ends.server, "250 secure\n");
   EXPECT_EQ(hear(ends.client), "250 secure\n");
