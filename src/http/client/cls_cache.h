@@ -71,6 +71,7 @@ class ClsCache : public ClsBase {
   bool pathOf(std::string_view key, std::string& path, LogBase& log) const;
   template <class Delete>
   int32_t deleteItems(Delete shouldGo, LogBase& log);
+  int32_t deleteOlder(const TolvaneSysTime& time, LogBase& log);
 
   std::vector<std::string> m_roots;  // each ends in "/"
   int32_t m_level = 0;

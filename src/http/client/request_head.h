@@ -45,11 +45,12 @@ bool genStartLine(std::string_view verb, std::string_view version, const Request
                   std::string_view params, const HttpControl& options, const _clsHttpProxyClient& proxy,
                   StringBuffer& line, std::string& url, LogBase& log);
 void appendHostHeader(std::string_view host, uint32_t port, StringBuffer& out);
+// What the store has for the request, without the name of the field.
 void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
                    ProgressMonitor* monitor, LogBase& log);
-// One Authorization line at most: the connection's value, else the script's own field, a token, OAuth 1.0a, or Basic.
-// The request, which may be null, is for OAuth: it signs the parameters of a form.
-bool appendAuthorization(std::string_view connectionValue, std::string_view scriptField, const RequestTarget& target,
+// One Authorization line at most: the connection's value, else the script's own field, which is not written here, a
+// token, OAuth 1.0a, or Basic. The request, which may be null, is for OAuth: it signs the parameters of a form.
+bool appendAuthorization(std::string_view connectionValue, bool hasOwnField, const RequestTarget& target,
                          std::string_view verb, std::string_view path, const _qxHttpRequest* request,
                          HttpControl& options, StringBuffer& out, ProgressMonitor* monitor, LogBase& log);
 void appendProxyAuthorization(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy,

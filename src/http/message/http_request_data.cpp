@@ -136,6 +136,12 @@ void HttpRequestData::logParams(LogBase& log) const {
   }
 }
 
+int64_t HttpRequestData::heapBytes() const {
+  auto total = int64_t(bodyBytes().size());
+  for (const HttpRequestItem& item : m_items) total += int64_t(item.data().size());
+  return total;
+}
+
 // ---- A body of bytes or from a file ----
 
 void HttpRequestData::setBody(DataBuffer& bytes) {
@@ -193,6 +199,11 @@ void HttpRequestData::genRawParams(string_view charset, StringBuffer& out) const
     out.appendChar('=');
     out.append(text.of(item.data()));
   }
+}
+
+bool HttpRequestData::genParamText(int index, string_view charset, StringBuffer& out, LogBase& log) const {
+  StringBuffer value;
+  return getParamValue(index, value, log) && out.append(CharsetText(charset).of(value.view()));
 }
 
 // ---- The body as it is sent ----

@@ -62,6 +62,7 @@ class HttpRequestData {
   bool addSubHeader(int index, std::string_view name, const char* value, LogBase& log);
   void copyToParamSet(_qxParamSet& out) const;  // replaces; files have no value there
   void logParams(LogBase& log) const;           // with secrets masked
+  int64_t heapBytes() const;                    // of all bytes that are held
 
   // ---- a body that is no list of items. Setting one drops the other ----
   void setBody(DataBuffer& bytes);                                                    // takes them over
@@ -75,8 +76,9 @@ class HttpRequestData {
   bool getBodyFileSize(int64_t& size, LogBase& log) const;
 
   // ---- the parameters as a text; these append. An empty or unknown charset is UTF-8 ----
-  void genUrlEncodedParams(std::string_view charset, StringBuffer& out) const;  // a=1&b=x%20y
-  void genRawParams(std::string_view charset, StringBuffer& out) const;         // nothing is encoded
+  void genUrlEncodedParams(std::string_view charset, StringBuffer& out) const;                    // a=1&b=x%20y
+  void genRawParams(std::string_view charset, StringBuffer& out) const;                           // nothing is encoded
+  bool genParamText(int index, std::string_view charset, StringBuffer& out, LogBase& log) const;  // its value alone
 
   // ---- the body as it is sent ----
   struct Form {

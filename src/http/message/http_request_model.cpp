@@ -9,7 +9,9 @@
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
+#include "http/message/header_line.h"
 #include "http/message/url_object.h"
+#include "mail/mime/mime_boundary.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
 
@@ -113,6 +115,38 @@ bool _qxHttpRequest::hasMimeBody(LogBase& log) const {
   int64_t size = 0;
   const LogContextExitor context(log, "hasMimeBody_fsize", m_data.hasBodyFile());
   return m_data.hasBodyFile() && m_data.getBodyFileSize(size, log) && size > 0;
+}
+
+void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const {
+  line.clear();
+  boundary = m_boundary;
+  const string_view type = m_contentType;
+  const size_t given = findNoCase(type, "boundary=");
+  if (given != type.npos) {
+    const string_view rest = type.substr(given + 9);
+    boundary = rest.starts_with('"') ? rest.substr(1, rest.find('"', 1) - 1) : rest.substr(0, rest.find_first_of("; "));
+  }
+  std::erase_if(boundary, [](char c) { return uint8_t(c) < ' ' || c == 0x7F; });
+  if (boundary.empty()) {
+    StringBuffer generated;
+    generateMimeBoundary(generated);
+    boundary = generated.view();
+  }
+  if (type.empty() || !hasMimeBody(log)) return;
+  std::string value(type);
+  if (isMultipart()) {
+    if (given == type.npos) value += "; boundary=" + boundary;
+  } else if (m_sendCharset && !m_charset.empty()) {
+    value += "; charset=" + m_charset;
+  }
+  appendHeaderLine("Content-Type", value, line);
+}
+
+void _qxHttpRequest::genHeaderSb(StringBuffer& out, LogBase& log) const {
+  StringBuffer contentType;
+  std::string boundary;
+  genContentTypeHdrLine(contentType, boundary, log);
+  m_fields.getMimeHeaderHttp3(out, CodePage::utf8, nullptr, contentType.getString(), nullptr, log);
 }
 
 bool _qxHttpRequest::takeBody(DataBuffer& body, const BodyOptions& options, LogBase& log) {

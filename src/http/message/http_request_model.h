@@ -51,7 +51,11 @@ class _qxHttpRequest {
   bool isMultipart() const;
   bool isFormData() const;
   bool hasMimeBody(LogBase& log) const;
-  void logRequest(LogBase& log) const;  // with secrets masked
+  // The Content-Type line of a request with a body, or nothing; and the boundary of its parts, new unless it was
+  // chosen.
+  void genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const;
+  void genHeaderSb(StringBuffer& out, LogBase& log) const;  // the fields, as scripts see them; appends
+  void logRequest(LogBase& log) const;                      // with secrets masked
 
   std::string m_httpVersion = "1.1";
   std::string m_boundary;  // empty: each request gets a new one

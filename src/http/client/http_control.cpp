@@ -1,0 +1,56 @@
+#include "http/client/http_control.h"
+
+#include "core/log/log_base.h"
+#include "http/client/cls_cache.h"
+
+namespace tolvane {
+
+HttpControl::HttpControl() : m_cache(Ref<ClsCache>::adopt(ClsCache::createNew())) {
+  m_passwordKey.setSecureFlag(true);
+  m_defaultHeaders.m_control.m_plainValues = true;
+  LogNull quiet;
+  m_defaultHeaders.addField("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8", false, quiet);
+  m_defaultHeaders.addField("Connection", "keep-alive", false, quiet);
+  m_defaultHeaders.addField("User-Agent", kFirefox, false, quiet);
+  m_defaultHeaders.addField("Accept-Language", "en-us,en;q=0.5", false, quiet);
+}
+
+HttpControl::~HttpControl() = default;
+
+void HttpControl::getPassword(XString& out, LogBase& log) const {
+  out.setSecureX(true);
+  out.clear();
+  m_password.getSecString(m_passwordKey, out, log);
+}
+
+void HttpControl::setPassword(const XString& password, LogBase& log) {
+  m_password.setSecString(m_passwordKey, password.getUtf8(), log);
+}
+
+void HttpControl::setDefaultHeader(const char* name, const char* value, LogBase& log) {
+  m_defaultHeaders.replaceField(name, value, log);
+}
+
+void HttpControl::logOptions(LogBase& log) const {
+  const LogContextExitor context(log, "HttpOptions");
+  log.LogDataLong("AddHostHeader", m_addHostHeader);
+  log.LogDataLong("AllowCookieResponseCaching", m_allowCookieResponseCaching);
+  log.LogDataLong("AllowGzip", m_allowGzip);
+  log.LogData("CookieDir", m_cookieDir.getUtf8());
+  log.LogDataLong("FollowRedirects", m_followRedirects);
+  log.LogData("Login", m_login.getUtf8());
+  log.LogData("LoginDomain", m_loginDomain.getUtf8());
+  log.LogData("AuthMethod", m_authMethod.getUtf8());
+  log.LogDataInt64("MaxResponseSize", m_maxResponseSize);
+  log.LogDataLong("MaxUrlLen", m_maxUrlLen);
+  log.LogDataLong("ReadTimeoutMs", m_readTimeoutMs);
+  log.LogData("RequiredContentType", m_requiredContentType.getUtf8());
+  log.LogDataInt64("ResumePoint", m_resumePoint);
+  log.LogDataLong("SaveCookies", m_saveCookies);
+  log.LogDataLong("SendBufferSize", m_sendBufferSize);
+  log.LogDataLong("SendCookies", m_sendCookies);
+  log.LogDataLong("UnavailableRetryCount", m_unavailableRetryCount);
+  log.LogDataLong("UnavailableRetryWaitMs", m_unavailableRetryWaitMs);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,262 @@
+#include "http/client/request_head.h"
+
+#include "core/call/progress.h"
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "http/client/http_control.h"
+#include "http/message/cookie_store.h"
+#include "http/message/header_line.h"
+#include "http/message/http_request_model.h"
+#include "http/message/url_object.h"
+#include "net/connection/cls_tcp.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+namespace {
+
+using std::string_view;
+
+void report(ProgressMonitor* monitor, const char* name, const char* value) {
+  if (monitor) monitor->progressInfo(name, value);
+}
+
+// Whether the request goes to a proxy that forwards it, and not through a tunnel to the server itself.
+bool isForwarded(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy) {
+  return !target.tls && !options.m_tunnel && proxy.hasHttpProxy();
+}
+
+void appendPath(string_view path, bool s3, StringBuffer& out) {
+  const size_t mark = std::min(path.find('?'), path.size());
+  StringBuffer encoded(path.substr(0, mark)), query(path.substr(mark));
+  s3 || mark < path.size() ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
+  s3 ? query.percentEncodeUrl() : query.formEncode();
+  out.appendSb(encoded);
+  out.appendSb(query);
+}
+
+void appendBasic(const char* name, string_view login, string_view password, StringBuffer& out) {
+  StringBuffer pair(login), value("Basic ");
+  pair.setSecureFlag(true);
+  value.setSecureFlag(true);
+  pair.appendChar(':');
+  pair.append(password);
+  value.appendBase64(pair.getString(), pair.getSize());
+  appendHeaderLine(name, value.view(), out);
+}
+
+// The value of the Authorization field. The settings keep what the last signature was made of.
+bool signOAuth1Request(string_view verb, const RequestTarget& target, string_view path, const _qxHttpRequest* request,
+                       OAuth1Params& oauth, StringBuffer& value, LogBase& log) {
+  const LogContextExitor context(log, "addOAuth1Header");
+  StringBuffer url(target.tls ? "https://" : "http://");
+  UrlObject::appendHost(target.host, int32_t(target.port), target.tls ? 443 : 80, url);
+  url.append(path);
+
+  oauth.m_extraParams.clear();
+  const auto sign = [&](const HttpRequestData& data) {
+    for (int i = 0; i < data.getNumParams(); ++i)
+      oauth.m_extraParams.emplace_back(data.itemAt(i)->m_name, data.itemAt(i)->data());
+  };
+  _qxHttpRequest query;
+  query.setFromUrl(url.view(), true);
+  sign(query.m_data);
+  if (request) sign(request->m_data);
+
+  UrlObject::buildSignatureBaseUrl(url.view(), oauth.m_url);
+  oauth.m_method.setString(verb);
+  oauth.m_version.setString("1.0");
+  if (oauth.m_callback.isEmpty()) oauth.m_callback.setString("oob");
+  if (oauth.m_signatureMethod.isEmpty()) oauth.m_signatureMethod.setString("HMAC-SHA1");
+  oauth.setTimestampNow();
+  const bool ok = oauth.genNonce(20) && oauth.generate(log);
+  oauth.m_extraParams.clear();
+  value.setString("OAuth ");
+  if (!oauth.m_realm.isEmpty()) value.append3("realm=\"", oauth.m_realm.getString(), "\", ");
+  value.appendSb(oauth.m_authorization);
+  return ok;
+}
+
+// How the parameters are written when they are the body, or a part of the URL.
+void appendParams(const _qxHttpRequest& request, StringBuffer& out) {
+  if (request.m_contentType.empty() || findNoCase(request.m_contentType, "urlencoded") != string_view::npos) {
+    request.m_data.genUrlEncodedParams(request.m_charset, out);
+  } else {
+    request.m_data.genRawParams(request.m_charset, out);
+  }
+}
+
+BodyKind bodyKindOf(const _qxHttpRequest& request, bool hasMimeBody) {
+  if (sameNoCase(request.getVerb(), "GET") || sameNoCase(request.getVerb(), "HEAD")) return BodyKind::kNone;
+  if (request.isFormData()) return BodyKind::kFormData;
+  if (request.isMultipart()) return BodyKind::kMultipart;
+  if (!hasMimeBody) return BodyKind::kNone;
+  if (request.m_data.hasBodyBytes()) return BodyKind::kBytes;
+  return request.m_data.hasBodyFile() ? BodyKind::kFile : BodyKind::kParams;
+}
+
+}  // namespace
+
+// ---- Pieces ----
+
+bool genStartLine(string_view verb, string_view version, const RequestTarget& target, string_view path,
+                  string_view params, const HttpControl& options, const _clsHttpProxyClient& proxy, StringBuffer& line,
+                  std::string& url, LogBase& log) {
+  if (!isHttpToken(verb)) {
+    log.LogData("verb", std::string(verb).c_str());
+    return refuse("This is no HTTP verb.", log);
+  }
+  StringBuffer text;
+  if (isForwarded(target, options, proxy)) {
+    text.append("http://");
+    UrlObject::appendHost(target.host, int32_t(target.port), 80, text);
+  }
+  if (!path.starts_with('/')) text.appendChar('/');
+  appendPath(path, options.m_s3Encoding, text);
+  if (!params.empty()) {
+    text.appendChar(text.containsChar('?') ? '&' : '?');
+    text.append(params);
+  }
+  url = requestLineText(text.view());
+  line.append(verb);
+  line.append3(" ", url.c_str(), " HTTP/");
+  line.append(requestLineText(version));
+  return line.appendCRLF();
+}
+
+void appendHostHeader(string_view host, uint32_t port, StringBuffer& out) {
+  StringBuffer value;
+  UrlObject::appendHost(host, int32_t(port), port == 443 ? 443 : 80, value);
+  value.toLowerCase();
+  appendHeaderLine("Host", value.view(), out);
+}
+
+void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
+                   ProgressMonitor* monitor, LogBase& log) {
+  if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) return;
+  const LogContextExitor context(log, "addCookies");
+  _qxCookieJar cookies;
+  StringBuffer value;
+  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).loadCookieJar(target.host, cookies, log);
+  cookies.buildCookieHeader(target.host, target.tls, path, value);
+  value.trimWhitespace();
+  if (value.isEmpty()) return;
+  report(monitor, "CookieToSend", value.getString());
+  out.appendSb(value);
+}
+
+bool appendAuthorization(string_view connectionValue, bool hasOwnField, const RequestTarget& target, string_view verb,
+                         string_view path, const _qxHttpRequest* request, HttpControl& options, StringBuffer& out,
+                         ProgressMonitor* monitor, LogBase& log) {
+  constexpr const char* kName = "Authorization";
+  if (!connectionValue.empty()) return appendHeaderLine(kName, connectionValue, out);
+  if (hasOwnField) return true;
+  StringBuffer value;
+  value.setSecureFlag(true);
+  if (!options.m_accessToken.isEmpty()) {
+    value.append2("Bearer ", options.m_accessToken.getUtf8());
+    return appendHeaderLine(kName, value.view(), out);
+  }
+  const string_view method = options.m_authMethod.view();
+  if (method == "oauth1") {
+    return signOAuth1Request(verb, target, path, request, options.m_oauth1, value, log) &&
+           appendHeaderLine(kName, value.view(), out);
+  }
+  if (options.m_login.isEmpty() || !(method == "basic" || (method.empty() && target.tls))) return true;
+  log.LogInfo("Adding Basic Authentication Header");
+  log.LogDataX("login", options.m_login);
+  report(monitor, "HttpAuth", "Adding Basic Authentication Header");
+  XBurnAfterUsing password;
+  options.getPassword(password, log);
+  if (password.isEmpty()) log.LogInfo("Warning: password is empty.");
+  appendBasic(kName, options.m_login.view(), password.view(), out);
+  return true;
+}
+
+void appendProxyAuthorization(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy,
+                              StringBuffer& out, ProgressMonitor* monitor, LogBase& log) {
+  if (!isForwarded(target, options, proxy) || proxy.m_httpProxyUsername.isEmpty() ||
+      proxy.m_httpProxyPassword.isEmpty() || !proxy.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8("basic"))
+    return;
+  log.LogInfo("Adding Basic Proxy Authentication Header");
+  log.LogDataX("proxyLogin", proxy.m_httpProxyUsername);
+  report(monitor, "HttpAuth", "Adding Proxy Authentication Header");
+  appendBasic("Proxy-Authorization", proxy.m_httpProxyUsername.view(), proxy.m_httpProxyPassword.view(), out);
+}
+
+// ---- The whole head ----
+
+bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target, bool authOnly,
+                           string_view authorization, HttpControl& options, const _clsHttpProxyClient& proxy,
+                           RequestHead& out, ProgressMonitor* monitor, LogBase& log) {
+  const LogContextExitor context(log, "generateRequestHeader");
+  const std::string& verb = request.getVerb();
+  HttpRequestData& data = request.m_data;
+  const bool hasMimeBody = request.hasMimeBody(log);
+  const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
+  StringBuffer params;
+  if (paramsInUrl) appendParams(request, params);
+  out.startLine.clear();
+  out.fields.clear();
+  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), params.view(), options, proxy,
+                    out.startLine, out.url, log))
+    return false;
+  logMasked(log, "startLine", trimmedView(out.startLine.view()));
+
+  // The body, and what tells of it.
+  out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
+  HttpRequestData::Form form{.charset = request.m_charset, .boundary = {}, .params = {}};
+  StringBuffer typeLine, lengthLine;
+  request.genContentTypeHdrLine(typeLine, form.boundary, log);
+  if (authOnly) typeLine.clear();
+  if (out.bodyKind == BodyKind::kParams) {
+    StringBuffer text;
+    if (request.m_contentType.starts_with("text/")) {
+      if (!data.genParamText(0, request.m_charset, text, log)) return false;
+    } else {
+      appendParams(request, text);
+    }
+    form.params = text.view();
+  }
+  if (!data.prepareBody(out.bodyKind, std::move(form), out.bodySize, log))
+    return refuse("Failed to get the size of the request body.", log);
+  const bool tellsLength = authOnly ? verb == "POST" || verb == "PUT" : verb != "GET" && verb != "HEAD";
+  if (tellsLength) appendHeaderLine("Content-Length", std::to_string(out.bodySize), lengthLine);
+
+  // Fields. A server that gets two of these takes neither.
+  StringBuffer cookies, cookieLine;
+  appendCookies(options, target, request.getPath().c_str(), cookies, monitor, log);
+  const MimeHeader* fields = &request.fields();
+  MimeHeader edited;
+  const bool hasOwnLogin = fields->hasField("Authorization");
+  if ((!cookies.isEmpty() && fields->hasField("Cookie")) || (!authorization.empty() && hasOwnLogin)) {
+    if (const string_view own = fields->valueOf("Cookie"); !own.empty()) {
+      if (!cookies.isEmpty()) cookies.append("; ");
+      cookies.append(own);
+    }
+    edited.copyFrom(*fields);
+    edited.removeField("Cookie", true);
+    if (!authorization.empty()) edited.removeField("Authorization", true);
+    fields = &edited;
+  }
+  if (!cookies.isEmpty()) appendHeaderLine("Cookie", cookies.view(), cookieLine);
+  if (request.m_host.empty()) {
+    appendHostHeader(target.host, target.port, out.fields);
+  } else {
+    appendHeaderLine("Host", request.m_host, out.fields);
+  }
+  fields->getMimeHeaderHttp3(out.fields, CodePage::utf8, cookieLine.getString(), typeLine.getString(),
+                             lengthLine.getString(), log);
+  const size_t host = out.url.find("://");
+  const string_view path =
+      host == out.url.npos ? string_view(out.url) : string_view(out.url).substr(out.url.find('/', host + 3));
+  const bool signsForm =
+      out.bodyKind == BodyKind::kParams && beginsNoCase(request.m_contentType, "application/x-www-form-urlencoded");
+  if (!appendAuthorization(authorization, hasOwnLogin, target, verb, path, signsForm ? &request : nullptr, options,
+                           out.fields, monitor, log))
+    return false;
+  appendProxyAuthorization(target, options, proxy, out.fields, monitor, log);
+  return out.fields.appendCRLF();
+}
+
+}  // namespace tolvane
