@@ -1,0 +1,74 @@
+// What HTTP clients get from outside: URLs of pages and redirects, response headers, cookies. Nothing in them may add a
+// line to the next request.
+#include <cstdlib>
+
+#include "core/log/log_base.h"
+#include "core/log/mask.h"
+#include "fuzz.h"
+#include "http/client/http_control.h"
+#include "http/client/request_head.h"
+#include "http/message/cookie_store.h"
+#include "http/message/http_request_model.h"
+#include "http/message/http_result.h"
+#include "http/message/url_object.h"
+#include "net/connection/cls_tcp.h"
+
+using namespace tolvane;
+
+static std::string_view textOf(const uint8_t* data, size_t size) { return {reinterpret_cast<const char*>(data), size}; }
+
+static void require(bool ok) {
+  if (!ok) abort();
+}
+
+// A head is lines that end in CR LF, none of them empty but the last one.
+static void requireOneRequest(const StringBuffer& startLine, const StringBuffer& fields) {
+  const std::string head = std::string(startLine.view()) + fields.getString();
+  require(head.size() == startLine.getSize() + fields.getSize() && head.find("\r\n\r\n") == head.size() - 4);
+  for (size_t at = head.find_first_of("\r\n"); at != head.npos; at = head.find_first_of("\r\n", at + 2))
+    require(head.compare(at, 2, "\r\n") == 0);
+}
+
+FUZZ(url, const uint8_t* data, size_t size) {
+  LogNull log;
+  const std::string_view text = textOf(data, size);
+  const size_t cut = text.find('\n');
+  UrlObject url;
+  StringBuffer target;
+  UrlObject::combineUrl(text.substr(0, cut), cut == text.npos ? "" : text.substr(cut + 1), target);
+  UrlObject::getBaseDomain(text, target);
+  url.loadUrl(text, log);
+  require(url.m_path.beginsWith("/"));
+
+  _qxHttpRequest request;
+  request.setFromUrl(text, true);
+  HttpControl options;
+  _clsHttpProxyClient proxy;
+  if (size % 2) proxy.m_httpProxyHostname.setFromUtf8("proxy");
+  RequestHead head;
+  require(generateRequestHeader(request, {.host = url.m_host.view()}, false, {}, options, proxy, head, nullptr, log));
+  requireOneRequest(head.startLine, head.fields);
+}
+
+FUZZ(http_response, const uint8_t* data, size_t size) {
+  LogNull log;
+  const std::string_view text = textOf(data, size);
+  HttpResult result;
+  StringBuffer location, url;
+  if (!result.m_responseHeader.parseHeader(text, log)) result.m_responseHeader.setFromHeaderFields(text, log);
+  result.getRedirectUrl("http://h.test/a/b?c", location, url, log);
+  result.m_responseHeader.getProxyAuthMethod(url);
+  result.m_responseHeader.getCharset(url);
+  result.m_responseHeader.getHeaderText(url, 28591, log);
+  maskSecrets(text);
+
+  HttpControl options;
+  options.m_cookieDir.setFromUtf8("memory");
+  _qxCookieJar cookies;
+  result.m_responseHeader.getCookies(cookies, "h.test", log);
+  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).saveCookies("h.test", cookies, nullptr, log);
+  _qxHttpRequest request;
+  RequestHead head;
+  require(generateRequestHeader(request, {.host = "h.test"}, false, {}, options, {}, head, nullptr, log));
+  requireOneRequest(head.startLine, head.fields);
+}
