@@ -17,6 +17,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
   renegotiated = false;
   const ReadingScope reading(*this, io);
   if (!reading) return false;
+  if (!m_handshakeComplete) return refuse("There is no TLS session.", log);
   if (!m_appData.isEmpty()) {
     const bool taken = out.appendDb(m_appData);
     m_appData.secureClear();
