@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/log/log_base.h"
+#include "mail/mime/mime_header.h"
 #include "net/login/aws_sign.h"
 
 using namespace tolvane;
@@ -115,6 +116,25 @@ TEST(Aws, Version2) {
                                 md5, out, log));
     EXPECT_EQ(out.getString(), "AWS AKIAIOSFODNN7EXAMPLE:" + std::string(signature));
   }
+}
+
+// The header that is sent gets the fields that the signature covers.
+TEST(Aws, FieldsOfTheRequest) {
+  LogNull log;
+  MimeHeader header;
+  header.m_control.m_plainValues = true;
+  header.addField("X-Amz-Date", "an old one", false, log);
+  StringBuffer hash, out, md5;
+  EXPECT_FALSE(Signer().awsAuthHeaderV4("PUT", "/a", "", header, "x", 1, hash, out, log)) << "no host";
+  header.addField("Host", "h.test", false, log);
+  ASSERT_TRUE(Signer().awsAuthHeaderV4("PUT", "/a", "", header, "x", 1, hash, out, log));
+  EXPECT_EQ(header.valueOf("x-amz-content-sha256"), "2d711642b726b04401627ca9fbac32f5c8530fb1903cc4db02258717921a4881");
+  const std::string date(header.valueOf("x-amz-date"));
+  EXPECT_EQ(date.size(), 16u);
+  EXPECT_TRUE(
+      out.containsSubstring(("/" + date.substr(0, 8) + "/us-east-1/s3/aws4_request,SignedHeaders=host;").c_str()));
+  ASSERT_TRUE(Signer().awsAuthHeaderV2("PUT", header, "/a", "x", 1, nullptr, "text/plain", "now", md5, out, log));
+  EXPECT_STREQ(md5.getString(), "ndTkYSaMgDT1yFZOFVxnpg==");
 }
 
 TEST(Aws, Queries) {

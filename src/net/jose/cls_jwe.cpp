@@ -193,6 +193,13 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
 
   if (m_protected && !m_protected->emitBase64Url(parts.header, log)) return false;
   const Form form = chooseForm(log);
+  if (log.m_verboseLogging) {
+    log.LogDataSb("enc", enc.name);
+    log.LogDataSb("encodedProtectedHeader", parts.header);
+    log.LogInfo(form == Form::Compact     ? "Assembling Compact JWE..."
+                : form == Form::Flattened ? "Assembling Flattened JSON JWE..."
+                                          : "Assembling General JSON JWE...");
+  }
   DataBuffer aad;
   if (!aad.appendSb(parts.header)) return false;
   if (!m_aad.isEmpty() && form == Form::Compact) {
@@ -408,6 +415,7 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
     if (!checkCritical(header, log)) return false;
   }
   const JweEnc enc(encName.view());
+  if (log.m_verboseLogging) log.LogDataSb("enc", enc.name);
   DataBuffer encryptedKey, iv, cipherText, tag, aad;
   SecretBytes key;
   if (size_t(index) < m_loaded->keys.size() &&
