@@ -25,6 +25,19 @@ TEST(SecureConnection, TalksAndEnds) {
   EXPECT_FALSE(ends.client->isConnected(true, call.log));
 }
 
+TEST(SecureConnection, AnIdlePeerSaysGoodbye) {
+  Secure ends(true);
+  ASSERT_TRUE(ends.server);
+  Call call;
+  EXPECT_TRUE(ends.client->isConnected(true, call.log));
+  say(ends.server, "bye\n");
+  ends.server->sockCloseNoLog(true, true, 1, nullptr);
+  EXPECT_TRUE(ends.client->isConnected(true, call.log));  // there is something to read
+  EXPECT_TRUE(ends.client->pollDataAvailable(call.sp, call.log));
+  EXPECT_EQ(hear(ends.client), "bye\n");
+  EXPECT_FALSE(ends.client->isConnected(true, call.log));
+}
+
 TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
   Secure ends(false);
   ASSERT_TRUE(ends.server);

@@ -87,7 +87,11 @@ bool Socket2::isConnected(bool checkChannel, LogBase& log) {
     return road->isChannelOpen(getSshChannelNum());
   }
   const auto tls = tlsChannel();
-  return tls ? !m_tlsSessionEnded && tls->endpoint().isConnected(log) : m_socket->isConnected(log);
+  if (!tls) return m_socket->isConnected(log);
+  if (!m_receiveTurn.take(0)) return tls->endpoint().isConnected(log);
+  const bool open = tls->isSessionOpen();
+  m_receiveTurn.giveBack();
+  return open;
 }
 
 bool Socket2::isSocketInvalid() const { return getUnderlyingSocket()->isSocketInvalid(); }

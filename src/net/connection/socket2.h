@@ -248,7 +248,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   TlsTurn m_receiveTurn, m_sendTurn;
   const std::shared_ptr<TolvaneSocket> m_socket;  // the plain road; its options are those of this connection
   std::atomic<Type> m_type{kPlain};
-  std::atomic<bool> m_tlsSessionEnded{false};
   std::atomic<uint32_t> m_idleTimeoutMs{30000};
   std::atomic<uint64_t> m_receivedCount{0};
   DataBufferView m_readAhead;

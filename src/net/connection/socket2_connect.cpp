@@ -64,7 +64,6 @@ bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& 
 bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log) {
   SChannelTolvane& tls = makeTlsChannel();
   tls.endpoint().getOrCreateSocket()->copyOptionsFrom(*m_socket);
-  m_tlsSessionEnded = false;
   m_type = kTls;
   if (tls.connectImplicitSsl(host, getConnectedPort(), settings, m_idleTimeoutMs, sp, log)) return true;
   const SocketParams::ErrorKind kind = sp.m_errorKind;
@@ -87,7 +86,6 @@ bool Socket2::convertToTls(std::string_view host, _clsTls& settings, uint32_t ti
   // Whoever sits between us and the server could have sent this before the encryption began.
   clearReadAhead();
   m_sourceBuffer.clear();
-  m_tlsSessionEnded = false;
   if (isTls()) return refuse("This connection is encrypted already.", log);
   if (hasSshTransport()) {
     const bool started = startTlsThroughSsh(host, settings, timeoutMs, sp, log);
@@ -107,7 +105,6 @@ bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, uint3
   const uint32_t channel = getSshChannelNum();
   inner->setSshTransport(takeSshTransport(), channel);
   SChannelTolvane& tls = makeTlsChannel();
-  m_tlsSessionEnded = false;
   m_type = kTls;
   return tls.connectTlsThroughSsh(host, certificateHost(host), settings, *inner, timeoutMs, sp, log);
 }

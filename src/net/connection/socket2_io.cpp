@@ -63,7 +63,6 @@ bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs
   if (const auto tls = tlsChannel()) {
     bool renegotiated = false, ended = false;
     const bool received = tls->scReceiveBytes(out, timeoutMs, true, renegotiated, ended, sp, log);
-    if (ended) m_tlsSessionEnded = true;
     return received;
   }
   uint32_t count = std::min(maxBytes, 1u << 20);
@@ -156,7 +155,14 @@ void Socket2::channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon*
 bool Socket2::waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
   if (hasSshTransport()) return getSshTransport()->waitReadable(getSshChannelNum(), maxWaitMs, sp, log);
   const auto tls = tlsChannel();
-  return tls ? tls->endpoint().waitReadable(maxWaitMs, sp, log) : m_socket->waitReadableSocket(maxWaitMs, sp, log);
+  if (!tls) return m_socket->waitReadableSocket(maxWaitMs, sp, log);
+  if (m_receiveTurn.take(0)) {
+    const bool waiting = tls->hasReceivedData();
+    m_receiveTurn.giveBack();
+    sp.clearResults();
+    if (waiting) return true;
+  }
+  return tls->endpoint().waitReadable(maxWaitMs, sp, log);
 }
 
 bool Socket2::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(kNoWaiting, sp, log); }

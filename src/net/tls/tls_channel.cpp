@@ -280,6 +280,21 @@ void SChannelTolvane::s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, ui
   if (rateMon) rateMon->endPerformanceChunk(sp.m_monitor);
 }
 
+bool SChannelTolvane::hasReceivedData() const { return m_engine->hasApplicationData(); }
+
+bool SChannelTolvane::isSessionOpen() {
+  if (hasReceivedData()) return true;
+  LogNull noLog;
+  SocketParams sp;
+  if (m_engine->m_closeNotifyReceived || !m_endpoint->isConnected(noLog)) return false;
+  if (!m_endpoint->pollDataAvailable(sp, noLog)) return true;
+  DataBuffer data;
+  bool renegotiated = false, isOver = false;
+  const bool goesOn = scReceiveBytes(data, kNoWaiting, true, renegotiated, isOver, sp, noLog) || sp.isTimeoutOnly();
+  if (!data.isEmpty()) m_engine->putBackApplicationData(data.view());
+  return !data.isEmpty() || (goesOn && !isOver);
+}
+
 bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent,
                                   SocketParams& sp, LogBase& log) {
   sent = 0;

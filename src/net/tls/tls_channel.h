@@ -54,6 +54,10 @@ class SChannelTolvane : public TolvaneObject {
                          LogBase& log);
   bool scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
                    LogBase& log);
+  // For the thread whose turn it is to receive. An idle peer may have sent his farewell: isSessionOpen takes in what
+  // has come, and keeps the data.
+  bool hasReceivedData() const;
+  bool isSessionOpen();
   bool renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool isRenegotiating() const;
 

@@ -94,6 +94,7 @@ class TlsProtocol : public TolvaneObject {
   // with returnAfterRenegotiation it ends the call.
   bool receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
   void putBackApplicationData(std::string_view data);  // by the thread that received it
+  bool hasApplicationData() const { return !m_appData.isEmpty(); }  // for the thread that receives
   bool sendApplicationData(const uint8_t* data, size_t length, TlsIo& io);
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
   bool sendCloseNotify(TlsIo& io);
