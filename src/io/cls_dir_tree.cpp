@@ -43,7 +43,7 @@ bool ClsDirTree::BeginIterate() {
 }
 
 bool ClsDirTree::AdvancePosition() {
-  LightFrame frame(this, m_log, "AdvancePosition");
+  LightFrame frame(*this, "AdvancePosition");
   return advance();
 }
 

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <new>
 
+#include "core/call/light_frame.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
-#include "core/call/light_frame.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
@@ -76,7 +76,7 @@ static uint32_t fileOpenErrorOf(uint32_t systemError) {
 
 bool ClsFileAccess::FileOpen(const XString& path, uint32_t access, uint32_t shareMode, uint32_t disposition,
                              uint32_t attributes) {
-  LightFrame frame(this, m_log, "FileOpen");
+  LightFrame frame(*this, "FileOpen");
   close();
   m_hasOpened = true;
   if (disposition < kCreateNew || disposition > kTruncateExisting) {
@@ -97,7 +97,7 @@ bool ClsFileAccess::FileOpen(const XString& path, uint32_t access, uint32_t shar
 
 template <class Open>
 bool ClsFileAccess::openWith(const char* method, Open open) {
-  LightFrame frame(this, m_log, method);
+  LightFrame frame(*this, method);
   close();
   m_hasOpened = true;
   const bool ok = open();
@@ -135,14 +135,14 @@ void ClsFileAccess::close() {
 }
 
 void ClsFileAccess::FileClose() {
-  LightFrame frame(this, m_log, "FileClose");
+  LightFrame frame(*this, "FileClose");
   close();
 }
 
 // ---- reading ----
 
 bool ClsFileAccess::FileSeek(uint32_t offset, int32_t origin) {
-  LightFrame frame(this, m_log, "FileSeek");
+  LightFrame frame(*this, "FileSeek");
   if (!m_file.isHandleOpen()) return refuse("No file is open.", frame.log);
   if (origin == 2) return m_file.setFilePointerToEnd(frame.log);
   return origin == 1 ? m_file.setFilePointerRelative(offset, frame.log)
@@ -169,7 +169,7 @@ bool ClsFileAccess::read(uint32_t maxBytes, DataBuffer& out, LogBase& log) {
 }
 
 bool ClsFileAccess::FileRead(uint32_t maxBytes, DataBuffer& out) {
-  LightFrame frame(this, m_log, "FileRead");
+  LightFrame frame(*this, "FileRead");
   out.clear();
   return read(maxBytes, out, frame.log);
 }
@@ -195,7 +195,7 @@ int64_t ClsFileAccess::sizeForBlocks(int32_t blockSize, LogBase& log) {
 }
 
 int32_t ClsFileAccess::GetNumBlocks(int32_t blockSize) {
-  LightFrame frame(this, m_log, "GetNumBlocks");
+  LightFrame frame(*this, "GetNumBlocks");
   const int64_t size = sizeForBlocks(blockSize, frame.log);
   if (size < 0) return -1;
   const int64_t numBlocks = size / blockSize + (size % blockSize != 0);
@@ -206,7 +206,7 @@ int32_t ClsFileAccess::GetNumBlocks(int32_t blockSize) {
 }
 
 bool ClsFileAccess::ReadBlock(int32_t index, int32_t blockSize, DataBuffer& out) {
-  LightFrame frame(this, m_log, "ReadBlock");
+  LightFrame frame(*this, "ReadBlock");
   LogBase& log = frame.log;
   out.clear();
   if (index < 0) return refuse("blockIndex cannot be negative.", log);
@@ -236,7 +236,7 @@ bool ClsFileAccess::writeText(const XString& text, const XString& charset, LogBa
 }
 
 bool ClsFileAccess::FileWrite(const DataBuffer& bytes) {
-  LightFrame frame(this, m_log, "FileWrite");
+  LightFrame frame(*this, "FileWrite");
   return write(bytes.view(), frame.log);
 }
 
@@ -255,34 +255,34 @@ bool ClsFileAccess::FileWriteBd(ClsBinData* bytes, int32_t offset, int32_t numBy
 }
 
 bool ClsFileAccess::AppendAnsi(const XString& text) {
-  LightFrame frame(this, m_log, "AppendAnsi");
+  LightFrame frame(*this, "AppendAnsi");
   return write(text.getAnsiSb().view(), frame.log);
 }
 
 bool ClsFileAccess::AppendBd(ClsBinData* bytes) {
-  LightFrame frame(this, m_log, "AppendBd");
+  LightFrame frame(*this, "AppendBd");
   DataBuffer copy;
   return bytes->GetBinary(copy) && write(copy.view(), frame.log);
 }
 
 bool ClsFileAccess::AppendSb(ClsStringBuilder* text, const XString& charset) {
-  LightFrame frame(this, m_log, "AppendSb");
+  LightFrame frame(*this, "AppendSb");
   XString copy;
   return text->GetAsString(copy) && writeText(copy, charset, frame.log);
 }
 
 bool ClsFileAccess::AppendText(const XString& text, const XString& charset) {
-  LightFrame frame(this, m_log, "AppendText");
+  LightFrame frame(*this, "AppendText");
   return writeText(text, charset, frame.log);
 }
 
 bool ClsFileAccess::AppendUnicodeBOM() {
-  LightFrame frame(this, m_log, "AppendUnicodeBOM");
+  LightFrame frame(*this, "AppendUnicodeBOM");
   return write("\xFF\xFE", frame.log);
 }
 
 bool ClsFileAccess::AppendUtf8BOM() {
-  LightFrame frame(this, m_log, "AppendUtf8BOM");
+  LightFrame frame(*this, "AppendUtf8BOM");
   return write("\xEF\xBB\xBF", frame.log);
 }
 

@@ -25,17 +25,17 @@ static int32_t existence(const XString& path, bool whenUnknown, LogBase& log) {
 }
 
 bool ClsFileAccess::FileExists(const XString& path) {
-  LightFrame frame(this, m_log, "FileExists");
+  LightFrame frame(*this, "FileExists");
   return existence(path, true, frame.log);
 }
 
 int32_t ClsFileAccess::FileExists3(const XString& path) {
-  LightFrame frame(this, m_log, "FileExists3");
+  LightFrame frame(*this, "FileExists3");
   return existence(path, false, frame.log);
 }
 
 int32_t ClsFileAccess::FileSize(const XString& path) {
-  LightFrame frame(this, m_log, "FileSize");
+  LightFrame frame(*this, "FileSize");
   bool ok = false;
   const int64_t size = FileSys::fileSizeUtf8_64(path.getUtf8(), &frame.log, ok);
   if (size <= INT32_MAX) return ok ? static_cast<int32_t>(size) : -1;
@@ -58,13 +58,13 @@ static int32_t typeOf(const XString& path, Shortcut& shortcut, LogBase& log) {
 }
 
 int32_t ClsFileAccess::FileType(const XString& path) {
-  LightFrame frame(this, m_log, "FileType");
+  LightFrame frame(*this, "FileType");
   Shortcut shortcut;
   return typeOf(path, shortcut, frame.log);
 }
 
 bool ClsFileAccess::SymlinkTarget(const XString& link, XString& out) {
-  LightFrame frame(this, m_log, "SymlinkTarget");
+  LightFrame frame(*this, "SymlinkTarget");
   out.clear();
   Shortcut shortcut;
   const int32_t type = typeOf(link, shortcut, frame.log);
@@ -83,7 +83,7 @@ bool ClsFileAccess::SymlinkTarget(const XString& link, XString& out) {
 // ---- changes ----
 
 bool ClsFileAccess::FileCopy(const XString& from, const XString& to, bool failIfExists) {
-  LightFrame frame(this, m_log, "FileCopy");
+  LightFrame frame(*this, "FileCopy");
   frame.log.LogDataX("FromFile", from);
   frame.log.LogDataX("ToFile", to);
   if (FileSys::copyFileX(from, to, failIfExists, &frame.log)) return true;
@@ -91,12 +91,12 @@ bool ClsFileAccess::FileCopy(const XString& from, const XString& to, bool failIf
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {
-  LightFrame frame(this, m_log, "FileDelete");
+  LightFrame frame(*this, "FileDelete");
   return FileSys::deleteFileUtf8(path.getUtf8(), &frame.log);
 }
 
 bool ClsFileAccess::FileRename(const XString& from, const XString& to) {
-  LightFrame frame(this, m_log, "FileRename");
+  LightFrame frame(*this, "FileRename");
   return FileSys::renameFileX(from, to, &frame.log);
 }
 
@@ -107,12 +107,12 @@ bool ClsFileAccess::DirAutoCreate(const XString& filePath) {
 }
 
 bool ClsFileAccess::DirCreate(const XString& path) {
-  LightFrame frame(this, m_log, "DirCreate");
+  LightFrame frame(*this, "DirCreate");
   return FileSys::createDir(path.getUtf8(), &frame.log);
 }
 
 bool ClsFileAccess::DirDelete(const XString& path) {
-  LightFrame frame(this, m_log, "DirDelete");
+  LightFrame frame(*this, "DirDelete");
   return FileSys::removeDirectoryX(path, &frame.log);
 }
 
@@ -128,12 +128,12 @@ bool ClsFileAccess::TreeDelete(const XString& path) {
 }
 
 bool ClsFileAccess::GetTempFilename(const XString& dir, const XString& prefix, XString& out) {
-  LightFrame frame(this, m_log, "GetTempFilename");
+  LightFrame frame(*this, "GetTempFilename");
   return FileSys::getTempFilenameX(dir, prefix, out, frame.log);
 }
 
 bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& link) {
-  LightFrame frame(this, m_log, "SymlinkCreate");
+  LightFrame frame(*this, "SymlinkCreate");
   return FileSys::createSymbolicLink(target, link, frame.log);
 }
 
@@ -185,14 +185,14 @@ bool ClsFileAccess::SetLastModified(const XString& path, ClsDateTime* modified) 
 // ---- paths as text ----
 
 bool ClsFileAccess::GetDirectoryName(const XString& path, XString& out) {
-  LightFrame frame(this, m_log, "GetDirectoryName");
+  LightFrame frame(*this, "GetDirectoryName");
   out.copyFromX(path);
   FileSys::removeFilenamePart(out);
   return true;
 }
 
 bool ClsFileAccess::GetExtension(const XString& path, XString& out) {
-  LightFrame frame(this, m_log, "GetExtension");
+  LightFrame frame(*this, "GetExtension");
   FileSys::getFinalPathPart(path, out);
   if (const size_t dot = out.view().rfind('.'); dot != std::string_view::npos)
     out.getUtf8Sb_rw().removeRange(0, static_cast<uint32_t>(dot));
@@ -200,20 +200,20 @@ bool ClsFileAccess::GetExtension(const XString& path, XString& out) {
 }
 
 bool ClsFileAccess::GetFileName(const XString& path, XString& out) {
-  LightFrame frame(this, m_log, "GetFileName");
+  LightFrame frame(*this, "GetFileName");
   FileSys::getFinalPathPart(path, out);
   return true;
 }
 
 bool ClsFileAccess::GetFileNameWithoutExtension(const XString& path, XString& out) {
-  LightFrame frame(this, m_log, "GetFileNameWithoutExtension");
+  LightFrame frame(*this, "GetFileNameWithoutExtension");
   FileSys::getFinalPathPart(path, out);
   out.chopAtLastChar('.');
   return true;
 }
 
 bool ClsFileAccess::GenBlockId(int32_t index, int32_t length, const XString& encoding, XString& out) {
-  LightFrame frame(this, m_log, "GenBlockId");
+  LightFrame frame(*this, "GenBlockId");
   const std::string digits = std::to_string(index);
   DataBuffer id;
   out.clear();

@@ -5,8 +5,8 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
-#include "core/object/lent_locks.h"
 #include "core/log/refuse.h"
+#include "core/object/lent_locks.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
@@ -17,16 +17,16 @@ namespace tolvane {
 
 // The frame of a call that may wait, and so may overlap with another: it holds no lock, and writes a log of its own
 // that becomes the object's at the end.
-class ClsStream::Call {
+class ClsStream::StreamFrame {
  public:
-  Call(ClsStream& stream, const char* method, ProgressEvent* events)
+  StreamFrame(ClsStream& stream, const char* method, ProgressEvent* events)
       : m_progress(events, stream.m_heartbeatMs, stream.m_percentDoneScale), io(m_progress.getPm()), m_stream(stream) {
     if (stream.m_openCalls++ == 0) stream.put_AbortCurrent(false);
     log.m_verboseLogging = stream.get_VerboseLogging();
     log.setDebugLogFilePath(stream.m_log.getDebugLogFilePath().c_str());
     log.beginLightMethod(method);
   }
-  ~Call() {
+  ~StreamFrame() {
     CritSecExitor lock(&m_stream);
     _qxLogger::moveTree(m_stream.m_log, log);  // before its end, which is when a task takes its copy
     m_stream.m_log.endMethod(m_ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed);
@@ -99,27 +99,27 @@ void ClsStream::put_StringCharset(const XString& name) {
 
 // ---- reading ----
 
-bool ClsStream::readOnce(DataBuffer& out, Call& call) {
+bool ClsStream::readOnce(DataBuffer& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
   const uint32_t timeoutMs = m_readTimeoutMs;
-  return readAvailableDb(out, chunkSize(), timeoutMs ? timeoutMs : kNoWaiting, call.io, call.log);
+  return readAvailableDb(out, chunkSize(), timeoutMs ? timeoutMs : kNoWaiting, frame.io, frame.log);
 }
 
-bool ClsStream::readExactly(uint32_t n, DataBuffer& out, Call& call) {
+bool ClsStream::readExactly(uint32_t n, DataBuffer& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
-  if (readNBytesDb(n, out, chunkSize(), m_readTimeoutMs, call.io, call.log)) return true;
+  if (readNBytesDb(n, out, chunkSize(), m_readTimeoutMs, frame.io, frame.log)) return true;
   if (m_readFailReason == kNoFailure) m_readFailReason = kEnded;
-  call.log.LogDataUint32("numBytesWanted", n);
-  call.log.LogDataUint32("numBytesReceived", out.getSize());
+  frame.log.LogDataUint32("numBytesWanted", n);
+  frame.log.LogDataUint32("numBytesReceived", out.getSize());
   return false;
 }
 
 // A character that the end of a chunk cuts in two waits for the next read.
-bool ClsStream::readText(XString& out, Call& call) {
+bool ClsStream::readText(XString& out, StreamFrame& frame) {
   DataBuffer bytes;
   size_t whole = 0;
   for (bool ended = false; whole == 0 && !ended;) {
-    if (!readOnce(bytes, call)) {
+    if (!readOnce(bytes, frame)) {
       m_readAhead.appendDb(bytes);
       return false;
     }
@@ -128,22 +128,22 @@ bool ClsStream::readText(XString& out, Call& call) {
   }
   m_readAhead.append(bytes.getDataAt(whole), bytes.getSize() - whole);
   bytes.setDataSize(whole);
-  return appendBytesInCodePage(m_codePage, bytes, out, call.log);
+  return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
 }
 
 // What follows the last match comes as it is.
-bool ClsStream::readTextUntil(std::string_view match, XString& out, Call& call) {
+bool ClsStream::readTextUntil(std::string_view match, XString& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
   DataBuffer bytes;
   bool ended = false;
-  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), m_readTimeoutMs, ended, call.io, call.log)) {
+  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), m_readTimeoutMs, ended, frame.io, frame.log)) {
     if (!ended) return false;
     if (bytes.isEmpty()) {
       m_readFailReason = kEnded;
-      return refuse("Already at end of stream", call.log);
+      return refuse("Already at end of stream", frame.log);
     }
   }
-  return appendBytesInCodePage(m_codePage, bytes, out, call.log);
+  return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
@@ -151,123 +151,123 @@ static bool encode(const DataBuffer& bytes, const XString& encoding, XString& ou
 }
 
 bool ClsStream::ReadBd(ClsBinData* out, ProgressEvent* events) {
-  Call call(*this, "ReadBd", events);
+  StreamFrame frame(*this, "ReadBd", events);
   DataBuffer bytes;
-  return call.done(readOnce(bytes, call) && out->AppendBinary(bytes));
+  return frame.done(readOnce(bytes, frame) && out->AppendBinary(bytes));
 }
 
 bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* events) {
-  Call call(*this, "ReadBytes", events);
-  return call.done(readOnce(out, call));
+  StreamFrame frame(*this, "ReadBytes", events);
+  return frame.done(readOnce(out, frame));
 }
 
 bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* events) {
-  Call call(*this, "ReadBytesENC", events);
+  StreamFrame frame(*this, "ReadBytesENC", events);
   DataBuffer bytes;
-  return call.done(readOnce(bytes, call) && encode(bytes, encoding, out, call.log));
+  return frame.done(readOnce(bytes, frame) && encode(bytes, encoding, out, frame.log));
 }
 
 bool ClsStream::ReadNBytes(uint32_t n, DataBuffer& out, ProgressEvent* events) {
-  Call call(*this, "ReadNBytes", events);
-  return call.done(readExactly(n, out, call));
+  StreamFrame frame(*this, "ReadNBytes", events);
+  return frame.done(readExactly(n, out, frame));
 }
 
 bool ClsStream::ReadNBytesENC(uint32_t n, const XString& encoding, XString& out, ProgressEvent* events) {
-  Call call(*this, "ReadNBytesENC", events);
+  StreamFrame frame(*this, "ReadNBytesENC", events);
   DataBuffer bytes;
-  if (readExactly(n, bytes, call)) return call.done(encode(bytes, encoding, out, call.log));
+  if (readExactly(n, bytes, frame)) return frame.done(encode(bytes, encoding, out, frame.log));
   m_readAhead.appendDb(bytes);  // the script gets null, so they are still to be read
   return false;
 }
 
 bool ClsStream::ReadSb(ClsStringBuilder* out, ProgressEvent* events) {
-  Call call(*this, "ReadSb", events);
+  StreamFrame frame(*this, "ReadSb", events);
   XString text;
-  return call.done(readText(text, call) && out->Append(text));
+  return frame.done(readText(text, frame) && out->Append(text));
 }
 
 bool ClsStream::ReadString(XString& out, ProgressEvent* events) {
-  Call call(*this, "ReadString", events);
-  return call.done(readText(out, call));
+  StreamFrame frame(*this, "ReadString", events);
+  return frame.done(readText(out, frame));
 }
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* events) {
-  Call call(*this, "ReadToCRLF", events);
-  return call.done(readTextUntil("\r\n", out, call));
+  StreamFrame frame(*this, "ReadToCRLF", events);
+  return frame.done(readTextUntil("\r\n", out, frame));
 }
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events) {
-  Call call(*this, "ReadUntilMatch", events);
-  if (match.isEmpty()) return refuse("Match string is zero length.", call.log);
+  StreamFrame frame(*this, "ReadUntilMatch", events);
+  if (match.isEmpty()) return refuse("Match string is zero length.", frame.log);
   DataBuffer bytes;
-  convertStringToCodePage(m_codePage, false, match, bytes, call.log);
-  if (!bytes.isEmpty()) return call.done(readTextUntil(bytes.view(), out, call));
+  convertStringToCodePage(m_codePage, false, match, bytes, frame.log);
+  if (!bytes.isEmpty()) return frame.done(readTextUntil(bytes.view(), out, frame));
   XString charset;
   get_StringCharset(charset);
-  call.log.LogDataX("charset", charset);
-  call.log.LogDataX("matchString", match);
-  return refuse("Match string is zero length after converting to charset.", call.log);
+  frame.log.LogDataX("charset", charset);
+  frame.log.LogDataX("matchString", match);
+  return refuse("Match string is zero length after converting to charset.", frame.log);
 }
 
 // ---- writing ----
 
-bool ClsStream::writeText(const XString& text, Call& call) {
+bool ClsStream::writeText(const XString& text, StreamFrame& frame) {
   DataBuffer bytes;
-  if (convertStringToCodePage(m_codePage, m_stringBom, text, bytes, call.log)) return call.write(bytes);
+  if (convertStringToCodePage(m_codePage, m_stringBom, text, bytes, frame.log)) return frame.write(bytes);
   XString charset;
   get_StringCharset(charset);
-  call.log.LogError("Failed to convert to StringCharset");
-  call.log.LogDataX("StringCharset", charset);
+  frame.log.LogError("Failed to convert to StringCharset");
+  frame.log.LogDataX("StringCharset", charset);
   m_writeFailReason = kOtherFailure;
   return false;
 }
 
 bool ClsStream::WriteBd(ClsBinData* bytes, ProgressEvent* events) {
-  Call call(*this, "WriteBd", events);
+  StreamFrame frame(*this, "WriteBd", events);
   DataBuffer copy;
-  return call.done(bytes->GetBinary(copy) && call.write(copy));
+  return frame.done(bytes->GetBinary(copy) && frame.write(copy));
 }
 
 bool ClsStream::WriteByte(int32_t value, ProgressEvent* events) {
-  Call call(*this, "WriteByte", events);
+  StreamFrame frame(*this, "WriteByte", events);
   const auto byte = static_cast<uint8_t>(value);
-  return call.done(writeStreamBytes(&byte, 1, call.io, call.log));
+  return frame.done(writeStreamBytes(&byte, 1, frame.io, frame.log));
 }
 
 bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* events) {
-  Call call(*this, "WriteBytes", events);
-  return call.done(call.write(bytes));
+  StreamFrame frame(*this, "WriteBytes", events);
+  return frame.done(frame.write(bytes));
 }
 
 bool ClsStream::WriteBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* events) {
-  Call call(*this, "WriteBytesENC", events);
+  StreamFrame frame(*this, "WriteBytesENC", events);
   DataBuffer bytes;
-  if (_clsEncode(encoding).decodeBinary(encoded, bytes, false, call.log)) return call.done(call.write(bytes));
-  call.log.LogError("Decoding failed.");
-  call.log.LogDataX("encoding", encoding);
+  if (_clsEncode(encoding).decodeBinary(encoded, bytes, false, frame.log)) return frame.done(frame.write(bytes));
+  frame.log.LogError("Decoding failed.");
+  frame.log.LogDataX("encoding", encoding);
   m_writeFailReason = kOtherFailure;
   return false;
 }
 
 bool ClsStream::WriteSb(ClsStringBuilder* text, ProgressEvent* events) {
-  Call call(*this, "WriteSb", events);
+  StreamFrame frame(*this, "WriteSb", events);
   XString copy;
-  return call.done(text->GetAsString(copy) && writeText(copy, call));
+  return frame.done(text->GetAsString(copy) && writeText(copy, frame));
 }
 
 bool ClsStream::WriteString(const XString& text, ProgressEvent* events) {
-  Call call(*this, "WriteString", events);
-  return call.done(writeText(text, call));
+  StreamFrame frame(*this, "WriteString", events);
+  return frame.done(writeText(text, frame));
 }
 
 bool ClsStream::WriteClose() {
-  Call call(*this, "WriteClose", nullptr);
+  StreamFrame frame(*this, "WriteClose", nullptr);
   m_writeClosed = true;
   if (isRunningOrAboutTo())
     ensureSourceBuf()->close();
   else
     closeSinkSide();
-  return call.done(true);
+  return frame.done(true);
 }
 
 // ---- the whole stream ----
@@ -289,12 +289,12 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 bool ClsStream::RunStream(ProgressEvent* events) {
   const LendableLock lendable(m_runLock);
   CritSecExitor oneRun(&m_runLock);
-  Call call(*this, "RunStream", events);
-  if (!startRunning()) return refuse("Stream is already running.", call.log);
-  const bool ok = pump(call.io, call.log);
+  StreamFrame frame(*this, "RunStream", events);
+  if (!startRunning()) return refuse("Stream is already running.", frame.log);
+  const bool ok = pump(frame.io, frame.log);
   closeSinkSide();
   m_running = false;
-  return call.done(ok);
+  return frame.done(ok);
 }
 
 }  // namespace tolvane

@@ -127,7 +127,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool isConnectedForMatch(LogBase&) override { return true; }
 
  private:
-  class Call;
+  class StreamFrame;
   struct SourcePart;
   using Buffer = std::shared_ptr<_qxStreamBuf>;
   using SinkFile = std::shared_ptr<TolvaneHandle>;
@@ -164,11 +164,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void copyBetweenFiles(_qxIoParams& io);
 
   // What the methods for scripts share.
-  bool readOnce(DataBuffer& out, Call& call);
-  bool readExactly(uint32_t n, DataBuffer& out, Call& call);
-  bool readText(XString& out, Call& call);
-  bool readTextUntil(std::string_view match, XString& out, Call& call);
-  bool writeText(const XString& text, Call& call);
+  bool readOnce(DataBuffer& out, StreamFrame& frame);
+  bool readExactly(uint32_t n, DataBuffer& out, StreamFrame& frame);
+  bool readText(XString& out, StreamFrame& frame);
+  bool readTextUntil(std::string_view match, XString& out, StreamFrame& frame);
+  bool writeText(const XString& text, StreamFrame& frame);
 
   std::atomic<int32_t> m_defaultChunkSize{65536};
   std::atomic<int32_t> m_readTimeoutMs{30000}, m_writeTimeoutMs{30000};

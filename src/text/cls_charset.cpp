@@ -132,7 +132,7 @@ bool ClsCharset::convert(uint32_t from, uint32_t to, std::string_view bytes, Dat
 }
 
 bool ClsCharset::ConvertData(const DataBuffer& bytes, DataBuffer& out) {
-  LightFrame frame(this, m_log, "ConvertData");
+  LightFrame frame(*this, "ConvertData");
   LogBase& log = frame.log;
   DataBuffer narrowed;
   const DataBuffer& input = isFromByteCharset() ? narrowWideAscii(bytes, narrowed) : bytes;

@@ -165,7 +165,7 @@ bool ClsDateTime::SetFromRfc822(const XString& text) {
 }
 
 bool ClsDateTime::SetFromTimestamp(const XString& text) {
-  LightFrame frame(this, m_log, "SetFromTimestamp");
+  LightFrame frame(*this, "SetFromTimestamp");
   StringBuffer stamp(text.view());
   stamp.trimWhitespace();
   m_time.clear();

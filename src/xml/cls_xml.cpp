@@ -54,7 +54,7 @@ void ClsXml::takeNodeFrom(ClsXml& other) {
 }
 
 void ClsXml::Clear() {
-  const LightFrame frame(this, m_log, "Clear");
+  const LightFrame frame(*this, "Clear");
   m_node = TreeNode::createRoot(kNewRootTag);
   m_heapBytes = 0;
 }
@@ -103,29 +103,29 @@ bool ClsXml::loadTextOrFile(XString& text, bool trimContent, LogBase& log) {
 }
 
 bool ClsXml::LoadXml(XString&& text) {
-  const LightFrame frame(this, m_log, "LoadXml");
+  const LightFrame frame(*this, "LoadXml");
   return loadTextOrFile(text, true, frame.log);
 }
 
 bool ClsXml::LoadXml2(XString&& text, bool autoTrim) {
-  const LightFrame frame(this, m_log, "LoadXml2");
+  const LightFrame frame(*this, "LoadXml2");
   return loadTextOrFile(text, autoTrim, frame.log);
 }
 
 bool ClsXml::LoadSb(ClsStringBuilder* text, bool autoTrim) {
-  const LightFrame frame(this, m_log, "LoadSb");
+  const LightFrame frame(*this, "LoadSb");
   XString copy;
   return text->GetAsString(copy) && loadTextOrFile(copy, autoTrim, frame.log);
 }
 
 bool ClsXml::LoadBd(ClsBinData* bytes, bool autoTrim) {
-  const LightFrame frame(this, m_log, "LoadBd");
+  const LightFrame frame(*this, "LoadBd");
   DataBuffer copy;
   return bytes->GetBinary(copy) && loadBytes(copy, autoTrim, frame.log);
 }
 
 bool ClsXml::loadFileInFrame(const char* method, const XString& path, bool trimContent) {
-  const LightFrame frame(this, m_log, method);
+  const LightFrame frame(*this, method);
   frame.log.LogDataX("path", path);
   const bool ok = loadXmlFile(path.getUtf8(), trimContent, frame.log);
   logSuccessFailed(ok);
@@ -196,24 +196,24 @@ bool ClsXml::saveXml(const char* path, LogBase& log) {
 }
 
 bool ClsXml::GetXml(XString& out) {
-  const Frame frame(*this, "GetXml");
+  const XmlFrame frame(*this, "GetXml");
   return getXml(get_EmitCompact(), out.getUtf8Sb_rw(), frame.log);
 }
 
 bool ClsXml::GetXmlSb(ClsStringBuilder* out) {
-  const LightFrame frame(this, m_log, "GetXmlSb");
+  const LightFrame frame(*this, "GetXmlSb");
   StringBuffer text;
   return getXml(get_EmitCompact(), text, frame.log) && out->appendUtf8(text.view());
 }
 
 bool ClsXml::GetXmlBd(ClsBinData* out) {
-  const LightFrame frame(this, m_log, "GetXmlBd");
+  const LightFrame frame(*this, "GetXmlBd");
   DataBuffer bytes;
   return getEncodedXml(bytes, frame.log) && out->AppendBinary(bytes);
 }
 
 bool ClsXml::SaveXml(const XString& path) {
-  const LightFrame frame(this, m_log, "SaveXml");
+  const LightFrame frame(*this, "SaveXml");
   return saveXml(path.getUtf8(), frame.log);
 }
 

@@ -335,7 +335,7 @@ class ClsXml : public ClsBase {
 
  private:
   class Lock;
-  class Frame;
+  class XmlFrame;
   struct ParentAndKey;
 
   explicit ClsXml(NodeRef node);

@@ -18,7 +18,7 @@ bool ClsXml::getAttrValue(const char* name, StringBuffer& out) {
 }
 
 bool ClsXml::GetAttrValue(const XString& name, XString& out) {
-  const Frame frame(*this, "GetAttrValue");
+  const XmlFrame frame(*this, "GetAttrValue");
   return m_node->attributes().getValue(trimmedView(name.view()), out.getUtf8Sb_rw());
 }
 
@@ -27,7 +27,7 @@ int32_t ClsXml::getAttrValueInt(const char* name) {
 }
 
 int32_t ClsXml::GetAttrValueInt(const XString& name) {
-  const Frame frame(*this, "GetAttrValueInt");
+  const XmlFrame frame(*this, "GetAttrValueInt");
   return getAttrValueInt(name.getUtf8());
 }
 
@@ -39,7 +39,7 @@ bool ClsXml::getAttributeName(int32_t index, StringBuffer& out) {
 }
 
 bool ClsXml::GetAttributeName(int32_t index, XString& out) {
-  const Frame frame(*this, "GetAttributeName");
+  const XmlFrame frame(*this, "GetAttributeName");
   getAttributeName(index, out.getUtf8Sb_rw());
   return true;
 }
@@ -52,12 +52,12 @@ bool ClsXml::getAttributeValue(int32_t index, StringBuffer& out) {
 }
 
 bool ClsXml::GetAttributeValue(int32_t index, XString& out) {
-  const Frame frame(*this, "GetAttributeValue");
+  const XmlFrame frame(*this, "GetAttributeValue");
   return getAttributeValue(index, out.getUtf8Sb_rw());
 }
 
 int32_t ClsXml::GetAttributeValueInt(int32_t index) {
-  const Frame frame(*this, "GetAttributeValueInt");
+  const XmlFrame frame(*this, "GetAttributeValueInt");
   return intValueOf(m_node->attributes().at(index));
 }
 
@@ -69,13 +69,13 @@ bool ClsXml::getChildAttrValue(const char* key, const char* name, StringBuffer& 
 }
 
 bool ClsXml::GetChildAttrValue(const XString& path, const XString& name, XString& out) {
-  const Frame frame(*this, "GetChildAttrValue");
+  const XmlFrame frame(*this, "GetChildAttrValue");
   const TreeNode* node = atPath(path.view());
   return node && node->attributes().getValue(name.view(), out.getUtf8Sb_rw());
 }
 
 bool ClsXml::HasAttribute(const XString& name) {
-  const Frame frame(*this, "HasAttribute");
+  const XmlFrame frame(*this, "HasAttribute");
   return m_node->attributes().hasAttribute(name.view());
 }
 
@@ -84,7 +84,7 @@ bool ClsXml::hasAttrWithValue(const char* name, const char* value) {
 }
 
 bool ClsXml::HasAttrWithValue(const XString& name, const XString& value) {
-  const Frame frame(*this, "HasAttrWithValue");
+  const XmlFrame frame(*this, "HasAttrWithValue");
   return m_node->attributes().hasNameValue(name.view(), value.view());
 }
 
@@ -100,12 +100,12 @@ bool ClsXml::addAttributeInt(const char* name, int32_t value) {
 }
 
 bool ClsXml::AddAttribute(const XString& name, const XString& value) {
-  const Frame frame(*this, "AddAttribute");
+  const XmlFrame frame(*this, "AddAttribute");
   return addAttribute(name.getUtf8(), value.getUtf8());
 }
 
 bool ClsXml::AddAttributeInt(const XString& name, int32_t value) {
-  const Frame frame(*this, "AddAttributeInt");
+  const XmlFrame frame(*this, "AddAttributeInt");
   return addAttributeInt(name.getUtf8(), value);
 }
 
@@ -114,17 +114,17 @@ static void addOrUpdate(AttributeSet& attributes, std::string_view name, std::st
 }
 
 void ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
-  const Frame frame(*this, "AddOrUpdateAttribute");
+  const XmlFrame frame(*this, "AddOrUpdateAttribute");
   addOrUpdate(m_node->attributes(), name.view(), value.view());
 }
 
 void ClsXml::AddOrUpdateAttributeI(const XString& name, int32_t value) {
-  const Frame frame(*this, "AddOrUpdateAttributeI");
+  const XmlFrame frame(*this, "AddOrUpdateAttributeI");
   addOrUpdate(m_node->attributes(), name.view(), std::to_string(value));
 }
 
 void ClsXml::AddToAttribute(const XString& name, int32_t amount) {
-  const Frame frame(*this, "AddToAttribute");
+  const XmlFrame frame(*this, "AddToAttribute");
   const int64_t sum = int64_t(intValueOf(m_node->attributes().find(name.view()))) + amount;
   addOrUpdate(m_node->attributes(), name.view(), std::to_string(int32_t(sum)));
 }
@@ -149,17 +149,17 @@ bool ClsXml::updateAttributeInt(const char* name, int32_t value, LogBase& log) {
 }
 
 bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
-  const Frame frame(*this, "UpdateAttribute");
+  const XmlFrame frame(*this, "UpdateAttribute");
   return updateAttribute(name.getUtf8(), value.getUtf8(), frame.log);
 }
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int32_t value) {
-  const Frame frame(*this, "UpdateAttributeInt");
+  const XmlFrame frame(*this, "UpdateAttributeInt");
   return updateAttributeInt(name.isEmpty() ? nullptr : name.getUtf8(), value, frame.log);
 }
 
 bool ClsXml::UpdateAttrAt(const XString& path, bool autoCreate, const XString& name, const XString& value) {
-  const Frame frame(*this, "UpdateAttrAt");
+  const XmlFrame frame(*this, "UpdateAttrAt");
   const bool ok = updateAttrAt(path.getUtf8(), autoCreate, name.getUtf8(), value.getUtf8(), frame.log);
   if (!ok) logSuccessFailed(false);
   return ok;
@@ -173,18 +173,18 @@ bool ClsXml::removeAttribute(const char* name) {
 }
 
 bool ClsXml::RemoveAttribute(const XString& name) {
-  const Frame frame(*this, "RemoveAttribute");
+  const XmlFrame frame(*this, "RemoveAttribute");
   return removeAttribute(name.getUtf8());
 }
 
 bool ClsXml::RemoveAllAttributes() {
-  const Frame frame(*this, "RemoveAllAttributes");
+  const XmlFrame frame(*this, "RemoveAllAttributes");
   m_node->attributes().clear();
   return true;
 }
 
 int32_t ClsXml::PruneAttribute(const XString& name) {
-  const Frame frame(*this, "PruneAttribute");
+  const XmlFrame frame(*this, "PruneAttribute");
   int32_t count = 0;
   for (LevelWalk walk(*m_node); TreeNode* node = walk.current(); walk.next()) {
     count += node->attributes().removeAttribute(name.view());

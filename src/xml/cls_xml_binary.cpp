@@ -93,12 +93,12 @@ bool ClsXml::getBinaryContent(bool unzip, bool decrypt, const char* password, Da
 }
 
 bool ClsXml::SetBinaryContent(const DataBuffer& data, bool zip, bool encrypt, const XString& password) {
-  const Frame frame(*this, "SetBinaryContent");
+  const XmlFrame frame(*this, "SetBinaryContent");
   return setBinaryContent(data, zip, encrypt, password.getUtf8(), frame.log);
 }
 
 bool ClsXml::SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XString& password) {
-  const LightFrame frame(this, m_log, "SetBinaryContentFromFile");
+  const LightFrame frame(*this, "SetBinaryContentFromFile");
   frame.log.LogDataX("path", path);
   frame.log.LogDataLong("zipFlag", zip);
   frame.log.LogDataLong("encryptFlag", encrypt);
@@ -111,12 +111,12 @@ bool ClsXml::SetBinaryContentFromFile(const XString& path, bool zip, bool encryp
 }
 
 bool ClsXml::GetBinaryContent(bool unzip, bool decrypt, const XString& password, DataBuffer& out) {
-  const Frame frame(*this, "GetBinaryContent");
+  const XmlFrame frame(*this, "GetBinaryContent");
   return getBinaryContent(unzip, decrypt, password.getUtf8(), out, frame.log);
 }
 
 bool ClsXml::SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XString& password) {
-  const LightFrame frame(this, m_log, "SaveBinaryContent");
+  const LightFrame frame(*this, "SaveBinaryContent");
   DataBuffer bytes;
   return getBinaryContent(unzip, decrypt, password.getUtf8(), bytes, frame.log) &&
          FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log);
@@ -125,14 +125,14 @@ bool ClsXml::SaveBinaryContent(const XString& path, bool unzip, bool decrypt, co
 // ---- The text of the element ----
 
 bool ClsXml::EncryptContent(const XString& password) {
-  const Frame frame(*this, "EncryptContent");
+  const XmlFrame frame(*this, "EncryptContent");
   DataBuffer bytes;
   return !m_node->hasContent() ||
          (readPlainContent(*m_node, bytes) && setBinaryContent(bytes, false, true, password.getUtf8(), frame.log));
 }
 
 bool ClsXml::DecryptContent(const XString& password) {
-  const Frame frame(*this, "DecryptContent");
+  const XmlFrame frame(*this, "DecryptContent");
   if (!m_node->hasContent()) return true;
   DataBuffer bytes;
   const bool ok = readBase64(*m_node, bytes, "Failed to decrypt data, Base64 data is invalid", frame.log) &&
@@ -142,13 +142,13 @@ bool ClsXml::DecryptContent(const XString& password) {
 }
 
 bool ClsXml::ZipContent() {
-  const Frame frame(*this, "ZipContent");
+  const XmlFrame frame(*this, "ZipContent");
   DataBuffer bytes;
   return !m_node->hasContent() || (readPlainContent(*m_node, bytes) && storeZipped(bytes, *m_node, frame.log));
 }
 
 bool ClsXml::UnzipContent() {
-  const Frame frame(*this, "UnzipContent");
+  const XmlFrame frame(*this, "UnzipContent");
   if (!m_node->hasContent()) return true;
   DataBuffer bytes;
   const bool ok =
@@ -160,7 +160,7 @@ bool ClsXml::UnzipContent() {
 // ---- The subtree ----
 
 bool ClsXml::ZipTree() {
-  const Frame frame(*this, "ZipTree");
+  const XmlFrame frame(*this, "ZipTree");
   StringBuffer text;
   DataBuffer bytes;
   const bool ok =
@@ -170,7 +170,7 @@ bool ClsXml::ZipTree() {
 }
 
 bool ClsXml::UnzipTree() {
-  const LightFrame frame(this, m_log, "UnzipTree");
+  const LightFrame frame(*this, "UnzipTree");
   DataBuffer bytes;
   if (!Lock(*this)->hasContent()) return true;
   if (const Lock lock(*this); !readBase64(*m_node, bytes, kNoBase64, frame.log)) return false;

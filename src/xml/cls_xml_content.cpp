@@ -12,7 +12,7 @@ bool ClsXml::setContentUtf8(const char* text) {
 }
 
 bool ClsXml::AppendToContent(const XString& text) {
-  const Frame frame(*this, "AppendToContent");
+  const XmlFrame frame(*this, "AppendToContent");
   m_node->appendContent(text.getUtf8());
   return true;
 }
@@ -29,7 +29,7 @@ bool ClsXml::takeChildContent(const char* key, StringBuffer& out) {
 // ---- At a path ----
 
 bool ClsXml::UpdateAt(const XString& path, bool autoCreate, const XString& value) {
-  const Frame frame(*this, "UpdateAt");
+  const XmlFrame frame(*this, "UpdateAt");
   TreeNode* node = atPath(path.view(), autoCreate, frame.log);
   node ? node->setContent(value.getUtf8()) : logSuccessFailed(false);
   return node != nullptr;
@@ -48,12 +48,12 @@ bool ClsXml::updateChildContentInt(const char* path, int32_t value) {
 }
 
 void ClsXml::UpdateChildContent(const XString& path, const XString& value) {
-  const Frame frame(*this, "UpdateChildContent");
+  const XmlFrame frame(*this, "UpdateChildContent");
   updateChildContent(path.getUtf8(), value.getUtf8());
 }
 
 void ClsXml::UpdateChildContentInt(const XString& path, int32_t value) {
-  const Frame frame(*this, "UpdateChildContentInt");
+  const XmlFrame frame(*this, "UpdateChildContentInt");
   updateChildContentInt(path.getUtf8(), value);
 }
 
@@ -64,12 +64,12 @@ static void addTo(TreeNode& node, int32_t amount) {
 }
 
 void ClsXml::AddToContent(int32_t amount) {
-  const Frame frame(*this, "AddToContent");
+  const XmlFrame frame(*this, "AddToContent");
   addTo(*m_node, amount);
 }
 
 void ClsXml::AddToChildContent(const XString& key, int32_t amount) {
-  const Frame frame(*this, "AddToChildContent");
+  const XmlFrame frame(*this, "AddToChildContent");
   TreeNode* child = m_node->findChildWithTag(key.view());
   if (!child) child = appendChildAtPath(key.view(), "", frame.log);
   if (child) addTo(*child, amount);
@@ -78,14 +78,14 @@ void ClsXml::AddToChildContent(const XString& key, int32_t amount) {
 // ---- Encoded words, as in mail headers, and entities ----
 
 bool ClsXml::BEncodeContent(const XString& charset, const DataBuffer& data) {
-  const Frame frame(*this, "BEncodeContent");
+  const XmlFrame frame(*this, "BEncodeContent");
   StringBuffer word;
   return !data.isEmpty() && word.append3("=?", charset.getUtf8(), "?B?") &&
          word.appendBase64(data.getData(), data.getSize()) && word.append("?=") && setContentUtf8(word.getString());
 }
 
 bool ClsXml::QEncodeContent(const XString& charset, const DataBuffer& data) {
-  const Frame frame(*this, "QEncodeContent");
+  const XmlFrame frame(*this, "QEncodeContent");
   const char* name = charset.isEmpty() ? "utf-8" : charset.getUtf8();
   StringBuffer words;
   return !data.isEmpty() && ContentCoding().encodeQEncodedWords(data.getData(), data.getSize(), name, words) &&
@@ -93,7 +93,7 @@ bool ClsXml::QEncodeContent(const XString& charset, const DataBuffer& data) {
 }
 
 bool ClsXml::DecodeContent(DataBuffer& out) {
-  const Frame frame(*this, "DecodeContent");
+  const XmlFrame frame(*this, "DecodeContent");
   StringBuffer content;
   if (!m_node->copyDecodedContent(content)) return false;
   const bool hasWords = content.containsSubstringNoCase("?Q?") || content.containsSubstringNoCase("?B?");
@@ -101,7 +101,7 @@ bool ClsXml::DecodeContent(DataBuffer& out) {
 }
 
 bool ClsXml::DecodeEntities(const XString& text, XString& out) {
-  const LightFrame frame(this, m_log, "DecodeEntities");
+  const LightFrame frame(*this, "DecodeEntities");
   if (!out.copyFromX(text)) return false;
   out.entityDecode();
   return true;

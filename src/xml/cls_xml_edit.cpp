@@ -54,34 +54,34 @@ ClsXml* ClsXml::insertNewChild(int32_t index, const char* tag, const char* conte
 }
 
 ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
-  const Frame frame(*this, "NewChild");
+  const XmlFrame frame(*this, "NewChild");
   return handleOn(appendChildAtPath(tagPath.view(), content.getUtf8(), frame.log));
 }
 
 bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
-  const Frame frame(*this, "NewChild2");
+  const XmlFrame frame(*this, "NewChild2");
   return appendChildAtPath(tagPath.view(), content.getUtf8(), frame.log);
 }
 
 bool ClsXml::NewChildInt2(const XString& tagPath, int32_t value) {
-  const Frame frame(*this, "NewChildInt2");
+  const XmlFrame frame(*this, "NewChildInt2");
   return appendChildAtPath(tagPath.view(), std::to_string(value), frame.log);
 }
 
 ClsXml* ClsXml::NewChildAfter(int32_t index, const XString& tag, const XString& content) {
-  const Frame frame(*this, "NewChildAfter");
+  const XmlFrame frame(*this, "NewChildAfter");
   if (index >= m_node->getNumChildren() - 1) return newChild(tag.getUtf8(), content.getUtf8(), frame.log);
   return insertNewChild(std::max(index, 0) + 1, withoutSpaces(tag.view()).c_str(), content.getUtf8());
 }
 
 ClsXml* ClsXml::NewChildBefore(int32_t index, const XString& tag, const XString& content) {
-  const Frame frame(*this, "NewChildBefore");
+  const XmlFrame frame(*this, "NewChildBefore");
   if (index > m_node->getNumChildren()) return newChild(tag.getUtf8(), content.getUtf8(), frame.log);
   return insertNewChild(index, withoutSpaces(tag.view()).c_str(), content.getUtf8());
 }
 
 ClsXml* ClsXml::FindOrAddNewChild(const XString& tagPath) {
-  const Frame frame(*this, "FindOrAddNewChild");
+  const XmlFrame frame(*this, "FindOrAddNewChild");
   TreeNode* found = findNodeByTagOrPath(tagPath.view(), frame.log);
   return handleOn(found ? found : appendChildAtPath(tagPath.view(), "", frame.log));
 }
@@ -106,7 +106,7 @@ bool ClsXml::addChildTree(int32_t index, ClsXml& tree, LogBase& log) { return mo
 
 bool ClsXml::addChildTreeInFrame(const char* method, int32_t index, ClsXml* tree) {
   const NodeRef element = tree->node();
-  const LightFrame frame(this, m_log, method);
+  const LightFrame frame(*this, method);
   return moveTreeHere(index, *element, frame.log);
 }
 
@@ -122,7 +122,7 @@ bool ClsXml::InsertChildTreeBefore(int32_t index, ClsXml* tree) {
 
 bool ClsXml::SwapNode(ClsXml* other) {
   const NodeRef element = other->node();
-  const LightFrame frame(this, m_log, "SwapNode");
+  const LightFrame frame(*this, "SwapNode");
   const TreeLock documents(*m_node, *element);
   m_node->swapNode(*element);
   return true;
@@ -130,7 +130,7 @@ bool ClsXml::SwapNode(ClsXml* other) {
 
 bool ClsXml::SwapTree(ClsXml* other) {
   const NodeRef element = other->node();
-  const LightFrame frame(this, m_log, "SwapTree");
+  const LightFrame frame(*this, "SwapTree");
   const TreeLock documents(*m_node, *element);
   if (m_node->swapTree(*element)) return true;
   return refuse("One of the two elements lies below the other.", frame.log);
@@ -138,7 +138,7 @@ bool ClsXml::SwapTree(ClsXml* other) {
 
 void ClsXml::Copy(ClsXml* other) {
   const NodeRef element = other->node();
-  const LightFrame frame(this, m_log, "Copy");
+  const LightFrame frame(*this, "Copy");
   const TreeLock documents(*m_node, *element);
   m_node->setTag(element->getTag());
   m_node->copyContentFrom(*element);
@@ -152,28 +152,28 @@ void ClsXml::removeAllChildren() { Lock(*this)->removeAllChildren(); }
 void ClsXml::removeChildrenByTag(const char* key) { Lock(*this)->removeChildren(withTag(orEmpty(key))); }
 
 void ClsXml::RemoveChild(const XString& parentAndKey) {
-  const Frame frame(*this, "RemoveChild");
+  const XmlFrame frame(*this, "RemoveChild");
   const auto [parent, key] = split(parentAndKey.view(), frame.log);
   if (parent) parent->removeChildren(withTag(key));
 }
 
 void ClsXml::RemoveChildByIndex(int32_t index) {
-  const Frame frame(*this, "RemoveChildByIndex");
+  const XmlFrame frame(*this, "RemoveChildByIndex");
   if (TreeNode* child = m_node->getChild(index)) child->removeFromTree();
 }
 
 void ClsXml::RemoveChildWithContent(const XString& content) {
-  const Frame frame(*this, "RemoveChildWithContent");
+  const XmlFrame frame(*this, "RemoveChildWithContent");
   m_node->removeChildren(withContent(content.view()));
 }
 
 void ClsXml::RemoveAllChildren() {
-  const Frame frame(*this, "RemoveAllChildren");
+  const XmlFrame frame(*this, "RemoveAllChildren");
   m_node->removeAllChildren();
 }
 
 void ClsXml::RemoveFromTree() {
-  const Frame frame(*this, "RemoveFromTree");
+  const XmlFrame frame(*this, "RemoveFromTree");
   m_node->removeFromTree();
 }
 
@@ -184,12 +184,12 @@ static NodeRef extract(TreeNode* node) {
 }
 
 ClsXml* ClsXml::ExtractChildByIndex(int32_t index) {
-  const Frame frame(*this, "ExtractChildByIndex");
+  const XmlFrame frame(*this, "ExtractChildByIndex");
   return handleOnFound(extract(m_node->getChild(index)));
 }
 
 ClsXml* ClsXml::ExtractChildByName(const XString& parentAndKey, const XString& attrName, const XString& pattern) {
-  const Frame frame(*this, "ExtractChildByName");
+  const XmlFrame frame(*this, "ExtractChildByName");
   const auto [parent, key] = split(trimmedView(parentAndKey.view()), frame.log);
   if (!parent) return nullptr;
   const std::string_view name = trimmedView(attrName.view());
@@ -202,7 +202,7 @@ ClsXml* ClsXml::ExtractChildByName(const XString& parentAndKey, const XString& a
 // ---- The whole subtree, and the prolog ----
 
 int32_t ClsXml::PruneTag(const XString& tag) {
-  const Frame frame(*this, "PruneTag");
+  const XmlFrame frame(*this, "PruneTag");
   int32_t count = 0;
   for (LevelWalk walk(*m_node); TreeNode* node = walk.current();) {
     if (node->tagEquals(tag.view())) {
@@ -217,17 +217,17 @@ int32_t ClsXml::PruneTag(const XString& tag) {
 }
 
 void ClsXml::Scrub(const XString& directives) {
-  const Frame frame(*this, "Scrub");
+  const XmlFrame frame(*this, "Scrub");
   scrubTree(*m_node, directives.getUtf8());
 }
 
 void ClsXml::AddStyleSheet(const XString& styleSheet) {
-  const Frame frame(*this, "AddStyleSheet");
+  const XmlFrame frame(*this, "AddStyleSheet");
   m_node->document().instructions.emplace_back(trimmedView(styleSheet.view()));
 }
 
 int32_t ClsXml::RemoveStyleSheet(const XString& attrName, const XString& attrValue) {
-  const Frame frame(*this, "RemoveStyleSheet");
+  const XmlFrame frame(*this, "RemoveStyleSheet");
   const bool anyName = attrName.view() == "*", anyValue = attrValue.view() == "*";
   std::string probe(anyName ? "" : attrName.view());
   if (!anyName || !anyValue) probe += '=';

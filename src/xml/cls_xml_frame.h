@@ -19,9 +19,9 @@ class ClsXml::Lock {
 };
 
 // Begins a public method that works on one document: both locks and a new log.
-class ClsXml::Frame : public LightFrame {
+class ClsXml::XmlFrame : public LightFrame {
  public:
-  Frame(ClsXml& xml, const char* method) : LightFrame(&xml, xml.m_log, method), m_document(*xml.m_node) {}
+  XmlFrame(ClsXml& xml, const char* method) : LightFrame(xml, method), m_document(*xml.m_node) {}
 
  private:
   TreeLock m_document;

@@ -1,6 +1,6 @@
 // How an Xml handle moves, and how it gives out handles on other elements.
-#include "core/lists/arrays.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/lists/arrays.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/xml_path.h"
@@ -34,84 +34,84 @@ bool ClsXml::moveToFound(NodeRef found) {
 
 void ClsXml::CopyRef(ClsXml* other) {
   NodeRef element = other->node();
-  const LightFrame frame(this, m_log, "CopyRef");
+  const LightFrame frame(*this, "CopyRef");
   m_node = std::move(element);
 }
 
 // ---- Relatives ----
 
 ClsXml* ClsXml::FirstChild() {
-  const Frame frame(*this, "FirstChild");
+  const XmlFrame frame(*this, "FirstChild");
   return handleOn(m_node->getFirstChild());
 }
 
 bool ClsXml::FirstChild2() {
-  const Frame frame(*this, "FirstChild2");
+  const XmlFrame frame(*this, "FirstChild2");
   return moveTo(m_node->getFirstChild());
 }
 
 ClsXml* ClsXml::LastChild() {
-  const Frame frame(*this, "LastChild");
+  const XmlFrame frame(*this, "LastChild");
   return handleOn(m_node->getLastChild());
 }
 
 bool ClsXml::LastChild2() {
-  const Frame frame(*this, "LastChild2");
+  const XmlFrame frame(*this, "LastChild2");
   return moveTo(m_node->getLastChild());
 }
 
 ClsXml* ClsXml::NextSibling() {
-  const Frame frame(*this, "NextSibling");
+  const XmlFrame frame(*this, "NextSibling");
   return handleOn(m_node->getNextSibling());
 }
 
 bool ClsXml::NextSibling2() {
-  const Frame frame(*this, "NextSibling2");
+  const XmlFrame frame(*this, "NextSibling2");
   return moveTo(m_node->getNextSibling());
 }
 
 ClsXml* ClsXml::PreviousSibling() {
-  const Frame frame(*this, "PreviousSibling");
+  const XmlFrame frame(*this, "PreviousSibling");
   return handleOn(m_node->getPrevSibling());
 }
 
 bool ClsXml::PreviousSibling2() {
-  const Frame frame(*this, "PreviousSibling2");
+  const XmlFrame frame(*this, "PreviousSibling2");
   return moveTo(m_node->getPrevSibling());
 }
 
 ClsXml* ClsXml::GetParent() {
-  const Frame frame(*this, "GetParent");
+  const XmlFrame frame(*this, "GetParent");
   return handleOn(m_node->getParent());
 }
 
 bool ClsXml::GetParent2() {
-  const Frame frame(*this, "GetParent2");
+  const XmlFrame frame(*this, "GetParent2");
   return moveTo(m_node->getParent());
 }
 
 ClsXml* ClsXml::GetChild(int32_t index) {
-  const Frame frame(*this, "GetChild");
+  const XmlFrame frame(*this, "GetChild");
   return handleOn(m_node->getChild(index));
 }
 
 bool ClsXml::GetChild2(int32_t index) {
-  const Frame frame(*this, "GetChild2");
+  const XmlFrame frame(*this, "GetChild2");
   return moveTo(m_node->getChild(index));
 }
 
 ClsXml* ClsXml::GetRoot() {
-  const Frame frame(*this, "GetRoot");
+  const XmlFrame frame(*this, "GetRoot");
   return handleOn(m_node->document().getRoot());
 }
 
 void ClsXml::GetRoot2() {
-  const Frame frame(*this, "GetRoot2");
+  const XmlFrame frame(*this, "GetRoot2");
   moveTo(m_node->document().getRoot());
 }
 
 ClsXml* ClsXml::GetSelf() {
-  const Frame frame(*this, "GetSelf");
+  const XmlFrame frame(*this, "GetSelf");
   return handleOn(m_node.get());
 }
 
@@ -125,7 +125,7 @@ bool ClsXml::getParent2() { return moveTo(Lock(*this)->getParent()); }
 bool ClsXml::NextInTraversal2(ClsStringBuilder* state) {
   XString text;
   if (!state->GetAsString(text)) return false;
-  const Frame frame(*this, "NextInTraversal2");
+  const XmlFrame frame(*this, "NextInTraversal2");
   ExtIntArray levels;
   if (!(text.isEmpty() ? levels.append(0) : levels.appendFromDelimited(text.getUtf8(), '|'))) return false;
   while (levels.getSize() > 0 && !moveTo(m_node->getChild(levels.lastElement()))) {
@@ -201,7 +201,7 @@ bool ClsXml::tolvanePath(const char* path, XString& out, LogBase& log) {
 }
 
 bool ClsXml::TolvanePath(const XString& path, XString& out) {
-  const Frame frame(*this, "TolvanePath");
+  const XmlFrame frame(*this, "TolvanePath");
   return tolvanePath(path.getUtf8(), out, frame.log);
 }
 
@@ -218,17 +218,17 @@ bool ClsXml::findChild2(const char* tagPath) {
 }
 
 ClsXml* ClsXml::FindChild(const XString& tagPath) {
-  const Frame frame(*this, "FindChild");
+  const XmlFrame frame(*this, "FindChild");
   return findChild(tagPath.getUtf8());
 }
 
 bool ClsXml::FindChild2(const XString& tagPath) {
-  const Frame frame(*this, "FindChild2");
+  const XmlFrame frame(*this, "FindChild2");
   return findChild2(tagPath.getUtf8());
 }
 
 ClsXml* ClsXml::GetChildWithTag(const XString& tagPath) {
-  const Frame frame(*this, "GetChildWithTag");
+  const XmlFrame frame(*this, "GetChildWithTag");
   return findChild(tagPath.getUtf8());
 }
 
@@ -239,17 +239,17 @@ ClsXml* ClsXml::getNthChildWithTag(const char* parentAndKey, int32_t n, LogBase&
 }
 
 ClsXml* ClsXml::GetNthChildWithTag(const XString& parentAndKey, int32_t n) {
-  const Frame frame(*this, "GetNthChildWithTag");
+  const XmlFrame frame(*this, "GetNthChildWithTag");
   return getNthChildWithTag(parentAndKey.getUtf8(), n, frame.log);
 }
 
 bool ClsXml::GetNthChildWithTag2(const XString& key, int32_t n) {
-  const Frame frame(*this, "GetNthChildWithTag2");
+  const XmlFrame frame(*this, "GetNthChildWithTag2");
   return moveTo(m_node->getNthChildWithTag(n, key.view()));
 }
 
 ClsXml* ClsXml::GetChildExact(const XString& tag, const XString& content) {
-  const Frame frame(*this, "GetChildExact");
+  const XmlFrame frame(*this, "GetChildExact");
   return handleOn(m_node->findChildWithTagAndContent(tag.view(), content.view()));
 }
 
@@ -258,7 +258,7 @@ ClsXml* ClsXml::getChildWithContent(const char* content) {
 }
 
 ClsXml* ClsXml::GetChildWithContent(const XString& content) {
-  const Frame frame(*this, "GetChildWithContent");
+  const XmlFrame frame(*this, "GetChildWithContent");
   return getChildWithContent(content.getUtf8());
 }
 
@@ -270,12 +270,12 @@ ClsXml* ClsXml::getChildWithAttr(const char* parentAndKey, const char* attrName,
 }
 
 ClsXml* ClsXml::GetChildWithAttr(const XString& parentAndKey, const XString& attrName, const XString& pattern) {
-  const Frame frame(*this, "GetChildWithAttr");
+  const XmlFrame frame(*this, "GetChildWithAttr");
   return getChildWithAttr(parentAndKey.getUtf8(), attrName.getUtf8(), pattern.getUtf8());
 }
 
 ClsXml* ClsXml::FindNextRecord(const XString& parentAndKey, const XString& pattern) {
-  const Frame frame(*this, "FindNextRecord");
+  const XmlFrame frame(*this, "FindNextRecord");
   const auto [first, key] = split(trimmedView(parentAndKey.view()), frame.log);
   for (TreeNode* record = first; record; record = record->getNextSibling()) {
     const TreeNode* field = record->findChildWithTag(key);

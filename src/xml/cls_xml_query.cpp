@@ -1,6 +1,6 @@
 // What an Xml handle tells about tags and contents: of its element, and of those around it.
-#include "core/lists/arrays.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/lists/arrays.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 
@@ -25,7 +25,7 @@ bool ClsXml::tagMatches(const char* key, bool caseSensitive) {
 }
 
 bool ClsXml::TagEquals(const XString& tag) {
-  const Frame frame(*this, "TagEquals");
+  const XmlFrame frame(*this, "TagEquals");
   return m_node->tagEquals(tag.view());
 }
 
@@ -51,7 +51,7 @@ uint32_t ClsXml::getContentSize() { return uint32_t(Lock(*this)->storedContent()
 bool ClsXml::contentEquals(const char* text) { return Lock(*this)->contentEquals(orEmpty(text)); }
 
 bool ClsXml::ContentMatches(const XString& pattern, bool caseSensitive) {
-  const Frame frame(*this, "ContentMatches");
+  const XmlFrame frame(*this, "ContentMatches");
   return m_node->contentMatches(pattern.getUtf8(), caseSensitive);
 }
 
@@ -64,7 +64,7 @@ const char* ClsXml::getChildTagByIndex(int32_t index) {
 }
 
 bool ClsXml::GetChildTag(int32_t index, XString& out) {
-  const Frame frame(*this, "GetChildTag");
+  const XmlFrame frame(*this, "GetChildTag");
   return out.setFromUtf8(orEmpty(getChildTagByIndex(index)).data());
 }
 
@@ -75,7 +75,7 @@ bool ClsXml::getChildContentByIndex(int32_t index, StringBuffer& out) {
 }
 
 bool ClsXml::GetChildContentByIndex(int32_t index, XString& out) {
-  const Frame frame(*this, "GetChildContentByIndex");
+  const XmlFrame frame(*this, "GetChildContentByIndex");
   return appendContentOf(m_node->getChild(index), out.getUtf8Sb_rw());
 }
 
@@ -94,12 +94,12 @@ bool ClsXml::getChildContent(const char* path, StringBuffer& out, bool append) {
 }
 
 bool ClsXml::GetChildContent(const XString& path, XString& out) {
-  const Frame frame(*this, "GetChildContent");
+  const XmlFrame frame(*this, "GetChildContent");
   return appendContentOf(atPath(path.view()), out.getUtf8Sb_rw());
 }
 
 bool ClsXml::GetChildContentSb(const XString& path, ClsStringBuilder* out) {
-  const LightFrame frame(this, m_log, "GetChildContentSb");
+  const LightFrame frame(*this, "GetChildContentSb");
   StringBuffer content;
   return getChildContent(path.getUtf8(), content) && out->appendUtf8(content.view());
 }
@@ -111,7 +111,7 @@ int32_t ClsXml::getChildIntValue(const char* path) {
 }
 
 int32_t ClsXml::GetChildIntValue(const XString& path) {
-  const Frame frame(*this, "GetChildIntValue");
+  const XmlFrame frame(*this, "GetChildIntValue");
   return getChildIntValue(path.getUtf8());
 }
 
@@ -121,7 +121,7 @@ bool ClsXml::getChildBoolValue(const char* path) {
 }
 
 bool ClsXml::GetChildBoolValue(const XString& path) {
-  const Frame frame(*this, "GetChildBoolValue");
+  const XmlFrame frame(*this, "GetChildBoolValue");
   return getChildBoolValue(path.getUtf8());
 }
 
@@ -151,7 +151,7 @@ bool ClsXml::getChildQp(const char* path, StringBuffer& out) {
 // ---- Counts and tests ----
 
 int32_t ClsXml::NumChildrenAt(const XString& path) {
-  const Frame frame(*this, "NumChildrenAt");
+  const XmlFrame frame(*this, "NumChildrenAt");
   const TreeNode* node = atPath(path.view(), false, frame.log);
   return node ? node->getNumChildren() : -1;
 }
@@ -163,12 +163,12 @@ int32_t ClsXml::numChildrenHavingTag(const char* parentAndKey) {
 }
 
 int32_t ClsXml::NumChildrenHavingTag(const XString& parentAndKey) {
-  const Frame frame(*this, "NumChildrenHavingTag");
+  const XmlFrame frame(*this, "NumChildrenHavingTag");
   return numChildrenHavingTag(parentAndKey.getUtf8());
 }
 
 int32_t ClsXml::TagIndex(const XString& tagPath) {
-  const Frame frame(*this, "TagIndex");
+  const XmlFrame frame(*this, "TagIndex");
   TreeNode* node = findNodeByTagOrPath(tagPath.view(), frame.log);
   return node ? node->getIndexInParent() : -1;
 }
@@ -180,7 +180,7 @@ bool ClsXml::childContentMatches(const char* key, const char* text) {
 }
 
 bool ClsXml::ChildContentMatches(const XString& tagPath, const XString& pattern, bool caseSensitive) {
-  const Frame frame(*this, "ChildContentMatches");
+  const XmlFrame frame(*this, "ChildContentMatches");
   const TreeNode* node = findNodeByTagOrPath(trimmedView(tagPath.view()), frame.log);
   return node && node->contentMatches(pattern.getUtf8(), caseSensitive);
 }
@@ -188,7 +188,7 @@ bool ClsXml::ChildContentMatches(const XString& tagPath, const XString& pattern,
 bool ClsXml::hasChildWithTag(const char* key) { return Lock(*this)->findChildWithTag(orEmpty(key)); }
 
 bool ClsXml::HasChildWithTag(const XString& tagPath) {
-  const Frame frame(*this, "HasChildWithTag");
+  const XmlFrame frame(*this, "HasChildWithTag");
   const std::string_view path = trimmedView(tagPath.view());
   if (path.ends_with(']')) return atPath(path, false, frame.log);
   const auto [parent, key] = split(path, frame.log);
@@ -196,7 +196,7 @@ bool ClsXml::HasChildWithTag(const XString& tagPath) {
 }
 
 bool ClsXml::HasChildWithTagAndContent(const XString& tagPath, const XString& content) {
-  const Frame frame(*this, "HasChildWithTagAndContent");
+  const XmlFrame frame(*this, "HasChildWithTagAndContent");
   const std::string_view path = trimmedView(tagPath.view());
   if (path.ends_with(']')) {
     const TreeNode* node = atPath(path, false, frame.log);
@@ -207,14 +207,14 @@ bool ClsXml::HasChildWithTagAndContent(const XString& tagPath, const XString& co
 }
 
 bool ClsXml::HasChildWithContent(const XString& content) {
-  const Frame frame(*this, "HasChildWithContent");
+  const XmlFrame frame(*this, "HasChildWithContent");
   return m_node->findChildWithContent(content.view());
 }
 
 // ---- Contents of the whole subtree ----
 
 bool ClsXml::TagContent(const XString& key, XString& out) {
-  const Frame frame(*this, "TagContent");
+  const XmlFrame frame(*this, "TagContent");
   return appendContentOf(m_node->search(nullptr, withTag(key.view())), out.getUtf8Sb_rw());
 }
 
@@ -237,7 +237,7 @@ void ClsXml::accumulateTagContent(const char* tag, const char* skipTags, StringB
 }
 
 bool ClsXml::AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out) {
-  const Frame frame(*this, "AccumulateTagContent");
+  const XmlFrame frame(*this, "AccumulateTagContent");
   accumulateTagContent(tag.getUtf8(), skipTags.getUtf8(), out.getUtf8Sb_rw());
   return true;
 }

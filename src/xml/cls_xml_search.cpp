@@ -37,7 +37,7 @@ template <class Test>
 NodeRef ClsXml::search(const char* method, ClsXml* after, const Test& test) {
   const NodeRef start = after ? after->node() : NodeRef();
   std::optional<LightFrame> frame;
-  if (method) frame.emplace(this, m_log, method);
+  if (method) frame.emplace(*this, method);
   return NodeRef(Lock(*this)->search(start.get(), std::cref(test)));
 }
 
@@ -99,7 +99,7 @@ void ClsXml::findSignatures(std::vector<XmlPtr>& found, LogBase& log) {
 // ---- Sorting ----
 
 void ClsXml::sort(const char* method, XmlSortOrder order) {
-  const Frame frame(*this, method);
+  const XmlFrame frame(*this, method);
   order.ignoreCase = m_sortCaseInsensitive;
   sortChildren(*m_node, order);
 }

@@ -41,7 +41,7 @@ void buildProgram(const std::string& password, DataBuffer& out) {
     if (password.empty()) return std::string(plain);
     _qxSymSettings key;
     for (const std::string& text : {password, password + sfx::kKeySuffix})
-      hashBytesToDb(text.data(), text.size(), hashAlgorithmIdFromName("md5"), key.m_secretKey);
+      hashBytesToDb(text.data(), text.size(), hashIdFromLooseName("md5"), key.m_secretKey);
     DataBuffer in, result;
     in.append(plain);
     _qxCryptAes2().encryptAll(key, in, result, log);

@@ -1,5 +1,6 @@
 #include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 #include "crypto/hash/hash_registry.h"

@@ -13,7 +13,7 @@ using namespace tolvane;
 
 TEST(Hmac, Vectors) {
   for (const auto& row : readVectors("hmacs.txt")) {
-    const int id = hashAlgorithmIdFromName2(row[0].c_str());
+    const int id = hashIdFromExactName(row[0].c_str());
     const Bytes key = message(row[1]), data = message(row[2]);
     const std::string name = row[0] + " " + row[1] + " " + row[2];
     uint8_t out[64];
@@ -91,7 +91,7 @@ TEST(Pbkdf2, Vectors) {
     for (const auto& row : readVectors("pbkdf2.txt")) {
       const Bytes password = message(row[1]), salt = message(row[2]);
       Bytes key(row[4].size() / 2 + 1, 0xAA);
-      pbkdf2(hashAlgorithmIdFromName2(row[0].c_str()), password.data(), password.size(), salt.data(), salt.size(),
+      pbkdf2(hashIdFromExactName(row[0].c_str()), password.data(), password.size(), salt.data(), salt.size(),
              uint32_t(std::stoul(row[3])), key.data(), key.size() - 1);
       ASSERT_EQ(hex(key.data(), key.size()), row[4] + "aa") << row[0] << " " << row[3] << ", features " << allowed;
     }

@@ -26,7 +26,7 @@ TEST(HashRegistry, Table) {
       {7, 32, "sha256", "SHA-256", "2.16.840.1.101.3.4.2.1"},
       {8, 16, "md4", "MD4", ""},
       {9, 16, "ripemd128", "RIPEMD128", ""},
-      {10, 20, "ripemd160", "RIPEMD160", ""},
+      {10, 20, "ripemd160", "RIPEMD160", "1.3.36.3.2.1"},
       {11, 32, "ripemd256", "RIPEMD256", ""},
       {12, 40, "ripemd320", "RIPEMD320", ""},
       {13, 16, "GOST R 34.11-94", "GOST", ""},
@@ -36,16 +36,18 @@ TEST(HashRegistry, Table) {
     EXPECT_EQ(hashDigestLength(row.id), row.length);
     EXPECT_TRUE(hashAlgorithmName(row.id, name));
     EXPECT_STREQ(name.getString(), row.name);
-    EXPECT_EQ(hashAlgorithmIdFromName2(row.name), row.id);
+    EXPECT_EQ(hashIdFromExactName(row.name), row.id);
     hashAlgorithmDisplayName(row.id, displayName);
     EXPECT_STREQ(displayName.getString(), row.displayName);
-    EXPECT_EQ(hashAlgorithmIdFromOid(oid), *row.oid ? row.id : 0);
+    DataBuffer octets;
+    oidFromText(oid.view(), octets);
+    const HashAlgorithm* const algorithm = HashAlgorithm::withOid(octets.view());
+    EXPECT_EQ(algorithm ? algorithm->id : 0, *row.oid ? row.id : 0);
   }
   StringBuffer text("kept ");
   EXPECT_FALSE(hashAlgorithmName(15, text));
   EXPECT_STREQ(text.getString(), "kept sha1");
-  hashAlgorithmDisplayNameNoDash(7, text);
-  EXPECT_STREQ(text.getString(), "SHA256");
+  EXPECT_EQ(HashAlgorithm::withId(kHashSha256)->plainName(), "SHA256");
   hashAlgorithmDisplayName(0, text);
   EXPECT_STREQ(text.getString(), "None");
 }
@@ -58,14 +60,9 @@ TEST(HashRegistry, NamesAsPeopleWriteThem) {
               {"md4", 1, 8},        {"sha 256", 7, 1}, {"hmac-md5", 5, 1},   {"RipeMD-160", 1, 10},
               {"gost3411", 13, 13}, {"", 1, 1},        {"whirlpool", 1, 1}};
   for (const auto& row : rows) {
-    EXPECT_EQ(hashAlgorithmIdFromName(row.name), row.lenient) << row.name;
-    EXPECT_EQ(hashAlgorithmIdFromName2(row.name), row.exact) << row.name;
+    EXPECT_EQ(hashIdFromLooseName(row.name), row.lenient) << row.name;
+    EXPECT_EQ(hashIdFromExactName(row.name), row.exact) << row.name;
   }
-  StringBuffer oid("old");
-  hashOidFromName("sha-256", oid);
-  EXPECT_STREQ(oid.getString(), "2.16.840.1.101.3.4.2.1");
-  hashOidFromName("gost", oid);
-  EXPECT_STREQ(oid.getString(), "1.2.643.2.2.9");
 }
 
 TEST(HashRegistry, EveryNumberDigests) {

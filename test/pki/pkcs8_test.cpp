@@ -115,7 +115,7 @@ TEST(Pkcs8, FailPointsNameWhatIsWrong) {
       {tripleDes + der(0x30, salt + fromHex("02047FFFFFFF")), 57},
       {pbes2(salt + fromHex("02047FFFFFFF"), aes + iv), 29},
       {pbes2(salt + count + fromHex("02047FFFFFFF"), aes + iv), 30},
-      {pbes2(salt + count + fromHex("300A06082A864886F70D0208"), aes + iv), 20},  // HMAC-SHA-224
+      {pbes2(salt + count + fromHex("300A06082A864886F70D0206"), aes + iv), 20},  // HMAC-MD5
       {pbes2(count + count, aes + iv), 25},
       {pbes2(salt + count, aes), 2},
       {pbes2(salt + count, fromHex("06082A864886F70D0309") + iv), 44},

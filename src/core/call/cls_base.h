@@ -1,14 +1,21 @@
 // The base of every public class: lock, reference count, log and the settings that all of them show to scripts.
 //
-// A public method begins with a MethodFrame. It takes the object's lock, begins a new log with a context named after
-// the method, and ends the log with "Success." or "Failed.":
+// A public method begins with a frame. It takes the object's lock and begins a new log with a context named after the
+// method:
 //
-//   bool ClsXml::LoadXml(const XString& text) {
-//     MethodFrame frame(*this, "LoadXml");
-//     return frame.done(parse(text, frame.log));
+//   bool ClsCsv::LoadFile(const XString& path) {
+//     MethodFrame frame(*this, "LoadFile");
+//     return frame.done(load(path, frame.log));
 //   }
 //
-// Properties and the methods of classes that show no log take the lock alone: CritSecExitor lock(this).
+// | frame                  | for                                                              | last line of the log |
+// |------------------------|------------------------------------------------------------------|--------------------------|
+// | MethodFrame            | methods that can fail; the usual one                             | "Success." or "Failed."
+// | | LightFrame             | the small, quick methods of small classes                        | none | |
+// CritSecExitor          | properties, and the methods of classes that show no log          | the log stays as it is |
+//
+// A class whose methods share more than that derives a frame of its own from one of the first two and names it after
+// itself: XmlFrame, JsonFrame, Crypt2Frame. All are made from the object and the method's name.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -93,6 +100,7 @@ class ClsBase : public RefCountedObject {
 
  private:
   friend class LogContextExitor;
+  friend class LightFrame;
   friend class MethodFrame;
   friend class ClsTask;
   static constexpr uint32_t kAlive = 0x991144AA;

@@ -6,18 +6,16 @@
 
 namespace tolvane {
 
-// A member that scripts ask for something begins a new log, in which only the version stands.
-namespace {
-struct Question {
-  Question(ClsBase& object, LogBase& log, const char* name) : m_log(log) {
-    log.clearLog();
-    log.EnterContext(name);
-    object.logVersion(log);
+// Opens a member that scripts ask for something: a new log, in which only the version stands, and no lock.
+struct _clsTaskBase::QuestionFrame {
+  QuestionFrame(_clsTaskBase& task, const char* name) : m_log(task.m_log) {
+    m_log.clearLog();
+    m_log.EnterContext(name);
+    logVersion(m_log);
   }
-  ~Question() { m_log.LeaveContext(); }
+  ~QuestionFrame() { m_log.LeaveContext(); }
   LogBase& m_log;
 };
-}  // namespace
 
 // --- What tasks and chains share ---
 
@@ -33,7 +31,7 @@ static const char* statusText(int32_t status) {
 }
 
 void _clsTaskBase::get_Status(XString& out) {
-  Question question(*this, m_log, "Status");
+  QuestionFrame frame(*this, "Status");
   out.setFromUtf8(statusText(m_status));
 }
 
@@ -200,14 +198,14 @@ void ClsTask::setObjectResult(ClsBase* object) { setStatusResult(Ref<ClsBase>::a
 
 bool ClsTask::GetResultBool() {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetResultBool");
+  QuestionFrame frame(*this, "GetResultBool");
   const auto* value = std::get_if<bool>(&m_result);
   return value && *value;
 }
 
 int32_t ClsTask::GetResultInt() {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetResultInt");
+  QuestionFrame frame(*this, "GetResultInt");
   if (const auto* value = std::get_if<int32_t>(&m_result)) return *value;
   const auto* value = std::get_if<uint32_t>(&m_result);
   return value ? static_cast<int32_t>(*value) : 0;
@@ -215,7 +213,7 @@ int32_t ClsTask::GetResultInt() {
 
 bool ClsTask::GetResultString(XString& out) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetResultString");
+  QuestionFrame frame(*this, "GetResultString");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<XString>>(&m_result);
   return value && *value && out.copyFromX(**value);
@@ -223,7 +221,7 @@ bool ClsTask::GetResultString(XString& out) {
 
 bool ClsTask::GetResultBytes(DataBuffer& out) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetResultBytes");
+  QuestionFrame frame(*this, "GetResultBytes");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
   if (!value || !*value) return false;
@@ -233,7 +231,7 @@ bool ClsTask::GetResultBytes(DataBuffer& out) {
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "CopyResultBytes");
+  QuestionFrame frame(*this, "CopyResultBytes");
   out.clear();
   const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
   return value && *value && out.append((*value)->getData(), (*value)->getSize());
@@ -241,13 +239,13 @@ bool ClsTask::CopyResultBytes(DataBuffer& out) {
 
 Ref<ClsBase> ClsTask::GetResultObject(uint32_t classCode) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetResultObject");
+  QuestionFrame frame(*this, "GetResultObject");
   const auto* value = std::get_if<Ref<ClsBase>>(&m_result);
   return value && *value && (*value)->getClassCode() == classCode ? *value : Ref<ClsBase>();
 }
 
 void ClsTask::get_ResultErrorText(XString& out) {
-  Question question(*this, m_log, "ResultErrorText");
+  QuestionFrame frame(*this, "ResultErrorText");
   StringBuffer text;
   {
     std::lock_guard guard(m_callLogLock);
@@ -260,7 +258,7 @@ void ClsTask::get_ResultErrorText(XString& out) {
 }
 
 void ClsTask::get_ResultType(XString& out) {
-  Question question(*this, m_log, "ResultType");
+  QuestionFrame frame(*this, "ResultType");
   static constexpr const char* names[] = {"void", "int", "ulong", "bool", "string", "bytes", "object"};
   out.setFromUtf8(names[m_resultKind]);
 }
@@ -329,7 +327,7 @@ void ClsTaskChain::announce(int32_t runId) {
 
 bool ClsTaskChain::Append(ClsTask* task) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "Append");
+  QuestionFrame frame(*this, "Append");
   if (!task) return false;
   if (task->m_inChain.exchange(true)) {
     m_log.LogError("Task is already contained in a task chain.");
@@ -343,14 +341,14 @@ bool ClsTaskChain::Append(ClsTask* task) {
 
 ClsTask* ClsTaskChain::GetTask(int32_t index) {
   const auto idle = lockRun();
-  Question question(*this, m_log, "GetTask");
+  QuestionFrame frame(*this, "GetTask");
   if (index < 0 || static_cast<size_t>(index) >= m_tasks.size()) return nullptr;
   return Ref(m_tasks[index]).release();
 }
 
 int32_t ClsTaskChain::get_NumTasks() {
   const auto idle = lockRun();
-  Question question(*this, m_log, "NumTasks");
+  QuestionFrame frame(*this, "NumTasks");
   return static_cast<int32_t>(m_tasks.size());
 }
 

@@ -12,8 +12,8 @@
 #include <variant>
 #include <vector>
 
-#include "core/call/cls_base.h"
 #include "core/bytes/data_buffer.h"
+#include "core/call/cls_base.h"
 #include "core/call/progress.h"
 #include "core/object/ref.h"
 #include "core/string/xstring.h"
@@ -49,6 +49,7 @@ class _clsTaskBase : public ClsBase {
   virtual bool Cancel() = 0;             // asks a running call to stop; false when nothing runs
 
  protected:
+  struct QuestionFrame;
   explicit _clsTaskBase(const char* notLoadedError);
   // Held for a whole run, and so by whatever waits for its end. The object's own lock is never held for long.
   [[nodiscard]] std::unique_lock<std::mutex> lockRun();

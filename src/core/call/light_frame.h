@@ -7,9 +7,7 @@ namespace tolvane {
 
 class LightFrame {
  public:
-  LightFrame(ClsBase* object, _qxLogger& objectLog, const char* method) : log(objectLog), m_lock(object) {
-    log.noteLightMethod(method);
-  }
+  LightFrame(ClsBase& object, const char* method) : log(object.m_log), m_lock(&object) { log.noteLightMethod(method); }
   ~LightFrame() { log.endNotedMethod(); }
 
   _qxLogger& log;

@@ -4,11 +4,11 @@
 #include <functional>
 #include <new>
 
+#include "core/call/light_frame.h"
 #include "core/lists/arrays.h"
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
 #include "core/string/first_of.h"
-#include "core/call/light_frame.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 
@@ -111,12 +111,12 @@ void ClsStringArray::put_Trim(bool trim) {
 }
 
 bool ClsStringArray::Append(const XString& text) {
-  const LightFrame frame(this, m_log, "Append");
+  const LightFrame frame(*this, "Append");
   return add(text.view());
 }
 
 bool ClsStringArray::Clear() {
-  const LightFrame frame(this, m_log, "Clear");
+  const LightFrame frame(*this, "Clear");
   m_texts.clear();
   m_seen.reset();
   m_heapBytes = 0;
@@ -124,17 +124,17 @@ bool ClsStringArray::Clear() {
 }
 
 bool ClsStringArray::Contains(const XString& text) {
-  const LightFrame frame(this, m_log, "Contains");
+  const LightFrame frame(*this, "Contains");
   return contains(text.view());
 }
 
 int32_t ClsStringArray::Find(const XString& text, int32_t firstIndex) {
-  const LightFrame frame(this, m_log, "FindStr");
+  const LightFrame frame(*this, "FindStr");
   return find(text.view(), firstIndex);
 }
 
 int32_t ClsStringArray::FindFirstMatch(const XString& pattern, int32_t firstIndex) {
-  const LightFrame frame(this, m_log, "FindFirstMatch");
+  const LightFrame frame(*this, "FindFirstMatch");
   for (const bool caseSensitive : {true, false}) {
     for (size_t i = static_cast<size_t>(std::max(firstIndex, 0)); i < m_texts.size(); ++i) {
       if (wildcardMatch(m_texts[i].c_str(), pattern.getUtf8(), caseSensitive)) return static_cast<int32_t>(i);
@@ -144,7 +144,7 @@ int32_t ClsStringArray::FindFirstMatch(const XString& pattern, int32_t firstInde
 }
 
 bool ClsStringArray::GetString(int32_t index, XString& out) {
-  const LightFrame frame(this, m_log, "GetString");
+  const LightFrame frame(*this, "GetString");
   out.clear();
   return has(index) && out.setFromUtf8N(m_texts[index].data(), m_texts[index].size());
 }
@@ -159,18 +159,18 @@ int32_t ClsStringArray::GetStringLen(int32_t index) {
 }
 
 bool ClsStringArray::InsertAt(int32_t index, const XString& text) {
-  const LightFrame frame(this, m_log, "InsertAt");
+  const LightFrame frame(*this, "InsertAt");
   return insert(static_cast<size_t>(std::max(index, 0)), text.view());
 }
 
 bool ClsStringArray::LastString(XString& out) {
-  const LightFrame frame(this, m_log, "LastString");
+  const LightFrame frame(*this, "LastString");
   out.clear();
   return !m_texts.empty() && out.setFromUtf8N(m_texts.back().data(), m_texts.back().size());
 }
 
 bool ClsStringArray::Pop(XString& out) {
-  const LightFrame frame(this, m_log, "Pop");
+  const LightFrame frame(*this, "Pop");
   out.clear();
   if (m_texts.empty() || !out.setFromUtf8N(m_texts.back().data(), m_texts.back().size())) return false;
   erase(m_texts.size() - 1);
@@ -178,32 +178,32 @@ bool ClsStringArray::Pop(XString& out) {
 }
 
 bool ClsStringArray::Prepend(const XString& text) {
-  const LightFrame frame(this, m_log, "Prepend");
+  const LightFrame frame(*this, "Prepend");
   return insert(0, text.view());
 }
 
 bool ClsStringArray::Remove(const XString& text) {
-  const LightFrame frame(this, m_log, "Remove");
+  const LightFrame frame(*this, "Remove");
   if (contains(text.view())) eraseIf([&](std::string_view one) { return one == text.view(); });
   return true;
 }
 
 bool ClsStringArray::RemoveAt(int32_t index) {
-  const LightFrame frame(this, m_log, "RemoveAt");
+  const LightFrame frame(*this, "RemoveAt");
   if (!has(index)) return false;
   erase(static_cast<size_t>(index));
   return true;
 }
 
 bool ClsStringArray::ReplaceAt(int32_t index, const XString& text) {
-  const LightFrame frame(this, m_log, "ReplaceAt");
+  const LightFrame frame(*this, "ReplaceAt");
   if (!has(index)) return insert(static_cast<size_t>(std::max(index, 0)), text.view());
   replace(m_texts[index], text.view());
   return true;
 }
 
 void ClsStringArray::Sort(bool ascending) {
-  const LightFrame frame(this, m_log, "Sort");
+  const LightFrame frame(*this, "Sort");
   if (ascending) {
     std::sort(m_texts.begin(), m_texts.end());
   } else {
@@ -212,7 +212,7 @@ void ClsStringArray::Sort(bool ascending) {
 }
 
 void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary) {
-  const LightFrame frame(this, m_log, "SplitAndAppend");
+  const LightFrame frame(*this, "SplitAndAppend");
   std::string_view rest = text.view();
   const std::string_view mark = boundary.view();
   while (!rest.empty()) {
@@ -224,13 +224,13 @@ void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary
 
 void ClsStringArray::Subtract(ClsStringArray* other) {
   const std::unique_ptr<StringSeen> unwanted = seenOf(other->copyTexts());
-  const LightFrame frame(this, m_log, "Subtract");
+  const LightFrame frame(*this, "Subtract");
   eraseIf([&](std::string_view text) { return unwanted->has(text); });
 }
 
 void ClsStringArray::Union(ClsStringArray* other) {
   const std::deque<std::string> texts = other->copyTexts();
-  const LightFrame frame(this, m_log, "Union");
+  const LightFrame frame(*this, "Union");
   for (const std::string& text : texts) add(text);
 }
 

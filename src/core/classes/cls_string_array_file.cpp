@@ -1,6 +1,6 @@
 // StringArray in files, one text a line.
-#include "core/classes/cls_string_array.h"
 #include "core/call/light_frame.h"
+#include "core/classes/cls_string_array.h"
 #include "core/string/string_buffer.h"
 #include "io/file_sys.h"
 #include "text/charset.h"
@@ -9,7 +9,7 @@
 namespace tolvane {
 
 bool ClsStringArray::LoadFromFile(const XString& path) {
-  const LightFrame frame(this, m_log, "LoadFromFile");
+  const LightFrame frame(*this, "LoadFromFile");
   frame.log.LogDataX("path", path);
   StringBuffer text;
   const bool ok = text.loadFromFile(path, frame.log);
@@ -22,7 +22,7 @@ bool ClsStringArray::LoadFromFile(const XString& path) {
 }
 
 bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
-  const LightFrame frame(this, m_log, "LoadFromFile2");
+  const LightFrame frame(*this, "LoadFromFile2");
   frame.log.LogDataX("path", path);
   frame.log.LogDataX("charset", charset);
   XString text;
@@ -33,13 +33,13 @@ bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) 
 }
 
 bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
-  const LightFrame frame(this, m_log, "SaveNthToFile");
+  const LightFrame frame(*this, "SaveNthToFile");
   return has(index) && StringBuffer(std::string_view(m_texts[index])).saveToFile(path.getUtf8(), frame.log);
 }
 
 // Here the last text has its line end, too.
 bool ClsStringArray::SaveToFile(const XString& path) {
-  const LightFrame frame(this, m_log, "SaveToFile");
+  const LightFrame frame(*this, "SaveToFile");
   std::string all;
   for (const std::string& text : m_texts) all.append(text).append(m_crlf ? "\r\n" : "\n");
   const bool ok = FileSys::ensureFileUtf8(path.getUtf8(), frame.log) &&
@@ -49,7 +49,7 @@ bool ClsStringArray::SaveToFile(const XString& path) {
 }
 
 bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
-  const LightFrame frame(this, m_log, "SaveToFile2");
+  const LightFrame frame(*this, "SaveToFile2");
   const LogContextExitor context(frame.log, "saveToFile2");
   _qxCharset named;
   named.setByName(charset.getUtf8());

@@ -1,8 +1,8 @@
 // StringArray as lines of a text and in its serialized form.
 #include <algorithm>
 
-#include "core/classes/cls_string_array.h"
 #include "core/call/light_frame.h"
+#include "core/classes/cls_string_array.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
@@ -46,13 +46,13 @@ bool ClsStringArray::toXString(XString& out) {
 }
 
 bool ClsStringArray::SaveToText(XString& out) {
-  const LightFrame frame(this, m_log, "SaveToText");
+  const LightFrame frame(*this, "SaveToText");
   return toXString(out);
 }
 
 // Each text in base64, with "," between them.
 bool ClsStringArray::Serialize(XString& out) {
-  const LightFrame frame(this, m_log, "Serialize");
+  const LightFrame frame(*this, "Serialize");
   StringBuffer all;
   for (const std::string& text : m_texts) {
     if (&text != &m_texts.front()) all.appendChar(',');
@@ -65,7 +65,7 @@ bool ClsStringArray::Serialize(XString& out) {
 }
 
 bool ClsStringArray::AppendSerialized(const XString& encoded) {
-  const LightFrame frame(this, m_log, "AppendSerialized");
+  const LightFrame frame(*this, "AppendSerialized");
   const std::string_view all = encoded.view();
   for (size_t start = 0; !all.empty() && start <= all.size();) {
     const size_t end = std::min(all.find(',', start), all.size());

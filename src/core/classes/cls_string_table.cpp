@@ -2,9 +2,9 @@
 
 #include <new>
 
+#include "core/call/light_frame.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/lists/hash_map.h"
-#include "core/call/light_frame.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
@@ -14,20 +14,20 @@ ClsStringTable* ClsStringTable::createNew() { return new (std::nothrow) ClsStrin
 bool ClsStringTable::Append(const XString& value) { return m_table.appendToTable(true, value.getUtf8Sb()); }
 
 bool ClsStringTable::AppendFromFile(int32_t maxLineLen, const XString& charset, const XString& path) {
-  const LightFrame frame(this, m_log, "AppendFromFile");
+  const LightFrame frame(*this, "AppendFromFile");
   return m_table.loadFromFile(maxLineLen, charset.getUtf8(), path, frame.log);
 }
 
 bool ClsStringTable::AppendFromSb(ClsStringBuilder* text) {
   XString copy;
   if (!text->GetAsString(copy)) return false;
-  const LightFrame frame(this, m_log, "AppendFromSb");
+  const LightFrame frame(*this, "AppendFromSb");
   return m_table.appendLines(copy.getUtf8());
 }
 
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
                                     bool exceptEscaped) {
-  const LightFrame frame(this, m_log, "SplitAndAppend");
+  const LightFrame frame(*this, "SplitAndAppend");
   return m_table.splitAndAppend(text.getUtf8(), *delimiter.getAnsi(), exceptDoubleQuoted, exceptEscaped);
 }
 
@@ -43,7 +43,7 @@ int32_t ClsStringTable::IntAt(int32_t index) {
 bool ClsStringTable::StringAt(int32_t index, XString& out) { return m_table.getStringAt(index, out.getUtf8Sb_rw()); }
 
 bool ClsStringTable::SaveToFile(const XString& charset, bool, const XString& path) {
-  const LightFrame frame(this, m_log, "SaveToFile");
+  const LightFrame frame(*this, "SaveToFile");
   return m_table.saveToFile(charset.getUtf8(), path, frame.log);
 }
 

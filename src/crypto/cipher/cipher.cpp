@@ -11,44 +11,6 @@
 
 namespace tolvane {
 
-// --- Names ----------------------------------------------------------------------------------------------------------
-
-bool cryptAlgorithmName(int id, StringBuffer& out) {
-  static constexpr const char* names[] = {nullptr, "pki", "aes",  "blowfish_old", "twofish", "none",  "blowfish",
-                                          "des",   "rc2", "arc4", "pbes1",        "pbes2",   "chacha"};
-  if (id <= 0 || id >= int(std::size(names))) return false;
-  return out.append(names[id]);
-}
-
-int cryptAlgorithmIdFromName(const char* name) {
-  StringBuffer text(name);
-  text.removeChar('-');
-  text.trimWhitespace();
-  text.toLowerCase();
-  const std::string_view s = text.getString();
-  if (s.starts_with("chacha")) return kCipherChaCha;
-  if (s.find("rc4") != s.npos || s.find("arcfour") != s.npos) return kCipherArc4;
-  static constexpr struct {
-    std::string_view name;
-    CipherId id;
-  } names[] = {{"blowfish2", kCipherBlowfish},
-               {"pbes1", kCipherPbes1},
-               {"pbes2", kCipherPbes2},
-               {"twofish", kCipherTwofish},
-               {"des", kCipherDes},
-               {"3des", kCipherDes},
-               {"tripledes", kCipherDes},
-               {"tdes", kCipherDes},
-               {"rc2", kCipherRc2},
-               {"pki", kCipherPki},
-               {"none", kCipherNone},
-               {"blowfish", kCipherRetiredBlowfish},
-               {"blowfish_old", kCipherOldBlowfish}};
-  for (const auto& entry : names)
-    if (s == entry.name) return entry.id;
-  return kCipherAes;
-}
-
 // --- Settings -------------------------------------------------------------------------------------------------------
 
 _qxSymSettings::_qxSymSettings() {

@@ -44,9 +44,6 @@ enum CipherId : int32_t {
   kCipherDes2 = 777,
 };
 
-bool cryptAlgorithmName(int id, StringBuffer& out);  // appended; false for an id without a name
-int cryptAlgorithmIdFromName(const char* name);      // unknown names mean AES
-
 enum CipherMode : uint32_t {
   kModeCbc = 0,
   kModeEcb = 1,

@@ -3,7 +3,12 @@
 // There is nothing to compute behind HAVAL, GOST, the SSL handshake's pair and unknown numbers: the functions over
 // memory take SHA-1 for them, cut to 16 bytes. Whoever must refuse them asks hashEngineFor first.
 #pragma once
+#include <span>
+#include <string>
+#include <string_view>
+
 #include "crypto/hash/hash_engine.h"
+#include "pki/asn1/oid.h"
 
 namespace tolvane {
 
@@ -26,22 +31,41 @@ enum HashId : int32_t {
   kHashGost = 13,
   kHashSha1Cut96 = 15,
   kHashSslHandshake = 16,  // MD5 and SHA-1
-  kHashSha224 = 224,       // has no name for scripts: it is there for the signatures that others make
+  kHashSha224 = 224,
+};
+
+// All that is known of a digest stands in one row, and a new one is one more row in hash_registry.cpp. The object
+// identifiers are empty where there is none, or where nothing of ours may use it.
+struct HashAlgorithm {
+  HashId id;
+  const char* name;         // "sha256", as scripts write it; null when they can't ask for it
+  const char* displayName;  // "SHA-256"
+  uint32_t length;          // of the digest, in bytes
+  const HashEngine* engine;
+  OidBytes oid = "";
+  OidBytes hmac = "", ecdsa = "", dsa = "";  // of what is made with it
+  bool isSignedWith = true;                  // false: such signatures are only checked
+
+  std::string plainName() const;  // "SHA256"
+  std::string digestOf(std::string_view bytes) const;
+
+  static std::span<const HashAlgorithm> all();
+  // All null for any other.
+  static const HashAlgorithm* withId(int hashId);  // one that new messages and signatures can name
+  static const HashAlgorithm* withOid(std::string_view oid);
+  static const HashAlgorithm* withHmacOid(std::string_view oid);
+  static const HashAlgorithm* withSignatureOid(std::string_view oid);  // of ECDSA or DSA
 };
 
 const HashEngine* hashEngineFor(int hashId);  // null when there is none
 uint32_t hashDigestLength(int hashId);
 
 bool hashAlgorithmName(int hashId, StringBuffer& out);  // appends "sha256"; for numbers without a name "sha1" and false
-void hashAlgorithmDisplayName(int hashId, StringBuffer& out);        // replaces out by "SHA-256" or "None"
-void hashAlgorithmDisplayNameNoDash(int hashId, StringBuffer& out);  // "SHA256"
+void hashAlgorithmDisplayName(int hashId, StringBuffer& out);  // replaces out by "SHA-256" or "None"
 
 // Both mean SHA-1 by every name they don't know.
-int hashAlgorithmIdFromName(const char* name);   // finds a SHA, MD2, MD5 or GOST name within longer ones
-int hashAlgorithmIdFromName2(const char* name);  // the exact name, in any case and with or without "-"
-
-int hashAlgorithmIdFromOid(const StringBuffer& oid);        // 0 for an unknown one
-void hashOidFromName(const char* name, StringBuffer& out);  // replaces out; empty when there is none
+int hashIdFromLooseName(const char* name);  // finds a SHA, MD2, MD5 or GOST name within longer ones
+int hashIdFromExactName(const char* name);  // in any case and with or without "-"
 
 // The whole digest, up to 64 bytes. A null output is left alone.
 void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);

@@ -135,7 +135,7 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
   out.clear();
   StringBuffer jwk;
   if (!toPubKeyJwk(true, jwk, log)) return false;
-  const int hashId = hashAlgorithmIdFromName(hashName);
+  const int hashId = hashIdFromLooseName(hashName);
   if (!hashEngineFor(hashId)) {
     log.LogData("hashAlgorithm", hashName);
     return refuse("This hash algorithm is not available.", log);

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "crypto/cipher/aes.h"
 #include "crypto/cipher/factory.h"
@@ -17,7 +17,7 @@ namespace tolvane {
 
 bool Pkcs5::Pbkdf1(const char* password, const char* hashName, const DataBuffer& salt, int rounds, int keyLength,
                    DataBuffer& out) {
-  const int hashId = hashAlgorithmIdFromName(hashName);
+  const int hashId = hashIdFromLooseName(hashName);
   const uint32_t length = hashDigestLength(hashId);
   uint8_t digest[64];
   HashState first(*hashEngineFor(hashId == kHashGost ? kHashSha1 : hashId));
@@ -38,8 +38,8 @@ static bool derive(const void* password, size_t length, const char* hashName, co
   if (keyLength <= 0) return true;
   uint8_t* key = out.getAppendPtr(size_t(keyLength));
   if (!key) return false;
-  pbkdf2(hashAlgorithmIdFromName(hashName), password, length, salt.getData(), salt.getSize(),
-         uint32_t(std::max(rounds, 1)), key, size_t(keyLength));
+  pbkdf2(hashIdFromLooseName(hashName), password, length, salt.getData(), salt.getSize(), uint32_t(std::max(rounds, 1)),
+         key, size_t(keyLength));
   return out.addToSize(uint32_t(keyLength));
 }
 

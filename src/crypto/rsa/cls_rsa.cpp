@@ -48,7 +48,7 @@ void ClsRsa::get_OaepHash(XString& out) {
 
 void ClsRsa::put_OaepHash(const XString& name) {
   const CritSecExitor lock(this);
-  m_oaepHash = hashAlgorithmIdFromName2(name.getUtf8());
+  m_oaepHash = hashIdFromExactName(name.getUtf8());
 }
 
 void ClsRsa::get_OaepMgfHash(XString& out) {
@@ -59,52 +59,52 @@ void ClsRsa::get_OaepMgfHash(XString& out) {
 
 void ClsRsa::put_OaepMgfHash(const XString& name) {
   const CritSecExitor lock(this);
-  m_mgfHash = hashAlgorithmIdFromName2(name.getUtf8());
+  m_mgfHash = hashIdFromExactName(name.getUtf8());
 }
 
 // Each step does nothing once one has failed:
 //
-//   Call(*this, "EncryptStringENC").text(text).encrypt(usePrivateKey).toEncoded(out)
-class ClsRsa::Call {
+//   RsaFrame(*this, "EncryptStringENC").text(text).encrypt(usePrivateKey).toEncoded(out)
+class ClsRsa::RsaFrame {
  public:
-  Call(ClsRsa& rsa, const char* method) : m_rsa(rsa), m_frame(rsa, method), m_log(m_frame.log) {}
+  RsaFrame(ClsRsa& rsa, const char* method) : m_rsa(rsa), m_frame(rsa, method), m_log(m_frame.log) {}
 
   // The input: the data, and for a check after it the signature.
-  Call& bytes(const DataBuffer& bytes) {
+  RsaFrame& bytes(const DataBuffer& bytes) {
     m_inputs[m_count++] = &bytes;
     return *this;
   }
-  Call& text(const XString& text) {
+  RsaFrame& text(const XString& text) {
     m_log.LogData("charset", m_rsa.m_textCharset.getName());
     return convert(
         [&](DataBuffer& out) { return getStringBytesInCharset(m_rsa.m_textCharset, text, out, false, true, m_log); });
   }
-  Call& encoded(const XString& text) {
+  RsaFrame& encoded(const XString& text) {
     return convert([&](DataBuffer& out) { return m_rsa.decodeBinary(text, out, false, m_log); });
   }
-  Call& object(ClsBinData* object) {
+  RsaFrame& object(ClsBinData* object) {
     return convert([&](DataBuffer& out) { return checkObjectArg(object, m_log) && object->GetBinary(out); });
   }
 
   // The work.
-  Call& encrypt(bool usePrivateKey) {
+  RsaFrame& encrypt(bool usePrivateKey) {
     m_log.LogDataLong("usePrivateKey", usePrivateKey);
     return then(m_ok && m_rsa.rsaEncryptBytes(data(), usePrivateKey, m_result, m_log));
   }
-  Call& decrypt(bool usePrivateKey) {
+  RsaFrame& decrypt(bool usePrivateKey) {
     m_log.LogDataLong("usePrivateKey", usePrivateKey);
     return then(m_ok && m_rsa.rsaDecryptBytes(data(), usePrivateKey, m_result, m_log));
   }
-  Call& sign(const XString& hashName) {
+  RsaFrame& sign(const XString& hashName) {
     m_log.LogDataX("hashAlgorithm", hashName);
     m_isSignature = true;
     return then(m_ok && m_rsa.hashAndSign(data(), hashName.getUtf8(), m_result, m_log));
   }
-  Call& signHash(const XString& hashName) {
+  RsaFrame& signHash(const XString& hashName) {
     return then(m_ok && m_rsa.rsaSignHash(data(), hashId(hashName), m_result, m_log));
   }
-  Call& signRaw() { return then(m_ok && m_rsa.openSslPadAndSign(data(), m_result, m_log)); }
-  Call& recover() { return then(m_ok && m_rsa.openSslUnsignBytes(data(), m_result, m_log)); }
+  RsaFrame& signRaw() { return then(m_ok && m_rsa.openSslPadAndSign(data(), m_result, m_log)); }
+  RsaFrame& recover() { return then(m_ok && m_rsa.openSslUnsignBytes(data(), m_result, m_log)); }
 
   // The end of the call.
   bool verify(const XString& hashName) {
@@ -136,17 +136,17 @@ class ClsRsa::Call {
 
  private:
   template <class Convert>
-  Call& convert(Convert toBytes) {
+  RsaFrame& convert(Convert toBytes) {
     DataBuffer& converted = m_converted[m_count];
     return then(m_ok && toBytes(converted)).bytes(converted);
   }
-  Call& then(bool ok) {
+  RsaFrame& then(bool ok) {
     m_ok = ok;
     return *this;
   }
   int hashId(const XString& hashName) {
     m_log.LogDataX("hashAlgorithm", hashName);
-    return hashAlgorithmIdFromName(hashName.getUtf8());
+    return hashIdFromLooseName(hashName.getUtf8());
   }
   const DataBuffer& data() const { return *m_inputs[0]; }
   const DataBuffer& signature() const { return *m_inputs[1]; }
@@ -162,139 +162,139 @@ class ClsRsa::Call {
 };
 
 bool ClsRsa::EncryptBd(ClsBinData* data, bool usePrivateKey) {
-  return Call(*this, "EncryptBd").object(data).encrypt(usePrivateKey).toObject(data);
+  return RsaFrame(*this, "EncryptBd").object(data).encrypt(usePrivateKey).toObject(data);
 }
 
 bool ClsRsa::EncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out) {
-  return Call(*this, "EncryptBytes").bytes(data).encrypt(usePrivateKey).toBytes(out);
+  return RsaFrame(*this, "EncryptBytes").bytes(data).encrypt(usePrivateKey).toBytes(out);
 }
 
 bool ClsRsa::EncryptBytesENC(const DataBuffer& data, bool usePrivateKey, XString& out) {
-  return Call(*this, "EncryptBytesENC").bytes(data).encrypt(usePrivateKey).toEncoded(out);
+  return RsaFrame(*this, "EncryptBytesENC").bytes(data).encrypt(usePrivateKey).toEncoded(out);
 }
 
 bool ClsRsa::EncryptString(const XString& text, bool usePrivateKey, DataBuffer& out) {
-  return Call(*this, "EncryptString").text(text).encrypt(usePrivateKey).toBytes(out);
+  return RsaFrame(*this, "EncryptString").text(text).encrypt(usePrivateKey).toBytes(out);
 }
 
 bool ClsRsa::EncryptStringENC(const XString& text, bool usePrivateKey, XString& out) {
-  return Call(*this, "EncryptStringENC").text(text).encrypt(usePrivateKey).toEncoded(out);
+  return RsaFrame(*this, "EncryptStringENC").text(text).encrypt(usePrivateKey).toEncoded(out);
 }
 
 bool ClsRsa::DecryptBd(ClsBinData* data, bool usePrivateKey) {
-  return Call(*this, "DecryptBd").object(data).decrypt(usePrivateKey).toObject(data);
+  return RsaFrame(*this, "DecryptBd").object(data).decrypt(usePrivateKey).toObject(data);
 }
 
 bool ClsRsa::DecryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out) {
-  return Call(*this, "DecryptBytes").bytes(data).decrypt(usePrivateKey).toBytes(out);
+  return RsaFrame(*this, "DecryptBytes").bytes(data).decrypt(usePrivateKey).toBytes(out);
 }
 
 bool ClsRsa::DecryptBytesENC(const XString& data, bool usePrivateKey, DataBuffer& out) {
-  return Call(*this, "DecryptBytesENC").encoded(data).decrypt(usePrivateKey).toBytes(out);
+  return RsaFrame(*this, "DecryptBytesENC").encoded(data).decrypt(usePrivateKey).toBytes(out);
 }
 
 bool ClsRsa::DecryptString(const DataBuffer& data, bool usePrivateKey, XString& out) {
-  return Call(*this, "DecryptString").bytes(data).decrypt(usePrivateKey).toText(out);
+  return RsaFrame(*this, "DecryptString").bytes(data).decrypt(usePrivateKey).toText(out);
 }
 
 bool ClsRsa::DecryptStringENC(const XString& data, bool usePrivateKey, XString& out) {
-  return Call(*this, "DecryptStringENC").encoded(data).decrypt(usePrivateKey).toText(out);
+  return RsaFrame(*this, "DecryptStringENC").encoded(data).decrypt(usePrivateKey).toText(out);
 }
 
 bool ClsRsa::SignBd(ClsBinData* data, const XString& hashName, ClsBinData* signature) {
-  return Call(*this, "SignBd").object(data).sign(hashName).toObject(signature);
+  return RsaFrame(*this, "SignBd").object(data).sign(hashName).toObject(signature);
 }
 
 bool ClsRsa::SignBytes(const DataBuffer& data, const XString& hashName, DataBuffer& out) {
-  return Call(*this, "SignBytes").bytes(data).sign(hashName).toBytes(out);
+  return RsaFrame(*this, "SignBytes").bytes(data).sign(hashName).toBytes(out);
 }
 
 bool ClsRsa::SignBytesENC(const DataBuffer& data, const XString& hashName, XString& out) {
-  return Call(*this, "SignBytesENC").bytes(data).sign(hashName).toEncoded(out);
+  return RsaFrame(*this, "SignBytesENC").bytes(data).sign(hashName).toEncoded(out);
 }
 
 bool ClsRsa::SignHash(const DataBuffer& hash, const XString& hashName, DataBuffer& out) {
-  return Call(*this, "SignHash").bytes(hash).signHash(hashName).toBytes(out);
+  return RsaFrame(*this, "SignHash").bytes(hash).signHash(hashName).toBytes(out);
 }
 
 bool ClsRsa::SignHashENC(const XString& hash, const XString& hashName, XString& out) {
-  return Call(*this, "SignHashENC").encoded(hash).signHash(hashName).toEncoded(out);
+  return RsaFrame(*this, "SignHashENC").encoded(hash).signHash(hashName).toEncoded(out);
 }
 
 bool ClsRsa::SignString(const XString& text, const XString& hashName, DataBuffer& out) {
-  return Call(*this, "SignString").text(text).sign(hashName).toBytes(out);
+  return RsaFrame(*this, "SignString").text(text).sign(hashName).toBytes(out);
 }
 
 bool ClsRsa::SignStringENC(const XString& text, const XString& hashName, XString& out) {
-  return Call(*this, "SignStringENC").text(text).sign(hashName).toEncoded(out);
+  return RsaFrame(*this, "SignStringENC").text(text).sign(hashName).toEncoded(out);
 }
 
 bool ClsRsa::VerifyBd(ClsBinData* data, const XString& hashName, ClsBinData* signature) {
-  return Call(*this, "VerifyBd").object(data).object(signature).verify(hashName);
+  return RsaFrame(*this, "VerifyBd").object(data).object(signature).verify(hashName);
 }
 
 bool ClsRsa::VerifyBytes(const DataBuffer& data, const XString& hashName, const DataBuffer& signature) {
-  return Call(*this, "VerifyBytes").bytes(data).bytes(signature).verify(hashName);
+  return RsaFrame(*this, "VerifyBytes").bytes(data).bytes(signature).verify(hashName);
 }
 
 bool ClsRsa::VerifyBytesENC(const DataBuffer& data, const XString& hashName, const XString& signature) {
-  return Call(*this, "VerifyBytesENC").bytes(data).encoded(signature).verify(hashName);
+  return RsaFrame(*this, "VerifyBytesENC").bytes(data).encoded(signature).verify(hashName);
 }
 
 bool ClsRsa::VerifyHash(const DataBuffer& hash, const XString& hashName, const DataBuffer& signature) {
-  return Call(*this, "VerifyHash").bytes(hash).bytes(signature).verifyHash(hashName);
+  return RsaFrame(*this, "VerifyHash").bytes(hash).bytes(signature).verifyHash(hashName);
 }
 
 bool ClsRsa::VerifyHashENC(const XString& hash, const XString& hashName, const XString& signature) {
-  return Call(*this, "VerifyHashENC").encoded(hash).encoded(signature).verifyHash(hashName);
+  return RsaFrame(*this, "VerifyHashENC").encoded(hash).encoded(signature).verifyHash(hashName);
 }
 
 bool ClsRsa::VerifyString(const XString& text, const XString& hashName, const DataBuffer& signature) {
-  return Call(*this, "VerifyString").text(text).bytes(signature).verify(hashName);
+  return RsaFrame(*this, "VerifyString").text(text).bytes(signature).verify(hashName);
 }
 
 bool ClsRsa::VerifyStringENC(const XString& text, const XString& hashName, const XString& signature) {
-  return Call(*this, "VerifyStringENC").text(text).encoded(signature).verify(hashName);
+  return RsaFrame(*this, "VerifyStringENC").text(text).encoded(signature).verify(hashName);
 }
 
 bool ClsRsa::OpenSslSignBd(ClsBinData* data) {
-  return Call(*this, "OpenSslSignBd").object(data).signRaw().toObject(data);
+  return RsaFrame(*this, "OpenSslSignBd").object(data).signRaw().toObject(data);
 }
 
 bool ClsRsa::OpenSslSignBytes(const DataBuffer& data, DataBuffer& out) {
-  return Call(*this, "OpenSslSignBytes").bytes(data).signRaw().toBytes(out);
+  return RsaFrame(*this, "OpenSslSignBytes").bytes(data).signRaw().toBytes(out);
 }
 
 bool ClsRsa::OpenSslSignBytesENC(const DataBuffer& data, XString& out) {
-  return Call(*this, "OpenSslSignBytesENC").bytes(data).signRaw().toEncoded(out);
+  return RsaFrame(*this, "OpenSslSignBytesENC").bytes(data).signRaw().toEncoded(out);
 }
 
 bool ClsRsa::OpenSslSignString(const XString& text, DataBuffer& out) {
-  return Call(*this, "OpenSslSignString").text(text).signRaw().toBytes(out);
+  return RsaFrame(*this, "OpenSslSignString").text(text).signRaw().toBytes(out);
 }
 
 bool ClsRsa::OpenSslSignStringENC(const XString& text, XString& out) {
-  return Call(*this, "OpenSslSignStringENC").text(text).signRaw().toEncoded(out);
+  return RsaFrame(*this, "OpenSslSignStringENC").text(text).signRaw().toEncoded(out);
 }
 
 bool ClsRsa::OpenSslVerifyBd(ClsBinData* signature) {
-  return Call(*this, "OpenSslVerifyBd").object(signature).recover().toObject(signature);
+  return RsaFrame(*this, "OpenSslVerifyBd").object(signature).recover().toObject(signature);
 }
 
 bool ClsRsa::OpenSslVerifyBytes(const DataBuffer& signature, DataBuffer& out) {
-  return Call(*this, "OpenSslVerifyBytes").bytes(signature).recover().toBytes(out);
+  return RsaFrame(*this, "OpenSslVerifyBytes").bytes(signature).recover().toBytes(out);
 }
 
 bool ClsRsa::OpenSslVerifyBytesENC(const XString& signature, DataBuffer& out) {
-  return Call(*this, "OpenSslVerifyBytesENC").encoded(signature).recover().toBytes(out);
+  return RsaFrame(*this, "OpenSslVerifyBytesENC").encoded(signature).recover().toBytes(out);
 }
 
 bool ClsRsa::OpenSslVerifyString(const DataBuffer& signature, XString& out) {
-  return Call(*this, "OpenSslVerifyString").bytes(signature).recover().toText(out);
+  return RsaFrame(*this, "OpenSslVerifyString").bytes(signature).recover().toText(out);
 }
 
 bool ClsRsa::OpenSslVerifyStringENC(const XString& signature, XString& out) {
-  return Call(*this, "OpenSslVerifyStringENC").encoded(signature).recover().toText(out);
+  return RsaFrame(*this, "OpenSslVerifyStringENC").encoded(signature).recover().toText(out);
 }
 
 }  // namespace tolvane

@@ -99,7 +99,7 @@ class ClsRsa : public ClsBase, private _clsEncode {
   bool hashAndSign(const DataBuffer& data, const char* hashName, DataBuffer& out, LogBase& log);
 
  private:
-  class Call;  // of one method, from its input to its output
+  class RsaFrame;  // of one method, from its input to its output
 
   bool takeKey(const _qxPublicKey& holder, LogBase& log);
 

@@ -96,7 +96,7 @@ bool ClsRsa::rsaSignHash(const DataBuffer& hash, int hashId, DataBuffer& out, Lo
 
 bool ClsRsa::hashAndSign(const DataBuffer& data, const char* hashName, DataBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);
-  const int hashId = hashAlgorithmIdFromName(hashName);
+  const int hashId = hashIdFromLooseName(hashName);
   if (!checkHashExists(hashId, log)) return false;
   DataBuffer hash;
   hashBytesToDb(data.getData(), data.getSize(), hashId, hash);
@@ -148,7 +148,7 @@ bool ClsRsa::verifyBytesDiscoverHash(const DataBuffer& data, int hashId, const D
   if (rsaVerifyBytes(data, hashId, signature, log)) return true;
   LogNull quiet;
   for (const char* name : {"sha256", "sha1", "sha512", "sha384", "md5"}) {
-    const int other = hashAlgorithmIdFromName(name);
+    const int other = hashIdFromLooseName(name);
     if (other == hashId || !rsaVerifyBytes(data, other, signature, quiet)) continue;
     log.LogInfo("Discovered the needed hash to be the following:");
     logHashName("correctHashAlgorithm", other, log);

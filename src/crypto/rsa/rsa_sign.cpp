@@ -12,38 +12,20 @@ namespace tolvane {
 
 namespace {
 
-struct HashOid {
-  int hashId;
-  OidBytes bytes;
-  bool isWritten = true;
-
-  std::string_view der() const { return bytes; }
-};
-constexpr HashOid kHashOids[] = {
-    {kHashSha1, "1.3.14.3.2.26"},
-    {kHashSha256, "2.16.840.1.101.3.4.2.1"},
-    {kHashSha384, "2.16.840.1.101.3.4.2.2"},
-    {kHashSha512, "2.16.840.1.101.3.4.2.3"},
-    {kHashSha224, "2.16.840.1.101.3.4.2.4"},
-    {kHashMd5, "1.2.840.113549.2.5"},
-    {kHashMd2, "1.2.840.113549.2.2"},
-    {kHashRipemd160, "1.3.36.3.2.1", false},
-};
-
 constexpr uint8_t kSequence = 0x30, kOid = 0x06, kNull = 0x05, kOctets = 0x04;
 
 }  // namespace
 
 // The DigestInfo up to the digest, whose length is below 100.
-static void digestInfoHead(const HashOid& oid, bool withNull, size_t digestLen, DataBuffer& out) {
-  const size_t algorithmLen = 2 + oid.der().size() + (withNull ? 2 : 0);
+static void digestInfoHead(std::string_view oid, bool withNull, size_t digestLen, DataBuffer& out) {
+  const size_t algorithmLen = 2 + oid.size() + (withNull ? 2 : 0);
   out.appendChar(kSequence);
   out.appendChar(uint8_t(2 + algorithmLen + 2 + digestLen));
   out.appendChar(kSequence);
   out.appendChar(uint8_t(algorithmLen));
   out.appendChar(kOid);
-  out.appendChar(uint8_t(oid.der().size()));
-  out.append(oid.der());
+  out.appendChar(uint8_t(oid.size()));
+  out.append(oid);
   if (withNull) out.appendUint16_be(kNull << 8);
   out.appendChar(kOctets);
   out.appendChar(uint8_t(digestLen));
@@ -51,15 +33,17 @@ static void digestInfoHead(const HashOid& oid, bool withNull, size_t digestLen, 
 
 bool Rsa2::readDigestInfo(const DataBuffer& block, int& hashId, DataBuffer& digest) {
   digest.clear();
-  for (const HashOid& oid : kHashOids) {
+  for (const HashAlgorithm& hash : HashAlgorithm::all()) {
+    const std::string_view oid = hash.oid;
+    if (oid.empty()) continue;
     for (const bool withNull : {true, false}) {
       // Only one length of the digest can make the block as long as it is; all other bytes are then known.
-      const size_t headLen = 8 + oid.der().size() + (withNull ? 2 : 0);
-      if (block.getSize() <= headLen || block.getSize() - headLen > hashDigestLength(oid.hashId)) continue;
+      const size_t headLen = 8 + oid.size() + (withNull ? 2 : 0);
+      if (block.getSize() <= headLen || block.getSize() - headLen > hash.length) continue;
       DataBuffer head;
       digestInfoHead(oid, withNull, block.getSize() - headLen, head);
       if (!block.beginsWith(head.getData(), head.getSize())) continue;
-      hashId = oid.hashId;
+      hashId = hash.id;
       return digest.append(block.view().substr(headLen));
     }
   }
@@ -78,17 +62,16 @@ static bool isSignaturePadding(int padding, const char* message, LogBase& log) {
 }
 
 static bool encodeDigestInfo(const void* hash, size_t hashLen, int hashId, DataBuffer& out, LogBase& log) {
-  const auto* oid = std::find_if(std::begin(kHashOids), std::end(kHashOids),
-                                 [hashId](const HashOid& row) { return row.hashId == hashId; });
-  if (oid == std::end(kHashOids) || !oid->isWritten) {
+  const HashAlgorithm* const algorithm = HashAlgorithm::withId(hashId);
+  if (!algorithm) {
     StringBuffer name;
     hashAlgorithmDisplayName(hashId, name);
     log.LogError("No OID available for selected hash algorithm");
     log.LogDataSb("HashAlg", name);
     return false;
   }
-  if (hashLen > hashDigestLength(hashId)) return refuse("The hash is too long for its algorithm.", log);
-  digestInfoHead(*oid, true, hashLen, out);
+  if (hashLen > algorithm->length) return refuse("The hash is too long for its algorithm.", log);
+  digestInfoHead(algorithm->oid, true, hashLen, out);
   return out.append(hash, hashLen);
 }
 

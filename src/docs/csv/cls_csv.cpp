@@ -133,7 +133,7 @@ int32_t ClsCsv::findColumn(const XString& name, LogBase& log) const {
 }
 
 bool ClsCsv::GetCellByName(int32_t row, const XString& columnName, XString& out) {
-  const LightFrame frame(this, m_log, "GetCellByName");
+  const LightFrame frame(*this, "GetCellByName");
   const std::optional<std::string_view> value = m_grid.getCell(row, findColumn(columnName, frame.log));
   const bool ok = value && out.getUtf8Sb_rw().setString(*value);
   logSuccessFailed(ok);
@@ -141,49 +141,49 @@ bool ClsCsv::GetCellByName(int32_t row, const XString& columnName, XString& out)
 }
 
 bool ClsCsv::GetColumnName(int32_t column, XString& out) {
-  const LightFrame frame(this, m_log, "GetColumnName");
+  const LightFrame frame(*this, "GetColumnName");
   return out.getUtf8Sb_rw().setString(m_grid.getColumnName(column));
 }
 
 int32_t ClsCsv::GetIndex(const XString& columnName) {
-  const LightFrame frame(this, m_log, "GetIndex");
+  const LightFrame frame(*this, "GetIndex");
   return m_grid.columnIndex(columnName.view());
 }
 
 int32_t ClsCsv::GetNumCols(int32_t row) {
-  const LightFrame frame(this, m_log, "GetNumCols");
+  const LightFrame frame(*this, "GetNumCols");
   return m_grid.numColumnsInRow(row);
 }
 
 bool ClsCsv::RowMatches(int32_t row, const XString& pattern, bool caseSensitive) {
-  const LightFrame frame(this, m_log, "RowMatches");
+  const LightFrame frame(*this, "RowMatches");
   return m_grid.rowMatches(row, pattern.getUtf8(), caseSensitive);
 }
 
 // ---- Editing ----
 
 bool ClsCsv::SetCell(int32_t row, int32_t column, const XString& content) {
-  const LightFrame frame(this, m_log, "SetCell");
+  const LightFrame frame(*this, "SetCell");
   return m_grid.setCell(row, column, content.view());
 }
 
 bool ClsCsv::SetCellByName(int32_t row, const XString& columnName, const XString& content) {
-  const LightFrame frame(this, m_log, "SetCellByName");
+  const LightFrame frame(*this, "SetCellByName");
   return m_grid.setCell(row, findColumn(columnName, frame.log), content.view());
 }
 
 bool ClsCsv::SetColumnName(int32_t column, const XString& columnName) {
-  const LightFrame frame(this, m_log, "SetColumnName");
+  const LightFrame frame(*this, "SetColumnName");
   return m_grid.setColumnName(column, columnName.view());
 }
 
 bool ClsCsv::DeleteColumn(int32_t column) {
-  const LightFrame frame(this, m_log, "DeleteColumn");
+  const LightFrame frame(*this, "DeleteColumn");
   return m_grid.deleteColumn(column);
 }
 
 bool ClsCsv::DeleteColumnByName(const XString& columnName) {
-  const LightFrame frame(this, m_log, "DeleteColumnByName");
+  const LightFrame frame(*this, "DeleteColumnByName");
   frame.log.LogDataX("columnName", columnName);
   const int32_t column = findColumn(columnName, frame.log);
   if (column >= 0) frame.log.LogDataLong("columnIndex", column);
@@ -193,7 +193,7 @@ bool ClsCsv::DeleteColumnByName(const XString& columnName) {
 }
 
 bool ClsCsv::DeleteRow(int32_t row) {
-  const LightFrame frame(this, m_log, "DeleteRow");
+  const LightFrame frame(*this, "DeleteRow");
   return m_grid.deleteRow(row);
 }
 

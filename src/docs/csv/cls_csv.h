@@ -37,7 +37,7 @@ class ClsCsv : public ClsBase {
 
   // Called for every cell of a table, so the value is not copied: it is lent to take(std::string_view).
   bool GetCell(int32_t row, int32_t column, auto take) {
-    const LightFrame frame(this, m_log, "GetCell");
+    const LightFrame frame(*this, "GetCell");
     const std::optional<std::string_view> value = m_grid.getCell(row, column);
     if (value) take(*value);
     return value.has_value();

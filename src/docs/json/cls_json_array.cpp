@@ -17,7 +17,7 @@ JsonNode& ClsJsonArray::makeTopNode(JsonDoc& doc) {
 // ---- Editing ----
 
 bool ClsJsonArray::addAt(const char* method, int32_t index, const JsonItem& item) {
-  const Frame frame(*this, method, Need::Document);
+  const JsonFrame frame(*this, method, Need::Document);
   if (!frame.node) return refuse("Cannot lock JSON value.", frame.log);
   frame.node->insertElement(index, item);
   return true;
@@ -46,12 +46,12 @@ bool ClsJsonArray::SetNumberAt(int32_t index, const XString& number) {
 }
 
 bool ClsJsonArray::DeleteAt(int32_t index) {
-  const Frame frame(*this, "DeleteAt");
+  const JsonFrame frame(*this, "DeleteAt");
   return frame.node && frame.node->erase(index);
 }
 
 void ClsJsonArray::Clear() {
-  const Frame frame(*this, "Clear");
+  const JsonFrame frame(*this, "Clear");
   if (frame.node) frame.node->clear();
 }
 
@@ -80,27 +80,27 @@ static const JsonValue* memberByDecodedName(const JsonNode* object, std::string_
 }
 
 int32_t ClsJsonArray::TypeAt(int32_t index) {
-  const Frame frame(*this, "TypeAt");
+  const JsonFrame frame(*this, "TypeAt");
   return elementAt(frame.node, index).type();
 }
 
 ClsJsonArray* ClsJsonArray::ArrayAt(int32_t index) {
-  const Frame frame(*this, "ArrayAt");
+  const JsonFrame frame(*this, "ArrayAt");
   return newArrayHandle(elementAt(frame.node, index).array());
 }
 
 ClsJsonObject* ClsJsonArray::ObjectAt(int32_t index) {
-  const Frame frame(*this, "ObjectAt");
+  const JsonFrame frame(*this, "ObjectAt");
   return newObjectHandle(elementAt(frame.node, index).object());
 }
 
 int32_t ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
-  const Frame frame(*this, "FindString");
+  const JsonFrame frame(*this, "FindString");
   return findElement(frame.node, [&](const JsonValue& value) { return textMatches(&value, pattern, caseSensitive); });
 }
 
 int32_t ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool caseSensitive) {
-  const Frame frame(*this, "FindObject");
+  const JsonFrame frame(*this, "FindObject");
   return findElement(frame.node, [&](const JsonValue& value) {
     return textMatches(memberByDecodedName(value.object(), name.view()), pattern, caseSensitive);
   });
@@ -109,14 +109,14 @@ int32_t ClsJsonArray::FindObject(const XString& name, const XString& pattern, bo
 // ---- Text ----
 
 bool ClsJsonArray::Load(const XString& json) {
-  const LightFrame frame(this, m_log, "Load");
+  const LightFrame frame(*this, "Load");
   if (!namesFile(json, '[')) return loadTextOrFile(json, frame.log);
   XString text;
   return text.loadTextFile(json.getUtf8(), "utf-8", &frame.log) && loadText(text.view(), frame.log);
 }
 
 bool ClsJsonArray::LoadSb(ClsStringBuilder* json) {
-  const LightFrame frame(this, m_log, "LoadSb");
+  const LightFrame frame(*this, "LoadSb");
   XString text;
   return checkObjectArg(json, frame.log) && json->GetAsString(text) && loadTextOrFile(text, frame.log);
 }
@@ -151,13 +151,13 @@ bool ClsJsonArray::loadText(std::string_view text, LogBase& log) {
 }
 
 bool ClsJsonArray::Emit(XString& out) {
-  const LightFrame frame(this, m_log, "Emit");
+  const LightFrame frame(*this, "Emit");
   out.weakClear();
   return emitToSb(out.getUtf8Sb_rw(), frame.log);
 }
 
 bool ClsJsonArray::EmitSb(ClsStringBuilder* out) {
-  const LightFrame frame(this, m_log, "EmitSb");
+  const LightFrame frame(*this, "EmitSb");
   StringBuffer text;
   return checkObjectArg(out, frame.log) && emitToSb(text, frame.log) && out->appendUtf8(text.view());
 }

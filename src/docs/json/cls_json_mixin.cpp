@@ -60,7 +60,7 @@ int32_t _clsJsonMixin::get_Size() {
 // ---- Reading ----
 
 bool _clsJsonMixin::textAt(const char* method, int32_t index, StringBuffer& out) {
-  const Frame frame(*this, method);
+  const JsonFrame frame(*this, method);
   const JsonValue* value = frame.node ? frame.node->find(index) : nullptr;
   return value && value->appendText(out);
 }
@@ -93,7 +93,7 @@ bool _clsJsonMixin::textMatches(const JsonValue* value, const XString& pattern, 
 // ---- Editing ----
 
 bool _clsJsonMixin::setAt(const char* method, int32_t index, const JsonItem& item) {
-  const Frame frame(*this, method, Need::Document);
+  const JsonFrame frame(*this, method, Need::Document);
   JsonValue* value = frame.node ? frame.node->find(index) : nullptr;
   if (!value || (value->object() && !frame.node->isObject())) return false;
   value->assign(item);
@@ -113,7 +113,7 @@ bool _clsJsonMixin::SetBoolAt(int32_t index, bool value) { return setAt("SetBool
 bool _clsJsonMixin::SetNullAt(int32_t index) { return setAt("SetNullAt", index, JsonItem::null()); }
 
 bool _clsJsonMixin::Swap(int32_t index1, int32_t index2) {
-  const Frame frame(*this, "Swap");
+  const JsonFrame frame(*this, "Swap");
   return frame.node && frame.node->swap(index1, index2);
 }
 

@@ -62,9 +62,9 @@ class _clsJsonMixin : public ClsBase {
   };
 
   // What most public methods begin with.
-  struct Frame : LightFrame, Access {
-    Frame(_clsJsonMixin& handle, const char* method, Need need = Need::Nothing)
-        : LightFrame(&handle, handle.m_log, method), Access(handle, need) {}
+  struct JsonFrame : LightFrame, Access {
+    JsonFrame(_clsJsonMixin& handle, const char* method, Need need = Need::Nothing)
+        : LightFrame(handle, method), Access(handle, need) {}
   };
 
   virtual JsonNode& makeTopNode(JsonDoc& doc) = 0;  // what a handle of this class stands on in a new document

@@ -25,7 +25,7 @@ JsonValue* ClsJsonObject::addMember(JsonNode* object, int32_t index, const XStri
 }
 
 bool ClsJsonObject::addAt(const char* method, int32_t index, const XString& name, const JsonItem& item) {
-  const Frame frame(*this, method, Need::Document);
+  const JsonFrame frame(*this, method, Need::Document);
   return addMember(frame.node, index, name, item);
 }
 
@@ -70,7 +70,7 @@ bool ClsJsonObject::AppendBool(const XString& name, bool value) {
 }
 
 bool ClsJsonObject::AppendStringArray(const XString& name, ClsStringTable* values) {
-  const Frame frame(*this, "AppendStringArray", Need::Document);
+  const JsonFrame frame(*this, "AppendStringArray", Need::Document);
   if (!checkObjectArg(values, frame.log)) return false;
   const JsonValue* member = addMember(frame.node, -1, name, JsonItem::array());
   if (!member) return false;
@@ -84,13 +84,13 @@ bool ClsJsonObject::AppendStringArray(const XString& name, ClsStringTable* value
 }
 
 ClsJsonObject* ClsJsonObject::AppendObject(const XString& name) {
-  const Frame frame(*this, "AppendObject", Need::Document);
+  const JsonFrame frame(*this, "AppendObject", Need::Document);
   const JsonValue* member = addMember(frame.node, -1, name, JsonItem::object());
   return member ? newObjectHandle(member->object()) : nullptr;
 }
 
 ClsJsonArray* ClsJsonObject::AppendArray(const XString& name) {
-  const Frame frame(*this, "AppendArray", Need::Document);
+  const JsonFrame frame(*this, "AppendArray", Need::Document);
   const JsonValue* member = addMember(frame.node, -1, name, JsonItem::array());
   return member ? newArrayHandle(member->array()) : nullptr;
 }
@@ -108,25 +108,25 @@ static int32_t indexOfName(JsonNode* object, const XString& name) {
 }
 
 bool ClsJsonObject::NameAt(int32_t index, XString& out) {
-  const Frame frame(*this, "NameAt");
+  const JsonFrame frame(*this, "NameAt");
   out.weakClear();
   return frame.node && frame.node->has(index) && frame.node->name(index).appendText(out.getUtf8Sb_rw());
 }
 
 int32_t ClsJsonObject::TypeAt(int32_t index) {
-  const Frame frame(*this, "TypeAt");
+  const JsonFrame frame(*this, "TypeAt");
   if (!frame.node) return 0;
   return frame.node->has(index) ? frame.node->value(index).type() : kJsonNone;
 }
 
 ClsJsonObject* ClsJsonObject::ObjectAt(int32_t index) {
-  const Frame frame(*this, "ObjectAt");
+  const JsonFrame frame(*this, "ObjectAt");
   const JsonValue* value = valueOrLast(frame.node, index);
   return value ? newObjectHandle(value->object()) : nullptr;
 }
 
 ClsJsonArray* ClsJsonObject::ArrayAt(int32_t index) {
-  const Frame frame(*this, "ArrayAt");
+  const JsonFrame frame(*this, "ArrayAt");
   const JsonValue* value = valueOrLast(frame.node, index);
   return value ? newArrayInMyLayout(value->array()) : nullptr;
 }
@@ -140,17 +140,17 @@ ClsJsonArray* ClsJsonObject::newArrayInMyLayout(JsonNode* array) {
 }
 
 int32_t ClsJsonObject::IndexOf(const XString& name) {
-  const Frame frame(*this, "IndexOf");
+  const JsonFrame frame(*this, "IndexOf");
   return indexOfName(frame.node, name);
 }
 
 ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
-  const Frame frame(*this, "FindObjectWithMember", Need::Document);
+  const JsonFrame frame(*this, "FindObjectWithMember", Need::Document);
   return frame.node ? newObjectHandle(frame.node->findObjectWithMember(JsonItem::name(name.view()).text())) : nullptr;
 }
 
 ClsJsonObject* ClsJsonObject::GetDocRoot() {
-  const Frame frame(*this, "GetDocRoot", Need::Document);
+  const JsonFrame frame(*this, "GetDocRoot", Need::Document);
   return frame.node ? newObjectHandle(&m_doc->root()) : nullptr;
 }
 
@@ -161,22 +161,22 @@ bool ClsJsonObject::SetNumberAt(int32_t index, const XString& number) {
 }
 
 bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
-  const Frame frame(*this, "Rename");
+  const JsonFrame frame(*this, "Rename");
   return frame.node && frame.node->rename(indexOfName(frame.node, oldName), JsonItem::name(newName.view()));
 }
 
 bool ClsJsonObject::RenameAt(int32_t index, const XString& name) {
-  const Frame frame(*this, "RenameAt");
+  const JsonFrame frame(*this, "RenameAt");
   return frame.node && frame.node->rename(index, JsonItem::name(name.view()));
 }
 
 bool ClsJsonObject::Delete(const XString& name) {
-  const Frame frame(*this, "Delete");
+  const JsonFrame frame(*this, "Delete");
   return frame.node && frame.node->erase(indexOfName(frame.node, name));
 }
 
 bool ClsJsonObject::DeleteAt(int32_t index) {
-  const Frame frame(*this, "DeleteAt");
+  const JsonFrame frame(*this, "DeleteAt");
   if (frame.node) frame.node->erase(index);
   return frame.node;
 }

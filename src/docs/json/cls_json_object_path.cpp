@@ -137,7 +137,7 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
 // ---- Reading for scripts ----
 
 bool ClsJsonObject::textOf(const char* method, const XString& path, StringBuffer& out) {
-  const Frame frame(*this, method);
+  const JsonFrame frame(*this, method);
   return appendTextOf(frame.node, prefixed(path.getUtf8()), out, frame.log);
 }
 
@@ -152,7 +152,7 @@ bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder* out) {
 }
 
 bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData* out) {
-  const Frame frame(*this, "BytesOf");
+  const JsonFrame frame(*this, "BytesOf");
   StringBuffer text, name(encoding.view());
   if (!checkObjectArg(out, frame.log) || !appendTextOf(frame.node, prefixed(path.getUtf8()), text, frame.log))
     return false;
@@ -182,7 +182,7 @@ bool ClsJsonObject::IsNullOf(const XString& path) {
 }
 
 int32_t ClsJsonObject::JsonTypeOf(const XString& path) {
-  const Frame frame(*this, "JsonTypeOf");
+  const JsonFrame frame(*this, "JsonTypeOf");
   if (!frame.node) return 0;
   const JsonValue* value = findValue(frame.node, prefixed(path.getUtf8()), frame.log);
   if (value && value->object()) frame.log.LogError("Path did not end at a JSON value (2)");
@@ -190,22 +190,22 @@ int32_t ClsJsonObject::JsonTypeOf(const XString& path) {
 }
 
 int32_t ClsJsonObject::SizeOfArray(const XString& path) {
-  const LightFrame frame(this, m_log, "SizeOfArray");
+  const LightFrame frame(*this, "SizeOfArray");
   return sizeOfArray(prefixed(path.getUtf8()), frame.log);
 }
 
 bool ClsJsonObject::HasMember(const XString& path) {
-  const Frame frame(*this, "HasMember");
+  const JsonFrame frame(*this, "HasMember");
   return findValue(frame.node, prefixed(path.getUtf8()), frame.log);
 }
 
 ClsJsonObject* ClsJsonObject::ObjectOf(const XString& path) {
-  const Frame frame(*this, "ObjectOf");
+  const JsonFrame frame(*this, "ObjectOf");
   return newObjectHandle(findObject(frame.node, prefixed(path.getUtf8()), frame.log));
 }
 
 ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
-  const Frame frame(*this, "ArrayOf");
+  const JsonFrame frame(*this, "ArrayOf");
   ClsJsonArray* array = newArrayInMyLayout(findArray(frame.node, prefixed(path.getUtf8()), frame.log));
   finish(array);
   return array;
@@ -231,13 +231,13 @@ JsonNode* ClsJsonObject::findRecord(JsonNode* from, const XString& arrayPath, co
 
 ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                          bool caseSensitive) {
-  const Frame frame(*this, "FindRecord", Need::Document);
+  const JsonFrame frame(*this, "FindRecord", Need::Document);
   return newObjectHandle(findRecord(frame.node, arrayPath, relPath, pattern, caseSensitive));
 }
 
 bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                      bool caseSensitive, const XString& resultPath, XString& out) {
-  const Frame frame(*this, "FindRecordString", Need::Document);
+  const JsonFrame frame(*this, "FindRecordString", Need::Document);
   out.weakClear();
   JsonNode* record = findRecord(frame.node, arrayPath, relPath, pattern, caseSensitive);
   return appendTextOf(record, resultPath.getUtf8(), out.getUtf8Sb_rw(), frame.log);
@@ -266,7 +266,7 @@ bool ClsJsonObject::updateInt(const char* path, int32_t value, LogBase& log) {
 }
 
 bool ClsJsonObject::updateIn(const char* method, const XString& path, const JsonItem& item) {
-  const LightFrame frame(this, m_log, method);
+  const LightFrame frame(*this, method);
   return update(path.getUtf8(), item, frame.log);
 }
 
@@ -307,14 +307,14 @@ bool ClsJsonObject::UpdateNull(const XString& path) { return updateIn("UpdateNul
 bool ClsJsonObject::SetNullOf(const XString& path) { return updateIn("SetNullOf", path, JsonItem::null()); }
 
 bool ClsJsonObject::UpdateSb(const XString& path, ClsStringBuilder* value) {
-  const LightFrame frame(this, m_log, "UpdateSb");
+  const LightFrame frame(*this, "UpdateSb");
   XString text;
   return checkObjectArg(value, frame.log) && value->GetAsString(text) &&
          update(path.getUtf8(), JsonItem::string(text.view()), frame.log);
 }
 
 bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, ClsBinData* value) {
-  const LightFrame frame(this, m_log, "UpdateBd");
+  const LightFrame frame(*this, "UpdateBd");
   if (!checkObjectArg(value, frame.log)) return false;
   XString text;
   if (value->GetEncoded(encoding, text)) return update(path.getUtf8(), JsonItem::string(text.view()), frame.log);
@@ -324,7 +324,7 @@ bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, ClsBi
 }
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) {
-  const Frame frame(*this, "UpdateNewArray", Need::Document);
+  const JsonFrame frame(*this, "UpdateNewArray", Need::Document);
   JsonValue* value = makeValue(frame.node, path.getUtf8(), frame.log);
   if (!value) return false;
   if (value->object()) return refuse("Path did not end at a JSON value (4)", frame.log);
@@ -333,7 +333,7 @@ bool ClsJsonObject::UpdateNewArray(const XString& path) {
 }
 
 bool ClsJsonObject::UpdateNewObject(const XString& path) {
-  const Frame frame(*this, "UpdateNewObject", Need::Document);
+  const JsonFrame frame(*this, "UpdateNewObject", Need::Document);
   JsonValue* value = makeValue(frame.node, path.getUtf8(), frame.log);
   if (value && !value->object()) value->assign(JsonItem::object());
   return value;

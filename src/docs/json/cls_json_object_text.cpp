@@ -5,8 +5,8 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_hashtable.h"
 #include "core/classes/cls_string_builder.h"
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"
@@ -68,7 +68,7 @@ bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
 }
 
 bool ClsJsonObject::Load(XString&& json) {
-  const LightFrame frame(this, m_log, "Load");
+  const LightFrame frame(*this, "Load");
   if (namesFile(json, '{')) return loadFile(json, frame.log);
   DataBuffer text;
   if (!text.takeSb(json.getUtf8Sb_rw())) return finish(false);
@@ -77,12 +77,12 @@ bool ClsJsonObject::Load(XString&& json) {
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
-  const LightFrame frame(this, m_log, "LoadFile");
+  const LightFrame frame(*this, "LoadFile");
   return loadFile(path, frame.log);
 }
 
 bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
-  const LightFrame frame(this, m_log, "LoadSb");
+  const LightFrame frame(*this, "LoadSb");
   XString copy;
   DataBuffer text;
   if (!checkObjectArg(json, frame.log) || !json->GetAsString(copy) || !text.takeSb(copy.getUtf8Sb_rw()))
@@ -92,7 +92,7 @@ bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
 }
 
 bool ClsJsonObject::LoadBd(ClsBinData* json) {
-  const LightFrame frame(this, m_log, "LoadBd");
+  const LightFrame frame(*this, "LoadBd");
   DataBuffer text;
   if (!checkObjectArg(json, frame.log) || !json->GetBinary(text)) return finish(false);
   load(parseJsonDoc(text));
@@ -100,12 +100,12 @@ bool ClsJsonObject::LoadBd(ClsBinData* json) {
 }
 
 void ClsJsonObject::Clear() {
-  const LightFrame frame(this, m_log, "Clear");
+  const LightFrame frame(*this, "Clear");
   load(parseJsonDoc("{}"));
 }
 
 ClsJsonObject* ClsJsonObject::Clone() {
-  const LightFrame frame(this, m_log, "Clone");
+  const LightFrame frame(*this, "Clone");
   StringBuffer json;
   DataBuffer text;
   if (!emit({}, json, frame.log) || !text.takeSb(json)) return nullptr;
@@ -131,7 +131,7 @@ Predefined& predefined() {
 }  // namespace
 
 bool ClsJsonObject::Predefine(const XString& name) {
-  const LightFrame frame(this, m_log, "Predefine");
+  const LightFrame frame(*this, "Predefine");
   StringBuffer text;
   if (!emit({}, text, frame.log)) return false;
   const std::lock_guard lock(predefined().lock);
@@ -140,7 +140,7 @@ bool ClsJsonObject::Predefine(const XString& name) {
 }
 
 bool ClsJsonObject::LoadPredefined(const XString& name) {
-  const LightFrame frame(this, m_log, "LoadPredefined");
+  const LightFrame frame(*this, "LoadPredefined");
   std::unique_lock lock(predefined().lock);
   const auto found = predefined().texts.find(name.view());
   if (found == predefined().texts.end()) {
@@ -166,19 +166,19 @@ bool ClsJsonObject::emitBase64Url(StringBuffer& out, LogBase& log) {
 }
 
 bool ClsJsonObject::Emit(XString& out) {
-  const LightFrame frame(this, m_log, "Emit");
+  const LightFrame frame(*this, "Emit");
   out.weakClear();
   return finish(emitToSb(out.getUtf8Sb_rw(), frame.log));
 }
 
 bool ClsJsonObject::EmitSb(ClsStringBuilder* out) {
-  const LightFrame frame(this, m_log, "EmitSb");
+  const LightFrame frame(*this, "EmitSb");
   StringBuffer text;
   return finish(checkObjectArg(out, frame.log) && emitToSb(text, frame.log) && out->appendUtf8(text.view()));
 }
 
 bool ClsJsonObject::EmitBd(ClsBinData* out) {
-  const LightFrame frame(this, m_log, "EmitBd");
+  const LightFrame frame(*this, "EmitBd");
   StringBuffer text;
   DataBuffer bytes;
   return finish(checkObjectArg(out, frame.log) && emitToSb(text, frame.log) && bytes.takeSb(text) &&
@@ -186,7 +186,7 @@ bool ClsJsonObject::EmitBd(ClsBinData* out) {
 }
 
 bool ClsJsonObject::EmitWithSubs(ClsHashtable* subs, bool omitEmpty, XString& out) {
-  const Frame frame(*this, "EmitWithSubs", Need::Document);
+  const JsonFrame frame(*this, "EmitWithSubs", Need::Document);
   out.weakClear();
   return checkObjectArg(subs, frame.log) && subs->withMap([&](const _qxHashMap* map) {
     const _qxHashMap none;  // a table that never had a key has no map
@@ -195,7 +195,7 @@ bool ClsJsonObject::EmitWithSubs(ClsHashtable* subs, bool omitEmpty, XString& ou
 }
 
 bool ClsJsonObject::WriteFile(const XString& path) {
-  const LightFrame frame(this, m_log, "WriteFile");
+  const LightFrame frame(*this, "WriteFile");
   StringBuffer text;
   return emitToSb(text, frame.log) && text.saveToFile(path.getUtf8(), frame.log);
 }

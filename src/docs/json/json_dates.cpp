@@ -33,22 +33,22 @@ static bool readFields(const JsonValue* value, bool local, ClsDtObj* out, LogBas
 }
 
 bool ClsJsonObject::DateOf(const XString& path, ClsDateTime* out) {
-  const Frame frame(*this, "DateOf");
+  const JsonFrame frame(*this, "DateOf");
   return readDate(findValue(frame.node, prefixed(path.getUtf8()), frame.log), out, frame.log);
 }
 
 bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj* out) {
-  const Frame frame(*this, "DtOf");
+  const JsonFrame frame(*this, "DtOf");
   return readFields(findValue(frame.node, prefixed(path.getUtf8()), frame.log), local, out, frame.log);
 }
 
 bool ClsJsonArray::DateAt(int32_t index, ClsDateTime* out) {
-  const Frame frame(*this, "DateAt");
+  const JsonFrame frame(*this, "DateAt");
   return frame.node && frame.node->has(index) && readDate(frame.node->find(index), out, frame.log);
 }
 
 bool ClsJsonArray::DtAt(int32_t index, bool local, ClsDtObj* out) {
-  const Frame frame(*this, "DtAt");
+  const JsonFrame frame(*this, "DtAt");
   return frame.node && frame.node->has(index) && readFields(frame.node->find(index), local, out, frame.log);
 }
 

@@ -1,8 +1,8 @@
 // JsonObject: keeps a copy of a Firebase database up to date by the "put" and "patch" events of its stream.
 #include <algorithm>
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"
@@ -132,17 +132,17 @@ bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData,
 }
 
 bool ClsJsonObject::FirebasePut(const XString& path, const XString& value) {
-  const LightFrame frame(this, m_log, "FirebasePut");
+  const LightFrame frame(*this, "FirebasePut");
   return firebasePut(prefixed(path.getUtf8()), value.view(), kJsonNone, frame.log);
 }
 
 bool ClsJsonObject::FirebasePatch(const XString& path, const XString& data) {
-  const LightFrame frame(this, m_log, "FirebasePatch");
+  const LightFrame frame(*this, "FirebasePatch");
   return firebasePatch(prefixed(path.getUtf8()), data.view(), frame.log);
 }
 
 bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data) {
-  const LightFrame frame(this, m_log, "FirebaseApplyEvent");
+  const LightFrame frame(*this, "FirebaseApplyEvent");
   LogBase& log = frame.log;
   if (log.m_verboseLogging) {
     log.LogDataX("name", name);

@@ -1,7 +1,7 @@
 // What nodes have to do with big numbers and hashes.
 #include "core/bytes/data_buffer.h"
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "core/string/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/hash/hash_registry.h"
@@ -33,8 +33,10 @@ static bool readHash(Asn1* algorithm, const char* tag, uint32_t& hashId, LogBase
   StringBuffer oid;
   if (!algorithm || !algorithm->getOidByIndexPath("1", oid)) return false;
   log.LogDataSb(tag, oid);
-  const int id = hashAlgorithmIdFromOid(oid);
-  hashId = uint32_t(id ? id : kHashSha1);
+  DataBuffer octets;
+  oidFromText(oid.view(), octets);
+  const HashAlgorithm* const hash = HashAlgorithm::withOid(octets.view());
+  hashId = hash ? hash->id : kHashSha1;
   return true;
 }
 

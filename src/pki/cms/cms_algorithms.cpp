@@ -12,47 +12,14 @@
 
 namespace tolvane {
 
-struct ContentCipher::Kind {
-  OidBytes oid;
-  int cipherId;
-  uint32_t keyBytes;  // 0: the sender's choice
-  uint32_t ivBytes;
-  const char* label;
-  const char* reportName;
-};
-
 namespace {
 
 constexpr OidBytes kOidMgf1("1.2.840.113549.1.1.8");
 
-constexpr CmsDigest kDigests[] = {
-    {kHashSha1, "1.3.14.3.2.26", "sha1", "SHA1"},
-    {kHashSha256, "2.16.840.1.101.3.4.2.1", "sha256", "SHA256"},
-    {kHashSha384, "2.16.840.1.101.3.4.2.2", "sha384", "SHA384"},
-    {kHashSha512, "2.16.840.1.101.3.4.2.3", "sha512", "SHA512"},
-    {kHashMd5, "1.2.840.113549.2.5", "md5", "MD5"},
-    {kHashMd2, "1.2.840.113549.2.2", "md2", "MD2"},
-};
-
-constexpr ContentCipher::Kind kCiphers[] = {
-    {"2.16.840.1.101.3.4.1.2", kCipherAes, 16, 16, "AES128_CBC", "aes"},
-    {"2.16.840.1.101.3.4.1.22", kCipherAes, 24, 16, "AES192_CBC", "aes"},
-    {"2.16.840.1.101.3.4.1.42", kCipherAes, 32, 16, "AES256_CBC", "aes"},
-    {"1.3.14.3.2.7", kCipherDes, 8, 8, "DES", "des"},
-    {"1.2.840.113549.3.7", kCipherDes, 24, 8, "DES3_CBC", "3des"},
-    {"1.2.840.113549.3.2", kCipherRc2, 0, 8, "RC2_CBC", "rc2"},
-    {kOidRc4, kCipherArc4, 0, 0, "ARC4", "arc4"},
-};
 constexpr int kSingleDesBits = 40;  // how callers ask for single DES; some senders' keys are that short
 constexpr uint32_t kSingleDesKeyBytes = 8;
 constexpr int kLongestKeyBits = 1024;
 constexpr uint32_t kUsualRc2Bits = 128;
-
-template <class Row, size_t n, class Predicate>
-const Row* findRow(const Row (&table)[n], Predicate fits) {
-  const Row* const row = std::find_if(table, table + n, fits);
-  return row == table + n ? nullptr : row;
-}
 
 // The identifier in an explicit tag. Its OID is empty when there is something else.
 AlgorithmIdentifier algorithmIn(std::string_view bytes) {
@@ -83,26 +50,6 @@ std::string base64Of(std::string_view bytes) {
 
 void logOid(const char* tag, std::string_view oid, LogBase& log) { log.LogData(tag, dottedOid(oid).c_str()); }
 
-const CmsDigest* CmsDigest::withId(int hashId) {
-  return findRow(kDigests, [&](const CmsDigest& digest) { return digest.id == hashId; });
-}
-
-const CmsDigest* CmsDigest::withOid(std::string_view oid) {
-  return findRow(kDigests, [&](const CmsDigest& digest) { return oid == digest.oid; });
-}
-
-std::string CmsDigest::of(std::string_view bytes) const {
-  std::string digest(hashDigestLength(id), '\0');
-  hashBytes(bytes.data(), bytes.size(), id, reinterpret_cast<uint8_t*>(digest.data()));
-  return digest;
-}
-
-bool hashAlgIdToOid(int hashId, StringBuffer& out) {
-  out.clear();
-  const CmsDigest* const digest = CmsDigest::withId(hashId);
-  return digest ? oidToText(digest->oid, out) : hashId == kHashGost && oidToText(kOidGostDigest, out);
-}
-
 bool AlgorithmIdentifier::read(DerReader& reader) {
   *this = {};
   DerItem sequence, identifier;
@@ -118,12 +65,12 @@ void AlgorithmIdentifier::logAlgorithmIdentifier(LogBase& log) const {
   logOid("oid", oid, log);
   if (oid != kOidRsaesOaep && oid != kOidRsassaPss) return;
   const RsaParameters rsa(*this);
-  if (const CmsDigest* hash = CmsDigest::withOid(rsa.hashOid)) log.LogData("rsaPaddingHashAlg", hash->name);
-  if (const CmsDigest* hash = CmsDigest::withOid(rsa.maskHashOid)) log.LogData("mgfHashAlg", hash->name);
+  if (const HashAlgorithm* hash = HashAlgorithm::withOid(rsa.hashOid)) log.LogData("rsaPaddingHashAlg", hash->name);
+  if (const HashAlgorithm* hash = HashAlgorithm::withOid(rsa.maskHashOid)) log.LogData("mgfHashAlg", hash->name);
 }
 
 RsaParameters::RsaParameters(const AlgorithmIdentifier& algorithm)
-    : hashOid(CmsDigest::withId(kHashSha1)->oid), maskOid(kOidMgf1), maskHashOid(hashOid) {
+    : hashOid(HashAlgorithm::withId(kHashSha1)->oid), maskOid(kOidMgf1), maskHashOid(hashOid) {
   DerReader fields = berInside(algorithm.parameters);
   DerItem field, salt;
   if (fields.readContext(0, field)) hashOid = algorithmIn(field.content).oid;
@@ -152,14 +99,13 @@ std::string buildOaepAlgIdAsn(std::string_view hashOid, std::string_view maskHas
   return der::sequence({der::oid(kOidRsaesOaep), der::sequence({hashAndMask(hashOid, maskHashOid, true)})});
 }
 
-int ContentCipher::cipherId() const { return m_kind->cipherId; }
+int ContentCipher::cipherId() const { return m_kind->id; }
 
 bool ContentCipher::setContentEncryptionAlg(int cipherId, int keyBits, LogBase& log) {
   uint32_t fixedBytes = 0;
   if (cipherId == kCipherAes) fixedBytes = keyBits <= 128 ? 16 : keyBits <= 192 ? 24 : 32;
   if (cipherId == kCipherDes) fixedBytes = keyBits == kSingleDesBits ? kSingleDesKeyBytes : 24;
-  m_kind =
-      findRow(kCiphers, [&](const Kind& kind) { return kind.cipherId == cipherId && kind.keyBytes == fixedBytes; });
+  m_kind = CipherForm::withKey(cipherId, fixedBytes);
   if (!m_kind) {
     log.LogError("Unsupported encryption algorithm for PKCS7.");
     log.LogDataLong("encryptionAlgId", cipherId);
@@ -202,7 +148,7 @@ bool ContentCipher::readParameters(DerItem parameters) {
 bool ContentCipher::getByAlgorithmIdentifier(const AlgorithmIdentifier& algorithm, uint32_t keyBytes, LogBase& log) {
   const LogContextExitor context(log, "getByAlgorithmIdentifier", log.m_verboseLogging);
   logOid("algId_oid", algorithm.oid, log);
-  m_kind = findRow(kCiphers, [&](const Kind& kind) { return algorithm.oid == kind.oid; });
+  m_kind = CipherForm::withOid(algorithm.oid);
   if (!m_kind) {
     log.LogError("Unrecognized OID for symmetric encryption algorithm.");
     logOid("oid", algorithm.oid, log);

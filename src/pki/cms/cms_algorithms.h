@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "crypto/cipher/cipher.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/hash/hash_registry.h"
 #include "pki/asn1/der_reader.h"
 #include "pki/asn1/oid.h"
@@ -11,27 +11,11 @@
 namespace tolvane {
 
 inline constexpr OidBytes kOidRsaEncryption("1.2.840.113549.1.1.1"), kOidRsaesOaep("1.2.840.113549.1.1.7"),
-    kOidRsassaPss("1.2.840.113549.1.1.10"), kOidSha256WithRsa("1.2.840.113549.1.1.11"), kOidGostDigest("1.2.643.2.2.9"),
-    kOidRc4("1.2.840.113549.3.4");
+    kOidRsassaPss("1.2.840.113549.1.1.10"), kOidSha256WithRsa("1.2.840.113549.1.1.11"), kOidGostDigest("1.2.643.2.2.9");
 
 std::string dottedOid(std::string_view oid);   // empty for octets that are no identifier
 std::string base64Of(std::string_view bytes);  // on one line
 void logOid(const char* tag, std::string_view oid, LogBase& log);
-
-// A digest that messages can name.
-struct CmsDigest {
-  static const CmsDigest* withId(int hashId);  // both null for any other
-  static const CmsDigest* withOid(std::string_view oid);
-
-  std::string of(std::string_view bytes) const;
-
-  HashId id;
-  OidBytes oid;
-  const char* name;         // "sha256"
-  const char* displayName;  // "SHA256"
-};
-
-bool hashAlgIdToOid(int hashId, StringBuffer& out);  // replaces out by the text; also knows GOST
 
 // An identifier as it was read: slices of the message.
 struct AlgorithmIdentifier {
@@ -70,13 +54,11 @@ class ContentCipher {
   bool isPadded() const { return cipherId() != kCipherArc4; }
   void fillSettings(const DataBuffer& key, _qxSymSettings& settings) const;
 
-  struct Kind;
-
  private:
   bool readParameters(DerItem parameters);
   void report(LogBase& log) const;
 
-  const Kind* m_kind = nullptr;
+  const CipherForm* m_kind = nullptr;
   uint32_t m_keyBytes = 0;
   uint32_t m_rc2Bits = 0;  // the effective length
   std::string m_iv;

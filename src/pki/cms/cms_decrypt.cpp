@@ -56,7 +56,7 @@ const RecipientInfo* findMatchingPrivateKeyFromSysCerts(const Recipients& recipi
 }
 
 int hashIdOrSha1(std::string_view oid) {
-  const CmsDigest* const digest = CmsDigest::withOid(oid);
+  const HashAlgorithm* const digest = HashAlgorithm::withOid(oid);
   return digest ? digest->id : kHashSha1;
 }
 
@@ -106,7 +106,7 @@ bool Pkcs7::unEnvelopeWithKey(const TolvaneX509& cert, const DataBuffer& private
     log.LogInfo("Using the last RecipientInfo by default...");
     recipient = &m_enveloped.recipientInfos.back();
     if (recipient->keyEncryptionAlgorithm.oid == kOidRsaEncryption &&
-        m_enveloped.contentEncryptionAlgorithm.oid == kOidRc4)
+        m_enveloped.contentEncryptionAlgorithm.oid == CipherForm::withKey(kCipherArc4, 0)->oid)
       return refuse("The message does not name this certificate, and its cipher would not notice a wrong key.", log);
   }
   SecretBytes key;

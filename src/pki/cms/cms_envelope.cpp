@@ -13,7 +13,8 @@ namespace tolvane {
 namespace {
 
 bool buildKeyEncryptionAlgorithm(const EnvelopeOptions& options, std::string& out, LogBase& log) {
-  const CmsDigest *hash = CmsDigest::withId(options.oaepHash), *maskHash = CmsDigest::withId(options.mgfHash);
+  const HashAlgorithm *hash = HashAlgorithm::withId(options.oaepHash),
+                      *maskHash = HashAlgorithm::withId(options.mgfHash);
   if (!options.usePkcs15 && (!hash || !maskHash)) {
     log.LogDataLong("hashAlg", hash ? options.mgfHash : options.oaepHash);
     return refuse("The OAEP hash algorithm cannot be used in a PKCS7 message.", log);

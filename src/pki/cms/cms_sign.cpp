@@ -15,16 +15,6 @@
 namespace tolvane {
 namespace {
 
-constexpr struct PairAlgorithm {
-  HashId hash;
-  OidBytes ecdsa, dsa;
-} kPairAlgorithms[] = {
-    {kHashSha1, "1.2.840.10045.4.1", "1.2.840.10040.4.3"},
-    {kHashSha256, "1.2.840.10045.4.3.2", "2.16.840.1.101.3.4.3.2"},
-    {kHashSha384, "1.2.840.10045.4.3.3", "2.16.840.1.101.3.4.3.3"},
-    {kHashSha512, "1.2.840.10045.4.3.4", "2.16.840.1.101.3.4.3.4"},
-};
-
 struct Signature {
   std::string algorithm;
   DataBuffer value;
@@ -33,7 +23,7 @@ struct Signature {
 // Signs one content, for one certificate after the other.
 class Signing {
  public:
-  Signing(const SignatureOptions& options, const CmsDigest& hash, LogBase& log)
+  Signing(const SignatureOptions& options, const HashAlgorithm& hash, LogBase& log)
       : m_options(options), m_hash(hash), m_log(log) {}
 
   std::string digestAlgorithm() const { return identifier(m_hash.oid); }
@@ -54,7 +44,7 @@ class Signing {
     if (attributes.empty()) {
       m_log.LogDataHex("signerInfo_messageDigest", digest.data(), digest.size());
     } else {
-      digest = m_hash.of(attributes);  // signed as a SET, sent as [0]
+      digest = m_hash.digestOf(attributes);  // signed as a SET, sent as [0]
       attributes[0] = char(der::kTagged);
     }
     m_log.LogDataInt64("digestSize", int64_t(digest.size()));
@@ -74,10 +64,9 @@ class Signing {
                     "Failed to sign digest of authenticated attributes.");
     }
     if (!key.isEcc() && !key.isDsa()) return refuse("Only RSA, ECC and DSA keys can sign a PKCS7 message.", m_log);
-    const PairAlgorithm* const algorithm = std::ranges::find(kPairAlgorithms, m_hash.id, &PairAlgorithm::hash);
-    if (algorithm == std::end(kPairAlgorithms))
-      return refuse("ECC and DSA keys need SHA-1, SHA-256, SHA-384 or SHA-512.", m_log);
-    out.algorithm = buildSigAlgIdAsn(key.isEcc() ? algorithm->ecdsa : algorithm->dsa, false);
+    const std::string_view algorithm = key.isEcc() ? m_hash.ecdsa : m_hash.dsa;
+    if (algorithm.empty()) return refuse("ECC and DSA keys need SHA-1, SHA-256, SHA-384 or SHA-512.", m_log);
+    out.algorithm = buildSigAlgIdAsn(algorithm, false);
     if (key.isDsa()) {
       return finish(dsaSignHashDer(digest.data(), digest.size(), *key.getDsaKey(), out.value, m_log), out, "dsaSigLen",
                     "Failed to DSA sign digest of authenticated attributes.");
@@ -105,7 +94,7 @@ class Signing {
   }
 
   const SignatureOptions& m_options;
-  const CmsDigest& m_hash;
+  const HashAlgorithm& m_hash;
   LogBase& m_log;
 };
 
@@ -165,7 +154,7 @@ bool createPkcs7Signature(DataSource& source, const SignatureOptions& options, C
   StringBuffer hashName;
   hashAlgorithmName(options.hashAlg, hashName);
   log.LogDataSb("hashAlgorithm", hashName);
-  const CmsDigest* const hash = CmsDigest::withId(options.hashAlg);
+  const HashAlgorithm* const hash = HashAlgorithm::withId(options.hashAlg);
   if (!hash) return refuse("This hash algorithm cannot be used in a PKCS7 signature.", log);
   if (signingCerts.empty()) return refuse("No signing certificate has been set.", log);
 

@@ -20,9 +20,9 @@ constexpr size_t kMaxCandidates = 16;
 class ContentDigests {
  public:
   // False when it has been started before.
-  bool start(const CmsDigest& kind, LogBase& log) {
+  bool start(const HashAlgorithm& kind, LogBase& log) {
     if (find(kind)) return false;
-    log.LogInfo((std::string("Computing ") + kind.displayName + " message digest.").c_str());
+    log.LogInfo(("Computing " + kind.plainName() + " message digest.").c_str());
     m_digests.push_back({&kind, HashState(*hashEngineFor(kind.id)), {}});
     return true;
   }
@@ -45,14 +45,14 @@ class ContentDigests {
     return true;
   }
 
-  const std::string* find(const CmsDigest& kind) const {  // null for one that was not computed
+  const std::string* find(const HashAlgorithm& kind) const {  // null for one that was not computed
     const auto found = std::ranges::find(m_digests, &kind, &Digest::kind);
     return found == m_digests.end() ? nullptr : &found->value;
   }
 
  private:
   struct Digest {
-    const CmsDigest* kind;
+    const HashAlgorithm* kind;
     HashState state;
     std::string value;
   };
@@ -85,12 +85,12 @@ class SignatureCheck {
 
   bool computeDigest(std::string_view oid) {
     logOid("digestOid", oid, m_log);
-    m_hash = CmsDigest::withOid(oid);
+    m_hash = HashAlgorithm::withOid(oid);
     if (!m_hash) return refuse("Unrecognized signature digest OID", m_log);
     if (hasAttributes()) {
       std::string set(m_signer.signedAttributes);
       set[0] = char(der::kSet);
-      m_digest = m_hash->of(set);
+      m_digest = m_hash->digestOf(set);
       return true;
     }
     const std::string* const digest = m_content.find(*m_hash);
@@ -109,7 +109,7 @@ class SignatureCheck {
       m_log.LogDataHexDb("ASN1_data", block);
       return false;
     }
-    const CmsDigest* const hash = CmsDigest::withId(hashId);
+    const HashAlgorithm* const hash = HashAlgorithm::withId(hashId);
     if (!computeDigest(hash ? hash->oid : std::string_view())) return false;
     if (!hasAttributes())
       return signedDigest.view() == m_digest || refuse("Calculated digest does not match the decrypted digest.", m_log);
@@ -154,7 +154,7 @@ class SignatureCheck {
   const std::string_view m_value;
   const ContentDigests& m_content;
   LogBase& m_log;
-  const CmsDigest* m_hash = nullptr;
+  const HashAlgorithm* m_hash = nullptr;
   std::string m_digest;  // of what the signature covers
 };
 
@@ -227,7 +227,7 @@ class Verification {
  private:
   void startAnnouncedDigests() {
     for (const AlgorithmIdentifier& algorithm : m_message.digestAlgorithms) {
-      if (const CmsDigest* digest = CmsDigest::withOid(algorithm.oid)) {
+      if (const HashAlgorithm* digest = HashAlgorithm::withOid(algorithm.oid)) {
         if (m_digests.start(*digest, m_log)) m_report.addDigestAlgorithm(digest->name);
         continue;
       }
@@ -241,14 +241,15 @@ class Verification {
     for (size_t i = 0; i < m_signers.size(); i++) {
       const SignerInfo& signer = *m_signers[i];
       m_report.addSigner(i, signer);
-      if (const CmsDigest* digest = CmsDigest::withOid(signer.digestAlgorithm.oid)) {
+      if (const HashAlgorithm* digest = HashAlgorithm::withOid(signer.digestAlgorithm.oid)) {
         m_digests.start(*digest, m_log);
       } else if (!signer.messageDigest.empty()) {
         m_log.LogError("Unrecognized sigInfo digest algorithm");
         logOid("sigInfoDigestAlgOid", signer.digestAlgorithm.oid, m_log);
         return false;
       }
-      if (const CmsDigest* digest = CmsDigest::withOid(signatureHashOid(signer))) m_digests.start(*digest, m_log);
+      if (const HashAlgorithm* digest = HashAlgorithm::withOid(signatureHashOid(signer)))
+        m_digests.start(*digest, m_log);
     }
     return true;
   }
@@ -261,12 +262,12 @@ class Verification {
       m_log.LogError("SignerInfo message digest is empty.");
       return true;
     }
-    const CmsDigest& kind = *CmsDigest::withOid(signer.digestAlgorithm.oid);
+    const HashAlgorithm& kind = *HashAlgorithm::withOid(signer.digestAlgorithm.oid);
     const std::string& computed = *m_digests.find(kind);
     if (computed == signer.messageDigest) return true;
     m_log.LogDataHex("computedHash", computed.data(), computed.size());
     m_log.LogDataHex("receivedHash", signer.messageDigest.data(), signer.messageDigest.size());
-    return refuse((std::string(kind.displayName) + " message digest does not match.").c_str(), m_log);
+    return refuse((kind.plainName() + " message digest does not match.").c_str(), m_log);
   }
 
   // A signature over attributes says something about the content only through these two.

@@ -93,7 +93,7 @@ std::string utcTimeNow() {
 }
 
 std::string signingCertificate(const TolvaneX509& cert, HashId hashId, LogBase& log) {
-  const std::string hash = CmsDigest::withId(hashId)->of(cert.der());
+  const std::string hash = HashAlgorithm::withId(hashId)->digestOf(cert.der());
   return der::sequence({der::sequence({der::sequence({der::octets(hash), buildEssIssuerSerial(cert, log)})})});
 }
 
@@ -119,7 +119,7 @@ bool buildSignaturePolicy(const CadesSettings& settings, std::string& out, LogBa
     return refuse("The signature policy ID is not an object identifier.", log);
   }
   hash.appendEncoded(settings.policyHash.c_str(), "base64");
-  const std::string algorithm = buildSigAlgIdAsn(CmsDigest::withId(hashOfLength(hash.getSize()))->oid, false);
+  const std::string algorithm = buildSigAlgIdAsn(HashAlgorithm::withId(hashOfLength(hash.getSize()))->oid, false);
   std::string uri = settings.policyUri;
   std::erase_if(uri, [](char c) { return uint8_t(c) >= 0x80; });
   const std::string qualifier = der::sequence({der::oid(kOidPolicyUri), der::item(AsnTag::Ia5String, uri)});
@@ -130,13 +130,14 @@ bool buildSignaturePolicy(const CadesSettings& settings, std::string& out, LogBa
 
 std::string capabilities() {
   constexpr struct {
-    OidBytes cipher;
-    uint32_t keyBits;
-  } kCiphers[] = {{"2.16.840.1.101.3.4.1.2", 0}, {"1.2.840.113549.3.7", 0}, {"1.2.840.113549.3.2", 128},
-                  {"1.2.840.113549.3.2", 64},    {"1.3.14.3.2.7", 0},       {"1.2.840.113549.3.2", 40}};
+    CipherId cipher;
+    uint32_t keyBytes;
+    uint32_t effectiveBits;  // of RC2
+  } kCiphers[] = {{kCipherAes, 16, 0}, {kCipherDes, 24, 0}, {kCipherRc2, 0, 128},
+                  {kCipherRc2, 0, 64}, {kCipherDes, 8, 0},  {kCipherRc2, 0, 40}};
   std::string list;
-  for (const auto& [cipher, keyBits] : kCiphers)
-    list += der::sequence({der::oid(cipher), keyBits ? der::integer(keyBits) : ""});
+  for (const auto& [cipher, keyBytes, bits] : kCiphers)
+    list += der::sequence({der::oid(CipherForm::withKey(cipher, keyBytes)->oid), bits ? der::integer(bits) : ""});
   return der::sequence({list});
 }
 

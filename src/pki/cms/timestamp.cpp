@@ -19,7 +19,7 @@ bool createTimestampRequest(const XString& hashAlgorithm, const XString& hash, c
   log.LogDataBool("reqTsaCert", requestTsaCert);
   out.clear();
 
-  const CmsDigest* const digest = CmsDigest::withId(hashAlgorithmIdFromName(hashAlgorithm.getUtf8()));
+  const HashAlgorithm* const digest = HashAlgorithm::withId(hashIdFromLooseName(hashAlgorithm.getUtf8()));
   if (!digest) return refuse("No OID available for selected hash algorithm", log);
   DataBuffer hashBytes, policy;
   hashBytes.appendEncoded(hash.getUtf8(), "base64");

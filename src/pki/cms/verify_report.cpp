@@ -42,8 +42,8 @@ void VerifyReport::addSigner(size_t index, const SignerInfo& signer) {
   put(path + "cert.issuerCN", issuerCN);
   put(path + "cert.issuerDN", issuerCN.empty() ? signer.certId.issuerDN() : "");
   put(path + "cert.digestAlgOid", dottedOid(signer.digestAlgorithm.oid));
-  if (const CmsDigest* digest = CmsDigest::withOid(signer.digestAlgorithm.oid))
-    put(path + "cert.digestAlgName", digest->displayName);
+  if (const HashAlgorithm* digest = HashAlgorithm::withOid(signer.digestAlgorithm.oid))
+    put(path + "cert.digestAlgName", digest->plainName());
   if (!signer.contentType.empty()) put(path + "contentType", dottedOid(signer.contentType));
   if (!signer.signingTime.empty()) put(path + "signingTime", std::string(signer.signingTime));
   if (!signer.messageDigest.empty()) put(path + "messageDigest", base64Of(signer.messageDigest));
@@ -80,8 +80,8 @@ void VerifyReport::addPolicy(const std::string& path, const DerItem& policy) {
   DerReader parts = fields.inside(item);
   AlgorithmIdentifier algorithm;
   if (algorithm.read(parts) && parts.read(AsnTag::OctetString, item)) {
-    const CmsDigest* const digest = CmsDigest::withOid(algorithm.oid);
-    put(path + "hashAlg", digest ? digest->displayName : dottedOid(algorithm.oid));
+    const HashAlgorithm* const digest = HashAlgorithm::withOid(algorithm.oid);
+    put(path + "hashAlg", digest ? digest->plainName() : dottedOid(algorithm.oid));
     put(path + "hash", base64Of(item.content));
   }
   if (!fields.read(AsnTag::Sequence, item)) return;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/log/refuse.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/random/random.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "pki/crypt2/message_text.h"
@@ -100,7 +101,7 @@ int32_t ClsCrypt2::get_BlockSize() const {
 // ---- algorithms by name ----
 
 void ClsCrypt2::get_CryptAlgorithm(XString& out) {
-  MethodFrame frame(*this, "CryptAlgorithm");
+  Crypt2Frame frame(*this, "CryptAlgorithm");
   frame.quiet();
   frame.log.LogDataLong("encryptionId", m_cipherId);
   frame.log.LogDataSb("algorithmStr", m_cipherName);
@@ -129,11 +130,11 @@ void ClsCrypt2::put_CipherMode(const XString& name) {
 }
 
 void ClsCrypt2::get_HashAlgorithm(XString& out) const { nameOf(hashAlgorithmName, m_hashId, out); }
-void ClsCrypt2::put_HashAlgorithm(const XString& name) { m_hashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::put_HashAlgorithm(const XString& name) { m_hashId = hashIdFromExactName(name.getUtf8()); }
 void ClsCrypt2::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHashId, out); }
-void ClsCrypt2::put_OaepHash(const XString& name) { m_oaepHashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::put_OaepHash(const XString& name) { m_oaepHashId = hashIdFromExactName(name.getUtf8()); }
 void ClsCrypt2::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHashId, out); }
-void ClsCrypt2::put_OaepMgfHash(const XString& name) { m_oaepMgfHashId = hashAlgorithmIdFromName2(name.getUtf8()); }
+void ClsCrypt2::put_OaepMgfHash(const XString& name) { m_oaepMgfHashId = hashIdFromExactName(name.getUtf8()); }
 void ClsCrypt2::get_MacAlgorithm(XString& out) const { nameOf(macAlgorithmName, m_macId, out); }
 void ClsCrypt2::put_MacAlgorithm(const XString& name) { m_macId = macAlgorithmIdFromName(name.getUtf8()); }
 void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CipherId, out); }
@@ -216,49 +217,49 @@ void ClsCrypt2::put_Charset(const XString& name) {
 // ---- settings in an encoding ----
 
 bool ClsCrypt2::GetEncodedAad(const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GetEncodedAad");
+  Crypt2Frame frame(*this, "GetEncodedAad");
   return getEncoded(m_symmetric.m_aad, encoding, out, frame);
 }
 
 bool ClsCrypt2::GetEncodedAuthTag(const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GetEncodedAuthTag");
+  Crypt2Frame frame(*this, "GetEncodedAuthTag");
   return getEncoded(m_symmetric.m_authTag, encoding, out, frame);
 }
 
 bool ClsCrypt2::GetEncodedKey(const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GetEncodedKey");
+  Crypt2Frame frame(*this, "GetEncodedKey");
   return getEncoded(m_symmetric.m_secretKey, encoding, out, frame);
 }
 
 bool ClsCrypt2::GetEncodedSalt(const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GetEncodedSalt");
+  Crypt2Frame frame(*this, "GetEncodedSalt");
   return getEncoded(m_salt, encoding, out, frame);
 }
 
 bool ClsCrypt2::GetEncodedIV(const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GetEncodedIV");
+  Crypt2Frame frame(*this, "GetEncodedIV");
   DataBuffer block;
   lend(m_symmetric.m_iv.view().substr(0, size_t(get_BlockSize())), block);
   return getEncoded(block, encoding, out, frame);
 }
 
 bool ClsCrypt2::SetEncodedAad(const XString& aad, const XString& encoding) {
-  MethodFrame frame(*this, "SetEncodedAad");
+  Crypt2Frame frame(*this, "SetEncodedAad");
   return setEncoded(aad, encoding, m_symmetric.m_aad, frame);
 }
 
 bool ClsCrypt2::SetEncodedAuthTag(const XString& tag, const XString& encoding) {
-  MethodFrame frame(*this, "SetEncodedAuthTag");
+  Crypt2Frame frame(*this, "SetEncodedAuthTag");
   return setEncoded(tag, encoding, m_symmetric.m_authTag, frame);
 }
 
 bool ClsCrypt2::SetEncodedSalt(const XString& salt, const XString& encoding) {
-  MethodFrame frame(*this, "SetEncodedSalt");
+  Crypt2Frame frame(*this, "SetEncodedSalt");
   return setEncoded(salt, encoding, m_salt, frame);
 }
 
 bool ClsCrypt2::SetEncodedIV(const XString& iv, const XString& encoding) {
-  MethodFrame frame(*this, "SetEncodedIV");
+  Crypt2Frame frame(*this, "SetEncodedIV");
   DataBuffer bytes;
   const bool ok = setEncoded(iv, encoding, bytes, frame);
   put_IV(bytes);
@@ -266,7 +267,7 @@ bool ClsCrypt2::SetEncodedIV(const XString& iv, const XString& encoding) {
 }
 
 bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
-  MethodFrame frame(*this, "SetEncodedKey");
+  Crypt2Frame frame(*this, "SetEncodedKey");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes bytes;
   NamedEncoding(encoding).decode(key, bytes, frame.log);
@@ -281,25 +282,25 @@ bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
 }
 
 bool ClsCrypt2::SetMacKeyBytes(const DataBuffer& key) {
-  MethodFrame frame(*this, "SetMacKeyBytes");
+  Crypt2Frame frame(*this, "SetMacKeyBytes");
   m_macKey.secureClear();
   return frame.done(m_macKey.appendDb(key));
 }
 
 bool ClsCrypt2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
-  MethodFrame frame(*this, "SetMacKeyEncoded");
+  Crypt2Frame frame(*this, "SetMacKeyEncoded");
   m_macKey.secureClear();
   return frame.done(NamedEncoding(encoding).decodeBinary(key, m_macKey, true, frame.log));
 }
 
 bool ClsCrypt2::SetMacKeyString(const XString& key) {
-  MethodFrame frame(*this, "SetMacKeyString");
+  Crypt2Frame frame(*this, "SetMacKeyString");
   m_macKey.secureClear();
   return frame.done(secretToBytes(key, m_macKey, frame.log));
 }
 
 void ClsCrypt2::RandomizeIV() {
-  MethodFrame frame(*this, "RandomizeIV");
+  Crypt2Frame frame(*this, "RandomizeIV");
   DataBuffer iv;
   frame.done(appendGlobalRandomBytes(size_t(get_BlockSize()), iv));
   put_IV(iv);
@@ -307,7 +308,7 @@ void ClsCrypt2::RandomizeIV() {
 }
 
 void ClsCrypt2::RandomizeKey() {
-  MethodFrame frame(*this, "RandomizeKey");
+  Crypt2Frame frame(*this, "RandomizeKey");
   m_symmetric.m_secretKey.secureClear();
   frame.done(appendGlobalRandomBytes(size_t(std::max(get_KeyLength(), 0) / 8), m_symmetric.m_secretKey));
 }

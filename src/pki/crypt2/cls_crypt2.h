@@ -272,10 +272,8 @@ class ClsCrypt2 : public ClsFileHelpers,
 
  private:
   // In this class LastJsonData tells of the last call alone.
-  struct MethodFrame : tolvane::MethodFrame {
-    MethodFrame(ClsCrypt2& object, const char* method) : tolvane::MethodFrame(object, method) {
-      log.releaseLastJsonData();
-    }
+  struct Crypt2Frame : MethodFrame {
+    Crypt2Frame(ClsCrypt2& object, const char* method) : MethodFrame(object, method) { log.releaseLastJsonData(); }
   };
   struct VerifyFrame;
   using TakeContent = std::function<bool(const DataBuffer&)>;  // which is verified, and lent for the call

@@ -106,13 +106,13 @@ bool ClsCrypt2::encryptText(const XString& text, XString& out, LogBase& log) {
 }
 
 bool ClsCrypt2::EncryptBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "EncryptBytes");
+  Crypt2Frame frame(*this, "EncryptBytes");
   frame.log.LogDataUint32("numBytes", data.getSize());
   return frame.done(encryptBytesNew(data, out, frame.log));
 }
 
 bool ClsCrypt2::EncryptBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "EncryptBytesENC");
+  Crypt2Frame frame(*this, "EncryptBytesENC");
   frame.log.LogDataUint32("numBytesToEncrypt", data.getSize());
   DataBuffer encrypted;
   if (!encryptBytesNew(data, encrypted, frame.log)) return false;
@@ -121,25 +121,25 @@ bool ClsCrypt2::EncryptBytesENC(const DataBuffer& data, XString& out) {
 }
 
 bool ClsCrypt2::EncryptString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "EncryptString");
+  Crypt2Frame frame(*this, "EncryptString");
   DataBuffer plain;
   return frame.done(textToBytes(text, plain, frame.log) && encryptBytesNew(plain, out, frame.log));
 }
 
 bool ClsCrypt2::EncryptStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "EncryptStringENC");
+  Crypt2Frame frame(*this, "EncryptStringENC");
   return frame.done(encryptText(text, out, frame.log));
 }
 
 bool ClsCrypt2::EncryptSecureENC(ClsSecureString* text, XString& out) {
-  MethodFrame frame(*this, "EncryptSecureENC");
+  Crypt2Frame frame(*this, "EncryptSecureENC");
   XBurnAfterUsing clear;
   return frame.done(checkObjectArg(text, frame.log) && text->getSecureString(clear, frame.log) &&
                     encryptText(clear, out, frame.log));
 }
 
 bool ClsCrypt2::EncryptEncoded(const XString& data, XString& out) {
-  MethodFrame frame(*this, "EncryptEncoded");
+  Crypt2Frame frame(*this, "EncryptEncoded");
   SecretBytes plain;
   DataBuffer encrypted;
   if (!decodeBinary(data, plain, false, frame.log))
@@ -148,7 +148,7 @@ bool ClsCrypt2::EncryptEncoded(const XString& data, XString& out) {
 }
 
 bool ClsCrypt2::EncryptBd(ClsBinData* data) {
-  MethodFrame frame(*this, "EncryptBd");
+  Crypt2Frame frame(*this, "EncryptBd");
   SecretBytes plain;
   DataBuffer encrypted;
   return frame.done(copyBytesOf(data, plain, frame.log) && encryptBytesNew(plain, encrypted, frame.log) &&
@@ -156,7 +156,7 @@ bool ClsCrypt2::EncryptBd(ClsBinData* data) {
 }
 
 bool ClsCrypt2::EncryptSb(ClsStringBuilder* text, ClsBinData* out) {
-  MethodFrame frame(*this, "EncryptSb");
+  Crypt2Frame frame(*this, "EncryptSb");
   if (!checkObjectArg(text, frame.log) || !checkObjectArg(out, frame.log)) return false;
   XBurnAfterUsing clear;
   DataBuffer plain, encrypted;
@@ -182,52 +182,52 @@ bool ClsCrypt2::decryptText(const XString& data, XString& out, LogBase& log) {
 }
 
 bool ClsCrypt2::DecryptBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "DecryptBytes");
+  Crypt2Frame frame(*this, "DecryptBytes");
   return frame.done(decryptBytesNew(data, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptBytesENC(const XString& data, DataBuffer& out) {
-  MethodFrame frame(*this, "DecryptBytesENC");
+  Crypt2Frame frame(*this, "DecryptBytesENC");
   DataBuffer encrypted;
   return frame.done(decodeCipherText(data, encrypted, frame.log) && decryptBytesNew(encrypted, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptEncoded(const XString& data, XString& out) {
-  MethodFrame frame(*this, "DecryptEncoded");
+  Crypt2Frame frame(*this, "DecryptEncoded");
   DataBuffer encrypted, plain;
   return frame.done(decodeCipherText(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
                     encodeResult(plain, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptString(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "DecryptString");
+  Crypt2Frame frame(*this, "DecryptString");
   DataBuffer plain;
   out.clear();
   return frame.done(decryptBytesNew(data, plain, frame.log) && bytesToText(plain, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptStringENC(const XString& data, XString& out) {
-  MethodFrame frame(*this, "DecryptStringENC");
+  Crypt2Frame frame(*this, "DecryptStringENC");
   out.clear();
   return frame.done(decryptText(data, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptSecureENC(const XString& data, ClsSecureString* out) {
-  MethodFrame frame(*this, "DecryptSecureENC");
+  Crypt2Frame frame(*this, "DecryptSecureENC");
   XBurnAfterUsing clear;
   return frame.done(checkObjectArg(out, frame.log) && decryptText(data, clear, frame.log) &&
                     out->appendSecure(clear, frame.log));
 }
 
 bool ClsCrypt2::DecryptBd(ClsBinData* data) {
-  MethodFrame frame(*this, "DecryptBd");
+  Crypt2Frame frame(*this, "DecryptBd");
   DataBuffer encrypted, plain;
   return frame.done(copyBytesOf(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
                     data->takeBytes(plain));
 }
 
 bool ClsCrypt2::DecryptSb(ClsBinData* data, ClsStringBuilder* out) {
-  MethodFrame frame(*this, "DecryptSb");
+  Crypt2Frame frame(*this, "DecryptSb");
   DataBuffer encrypted, plain;
   XBurnAfterUsing text;
   return frame.done(checkObjectArg(out, frame.log) && copyBytesOf(data, encrypted, frame.log) &&

@@ -21,14 +21,14 @@ static void passUuHeader(const NamedEncoding& encoding, const _clsEncode& from, 
 }
 
 bool ClsCrypt2::Encode(const DataBuffer& data, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "Encode");
+  Crypt2Frame frame(*this, "Encode");
   NamedEncoding named(encoding);
   passUuHeader(named, *this, named);
   return frame.done(named.encode(data, out, frame.log));
 }
 
 bool ClsCrypt2::Decode(const XString& text, const XString& encoding, DataBuffer& out) {
-  MethodFrame frame(*this, "Decode");
+  Crypt2Frame frame(*this, "Decode");
   NamedEncoding named(encoding);
   if (!named.decode(text, out, frame.log)) return false;
   passUuHeader(named, named, *this);
@@ -36,7 +36,7 @@ bool ClsCrypt2::Decode(const XString& text, const XString& encoding, DataBuffer&
 }
 
 bool ClsCrypt2::EncodeString(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "EncodeString");
+  Crypt2Frame frame(*this, "EncodeString");
   NamedEncoding named(encoding);
   passUuHeader(named, *this, named);
   named.encodeString(text, charset, false, out, frame.log);
@@ -51,21 +51,21 @@ bool ClsCrypt2::EncodeString(const XString& text, const XString& charset, const 
 }
 
 bool ClsCrypt2::DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "DecodeString");
+  Crypt2Frame frame(*this, "DecodeString");
   NamedEncoding named(encoding);
   if (named.decodeString(text, charset, false, out, frame.log)) passUuHeader(named, named, *this);
   return frame.done(true);
 }
 
 bool ClsCrypt2::ReEncode(const XString& text, const XString& fromEncoding, const XString& toEncoding, XString& out) {
-  MethodFrame frame(*this, "ReEncode");
+  Crypt2Frame frame(*this, "ReEncode");
   DataBuffer bytes;
   return frame.done(NamedEncoding(fromEncoding).decode(text, bytes, frame.log) &&
                     NamedEncoding(toEncoding).encode(bytes, out, frame.log));
 }
 
 bool ClsCrypt2::EncodeInt(int32_t value, int32_t numBytes, bool littleEndian, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "EncodeInt");
+  Crypt2Frame frame(*this, "EncodeInt");
   constexpr int32_t kMostBytes = 1000000;
   if (numBytes < 1 || numBytes > kMostBytes) {
     frame.log.LogError("Invalid number of bytes");
@@ -83,7 +83,7 @@ bool ClsCrypt2::EncodeInt(int32_t value, int32_t numBytes, bool littleEndian, co
 // ---- charsets and small edits ----
 
 bool ClsCrypt2::BytesToString(const DataBuffer& data, const XString& charset, XString& out) {
-  MethodFrame frame(*this, "BytesToString");
+  Crypt2Frame frame(*this, "BytesToString");
   _qxCharset named;
   if (!named.setByName(charset.getUtf8())) {
     frame.log.LogError("Unrecognized fromCharset");
@@ -94,19 +94,19 @@ bool ClsCrypt2::BytesToString(const DataBuffer& data, const XString& charset, XS
 }
 
 bool ClsCrypt2::StringToBytes(const XString& text, const XString& charset, DataBuffer& out) {
-  MethodFrame frame(*this, "StringToBytes");
+  Crypt2Frame frame(*this, "StringToBytes");
   return frame.done(getStringBytesInCharsetName(charset, text, out, false, frame.log));
 }
 
 bool ClsCrypt2::TrimEndingWith(const XString& text, const XString& ending, XString& out) {
-  MethodFrame frame(*this, "TrimEndingWith");
+  Crypt2Frame frame(*this, "TrimEndingWith");
   std::string_view rest = text.view();
   while (!ending.isEmpty() && rest.ends_with(ending.view())) rest.remove_suffix(ending.view().size());
   return frame.done(out.setFromUtf8N(rest.data(), rest.size()));
 }
 
 bool ClsCrypt2::ByteSwap4321(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "ByteSwap4321");
+  Crypt2Frame frame(*this, "ByteSwap4321");
   if (!out.copyFrom(data)) return false;
   out.byteSwap32();
   return frame.done(true);
@@ -125,49 +125,49 @@ static bool inflate(const DataBuffer& compressed, DataBuffer& out, LogBase& log)
 }
 
 bool ClsCrypt2::CompressBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "CompressBytes");
+  Crypt2Frame frame(*this, "CompressBytes");
   return frame.done(TolvaneBzip2::compressWithHeader(data, out));
 }
 
 bool ClsCrypt2::CompressBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "CompressBytesENC");
+  Crypt2Frame frame(*this, "CompressBytesENC");
   DataBuffer compressed;
   return frame.done(TolvaneBzip2::compressWithHeader(data, compressed) && encodeResult(compressed, out, frame.log));
 }
 
 bool ClsCrypt2::CompressString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "CompressString");
+  Crypt2Frame frame(*this, "CompressString");
   DataBuffer data;
   return frame.done(textToBytes(text, data, frame.log) && TolvaneBzip2::compressWithHeader(data, out));
 }
 
 bool ClsCrypt2::CompressStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "CompressStringENC");
+  Crypt2Frame frame(*this, "CompressStringENC");
   DataBuffer data, compressed;
   return frame.done(textToBytes(text, data, frame.log) && TolvaneBzip2::compressWithHeader(data, compressed) &&
                     encodeResult(compressed, out, frame.log));
 }
 
 bool ClsCrypt2::InflateBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "InflateBytes");
+  Crypt2Frame frame(*this, "InflateBytes");
   return frame.done(inflate(data, out, frame.log));
 }
 
 bool ClsCrypt2::InflateBytesENC(const XString& data, DataBuffer& out) {
-  MethodFrame frame(*this, "InflateBytesENC");
+  Crypt2Frame frame(*this, "InflateBytesENC");
   DataBuffer compressed;
   return frame.done(decodeInput(data, compressed, frame.log) && inflate(compressed, out, frame.log));
 }
 
 bool ClsCrypt2::InflateString(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "InflateString");
+  Crypt2Frame frame(*this, "InflateString");
   DataBuffer bytes;
   out.clear();
   return frame.done(inflate(data, bytes, frame.log) && bytesToText(bytes, out, frame.log));
 }
 
 bool ClsCrypt2::InflateStringENC(const XString& data, XString& out) {
-  MethodFrame frame(*this, "InflateStringENC");
+  Crypt2Frame frame(*this, "InflateStringENC");
   DataBuffer compressed, bytes;
   out.clear();
   return frame.done(decodeInput(data, compressed, frame.log) && inflate(compressed, bytes, frame.log) &&

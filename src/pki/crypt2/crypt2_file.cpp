@@ -1,5 +1,6 @@
 // Crypt2: encryption and decryption of files.
 #include "core/log/refuse.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
@@ -46,12 +47,12 @@ bool ClsCrypt2::qxEncDecFile(Direction direction, const XString& inPath, const X
 }
 
 bool ClsCrypt2::QxEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {
-  MethodFrame frame(*this, "QxEncryptFile");
+  Crypt2Frame frame(*this, "QxEncryptFile");
   return frame.done(qxEncDecFile(Direction::Encrypt, inPath, outPath, events, frame.log));
 }
 
 bool ClsCrypt2::QxDecryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {
-  MethodFrame frame(*this, "QxDecryptFile");
+  Crypt2Frame frame(*this, "QxDecryptFile");
   return frame.done(qxEncDecFile(Direction::Decrypt, inPath, outPath, events, frame.log));
 }
 

@@ -23,31 +23,31 @@ bool ClsCrypt2::hashBytes(const DataBuffer& data, DataBuffer& out, LogBase& log)
 }
 
 bool ClsCrypt2::HashBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "HashBytes");
+  Crypt2Frame frame(*this, "HashBytes");
   return frame.done(hashBytes(data, out, frame.log));
 }
 
 bool ClsCrypt2::HashBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "HashBytesENC");
+  Crypt2Frame frame(*this, "HashBytesENC");
   DataBuffer digest;
   return frame.done(hashBytes(data, digest, frame.log) && encodeResult(digest, out, frame.log));
 }
 
 bool ClsCrypt2::HashString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "HashString");
+  Crypt2Frame frame(*this, "HashString");
   DataBuffer data;
   return frame.done(textToBytes(text, data, frame.log) && hashBytes(data, out, frame.log));
 }
 
 bool ClsCrypt2::HashStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "HashStringENC");
+  Crypt2Frame frame(*this, "HashStringENC");
   DataBuffer data, digest;
   return frame.done(textToBytes(text, data, frame.log) && hashBytes(data, digest, frame.log) &&
                     encodeResult(digest, out, frame.log));
 }
 
 bool ClsCrypt2::HashBdENC(ClsBinData* data, XString& out) {
-  MethodFrame frame(*this, "HashBdENC");
+  Crypt2Frame frame(*this, "HashBdENC");
   DataBuffer bytes, digest;
   return frame.done(copyBytesOf(data, bytes, frame.log) && hashBytes(bytes, digest, frame.log) &&
                     encodeResult(digest, out, frame.log));
@@ -70,12 +70,12 @@ bool ClsCrypt2::hashFile(const XString& path, DataBuffer& out, ProgressEvent* ev
 }
 
 bool ClsCrypt2::HashFile(const XString& path, DataBuffer& out, ProgressEvent* events) {
-  MethodFrame frame(*this, "HashFile");
+  Crypt2Frame frame(*this, "HashFile");
   return frame.done(hashFile(path, out, events, frame.log));
 }
 
 bool ClsCrypt2::HashFileENC(const XString& path, XString& out, ProgressEvent* events) {
-  MethodFrame frame(*this, "HashFileENC");
+  Crypt2Frame frame(*this, "HashFileENC");
   DataBuffer digest;
   return frame.done(hashFile(path, digest, events, frame.log) && encodeResult(digest, out, frame.log));
 }
@@ -104,34 +104,34 @@ bool ClsCrypt2::hashFinal(DataBuffer& out, LogBase& log) {
 }
 
 bool ClsCrypt2::HashBeginBytes(const DataBuffer& data) {
-  MethodFrame frame(*this, "HashBeginBytes");
+  Crypt2Frame frame(*this, "HashBeginBytes");
   return frame.done(hashPiece(true, data, frame.log));
 }
 
 bool ClsCrypt2::HashBeginString(const XString& text) {
-  MethodFrame frame(*this, "HashBeginString");
+  Crypt2Frame frame(*this, "HashBeginString");
   DataBuffer data;
   return frame.done(textToBytes(text, data, frame.log) && hashPiece(true, data, frame.log));
 }
 
 bool ClsCrypt2::HashMoreBytes(const DataBuffer& data) {
-  MethodFrame frame(*this, "HashMoreBytes");
+  Crypt2Frame frame(*this, "HashMoreBytes");
   return frame.done(hashPiece(false, data, frame.log));
 }
 
 bool ClsCrypt2::HashMoreString(const XString& text) {
-  MethodFrame frame(*this, "HashMoreString");
+  Crypt2Frame frame(*this, "HashMoreString");
   DataBuffer data;
   return frame.done(textToBytes(text, data, frame.log) && hashPiece(false, data, frame.log));
 }
 
 bool ClsCrypt2::HashFinal(DataBuffer& out) {
-  MethodFrame frame(*this, "HashFinal");
+  Crypt2Frame frame(*this, "HashFinal");
   return frame.done(hashFinal(out, frame.log));
 }
 
 bool ClsCrypt2::HashFinalENC(XString& out) {
-  MethodFrame frame(*this, "HashFinalENC");
+  Crypt2Frame frame(*this, "HashFinalENC");
   DataBuffer digest;
   return frame.done(hashFinal(digest, frame.log) && encodeResult(digest, out, frame.log));
 }
@@ -151,24 +151,24 @@ bool ClsCrypt2::macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) 
 }
 
 bool ClsCrypt2::MacBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "MacBytes");
+  Crypt2Frame frame(*this, "MacBytes");
   return frame.done(macBytes(data, out, frame.log));
 }
 
 bool ClsCrypt2::MacBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "MacBytesENC");
+  Crypt2Frame frame(*this, "MacBytesENC");
   DataBuffer mac;
   return frame.done(macBytes(data, mac, frame.log) && encodeResult(mac, out, frame.log));
 }
 
 bool ClsCrypt2::MacString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "MacString");
+  Crypt2Frame frame(*this, "MacString");
   DataBuffer data;
   return frame.done(textToBytes(text, data, frame.log) && macBytes(data, out, frame.log));
 }
 
 bool ClsCrypt2::MacStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "MacStringENC");
+  Crypt2Frame frame(*this, "MacStringENC");
   if (frame.log.m_verboseLogging) frame.log.LogData("charset", m_charset.getName());
   DataBuffer data, mac;
   return frame.done(textToBytes(text, data, frame.log) && macBytes(data, mac, frame.log) &&
@@ -176,7 +176,7 @@ bool ClsCrypt2::MacStringENC(const XString& text, XString& out) {
 }
 
 bool ClsCrypt2::MacBdENC(ClsBinData* data, XString& out) {
-  MethodFrame frame(*this, "MacBdENC");
+  Crypt2Frame frame(*this, "MacBdENC");
   DataBuffer bytes, mac;
   return frame.done(copyBytesOf(data, bytes, frame.log) && macBytes(bytes, mac, frame.log) &&
                     encodeResult(mac, out, frame.log));
@@ -185,7 +185,7 @@ bool ClsCrypt2::MacBdENC(ClsBinData* data, XString& out) {
 // ---- checksums ----
 
 int32_t ClsCrypt2::CrcBytes(const XString& /*algorithm*/, const DataBuffer& data) {
-  MethodFrame frame(*this, "CrcBytes");
+  Crypt2Frame frame(*this, "CrcBytes");
   frame.quiet();
   constexpr uint32_t kLoggedBytes = 1024;
   frame.log.LogDataUint32("numBytes", data.getSize());
@@ -195,7 +195,7 @@ int32_t ClsCrypt2::CrcBytes(const XString& /*algorithm*/, const DataBuffer& data
 }
 
 uint32_t ClsCrypt2::CrcFile(const XString& /*algorithm*/, const XString& path, ProgressEvent* events) {
-  MethodFrame frame(*this, "CrcFile");
+  Crypt2Frame frame(*this, "CrcFile");
   frame.quiet();
   bool isKnown = false;
   const int64_t size = FileSys::fileSizeUtf8_64(path.getUtf8(), nullptr, isKnown);

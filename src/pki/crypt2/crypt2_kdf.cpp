@@ -2,9 +2,10 @@
 #include <algorithm>
 #include <climits>
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/cipher/aes.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/password/bcrypt.h"
 #include "crypto/password/password_key.h"
 #include "crypto/password/pkcs5.h"
@@ -44,19 +45,19 @@ bool ClsCrypt2::generateSecretKey(const XString& password, DataBuffer& out, LogB
 }
 
 bool ClsCrypt2::SetSecretKeyViaPassword(const XString& password) {
-  MethodFrame frame(*this, "SetSecretKeyViaPassword");
+  Crypt2Frame frame(*this, "SetSecretKeyViaPassword");
   m_password.reset();
   return frame.done(generateSecretKey(password, m_symmetric.m_secretKey, frame.log) &&
                     m_password.emplace().setSecString(m_protectionKey, password.getUtf8(), frame.log));
 }
 
 bool ClsCrypt2::GenerateSecretKey(const XString& password, DataBuffer& out) {
-  MethodFrame frame(*this, "GenerateSecretKey");
+  Crypt2Frame frame(*this, "GenerateSecretKey");
   return frame.done(generateSecretKey(password, out, frame.log));
 }
 
 bool ClsCrypt2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "GenEncodedSecretKey");
+  Crypt2Frame frame(*this, "GenEncodedSecretKey");
   frame.log.LogDataX("encoding", encoding);
   if (isName(encoding, "ansi") || isName(encoding, "ascii")) {
     frame.log.LogError("Cannot use ansi/ascii for encoding binary bytes.");
@@ -114,7 +115,7 @@ bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
 // ---- PKCS #5 ----
 
 static bool checkHashName(const XString& name, LogBase& log) {
-  return checkHashExists(hashAlgorithmIdFromName(name.getUtf8()), log);
+  return checkHashExists(hashIdFromLooseName(name.getUtf8()), log);
 }
 
 static bool passwordBytes(const XString& password, const XString& form, DataBuffer& out, LogBase& log) {
@@ -127,7 +128,7 @@ static bool passwordBytes(const XString& password, const XString& form, DataBuff
 
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
                        int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "Pbkdf1");
+  Crypt2Frame frame(*this, "Pbkdf1");
   LogBase& log = frame.log;
   NamedEncoding named(encoding);
   SecretBytes secret, key;
@@ -143,7 +144,7 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XStri
 
 bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XString& hashName, const XString& salt,
                        int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "Pbkdf2");
+  Crypt2Frame frame(*this, "Pbkdf2");
   LogBase& log = frame.log;
   log.LogDataX("charset", form);
   log.LogDataX("hashAlg", hashName);
@@ -227,7 +228,7 @@ struct MySqlSettings : _qxSymSettings {
 }  // namespace
 
 bool ClsCrypt2::MySqlAesEncrypt(const XString& text, const XString& key, XString& out) {
-  MethodFrame frame(*this, "MySqlAesEncrypt");
+  Crypt2Frame frame(*this, "MySqlAesEncrypt");
   MySqlSettings settings(key);
   DataBuffer plain, encrypted;
   if (!textToBytes(text, plain, frame.log) || !_qxCryptAes2().encryptAll(settings, plain, encrypted, frame.log))
@@ -237,7 +238,7 @@ bool ClsCrypt2::MySqlAesEncrypt(const XString& text, const XString& key, XString
 }
 
 bool ClsCrypt2::MySqlAesDecrypt(const XString& hex, const XString& key, XString& out) {
-  MethodFrame frame(*this, "MySqlAesDecrypt");
+  Crypt2Frame frame(*this, "MySqlAesDecrypt");
   MySqlSettings settings(key);
   DataBuffer encrypted;
   SecretBytes plain;
@@ -264,19 +265,19 @@ static bool runKeyWrap(decltype(aesKeyWrap) operation, const XString& kek, const
 }
 
 bool ClsCrypt2::AesKeyWrap(const XString& kek, const XString& keyData, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "AesKeyWrap");
+  Crypt2Frame frame(*this, "AesKeyWrap");
   return frame.done(runKeyWrap(aesKeyWrap, kek, keyData, encoding, out, frame.log));
 }
 
 bool ClsCrypt2::AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out) {
-  MethodFrame frame(*this, "AesKeyUnwrap");
+  Crypt2Frame frame(*this, "AesKeyUnwrap");
   return frame.done(runKeyWrap(aesKeyUnwrap, kek, wrapped, encoding, out, frame.log));
 }
 
 // ---- bcrypt ----
 
 bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
-  MethodFrame frame(*this, "BCryptHash");
+  Crypt2Frame frame(*this, "BCryptHash");
   constexpr std::string_view kVersionB = "$2b$";  // before the password, it asks for this version
   _qxBcrypt bcrypt;
   const char* text = password.getUtf8();
@@ -288,7 +289,7 @@ bool ClsCrypt2::BCryptHash(const XString& password, XString& out) {
 }
 
 bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
-  MethodFrame frame(*this, "BCryptVerify");
+  Crypt2Frame frame(*this, "BCryptVerify");
   SecretText computed;
   if (!_qxBcrypt().bcryptHash(password.getUtf8(), hash.getUtf8(), computed, frame.log)) return false;
   return frame.done(constantTimeEquals(computed.getString(), computed.getSize(), hash.getUtf8(), hash.getSizeUtf8()) ||
@@ -298,7 +299,7 @@ bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
 // ---- random values ----
 
 bool ClsCrypt2::GenRandomBytesENC(int32_t count, XString& out) {
-  MethodFrame frame(*this, "GenRandomBytesENC");
+  Crypt2Frame frame(*this, "GenRandomBytesENC");
   if (count < 0) {
     frame.log.LogDataLong("numBytes", count);
     return refuse("Invalid number of bytes", frame.log);
@@ -308,7 +309,7 @@ bool ClsCrypt2::GenRandomBytesENC(int32_t count, XString& out) {
 }
 
 bool ClsCrypt2::GenerateUuid(XString& out) {
-  MethodFrame frame(*this, "GenerateUuid");
+  Crypt2Frame frame(*this, "GenerateUuid");
   return frame.done(generateRandomUuid(out.getUtf8Sb_rw()));
 }
 

@@ -35,7 +35,7 @@ bool macOfCounter(const XString& secret, const XString& encoding, const DataBuff
     log.LogDataX("secretEnc", encoding);
     return false;
   }
-  const int hashId = hashAlgorithmIdFromName(hashName.getUtf8());
+  const int hashId = hashIdFromLooseName(hashName.getUtf8());
   if (log.m_verboseLogging) log.LogDataLong("hashAlgId", hashId);
   return (checkHashExists(hashId, log) &&
           Hmac::doHmacToDb(counter.getData(), counter.getSize(), key.getData(), key.getSize(), hashId, mac)) ||
@@ -63,7 +63,7 @@ int64_t secondsIn(const XString& text, int64_t whenEmpty) {
 
 bool ClsCrypt2::Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int32_t digits,
                      int32_t offset, const XString& hashName, XString& out) {
-  MethodFrame frame(*this, "Hotp");
+  Crypt2Frame frame(*this, "Hotp");
   DataBuffer given, counter;
   given.appendEncoded(counterHex.getUtf8(), "hex");
   if (given.getSize() > kCounterBytes)
@@ -76,7 +76,7 @@ bool ClsCrypt2::Hotp(const XString& secret, const XString& secretEncoding, const
 
 bool ClsCrypt2::Totp(const XString& secret, const XString& secretEncoding, const XString& startTime, const XString& now,
                      int32_t stepSeconds, int32_t digits, int32_t offset, const XString& hashName, XString& out) {
-  MethodFrame frame(*this, "Totp");
+  Crypt2Frame frame(*this, "Totp");
   const int64_t elapsed = std::max<int64_t>(secondsIn(now, currentUnixTime()) - secondsIn(startTime, 0), 0);
   DataBuffer counter;
   if (!counter.appendInt64_be(std::min<int64_t>(elapsed / std::max(stepSeconds, 1), UINT32_MAX))) return false;

@@ -21,19 +21,19 @@ Ref<Certificate> ClsCrypt2::takeCert(ClsCert* cert, LogBase& log) {
 }
 
 bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
-  MethodFrame frame(*this, "AddPfxSourceData");
+  Crypt2Frame frame(*this, "AddPfxSourceData");
   return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
 }
 
 bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
-  MethodFrame frame(*this, "AddPfxSourceFile");
+  Crypt2Frame frame(*this, "AddPfxSourceFile");
   SecretBytes pfx;
   return frame.done(pfx.loadFileX(path, frame.log) &&
                     getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
 }
 
 bool ClsCrypt2::UseCertVault(ClsXmlCertVault* vault) {
-  MethodFrame frame(*this, "UseCertVault");
+  Crypt2Frame frame(*this, "UseCertVault");
   return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
 }
 
@@ -47,18 +47,18 @@ bool ClsCrypt2::addEncryptCert(ClsCert* cert, LogBase& log) {
 }
 
 bool ClsCrypt2::AddEncryptCert(ClsCert* cert) {
-  MethodFrame frame(*this, "AddEncryptCert");
+  Crypt2Frame frame(*this, "AddEncryptCert");
   return frame.done(addEncryptCert(cert, frame.log));
 }
 
 bool ClsCrypt2::SetEncryptCert(ClsCert* cert) {
-  MethodFrame frame(*this, "SetEncryptCert");
+  Crypt2Frame frame(*this, "SetEncryptCert");
   m_encryptCerts.clear();
   return frame.done(addEncryptCert(cert, frame.log));
 }
 
 void ClsCrypt2::ClearEncryptCerts() {
-  MethodFrame frame(*this, "ClearEncryptCerts");
+  Crypt2Frame frame(*this, "ClearEncryptCerts");
   frame.quiet();
   m_encryptCerts.clear();
 }
@@ -86,12 +86,12 @@ bool ClsCrypt2::setDecryptCert(ClsCert* cert, LogBase& log) {
 }
 
 bool ClsCrypt2::SetDecryptCert(ClsCert* cert) {
-  MethodFrame frame(*this, "SetDecryptCert");
+  Crypt2Frame frame(*this, "SetDecryptCert");
   return frame.done(setDecryptCert(cert, frame.log));
 }
 
 bool ClsCrypt2::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
-  MethodFrame frame(*this, "SetDecryptCert2");
+  Crypt2Frame frame(*this, "SetDecryptCert2");
   SecretBytes keyDer;
   return frame.done(setDecryptCert(cert, frame.log) && checkObjectArg(key, frame.log) &&
                     key->getPrivateKeyDer(keyDer, frame.log) &&
@@ -99,7 +99,7 @@ bool ClsCrypt2::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
 }
 
 ClsCert* ClsCrypt2::GetDecryptCert() {
-  MethodFrame frame(*this, "GetDecryptCert");
+  Crypt2Frame frame(*this, "GetDecryptCert");
   frame.quiet();
   return m_lastDecryptCert ? ClsCert::createSharing(m_lastDecryptCert.get(), *getSystemCerts()) : nullptr;
 }

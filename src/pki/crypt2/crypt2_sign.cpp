@@ -26,12 +26,12 @@ bool ClsCrypt2::setSigningCert(ClsCert* cert, LogBase& log) {
 }
 
 bool ClsCrypt2::SetSigningCert(ClsCert* cert) {
-  MethodFrame frame(*this, "SetSigningCert");
+  Crypt2Frame frame(*this, "SetSigningCert");
   return frame.done(setSigningCert(cert, frame.log));
 }
 
 bool ClsCrypt2::SetSigningCert2(ClsCert* cert, ClsPrivateKey* key) {
-  MethodFrame frame(*this, "SetSigningCert2");
+  Crypt2Frame frame(*this, "SetSigningCert2");
   m_signingCert = {};
   return frame.done(checkObjectArg(cert, frame.log) && checkObjectArg(key, frame.log) &&
                     cert->setPrivateKey(*key, frame.log) && setSigningCert(cert, frame.log));
@@ -80,45 +80,45 @@ bool ClsCrypt2::signFile(SignatureForm form, const XString& inPath, const XStrin
 // ---- detached ----
 
 bool ClsCrypt2::SignBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "SignBytes");
+  Crypt2Frame frame(*this, "SignBytes");
   return frame.done(sign(SignatureForm::Detached, data, out, frame.log));
 }
 
 bool ClsCrypt2::SignBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "SignBytesENC");
+  Crypt2Frame frame(*this, "SignBytesENC");
   return frame.done(sign(SignatureForm::Detached, data, out, frame.log));
 }
 
 bool ClsCrypt2::SignString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "SignString");
+  Crypt2Frame frame(*this, "SignString");
   return frame.done(signText(SignatureForm::Detached, text, out, frame.log));
 }
 
 bool ClsCrypt2::SignStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "SignStringENC");
+  Crypt2Frame frame(*this, "SignStringENC");
   return frame.done(signText(SignatureForm::Detached, text, out, frame.log));
 }
 
 bool ClsCrypt2::SignBdENC(ClsBinData* data, XString& out) {
-  MethodFrame frame(*this, "SignBdENC");
+  Crypt2Frame frame(*this, "SignBdENC");
   DataBuffer bytes;
   return frame.done(copyBytesOf(data, bytes, frame.log) && sign(SignatureForm::Detached, bytes, out, frame.log));
 }
 
 bool ClsCrypt2::SignSbENC(ClsStringBuilder* text, XString& out) {
-  MethodFrame frame(*this, "SignSbENC");
+  Crypt2Frame frame(*this, "SignSbENC");
   XString copy;
   return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
                     signText(SignatureForm::Detached, copy, out, frame.log));
 }
 
 bool ClsCrypt2::CreateDetachedSignature(const XString& inPath, const XString& signaturePath) {
-  MethodFrame frame(*this, "CreateDetachedSignature");
+  Crypt2Frame frame(*this, "CreateDetachedSignature");
   return frame.done(signFile(SignatureForm::Detached, inPath, signaturePath, frame.log));
 }
 
 bool ClsCrypt2::CreateP7S(const XString& inPath, const XString& signaturePath) {
-  MethodFrame frame(*this, "CreateP7S");
+  Crypt2Frame frame(*this, "CreateP7S");
   frame.log.LogDataX("inFilename", inPath);
   frame.log.LogDataX("outFilename", signaturePath);
   return frame.done(signFile(SignatureForm::Detached, inPath, signaturePath, frame.log));
@@ -127,34 +127,34 @@ bool ClsCrypt2::CreateP7S(const XString& inPath, const XString& signaturePath) {
 // ---- opaque ----
 
 bool ClsCrypt2::OpaqueSignBytes(const DataBuffer& data, DataBuffer& out) {
-  MethodFrame frame(*this, "OpaqueSignBytes");
+  Crypt2Frame frame(*this, "OpaqueSignBytes");
   return frame.done(sign(SignatureForm::Opaque, data, out, frame.log));
 }
 
 bool ClsCrypt2::OpaqueSignBytesENC(const DataBuffer& data, XString& out) {
-  MethodFrame frame(*this, "OpaqueSignBytesENC");
+  Crypt2Frame frame(*this, "OpaqueSignBytesENC");
   return frame.done(sign(SignatureForm::Opaque, data, out, frame.log));
 }
 
 bool ClsCrypt2::OpaqueSignString(const XString& text, DataBuffer& out) {
-  MethodFrame frame(*this, "OpaqueSignString");
+  Crypt2Frame frame(*this, "OpaqueSignString");
   return frame.done(signText(SignatureForm::Opaque, text, out, frame.log));
 }
 
 bool ClsCrypt2::OpaqueSignStringENC(const XString& text, XString& out) {
-  MethodFrame frame(*this, "OpaqueSignStringENC");
+  Crypt2Frame frame(*this, "OpaqueSignStringENC");
   return frame.done(signText(SignatureForm::Opaque, text, out, frame.log));
 }
 
 bool ClsCrypt2::OpaqueSignBd(ClsBinData* data) {
-  MethodFrame frame(*this, "OpaqueSignBd");
+  Crypt2Frame frame(*this, "OpaqueSignBd");
   DataBuffer bytes, message;
   return frame.done(copyBytesOf(data, bytes, frame.log) && sign(SignatureForm::Opaque, bytes, message, frame.log) &&
                     data->takeBytes(message));
 }
 
 bool ClsCrypt2::CreateP7M(const XString& inPath, const XString& outPath) {
-  MethodFrame frame(*this, "CreateP7M");
+  Crypt2Frame frame(*this, "CreateP7M");
   frame.log.LogDataX("inPath", inPath);
   frame.log.LogDataX("outPath", outPath);
   return frame.done(signFile(SignatureForm::Opaque, inPath, outPath, frame.log));

@@ -66,12 +66,12 @@ bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEven
 }
 
 bool ClsCrypt2::EncryptStream(ClsStream* stream, ProgressEvent* events) {
-  MethodFrame frame(*this, "EncryptStream");
+  Crypt2Frame frame(*this, "EncryptStream");
   return frame.done(cryptStream(Direction::Encrypt, stream, events, frame.log));
 }
 
 bool ClsCrypt2::DecryptStream(ClsStream* stream, ProgressEvent* events) {
-  MethodFrame frame(*this, "DecryptStream");
+  Crypt2Frame frame(*this, "DecryptStream");
   return frame.done(cryptStream(Direction::Decrypt, stream, events, frame.log));
 }
 

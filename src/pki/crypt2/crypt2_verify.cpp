@@ -23,14 +23,14 @@ auto copyInto(DataBuffer& out) {
 }  // namespace
 
 // However a verification fails, the signers of the one before must be gone.
-struct ClsCrypt2::VerifyFrame : MethodFrame {
-  VerifyFrame(ClsCrypt2& object, const char* method) : MethodFrame(object, method) {
+struct ClsCrypt2::VerifyFrame : Crypt2Frame {
+  VerifyFrame(ClsCrypt2& object, const char* method) : Crypt2Frame(object, method) {
     object.clearLastSigningCertInfo();
   }
 };
 
 bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
-  MethodFrame frame(*this, "SetVerifyCert");
+  Crypt2Frame frame(*this, "SetVerifyCert");
   if (!takeCert(cert, frame.log)) return false;
   const std::vector<Ref<Certificate>> signers = cert->getSigners();
   m_verifyCerts.insert(m_verifyCerts.end(), signers.begin(), signers.end());
@@ -192,28 +192,28 @@ bool ClsCrypt2::VerifyP7M(const XString& signedPath, const XString& outPath) {
 // ---- signers ----
 
 ClsCert* ClsCrypt2::GetLastCert() {
-  MethodFrame frame(*this, "GetLastCert");
+  Crypt2Frame frame(*this, "GetLastCert");
   return frame.done(getSignerCert(0, *getSystemCerts(), frame.log));
 }
 
 ClsCert* ClsCrypt2::GetSignerCert(int32_t index) {
-  MethodFrame frame(*this, "GetSignerCert");
+  Crypt2Frame frame(*this, "GetSignerCert");
   return frame.done(getSignerCert(index, *getSystemCerts(), frame.log));
 }
 
 ClsCertChain* ClsCrypt2::GetSignerCertChain(int32_t index) {
-  MethodFrame frame(*this, "GetSignerCertChain");
+  Crypt2Frame frame(*this, "GetSignerCertChain");
   return frame.done(getSignerCertChain(index, *getSystemCerts(), frame.log));
 }
 
 bool ClsCrypt2::HasSignatureSigningTime(int32_t index) {
-  MethodFrame frame(*this, "HasSignatureSigningTime");
+  Crypt2Frame frame(*this, "HasSignatureSigningTime");
   frame.quiet();
   return hasSignatureSigningTime(index, frame.log);
 }
 
 bool ClsCrypt2::GetSignatureSigningTimeStr(int32_t index, XString& out) {
-  MethodFrame frame(*this, "GetSignatureSigningTimeStr");
+  Crypt2Frame frame(*this, "GetSignatureSigningTimeStr");
   TolvaneSysTime time;
   if (!getSigningTime(index, time, frame.log)) return false;
   time.getRfc822String(out);
@@ -221,7 +221,7 @@ bool ClsCrypt2::GetSignatureSigningTimeStr(int32_t index, XString& out) {
 }
 
 bool ClsCrypt2::GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStringBuilder* out) {
-  MethodFrame frame(*this, "GetSignedAttributes");
+  Crypt2Frame frame(*this, "GetSignedAttributes");
   DataBuffer bytes;
   StringBuffer json;
   return frame.done(copyBytesOf(signature, bytes, frame.log) && checkObjectArg(out, frame.log) &&
@@ -229,7 +229,7 @@ bool ClsCrypt2::GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStr
 }
 
 bool ClsCrypt2::Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out) {
-  MethodFrame frame(*this, "Pkcs7ExtractDigest");
+  Crypt2Frame frame(*this, "Pkcs7ExtractDigest");
   DataBuffer bytes, value;
   Pkcs7 message;
   if (!decodeInput(signature, bytes, frame.log) || !loadSignature(bytes, message, frame.log)) return false;

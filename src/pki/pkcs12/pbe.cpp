@@ -4,7 +4,9 @@
 
 #include "core/log/log_base.h"
 #include "core/string/xstring.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/rc2.h"
+#include "crypto/hash/hash_registry.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/password/pkcs5.h"
 #include "pki/asn1/der_parts.h"
@@ -41,20 +43,7 @@ constexpr NamedCipher kPkcs12Schemes[] = {
     {"1.2.840.113549.1.12.1.5", {kCipherRc2, 16}},
     {"1.2.840.113549.1.12.1.6", {kCipherRc2, 5}},
 };
-constexpr NamedCipher kPbes2Ciphers[] = {
-    {"1.2.840.113549.3.7", {kCipherDes, 24}},      {"1.3.14.3.2.7", {kCipherDes, 8}},
-    {"1.2.840.113549.3.2", {kCipherRc2, 16}},      {"2.16.840.1.101.3.4.1.2", {kCipherAes, 16}},
-    {"2.16.840.1.101.3.4.1.22", {kCipherAes, 24}}, {"2.16.840.1.101.3.4.1.42", {kCipherAes, 32}},
-};
-
-constexpr struct {
-  OidBytes oid;
-  const char* hash;
-} kHmacs[] = {{"1.2.840.113549.2.7", "sha1"},
-              {"1.2.840.113549.2.9", "sha256"},
-              {"1.2.840.113549.2.10", "sha384"},
-              {"1.2.840.113549.2.11", "sha512"}};
-
+constexpr uint32_t kUsualRc2Key = 16;
 constexpr int64_t kLongestRc2Key = 128;
 
 template <class Row, size_t n>
@@ -178,9 +167,10 @@ class Decryption {
         (!keyLength.getInt(m_keyBytes) || m_keyBytes < 0 || m_keyBytes > kLongestRc2Key))
       return fail(30);
     if (!parts.read(AsnTag::Sequence, hmac)) return true;
-    const auto* const known = berInside(hmac).read(AsnTag::Oid, oid) ? findByOid(kHmacs, oid.content) : nullptr;
+    const HashAlgorithm* const known =
+        berInside(hmac).read(AsnTag::Oid, oid) ? HashAlgorithm::withHmacOid(oid.content) : nullptr;
     if (!known) return refuse("Unrecognized PBKDF2 pseudorandom function OID", oid.content, 20);
-    m_hash = known->hash;
+    m_hash = known->name;
     return true;
   }
 
@@ -191,10 +181,10 @@ class Decryption {
       m_log.LogError("RC5 not yet implemented");
       return fail(44);
     }
-    const NamedCipher* const known = findByOid(kPbes2Ciphers, oid.content);
-    if (!known) return refuse("Unrecognized Encryption OID", oid.content, 45);
-    m_cipherId = known->cipher.id;
-    if (m_keyBytes == 0 || m_cipherId == kCipherAes) m_keyBytes = known->cipher.keyBytes;
+    const CipherForm* const known = CipherForm::withOid(oid.content);
+    if (!known || !known->ivBytes) return refuse("Unrecognized Encryption OID", oid.content, 45);
+    m_cipherId = known->id;
+    if (m_keyBytes == 0 || m_cipherId == kCipherAes) m_keyBytes = known->keyBytes ? known->keyBytes : kUsualRc2Key;
     if (m_cipherId == kCipherRc2 ? !readRc2Parameters(parts, iv) : !expect(parts, AsnTag::OctetString, iv, 2, 41))
       return false;
     return m_iv.append(iv.content);
@@ -260,11 +250,8 @@ bool pbeDecrypt(const DerItem& algorithm, const PbePassword& password, const Dat
 
 bool pbes2Encrypt(const Pbes2Params& params, const XString& password, const DataBuffer& plainText,
                   DataBuffer& algorithm, DataBuffer& out, LogBase& log) {
-  const auto named = std::find_if(std::begin(kPbes2Ciphers), std::end(kPbes2Ciphers), [&](const NamedCipher& known) {
-    return known.cipher.id == params.cipherId &&
-           (params.cipherId == kCipherRc2 || known.cipher.keyBytes * 8 == params.keyBits);
-  });
-  if (named == std::end(kPbes2Ciphers)) {
+  const CipherForm* const named = CipherForm::withKey(params.cipherId, params.keyBits / 8);
+  if (!named || !named->ivBytes) {
     log.LogError("PBES2 has no such cipher.");
     log.LogDataLong("algorithmId", params.cipherId);
     log.LogDataUint32("numBits", params.keyBits);

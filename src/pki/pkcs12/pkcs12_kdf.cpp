@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
@@ -152,8 +152,9 @@ bool readMacData(DerReader parts, MacData& mac, LogBase& log) {
   log.LogDataInt64("numIterations", mac.iterations);
   log.LogDataSb("macHashOid", oidText);
   log.LogDataHex("macStoredDigest", mac.digest.data(), mac.digest.size());
-  mac.hashId = hashAlgorithmIdFromOid(oidText);
-  if (!hashEngineFor(mac.hashId)) return refuse("Unsupported hash algorithm in the PFX MacData.", log);
+  const HashAlgorithm* const hash = HashAlgorithm::withOid(oid.content);
+  if (!hash) return refuse("Unsupported hash algorithm in the PFX MacData.", log);
+  mac.hashId = hash->id;
   return checkIterationCount(mac.iterations, log);
 }
 

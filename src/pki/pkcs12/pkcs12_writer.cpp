@@ -13,7 +13,7 @@ namespace tolvane {
 
 namespace {
 
-constexpr OidBytes kShaAndTripleDes("1.2.840.113549.1.12.1.3"), kSha1("1.3.14.3.2.26");
+constexpr OidBytes kShaAndTripleDes("1.2.840.113549.1.12.1.3");
 constexpr OidBytes kX509Certificate("1.2.840.113549.1.9.22.1");
 constexpr uint32_t kVersion = 3, kMacIterations = 2000, kMacSaltBytes = 20;
 
@@ -89,7 +89,8 @@ bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) 
   if (!appendGlobalRandomBytesLog(kMacSaltBytes, salt, log) ||
       !Pkcs12Crypto::computeMac({password}, kHashSha1, salt.view(), kMacIterations, safe, mac, log))
     return false;
-  const std::string digestInfo = der::sequence({der::sequence({der::oid(kSha1)}), der::octets(mac.view())});
+  const std::string digestInfo =
+      der::sequence({der::sequence({der::oid(HashAlgorithm::withId(kHashSha1)->oid)}), der::octets(mac.view())});
   const std::string macData = der::sequence({digestInfo, der::octets(salt.view()), der::integer(kMacIterations)});
   return out.append(der::sequence({der::integer(kVersion), typedValue(kOidPkcs7Data, der::octets(safe)), macData}));
 }

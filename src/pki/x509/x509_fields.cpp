@@ -47,7 +47,7 @@ bool hasBrazilianIdentity(DerReader names) {
 
 bool encodeDigestOf(std::string_view bytes, const char* hashName, const char* encodingName, XString& out) {
   DataBuffer digest;
-  hashBytesToDb(bytes.data(), bytes.size(), hashAlgorithmIdFromName(hashName), digest);
+  hashBytesToDb(bytes.data(), bytes.size(), hashIdFromLooseName(hashName), digest);
   return setEncoded(digest.view(), encodingName, out);
 }
 

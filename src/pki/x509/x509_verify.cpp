@@ -16,19 +16,9 @@ constexpr OidBytes kOidPkcs1("1.2.840.113549.1.1"), kOidRsaPss("1.2.840.113549.1
 constexpr size_t kEd25519KeySize = 32, kEd25519SignatureSize = 64;
 
 // The signatures of DSA and ECDSA do not tell their hash: the algorithm does.
-constexpr struct {
-  OidBytes algorithm;
-  int hashId;
-} kHashOfAlgorithm[] = {{"1.2.840.10045.4.1", kHashSha1},        {"1.2.840.10045.4.3.1", kHashSha224},
-                        {"1.2.840.10045.4.3.3", kHashSha384},    {"1.2.840.10045.4.3.4", kHashSha512},
-                        {"2.16.840.1.101.3.4.3.1", kHashSha224}, {"2.16.840.1.101.3.4.3.2", kHashSha256},
-                        {"2.16.840.1.101.3.4.3.3", kHashSha384}, {"2.16.840.1.101.3.4.3.4", kHashSha512}};
-
 int hashOfAlgorithm(std::string_view oid, int otherwise) {
-  for (const auto& [algorithm, hashId] : kHashOfAlgorithm) {
-    if (oid == algorithm) return hashId;
-  }
-  return otherwise;
+  const HashAlgorithm* const hash = HashAlgorithm::withSignatureOid(oid);
+  return hash ? hash->id : otherwise;
 }
 
 // A signature with the bytes that it covers.

@@ -74,7 +74,7 @@ class Signer {
         m_log(log),
         m_scan(document, log),
         m_lineEnd(!hasPart(document, "\n") || hasPart(document, "\r\n") ? "\r\n" : "\n"),
-        m_method{schemeOf(plan), hashAlgorithmIdFromName(plan.digestMethod.c_str())} {}
+        m_method{schemeOf(plan), hashIdFromLooseName(plan.digestMethod.c_str())} {}
 
   bool sign(SigProduct product, StringBuffer& out);
 
@@ -144,7 +144,7 @@ bool Signer::inheritsPrefix() const {
 bool Signer::chooseAlgorithms() {
   if (m_method.uri().empty()) return refuseDigest(m_plan.digestMethod, m_log);
   for (const PlannedReference& planned : m_plan.references) {
-    DigestedReference reference{.planned = &planned, .hashId = hashAlgorithmIdFromName(planned.digestMethod.c_str())};
+    DigestedReference reference{.planned = &planned, .hashId = hashIdFromLooseName(planned.digestMethod.c_str())};
     if (digestUri(reference.hashId).empty()) return refuseDigest(planned.digestMethod, m_log);
     SigTransforms& transforms = reference.transforms;
     transforms.base64 = !planned.isExternal() && hasPartNoCase(planned.canonMethod, "Base64");
