@@ -260,7 +260,7 @@ bool getSocketOption(SocketHandle socket, SocketOption option, int& value) {
 static int pollFor(pollfd* entries, size_t count, uint32_t timeoutMs) {
   const int64_t end = monotonicMs() + timeoutMs;
   for (int64_t left = timeoutMs;; left = std::max<int64_t>(end - monotonicMs(), 0)) {
-    const int ready = poll(entries, count, timeoutMs == kWaitForever ? -1 : int(std::min<int64_t>(left, INT32_MAX)));
+    const int ready = poll(entries, count, int(std::min<int64_t>(left, INT32_MAX)));
     if (ready > 0 || (ready == 0 && left <= INT32_MAX)) return ready;
     if (ready < 0 && errno != EINTR) {
       failed();

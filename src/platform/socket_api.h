@@ -89,7 +89,6 @@ struct SocketWait {
   bool forRead = false, forWrite = false;
   bool canRead = false, canWrite = false;  // the answers
 };
-constexpr uint32_t kWaitForever = 0xFFFFFFFF;
 int waitForSockets(SocketWait* sockets, size_t count, uint32_t timeoutMs);  // how many are ready, or -1
 
 // Something to wait for together with sockets: another thread rings it. It stays readable until it is cleared.
