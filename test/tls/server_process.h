@@ -47,7 +47,7 @@ class ServerProcess {
     }
     close(input[0]);
     m_input = input[1];
-    for (int i = 0; i < 500 && !m_listens && waitpid(m_process, nullptr, WNOHANG) == 0; ++i) {
+    for (int i = 0; i < 6000 && !m_listens && waitpid(m_process, nullptr, WNOHANG) == 0; ++i) {
       const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
       const sockaddr_in address = loopbackAddress(m_port);
       m_listens = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
