@@ -317,8 +317,8 @@ bool Socket2::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& 
   CallParams call(io);
   SocketParams& sp = call;
   const Turn turn(m_receiveTurn, timeoutMs, sp, log);
-  if (m_sourceBuffer.isEmpty() && turn) receiveAny(m_sourceBuffer, 65536, timeoutMs, sp, log);
-  if (m_sourceBuffer.isEmpty()) {
+  if (turn && m_sourceBuffer.isEmpty()) receiveAny(m_sourceBuffer, 65536, timeoutMs, sp, log);
+  if (!turn || m_sourceBuffer.isEmpty()) {
     sp.logSocketResults("receiveBytesFailure", log);
     endOfStream = true;
     return false;

@@ -20,6 +20,7 @@ static WaitResult abortedBy(SocketParams& sp) {
 }
 
 static int waitOnce(SocketWait* sockets, size_t count, uint32_t ms) {
+  if (ms == 0) return waitForSockets(sockets, count, 0);
   const LocksLent lent;
   return waitForSockets(sockets, count, ms);
 }
