@@ -66,7 +66,7 @@ TEST(CookieStore, NewValuesAndDeletions) {
 TEST(CookieStore, OddNamesInFiles) {
   const TempDir folder;
   CookieMgr store(folder.path, nullptr);
-  const std::string pairs = "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; \xC3\xA9=5; a =6";
+  const std::string pairs = "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; __X41__=4; __X=4; \xC3\xA9=5; a =6";
   std::string fields;
   for (size_t at = 0, end; at < pairs.size(); at = end + 2) {
     end = std::min(pairs.find("; ", at), pairs.size());
@@ -74,7 +74,7 @@ TEST(CookieStore, OddNamesInFiles) {
   }
   receive(store, "[2001:db8::1]", fields);
   EXPECT_EQ(sentTo(store, "2001:db8::1", false, "/p,q/r"),
-            "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; \xC3\xA9=5; a=6");
+            "1x=a&b<c>; a[1]|*%=2; <b/>=3; a,b=\"x\"; __PC=4; __X41__=4; __X=4; \xC3\xA9=5; a=6");
   EXPECT_EQ(sentTo(store, "2001:db8::1"), "");
   FileStatus file;
   const std::string path = folder.path + "/2001_db8__1.xml";

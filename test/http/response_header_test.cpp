@@ -95,6 +95,8 @@ TEST(HttpResponseHeader, Fields) {
   EXPECT_EQ(textOf([&](StringBuffer& out) { header.getHeaderText(out, 28591, quiet); }),
             "HTTP/1.1 200 OK\r\nA: one two\r\nSet-Cookie: a=1\r\nset-cookie: b=\xE9\r\n"
             "Content-Type: text/html; Charset=\"x-y\"\r\n");
+  EXPECT_TRUE(header.parseHeader("HTTP/1.1 200 OK\r\nA: b\rSet-Cookie: c=d\r\n\r\n", quiet));
+  EXPECT_EQ(value("A"), "b Set-Cookie: c=d");
   EXPECT_TRUE(header.setFromHeaderFields("HTTP/1.1 404 Gone\r\nContent-Length: 3\r\n", quiet));
   EXPECT_EQ(header.getStatusCode(), 200);
   EXPECT_EQ(header.getContentLength(), 3);

@@ -52,8 +52,7 @@ class _clsHttp : public _clsTls {
   void put_ReadTimeout(int32_t seconds);
 
   void get_UserAgent(XString& out) { getDefaultHeader("User-Agent", out); }
-  void put_UserAgent(const XString& name) { setUserAgent(name.getUtf8()); }
-  virtual void setUserAgent(const char* name) { setRequestHeader("User-Agent", name); }
+  void put_UserAgent(const XString& name);
   bool get_MimicFireFox() { return read(m_mimicFireFox); }
   void put_MimicFireFox(bool mimic);
   bool get_MimicIE() { return read(m_mimicIE); }
@@ -77,6 +76,7 @@ class _clsHttp : public _clsTls {
 
   // ---- for the classes and engines. The caller holds the lock ----
 
+  virtual void setUserAgent(const char* name) { setRequestHeader("User-Agent", name); }
   // Sets a field that goes along with each request; an empty value removes it.
   void setRequestHeader(const char* name, const char* value);
   void clearLastResult();

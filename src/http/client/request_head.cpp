@@ -247,9 +247,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   }
   fields->getMimeHeaderHttp3(out.fields, CodePage::utf8, cookieLine.getString(), typeLine.getString(),
                              lengthLine.getString(), log);
-  const size_t host = out.url.find("://");
-  const string_view path =
-      host == out.url.npos ? string_view(out.url) : string_view(out.url).substr(out.url.find('/', host + 3));
+  string_view path = out.url;
+  if (!path.starts_with('/')) path.remove_prefix(path.find('/', path.find("://") + 3));  // behind a server's name
   const bool signsForm =
       out.bodyKind == BodyKind::kParams && beginsNoCase(request.m_contentType, "application/x-www-form-urlencoded");
   if (!appendAuthorization(authorization, hasOwnLogin, target, verb, path, signsForm ? &request : nullptr, options,

@@ -49,7 +49,7 @@ std::string nameOfTag(string_view tag) {
     if (escape != std::end(kEscapes)) {
       name += escape->byte;
       tag.remove_prefix(escape->text.size());
-    } else if (tag.starts_with("__X") && tag.substr(5, 2) == "__" && hexDigitValue(tag[3]) >= 0 &&
+    } else if (tag.size() >= 7 && tag.starts_with("__X") && tag.substr(5, 2) == "__" && hexDigitValue(tag[3]) >= 0 &&
                hexDigitValue(tag[4]) >= 0) {
       name += char(hexDigitValue(tag[3]) * 16 + hexDigitValue(tag[4]));
       tag.remove_prefix(7);
@@ -102,6 +102,7 @@ std::unique_ptr<_qxCookie> cookieOf(const TreeNode& element) {
   if (first == key.npos || first == 0 || last == first || last + 1 == key.size() || !content) return nullptr;
   auto cookie = std::make_unique<_qxCookie>();
   cookie->m_name = nameOfTag(content->getTag());
+  if (key.ends_with("," + std::string(content->getTag()))) cookie->m_name = content->getTag();  // nothing was escaped
   // Paths and names may hold commas, too.
   const string_view pathAndName = string_view(key).substr(first + 1);
   const bool endsInName = pathAndName.ends_with("," + cookie->m_name);

@@ -21,6 +21,14 @@ string_view takeLine(string_view& text) {
   return line;
 }
 
+// Behind the last line before the first empty one.
+size_t endOfHeader(string_view text) {
+  for (size_t end = text.find('\n'); end != text.npos; end = text.find('\n', end + 1)) {
+    if (text.substr(end + 1, 1) == "\n" || text.substr(end + 1, 2) == "\r\n") return end + 1;
+  }
+  return text.size();
+}
+
 bool isListed(string_view list, string_view word) {
   while (!list.empty()) {
     const size_t comma = std::min(list.find(','), list.size());
@@ -71,7 +79,12 @@ bool HttpResponseHeader::setFromHeaderFields(string_view text, LogBase& log) {
 
 bool HttpResponseHeader::loadFields(string_view text, LogBase& log) {
   while (!text.empty() && isTextSpace(text.front())) text.remove_prefix(1);
-  m_fields.loadMimeHeaderText(text, log);
+  // A CR alone ends no line here, or it could smuggle a field into a value that the server passes on.
+  std::string lines(text.substr(0, endOfHeader(text)));
+  for (size_t cr = lines.find('\r'); cr != lines.npos; cr = lines.find('\r', cr + 1)) {
+    if (lines.compare(cr, 2, "\r\n") != 0) lines[cr] = ' ';
+  }
+  m_fields.loadMimeHeaderText(lines, log);
   for (int i = 0; i < m_fields.getNumFields(); ++i) {
     const MimeField& field = *m_fields.fieldAt(i);
     if (!field.nameEquals("Content-Length")) continue;

@@ -1,0 +1,117 @@
+#include "http/client/cls_http_base.h"
+
+#include "core/classes/cls_secure_string.h"
+#include "http/client/cls_cache.h"
+
+namespace tolvane {
+
+// ---- Logins ----
+
+void _clsHttp::get_Password(XString& out) {
+  const CritSecExitor lock(this);
+  LogNull quiet;
+  m_control.getPassword(out, quiet);
+}
+
+void _clsHttp::put_Password(const XString& password) {
+  const CritSecExitor lock(this);
+  LogNull quiet;
+  m_control.setPassword(password, quiet);
+}
+
+bool _clsHttp::SetSecurePassword(ClsSecureString* password) {
+  XBurnAfterUsing text;
+  LogNull quiet;
+  const bool read = checkMagic(password) && password->getSecureString(text, quiet);  // before this object is locked
+  MethodFrame frame(*this, "SetSecurePassword");
+  if (!checkObjectArg(password, frame.log) || !read) return false;
+  m_control.setPassword(text, frame.log);
+  return frame.done(true);
+}
+
+// ---- Limits, and what goes along with each request ----
+
+void _clsHttp::put_ReadTimeout(int32_t seconds) {
+  write(m_control.m_readTimeoutMs, int32_t(std::clamp<int64_t>(int64_t{seconds} * 1000, 0, INT32_MAX)));
+}
+
+void _clsHttp::setRequestHeader(const char* name, const char* value) {
+  LogNull quiet;
+  m_control.setDefaultHeader(name, value, quiet);
+}
+
+void _clsHttp::getDefaultHeader(const char* name, XString& out) {
+  const CritSecExitor lock(this);
+  const std::string_view value = m_control.m_defaultHeaders.valueOf(name);
+  out.setFromUtf8N(value.data(), value.size());
+}
+
+void _clsHttp::put_UserAgent(const XString& name) {
+  const CritSecExitor lock(this);
+  setUserAgent(name.getUtf8());
+}
+
+void _clsHttp::put_MimicFireFox(bool mimic) {
+  const CritSecExitor lock(this);
+  m_mimicFireFox = mimic;
+  if (!mimic) return;
+  m_mimicIE = false;
+  setRequestHeader("User-Agent", HttpControl::kFirefox);
+}
+
+void _clsHttp::put_MimicIE(bool mimic) {
+  const CritSecExitor lock(this);
+  m_mimicIE = mimic;
+  if (!mimic) return;
+  m_mimicFireFox = false;
+  setRequestHeader("User-Agent",
+                   "Mozilla/4.0 (compatible; MSIE 8.0; Windows NT 5.1; Trident/4.0; .NET CLR 1.1.4322; "
+                   ".NET CLR 1.0.3705; .NET CLR 2.0.50727; .NET CLR 3.0.04506.648; .NET CLR 3.5.21022; "
+                   ".NET CLR 3.0.4506.2152; .NET CLR 3.5.30729; .NET4.0C; .NET4.0E)");
+}
+
+// ---- The cache ----
+
+int32_t _clsHttp::get_NumCacheLevels() { return m_control.m_cache->get_Level(); }
+void _clsHttp::put_NumCacheLevels(int32_t levels) { m_control.m_cache->put_Level(levels); }
+int32_t _clsHttp::get_NumCacheRoots() { return m_control.m_cache->get_NumRoots(); }
+bool _clsHttp::GetCacheRoot(int32_t index, XString& out) { return m_control.m_cache->GetRoot(index, out); }
+
+void _clsHttp::AddCacheRoot(const XString& directory) {
+  MethodFrame frame(*this, "AddCacheRoot");
+  frame.quiet();
+  frame.log.LogDataX("dir", directory);
+  m_control.m_cache->AddRoot(directory);
+}
+
+void _clsHttp::put_CacheDir(const XString& directory) {
+  m_control.m_cache->clearRoots();
+  AddCacheRoot(directory);
+}
+
+// ---- The last request, and the next one ----
+
+void _clsHttp::get_FinalRedirectUrl(XString& out) {
+  StringBuffer url;
+  m_lastResult.getFinalRedirectUrl(url);
+  out.takeUtf8Sb(url);
+}
+
+void _clsHttp::clearLastResult() {
+  m_lastResult.clear();
+  m_lastResponseBody.clear();
+}
+
+std::shared_ptr<HttpConnection> _clsHttp::getHttpConnectionByUrl(std::string_view url, UrlObject& parts, LogBase& log) {
+  const LogContextExitor context(log, "getHttpConnectionByUrl");
+  if (!parts.loadUrl(url, log)) return nullptr;
+  if (!parts.m_login.isEmpty()) m_control.m_login.setFromSbUtf8(parts.m_login);
+  if (!parts.m_password.isEmpty()) {
+    XBurnAfterUsing password;
+    password.setFromSbUtf8(parts.m_password);
+    m_control.setPassword(password, log);
+  }
+  return m_pool.findAddHttpConn(parts.m_host.view(), uint32_t(parts.m_port), parts.m_ssl, false, m_control, *this, log);
+}
+
+}  // namespace tolvane
