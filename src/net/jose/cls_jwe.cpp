@@ -9,6 +9,7 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/random/random.h"
+#include "net/jose/members.h"
 
 namespace tolvane {
 
@@ -223,64 +224,31 @@ ClsJwe::Form ClsJwe::chooseForm(LogBase& log) {
 }
 
 bool ClsJwe::assemble(Form form, const Encrypted& parts, StringBuffer& out, LogBase& log) {
-  const uint32_t start = out.getSize();
-  bool ok = true;
-  const auto text = [&](const char* value) { ok = ok && out.append(value); };
-  const auto base64 = [&](const DataBuffer& bytes) { ok = ok && appendBase64Url(bytes.view(), out); };
   if (form == Form::Compact) {
-    text(parts.header.getString());
-    for (const DataBuffer* part : {&parts.keys[0], &parts.iv, &parts.cipherText, &parts.tag}) {
-      text(".");
-      base64(*part);
-    }
-  } else {
-    const char* comma = "{";
-    const auto name = [&](const char* member) {
-      text(comma);
-      ok = ok && out.append3("\"", member, "\":");
-      comma = ",";
-    };
-    const auto bytes = [&](const char* member, const DataBuffer& value) {
-      if (value.isEmpty() && &value != &parts.cipherText) return;
-      name(member);
-      text("\"");
-      base64(value);
-      text("\"");
-    };
-    const auto header = [&](const char* member, ClsJsonObject* value) {
-      if (!value) return;
-      name(member);
-      ok = ok && value->emitToSb(out, log);
-    };
-    if (!parts.header.isEmpty()) {
-      name("protected");
-      ok = ok && out.append3("\"", parts.header.getString(), "\"");
-    }
-    header("unprotected", m_unprotected.get());
-    if (form == Form::Flattened) {
-      header("header", m_recipients.at(0));
-      bytes("encrypted_key", parts.keys[0]);
-    } else {
-      name("recipients");
-      text("[");
-      for (size_t i = 0; i < parts.keys.size(); ++i) {
-        text(i ? "," : "");
-        comma = "{";
-        header("header", m_recipients.at(int32_t(i)));
-        bytes("encrypted_key", parts.keys[i]);
-        text(*comma == '{' ? "{}" : "}");
-      }
-      text("]");
-      comma = ",";
-    }
-    bytes("aad", m_aad);
-    bytes("iv", parts.iv);
-    bytes("ciphertext", parts.cipherText);
-    bytes("tag", parts.tag);
-    text("}");
+    const uint32_t start = out.getSize();
+    bool ok = out.appendSb(parts.header);
+    for (const DataBuffer* part : {&parts.keys[0], &parts.iv, &parts.cipherText, &parts.tag})
+      ok = ok && out.appendChar('.') && appendBase64Url(part->view(), out);
+    if (!ok) out.truncateTo(start);
+    return ok;
   }
-  if (!ok) out.truncateTo(start);
-  return ok;
+  JoseMembers object(out);
+  if (!parts.header.isEmpty()) object.text("protected", parts.header.view());
+  object.header("unprotected", m_unprotected.get(), log);
+  const auto addRecipient = [&](JoseMembers& to, int32_t index) {
+    to.header("header", m_recipients.at(index), log);
+    to.bytesIfAny("encrypted_key", parts.keys[size_t(index)]);
+    return true;
+  };
+  if (form == Form::Flattened)
+    addRecipient(object, 0);
+  else
+    object.array("recipients", int32_t(parts.keys.size()), addRecipient);
+  object.bytesIfAny("aad", m_aad);
+  object.bytes("iv", parts.iv);
+  object.bytes("ciphertext", parts.cipherText);
+  object.bytes("tag", parts.tag);
+  return object.end();
 }
 
 // ---- Loading ----

@@ -7,6 +7,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
+#include "net/jose/members.h"
 
 namespace tolvane {
 
@@ -162,32 +163,27 @@ bool ClsJws::createCompact(StringBuffer& out, LogBase& log) {
 
 bool ClsJws::createFlattened(StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "createJwsFlattened");
-  const uint32_t start = out.getSize();
   StringBuffer payload;
-  if (appendBase64Url(m_payload.view(), payload) && out.append("{\"payload\":\"") && out.appendSb(payload) &&
-      out.append("\",") && appendSignatureMembers(0, payload.view(), out, log) && out.appendChar('}')) {
-    return true;
-  }
-  out.truncateTo(start);
-  return false;
+  if (!appendBase64Url(m_payload.view(), payload)) return false;
+  JoseMembers object(out);
+  object.text("payload", payload.view());
+  const bool isSigned = addSignature(object, 0, payload.view(), log);
+  return object.end(isSigned);
 }
 
 bool ClsJws::createGeneral(StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "createJwsJson");
-  const uint32_t start = out.getSize();
-  const int32_t count = numSignatures();
   StringBuffer payload;
-  bool ok = count > 0 && appendBase64Url(m_payload.view(), payload) && out.append("{\"payload\":\"") &&
-            out.appendSb(payload) && out.append("\",\"signatures\":[");
-  for (int32_t i = 0; i < count && ok; ++i) {
-    ok = out.append(i ? ",{" : "{") && appendSignatureMembers(i, payload.view(), out, log) && out.appendChar('}');
-  }
-  if (ok && out.append("]}")) return true;
-  out.truncateTo(start);
-  return false;
+  if (numSignatures() == 0 || !appendBase64Url(m_payload.view(), payload)) return false;
+  JoseMembers object(out);
+  object.text("payload", payload.view());
+  object.array("signatures", numSignatures(), [&](JoseMembers& signature, int32_t index) {
+    return addSignature(signature, index, payload.view(), log);
+  });
+  return object.end();
 }
 
-bool ClsJws::appendSignatureMembers(int32_t index, std::string_view payload, StringBuffer& out, LogBase& log) {
+bool ClsJws::addSignature(JoseMembers& to, int32_t index, std::string_view payload, LogBase& log) {
   ClsJsonObject* const covered = m_protected.at(index);
   ClsJsonObject* const open = m_unprotected.at(index);
   if (!covered && !open) {
@@ -197,11 +193,12 @@ bool ClsJws::appendSignatureMembers(int32_t index, std::string_view payload, Str
   }
   StringBuffer header;
   DataBuffer signature;
-  if (covered && !(covered->emitBase64Url(header, log) && out.append3("\"protected\":\"", header.getString(), "\",")))
-    return false;
-  if (open && !(out.append("\"header\":") && open->emitToSb(out, log) && out.appendChar(','))) return false;
-  return makeSignature(index, {header.view(), payload}, signature, log) && out.append("\"signature\":\"") &&
-         appendBase64Url(signature.view(), out) && out.appendChar('"');
+  if (covered && !covered->emitBase64Url(header, log)) return false;
+  if (covered) to.text("protected", header.view());
+  to.header("header", open, log);
+  if (!makeSignature(index, {header.view(), payload}, signature, log)) return false;
+  to.bytes("signature", signature);
+  return true;
 }
 
 // What the signer's alg asks for, or why it can't be had.

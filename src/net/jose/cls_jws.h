@@ -15,6 +15,7 @@ class ClsBinData;
 class ClsPrivateKey;
 class ClsPublicKey;
 class ClsStringBuilder;
+class JoseMembers;
 
 class ClsJws : public ClsBase {
  public:
@@ -67,7 +68,7 @@ class ClsJws : public ClsBase {
   bool createCompact(StringBuffer& out, LogBase& log);
   bool createFlattened(StringBuffer& out, LogBase& log);
   bool createGeneral(StringBuffer& out, LogBase& log);
-  bool appendSignatureMembers(int32_t index, std::string_view payload, StringBuffer& out, LogBase& log);
+  bool addSignature(JoseMembers& to, int32_t index, std::string_view payload, LogBase& log);
   bool makeSignature(int32_t index, const JoseSigned& text, DataBuffer& signature, LogBase& log);
 
   bool load(std::string_view text, LogBase& log);
