@@ -1,5 +1,5 @@
 // A TLS server of ours on a free port of 127.0.0.1, in a thread of its own. It takes one client after the other and
-// sends back what they say; after "bye" it closes.
+// sends back what they say. Before it answers "again" it renegotiates; after "bye" it closes.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -93,6 +93,7 @@ class OwnServer {
         data.clear();
         uint32_t sent;
         if (!channel.scReceiveBytes(data, 5000, false, renegotiated, isOver, sp, log) ||
+            (data.containsSubstring("again") && !channel.renegotiate(*m_settings, 5000, sp, log)) ||
             !channel.scSendBytes(data.getData(), data.getSize(), 5000, sent, sp, log))
           break;
       }

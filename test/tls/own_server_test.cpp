@@ -65,6 +65,19 @@ TEST(OwnServer, ChoosesVersionAndSuiteByItsOwnPreference) {
   }
 }
 
+TEST(OwnServer, EitherSideMayRenegotiate) {
+  for (const char* version : {"SSL 3.0", "TLS 1.1", "TLS 1.2"}) {
+    OwnServer server({});
+    TlsConnection client(version);
+    ASSERT_TRUE(client.connect(server.port())) << client.logText();
+    for (const std::string text : {"again", "once more", "again"}) {
+      EXPECT_TRUE(client.channel.renegotiate(*client.settings, 5000, client.sp, client.log)) << client.logText();
+      EXPECT_TRUE(client.send(text));
+      EXPECT_EQ(text, client.receive(text.size())) << client.logText();
+    }
+  }
+}
+
 // --- Who is who -----------------------------------------------------------------------------------------------------
 
 class Trusting : public testing::Test {
@@ -190,6 +203,7 @@ TEST_F(Trusting, ForeignClientsAreServed) {
       {openssl + "-cert home.pem -key peer.key", {"alert unsupported certificate"}, "CN=Test Root"},
       {gnutls, {"\nbye", "extended master secret, safe renegotiation"}},
       {gnutls + " --rehandshake", {"ReHandshake was completed", "\nbye"}},
+      {gnutls + ":%DISABLE_SAFE_RENEGOTIATION --rehandshake | grep -m1 alert", {"No renegotiation is allowed"}},
       {"curl -sS --http0.9 --cacert root.pem https://127.0.0.1:PORT/bye", {"GET /bye"}},
       {"curl -sS --http0.9 --tls-max 1.2 --cacert root.pem https://127.0.0.1:PORT/bye", {"GET /bye"}},
       {"node -e \"require(`tls`).connect({port: PORT, host: `127.0.0.1`, ca: require(`fs`).readFileSync(`root.pem`)})"
