@@ -48,6 +48,8 @@ TEST(UrlObject, Parts) {
       {"http://h/p?m=a@b", "h:80 - - /p m=a@b - http://h/p?m=a@b"},
       {"http://h:8080", "h:8080 - - / - - http://h:8080"},
       {"http://h#f", "h:80 - - / - f http://h#f"},
+      {"http://h/#/route?x=1#y", "h:80 - - / - /route?x=1#y http://h/#/route?x=1#y"},
+      {"http://h/a#b#c", "h:80 - - /a - b#c http://h/a#b#c"},
       {"http://h/p?a=1#b&c=2", "h:80 - - /p a=1#b&c=2 - http://h/p?a=1#b&c=2"},
       {"http://h/p?a=1#f", "h:80 - - /p a=1 f http://h/p?a=1#f"},
       {"http://h:0/", "h:80 - - / - - http://h:0/"},

@@ -107,24 +107,18 @@ void UrlObject::crackUrl(string_view url) {
   }
   m_host.toLowerCase();
 
-  string_view path = found.rest;
-  if (path.starts_with('#')) {
-    m_fragment.append(path.substr(1));
-    path = {};
-  } else if (const size_t mark = path.find('?'); mark != string_view::npos) {
-    string_view query = path.substr(mark + 1);
-    path = path.substr(0, mark);
+  string_view path = found.rest, query;
+  const size_t mark = path.find('?');
+  size_t hash = path.find('#');
+  if (mark < hash) {
     // A "#" with an "&" behind it is taken for a part of the query that nobody encoded.
-    if (const size_t hash = query.rfind('#'); hash != string_view::npos && query.find('&', hash) == string_view::npos) {
-      m_fragment.append(query.substr(hash + 1));
-      query = query.substr(0, hash);
-    }
-    m_query.append(query);
-  } else if (const size_t hash = path.rfind('#'); hash != string_view::npos) {
-    m_fragment.append(path.substr(hash + 1));
-    path = path.substr(0, hash);
+    hash = path.rfind('#');
+    if (hash != path.npos && path.find('&', hash) != path.npos) hash = path.npos;
+    query = path.substr(mark + 1, hash == path.npos ? hash : hash - mark - 1);
   }
-  path = trimmedView(path);
+  if (hash != path.npos) m_fragment.append(path.substr(hash + 1));
+  m_query.append(query);
+  path = trimmedView(path.substr(0, std::min(mark, hash)));
   m_path.append(path.empty() ? "/" : path);
 }
 
