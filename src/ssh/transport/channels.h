@@ -54,12 +54,13 @@ struct SshChannel {
 
 class SshChannels {
  public:
-  explicit SshChannels(SshEngine& engine) : m_engine(engine) {}
+  explicit SshChannels(SshEngine& engine, uint32_t lastNumber = 0) : m_engine(engine), m_lastNumber(lastNumber) {}
 
   SshChannel& open(std::unique_ptr<SshChannel> channel);  // asks the server; gives the record its number
   SshChannel* find(uint32_t number);                      // null for a released one too
   const std::map<uint32_t, std::unique_ptr<SshChannel>>& all() const { return m_channels; }
   void release(uint32_t number);
+  uint32_t lastNumber() const { return m_lastNumber; }
 
   // The payload is what follows the flag. Gives the place of the answer in `answers`.
   size_t request(SshChannel& channel, std::string_view name, std::string_view payload, bool wantReply);
@@ -80,7 +81,7 @@ class SshChannels {
 
   SshEngine& m_engine;
   std::map<uint32_t, std::unique_ptr<SshChannel>> m_channels;
-  uint32_t m_lastNumber = 0;
+  uint32_t m_lastNumber;
 };
 
 }  // namespace tolvane

@@ -35,12 +35,14 @@ class SshEngine {
   void rejectMessage();  // tells the server that we don't know the last one
   // Encrypts, or keeps the message while keys are exchanged.
   void send(std::string_view message);
+  void sendIgnore() { send(std::string_view("\2\0\0\0\0", 5)); }
   void startRekey();
   void disconnect(uint32_t reason, std::string_view text);  // tells the server and ends it
   DataBuffer& output() { return m_output; }                 // for the server
 
   bool isReady() const { return m_isReady; }                         // the first key exchange is done
   bool isExchangingKeys() const { return m_sentInit || m_gotInit; }  // what is sent may wait
+  bool awaitsKexReply() const { return m_kex != nullptr; }
   uint32_t numExchanges() const { return m_numExchanges; }
   bool isOver() const { return m_isOver; }
   bool isClosedByServer() const { return m_closedByServer; }  // with a message that says why

@@ -1,0 +1,208 @@
+// Waiting, receiving and sending: see transport_state.h.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "core/object/lent_locks.h"
+#include "net/socket/socket_wait.h"
+#include "net/socket/tolvane_socket.h"
+#include "platform/system.h"
+#include "ssh/transport/transport_state.h"
+
+namespace tolvane {
+
+constexpr uint32_t kReceived = 65536;  // at once
+constexpr uint32_t kSlice = 66;        // of a wait for another thread
+
+// --- Messages -------------------------------------------------------------------------------------------------------
+
+void SshTransport::State::take(const DataBuffer& bytes, LogBase& log) {
+  engine->feed(bytes.getData(), bytes.getSize());
+  for (std::string_view message; engine->nextMessage(message, log);) handle(message, log);
+}
+
+void SshTransport::State::handle(std::string_view message, LogBase& log) {
+  ++numMessages;
+  const uint8_t type = uint8_t(message[0]);
+  if (type < kSshGlobalRequest && login->isRunning())
+    login->handle(message, log);
+  else if (type == kSshUnimplemented)
+    ++numRejected;
+  else if (type < kSshGlobalRequest || !login->isLoggedIn())
+    engine->rejectMessage();
+  else if (!channels->handle(message, log))
+    engine->disconnect(kSshProtocolError, "Protocol error.");
+}
+
+uint64_t SshTransport::State::countMessages(uint32_t channel) const {
+  const SshChannel* one = channel == kNoSshChannel ? nullptr : find(channel);
+  return one ? one->numMessages : numMessages;
+}
+
+// --- Receiving ------------------------------------------------------------------------------------------------------
+
+SshTransport::State::Step SshTransport::State::receive(Guard& guard, uint32_t waitMs, SocketParams& sp, LogBase& log) {
+  hasReader = true;
+  guard.unlock();
+  // First a look: a connection within another one has a single lock for reading and sending, and must not wait in it.
+  DataBuffer bytes;
+  bool received = endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
+  if (!received && sp.isTimeoutOnly() && waitMs != 0)
+    received = endpoint.waitReadable(waitMs, sp, log) && endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
+  guard.lock();
+  hasReader = false;
+  changed.notify_all();
+  if (!bytes.isEmpty()) take(bytes, log);
+  if (received) return Step::Done;
+  if (sp.isTimeoutOnly()) return Step::Nothing;
+  if (!sp.m_aborted) isLost = true;
+  return Step::Failed;
+}
+
+// Another thread is reading or writing, and will tell.
+SshTransport::State::Step SshTransport::State::sleep(Guard& guard, uint32_t ms, SocketParams& sp, LogBase& log) {
+  guard.unlock();
+  {
+    const LocksLent lent;
+    guard.lock();
+    if (hasReader || hasWriter) changed.wait_for(guard, std::chrono::milliseconds(std::min(ms, kSlice)));
+    guard.unlock();
+  }
+  const bool aborted = (sp.m_wakeUp && sp.m_wakeUp->isRung()) || sp.abortCheck(log);
+  guard.lock();
+  if (!aborted) return Step::Done;
+  sp.m_aborted = true;
+  return Step::Failed;
+}
+
+bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& isDone, const Limits& limits,
+                                    SocketParams& sp, LogBase& log) {
+  sp.clearResults();
+  const int64_t begin = monotonicMs();
+  int64_t lastNews = begin;
+  uint64_t news = countMessages(limits.channel);
+  for (bool hasLooked = false;;) {
+    const bool done = isDone();
+    if (!isLost && !hasWriter && outputSize() != 0) {
+      const bool flushed = flush(guard, std::max(limits.idleMs, 1u), sp, log);
+      if (!done && !flushed) return false;
+      if (!done) continue;
+      sp.clearResults();
+    }
+    if (done) return true;
+    if (!isUp()) {
+      hangUp(guard, log);
+      sp.clearResults();
+      sp.m_connectionClosed = true;
+      return refuse("The SSH connection was lost.", log);
+    }
+    const int64_t now = monotonicMs();
+    if (news != countMessages(limits.channel)) {
+      news = countMessages(limits.channel);
+      lastNews = now;
+    }
+    int64_t left = lastNews + limits.idleMs - now;
+    if (limits.readMs && begin + limits.readMs - now < left) left = begin + limits.readMs - now;
+    if (left <= 0 && hasLooked) {
+      sp.clearResults();
+      sp.m_timedOut = true;
+      return limits.readMs && now - begin >= limits.readMs ? refuse("readTimeoutMs exceeded.", log) : false;
+    }
+    left = std::max<int64_t>(left, 0);
+    if (keepAliveMs) {
+      const int64_t due = lastSent + keepAliveMs - now;
+      if (due <= 0) {
+        engine->sendIgnore();
+        lastSent = now;
+        continue;
+      }
+      left = std::min(left, due);
+    }
+    if (sp.abortCheck(log)) sp.m_aborted = true;
+    const Step step = sp.m_aborted ? Step::Failed
+                      : hasReader  ? sleep(guard, uint32_t(left), sp, log)
+                                   : receive(guard, uint32_t(left), sp, log);
+    if (step == Step::Failed && sp.m_aborted) return refuse("Aborted by application.", log);
+    hasLooked = step != Step::Done || hasReader;
+  }
+}
+
+void SshTransport::State::look(Guard& guard, LogBase& log) {
+  SocketParams sp;
+  waitUntil(
+      guard, [] { return false; }, {0}, sp, log);
+}
+
+// --- Sending --------------------------------------------------------------------------------------------------------
+
+bool SshTransport::State::flush(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  if (hasWriter) return true;  // who takes it along
+  hasWriter = true;
+  bool ok = true;
+  while (ok && !isLost) {
+    if (sendingAt == sending.getSize()) {
+      sendingAt = 0;
+      sending.swapData(engine->output());
+      if (sending.isEmpty()) break;
+    }
+    ok = sendSome(guard, timeoutMs, sp, log);
+  }
+  lastSent = monotonicMs();
+  hasWriter = false;
+  changed.notify_all();
+  return ok;
+}
+
+bool SshTransport::State::waitForWriter(Guard& guard, uint32_t size, uint32_t idleMs, SocketParams& sp, LogBase& log) {
+  int64_t lastProgress = monotonicMs();
+  for (uint32_t before = UINT32_MAX; !isLost && hasWriter && outputSize() >= size;) {
+    const int64_t now = monotonicMs();
+    if (outputSize() < before) lastProgress = now;
+    before = outputSize();
+    if (now - lastProgress > idleMs) {
+      sp.m_timedOut = true;
+      return false;
+    }
+    if (sleep(guard, kSlice, sp, log) == Step::Failed) return refuse("Aborted by application.", log);
+  }
+  return true;
+}
+
+// What could not be sent stays, so that the stream of packets goes on after a time-out or an abort.
+bool SshTransport::State::sendSome(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  const uint8_t* const from = sending.getData() + sendingAt;
+  const uint32_t n = sending.getSize() - sendingAt;
+  uint32_t sent = 0;
+  guard.unlock();
+  const bool isNested = endpoint.hasInnerConnection();
+  const auto socket = endpoint.getSocket();
+  const bool ok = isNested ? endpoint.sendBytes(from, n, timeoutMs, sent, sp, log)
+                           : socket && socket->sendBytes(from, n, n, true, timeoutMs, sent, sp, log);
+  guard.lock();
+  sendingAt += sent;
+  if (ok) return true;
+  if (isNested || !sp.m_sendWouldBlock) {
+    if (!sp.m_aborted && !sp.m_timedOut) isLost = true;
+    return false;
+  }
+
+  const bool reads = !hasReader;
+  if (reads) hasReader = true;
+  guard.unlock();
+  DataBuffer bytes;
+  SocketWait wait{socket->getSocketHandle(), reads, true};
+  sp.clearResults();
+  const bool isReady = waitForSockets(&wait, 1, timeoutMs, sp, log) == WaitResult::Ready;
+  bool isEnded = false;
+  if (isReady && wait.canRead) {
+    SocketParams look;
+    isEnded = !endpoint.readSome(kReceived, bytes, kNoWaiting, look, log) && !look.isTimeoutOnly();
+  }
+  guard.lock();
+  if (reads) hasReader = false;
+  changed.notify_all();
+  if (!bytes.isEmpty()) take(bytes, log);
+  if (isEnded) isLost = true;
+  return isReady && !isEnded;
+}
+
+}  // namespace tolvane
