@@ -72,11 +72,10 @@ TEST(RequestHead, TargetsWithAndWithoutProxy) {
   EXPECT_EQ(lines({"2001:db8::1", 81, false}), "GET /p Host: [2001:db8::1]:81|");
   EXPECT_EQ(lines({"h", 443, true}), "GET /p Host: h|");
   s.useProxy("Basic");
-  EXPECT_EQ(lines({"h", 80, false}), "GET http://h/p Host: h|Proxy-Authorization: Basic cHU6cHA=|");
-  EXPECT_EQ(lines({"::1", 8080, false}),
+  EXPECT_EQ(lines({"h", 80, false, true}), "GET http://h/p Host: h|Proxy-Authorization: Basic cHU6cHA=|");
+  EXPECT_EQ(lines({"::1", 8080, false, true}),
             "GET http://[::1]:8080/p Host: [::1]:8080|Proxy-Authorization: Basic cHU6cHA=|");
   EXPECT_EQ(lines({"h", 443, true}), "GET /p Host: h|");
-  s.options.m_tunnel = true;
   EXPECT_EQ(lines({"h", 80, false}), "GET /p Host: h|");
 }
 

@@ -1,7 +1,13 @@
 #include "http/client/cls_http_base.h"
 
+#include "core/call/io_params.h"
 #include "core/classes/cls_secure_string.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "http/client/cls_cache.h"
+#include "http/client/http_body_text.h"
+#include "http/client/http_client.h"
+#include "text/encoding_mode.h"
 
 namespace tolvane {
 
@@ -102,16 +108,30 @@ void _clsHttp::clearLastResult() {
   m_lastResponseBody.clear();
 }
 
-std::shared_ptr<HttpConnection> _clsHttp::getHttpConnectionByUrl(std::string_view url, UrlObject& parts, LogBase& log) {
-  const LogContextExitor context(log, "getHttpConnectionByUrl");
-  if (!parts.loadUrl(url, log)) return nullptr;
-  if (!parts.m_login.isEmpty()) m_control.m_login.setFromSbUtf8(parts.m_login);
-  if (!parts.m_password.isEmpty()) {
-    XBurnAfterUsing password;
-    password.setFromSbUtf8(parts.m_password);
-    m_control.setPassword(password, log);
+bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "httpRequestStr");
+  constexpr uint32_t kMaxKept = 65536;
+  out.clear();
+  clearLastResult();
+  log.LogDataX("sessionLogFilename", m_pool.m_sessionLogPath);
+  StringBuffer address(trimmedView(url.view()));
+  address.substituteVariables(m_urlVars, EncodingMode::url);
+  UrlObject parts;
+  DataBuffer body;
+  HttpClient http(*this, m_lastResult, sp, log);
+  if (!http.loadUrl(address.view(), parts)) return false;
+  const bool ok = http.quickRequest(verb, parts, body);
+  StringBuffer text;
+  convertResponseBodyToUtf8(m_lastResult.m_responseHeader, body, text, log);
+  out.takeUtf8Sb(text);
+  if (m_keepResponseBody || out.getSizeUtf8() <= kMaxKept) m_lastResponseBody.copyFromX(out);
+  if (!ok) {
+    m_pool.removeNonConnected(log);
+    return false;
   }
-  return m_pool.findAddHttpConn(parts.m_host.view(), uint32_t(parts.m_port), parts.m_ssl, false, m_control, *this, log);
+  if (sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  return m_lastResult.m_responseHeader.getStatusCode() < 400 ||
+         refuse("Returning failed status because of HTTP response code.", log);
 }
 
 }  // namespace tolvane

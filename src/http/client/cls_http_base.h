@@ -9,13 +9,12 @@
 #include "http/client/http_conn_pool.h"
 #include "http/client/http_control.h"
 #include "http/message/http_result.h"
-#include "http/message/url_object.h"
 #include "net/connection/cls_tls.h"
 
 namespace tolvane {
 
 class ClsSecureString;
-class ProgressEvent;
+class SocketParams;
 
 class _clsHttp : public _clsTls {
  public:
@@ -80,10 +79,9 @@ class _clsHttp : public _clsTls {
   // Sets a field that goes along with each request; an empty value removes it.
   void setRequestHeader(const char* name, const char* value);
   void clearLastResult();
-  // The connection for a URL, which comes back in its parts. Its login becomes the object's.
-  std::shared_ptr<HttpConnection> getHttpConnectionByUrl(std::string_view url, UrlObject& parts, LogBase& log);
-  // A request without a body. The response's text comes back also when its status makes the call fail.
-  bool httpRequestStr(const char* verb, const XString& url, XString& out, ProgressEvent* events, LogBase& log);
+  // A request without a body, for classes that want a text. It comes back also when the status of the response makes
+  // the call fail. All other requests: http_client.h.
+  bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log);
 
   HttpControl m_control;
   HttpConnPool m_pool;

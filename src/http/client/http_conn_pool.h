@@ -1,27 +1,26 @@
 // The kept connections of one HTTP client: a later request to the same server goes over the same one. The pool hands
 // out connection objects; whether a socket is still alive, and opening it anew, is the connection's work.
 //
-// Any thread may call everything here. A connection lives as long as somebody holds it, so that a driver goes on with
-// its own whatever the pool drops meanwhile. One thread at a time may use a connection.
+// The lock of the public object that owns the pool guards it. A connection lives as long as somebody holds it, so that
+// a request goes on with its own whatever the pool drops meanwhile.
 #pragma once
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/string/xstring.h"
+#include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {
 
 class HttpConnection;
-class HttpControl;
 class LogBase;
 class ProgressMonitor;
 class TlsSessionInfo;
-class _clsHttp;
+class _clsTls;
 
 class HttpConnPool {
  public:
@@ -30,48 +29,54 @@ class HttpConnPool {
   HttpConnPool& operator=(const HttpConnPool&) = delete;
   ~HttpConnPool();  // ends the connections without a word to the servers
 
-  // A connection serves requests that equal in all of this. The settings are those of proxies, TLS and logins, as one
-  // number: after a change no older connection fits any more.
-  struct Server {
-    std::string host;  // in small letters
+  struct Wanted {
+    std::string_view host;
     uint32_t port = 0;
     bool tls = false;
-    uint64_t settings = 0;
-    bool operator==(const Server&) const = default;
+    uint64_t login = 0;     // a connection that is logged in serves only this login; 0: none
+    bool forceNew = false;  // the kept one is dropped
   };
-
-  // The kept connection to the server, or a new one that connects with its first request. forceNew: the kept one is
-  // dropped. Null when there is no memory.
-  std::shared_ptr<HttpConnection> findAddHttpConn(std::string_view host, uint32_t port, bool tls, bool forceNew,
-                                                  HttpControl& options, _clsHttp& settings, LogBase& log);
+  // The kept connection to the server, or a new one that connects with its first request. After a change of the
+  // settings (proxies, TLS, local address) no older one fits any more.
+  std::shared_ptr<HttpConnection> findAddHttpConn(const Wanted& wanted, _clsTls& settings, LogBase& log);
   void closeConnectionForDomain(std::string_view domain, LogBase& log);  // whatever its port
   void removeAllHttpConnections(bool quick, ProgressMonitor* monitor, LogBase& log);
   void removeNonConnected(LogBase& log);
   void clearTlsSessions();  // they let the next connection to a server begin faster
 
-  int32_t getMaxConnections() const;
-  void setMaxConnections(int32_t n);  // 0: no limit
+  int32_t getMaxConnections() const { return m_maxConnections; }
+  void setMaxConnections(int32_t n) { m_maxConnections = n; }  // 0: no limit
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
-  void getSessionLogPath(XString& out) const;  // where the traffic of all connections is written; empty: nowhere
-  void setSessionLogPath(const XString& path);
+
+  XString m_sessionLogPath;  // where the traffic of all connections is written; empty: nowhere
 
  private:
+  struct Server {
+    std::string host;  // in small letters
+    uint32_t port = 0;
+    bool tls = false;
+    uint64_t settings = 0;
+    SharedCertChain clientCert;  // held, so that no other one can lie at its address
+    bool operator==(const Server& other) const;
+  };
   struct Kept {
     Server server;
     std::shared_ptr<HttpConnection> connection;
-    uint32_t lastUsed = 0;  // monotonicMs
+    int64_t lastUsed = 0;  // monotonicMs
   };
   struct RecentTlsSession {
-    std::string host;
+    Server server;
     std::unique_ptr<TlsSessionInfo> session;
   };
 
-  mutable std::mutex m_lock;
+  static bool isIdleTooLong(const Kept& kept, int64_t now);
+  void saveTlsSession(const Kept& kept);
+  std::unique_ptr<TlsSessionInfo> takeTlsSession(const Server& server);
+
   int32_t m_maxConnections = 10;
   std::vector<Kept> m_kept;  // the one used last stands last
   std::deque<RecentTlsSession> m_tlsSessions;
-  XString m_sessionLogPath;
 };
 
 }  // namespace tolvane

@@ -79,7 +79,6 @@ class HttpControl {
   bool m_progressOnResponse = true;  // else the percentage follows the body of the request
   bool m_renderOnly = false;         // the request is built into m_rendered and not sent
   std::string m_rendered;
-  bool m_tunnel = false;      // a plain request goes through the proxy's CONNECT
   bool m_s3Encoding = false;  // paths and queries are written as S3 signs them
 
  private:

@@ -11,6 +11,7 @@
 #include "http/message/url_object.h"
 #include "net/connection/cls_tcp.h"
 #include "text/encoding_convert.h"
+#include "text/sys_time.h"
 
 namespace tolvane {
 namespace {
@@ -19,11 +20,6 @@ using std::string_view;
 
 void report(ProgressMonitor* monitor, const char* name, const char* value) {
   if (monitor) monitor->progressInfo(name, value);
-}
-
-// Whether the request goes to a proxy that forwards it, and not through a tunnel to the server itself.
-bool isForwarded(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy) {
-  return !target.tls && !options.m_tunnel && proxy.hasHttpProxy();
 }
 
 void appendPath(string_view path, bool s3, StringBuffer& out) {
@@ -95,19 +91,17 @@ BodyKind bodyKindOf(const _qxHttpRequest& request, bool hasMimeBody) {
   return request.m_data.hasBodyFile() ? BodyKind::kFile : BodyKind::kParams;
 }
 
-}  // namespace
-
-// ---- Pieces ----
-
+// The parameters come as they are in a query. False when the verb is no verb.
 bool genStartLine(string_view verb, string_view version, const RequestTarget& target, string_view path,
-                  string_view params, const HttpControl& options, const _clsHttpProxyClient& proxy, StringBuffer& line,
-                  std::string& url, LogBase& log) {
+                  string_view params, const HttpControl& options, RequestHead& out, LogBase& log) {
+  out.startLine.clear();
+  out.fields.clear();
   if (!isHttpToken(verb)) {
     log.LogData("verb", std::string(verb).c_str());
     return refuse("This is no HTTP verb.", log);
   }
   StringBuffer text;
-  if (isForwarded(target, options, proxy)) {
+  if (target.viaProxy) {
     text.append("http://");
     UrlObject::appendHost(target.host, int32_t(target.port), 80, text);
   }
@@ -117,11 +111,13 @@ bool genStartLine(string_view verb, string_view version, const RequestTarget& ta
     text.appendChar(text.containsChar('?') ? '&' : '?');
     text.append(params);
   }
-  url = requestLineText(text.view());
-  line.append(verb);
-  line.append3(" ", url.c_str(), " HTTP/");
-  line.append(requestLineText(version));
-  return line.appendCRLF();
+  out.url = requestLineText(text.view());
+  out.startLine.append(verb);
+  out.startLine.append3(" ", out.url.c_str(), " HTTP/");
+  out.startLine.append(requestLineText(version));
+  out.startLine.appendCRLF();
+  logMasked(log, "startLine", trimmedView(out.startLine.view()));
+  return true;
 }
 
 void appendHostHeader(string_view host, uint32_t port, StringBuffer& out) {
@@ -131,6 +127,7 @@ void appendHostHeader(string_view host, uint32_t port, StringBuffer& out) {
   appendHeaderLine("Host", value.view(), out);
 }
 
+// What the store has for the request, without the name of the field.
 void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
                    ProgressMonitor* monitor, LogBase& log) {
   if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) return;
@@ -145,24 +142,35 @@ void appendCookies(HttpControl& options, const RequestTarget& target, const char
   out.appendSb(value);
 }
 
+// One Authorization line at most: the connection's value, else the script's own field, which is not written here, a
+// token, OAuth 1.0a, or Basic. The request, which may be null, is for OAuth: it signs the parameters of a form.
 bool appendAuthorization(string_view connectionValue, bool hasOwnField, const RequestTarget& target, string_view verb,
-                         string_view path, const _qxHttpRequest* request, HttpControl& options, StringBuffer& out,
+                         const _qxHttpRequest* request, HttpControl& options, RequestHead& head,
                          ProgressMonitor* monitor, LogBase& log) {
   constexpr const char* kName = "Authorization";
+  StringBuffer& out = head.fields;
   if (!connectionValue.empty()) return appendHeaderLine(kName, connectionValue, out);
   if (hasOwnField) return true;
+  const string_view method = options.m_authMethod.view();
+  const bool sendsBasic = method == "basic" || (method.empty() && target.tls);
+  if (!target.login.empty()) {
+    if (sendsBasic) appendBasic(kName, target.login, target.password, out);
+    return true;
+  }
+  if (target.isStranger) return true;
   StringBuffer value;
   value.setSecureFlag(true);
   if (!options.m_accessToken.isEmpty()) {
     value.append2("Bearer ", options.m_accessToken.getUtf8());
     return appendHeaderLine(kName, value.view(), out);
   }
-  const string_view method = options.m_authMethod.view();
   if (method == "oauth1") {
+    string_view path = head.url;
+    if (!path.starts_with('/')) path.remove_prefix(path.find('/', path.find("://") + 3));  // behind a server's name
     return signOAuth1Request(verb, target, path, request, options.m_oauth1, value, log) &&
            appendHeaderLine(kName, value.view(), out);
   }
-  if (options.m_login.isEmpty() || !(method == "basic" || (method.empty() && target.tls))) return true;
+  if (options.m_login.isEmpty() || !sendsBasic) return true;
   log.LogInfo("Adding Basic Authentication Header");
   log.LogDataX("login", options.m_login);
   report(monitor, "HttpAuth", "Adding Basic Authentication Header");
@@ -173,10 +181,10 @@ bool appendAuthorization(string_view connectionValue, bool hasOwnField, const Re
   return true;
 }
 
-void appendProxyAuthorization(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy,
-                              StringBuffer& out, ProgressMonitor* monitor, LogBase& log) {
-  if (!isForwarded(target, options, proxy) || proxy.m_httpProxyUsername.isEmpty() ||
-      proxy.m_httpProxyPassword.isEmpty() || !proxy.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8("basic"))
+void appendProxyAuthorization(const RequestTarget& target, const _clsHttpProxyClient& proxy, StringBuffer& out,
+                              ProgressMonitor* monitor, LogBase& log) {
+  if (!target.viaProxy || proxy.m_httpProxyUsername.isEmpty() || proxy.m_httpProxyPassword.isEmpty() ||
+      !proxy.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8("basic"))
     return;
   log.LogInfo("Adding Basic Proxy Authentication Header");
   log.LogDataX("proxyLogin", proxy.m_httpProxyUsername);
@@ -184,7 +192,71 @@ void appendProxyAuthorization(const RequestTarget& target, const HttpControl& op
   appendBasic("Proxy-Authorization", proxy.m_httpProxyUsername.view(), proxy.m_httpProxyPassword.view(), out);
 }
 
-// ---- The whole head ----
+// The fields of a script as they go out, and all cookies in one line: a server that gets two Cookie or Authorization
+// lines takes neither.
+class FieldsToSend {
+ public:
+  FieldsToSend(const MimeHeader& own, const RequestTarget& target, bool hasAuthorization, const StringBuffer& stored)
+      : m_fields(&own) {
+    const bool dropsLogin = target.isStranger || hasAuthorization;
+    const string_view ownCookies = target.isStranger ? string_view() : own.valueOf("Cookie");
+    StringBuffer cookies(stored.view());
+    if (!cookies.isEmpty() && !ownCookies.empty()) cookies.append("; ");
+    cookies.append(ownCookies);
+    if (!cookies.isEmpty()) appendHeaderLine("Cookie", cookies.view(), m_cookieLine);
+    if (own.hasField("Cookie")) edit().removeField("Cookie", true);
+    if (dropsLogin && own.hasField("Authorization")) edit().removeField("Authorization", true);
+    m_hasLogin = m_fields->hasField("Authorization");
+  }
+  MimeHeader& edit() {
+    if (m_fields != &m_edited) m_edited.copyFrom(*m_fields);
+    m_fields = &m_edited;
+    return m_edited;
+  }
+  const MimeHeader* operator->() const { return m_fields; }
+  const char* cookieLine() const { return m_cookieLine.getString(); }
+  bool hasLogin() const { return m_hasLogin; }
+
+ private:
+  const MimeHeader* m_fields;
+  MimeHeader m_edited;
+  StringBuffer m_cookieLine;
+  bool m_hasLogin;
+};
+
+}  // namespace
+
+bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target, string_view authorization,
+                       HttpControl& options, const _clsHttpProxyClient& proxy, RequestHead& out,
+                       ProgressMonitor* monitor, LogBase& log) {
+  const LogContextExitor context(log, "buildQuickRequest");
+  if (!genStartLine(request.verb, "1.1", target, request.path, request.query, options, out, log)) return false;
+  StringBuffer cookies;
+  appendCookies(options, target, std::string(request.path).c_str(), cookies, monitor, log);
+  FieldsToSend fields(options.m_defaultHeaders, target, !authorization.empty(), cookies);
+  if (options.m_addHostHeader || target.isRedirected) {
+    if (fields->hasField("Host")) fields.edit().removeField("Host", true);
+    appendHostHeader(target.host, target.port, out.fields);
+  }
+  // The parts of a compressed answer don't fit to what was unpacked of an earlier one.
+  if (options.m_resumePoint != 0) fields.edit().replaceField("Accept-Encoding", "identity", log);
+  fields->getMimeHeaderHttp1(out.fields, CodePage::utf8, options.m_allowGzip, true, fields.cookieLine(), log);
+  if (!request.etag.empty()) {
+    appendHeaderLine("If-None-Match", request.etag, out.fields);
+  } else if (request.lastModified) {
+    StringBuffer date;
+    request.lastModified->toRfc822Sb(date);
+    appendHeaderLine("If-Modified-Since", date.view(), out.fields);
+  }
+  if (options.m_resumePoint != 0)
+    appendHeaderLine("Range", "bytes=" + std::to_string(options.m_resumePoint) + "-", out.fields);
+  if (request.verb != "GET" && request.verb != "HEAD" && request.verb != "DELETE")
+    appendHeaderLine("Content-Length", "0", out.fields);
+  if (!appendAuthorization(authorization, fields.hasLogin(), target, request.verb, nullptr, options, out, monitor, log))
+    return false;
+  appendProxyAuthorization(target, proxy, out.fields, monitor, log);
+  return out.fields.appendCRLF();
+}
 
 bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target, bool authOnly,
                            string_view authorization, HttpControl& options, const _clsHttpProxyClient& proxy,
@@ -196,12 +268,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
   StringBuffer params;
   if (paramsInUrl) appendParams(request, params);
-  out.startLine.clear();
-  out.fields.clear();
-  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), params.view(), options, proxy,
-                    out.startLine, out.url, log))
+  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), params.view(), options, out, log))
     return false;
-  logMasked(log, "startLine", trimmedView(out.startLine.view()));
 
   // The body, and what tells of it.
   out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
@@ -223,38 +291,22 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   const bool tellsLength = authOnly ? verb == "POST" || verb == "PUT" : verb != "GET" && verb != "HEAD";
   if (tellsLength) appendHeaderLine("Content-Length", std::to_string(out.bodySize), lengthLine);
 
-  // Fields. A server that gets two of these takes neither.
-  StringBuffer cookies, cookieLine;
+  StringBuffer cookies;
   appendCookies(options, target, request.getPath().c_str(), cookies, monitor, log);
-  const MimeHeader* fields = &request.fields();
-  MimeHeader edited;
-  const bool hasOwnLogin = fields->hasField("Authorization");
-  if ((!cookies.isEmpty() && fields->hasField("Cookie")) || (!authorization.empty() && hasOwnLogin)) {
-    if (const string_view own = fields->valueOf("Cookie"); !own.empty()) {
-      if (!cookies.isEmpty()) cookies.append("; ");
-      cookies.append(own);
-    }
-    edited.copyFrom(*fields);
-    edited.removeField("Cookie", true);
-    if (!authorization.empty()) edited.removeField("Authorization", true);
-    fields = &edited;
-  }
-  if (!cookies.isEmpty()) appendHeaderLine("Cookie", cookies.view(), cookieLine);
-  if (request.m_host.empty()) {
+  const FieldsToSend fields(request.fields(), target, !authorization.empty(), cookies);
+  if (request.m_host.empty() || target.isRedirected) {
     appendHostHeader(target.host, target.port, out.fields);
   } else {
     appendHeaderLine("Host", request.m_host, out.fields);
   }
-  fields->getMimeHeaderHttp3(out.fields, CodePage::utf8, cookieLine.getString(), typeLine.getString(),
+  fields->getMimeHeaderHttp3(out.fields, CodePage::utf8, fields.cookieLine(), typeLine.getString(),
                              lengthLine.getString(), log);
-  string_view path = out.url;
-  if (!path.starts_with('/')) path.remove_prefix(path.find('/', path.find("://") + 3));  // behind a server's name
   const bool signsForm =
       out.bodyKind == BodyKind::kParams && beginsNoCase(request.m_contentType, "application/x-www-form-urlencoded");
-  if (!appendAuthorization(authorization, hasOwnLogin, target, verb, path, signsForm ? &request : nullptr, options,
-                           out.fields, monitor, log))
+  if (!appendAuthorization(authorization, fields.hasLogin(), target, verb, signsForm ? &request : nullptr, options, out,
+                           monitor, log))
     return false;
-  appendProxyAuthorization(target, options, proxy, out.fields, monitor, log);
+  appendProxyAuthorization(target, proxy, out.fields, monitor, log);
   return out.fields.appendCRLF();
 }
 

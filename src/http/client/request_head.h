@@ -13,7 +13,7 @@ namespace tolvane {
 class HttpControl;
 class LogBase;
 class ProgressMonitor;
-class SocketParams;
+class TolvaneSysTime;
 class _clsHttpProxyClient;
 class _qxHttpRequest;
 
@@ -22,6 +22,10 @@ struct RequestTarget {
   std::string_view host;
   uint32_t port = 80;
   bool tls = false;
+  bool viaProxy = false;      // to a proxy that forwards it, and not through a tunnel to the server itself
+  bool isRedirected = false;  // the Host field of the script was for another server
+  bool isStranger = false;    // and so was what the script has set of logins, tokens and cookies
+  std::string_view login = {}, password = {};  // from the URL of the redirect
 };
 
 struct RequestHead {
@@ -38,22 +42,14 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
                            std::string_view authorization, HttpControl& options, const _clsHttpProxyClient& proxy,
                            RequestHead& out, ProgressMonitor* monitor, LogBase& log);
 
-// ---- the pieces, for heads that are made of a URL alone. They append ----
-
-// The parameters come as they are in a query. False when the verb is no verb.
-bool genStartLine(std::string_view verb, std::string_view version, const RequestTarget& target, std::string_view path,
-                  std::string_view params, const HttpControl& options, const _clsHttpProxyClient& proxy,
-                  StringBuffer& line, std::string& url, LogBase& log);
-void appendHostHeader(std::string_view host, uint32_t port, StringBuffer& out);
-// What the store has for the request, without the name of the field.
-void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
-                   ProgressMonitor* monitor, LogBase& log);
-// One Authorization line at most: the connection's value, else the script's own field, which is not written here, a
-// token, OAuth 1.0a, or Basic. The request, which may be null, is for OAuth: it signs the parameters of a form.
-bool appendAuthorization(std::string_view connectionValue, bool hasOwnField, const RequestTarget& target,
-                         std::string_view verb, std::string_view path, const _qxHttpRequest* request,
-                         HttpControl& options, StringBuffer& out, ProgressMonitor* monitor, LogBase& log);
-void appendProxyAuthorization(const RequestTarget& target, const HttpControl& options, const _clsHttpProxyClient& proxy,
-                              StringBuffer& out, ProgressMonitor* monitor, LogBase& log);
+// The head of a request that is a verb and a URL. What is in the cache and out of date makes it conditional.
+struct QuickRequest {
+  std::string_view verb, path, query;
+  std::string_view etag = {};                    // of the kept answer, or
+  const TolvaneSysTime* lastModified = nullptr;  // its time
+};
+bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target, std::string_view authorization,
+                       HttpControl& options, const _clsHttpProxyClient& proxy, RequestHead& out,
+                       ProgressMonitor* monitor, LogBase& log);
 
 }  // namespace tolvane

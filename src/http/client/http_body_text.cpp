@@ -1,0 +1,111 @@
+#include "http/client/http_body_text.h"
+
+#include "compress/gzip_stream.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "http/message/response_header.h"
+#include "io/output.h"
+#include "text/charset.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+// ---- gzip ----
+
+namespace {
+class LimitedBuffer : public _qxOutput {  // a few bytes can unpack to gigabytes
+ public:
+  LimitedBuffer(DataBuffer& out, uint64_t limit) : m_out(out), m_limit(limit == 0 ? UINT32_MAX : limit) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& /*io*/, LogBase& log) override {
+    if (m_out.getSize() + uint64_t{n} > m_limit) return refuse("The unpacked response body is too large.", log);
+    return m_out.append(bytes, n);
+  }
+
+ private:
+  DataBuffer& m_out;
+  const uint64_t m_limit;
+};
+}  // namespace
+
+bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
+                         LogBase& log) {
+  if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2) ||
+      !(header.hasFieldMatching("Content-Encoding", "*gzip*") || header.hasFieldMatching("Content-Type", "*gzip*")))
+    return true;
+  log.LogInfo("decompressing GZIP response...");
+  if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
+  DataBuffer unpacked;
+  LimitedBuffer limited(unpacked, maxSize);
+  _qxIoParams io(monitor);
+  GzipDecoder decoder;
+  decoder.begin({});
+  if (!decoder.more(body.getData(), body.getSize(), limited, io, log) || !decoder.end(log))
+    return refuse("Failed to ungzip response data.", log);
+  if (monitor) monitor->progressInfoInt64("UnGzippedLength", unpacked.getSize());
+  return body.takeData(unpacked);
+}
+
+// ---- text ----
+
+static bool isTextType(string_view type) {
+  if (beginsNoCase(type, "text/")) return true;
+  for (const string_view known : {"application/xml", "application/json", "application/x-javascript"})
+    if (sameNoCase(type, known)) return true;
+  return false;
+}
+
+void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {
+  out.clear();
+  if (body.isEmpty()) return;
+  const LogContextExitor context(log, "convertResponseBodyToUtf8");
+  StringBuffer type, charset;
+  header.getFieldValue("Content-Type", type);
+  if (log.m_verboseLogging) log.LogDataSb("responseContentType", type);
+  const string_view start = body.view().substr(0, 1024);
+  const bool isTyped = !type.isEmpty();
+  const bool isHtml = isTyped ? type.containsSubstringNoCase("html") : start.find("<!DOCTYPE HTML") != start.npos;
+  const bool isXml = !isHtml && (isTyped ? type.containsSubstringNoCase("xml") : start.find("<?xml") != start.npos);
+  const bool isJson = !isHtml && !isXml && type.containsSubstringNoCase("json");
+  if (isTyped ? isTextType(type.view()) : isHtml || isXml) {
+    header.getCharset(charset);
+    if (!charset.isEmpty()) {
+      log.LogDataSb("responseHdrCharset", charset);
+    } else if (isJson) {
+      charset.setString("utf-8");
+    } else if (!body.is7bit()) {
+      if (isHtml) {
+        _qxHtmlHelp::getCharset(body.view(), charset);
+        log.LogDataSb("htmlCharset", charset);
+      } else if (isXml && body.convertXmlToUtf8(log)) {
+        charset.setString("utf-8");
+      } else if (isXml) {
+        log.LogError("Failed to convert XML response body to utf-8");
+      }
+    }
+    if (body.beginsWith("\xEF\xBB\xBF", 3)) {
+      log.LogInfo("Response begins with utf-8 preamble.");
+      charset.setString("utf-8");
+    } else if (charset.isEmpty()) {
+      log.LogInfo("No charset specified, assuming Windows-1252");
+      charset.setString("windows-1252");
+    }
+    const int32_t codePage = codePageFromName(charset.getString());
+    constexpr int32_t kNoCharsets = 100;  // but names such as "base64"
+    if (codePage >= kNoCharsets && codePage != int32_t(CodePage::utf8) && codePage != int32_t(CodePage::ascii)) {
+      log.LogInfo("Converting to utf-8 charset.");
+      log.LogDataLong("fromCodePage", codePage);
+      DataBuffer converted;
+      EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, body.getData(), body.getSize(), converted, log);
+      if (!converted.isEmpty()) body.takeData(converted);
+    }
+  } else {
+    log.LogError("HTTP response body was binary (not text)");
+  }
+  body.replaceChar(0, ' ');
+  out.takeDataBuffer(body);
+}
+
+}  // namespace tolvane

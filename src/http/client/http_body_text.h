@@ -1,0 +1,22 @@
+// What the body of an HTTP response stands for: unpacked bytes, and a text in UTF-8. Any thread.
+#pragma once
+#include <cstdint>
+
+namespace tolvane {
+
+class DataBuffer;
+class HttpResponseHeader;
+class LogBase;
+class ProgressMonitor;
+class StringBuffer;
+
+// Replaces a body in gzip by what is in it, of at most maxSize bytes (0: no limit). False, and the body stays as it is,
+// when it can't be unpacked.
+bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
+                         LogBase& log);
+
+// The body as a text, by the charset that the header or the document itself names. Bytes that are no text come as they
+// are. The text replaces what out holds, and the body is emptied. NUL bytes become blanks.
+void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log);
+
+}  // namespace tolvane

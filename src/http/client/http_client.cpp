@@ -1,0 +1,317 @@
+#include "http/client/http_client.h"
+
+#include "core/call/progress.h"
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "http/client/cls_http_base.h"
+#include "http/client/http_body_text.h"
+#include "http/client/http_connection.h"
+#include "http/client/http_job.h"
+#include "http/client/request_head.h"
+#include "http/message/cookie_store.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+namespace {
+
+constexpr int kMaxTries = 20;  // of one call, with all redirects and logins
+
+// While it lives, the bytes that pass don't move the percentage.
+class PercentPaused {
+ public:
+  explicit PercentPaused(ProgressMonitor* monitor, bool paused = true) : m_monitor(paused ? monitor : nullptr) {
+    if (m_monitor) m_before = std::exchange(m_monitor->m_suppressPercent, true);
+  }
+  PercentPaused(const PercentPaused&) = delete;
+  PercentPaused& operator=(const PercentPaused&) = delete;
+  ~PercentPaused() {
+    if (m_monitor) m_monitor->m_suppressPercent = m_before;
+  }
+
+ private:
+  ProgressMonitor* m_monitor;
+  bool m_before = false;
+};
+
+bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
+
+}  // namespace
+
+// ---- The public side ----
+
+HttpClient::HttpClient(HttpControl& options, HttpConnPool& pool, _clsTls& settings, HttpResult& result,
+                       SocketParams& sp, LogBase& log)
+    : m_options(options), m_pool(pool), m_settings(settings), m_result(result), m_sp(sp), m_log(log) {}
+HttpClient::HttpClient(_clsHttp& http, HttpResult& result, SocketParams& sp, LogBase& log)
+    : HttpClient(http.m_control, http.m_pool, http, result, sp, log) {}
+HttpClient::~HttpClient() = default;
+
+bool HttpClient::loadUrl(string_view text, UrlObject& url) {
+  if (!url.loadUrl(text, m_log)) return false;
+  if (!url.m_login.isEmpty()) m_options.m_login.setFromSbUtf8(url.m_login);
+  if (!url.m_password.isEmpty()) {
+    XBurnAfterUsing password;
+    password.setFromSbUtf8(url.m_password);
+    m_options.setPassword(password, m_log);
+  }
+  return true;
+}
+
+bool HttpClient::quickRequest(string_view verb, UrlObject& url, DataBuffer& out) {
+  const LogContextExitor context(m_log, "quickHttpRequest");
+  logMasked(m_log, "url", url.m_url.view());
+  if (const string_view text = url.m_url.view(); text.substr(0, text.find('?')).ends_with("about:blank")) {
+    m_log.LogInfo("Skipping about:blank");
+    m_result.clear();
+    out.clear();
+    return true;
+  }
+  Job job(verb, url, out);
+  job.maxRedirects = 16;
+  return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
+                                         m_sp.m_monitor, m_log);
+}
+
+bool HttpClient::renderQuickRequest(string_view verb, const UrlObject& url, StringBuffer& head) {
+  RequestTarget target{.host = url.m_host.view(), .port = uint32_t(url.m_port), .tls = url.m_ssl};
+  HttpConnection::chooseRoad(target, m_settings, m_log);
+  RequestHead parts;
+  const bool ok = buildQuickRequest({verb, url.m_path.view(), url.m_query.view()}, target, {}, m_options, m_settings,
+                                    parts, m_sp.m_monitor, m_log);
+  head.setStringSb(parts.startLine);
+  head.appendSb(parts.fields);
+  return ok;
+}
+
+bool HttpClient::synchronousRequest(string_view host, uint32_t port, bool tls, const _qxHttpRequest& request,
+                                    DataBuffer& out) {
+  const LogContextExitor context(m_log, "fullHttpRequest");
+  if (trimmedView(host).empty()) return refuse("No domain", m_log);
+  StringBuffer text(tls ? "https://" : "http://");
+  UrlObject::appendHost(host, int32_t(port), tls ? 443 : 80, text);
+  text.append(request.getPath());
+  UrlObject url;
+  if (!url.loadUrl(text.view(), m_log)) return false;
+  Job job(request.getVerb(), url, out);
+  job.request = std::make_unique<_qxHttpRequest>(request);
+  job.maxRedirects = 9;
+  return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
+                                         m_sp.m_monitor, m_log);
+}
+
+// ---- One call ----
+
+bool HttpClient::run(Job& job) {
+  m_result.clear();
+  m_login.startAgain();
+  for (int tries = 1;; ++tries) {
+    if (!exchange(job)) return false;
+    if (tries == kMaxTries) return true;
+    if (m_result.m_responseHeader.getStatusCode() == 401 && answerChallenge(job)) continue;
+    const Next next = followRedirect(job);
+    if (next != Next::Follow) return next == Next::Stop;
+    m_login.startAgain();
+  }
+}
+
+// One request with its answer, over a kept connection if there is one.
+bool HttpClient::exchange(Job& job) {
+  if (!job.request && job.url.m_url.getSize() > uint32_t(std::max(m_options.m_maxUrlLen, 0))) {
+    m_log.LogDataLong("maxUrlLen", m_options.m_maxUrlLen);
+    return refuse("URL is longer than the maximum allowed length.", m_log);
+  }
+  for (int proxyTries = 0;;) {
+    if (!m_connection) {
+      m_connection = m_pool.findAddHttpConn(
+          {job.url.m_host.view(), uint32_t(job.url.m_port), job.url.m_ssl, accountNumber(job), job.redirects > 0},
+          m_settings, m_log);
+      m_connection->m_socket.logToFile(m_pool.m_sessionLogPath);
+    }
+    bool ok = tryOnce(job);
+    if (!ok && job.redirects == 0 && m_connection->mayRepeat(isGetOrHead(job.verb))) {
+      const LogContextExitor context(m_log, "retryAfterLostConnectionDiscovered");
+      ok = tryOnce(job);
+    }
+    if (m_result.m_responseHeader.getStatusCode() != 407 || ++proxyTries > 2 || !useProxyMethod()) return ok;
+  }
+}
+
+// The proxy says how it wants to be asked.
+bool HttpClient::useProxyMethod() {
+  StringBuffer method;
+  if (m_settings.m_httpProxyUsername.isEmpty() || !m_result.m_responseHeader.getProxyAuthMethod(method)) return false;
+  method.trimWhitespace();
+  method.toLowerCase();
+  m_log.LogDataSb("proxyAuthMethodRequired", method);
+  const string_view name = method.view().substr(0, method.view().find(' '));
+  if (m_settings.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8(std::string(name).c_str()))
+    return refuse("Proxy authentication failed or not satisfied.", m_log);
+  m_settings.m_httpProxyAuthMethod.setFromUtf8N(name.data(), name.size());
+  m_log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
+  m_connection->quickCloseHttpConnection(true, m_sp.m_monitor, m_log);
+  m_connection.reset();
+  return true;
+}
+
+bool HttpClient::tryOnce(Job& job) {
+  ProgressMonitor* const monitor = m_sp.m_monitor;
+  m_result.clearResponse();
+  job.out.clear();
+  m_sp.m_proxyResponseHeader.clear();
+  if (monitor) monitor->progressInfo("HttpRequestBegin", (job.verb + "," + job.url.m_url.getString()).c_str());
+  RequestTarget target = targetOf(job);
+  if (!m_connection->openHttpConnection(target, m_options, m_settings, m_sp, m_log)) {
+    if (!m_sp.m_proxyResponseHeader.isEmpty())
+      m_result.m_responseHeader.parseHeader(m_sp.m_proxyResponseHeader.view(), m_log);
+    return false;
+  }
+  if (m_sp.abortCheck(m_log)) return refuse("Aborted by the application.", m_log);
+  // The proof belongs to the connection on which the server has asked for it.
+  if (m_login.isLastStep() && !m_connection->wasReused()) m_login.startAgain();
+  RequestHead head;
+  if (!buildHead(job, target, head)) return refuse("Failed to build request header.", m_log);
+  job.sentPath = head.url.starts_with('/') ? head.url : head.url.substr(head.url.find('/', head.url.find("://") + 3));
+  const bool ok = sendAndRead(job, head);
+  if (ok && m_login.isLastStep() && m_result.m_responseHeader.getStatusCode() != 401)
+    m_connection->setLogin(accountNumber(job));
+  m_connection->endRequest(ok && m_result.m_responseHeader.keepsConnection(), m_sp, m_log);
+  return ok;
+}
+
+bool HttpClient::buildHead(Job& job, const RequestTarget& target, RequestHead& head) {
+  if (job.request) {
+    const bool ok = generateRequestHeader(*job.request, target, m_login.isMidway(), m_login.value(), m_options,
+                                          m_settings, head, m_sp.m_monitor, m_log);
+    job.hasItemsInUrl =
+        head.bodyKind == BodyKind::kNone || head.bodyKind == BodyKind::kBytes || head.bodyKind == BodyKind::kFile;
+    return ok;
+  }
+  return buildQuickRequest({job.verb, job.url.m_path.view(), job.url.m_query.view()}, target, m_login.value(),
+                           m_options, m_settings, head, m_sp.m_monitor, m_log);
+}
+
+// ---- Sending and reading ----
+
+bool HttpClient::sendAndRead(Job& job, const RequestHead& head) {
+  HttpConnection& connection = *m_connection;
+  HttpResponseHeader& answer = m_result.m_responseHeader;
+  ProgressMonitor* const monitor = m_sp.m_monitor;
+  ProgressEvent* const events = monitor ? monitor->getProgressEvent() : nullptr;
+  const bool onlyHead = sameNoCase(job.verb, "HEAD");
+  StringBuffer text(head.startLine.view());
+  text.setSecureFlag(true);
+  text.appendSb(head.fields);
+  m_result.setRequestHeader(text.view());
+  if (m_log.m_verboseLogging) logMasked(m_log, "requestHeader", text.view());
+
+  // The request.
+  const HttpRequestData* const body = head.bodyKind == BodyKind::kNone ? nullptr : &job.request->m_data;
+  const bool expects = body && findNoCase(head.fields.view(), "\nExpect: 100-continue") != string_view::npos;
+  if (events) {
+    monitor->progressInfo("RequestHeader", text.getString());
+    monitor->progressInfoInt64("StartSendingRequest", int64_t{text.getSize()} + head.bodySize);
+    if (!m_options.m_progressOnResponse) monitor->progressReset(text.getSize() + head.bodySize + 512, m_log);
+    events->HttpBeginSend();
+    connection.m_socket.beginTransferRateChunk(false);
+  }
+  bool sent, isAnswered = false;
+  {
+    const PercentPaused paused(monitor, m_options.m_progressOnResponse);
+    sent = connection.sendRequest(text.view(), expects ? nullptr : body, m_settings, m_sp, m_log);
+    if (sent && expects) {
+      if (!awaitContinue(isAnswered)) return false;
+      sent = isAnswered || connection.sendRequest({}, body, m_settings, m_sp, m_log);
+    }
+  }
+  if (events) {
+    connection.m_socket.endTransferRateChunk(false, monitor);
+    events->HttpEndSend(sent);
+  }
+  if (!sent) return refuse("Failed to send HTTP request header.", m_log);
+
+  // The head of the answer. Others may come before it: early hints, or "100 Continue" that nobody has asked for.
+  if (events) {
+    monitor->progressInfo("HttpInfo", "Begin reading response");
+    events->HttpBeginReceive();
+    connection.m_socket.beginTransferRateChunk(true);
+  }
+  {
+    const PercentPaused paused(monitor);
+    while (!isAnswered) {
+      if (!connection.readResponseHeader(answer, text, m_sp, m_log)) {
+        if (events) events->HttpEndReceive(false);
+        return false;
+      }
+      isAnswered = answer.getStatusCode() >= 200 || answer.getStatusCode() == 101;
+    }
+  }
+  const int32_t status = answer.getStatusCode();
+  if (monitor) monitor->progressInfoInt("HttpStatusCode", status);
+  m_log.LogDataLong("statusCode", status);
+  StringBuffer reason;
+  answer.getStatusText(reason);
+  m_log.LogDataSb("statusText", reason);
+  saveCookies(job);
+  if (status < 300 && !hasRequiredContentType()) return false;
+
+  // Its body.
+  const bool isCounted = m_options.m_progressOnResponse && answer.hasContentLength();
+  if (monitor && isCounted) monitor->progressReset(monitor->m_preConsumedAmount + answer.getContentLength(), m_log);
+  bool read;
+  {
+    const PercentPaused paused(monitor, !isCounted);
+    read = connection.readResponseBody(
+        answer, onlyHead, {.memory = &job.out, .limit = uint64_t(m_options.m_maxResponseSize)}, m_sp, m_log);
+  }
+  if (events) {
+    connection.m_socket.endTransferRateChunk(true, monitor);
+    events->HttpEndReceive(read);
+  }
+  return read || refuse("Failed to read response body.", m_log);
+}
+
+// The server wants to see the head before it takes the body.
+bool HttpClient::awaitContinue(bool& isAnswered) {
+  const LogContextExitor context(m_log, "expect100Continue");
+  if (!m_connection->waitForAnswer(m_sp, m_log)) {
+    if (m_sp.m_aborted) return refuse("Aborted by the application.", m_log);
+    m_log.LogError("Failed to receive the 100-continue response, continuing anyway...");
+    return true;
+  }
+  StringBuffer text;
+  HttpResponseHeader& answer = m_result.m_responseHeader;
+  do {
+    if (!m_connection->readResponseHeader(answer, text, m_sp, m_log)) return false;
+    m_log.LogDataLong("statusCode", answer.getStatusCode());
+    if (answer.getStatusCode() == 100) return true;
+  } while (answer.getStatusCode() < 200 && answer.getStatusCode() != 101);
+  isAnswered = true;
+  m_connection->leaveRestUnsent();
+  return true;
+}
+
+bool HttpClient::hasRequiredContentType() {
+  if (m_options.m_requiredContentType.isEmpty()) return true;
+  const auto typeOf = [](string_view value) { return trimmedView(value.substr(0, value.find(';'))); };
+  StringBuffer received;
+  m_result.m_responseHeader.getFieldValue("Content-Type", received);
+  if (sameNoCase(typeOf(received.view()), typeOf(m_options.m_requiredContentType.view()))) return true;
+  m_log.LogDataX("requiredContentType", m_options.m_requiredContentType);
+  m_log.LogDataSb("receivedContentType", received);
+  return refuse("Content-Type does not match the required content type", m_log);
+}
+
+void HttpClient::saveCookies(const Job& job) {
+  if (m_options.m_cookieDir.isEmpty() || !m_options.m_saveCookies || !m_result.m_responseHeader.hasField("Set-Cookie"))
+    return;
+  const LogContextExitor context(m_log, "checkSaveCookies");
+  _qxCookieJar cookies;
+  m_result.m_responseHeader.getCookies(cookies, job.url.m_host.view(), m_log);
+  CookieMgr(m_options.m_cookieDir.view(), &m_options.m_memoryCookies)
+      .saveCookies(job.url.m_host.view(), cookies, m_sp.m_monitor, m_log);
+}
+
+}  // namespace tolvane

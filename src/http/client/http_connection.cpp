@@ -1,0 +1,237 @@
+#include "http/client/http_connection.h"
+
+#include <algorithm>
+
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "http/client/http_control.h"
+#include "http/client/request_head.h"
+#include "http/message/http_request_data.h"
+#include "http/message/response_header.h"
+#include "net/connection/cls_tls.h"
+#include "net/socket/socket_wait.h"
+#include "net/tls/tls_session_info.h"
+
+namespace tolvane {
+
+HttpConnection::HttpConnection() = default;
+HttpConnection::~HttpConnection() = default;
+
+// ---- opening and closing ----
+
+// What is left of an earlier answer, or the server's farewell, waits on a connection that has anything to read.
+bool HttpConnection::isFitForRequest(SocketParams& sp, LogBase& log) {
+  return m_inStep && !m_reader.hasUnread() && m_socket.isConnected(true, log) &&
+         !m_socket.getConnection()->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError();
+}
+
+void HttpConnection::chooseRoad(RequestTarget& target, _clsTls& settings, LogBase& log) {
+  StringBuffer proxy;
+  int32_t port = 0;
+  settings.getProxyHostPort(target.tls, proxy, port, log);
+  target.viaProxy = !proxy.isEmpty() && port != 0 && !target.tls && settings.m_httpProxyForHttp &&
+                    !settings.isProxyAuthNtlmDigestNegotiate();
+}
+
+bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& options, _clsTls& settings,
+                                        SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "openHttpConnection");
+  m_timeoutMs = uint32_t(options.m_readTimeoutMs);
+  m_pieceSize = uint32_t(std::clamp(options.m_sendBufferSize, 300, 3000000));
+  m_reader.setTimeout(m_timeoutMs);
+  m_reader.beginAnswer();
+  m_sent = m_cutShort = m_answered = m_lost = false;
+  m_reused = isFitForRequest(sp, log);
+  m_inStep = false;
+  sp.clearResults();
+  if (m_reused) {
+    log.LogInfo("Using existing connection.");
+    target.viaProxy = m_viaProxy;
+    settings.m_connectFailReason = 0;
+    return true;
+  }
+
+  quickCloseHttpConnection(true, nullptr, log);
+  if (target.tls ? target.port == 80 : target.port == 443) {
+    log.LogError(target.tls ? "SSL on port 80 is probably incorrect!  Normally HTTP on port 80 is non-SSL and port 443 "
+                              "is for SSL."
+                            : "No SSL on port 443 is probably incorrect!  Normally HTTP on port 80 is non-SSL and port "
+                              "443 is for SSL.");
+  }
+  chooseRoad(target, settings, log);
+  m_viaProxy = target.viaProxy;
+  const std::string host(target.host), proxy(settings.m_httpProxyHostname.view());
+  const int32_t proxyPort = settings.m_httpProxyPort;
+  if (settings.hasHttpProxy()) {
+    log.LogInfo("Opening connection through an HTTP proxy.");
+    log.LogData("proxyDomain", proxy.c_str());
+    log.LogDataLong("proxyPort", proxyPort);
+  } else {
+    log.LogInfo("Opening connection directly to HTTP server.");
+  }
+  log.LogData("httpHostname", host.c_str());
+  log.LogDataUint32("httpPort", target.port);
+  log.LogDataBool("tls", target.tls);
+  if (!settings.m_clientIpAddress.isEmpty()) log.LogDataSb("bindIp", settings.m_clientIpAddress);
+
+  sp.m_tlsSession = target.tls ? m_tlsSession.get() : nullptr;
+  const bool connected = m_viaProxy
+                             ? m_socket.connect(proxy, uint32_t(proxyPort), false, settings, m_timeoutMs, sp, log)
+                             : m_socket.connect(host, target.port, target.tls, settings, m_timeoutMs, sp, log);
+  sp.m_tlsSession = nullptr;
+  settings.m_connectFailReason = sp.m_failReason;
+  if (!connected) {
+    sp.logSocketResults("connect", log);
+    return false;
+  }
+  if (target.tls) {
+    auto session = std::make_unique<TlsSessionInfo>();
+    if (m_socket.getTlsSessionInfo(*session)) m_tlsSession = std::move(session);
+  }
+  m_socket.setKeepAlive(true);
+  settings.m_tcpNoDelay = true;
+  m_socket.setTcpNoDelay(true, log);
+  m_socket.enableTransferRateMonitor(true);
+  if (log.m_verboseLogging) m_socket.logSocketOptions(log);
+  log.LogInfo(target.tls ? "HTTPS secure channel established." : "HTTP connection succeeded.");
+  return true;
+}
+
+void HttpConnection::quickCloseHttpConnection(bool quick, ProgressMonitor* monitor, LogBase& log) {
+  m_inStep = false;
+  m_login = 0;
+  m_reader.reset();
+  if (m_socket.hasNoConnection()) return;
+  const LogContextExitor context(log, "quickCloseHttpConnection");
+  m_socket.close(true, !quick, 10, monitor, log, quick);
+}
+
+void HttpConnection::endRequest(bool keep, SocketParams& sp, LogBase& log) {
+  m_inStep = keep && m_sent && !m_cutShort && !m_reader.hasUnread();
+  if (!m_inStep) quickCloseHttpConnection(false, sp.m_monitor, log);
+}
+
+// ---- sending ----
+
+// Takes the body in pieces of any size. The head leaves with the first one.
+class HttpConnection::Sender : public _qxOutput {
+ public:
+  Sender(HttpConnection& connection, std::string_view head, _clsTls& settings)
+      : m_http(connection), m_settings(settings), m_head(head) {}
+
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    auto& sp = static_cast<SocketParams&>(io);
+    std::string_view rest(static_cast<const char*>(bytes), n);
+    if (!m_head.empty()) {
+      const size_t room = m_http.m_pieceSize - std::min<size_t>(m_head.size(), m_http.m_pieceSize);
+      std::string first(std::exchange(m_head, {}));
+      first += rest.substr(0, room);
+      rest.remove_prefix(std::min(rest.size(), room));
+      if (!sendFirst(first, sp, log)) return false;
+    }
+    while (!rest.empty()) {
+      const std::string_view piece = rest.substr(0, m_http.m_pieceSize);
+      if (!mayGoOn(sp, log) || !sendPiece(piece, sp, log)) return false;
+      rest.remove_prefix(piece.size());
+    }
+    return true;
+  }
+  // Of a request without a body.
+  bool flush(SocketParams& sp, LogBase& log) { return m_head.empty() || sendFirst(std::exchange(m_head, {}), sp, log); }
+
+ private:
+  bool sendFirst(std::string_view bytes, SocketParams& sp, LogBase& log) {
+    return m_http.m_socket.sendBytesThrottled(bytes.data(), uint32_t(bytes.size()), m_http.m_pieceSize,
+                                              m_http.m_timeoutMs, m_settings, sp, log);
+  }
+
+  // False when the server has refused the request already, or says more than we can keep before it has all.
+  bool mayGoOn(SocketParams& sp, LogBase& log) {
+    const Ref<Socket2> connection = m_http.m_socket.getConnection();
+    if (!connection || !connection->pollDataAvailable(sp, log)) return bool(connection);
+    const bool received = m_http.m_reader.receiveEarly(sp, log);
+    m_http.m_cutShort = m_http.m_reader.earlyStatus() >= 300;
+    if (m_http.m_cutShort) log.LogInfo("The server has answered before it got the whole request.");
+    return received && !m_http.m_cutShort;
+  }
+
+  bool sendPiece(std::string_view piece, SocketParams& sp, LogBase& log) {
+    const Ref<Socket2> connection = m_http.m_socket.getConnection();
+    const uint32_t timeoutMs = m_http.m_timeoutMs == 0 ? 6 * 60 * 60 * 1000 : m_http.m_timeoutMs;
+    if (connection->isTls() || connection->isSshTunnel()) return sendFirst(piece, sp, log);
+    // While the socket is full, the server may wait for us to take its answer.
+    while (!piece.empty()) {
+      uint32_t sent = 0;
+      const bool ok =
+          connection->sendBytes2(piece.data(), uint32_t(piece.size()), m_http.m_pieceSize, true, 0, sent, sp, log);
+      m_http.m_socket.recordBytes(piece.data(), sent);
+      piece.remove_prefix(sent);
+      if (ok) continue;
+      if (!sp.m_sendWouldBlock) return false;
+      SocketWait wait{connection->getSocketHandle(), true, true};
+      sp.clearResults();
+      if (waitForSockets(&wait, 1, timeoutMs, sp, log) != WaitResult::Ready) return false;
+      if (wait.canRead && !mayGoOn(sp, log)) return false;
+    }
+    return true;
+  }
+
+  HttpConnection& m_http;
+  _clsTls& m_settings;
+  std::string_view m_head;
+};
+
+bool HttpConnection::sendRequest(std::string_view head, const HttpRequestData* body, _clsTls& settings,
+                                 SocketParams& sp, LogBase& log) {
+  Sender sender(*this, head, settings);
+  m_sent = (!body || body->writeBody(sender, sp, log)) && sender.flush(sp, log);
+  if (m_sent || m_cutShort) return true;
+  m_lost = !sp.m_timedOut && !sp.m_aborted;
+  sp.logSocketResults("sendRequest", log);
+  quickCloseHttpConnection(true, sp.m_monitor, log);
+  return false;
+}
+
+// ---- receiving ----
+
+bool HttpConnection::waitForAnswer(SocketParams& sp, LogBase& log) {
+  return m_reader.hasUnread() ||
+         (!m_socket.hasNoConnection() && m_socket.getConnection()->waitReadable(m_timeoutMs, sp, log));
+}
+
+bool HttpConnection::readResponseHeader(HttpResponseHeader& header, StringBuffer& text, SocketParams& sp,
+                                        LogBase& log) {
+  const LogContextExitor context(log, "readResponseHeader");
+  if (!m_reader.readHeader(text, sp, log)) {
+    m_answered = !text.isEmpty();
+    m_lost = !sp.m_timedOut && !sp.m_aborted;
+    sp.logSocketResults("readResponseHeader", log);
+    quickCloseHttpConnection(true, sp.m_monitor, log);
+    return false;
+  }
+  m_answered = true;
+  if (sp.m_monitor) sp.m_monitor->progressInfo("ResponseHeader", text.getString());
+  if (log.m_verboseLogging) logMasked(log, "responseHeader", text.view());
+  if (header.parseHeader(text.view(), log)) return true;
+  logMasked(log, "responseHeader", text.view().substr(0, 2000));
+  return refuse("Failed to set response header.", log);
+}
+
+bool HttpConnection::readResponseBody(const HttpResponseHeader& header, bool toHead, const HttpBodyTarget& target,
+                                      SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "readResponseBody");
+  const int32_t status = header.getStatusCode();
+  if (toHead || status < 200 || status == 204 || status == 304) return true;
+  if (header.hasFieldMatching("Transfer-Encoding", "*chunked")) return m_reader.readChunked(target, sp, log);
+  if (header.hasContentLength()) return m_reader.readCounted(uint64_t(header.getContentLength()), target, sp, log);
+  if (status >= 300 && header.keepsConnection()) {
+    log.LogInfo("The body of this response has no length, and is not read.");
+    m_cutShort = true;
+    return true;
+  }
+  m_cutShort = true;
+  const LogContextExitor reading(log, "readingUntilServerClosesConnection");
+  return m_reader.readToEnd(target, sp, log);
+}
+
+}  // namespace tolvane
