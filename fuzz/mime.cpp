@@ -34,13 +34,14 @@ FUZZ(mime, const uint8_t* data, size_t size) {
   message.findHtmlBody();
   message.isSignedData();
 
-  // Parts that are empty, or have no header, may be read as others once; then they stay.
+  // Parts that are empty, or have no header, may be read as others once; then they stay. Escapes of ISO-2022 in a
+  // header can turn anything into something else.
   DataBuffer written, rewritten;
   message.getMimeTextDb(written, false, log);
   again.loadMimeCompleteDb(written, log);
   again.getMimeTextDb(rewritten, false, log);
   message.loadMimeCompleteDb(rewritten, log);
-  if (countParts(again) != countParts(message)) abort();
+  if (text.find('\x1B') == text.npos && countParts(again) != countParts(message)) abort();
 
   StringBuffer xml;
   message.getMimeXmlString(xml, log);

@@ -50,6 +50,7 @@ TEST(MimeHeader, ReadsFields) {
       {"Received: 1\nContent-Type: a/b\nreceived: 2\nContent-type: c/d\nContent-Type:",
        "Received=1|Content-Type=c/d|received=2|"},
       {"Subject: =?utf-8?Q?=C3=BC_a=0D=0AX:?= =?iso-8859-1?B?/A==?=", "Subject=ü aX:ü|"},
+      {"Subject: =?utf-8?Q?=", "Subject==?utf-8?Q?=|"},
       {"Subject: =? =?utf-8?Q?a?= b =?utf-8?Q?c", "Subject==? a b =?utf-8?Q?c|"},
       {"To: =?utf-8?Q?=C3=BC?= <a@b>", "To==?utf-8?Q?=C3=BC?= <a@b>|"},  // until the addresses are read
       {"Content-Disposition: a; filename=\"=?utf-8?Q?=22x=22=3B_y?=\"",

@@ -21,9 +21,9 @@ bool hasEncodedWords(std::string_view text) {
 }
 
 size_t EncodedWords::behindWord(size_t place) const {
-  if (place + 2 > m_lastEnd || m_text.substr(place, 2) != "=?") return 0;
+  if (m_lastEnd == m_text.npos || m_text.substr(std::min(place, m_text.size()), 2) != "=?") return 0;
   const size_t charsetEnd = m_text.find('?', place + 2);
-  if (charsetEnd + 3 >= m_lastEnd || m_text[charsetEnd + 2] != '?') return 0;
+  if (charsetEnd >= m_lastEnd || charsetEnd + 3 > m_lastEnd || m_text[charsetEnd + 2] != '?') return 0;
   const char encoding = asciiLower(m_text[charsetEnd + 1]);
   return encoding == 'b' || encoding == 'q' ? m_text.find("?=", charsetEnd + 3) + 2 : 0;
 }

@@ -25,7 +25,7 @@ class EncodedWords {
  private:
   size_t behindWord(size_t place) const;  // 0 when no word begins here
   std::string_view m_text;
-  size_t m_lastEnd = m_text.rfind("?=") + 2;  // 1 when there is none
+  size_t m_lastEnd = m_text.rfind("?=");  // of a word, or npos: no search goes beyond it
 };
 
 class HeaderText {

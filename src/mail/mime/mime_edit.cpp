@@ -74,15 +74,13 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
     m_filename.clearKeepCapacity();
     StringBuffer extended, charset;
     while (params.next()) {
-      if (sameNoCase(params.name, "filename")) {
-        params.appendValue(m_filename);
-        return;
-      }
-      if (!beginsNoCase(params.name, "filename*")) continue;
       if (sameNoCase(params.name, "filename*0*")) extended.clearKeepCapacity();
-      params.appendValue(extended);
+      if (beginsNoCase(params.name, "filename*")) params.appendValue(extended);
+      if (sameNoCase(params.name, "filename") && m_filename.isEmpty()) params.appendValue(m_filename);
     }
-    if (!extended.isEmpty()) ContentCoding::decodeStarEncoded(extended, nullptr, m_filename, charset, log);
+    if (extended.isEmpty()) return;
+    m_filename.clearKeepCapacity();  // it was for readers that know only ASCII
+    ContentCoding::decodeStarEncoded(extended, nullptr, m_filename, charset, log);
   }
 }
 

@@ -29,7 +29,7 @@ bool isLocationField(std::string_view name) { return isOneOf(name, {"content-loc
 
 // What would end a name, or a line.
 constexpr bool breaksName(char c) {
-  return (uint8_t(c) <= ' ') || c == 127 || c == '<' || c == '>' || c == '"' || c == '\'' || c == ':';
+  return uint8_t(c) <= ' ' || uint8_t(c) >= 127 || c == '<' || c == '>' || c == '"' || c == '\'' || c == ':';
 }
 constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
 

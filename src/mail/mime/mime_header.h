@@ -21,6 +21,7 @@
 namespace tolvane {
 
 class TreeNode;
+class DataBuffer;
 class ExtPtrArray;
 class LogBase;
 class StringBuffer;
@@ -112,6 +113,7 @@ class MimeHeader : public TolvaneObject {
   using Fields = std::vector<std::unique_ptr<MimeField>>;
 
   void addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log);
+  std::string_view valueInUtf8(std::string_view value, uint32_t knownCodePage, DataBuffer& buffer, LogBase& log) const;
   void writeFirstOfEach(std::span<const std::string_view> names, uint32_t codePage, StringBuffer& out,
                         LogBase& log) const;
   void writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log) const;

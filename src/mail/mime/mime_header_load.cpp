@@ -154,7 +154,6 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
                             const StringBuffer& charsetClue, LogBase& log) {
   clear();
   const bool isAscii = is7bit(header.data(), header.size());
-  DataBuffer converted;
   if (!isAscii || !m_control.m_plainValues) {
     const bool hasWords = hasEncodedWords(header);
     if (hasWords) {
@@ -169,10 +168,8 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
     if (((isAscii && !hasWords) || m_codePage == 50220) &&
         (findText(header, "\x1B$B") != header.npos || findText(header, "\x1B(B") != header.npos)) {
       log.LogInfo("Detected raw iso-2022-jp in header.");
-      convertsToUtf8(header, kIso2022Jp, converted);
-      header = converted.view();
       m_codePage = CodePage::utf8;
-      knownCodePage = CodePage::utf8;
+      knownCodePage = kIso2022Jp;
     }
   }
   if (log.m_verboseLogging) log.LogDataUint32("FinalCodePageDecision", m_codePage);
@@ -199,32 +196,40 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
   finish();
 }
 
+// A value in UTF-8, whatever it was in. The buffer may hold it.
+std::string_view MimeHeader::valueInUtf8(std::string_view value, uint32_t knownCodePage, DataBuffer& buffer,
+                                         LogBase& log) const {
+  const bool hasEscapes = knownCodePage == kIso2022Jp && value.find('\x1B') != value.npos;
+  if (knownCodePage == CodePage::utf8 || (is7bit(value.data(), value.size()) && !hasEscapes)) return value;
+  if (!knownCodePage && isValidUtf8(value.data(), value.size(), uint32_t(value.size()))) {
+    if (findText(value, "\xEF\xBB\xBF") == value.npos) return value;
+    log.LogInfo("Detected utf-8 BOM in header field.");
+    buffer.append(value);
+    buffer.replaceAllOccurances("\xEF\xBB\xBF", 3, "", 0);
+    return buffer.view();
+  }
+  // An encoded word may name something that is no charset of a header.
+  const uint32_t codePage = knownCodePage ? knownCodePage : m_codePage;
+  const bool isUsable = codePage >= 100 && codePage != CodePage::utf8 && codePage != CodePage::utf16le &&
+                        codePage != CodePage::utf16be && codePage != CodePage::utf32le && codePage != CodePage::utf32be;
+  if (isUsable) convertsToUtf8(value, codePage, buffer);
+  if (buffer.isEmpty()) {
+    EncodingConvert().EncConvertFromAnsi(CodePage::utf8, value.data(), value.size(), buffer, log);
+  }
+  return buffer.view();
+}
+
 void MimeHeader::addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log) {
   const size_t colon = line.find(':');
   if (colon == line.npos || trimmedView(line.substr(0, colon)).empty()) return;
-  DataBuffer utf8;
-  if (!is7bit(line.data(), line.size()) && knownCodePage != CodePage::utf8) {
-    if (knownCodePage) {
-      convertsToUtf8(line, knownCodePage, utf8);
-    } else if (isValidUtf8(line.data(), line.size(), uint32_t(line.size()))) {
-      utf8.append(line);
-      if (findText(line, "\xEF\xBB\xBF") != line.npos) {
-        log.LogInfo("Detected utf-8 BOM in header field.");
-        utf8.replaceAllOccurances("\xEF\xBB\xBF", 3, "", 0);
-      }
-    } else if (m_codePage && m_codePage != CodePage::utf8) {
-      convertsToUtf8(line, m_codePage, utf8);
-    } else {
-      EncodingConvert().EncConvertFromAnsi(CodePage::utf8, line.data(), line.size(), utf8, log);
-    }
-    line = utf8.view();
-  }
   std::unique_ptr<MimeField> field(MimeField::createNewObject());
   if (!field) {
     log.LogError("Out of memory allocating MimeField.");
     return;
   }
-  if (!field->mfSetContentsSb(line, m_control, log)) return;
+  DataBuffer buffer;
+  field->mfSetContents(line.substr(0, colon), valueInUtf8(line.substr(colon + 1), knownCodePage, buffer, log),
+                       m_control, log);
   if (!field->nameEquals("Content-Type")) {
     m_fields.push_back(std::move(field));
     return;
