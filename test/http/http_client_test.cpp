@@ -1,8 +1,14 @@
 #include "http/client/http_client.h"
 
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+#include "compress/gzip_stream.h"
 #include "core/call/io_params.h"
 #include "core/log/logger.h"
 #include "http/client/cls_http_base.h"
+#include "http/message/http_request_model.h"
 #include "http/scripted_server.h"
 
 using namespace tolvane;
@@ -37,11 +43,273 @@ struct Client {
 constexpr const char* kOpen = ScriptedServer::kOpen;
 const std::string kOk = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";
 
+std::string gzipped(std::string_view text) {
+  LogNull quiet;
+  DataBuffer packed;
+  GzipEncoder encoder;
+  encoder.begin(packed, quiet);
+  encoder.more(reinterpret_cast<const uint8_t*>(text.data()), text.size(), packed, quiet, nullptr);
+  encoder.end(packed, quiet, nullptr);
+  return "HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: " + std::to_string(packed.getSize()) +
+         "\r\n\r\n" + std::string(packed.view());
+}
+
 }  // namespace
 
-TEST(HttpClient, KeepsConnections) {
-  ScriptedServer server({{kOk, kOk, kOk, kOpen}});
+// One answer, what the client makes of it, and whether the next request goes over the same connection.
+TEST(HttpClient, AnswersOfAllKinds) {
+  const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+  const struct {
+    const char* name;
+    std::string answer, expected;
+    bool isReused;
+    const char* verb = "GET";
+  } cases[] = {
+      {"counted", kOk, "200 ok", true},
+      {"no body", "HTTP/1.1 204 No Content\r\nContent-Length: 10\r\n\r\n", "204 ", true},
+      {"not modified", "HTTP/1.1 304 Not Modified\r\nContent-Length: 10\r\n\r\n", "304 ", true},
+      {"to HEAD", "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n", "200 ", true, "HEAD"},
+      {"LF alone", "HTTP/1.1 200 OK\nContent-Length: 2\n\nok", "200 ok", true},
+      {"interim answers", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 Early Hints\r\nLink: </a>\r\n\r\n" + kOk, "200 ok",
+       true},
+      {"server closes", "HTTP/1.1 200 OK\r\nConnection: Close\r\nContent-Length: 2\r\n\r\nok", "200 ok", false},
+      {"old server", "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nok", "200 ok", false},
+      {"bytes behind the body", kOk + "x", "200 ok", false},
+      {"error page without a length", "HTTP/1.1 404 Not Found\r\n\r\npage", "404 ", false},
+      {"chunks", chunked + "2\r\nab\r\n0a;x=y\r\n0123456789\r\n0\r\n\r\n", "200 ab0123456789", true},
+      {"chunks and a length",
+       "HTTP/1.1 200 OK\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nab\r\n0\r\n\r\n", "200 ab",
+       true},
+      {"trailers", chunked + "2\r\nab\r\n0\r\nA: b\r\nC: d\r\n\r\n", "200 ab", true},
+      {"chunk without a size", chunked + "\r\nab\r\n0\r\n\r\n", "fails", false},
+      {"chunk of 2^64 and 2 bytes", chunked + "10000000000000002\r\nab\r\n0\r\n\r\n", "fails", false},
+      {"negative chunk", chunked + "-2\r\nab\r\n0\r\n\r\n", "fails", false},
+      {"chunk longer than its size", chunked + "1\r\nab\r\n0\r\n\r\n", "fails", false},
+      {"endless chunk size", chunked + std::string(20000, '0'), "fails", false},
+      {"endless trailers", chunked + "0\r\n" + std::string(2 << 20, 'x'), "fails", false},
+      {"endless header", "HTTP/1.1 200 OK\r\n" + std::string(2 << 20, 'x'), "fails", false},
+      {"two lengths", "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nContent-Length: 3\r\n\r\nok", "fails", false},
+      {"more than fits", "HTTP/1.1 200 OK\r\nContent-Length: 4294967296\r\n\r\n", "fails", false},
+      {"another protocol", "SSH-2.0-x\r\n", "fails", false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    ScriptedServer server({{c.answer, kOk, kOpen}, {kOk, kOpen}});
+    Client client;
+    EXPECT_EQ(client.answer(server.url(), c.verb), c.expected) << client.logText();
+    EXPECT_EQ(client.answer(server.url()), "200 ok") << client.logText();
+    EXPECT_EQ(server.heard().size(), c.isReused ? 1u : 2u);
+  }
+}
+
+TEST(HttpClient, EndOfTheConnectionEndsTheBody) {
+  const struct {
+    std::string answer, expected;
+  } cases[] = {
+      {"HTTP/1.1 200 OK\r\n\r\nall of it", "200 all of it"},
+      {"HTTP/1.0 404 No\r\n\r\npage", "404 page"},
+      {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", "fails"},
+      {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n", "fails"},
+      {"HTTP/1.1 200 OK\r\nContent-Le", "fails"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.answer);
+    ScriptedServer server({{c.answer}});
+    EXPECT_EQ(Client().answer(server.url()), c.expected);
+  }
+}
+
+TEST(HttpClient, SizeLimitHoldsForEveryBody) {
+  const std::string ten(10, 'x');
+  const std::vector<std::string> answers = {
+      "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n" + ten,
+      "HTTP/1.1 200 OK\r\n\r\n" + ten,
+      "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nxxxxx\r\n5\r\nxxxxx\r\n0\r\n\r\n",
+      gzipped(ten),
+  };
+  for (const std::string& answer : answers) {
+    SCOPED_TRACE(answer);
+    ScriptedServer server({{answer}, {answer}});
+    Client client;
+    client.http->put_MaxResponseSize(answer == answers[3] ? 100 : 10);
+    EXPECT_EQ(client.answer(server.url()), "200 " + ten) << client.logText();
+    client.http->put_MaxResponseSize(9);
+    EXPECT_EQ(client.answer(server.url()), "fails");
+  }
+  ScriptedServer bomb({{gzipped(std::string(100000, 'x'))}});
   Client client;
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(client.answer(server.url()), "200 ok") << client.logText();
-  EXPECT_EQ(server.heard().size(), 1u);
+  client.http->put_MaxResponseSize(10000);  // the packed bytes are fewer
+  EXPECT_EQ(client.answer(bomb.url()), "fails");
+  EXPECT_NE(client.logText().find("unpacked response body is too large"), std::string::npos);
+}
+
+// A server that closes a kept connection gets the request again, unless it may have carried it out.
+TEST(HttpClient, RepeatsOnlyWhatDoesNoHarm) {
+  for (const char* verb : {"GET", "POST"}) {
+    SCOPED_TRACE(verb);
+    ScriptedServer server({{kOk, ""}, {kOk, kOpen}});  // the second request is read, and not answered
+    Client client;
+    EXPECT_EQ(client.answer(server.url("/1")), "200 ok");
+    const bool isHarmless = std::string_view(verb) == "GET";
+    EXPECT_EQ(client.answer(server.url("/2"), verb), isHarmless ? "200 ok" : "fails");
+    EXPECT_EQ(server.heard().size(), isHarmless ? 2u : 1u);
+  }
+  ScriptedServer slow({{kOk, kOpen}, {kOk, kOpen}});  // a time-out is no lost connection
+  Client client;
+  EXPECT_EQ(client.answer(slow.url()), "200 ok");
+  client.http->m_control.m_readTimeoutMs = 100;
+  EXPECT_EQ(client.answer(slow.url()), "fails");
+  EXPECT_EQ(slow.heard().size(), 1u);
+}
+
+// ---- redirects ----
+
+namespace {
+std::string redirect(const std::string& to, const char* status = "302 Found") {
+  return std::string("HTTP/1.1 ") + status + "\r\nLocation: " + to + "\r\nContent-Length: 3\r\n\r\nold";
+}
+}  // namespace
+
+TEST(HttpClient, StrangersGetNoLogin) {
+  ScriptedServer stranger({{kOk}, {kOk}, {kOk}, {kOk}});
+  const std::string away = "http://localhost:" + std::to_string(stranger.port) + "/x";
+  // The script's ways to log in, and what the first server gets to see of them.
+  const struct {
+    const char* shown;
+    void (*setUp)(_clsHttp& http);
+  } logins[] = {
+      {"Basic am9lOnB3",
+       [](_clsHttp& http) {
+         http.put_Login(XString("joe"));
+         http.put_Password(XString("pw"));
+         http.m_control.m_authMethod.setFromUtf8("basic");
+       }},
+      {"Bearer tok", [](_clsHttp& http) { http.put_AuthToken(XString("tok")); }},
+      {"Own value", [](_clsHttp& http) { http.setRequestHeader("Authorization", "Own value"); }},
+      {"sid=1", [](_clsHttp& http) { http.setRequestHeader("Cookie", "sid=1"); }},
+  };
+  size_t n = 0;
+  for (const auto& login : logins) {
+    SCOPED_TRACE(login.shown);
+    ScriptedServer home({{redirect("/same")}, {redirect(away)}});
+    Client client;
+    login.setUp(*client.http);
+    EXPECT_EQ(client.answer(home.url()), "200 ok") << client.logText();
+    EXPECT_NE(home.heard().at(0).find(login.shown), std::string::npos);
+    EXPECT_NE(home.heard().at(1).find(login.shown), std::string::npos);
+    const std::string theirs = stranger.heard().at(n++);
+    EXPECT_EQ(theirs.find("Authorization"), std::string::npos) << theirs;
+    EXPECT_EQ(theirs.find("Cookie"), std::string::npos) << theirs;
+    EXPECT_NE(theirs.find("Host: localhost:" + std::to_string(stranger.port) + "\r\n"), std::string::npos);
+    StringBuffer url;
+    client.result.getFinalRedirectUrl(url);
+    EXPECT_EQ(url.view(), away);
+  }
+}
+
+TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
+  const struct {
+    const char *status, *redirectVerb, *expected;
+  } cases[] = {
+      {"301 Moved", "GET", "POST /to?b=2 HTTP/1.1 a=1"},     {"302 Found", "GET", "GET /to?b=2 HTTP/1.1 "},
+      {"302 Found", "", "POST /to?b=2 HTTP/1.1 a=1"},        {"303 See Other", "", "GET /to?b=2 HTTP/1.1 "},
+      {"307 Temporary", "GET", "POST /to?b=2 HTTP/1.1 a=1"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.status);
+    ScriptedServer server({{redirect("to?b=2", c.status)}, {kOk}});
+    Client client;
+    client.http->m_control.m_redirectVerb.setFromUtf8(c.redirectVerb);
+    _qxHttpRequest request;
+    request.setVerb("POST");
+    request.setPath("/from");
+    request.m_contentType = "application/x-www-form-urlencoded";
+    request.addParam("a", "1");
+    HttpClient http(*client.http, client.result, client.sp, client.log);
+    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_EQ(client.body.view(), "ok");
+    const std::string heard = server.heard().at(1);
+    EXPECT_EQ(heard.substr(0, heard.find('\r')) + " " + heard.substr(heard.find("\r\n\r\n") + 4), c.expected);
+  }
+}
+
+TEST(HttpClient, RedirectsEnd) {
+  ScriptedServer circle(std::vector<ScriptedServer::Answers>(17, {redirect("/")}));
+  Client client;
+  EXPECT_EQ(client.answer(circle.url()), "302 old");
+  EXPECT_EQ(circle.heard().size(), 17u);
+  EXPECT_TRUE(client.result.wasRedirected());
+  ScriptedServer server({{redirect("/x")}});
+  client.http->put_FollowRedirects(false);
+  EXPECT_EQ(client.answer(server.url()), "302 old");
+}
+
+// ---- downloads ----
+
+namespace {
+struct Download {
+  std::string path = testing::TempDir() + "tolvane_http_download";
+  Client client;
+  int64_t added = 0;
+
+  Download() { remove(path.c_str()); }
+  ~Download() { remove(path.c_str()); }
+  void put(const std::string& text) { std::ofstream(path) << text; }
+  // What the file holds afterwards, behind "fails " if the call did.
+  std::string run(const ScriptedServer& server, HttpClient::FileMode mode) {
+    UrlObject url;
+    HttpClient http(*client.http, client.result, client.sp, client.log);
+    const bool ok = http.loadUrl(server.url(), url) && http.httpDownload(url, XString(path.c_str()), mode, added);
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return (ok ? "" : "fails ") + (std::ifstream(path) ? text.str() : "(no file)");
+  }
+};
+}  // namespace
+
+TEST(HttpClient, Downloads) {
+  using Mode = HttpClient::FileMode;
+  const std::string notFound = "HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\npage";
+  const auto part = [](const char* range, const char* bytes) {
+    return "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::string(range) +
+           "\r\nContent-Length: " + std::to_string(strlen(bytes)) + "\r\n\r\n" + bytes;
+  };
+  const struct {
+    const char* name;
+    Mode mode;
+    const char* before;  // null: no file
+    std::string answer, after;
+  } cases[] = {
+      {"new", Mode::Replace, nullptr, kOk, "ok"},
+      {"replaced", Mode::Replace, "12345", kOk, "ok"},
+      {"appended", Mode::Append, "12345", kOk, "12345ok"},
+      {"error page", Mode::Replace, nullptr, notFound, "(no file)"},
+      {"error page for an old file", Mode::Replace, "12345", notFound, "12345"},
+      {"broken off", Mode::Replace, "12345", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", "fails half"},
+      {"packed", Mode::Append, "12345", gzipped("unpacked"), "12345unpacked"},
+      {"resumed", Mode::Resume, "12345", part("5-6/7", "67"), "1234567"},
+      {"resumed without a file", Mode::Resume, nullptr, kOk, "ok"},
+      {"server sends all", Mode::Resume, "12345", kOk, "ok"},
+      {"another part", Mode::Resume, "12345", part("4-6/7", "567"), "fails 12345"},
+      {"less than the rest", Mode::Resume, "12345", part("5-5/7", "6"), "fails 123456"},
+      {"nothing left", Mode::Resume, "12345", "HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n", "12345"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    ScriptedServer server({{c.answer}});
+    Download download;
+    if (c.before) download.put(c.before);
+    EXPECT_EQ(download.run(server, c.mode), c.after) << download.client.logText();
+    const std::string heard = server.heard().at(0);
+    const bool asksForRest = c.mode == Mode::Resume && c.before;
+    EXPECT_EQ(heard.find("Range: bytes=5-\r\n") != heard.npos, asksForRest);
+    EXPECT_EQ(heard.find("Accept-Encoding: identity\r\n") != heard.npos, asksForRest);
+  }
+
+  // An old file is no beginning of the new one.
+  Download download;
+  download.put("old content");
+  ScriptedServer server({{notFound}, {kOk}});
+  EXPECT_EQ(download.run(server, Mode::Replace), "old content");
+  EXPECT_EQ(download.run(server, Mode::Resume), "ok");
 }

@@ -1,5 +1,8 @@
 #include "http/client/http_client.h"
 
+#include <cinttypes>
+#include <cstdio>
+
 #include "core/call/progress.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
@@ -35,6 +38,21 @@ class PercentPaused {
   ProgressMonitor* m_monitor;
   bool m_before = false;
 };
+
+// Whether a part of a file begins where ours ends. isWhole: nothing is missing behind it.
+bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole, LogBase& log) {
+  StringBuffer range;
+  answer.getFieldValue("Content-Range", range);
+  int64_t first = -1, last = -1, total = 0;
+  if (sscanf(range.getString(), "bytes %" SCNd64 "-%" SCNd64 "/%" SCNd64, &first, &last, &total) >= 2 &&
+      first == offset) {
+    isWhole = total == 0 || last + 1 == total;
+    return true;
+  }
+  log.LogDataSb("contentRange", range);
+  log.LogDataInt64("resumePoint", offset);
+  return refuse("The server does not go on where the download has ended.", log);
+}
 
 bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
 
@@ -98,6 +116,11 @@ bool HttpClient::synchronousRequest(string_view host, uint32_t port, bool tls, c
   Job job(request.getVerb(), url, out);
   job.request = std::make_unique<_qxHttpRequest>(request);
   job.maxRedirects = 9;
+  std::unique_ptr<HttpFile> file;
+  if (!m_options.m_streamResponseBodyPath.isEmpty()) {
+    file = std::make_unique<HttpFile>(m_options.m_streamResponseBodyPath, HttpFile::Mode::Replace);
+    job.file = file.get();
+  }
   return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
                                          m_sp.m_monitor, m_log);
 }
@@ -108,7 +131,9 @@ bool HttpClient::run(Job& job) {
   m_result.clear();
   m_login.startAgain();
   for (int tries = 1;; ++tries) {
+    if (answerFromCache(job)) return true;
     if (!exchange(job)) return false;
+    keepInCache(job);
     if (tries == kMaxTries) return true;
     if (m_result.m_responseHeader.getStatusCode() == 401 && answerChallenge(job)) continue;
     const Next next = followRedirect(job);
@@ -189,8 +214,12 @@ bool HttpClient::buildHead(Job& job, const RequestTarget& target, RequestHead& h
         head.bodyKind == BodyKind::kNone || head.bodyKind == BodyKind::kBytes || head.bodyKind == BodyKind::kFile;
     return ok;
   }
-  return buildQuickRequest({job.verb, job.url.m_path.view(), job.url.m_query.view()}, target, m_login.value(),
-                           m_options, m_settings, head, m_sp.m_monitor, m_log);
+  QuickRequest request{job.verb, job.url.m_path.view(), job.url.m_query.view()};
+  if (job.cached) {
+    request.etag = job.cached->etag;
+    if (job.cached->hasDate) request.lastModified = &job.cached->date;
+  }
+  return buildQuickRequest(request, target, m_login.value(), m_options, m_settings, head, m_sp.m_monitor, m_log);
 }
 
 // ---- Sending and reading ----
@@ -200,7 +229,6 @@ bool HttpClient::sendAndRead(Job& job, const RequestHead& head) {
   HttpResponseHeader& answer = m_result.m_responseHeader;
   ProgressMonitor* const monitor = m_sp.m_monitor;
   ProgressEvent* const events = monitor ? monitor->getProgressEvent() : nullptr;
-  const bool onlyHead = sameNoCase(job.verb, "HEAD");
   StringBuffer text(head.startLine.view());
   text.setSecureFlag(true);
   text.appendSb(head.fields);
@@ -254,21 +282,39 @@ bool HttpClient::sendAndRead(Job& job, const RequestHead& head) {
   StringBuffer reason;
   answer.getStatusText(reason);
   m_log.LogDataSb("statusText", reason);
-  saveCookies(job);
-  if (status < 300 && !hasRequiredContentType()) return false;
+  job.savedCookies = saveCookies(job);
+  return (status >= 300 || hasRequiredContentType()) && readBody(job);
+}
 
-  // Its body.
+bool HttpClient::readBody(Job& job) {
+  const HttpResponseHeader& answer = m_result.m_responseHeader;
+  const int32_t status = answer.getStatusCode();
+  ProgressMonitor* const monitor = m_sp.m_monitor;
+  const bool goesToFile =
+      job.file && (status < 300 || (!job.isDownload && status >= 400 && status != 401 && status != 407));
+  bool isWhole = true;
+  if (m_options.m_resumePoint != 0 && status == 206 && !continuesAt(answer, m_options.m_resumePoint, isWhole, m_log))
+    return false;
+  if (goesToFile && !openFile(job)) return false;
+
   const bool isCounted = m_options.m_progressOnResponse && answer.hasContentLength();
   if (monitor && isCounted) monitor->progressReset(monitor->m_preConsumedAmount + answer.getContentLength(), m_log);
+  HttpBodyTarget target{.limit = uint64_t(m_options.m_maxResponseSize)};
+  if (goesToFile) {
+    target.output = job.file;
+  } else {
+    target.memory = &job.out;
+  }
   bool read;
   {
     const PercentPaused paused(monitor, !isCounted);
-    read = connection.readResponseBody(
-        answer, onlyHead, {.memory = &job.out, .limit = uint64_t(m_options.m_maxResponseSize)}, m_sp, m_log);
+    read = m_connection->readResponseBody(answer, sameNoCase(job.verb, "HEAD"), target, m_sp, m_log);
   }
-  if (events) {
-    connection.m_socket.endTransferRateChunk(true, monitor);
-    events->HttpEndReceive(read);
+  if (goesToFile && !job.file->finish(m_sp, m_log)) read = false;
+  if (read && !isWhole) read = refuse("The server has sent only a part of what was missing.", m_log);
+  if (monitor) {
+    m_connection->m_socket.endTransferRateChunk(true, monitor);
+    if (ProgressEvent* const events = monitor->getProgressEvent()) events->HttpEndReceive(read);
   }
   return read || refuse("Failed to read response body.", m_log);
 }
@@ -304,14 +350,15 @@ bool HttpClient::hasRequiredContentType() {
   return refuse("Content-Type does not match the required content type", m_log);
 }
 
-void HttpClient::saveCookies(const Job& job) {
+bool HttpClient::saveCookies(const Job& job) {
   if (m_options.m_cookieDir.isEmpty() || !m_options.m_saveCookies || !m_result.m_responseHeader.hasField("Set-Cookie"))
-    return;
+    return false;
   const LogContextExitor context(m_log, "checkSaveCookies");
   _qxCookieJar cookies;
   m_result.m_responseHeader.getCookies(cookies, job.url.m_host.view(), m_log);
   CookieMgr(m_options.m_cookieDir.view(), &m_options.m_memoryCookies)
       .saveCookies(job.url.m_host.view(), cookies, m_sp.m_monitor, m_log);
+  return true;
 }
 
 }  // namespace tolvane

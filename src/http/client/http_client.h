@@ -50,7 +50,11 @@ class HttpClient {
   bool quickRequest(std::string_view verb, UrlObject& url, DataBuffer& out);
   // Its head alone, as it would be sent, without a server.
   bool renderQuickRequest(std::string_view verb, const UrlObject& url, StringBuffer& head);
-  // A whole request.
+  // The body of the answer goes into a file, as long as the status is below 300. With Resume only what the file lacks
+  // is asked for, and a server that sends all of it again replaces it.
+  enum class FileMode : uint8_t { Replace, Append, Resume };
+  bool httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded);
+  // A whole request. The body may go to the file that the options name.
   bool synchronousRequest(std::string_view host, uint32_t port, bool tls, const _qxHttpRequest& request,
                           DataBuffer& out);
 
@@ -59,12 +63,16 @@ class HttpClient {
 
   bool run(Job& job);
   bool exchange(Job& job);
+  bool answerFromCache(Job& job);
+  void keepInCache(Job& job);
   bool tryOnce(Job& job);
   bool sendAndRead(Job& job, const RequestHead& head);
   bool buildHead(Job& job, const RequestTarget& target, RequestHead& head);
   bool awaitContinue(bool& isAnswered);
   bool hasRequiredContentType();
-  void saveCookies(const Job& job);
+  bool readBody(Job& job);
+  bool openFile(Job& job);
+  bool saveCookies(const Job& job);
   bool useProxyMethod();
 
   static RequestTarget targetOf(const Job& job);

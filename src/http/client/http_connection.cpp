@@ -15,7 +15,10 @@
 namespace tolvane {
 
 HttpConnection::HttpConnection() = default;
-HttpConnection::~HttpConnection() = default;
+HttpConnection::~HttpConnection() {
+  LogNull quiet;
+  quickCloseHttpConnection(true, nullptr, quiet);
+}
 
 // ---- opening and closing ----
 

@@ -2,6 +2,7 @@
 // that owns them guards them with its lock.
 #pragma once
 #include <cstdint>
+#include <set>
 #include <string>
 
 #include "core/bytes/secure_data.h"
@@ -21,6 +22,7 @@ struct CacheControl {
   bool m_fetchFromCache = true;
   bool m_ignoreNoCache = false;
   bool m_ignoreMustRevalidate = false;
+  bool m_ignoreStaleExpires = false;     // an Expires date that is a year or more ahead doesn't count
   int32_t m_defaultFreshPeriod = 10080;  // periods are minutes
   int32_t m_freshnessAlgorithm = 1;
   int32_t m_lmFactor = 25;
@@ -73,6 +75,7 @@ class HttpControl {
   int32_t m_sendBufferSize = 65535;
   int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
   XString m_streamResponseBodyPath;
+  std::set<std::string> m_oldFiles;  // downloads to them failed before the first byte: nothing to go on from
 
   // ---- of one call: a guard puts them back on every way out ----
   int64_t m_resumePoint = 0;         // of a download; 0: from the start

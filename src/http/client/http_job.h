@@ -4,7 +4,9 @@
 #include <memory>
 #include <string>
 
+#include "http/client/http_cache.h"
 #include "http/client/http_client.h"
+#include "http/client/http_file.h"
 #include "http/message/http_request_model.h"
 
 namespace tolvane {
@@ -20,7 +22,14 @@ struct HttpClient::Job {
   std::unique_ptr<_qxHttpRequest> request;  // null: it is a verb and a URL
   DataBuffer& out;                          // the body of the answer
   bool hasItemsInUrl = false;               // the parameters of the request are a part of the URL
+
+  HttpFile* file = nullptr;  // where the body goes instead
   bool isDownload = false;
+  bool fileWasOpened = false;
+
+  std::unique_ptr<CachedResponse> cached;  // of the URL; only for a verb and a URL
+  bool savedCookies = false;
+
   std::string sentPath;  // with the query, as in the last start line
 
   int maxRedirects = 0, redirects = 0;

@@ -1,0 +1,32 @@
+// How an HTTP client uses its cache: what is fresh answers a request, and what is out of date lets the server say that
+// it still holds. Problems with the cache are logged, and never make a request fail. One thread at a time.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "core/bytes/data_buffer.h"
+#include "core/string/string_buffer.h"
+#include "text/sys_time.h"
+
+namespace tolvane {
+
+class HttpControl;
+class HttpResponseHeader;
+
+struct CachedResponse {
+  StringBuffer header;
+  DataBuffer body;  // as received
+  bool isExpired = false;
+  // What a request asks the server with, when it is.
+  std::string etag;
+  bool hasDate = false;
+  TolvaneSysTime date;  // since when the server may have changed it
+};
+
+bool checkHttpCache(std::string_view url, HttpControl& options, CachedResponse& out, LogBase& log);
+void updateCache(std::string_view url, HttpControl& options, const HttpResponseHeader& header, const DataBuffer& body,
+                 LogBase& log);
+// The server has said that a kept response still holds.
+void renewCache(std::string_view url, HttpControl& options, const HttpResponseHeader& header, LogBase& log);
+
+}  // namespace tolvane

@@ -1,0 +1,46 @@
+// The file that the body of an HTTP response goes to. It is opened once there is a body for it, so that an error page
+// or a dead server costs nobody his old file. A body in gzip is unpacked on its way, so that a partial file is plain,
+// and its size tells where to go on. One thread at a time.
+#pragma once
+#include <cstdint>
+#include <string>
+
+#include "compress/gzip_stream.h"
+#include "io/output.h"
+
+namespace tolvane {
+
+class HttpResponseHeader;
+
+class HttpFile : public _qxOutput {
+ public:
+  enum class Mode : uint8_t { Replace, Append };
+  HttpFile(const XString& path, Mode mode) : m_path(path.getUtf8()), m_mode(mode) {}
+
+  void setMode(Mode mode) { m_mode = mode; }
+  void setLimit(uint64_t bytes) { m_limit = bytes; }  // of what is written; 0: none
+  // unpacks: but for files that are to be .gz files.
+  bool open(const HttpResponseHeader& response, LogBase& log);
+  bool isOpen() const { return m_file.isOpen(); }
+  bool finish(_qxIoParams& io, LogBase& log);  // false when the packed data broke off
+  int64_t bytesAdded() const { return m_added; }
+
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
+
+ private:
+  enum class Packing : uint8_t { Plain, Unknown, Gzip };
+  class Unpacked;
+
+  bool store(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log);
+
+  const std::string m_path;
+  Mode m_mode;
+  OutputFile m_file;
+  uint64_t m_limit = 0;
+  int64_t m_added = 0;
+  Packing m_packing = Packing::Plain;
+  GzipDecoder m_gzip;
+  std::string m_start;  // too little to tell whether it is gzip
+};
+
+}  // namespace tolvane
