@@ -57,6 +57,7 @@ bool TlsProtocol::validateCerts(TlsCertificates& certs, bool isClientCerts, Syst
   }
   std::vector<Ref<TolvaneX509>> path;
   if (!findTrustedPath(request, path, log)) return false;
+  if (isClientCerts) isAcceptableCa(*path.back(), m_acceptableCaDns, log);  // once more, for the log
   certs.m_certs = std::move(path);
   if (log.m_verboseLogging) log.LogInfo("All certificate signatures verified.");
   return true;
