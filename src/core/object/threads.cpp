@@ -146,7 +146,7 @@ void Home::stop(Owner owner) {
 }  // namespace
 
 bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop) {
-  return home().start(std::make_shared<Job>(kind, std::move(work), std::move(stop), thisOwner));
+  return home().start(std::make_shared<Job>(Job{kind, std::move(work), std::move(stop), thisOwner}));
 }
 
 void stopThreads() { home().stop(thisOwner); }
