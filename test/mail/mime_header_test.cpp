@@ -178,16 +178,6 @@ TEST(MimeHeader, WritesHttpRequests) {
             "User-Agent: 1\r\nAccept: 1\r\nReferer: 1\r\n2\r\n3\r\n1\r\nCookie: 1\r\nConnection: 1\r\n" + x);
 }
 
-TEST(MimeHeader, MasksSecretsInLogs) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"Authorization", "Basic ***"}, {"Set-Cookie", "***"}, {"X", "Basic abc"}};
-  for (const auto& [name, expected] : cases) {
-    StringBuffer out;
-    appendMaskedValue(name, "Basic abc", out);
-    EXPECT_EQ(out.view(), expected);
-  }
-}
-
 TEST(ContentType, ReadsAndWrites) {
   const std::pair<const char*, const char*> cases[] = {
       {"Multipart/Mixed;boundary=aBc", "multipart/mixed; boundary=\"aBc\""},

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "core/lists/arrays.h"
-#include "core/log/log_base.h"
+#include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
@@ -295,24 +295,8 @@ void MimeField::appendFolded(const Output& to, std::string_view text) const {
   out.append(text.substr(copied));
 }
 
-// ---- Logs ----
-
-void appendMaskedValue(std::string_view name, std::string_view value, StringBuffer& out) {
-  if (isOneOf(name, {"cookie", "set-cookie", "set-cookie2"})) {
-    out.append("***");
-  } else if (isOneOf(name, {"authorization", "proxy-authorization"})) {
-    const size_t scheme = value.find(' ');
-    if (scheme != value.npos) out.append(value.substr(0, scheme + 1));
-    out.append("***");
-  } else {
-    out.append(value);
-  }
-}
-
 void MimeField::logValue(LogBase& log) const {
-  StringBuffer value;
-  appendMaskedValue(m_mfName.view(), m_value.view(), value);
-  log.LogDataSb("mimeFieldValue", value);
+  log.LogData("mimeFieldValue", maskSecretValue(m_mfName.view(), m_value.view()).c_str());
 }
 
 }  // namespace tolvane

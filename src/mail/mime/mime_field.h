@@ -68,7 +68,4 @@ class MimeField : public TolvaneObject {
   void appendFolded(const Output& to, std::string_view text) const;
 };
 
-// For logs: the value of a field, with "***" in place of a login or a cookie. The scheme of a login stays. Appends.
-void appendMaskedValue(std::string_view name, std::string_view value, StringBuffer& out);
-
 }  // namespace tolvane

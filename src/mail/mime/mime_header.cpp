@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/lists/arrays.h"
-#include "core/log/log_base.h"
+#include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
@@ -161,11 +161,8 @@ void MimeHeader::replaceInValues(const char* find, const char* replacement, LogB
     if (!field->m_value.replaceAllOccurrences(find, replacement)) continue;
     field->removeLineEnds();
     if (!log.m_verboseLogging) continue;
-    StringBuffer line;
-    line.append3("updated ", field->m_mfName.getString(), " to [");
-    appendMaskedValue(field->m_mfName.view(), field->m_value.view(), line);
-    line.appendChar(']');
-    log.LogInfo(line.getString());
+    const std::string name(field->m_mfName.view());
+    log.LogInfo(("updated " + name + " to [" + maskSecretValue(name, field->m_value.view()) + "]").c_str());
   }
 }
 
@@ -240,10 +237,8 @@ void MimeHeader::writeHttpField(MimeField& field, uint32_t codePage, StringBuffe
   field.appendMfEncoded(out, headerCodePage(codePage, m_codePage), m_control, log);
   out.appendCRLF();
   if (!log.m_verboseLogging) return;
-  StringBuffer line;
-  line.append2(field.m_mfName.getString(), ": ");
-  appendMaskedValue(field.m_mfName.view(), field.m_value.view(), line);
-  log.LogDataSb("headerField", line);
+  const std::string name(field.m_mfName.view());
+  log.LogData("headerField", (name + ": " + maskSecretValue(name, field.m_value.view())).c_str());
 }
 
 void MimeHeader::writeFirstOfEach(Names names, uint32_t codePage, StringBuffer& out, LogBase& log) const {
