@@ -1,0 +1,362 @@
+// An e-mail as mail programs think of it: a sender, recipients, bodies, the images of the HTML body, attachments.
+// Inside it is a tree of parts; the root is the message, and every part is an Email2 too.
+//
+//   Ref<_qxEmailCommon> common(new _qxEmailCommon);
+//   Email2::Part email = Email2::createNewEmail(*common, log);
+//   email->addRecipient(Email2::kTo, "Joe", "joe@example.com", log);
+//   email->setBody(html, true, "text/html", nullptr, log);
+//   email->addDataAttachment("a.pdf", nullptr, 0, bytes, nullptr, log);
+//   email->assembleMimeBodyDb(out, nullptr, log);
+//
+// Texts are UTF-8 inside, and are sent in the charset of the e-mail, which all parts share. Names, addresses, file
+// names and field values can't add a line, a recipient or a parameter, whether they come from a script or from a mail.
+//
+// The content of a signed part, and what a message of this tree encloses, keeps the bytes in which it came as long as
+// nobody changes it. Names of fields, types and encodings are compared in any letter case. One thread at a time may use
+// an e-mail; parts lie where they are until they are taken out.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
+#include "core/object/ref.h"
+#include "mail/message/email_terms.h"
+#include "mail/mime/content_type.h"
+#include "mail/mime/email_address.h"
+#include "mail/mime/mime_header.h"
+#include "pki/x509/certificate.h"
+#include "text/charset.h"
+#include "text/sys_time.h"
+
+namespace tolvane {
+
+class LogBase;
+class MimeMessage2;
+class SystemCerts;
+class TreeNode;
+class _qxCrypt;
+class _qxIoParams;
+class _qxOutput;
+class _qxSymSettings;
+struct EnvelopeOptions;
+struct SignatureOptions;
+struct UnwrapInfo;
+
+// What all parts of one e-mail have in common.
+class _qxEmailCommon : public RefCountedObject {
+ public:
+  void copyCommonFrom(const _qxEmailCommon& other);
+  uint32_t codePage() const { return uint32_t(m_charset.getCodePage()); }  // 0 as long as there is no charset
+
+  _qxCharset m_charset;             // of the texts and the header fields
+  StringBuffer m_preferredCharset;  // for when one has to be chosen
+  int32_t m_pop3MessageNumber = -1;
+  bool m_overwriteExisting = true;  // files, when attachments are saved
+
+  // How the e-mail came. These tell what was found, not whom to trust.
+  bool m_receivedSecure = false;  // it was signed or encrypted
+  bool m_signaturesValid = false;
+  bool m_decrypted = false;
+  int32_t m_numPartsSigned = 0;
+  int32_t m_numPartsEncrypted = 0;
+  std::vector<Ref<Certificate>> m_signerCerts, m_decryptCerts;
+
+  // How it shall be sent. Without certificates they are sought by address.
+  bool m_sendSigned = false;
+  bool m_sendEncrypted = false;
+  Ref<Certificate> m_signingCert;
+  std::vector<Ref<Certificate>> m_encryptCerts;
+};
+
+class Email2 : public NonRefCountedObj, public ExpressionTermSource {
+ public:
+  using Part = std::unique_ptr<Email2>;  // null when memory runs out, or for the reason in the log
+  enum RecipientKind { kTo = 1, kCc = 2, kBcc = 3 };
+  enum EnclosureKind { kMixed = 1, kAlternative = 2, kRelated = 3, kDigest = 4, kReport = 5 };
+
+  static Part createNewEmail(_qxEmailCommon& common,
+                             LogBase& log);           // an empty text, with the fields that every mail has
+  static Part createNewPart(_qxEmailCommon& common);  // without any field
+  ~Email2() override;
+  uint32_t getAllocatedSize() override;
+
+  _qxEmailCommon& common() const { return *m_common; }
+
+  // ---- Loading: email2_load.cpp. What can be read is read. ----
+
+  // With `unwrap` the signed and encrypted layers are taken off, and the common object tells about them.
+  static Part createFromMimeText(_qxEmailCommon& common, std::string_view text, bool unwrap, SystemCerts& certs,
+                                 LogBase& log);  // a string: what isn't ASCII in it is UTF-8
+  static Part createFromMimeDb(_qxEmailCommon& common, std::string_view bytes, bool unwrap, bool isUtf8,
+                               SystemCerts& certs, LogBase& log);
+  static Part createFromPop3(_qxEmailCommon& common, std::string_view bytes, bool unwrap, SystemCerts& certs,
+                             LogBase& log);  // as RETR gives it
+  static Part createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool takeBodies, bool unwrap,
+                                   SystemCerts& certs, LogBase& log);
+  // The fields by which this module steers itself. None may come from a server: call it before adding any.
+  void removeControlFields();
+  void fixRelated(LogBase& log);  // attachments that the HTML body shows become related items
+
+  // ---- Writing: email2_write.cpp, email2_xml.cpp ----
+
+  // The whole message. Fields whose names begin with the prefix are left out (null: none).
+  bool assembleMimeBody(_qxOutput& out, const char* skipPrefix, _qxIoParams& io, LogBase& log);
+  bool assembleMimeBodyDb(DataBuffer& out, const char* skipPrefix, LogBase& log);  // appends
+  void chooseTransferEncodings(LogBase& log);  // such that every server passes the texts on; changes the e-mail
+  void getHeaderText(StringBuffer& out, LogBase& log) const;  // appends; a line end after each field
+  bool getEmailXmlText(bool withDeclaration, StringBuffer& out, LogBase& log);
+  bool getEmailXml(TreeNode& element, LogBase& log) const;  // fills a "mime_message" element
+  int64_t getEmailSize(LogBase& log) const;                 // near enough; of a header alone, what the server said
+  int64_t getSendSizeEstimate() const;
+
+  // ---- Charset: email2_charset.cpp ----
+
+  // Call it for each text that goes into the e-mail. Takes another charset when the present one lacks a character.
+  void chooseCharsetIfNecessary(std::string_view utf8, LogBase& log);
+  bool applyCharsetToHtmlBody(LogBase& log);  // after a change of the charset
+  static bool useQEncoding(uint32_t codePage);
+
+  // ---- Copies: email2_clone.cpp ----
+
+  // Everything, with a common object of its own. With shared bodies the copy needs this e-mail to stay as it is.
+  Part clone_v3(bool shareBodies, LogBase& log) const;
+  Part cloneAndReplace(bool shareBodies, const ExtPtrArray& patterns, LogBase& log) const;
+  Part cloneToMht2(std::string_view html, LogBase& log) const;  // with an HTML body, and only what that shows
+  void convertToForward(LogBase& log);
+  void convertToReply(LogBase& log);
+  void replaceStrings(const ExtPtrArray& patterns, LogBase& log);  // StringPairs, in texts, fields and addresses
+  static void applyReplacePatterns(const ExtPtrArray& patterns, StringBuffer& text);
+
+  // ---- Signing and encrypting: email2_smime.cpp. Each makes the message to be sent in place of this one. ----
+
+  // The digest is that of setMicalg, the file name that of the signature. Null without a certificate that has its key.
+  Part createMultipartSigned(const SignatureOptions& options, const char* filename, SystemCerts& certs, LogBase& log);
+  Part createSignedData(const SignatureOptions& options, const char* filename, SystemCerts& certs, LogBase& log);
+  Part createPkcs7Mime(const EnvelopeOptions& options, const char* filename, SystemCerts& certs, LogBase& log);
+  // Every body, in place. After a failure some are changed.
+  bool symmetricEncryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, LogBase& log);
+  bool symmetricDecryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, LogBase& log);
+  bool getReceivedSigned() const;  // also when the layers are still there
+  bool getReceivedEncrypted() const;
+
+  // ---- Sender and date: email2_fields.cpp. What gives a text appends it. ----
+
+  const _qxEmailAddress& from() const { return m_from; }
+  void getFromAddress(StringBuffer& out) const { out.append(m_from.m_address.view()); }
+  void getFromText(StringBuffer& out, LogBase& log) const;  // name and address, for people to read
+  void getFromName(StringBuffer& out, LogBase& log) const;
+  void setFromAddress(const char* address, LogBase& log);  // only with an "@"
+  void setFromText(const char* mailbox, LogBase& log);
+  void setFromName(const char* name, LogBase& log);
+  void setReplyTo(const char* mailbox, LogBase& log);              // what is no mailbox removes the field
+  void getSmtpReversePath(StringBuffer& out, LogBase& log) const;  // replaces what out holds
+
+  const TolvaneSysTime& getDate() const { return m_date; }
+  void setDate(const char* rfc822, LogBase& log);
+  void setDateNow(LogBase& log);
+
+  // ---- Recipients: email2_recipients.cpp ----
+
+  // False for what is no address.
+  bool addRecipient(int kind, const char* name, const char* address, LogBase& log);
+  int addMultipleRecipients(int kind, const char* list, LogBase& log);  // how many were added
+  void clearRecipients(int kind);
+  void removeBccHeader() { m_header.removeField("bcc", true); }
+  void copyRecipientsFrom(const Email2& other, LogBase& log);  // adds them
+  int getNumRecipients(int kind) const { return recipients(kind).getSize(); }
+  const _qxEmailAddress* getRecipient(int kind, int index) const;
+  bool getRecipientFull(int kind, int index, StringBuffer& out, LogBase& log) const;  // appends; name and address
+  // Adds each address once, after the patterns were replaced in it. The first one adds those of all kinds.
+  bool getAllRecipientAddressesA(ExtPtrArraySb& out, const ExtPtrArray& patterns, LogBase& log) const;
+  bool getAllRecipientAddressesA(int kind, ExtPtrArraySb& out, const ExtPtrArray& patterns, LogBase& log) const;
+
+  // ---- Header: email2_fields.cpp. The sender, the date and what is said of the content change with their fields. ----
+
+  const MimeHeader& header() const { return m_header; }
+  void setHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // keeps an empty one
+  void addHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // a further one, mostly
+  void removeHeaderField(const char* name);                                              // all of that name
+  bool setAttachmentHeaderField(int index, const char* name, const char* value, LogBase& log);
+  bool setRelatedHeaderField(int index, const char* name, const char* value, LogBase& log);
+
+  // ---- What is said of the content: email2_fields.cpp ----
+
+  const _qxContentType& contentType() const { return m_contentType; }
+  const char* getContentType() const { return m_contentType.m_contentType.getString(); }  // in small letters
+  const char* getNameParam() const { return m_contentType.m_name.getString(); }
+  const char* getMicalg() const { return m_contentType.m_micalg.getString(); }
+  const char* getTransferEncoding() const { return m_transferEncoding.getString(); }
+  const char* getDisposition() const { return m_disposition.getString(); }
+  const char* getFilename() const { return m_filename.getString(); }
+  const char* getContentId() const { return m_contentId.getString(); }  // with its brackets
+  void getPartFilename(StringBuffer& out, LogBase& log) const;          // replaces; a made-up name when there is none
+  static bool getExtensionForContentType(std::string_view type, StringBuffer& out);  // appends
+
+  struct TypeChange {  // null leaves out a parameter; without a type the present one stays
+    const char *type = nullptr, *name = nullptr, *protocol = nullptr, *micalg = nullptr, *boundary = nullptr,
+               *smimeType = nullptr, *typeParam = nullptr;
+    uint32_t codePage = 0;  // becomes that of the e-mail
+  };
+  void setContentType(const TypeChange& change, LogBase& log);  // drops all other parameters
+  void setMicalg(const char* micalg, LogBase& log);
+  void setTransferEncoding(const char* encoding, LogBase& log);
+  void setTransferEncodingTree(const char* encoding, LogBase& log);  // of this part and the texts below it
+  void setDisposition(const char* disposition, LogBase& log);
+  void setDispositionAndFilename(const char* disposition, const char* filename, LogBase& log);
+  void setFilename(const char* filename, LogBase& log) { setDispositionAndFilename(getDisposition(), filename, log); }
+  void removeAttachmentPaths(LogBase& log);  // the directories in all file names
+  void setContentId(const char* contentId, LogBase& log);
+  void setAttachmentCodePage(uint32_t codePage) { m_attachmentCodePage = codePage; }  // of a text that is attached
+
+  // ---- Identifiers: email2_names.cpp ----
+
+  bool generateMessageId(LogBase& log);
+  bool generateContentId(LogBase& log);
+  static void makeEmlFilename(const TolvaneSysTime& date,
+                              StringBuffer& out);  // appends a name that no other e-mail has
+  void generateEmlFilename(StringBuffer& out) const { makeEmlFilename(m_date, out); }
+
+  // ---- Bodies: email2_body.cpp, email2_build.cpp. The bytes are moved in. ----
+
+  // Replaces the body of that type, or adds one. `placed`, which may be null, gets the part that holds it.
+  bool setBody(DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log);
+  bool addAlternativeBody(DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log);
+  void moveMtMixedPlainTextToAlt(LogBase& log);  // before an HTML body is added beside a text
+  void removeAlternative(const char* type, LogBase& log);
+  static Part createCalendarAlternative(_qxEmailCommon& common, DataBuffer& body, const char* method, uint32_t codePage,
+                                        LogBase& log);
+  bool addCalendarAlternative(Part part, const char* replacedType, LogBase& log);
+  void unSpamify(LogBase& log);
+
+  // Reading them: email2_parts.cpp.
+  bool getHtmlBody(StringBuffer& out, LogBase& log) const;  // appends
+  bool getPlainTextBody(StringBuffer& out, LogBase& log) const;
+  bool hasHtmlBody() const { return hasBodyOfType("text/html"); }
+  bool hasPlainTextBody() const { return hasBodyOfType("text/plain"); }
+  std::string_view getEffectiveBodyData() const;  // the main text, in place; nothing when there is none
+
+  std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
+  int getNumAlternatives() const { return int(getAlternatives().size()); }
+  Email2* getAlternativePart(int index) const;
+  int indexOfAlternative(std::string_view type) const;  // -1 for none
+  Email2* getHtmlAlternative() const { return getAlternativePart(indexOfAlternative("text/html")); }
+  Email2* getPlainTextAlternative() const { return getAlternativePart(indexOfAlternative("text/plain")); }
+
+  // ---- Related items, such as the images of the HTML body: email2_build.cpp, email2_parts.cpp ----
+
+  // Named by a location, or by a new Content-ID. A null type is that of the name; the other form reads the file.
+  static Part createRelatedByLocation(_qxEmailCommon& common, const char* name, const DataBuffer& bytes, LogBase& log);
+  static Part createRelatedWithContentId(_qxEmailCommon& common, const char* name, const char* type,
+                                         const DataBuffer& bytes, LogBase& log);
+  static Part createRelatedFromFileByLocation(_qxEmailCommon& common, const char* path, const char* name, LogBase& log);
+  static Part createRelatedFromFileWithContentId(_qxEmailCommon& common, const char* path, const char* type,
+                                                 LogBase& log);
+  Email2* addRelatedPart(Part part, LogBase& log);  // the part, in its place
+  int getNumRelatedItems(LogBase& log) const;
+  Email2* getRelatedItem(int index, LogBase& log) const;
+  void dropRelatedItem(int index);
+  void dropRelatedItems();
+
+  // ---- Attachments: email2_build.cpp, email2_parts.cpp ----
+
+  // A null type is that of the name. `typeOut`, which may be null, is replaced by the type taken.
+  bool addDataAttachment(const char* filename, const char* type, uint32_t codePage, const DataBuffer& bytes,
+                         StringBuffer* typeOut, LogBase& log);
+  bool addFileAttachmentX(const char* path, const char* type, StringBuffer* typeOut, LogBase& log);
+  bool addAttachmentPart(Part part, StringBuffer* typeOut, LogBase& log);
+  bool attachMessage(std::string_view mime, LogBase& log);
+  std::vector<Email2*> getAttachments(LogBase& log) const;  // for loops: each of those below makes the list anew
+  int getNumAttachments(LogBase& log) const { return int(getAttachments(log).size()); }
+  Email2* getAttachment(int index) const;
+  bool dropSingleAttachment(int index, LogBase& log);
+  void dropAttachments();
+
+  // ---- Attached messages: email2_messages.cpp. They are read with a common object of their own. ----
+
+  int getNumAttachedMessages(LogBase& log) const;
+  Part getAttachedMessage(int index, SystemCerts& certs, LogBase& log) const;
+  bool getAttachedMessageAttr(int index, const char* field, const char* attribute,
+                              StringBuffer& out) const;  // replaces
+  bool removeAttachedMessage(int index);                 // counts within one enclosure
+  void removeAttachedMessages();
+  int getNumDigests() const;
+  Part getDigest(int index, SystemCerts& certs, LogBase& log) const;
+
+  // ---- Reports: email2_reports.cpp. Outputs are replaced. ----
+
+  bool getDeliveryStatusContent(XString& out, LogBase& log) const;
+  bool getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log) const;
+  bool getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const;  // appends
+  int getNumReports() const;
+  bool getReport(int index, StringBuffer& out) const;
+
+  // ---- Any part: email2_parts.cpp ----
+
+  const DataBuffer& getBodyRef() const { return m_body; }  // decoded
+  DataBuffer& changeBody();                                // the same, to change it
+  void setBodyData(std::string_view bytes) { changeBody().clear(), m_body.append(bytes); }
+
+  int getNumParts() const { return int(m_parts.size()); }
+  Email2* getPart(int index) const;       // null when there is none
+  void insertPart(Part part, int index);  // below 0: at the end
+  Part removePartAt(int index);
+  Part replacePartAt(int index, Part part);  // the former one
+  void deleteAllParts();
+  static void swapParts(Email2& a, Email2& b);
+  static void swapContentTypes(Email2& a, Email2& b, LogBase& log);
+
+  struct Position {
+    Email2* parent = nullptr;  // null: the search began with the part
+    int index = 0;
+    int depth = 0;
+  };
+  Email2* findEnclosure(EnclosureKind kind, Position* position = nullptr) const;  // four levels deep
+  Email2* findPartByContentType(std::string_view type) const;
+  Email2* getFirstHtmlLeaf() const;
+  // Of the parts of a type the one with this index, or null; `count` gets the number of those that were passed.
+  Email2* getNthPartOfType(int index, std::string_view type, bool inlineOnly, bool excludeAttachments,
+                           int& count) const;
+
+  bool isMultipart() const;
+  bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
+  bool isMultipartDigest() const { return hasType("multipart/digest"); }
+  bool isMultipartMixed() const { return hasType("multipart/mixed") || hasType("multipart/x-mixed-replace"); }
+  bool isMultipartMixedLike() const;
+  bool isMultipartRelated() const { return hasType("multipart/related"); }
+  bool isMultipartReport() const { return hasType("multipart/report"); }
+  bool hasType(std::string_view type) const;
+  bool isEmailAttachment(bool inMixed, LogBase& log) const;  // as the attachments are counted
+  bool isStrictAttachment() const;                           // for parts of a multipart/related
+  bool isAttachmentLike() const;                             // nothing to read as a body
+
+  void getTermValue(const char* name, StringBuffer& out) const override;  // "body", or the name of a field
+
+  // Encoded words of header fields, in one piece. They append.
+  static void bEncodeBytes(std::string_view bytes, const char* charset, StringBuffer& out);
+  static void qEncodeWord(std::string_view bytes, const char* charset, StringBuffer& out);
+
+ private:
+  explicit Email2(_qxEmailCommon& common);
+
+  const ExtPtrArray& recipients(int kind) const { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
+  bool hasBodyOfType(std::string_view type) const;
+
+  Ref<_qxEmailCommon> m_common;
+  uint32_t m_attachmentCodePage = 0;
+  DataBuffer m_body;
+  std::vector<Part> m_parts;
+  MimeHeader m_header;
+  ExtPtrArray m_to, m_cc, m_bcc;  // _qxEmailAddress
+  _qxEmailAddress m_from;
+  TolvaneSysTime m_date;
+  // What the header says: these change with it.
+  StringBuffer m_disposition, m_transferEncoding, m_contentId, m_filename;
+  _qxContentType m_contentType;
+  std::shared_ptr<const DataBuffer> m_exactBytes;  // in which a signed part came, or null
+  bool m_modified = false;                         // since then
+};
+
+}  // namespace tolvane
