@@ -29,8 +29,8 @@ public class EchoServer {
     SSLContext context = SSLContext.getInstance("TLS");
     context.init(keys.getKeyManagers(), null, null);
     InetAddress loopback = InetAddress.getByName("127.0.0.1");
-    SSLServerSocket server = (SSLServerSocket)
-        context.getServerSocketFactory().createServerSocket(Integer.parseInt(arguments[0]), 50, loopback);
+    SSLServerSocket server = (SSLServerSocket) context.getServerSocketFactory().createServerSocket(
+        Integer.parseInt(arguments[0]), 50, loopback);
     server.setEnabledProtocols(new String[] {"SSLv3", "TLSv1", "TLSv1.1", "TLSv1.2"});
     server.setEnabledCipherSuites(server.getSupportedCipherSuites());
     while (true) {
@@ -44,8 +44,9 @@ public class EchoServer {
     try (socket) {
       BufferedReader in = new BufferedReader(new InputStreamReader(socket.getInputStream(), "latin1"));
       OutputStream out = socket.getOutputStream();
-      for (String line; (line = in.readLine()) != null; ) {
-        if (line.equals("renegotiate")) socket.startHandshake();
+      for (String line; (line = in.readLine()) != null;) {
+        if (line.equals("renegotiate"))
+          socket.startHandshake();
         out.write((line + "\n").getBytes("latin1"));
       }
     } catch (IOException e) {

@@ -1,5 +1,6 @@
 // Stands between a client and a server, and changes what the server says, record by record.
 #pragma once
+#include <gtest/gtest.h>
 #include <poll.h>
 
 #include <functional>

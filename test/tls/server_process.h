@@ -2,13 +2,14 @@
 #pragma once
 #include <arpa/inet.h>
 #include <fcntl.h>
-#include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,7 @@ class ServerProcess {
     for (std::string& argument : arguments) argv.push_back(argument.data());
     argv.push_back(nullptr);
     int input[2];
-    EXPECT_EQ(0, pipe2(input, O_CLOEXEC));
+    if (pipe2(input, O_CLOEXEC)) abort();
     m_process = fork();
     if (m_process == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -54,7 +55,9 @@ class ServerProcess {
       close(probe);
       if (!m_listens) usleep(10000);
     }
-    EXPECT_TRUE(m_listens) << command[0];
+    if (m_listens) return;
+    fprintf(stderr, "The server does not start: %s\n", command[0].c_str());
+    abort();
   }
   ServerProcess(const ServerProcess&) = delete;
   ServerProcess& operator=(const ServerProcess&) = delete;
@@ -71,7 +74,7 @@ class ServerProcess {
     const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address = loopbackAddress(0);
     socklen_t size = sizeof address;
-    EXPECT_EQ(0, bind(probe, reinterpret_cast<sockaddr*>(&address), size));
+    if (bind(probe, reinterpret_cast<sockaddr*>(&address), size)) abort();
     getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
     close(probe);
     return ntohs(address.sin_port);

@@ -1,4 +1,6 @@
 // The client against servers that others wrote.
+#include <gtest/gtest.h>
+
 #include <algorithm>
 
 #include "connection.h"
