@@ -1,7 +1,8 @@
 // The client against servers that others wrote.
 #include <gtest/gtest.h>
 
-#include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "connection.h"
 #include "net/tls/cipher_suites.h"
@@ -100,6 +101,40 @@ TEST(Servers, ARefusedRenegotiationLeavesTheConnectionAsItWas) {
   EXPECT_TRUE(connection.send("Hello\n"));
   EXPECT_EQ("olleH\n", connection.receive(6));
   EXPECT_TRUE(connection.channel.getRemoteServerCert());
+}
+
+// One thread sends, one receives, one renegotiates, and the last one closes while there is nothing to receive.
+TEST(Servers, ThreadsShareAConnection) {
+  constexpr int kLines = 3000;
+  TlsConnection connection("TLS 1.2");
+  ASSERT_TRUE(connection.connect(javaPort())) << connection.logText();
+  SChannelTolvane& channel = connection.channel;
+  std::string expected, received;
+  for (int i = 0; i < kLines; ++i) expected += std::to_string(i) + "\n";
+  std::atomic<bool> hasAll{false};
+
+  std::jthread receiver([&] {
+    SocketParams sp;
+    LogNull log;
+    DataBuffer bytes;
+    bool renegotiated = false, isOver = false;
+    while (channel.scReceiveBytes(bytes, 20000, true, renegotiated, isOver, sp, log) && !isOver)
+      hasAll = bytes.getSize() >= expected.size();
+    received = bytes.view();
+  });
+  std::jthread renegotiator([&] {
+    SocketParams sp;
+    LogNull log;
+    for (int i = 0; i < 5; ++i) EXPECT_TRUE(channel.renegotiate(*connection.settings, 20000, sp, log));
+  });
+  for (int i = 0; i < kLines; ++i) ASSERT_TRUE(connection.send(std::to_string(i) + "\n")) << connection.logText();
+  renegotiator.join();
+  while (!hasAll) usleep(1000);
+  const time_t before = time(nullptr);
+  EXPECT_TRUE(channel.shutdownChannel(true, true, 5000, nullptr, connection.log));
+  receiver.join();
+  EXPECT_LT(time(nullptr) - before, 4);
+  EXPECT_TRUE(expected == received);
 }
 
 }  // namespace
