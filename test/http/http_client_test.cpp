@@ -1,6 +1,7 @@
 #include "http/client/http_client.h"
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -195,9 +196,9 @@ TEST(HttpClient, StrangersGetNoLogin) {
     Client client;
     login.setUp(*client.http);
     EXPECT_EQ(client.answer(home.url()), "200 ok") << client.logText();
-    EXPECT_NE(home.heard().at(0).find(login.shown), std::string::npos);
-    EXPECT_NE(home.heard().at(1).find(login.shown), std::string::npos);
-    const std::string theirs = stranger.heard().at(n++);
+    EXPECT_NE(home.heard().at(0).at(0).find(login.shown), std::string::npos);
+    EXPECT_NE(home.heard().at(1).at(0).find(login.shown), std::string::npos);
+    const std::string theirs = stranger.heard().at(n++).at(0);
     EXPECT_EQ(theirs.find("Authorization"), std::string::npos) << theirs;
     EXPECT_EQ(theirs.find("Cookie"), std::string::npos) << theirs;
     EXPECT_NE(theirs.find("Host: localhost:" + std::to_string(stranger.port) + "\r\n"), std::string::npos);
@@ -228,7 +229,7 @@ TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
     HttpClient http(*client.http, client.result, client.sp, client.log);
     EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
     EXPECT_EQ(client.body.view(), "ok");
-    const std::string heard = server.heard().at(1);
+    const std::string heard = server.heard().at(1).at(0);
     EXPECT_EQ(heard.substr(0, heard.find('\r')) + " " + heard.substr(heard.find("\r\n\r\n") + 4), c.expected);
   }
 }
@@ -242,6 +243,154 @@ TEST(HttpClient, RedirectsEnd) {
   ScriptedServer server({{redirect("/x")}});
   client.http->put_FollowRedirects(false);
   EXPECT_EQ(client.answer(server.url()), "302 old");
+}
+
+TEST(HttpClient, NoLoginInTheClearAfterTls) {
+  ScriptedServer plain({{kOk}});
+  ScriptedServer secure({{redirect(plain.url("/", "localhost"))}}, true);
+  Client client;
+  client.http->put_Login(XString("joe"));
+  client.http->put_Password(XString("pw"));
+  client.http->m_control.m_authMethod.setFromUtf8("basic");
+  EXPECT_EQ(client.answer(secure.url("/", "localhost")), "200 ok") << client.logText();
+  EXPECT_NE(secure.heard().at(0).at(0).find("Authorization"), std::string::npos);
+  EXPECT_EQ(plain.heard().at(0).at(0).find("Authorization"), std::string::npos);
+}
+
+// ---- logins ----
+
+// The Authorization fields that a server gets to see, one for each request, and the length of each body.
+TEST(HttpClient, AnswersChallenges) {
+  const auto challenge = [](const std::string& fields) {
+    return "HTTP/1.1 401 Unauthorized\r\n" + fields + "Content-Length: 0\r\n\r\n";
+  };
+  const std::string basic = "WWW-Authenticate: Basic realm=\"a, b\"\r\n",
+                    digest = "WWW-Authenticate: Digest realm=\"r\", nonce=\"n\", qop=\"auth\"\r\n",
+                    ntlm = "WWW-Authenticate: NTLM\r\n",
+                    ntlmStep =
+                        "WWW-Authenticate: NTLM TlRMTVNTUAACAAAADAAMADgAAAAzgoriASNFZ4mrze8AAAAAAAAAACQAJABEAAAABgBwF"
+                        "wAAAA9TAGUAcgB2AGUAcgACAAwARABvAG0AYQBpAG4AAQAMAFMAZQByAHYAZQByAAAAAAA=\r\n";
+  const struct {
+    const char* name;
+    std::vector<std::string> answers;
+    std::vector<const char*> expected;  // the start of each field, and the length of the body behind "/"
+  } cases[] = {
+      {"digest, whatever else there is", {challenge(basic + ntlm + digest), kOk}, {"/3", "Digest username=\"joe\"/3"}},
+      {"several schemes in one field",
+       {challenge("WWW-Authenticate: Basic realm=\"Digest x\", Digest realm=\"r\", nonce=\"n\", NTLM\r\n"), kOk},
+       {"/3", "Digest username=\"joe\"/3"}},
+      {"digest refused", {challenge(digest), challenge(digest)}, {"/3", "Digest/3"}},
+      {"no password in the clear", {challenge(basic)}, {"/3"}},
+      {"ntlm", {challenge(ntlm), challenge(ntlmStep), kOk}, {"/3", "NTLM TlRMTVNTUAAB/0", "NTLM TlRMTVNTUAAD/3"}},
+      {"ntlm refused",
+       {challenge(ntlm), challenge(ntlmStep), challenge(ntlm)},
+       {"/3", "NTLM TlRMTVNTUAAB/0", "NTLM TlRMTVNTUAAD/3"}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::vector<std::string> answers = c.answers;
+    answers.push_back(kOpen);
+    ScriptedServer server({answers});
+    Client client;
+    client.http->put_Login(XString("joe"));
+    client.http->put_Password(XString("pw"));
+    _qxHttpRequest request;
+    request.setVerb("POST");
+    DataBuffer body;
+    body.appendStr("abc");
+    request.m_data.setBody(body);
+    HttpClient http(*client.http, client.result, client.sp, client.log);
+    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_EQ(client.result.m_responseHeader.getStatusCode(), c.answers.back() == kOk ? 200 : 401);
+    const ScriptedServer::Answers heard = server.heard().at(0);
+    ASSERT_EQ(heard.size(), c.expected.size()) << client.logText();
+    for (size_t i = 0; i < heard.size(); ++i) {
+      const std::string_view expected = c.expected[i], start = expected.substr(0, expected.rfind('/'));
+      EXPECT_EQ(heard[i].find("\r\nAuthorization: " + std::string(start)) != std::string::npos, !start.empty());
+      EXPECT_EQ(heard[i].find("\r\nAuthorization: ") != std::string::npos, !start.empty()) << heard[i];
+      EXPECT_TRUE(heard[i].ends_with(expected.ends_with("3") ? "\r\n\r\nabc" : "\r\n\r\n")) << heard[i];
+    }
+  }
+}
+
+// A connection that is logged in serves nobody else.
+TEST(HttpClient, LoginsOfConnections) {
+  const std::string ntlm = "HTTP/1.1 401 No\r\nWWW-Authenticate: NTLM\r\nContent-Length: 0\r\n\r\n",
+                    step =
+                        "HTTP/1.1 401 No\r\nWWW-Authenticate: NTLM "
+                        "TlRMTVNTUAACAAAADAAMADgAAAAzgoriASNFZ4mrze8AAAAAAAAAACQAJABEAAAABgBwFwAAAA9TAGUAcgB2AGUAcg"
+                        "ACAAwARABvAG0AYQBpAG4AAQAMAFMAZQByAHYAZQByAAAAAAA=\r\nContent-Length: 0\r\n\r\n";
+  ScriptedServer server({{ntlm, step, kOk, kOk, kOpen}, {kOk, kOpen}});
+  Client client;
+  client.http->put_Login(XString("joe"));
+  client.http->put_Password(XString("pw"));
+  EXPECT_EQ(client.answer(server.url()), "200 ok");
+  EXPECT_EQ(client.answer(server.url()), "200 ok");
+  EXPECT_EQ(server.heard().size(), 1u);
+  client.http->put_Login(XString("ann"));
+  EXPECT_EQ(client.answer(server.url()), "200 ok");
+  EXPECT_EQ(server.heard().size(), 2u);
+}
+
+TEST(HttpClient, LogsInToProxies) {
+  const std::string refusal = "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n";
+  ScriptedServer proxy({{refusal}, {kOk, kOk, refusal}});
+  Client client;
+  client.http->put_ProxyDomain(XString("127.0.0.1"));
+  client.http->put_ProxyPort(int32_t(proxy.port));
+  client.http->put_ProxyLogin(XString("joe"));
+  client.http->put_ProxyPassword(XString("pw"));
+  for (const char* expected : {"200 ok", "200 ok", "407 "})
+    EXPECT_EQ(client.answer("http://some.test/x"), expected) << client.logText();
+  const auto heard = proxy.heard();
+  EXPECT_EQ(heard.at(0).at(0).find("Proxy-Authorization"), std::string::npos);
+  for (const std::string& request : heard.at(1)) {
+    EXPECT_TRUE(request.starts_with("GET http://some.test/x HTTP/1.1\r\nHost: some.test\r\n")) << request;
+    EXPECT_NE(request.find("Proxy-Authorization: Basic am9lOnB3\r\n"), std::string::npos);
+  }
+}
+
+// ---- the cache ----
+
+TEST(HttpClient, Cache) {
+  const std::string folder = testing::TempDir() + "tolvane_http_cache";
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directory(folder);
+  const auto answer = [](const std::string& fields) { return "HTTP/1.1 200 OK\r\n" + fields + kOk.substr(17); };
+  const std::string past = "Thu, 21 Mar 2019 10:15:00 GMT", isSame = "HTTP/1.1 304 Not Modified\r\n\r\n";
+  const struct {
+    std::string fields;
+    const char* asks;  // the second time; null: not at all, "": as if for the first time
+  } cases[] = {
+      {"Cache-Control: private, max-age=60\r\n", nullptr},
+      {"Content-Type: text/plain\r\n", nullptr},
+      {"Cache-Control: private, No-Store, must-revalidate\r\n", ""},
+      {"Pragma: no-cache\r\n", ""},
+      {"Expires: " + past + "\r\nETag: \"v1\"\r\n", "If-None-Match: \"v1\"\r\n"},
+      {"Expires: Fri, 22 Mar 2019 10:15:00 GMT\r\nLast-Modified: " + past + "\r\n",
+       "If-Modified-Since: Thu, 21 Mar 2019 10:15:00 GMT\r\n"},
+      {"Set-Cookie: a=1\r\n", ""},
+  };
+  int n = 0;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.fields);
+    const bool isConditional = c.asks && *c.asks;
+    ScriptedServer server({{answer(c.fields), isConditional ? isSame : kOk, kOpen}});
+    Client client;
+    client.http->AddCacheRoot(XString(folder.c_str()));
+    client.http->m_control.m_cookieDir.setFromUtf8("memory");
+    const std::string url = server.url("/" + std::to_string(++n));
+    EXPECT_EQ(client.answer(url), "200 ok") << client.logText();
+    EXPECT_FALSE(client.result.isFromCache());
+    EXPECT_EQ(client.answer(url), "200 ok") << client.logText();
+    EXPECT_EQ(client.result.isFromCache(), !c.asks || isConditional);
+    const auto heard = server.heard().at(0);
+    ASSERT_EQ(heard.size(), c.asks ? 2u : 1u);
+    const std::string second = c.asks ? heard[1] : "";
+    EXPECT_EQ(second.find("If-") != std::string::npos, isConditional);
+    EXPECT_NE(second.find(c.asks ? c.asks : ""), std::string::npos) << second;
+  }
+  std::filesystem::remove_all(folder);
 }
 
 // ---- downloads ----
@@ -300,7 +449,7 @@ TEST(HttpClient, Downloads) {
     Download download;
     if (c.before) download.put(c.before);
     EXPECT_EQ(download.run(server, c.mode), c.after) << download.client.logText();
-    const std::string heard = server.heard().at(0);
+    const std::string heard = server.heard().at(0).at(0);
     const bool asksForRest = c.mode == Mode::Resume && c.before;
     EXPECT_EQ(heard.find("Range: bytes=5-\r\n") != heard.npos, asksForRest);
     EXPECT_EQ(heard.find("Accept-Encoding: identity\r\n") != heard.npos, asksForRest);

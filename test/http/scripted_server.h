@@ -1,13 +1,12 @@
-// Plays an HTTP server: one list of answers for each connection, sent as they are, one after each request head.
+// Plays an HTTP server: one list of answers for each connection, sent as they are, one after each request.
 #pragma once
-#include <gtest/gtest.h>
-
-#include <atomic>
 #include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "core/string/text_view.h"
+#include "net/secure.h"
 #include "platform/socket_api.h"
 
 class ScriptedServer {
@@ -16,81 +15,65 @@ class ScriptedServer {
   static constexpr const char* kOpen = "(open)";
   using Answers = std::vector<std::string>;
 
-  explicit ScriptedServer(std::vector<Answers> connections) : m_connections(std::move(connections)) {
-    using namespace tolvane;
-    m_listener = openTcpSocket(false);
-    EXPECT_TRUE(bindSocket(m_listener, {std::string("\x7F\0\0\x01", 4), 0, 0}));
-    EXPECT_TRUE(listenOnSocket(m_listener, 20));
-    SocketAddress own;
-    getSocketName(m_listener, own);
-    port = own.port;
-    m_thread = std::jthread([this](std::stop_token stop) { run(stop); });
+  explicit ScriptedServer(std::vector<Answers> connections, bool tls = false)
+      : m_tls(tls), m_connections(std::move(connections)) {
+    Call call;
+    if (tls) m_listener->initTlsServer(serverChain(), call.log);
+    m_settings->m_clientIpAddress.setString("127.0.0.1");
+    EXPECT_TRUE(m_listener->bindAndListen(*m_settings, port, 20, call.sp, call.log)) << call.text();
+    m_thread = std::jthread([this] { play(); });
   }
-  ~ScriptedServer() {
-    m_thread.request_stop();
-    m_thread.join();
-    tolvane::closeSocket(m_listener);
-    for (const int socket : m_open) tolvane::closeSocket(socket);
-  }
+  ~ScriptedServer() { m_end.ring(); }
 
-  std::string url(const std::string& path = "/") const { return "http://127.0.0.1:" + std::to_string(port) + path; }
-  // All that came, connection by connection.
-  std::vector<std::string> heard() {
+  std::string url(const std::string& path = "/", const char* host = "127.0.0.1") const {
+    return (m_tls ? "https://" : "http://") + std::string(host) + ":" + std::to_string(port) + path;
+  }
+  // The requests that came, by connection.
+  std::vector<Answers> heard() {
     const std::lock_guard guard(m_lock);
     return m_heard;
   }
 
-  uint16_t port = 0;
+  uint32_t port = 0;
 
  private:
-  bool waitReadable(int socket, const std::stop_token& stop) {
-    tolvane::SocketWait wait{socket, true};
-    while (!stop.stop_requested())
-      if (tolvane::waitForSockets(&wait, 1, 20) > 0) return true;
-    return false;
-  }
-
-  void run(const std::stop_token& stop) {
+  void play() {
+    std::vector<tolvane::Ref<tolvane::Socket2>> open;
     for (const Answers& answers : m_connections) {
-      if (!waitReadable(m_listener, stop)) return;
-      const int socket = tolvane::acceptFromSocket(m_listener);
+      Call call;
+      call.sp.m_wakeUp = &m_end;
+      const auto client = m_listener->acceptNextConnectionHB(m_tls, *m_settings, true, 0, call.sp, call.log);
+      if (!client) return;
       {
         const std::lock_guard guard(m_lock);
         m_heard.emplace_back();
       }
-      std::string unread;
-      bool open = true;
       for (const std::string& answer : answers) {
         if (answer == kOpen) {
-          m_open.push_back(socket);
-          open = false;
+          open.push_back(client);
           break;
         }
-        while (open && unread.find("\r\n\r\n") == unread.npos) {
-          char bytes[4096];
-          const int64_t n =
-              waitReadable(socket, stop) ? tolvane::receiveFromSocket(socket, bytes, sizeof bytes) : int64_t{-1};
-          if (n <= 0) {
-            open = false;
-            tolvane::closeSocket(socket);
-            break;
-          }
-          unread.append(bytes, size_t(n));
+        tolvane::StringBuffer request;
+        if (!client->receiveUntilMatch("\r\n\r\n", request, 0, call.sp, call.log)) break;
+        tolvane::DataBuffer body;
+        if (const size_t length = tolvane::findNoCase(request.view(), "Content-Length: "); length != std::string::npos)
+          client->readNBytesDb(uint32_t(atoi(request.getString() + length + 16)), body, 4096, 0, call.sp, call.log);
+        {
           const std::lock_guard guard(m_lock);
-          m_heard.back().append(bytes, size_t(n));
+          m_heard.back().push_back(std::string(request.view()) + std::string(body.view()));
         }
-        if (!open) break;
-        unread.erase(0, unread.find("\r\n\r\n") + 4);
-        tolvane::sendToSocket(socket, answer.data(), answer.size());
+        client->sendBytesChecked(answer.data(), uint32_t(answer.size()), 5000, call.sp, call.log);
       }
-      if (open) tolvane::closeSocket(socket);
+      if (open.empty() || open.back().get() != client.get()) client->sockClose(true, true, 100, nullptr, call.log);
     }
   }
 
+  const bool m_tls;
   const std::vector<Answers> m_connections;
+  const tolvane::Ref<tolvane::_clsTls> m_settings = tolvane::Ref<tolvane::_clsTls>::adopt(new tolvane::_clsTls);
+  const tolvane::Ref<tolvane::Socket2> m_listener = tolvane::Socket2::createNew();
+  tolvane::WakeUpHandle m_end;
   std::mutex m_lock;
-  std::vector<std::string> m_heard;
-  std::vector<int> m_open;
-  int m_listener;
+  std::vector<Answers> m_heard;
   std::jthread m_thread;
 };

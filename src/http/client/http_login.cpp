@@ -115,7 +115,9 @@ bool HttpLogin::answerNtlm(string_view challenge, const HttpAccount& account, Lo
   if (m_step == Step::None) {
     if (account.login.isEmpty()) return refuse("NTLM needs a login.", log);
     m_ntlm = newNtlmLogin(account.login, account.password, account.domain);
-    if (!m_ntlm || !m_ntlm->genType1(message, log)) return false;
+    if (!m_ntlm) return false;
+    m_ntlm->put_Flags(XString("ABCHMQU"));  // some servers want to see a version
+    if (!m_ntlm->genType1(message, log)) return false;
     m_step = Step::Begun;
   } else {
     m_step = Step::Proven;
