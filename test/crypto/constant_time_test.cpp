@@ -1,12 +1,10 @@
 // Looks for branches and memory accesses that depend on a secret. Valgrind follows bytes that are marked as undefined:
 // with private keys marked so, each such place is reported. It knows neither AVX-512 nor the SHA
 // instructions, so those paths aren't covered.
-#include <gtest/gtest.h>
+#include "constant_time.h"
+
 #include <stdlib.h>
 #include <string.h>
-#include <sys/wait.h>
-#include <unistd.h>
-#include <valgrind/memcheck.h>
 
 #include <string>
 
@@ -26,27 +24,6 @@
 using namespace tolvane;
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
-// Valgrind calls this in the place of limbs::publish.
-extern "C" void I_REPLACE_SONAME_FNNAME_ZU(NONE, _ZN7tolvane5limbs7publishEPKmm)(const Limb* a, size_t n) {
-  VALGRIND_MAKE_MEM_DEFINED(a, n * sizeof(Limb));
-}
-
-// Runs one of the disabled tests below under Valgrind. True when nothing was reported.
-static testing::AssertionResult isClean(const char* test) {
-  char self[4096] = {};
-  if (readlink("/proc/self/exe", self, sizeof self - 1) < 0) return testing::AssertionFailure();
-  const std::string command = std::string("valgrind -q --error-exitcode=9 --suppressions=" TEST_DATA) +
-                              "/crypto/constant_time.supp '" + self +
-                              "' --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=" + test + " 2>&1";
-  FILE* output = popen(command.c_str(), "r");
-  std::string text;
-  char line[1000];
-  while (fgets(line, sizeof line, output)) text += line;
-  const int status = pclose(output);
-  EXPECT_TRUE(WIFEXITED(status) && (WEXITSTATUS(status) == 0 || WEXITSTATUS(status) == 9)) << text;
-  return testing::AssertionResult(status == 0) << text.substr(0, 3000);
-}
 
 static void hide(const mp_int& number, size_t first, size_t count) {
   VALGRIND_MAKE_MEM_UNDEFINED(number.limbs() + first, count * sizeof(Limb));

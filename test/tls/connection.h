@@ -15,8 +15,12 @@ struct TlsConnection {
     settings->put_SslAllowedCiphers(xstring(ciphers));
   }
 
-  bool connect(uint16_t port, const char* host = "127.0.0.1") {
-    return channel.connectImplicitSsl(host, port, *settings, 10000, sp, log);
+  bool connect(uint16_t port) { return channel.connectImplicitSsl("127.0.0.1", port, *settings, 10000, sp, log); }
+  // As if the server had this name.
+  bool connect(uint16_t port, const char* host) {
+    tolvane::TolvaneSocket plain;
+    return plain.connectSocket("127.0.0.1", port, *settings, sp, log) &&
+           channel.convertToTls(host, host, *settings, plain, 10000, sp, log);
   }
   bool send(const std::string& bytes) {
     uint32_t sent = 0;

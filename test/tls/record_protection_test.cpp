@@ -1,11 +1,10 @@
 // Records under every cipher suite: what comes back, and what must not.
 #include "net/tls/record_protection.h"
 
-#include <gtest/gtest.h>
-
-#include <memory>
 #include <string>
 
+#include "core/bytes/cpu.h"
+#include "crypto/constant_time.h"
 #include "crypto/random/random.h"
 #include "net/tls/cbc_mac.h"
 
@@ -130,5 +129,26 @@ TEST(RecordProtection, HiddenLengthsGiveTheSameVerdict) {
     }
   }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(RecordProtection, DISABLED_OpenHiddenRecords) {
+  const CpuMask mask(0);  // Valgrind doesn't know the newer instructions
+  for (const int hash : {1, 7, 2}) {
+    const HmacKey key(hash, "key", 3);
+    for (const uint8_t padding : {0, 12, 255}) {
+      std::string data(1000, char(padding));
+      const std::string header(kTlsMacHeaderSize, 'h');
+      size_t length = 0;
+      VALGRIND_MAKE_MEM_UNDEFINED(data.data(), data.size());
+      EXPECT_FALSE(openCbcRecord(key, reinterpret_cast<const uint8_t*>(header.data()),
+                                 reinterpret_cast<const uint8_t*>(data.data()), data.size(), length));
+    }
+  }
+}
+
+TEST(RecordProtection, TimeShowsNothingOfARecord) {
+  EXPECT_TRUE(isClean("RecordProtection.DISABLED_OpenHiddenRecords"));
+}
+#endif
 
 }  // namespace

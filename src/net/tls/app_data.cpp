@@ -96,18 +96,22 @@ bool TlsProtocol::answerHandshakeMessage(bool& renegotiated, TlsIo& io) {
 
 // --- Sending --------------------------------------------------------------------------------------------------------
 
-// What the peer says while a long message is still leaving, for callers that want to know. False: stop sending.
+// What the peer says while a long message is still leaving, for callers that want to know: all of it, or the peer would
+// wait for us to listen while we wait for him. False: stop sending.
 bool TlsProtocol::receiveWhileSending(TlsIo& io) {
-  if (!io.sp.m_dataReceiver || m_readTurn.isTakenByOthers() || !io.endpoint.pollDataAvailable(io.sp, io.log))
-    return true;
-  DataBuffer received;
-  bool renegotiated = false, done = false;
-  TlsIo brief = {io.endpoint, 10, io.sp, io.log};
-  if (!receiveApplicationData(received, true, renegotiated, brief) && io.sp.hasNonTimeoutError())
-    return refuse("Failed to receive TLS application data while sending.", io.log);
-  if (received.isEmpty()) return true;
-  io.sp.m_dataReceiver->handleReceivedData(received.getData(), received.getSize(), done, io.sp.m_monitor, io.log);
-  return !done || refuse("Application aborted the TLS send..", io.log);
+  while (io.sp.m_dataReceiver && !m_readTurn.isTakenByOthers() && io.endpoint.pollDataAvailable(io.sp, io.log)) {
+    DataBuffer received;
+    bool renegotiated = false, done = false;
+    TlsIo brief = {io.endpoint, 10, io.sp, io.log};
+    if (!receiveApplicationData(received, true, renegotiated, brief)) {
+      if (io.sp.hasNonTimeoutError()) return refuse("Failed to receive TLS application data while sending.", io.log);
+      break;  // the rest of a record is still to come
+    }
+    if (received.isEmpty()) break;
+    io.sp.m_dataReceiver->handleReceivedData(received.getData(), received.getSize(), done, io.sp.m_monitor, io.log);
+    if (done) return refuse("Application aborted the TLS send..", io.log);
+  }
+  return true;
 }
 
 bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {

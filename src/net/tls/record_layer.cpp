@@ -276,7 +276,11 @@ bool TlsProtocol::readCloseNotify(TlsIo& io) {
   const LogContextExitor scope(io.log, "readCloseNotify");
   const ReadingScope reading(*this, io);  // another thread that receives will see the alert
   TlsIncomingSummary summary;
-  while (reading && !m_closeNotifyReceived && readIncomingMessages(summary, io) && !summary.m_numFatal) continue;
+  const int64_t end = monotonicMs() + io.timeoutMs;  // also for a peer that goes on talking
+  while (reading && !m_closeNotifyReceived && readIncomingMessages(summary, io) && !summary.m_numFatal) {
+    m_appData.clear();
+    if (io.timeoutMs && monotonicMs() >= end) break;
+  }
   return m_closeNotifyReceived || refuse("Failed to read TLS close-notify", io.log);
 }
 
