@@ -15,6 +15,7 @@ struct JsGlobal : Bind<ClsGlobal> {
       prop<&ClsGlobal::get_ThreadPoolLogPath, &ClsGlobal::put_ThreadPoolLogPath>("ThreadPoolLogPath"),
       prop<&ClsGlobal::get_UsePkcsConstructedEncoding, &ClsGlobal::put_UsePkcsConstructedEncoding>(
           "UsePkcsConstructedEncoding"),
+      method<&ClsGlobal::DnsClearCache>("DnsClearCache"),
       method<&ClsGlobal::FinalizeThreadPool>("FinalizeThreadPool"),
       method<&ClsGlobal::ThreadPoolLogLine>("ThreadPoolLogLine"),
   };

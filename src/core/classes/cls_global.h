@@ -27,6 +27,7 @@ class ClsGlobal : public ClsBase {
   void get_ThreadPoolLogPath(XString& out);
   void put_ThreadPoolLogPath(const XString& path);  // empty: no log
 
+  bool DnsClearCache();  // lies beside the cache, in net/socket
   bool FinalizeThreadPool();
   bool ThreadPoolLogLine(const XString& text);  // false without a path
 };

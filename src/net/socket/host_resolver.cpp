@@ -1,9 +1,13 @@
 #include "net/socket/host_resolver.h"
 
-#include "core/log/refuse.h"
+#include <algorithm>
+
 #include "core/string/string_buffer.h"
+#include "net/socket/ask_system.h"
+#include "net/socket/dns_cache.h"
 #include "net/socket/tolvane_socket.h"
 #include "platform/ip_address.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -19,27 +23,67 @@ static bool cleanHost(std::string_view host, StringBuffer& out, LogBase& log) {
   return refuse("Invalid hostname for resolving hostname to IP address.", log);
 }
 
-bool resolveHostname6(std::string_view host, HostFamily family, uint32_t /*timeoutMs*/, SocketParams& sp, LogBase& log,
-                      std::vector<SocketAddress>& addresses) {
+bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeoutMs, bool& cached, SocketParams& sp,
+                      LogBase& log, std::vector<SocketAddress>& addresses) {
   const LogContextExitor context(log, "resolveHostname6");
-  StringBuffer name;
-  if (!cleanHost(host, name, log)) return false;
-  if (sp.m_monitor) sp.m_monitor->progressInfo("HostnameResolve", name.getString());
-  if (lookUpHost(name.getString(), family, addresses) && !addresses.empty()) return true;
-  TolvaneSocket::logLastSocketError(&sp, log);
-  log.LogDataSb("hostOrIpAddr", name);
+  StringBuffer cleaned;
+  if (!cleanHost(host, cleaned, log)) return false;
+  const std::string name = cleaned.getString();
+  if (sp.m_monitor) sp.m_monitor->progressInfo("HostnameResolve", name.c_str());
+  cached = cached && dnsCacheLookup(name, family, addresses);
+  if (cached) {
+    if (log.m_verboseLogging) log.LogData("dnsCacheHit", name.c_str());
+    return true;
+  }
+  struct Answer {
+    std::vector<SocketAddress> addresses;
+    uint32_t error = 0;
+  };
+  const auto answer = askSystem<Answer>(
+      [name, family](Answer& out) {
+        if (!hostLookUp.load()(name.c_str(), family, out.addresses)) out.error = getLastError();
+      },
+      timeoutMs, sp, log);
+  if (!answer) return false;
+  if (!answer->addresses.empty()) {
+    addresses = std::move(answer->addresses);
+    dnsCacheInsert(name, family, addresses);
+    return true;
+  }
+  TolvaneSocket::logSocketError(answer->error, &sp, log);
+  log.LogDataSb("hostOrIpAddr", cleaned);
   return refuse("Failed to get host address info. (3)", log);
+}
+
+static bool findIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address) {
+  std::vector<SocketAddress> addresses;
+  bool cached = true;
+  if (!resolveHostname6(host, HostFamily::Ipv4, timeoutMs, cached, sp, log, addresses)) return false;
+  address.setString(ipAddressText(addresses.front().ip));
+  if (sp.m_monitor) sp.m_monitor->progressInfo("ResolvedToIp", address.getString());
+  return true;
 }
 
 bool domainLookupIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
                       StringBuffer& address) {
   const LogContextExitor context(log, "domainLookup_ipv4");
   address.clear();
-  std::vector<SocketAddress> addresses;
-  if (!resolveHostname6(host, HostFamily::Ipv4, timeoutMs, sp, log, addresses)) return false;
-  address.setString(ipAddressText(addresses.front().ip));
-  if (sp.m_monitor) sp.m_monitor->progressInfo("ResolvedToIp", address.getString());
-  return true;
+  const int64_t end = monotonicMs() + timeoutMs;
+  const auto find = [&](std::string_view name) {
+    const uint32_t left = timeoutMs == 0 ? 0 : uint32_t(std::max<int64_t>(end - monotonicMs(), 1));
+    return findIpv4(name, left, sp, log, address);
+  };
+  const auto gaveUp = [&] { return sp.m_aborted || sp.m_timedOut; };
+  if (find(host)) return true;
+  StringBuffer name(host);
+  name.trimWhitespace();
+  for (const char odd : std::string_view(" \t\r\n'\"<>:/@?")) name.removeChar(odd);
+  name.toLowerCase();
+  if (gaveUp() || name.isEmpty()) return false;
+  if (name.getSize() != host.size() && find(name.view())) return true;
+  if (gaveUp() || std::ranges::count(name.view(), '.') != 1) return false;
+  name.prepend("www.");
+  return find(name.view());
 }
 
 bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address) {
@@ -47,6 +91,7 @@ bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogB
   sp.clearResults();
   StringBuffer name(host);
   name.trimWhitespace();
+  if (log.m_verboseLogging) log.LogDataSb("domain", name);
   if (name.isEmpty()) return refuse("DNS lookup failed; domain name is empty", log);
   if (name.equalsIgnoreCase("localhost")) return address.setString("127.0.0.1");
   if (ipAddressBytes(name.getString()).size() == 4) return address.setStringSb(name);

@@ -36,13 +36,15 @@ static void tell(SocketParams& sp, const char* name, std::string_view host, uint
   sp.m_monitor->progressInfo(name, value.getString());
 }
 
-static bool findAddresses(const StringBuffer& host, const _clsTcp& settings, SocketParams& sp, LogBase& log,
-                          std::vector<SocketAddress>& addresses) {
+static bool findAddresses(const StringBuffer& host, const _clsTcp& settings, bool& cached, SocketParams& sp,
+                          LogBase& log, std::vector<SocketAddress>& addresses) {
   if (std::string ip = ipAddressBytes(host.getString()); !ip.empty()) {
     addresses.push_back({std::move(ip)});
+    cached = false;
     return true;
   }
-  if (resolveHostname6(host.view(), HostFamily::Any, settings.m_connectTimeoutMs, sp, log, addresses)) return true;
+  if (resolveHostname6(host.view(), HostFamily::Any, settings.m_connectTimeoutMs, cached, sp, log, addresses))
+    return true;
   sp.m_otherFailure = true;
   sp.m_failReason = sp.m_aborted ? kFailAborted : sp.m_timedOut ? kFailDnsTimeout : kFailDnsLookup;
   return refuse("Domain to IP address resolution failed.", log);
@@ -71,16 +73,24 @@ bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp&
     return refuse("This is no port number.", log);
   }
 
-  std::vector<SocketAddress> addresses;
-  if (!findAddresses(name, settings, sp, log, addresses)) return false;
-  const bool preferIpv6 = settings.m_preferIpv6;
-  const SocketAddress* address = firstOf(addresses, preferIpv6 && !ipv4First);
-  if (!address) address = &addresses.front();
-  bool connected = connect(*address, uint16_t(port), settings, sp, log);
-  if (!connected && preferIpv6 && sp.m_failReason == kFailRejected) {
+  bool cached = true;
+  const auto attempt = [&] {
+    std::vector<SocketAddress> addresses;
+    if (!findAddresses(name, settings, cached, sp, log, addresses)) return false;
+    const bool preferIpv6 = settings.m_preferIpv6;
+    const SocketAddress* address = firstOf(addresses, preferIpv6 && !ipv4First);
+    if (!address) address = &addresses.front();
+    if (connect(*address, uint16_t(port), settings, sp, log)) return true;
+    if (!preferIpv6 || sp.m_failReason != kFailRejected) return false;
     address = firstOf(addresses, !address->isIpv6());
-    connected = address && connect(*address, uint16_t(port), settings, sp, log);
-    if (connected && !address->isIpv6()) ipv4First = true;
+    if (!address || !connect(*address, uint16_t(port), settings, sp, log)) return false;
+    if (!address->isIpv6()) ipv4First = true;
+    return true;
+  };
+  bool connected = attempt();
+  if (!connected && cached && sp.m_failReason == kFailRejected) {  // the server may have moved since
+    cached = false;
+    connected = attempt();
   }
   if (connected) tell(sp, "SocketConnected", host, port);
   return connected;

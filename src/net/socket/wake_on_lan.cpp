@@ -1,0 +1,52 @@
+#include "net/socket/wake_on_lan.h"
+
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/xstring.h"
+#include "net/socket/tolvane_socket.h"
+#include "platform/ip_address.h"
+
+namespace tolvane {
+
+static bool broadcast(SocketHandle socket, const DataBuffer& packet, const SocketAddress& to, LogBase& log) {
+  const auto failed = [&](const char* what) {
+    TolvaneSocket::logLastSocketError(nullptr, log);
+    return refuse(what, log);
+  };
+  if (socket == kNoSocket || !setSocketOption(socket, SocketOption::Broadcast, 1))
+    return failed("Failed to set SO_BROADCAST socket option.");
+  if (!bindSocket(socket, SocketAddress::any(false))) return failed("Failed to bind socket for Wake on Lan");
+  log.LogData("broadcastIpAddress", ipAddressText(to.ip).c_str());
+  if (!sendDatagram(socket, packet.getData(), packet.getSize(), to)) return failed("Failed to send Wake on Lan");
+  log.LogInfo("Sent Wake on Lan.");
+  return true;
+}
+
+bool sendWakeOnLan(const XString& macHex, int port, const XString& broadcastIp, const XString& passwordHex,
+                   LogBase& log) {
+  const LogContextExitor context(log, "sendWakeOnLan");
+  DataBuffer mac, password, packet;
+  if (!mac.appendEncoded(macHex.getUtf8(), "hex") || mac.getSize() != 6) {
+    log.LogDataX("macAddrHex", macHex);
+    return refuse("MAC address must be 6 bytes in length", log);
+  }
+  password.setSecureFlag(true);
+  packet.setSecureFlag(true);
+  password.appendEncoded(passwordHex.getUtf8(), "hex");
+  if (const uint32_t n = password.getSize(); n != 4 && n != 6 && !passwordHex.isEmpty()) {
+    log.LogDataUint32("passwordLen", n);
+    return refuse("The SecureOn password for the Wake-on-LAN should be 0, 4, or 6 bytes.", log);
+  }
+  packet.appendCharN(0xFF, 6);
+  for (int i = 0; i < 16; ++i) packet.appendDb(mac);
+  packet.appendDb(password);
+
+  SocketAddress to{ipAddressBytes(broadcastIp.getUtf8()), uint16_t(port)};
+  if (to.ip.size() != 4) to.ip.assign(4, '\xff');  // all that can be reached directly
+  const SocketHandle socket = openUdpSocket(false);
+  const bool sent = broadcast(socket, packet, to, log);
+  if (socket != kNoSocket) closeSocket(socket);
+  return sent;
+}
+
+}  // namespace tolvane
