@@ -15,6 +15,7 @@
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
+#include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -22,6 +23,7 @@ namespace tolvane {
 bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const {
   StringBuffer tag(m_mfName.view());
   tag.toLowerCase();
+  if (xml::cannotBeginName(tag.charAt(0))) tag.prepend("_");
   TreeNode* const element = parent.appendNewChild(tag.view());
   if (!element) return false;
   const auto is = [&tag](std::initializer_list<std::string_view> names) {
@@ -108,6 +110,7 @@ bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
 
 bool MimeMessage2::getMimeXmlString(StringBuffer& out, LogBase& log) const {
   const NodeRef root = TreeNode::createRoot("mime_message");
+  root->document().ensureEncoding();
   return getMimeXml(*root, log) && root->emitXml({}, out);
 }
 
