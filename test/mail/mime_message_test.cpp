@@ -206,7 +206,7 @@ TEST(MimeMessage, TakesHostileMessages) {
   EXPECT_EQ(message.getNumParts(), 0);
   EXPECT_EQ(message.getBodyRef().getSize(), 8000000u);
   load(message, headers);
-  EXPECT_EQ(message.getNumHeaderFields(), 500001);
+  EXPECT_EQ(message.getNumHeaderFields(), kMostMimeFields);
 }
 
 TEST(MimeMessage, SettersKeepTheHeaderInStep) {

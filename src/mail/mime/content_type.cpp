@@ -5,6 +5,7 @@
 
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
+#include "mail/mime/mime_limits.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 
@@ -159,7 +160,7 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
       extended.appendSb(value);
     } else if (beginsNoCase(params.name, "format") && beginsNoCase(value.view(), "flowed")) {
       m_formatFlowed = true;
-    } else {
+    } else if (m_otherParams.getNumParams() < kMostParameters) {
       if (is("format")) m_formatFlowed = false;
       m_otherParams.addParam(std::string(params.name).c_str(), value.getString(), true);
     }

@@ -11,6 +11,7 @@
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/mime_limits.h"
 #include "text/encoding_convert.h"
 #include "xml/tree/tree_node.h"
 
@@ -184,7 +185,9 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
   if (!text) return false;
   AddressReader reader(text);
   std::string name;
-  const auto append = [&list](std::string_view friendlyName, std::string_view address) {
+  const int most = list.getSize() + kMostMailboxes;
+  const auto append = [&](std::string_view friendlyName, std::string_view address) {
+    if (list.getSize() >= most) return refuse("This list has too many addresses.", log);
     std::unique_ptr<_qxEmailAddress> record(createNewObject());
     if (!record) return false;
     record->set(friendlyName, address);

@@ -26,7 +26,7 @@ class _qxEmailAddress : public TolvaneObject {
 
   // Reads one mailbox; false, and empty, when there is none. Encoded words in the name stay as they are.
   bool loadSingleEmailAddr(const char* text, LogBase& log);
-  // Appends one record for each mailbox. False for a null text.
+  // Appends one record for each mailbox. False for a null text, and behind 100,000 mailboxes.
   static bool parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log);
   void decodeName(LogBase& log);  // the encoded words in it
 

@@ -12,6 +12,7 @@
 #include "mail/mime/header_text.h"
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_header.h"
+#include "mail/mime/mime_limits.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -183,6 +184,10 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
   };
   for (LineReader lines(header); lines.next();) {
     const std::string_view line = lines.line;
+    if (m_fields.size() >= kMostMimeFields) {
+      log.LogError("This header has too many fields.");
+      return;
+    }
     if (line.empty() || line.starts_with("From ")) continue;
     if (line[0] != ' ' && line[0] != '\t') {
       finish();

@@ -125,7 +125,7 @@ class MimeMessage2::Parser {
   bool m_fromText, m_isUtf8;
   LogBase& m_log;
   StringBuffer m_clue;
-  int m_numParts = 0;
+  int m_numParts = 0, m_numFields = 0;
 };
 
 // Where the header of the text ends, or npos. Gives the text CR LF lines where it has lost them.
@@ -171,6 +171,7 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     part.m_header.loadFields(text.view.substr(0, end), text.view, m_isUtf8 ? uint32_t(CodePage::utf8) : 0, m_clue,
                              m_log);
     part.refreshCachedFields(m_log);
+    m_numFields += part.m_header.getNumFields();
     if (part.m_header.getNumFields() == 0) body = 0;  // a text that is all body
   }
   text.view.remove_prefix(body);
@@ -217,7 +218,7 @@ void MimeMessage2::Parser::parseBody(MimeMessage2& part, Text body) {
 
 // False when the body holds no such boundary.
 bool MimeMessage2::Parser::cutIntoParts(MimeMessage2& part, const Text& body, std::string_view boundary) {
-  const int partsBefore = m_numParts;
+  const int partsBefore = m_numParts, fieldsBefore = m_numFields;
   const bool keepsBytes = part.hasType("multipart/signed");
   Delimiters delimiters(body.view, boundary);
   bool isInPart = false, wasFound = false;
@@ -225,10 +226,11 @@ bool MimeMessage2::Parser::cutIntoParts(MimeMessage2& part, const Text& body, st
     const bool isFound = delimiters.next();
     const size_t end = isFound ? delimiters.start : body.view.size();
     if (isInPart && end > start) {
-      if (m_numParts >= kMostMimeParts) {
+      if (m_numParts >= kMostMimeParts || m_numFields >= kMostMimeFields) {
         m_log.LogError("This message has too many parts.");
         part.m_parts.clear();
         m_numParts = partsBefore;
+        m_numFields = fieldsBefore;
         part.m_body.append(body.view);
         return true;
       }
