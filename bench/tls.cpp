@@ -1,10 +1,12 @@
 // TLS 1.2 beside OpenSSL's library, both as clients of the same s_server: bulk data in both directions, and handshakes.
-// Handshakes are counted in processor time of the client, since the server's own would hide the difference.
+// Then both as servers of OpenSSL's client. Handshakes are counted in processor time of the side that is compared,
+// since the other's would hide the difference.
 #include <sys/stat.h>
 #include <time.h>
 
 #include <fstream>
 #include <string>
+#include <thread>
 
 #include "../test/tls/connection.h"
 #include "../test/tls/server_process.h"
@@ -31,6 +33,10 @@ struct OpenSsl {
     return bench::peer<Function>("libssl.so.3", name);
   }
   void* (*method)() = f<void*()>("TLS_client_method");
+  void* (*serverMethod)() = f<void*()>("TLS_server_method");
+  int (*useCert)(void*, const char*, int) = f<int(void*, const char*, int)>("SSL_CTX_use_certificate_file");
+  int (*useKey)(void*, const char*, int) = f<int(void*, const char*, int)>("SSL_CTX_use_PrivateKey_file");
+  int (*accept)(void*) = f<int(void*)>("SSL_accept");
   void* (*newContext)(void*) = f<void*(void*)>("SSL_CTX_new");
   long (*control)(void*, int, long, void*) = f<long(void*, int, long, void*)>("SSL_CTX_ctrl");
   int (*setCiphers)(void*, const char*) = f<int(void*, const char*)>("SSL_CTX_set_cipher_list");
@@ -162,6 +168,54 @@ void handshakes(OpenSsl& lib) {
       "resumed handshake / OpenSSL", [&] { ours(&session); }, [&] { theirs(theirSession); });
 }
 
+// Each side takes a connection in this thread, which a client makes in another one.
+void handshakesAsServer(OpenSsl& lib) {
+  TlsConnection ours;
+  SChannelTolvane listener;
+  TolvaneSocket ourSocket, theirSocket;
+  uint32_t ourPort = 0, theirPort = 0;
+  XString pem, key, none;
+  pem.loadTextFile("cert", "utf-8", &ours.log);
+  key.loadTextFile("key", "utf-8", &ours.log);
+  pem.appendX(key);
+  const auto chain =
+      SharedCertChain::adopt(buildSslClientCertChainPem(pem, none, *ours.settings->getSystemCerts(), ours.log));
+  need(chain && listener.setServerCertChain(chain, ours.log) &&
+           ourSocket.listenOnPort(*ours.settings, ourPort, 5, ours.sp, ours.log) &&
+           theirSocket.listenOnPort(*ours.settings, theirPort, 5, ours.sp, ours.log),
+       ours);
+  void* const context = lib.newContext(lib.serverMethod());
+  if (lib.useCert(context, "cert", 1) != 1 || lib.useKey(context, "key", 1) != 1) abort();
+
+  const auto serve = [&](uint32_t port, auto accept) {
+    std::thread client([&] { const OpenSslConnection connection(lib, uint16_t(port)); });
+    accept();
+    client.join();
+  };
+  compareCpu(
+      "full handshake served / OpenSSL",
+      [&] {
+        serve(ourPort, [&] {
+          need(ourSocket.waitReadableSocket(5000, ours.sp, ours.log) &&
+                   ours.channel.scAcceptConnection(*ours.settings, ourSocket, listener, 5000, ours.sp, ours.log),
+               ours);
+        });
+      },
+      [&] {
+        serve(theirPort, [&] {
+          TolvaneSocket socket;
+          need(theirSocket.waitReadableSocket(5000, ours.sp, ours.log) &&
+                   theirSocket.acceptNextConnection(socket, true, ours.sp, ours.log),
+               ours);
+          void* const ssl = lib.create(context);
+          fcntl(socket.getSocketHandle(), F_SETFL, 0);  // waits
+          lib.setSocket(ssl, socket.getSocketHandle());
+          if (lib.accept(ssl) != 1) abort();
+          lib.free(ssl);
+        });
+      });
+}
+
 }  // namespace
 
 int main() {
@@ -175,6 +229,7 @@ int main() {
   bulk(lib, "AES-128-GCM", "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256", "ECDHE-RSA-AES128-GCM-SHA256");
   bulk(lib, "AES-CBC-SHA1", "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA", "ECDHE-RSA-AES128-SHA");
   handshakes(lib);
+  handshakesAsServer(lib);
   for (const char* file : {"bulk", "cert", "key"}) unlink(file);
   rmdir(folder);
 }
