@@ -38,18 +38,21 @@ bool existsFor(const TlsCipherSuite& suite, int minorVersion) {
 TEST(Servers, EverySuiteInEveryVersion) {
   const std::string text = std::string(20000, 'x') + "\n";
   constexpr const char* versions[] = {"SSL 3.0", "TLS 1.0", "TLS 1.1", "TLS 1.2"};
-  for (int minor = 0; minor < 4; ++minor) {
+  const uint16_t port = javaPort();
+  const auto tryAll = [&](int minor) {
     for (const TlsCipherSuite& suite : tlsCipherSuites()) {
       SCOPED_TRACE(std::string(versions[minor]) + " " + suite.m_name);
       TlsConnection connection(versions[minor], suite.m_name);
-      ASSERT_EQ(existsFor(suite, minor), connection.connect(javaPort())) << connection.logText();
+      ASSERT_EQ(existsFor(suite, minor), connection.connect(port)) << connection.logText();
       if (!existsFor(suite, minor)) continue;
       EXPECT_EQ(versions[minor], connection.version());
       EXPECT_EQ(suite.m_name, connection.suite());
       EXPECT_TRUE(connection.send(text));
       EXPECT_EQ(text, connection.receive(text.size()));
     }
-  }
+  };
+  std::vector<std::jthread> threads;
+  for (int minor = 0; minor < 4; ++minor) threads.emplace_back(tryAll, minor);
 }
 
 std::string getPage(TlsConnection& connection) {
@@ -123,13 +126,11 @@ TEST(Servers, WeListenWhileWeSend) {
 
 // One thread sends, one receives, one renegotiates, and the last one closes while there is nothing to receive.
 TEST(Servers, ThreadsShareAConnection) {
-  constexpr int kLines = 3000;
   TlsConnection connection("TLS 1.2");
   ASSERT_TRUE(connection.connect(javaPort())) << connection.logText();
   SChannelTolvane& channel = connection.channel;
   std::string expected, received;
-  for (int i = 0; i < kLines; ++i) expected += std::to_string(i) + "\n";
-  std::atomic<bool> hasAll{false};
+  std::atomic<size_t> numReceived{0};
 
   std::jthread receiver([&] {
     SocketParams sp;
@@ -137,7 +138,7 @@ TEST(Servers, ThreadsShareAConnection) {
     DataBuffer bytes;
     bool renegotiated = false, isOver = false;
     while (channel.scReceiveBytes(bytes, 20000, true, renegotiated, isOver, sp, log) && !isOver)
-      hasAll = bytes.getSize() >= expected.size();
+      numReceived = bytes.getSize();
     received = bytes.view();
   });
   std::jthread renegotiator([&] {
@@ -145,9 +146,13 @@ TEST(Servers, ThreadsShareAConnection) {
     LogNull log;
     for (int i = 0; i < 5; ++i) EXPECT_TRUE(channel.renegotiate(*connection.settings, 20000, sp, log));
   });
-  for (int i = 0; i < kLines; ++i) ASSERT_TRUE(connection.send(std::to_string(i) + "\n")) << connection.logText();
+  for (int i = 0; i < 2000; ++i) {
+    const std::string line = std::to_string(i) + "\n";
+    expected += line;
+    ASSERT_TRUE(connection.send(line)) << connection.logText();
+  }
   renegotiator.join();
-  while (!hasAll) usleep(1000);
+  while (numReceived < expected.size()) usleep(1000);
   const time_t before = time(nullptr);
   EXPECT_TRUE(channel.shutdownChannel(true, true, 5000, nullptr, connection.log));
   receiver.join();

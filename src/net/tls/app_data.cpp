@@ -1,4 +1,7 @@
 // Application data in both directions, and the handshakes that begin in the middle of it.
+#include <algorithm>
+#include <utility>
+
 #include "core/log/refuse.h"
 #include "net/connection/cls_tls.h"
 #include "net/socket/tolvane_socket.h"
@@ -10,25 +13,49 @@ namespace tolvane {
 
 // --- Receiving ------------------------------------------------------------------------------------------------------
 
+// It waits without the turn, so that another thread can renegotiate or end the session meanwhile.
 bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated,
                                          TlsIo& io) {
   LogBase& log = io.log;
   SocketParams& sp = io.sp;
+  const uint32_t start = getTickCount();
   renegotiated = false;
-  const ReadingScope reading(*this, io);
-  if (!reading) return false;
-  if (!m_handshakeComplete) return refuse("There is no TLS session.", log);
+  for (;;) {
+    {
+      const ReadingScope reading(*this, io);
+      if (!reading) return false;
+      const Received received = receiveWhatIsThere(out, returnAfterRenegotiation, renegotiated, io);
+      if (received != Received::Nothing) return received == Received::Data;
+    }
+    if (io.timeoutMs != kNoWaiting && io.endpoint.waitReadable(io.timeoutMs, sp, log)) continue;
+    if (sp.isTimeoutOnly() && !sp.m_logTimeout) return false;
+    log.LogError("Failed to receive more TLS application data.");
+    sp.logSocketResults("tlsApp", log);
+    if (sp.m_timedOut) log.LogElapsedMs("elapsedMs", start);
+    return false;
+  }
+}
+
+TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool returnAfterRenegotiation,
+                                                      bool& renegotiated, TlsIo& io) {
+  LogBase& log = io.log;
+  SocketParams& sp = io.sp;
+  if (!m_handshakeComplete) {
+    sp.setConnectionClosed();
+    log.LogError("There is no TLS session.");
+    return Received::Failure;
+  }
   if (!m_appData.isEmpty()) {
     const bool taken = out.appendDb(m_appData);
     m_appData.secureClear();
-    return taken;
+    return taken ? Received::Data : Received::Failure;
   }
   if (m_closeNotifyReceived) {
     log.LogError("Already received close-notify.");
     sp.m_closeNotifyReceived = true;
     io.endpoint.terminate(50, sp.m_monitor, log, false);
     sp.setConnectionClosed();
-    return false;
+    return Received::Failure;
   }
 
   struct Target {  // where records go for the length of this call
@@ -38,20 +65,19 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
   } target{m_appDataTarget, m_appDataTarget};
   m_appDataTarget = &out;
   const uint32_t sizeBefore = out.getSize();
+  TlsIo now = {io.endpoint, kNoWaiting, sp, log};
   while (out.getSize() == sizeBefore && !m_closeNotifyReceived) {
-    const uint32_t start = getTickCount();
     TlsIncomingSummary summary;
-    if (m_handshakeQueue.empty() && !readIncomingMessages(summary, io)) {
-      if (sp.isTimeoutOnly() && !sp.m_logTimeout) return false;
+    if (m_handshakeQueue.empty() && !readIncomingMessages(summary, now)) {
+      if (sp.isTimeoutOnly()) return Received::Nothing;
       log.LogError("Failed to receive more TLS application data.");
       sp.logSocketResults("tlsApp", log);
-      if (sp.m_timedOut) log.LogElapsedMs("elapsedMs", start);
-      return false;
+      return Received::Failure;
     }
-    if (summary.m_numFatal) return false;
+    if (summary.m_numFatal) return Received::Failure;
     if (m_handshakeQueue.empty()) continue;
-    if (!answerHandshakeMessage(renegotiated, io)) return false;
-    if (renegotiated && returnAfterRenegotiation) return true;
+    if (!answerHandshakeMessage(renegotiated, io)) return Received::Failure;
+    if (renegotiated && returnAfterRenegotiation) return Received::Data;
   }
   if (m_closeNotifyReceived && log.m_verboseLogging) {
     log.LogInfo("Received close-notify.");
@@ -60,7 +86,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
     else
       log.LogInfo("Did not receive additional application data.");
   }
-  return true;
+  return Received::Data;
 }
 
 void TlsProtocol::putBackApplicationData(std::string_view data) { m_appData.prepend(data.data(), data.size()); }
@@ -103,7 +129,10 @@ bool TlsProtocol::receiveWhileSending(TlsIo& io) {
     DataBuffer received;
     bool renegotiated = false, done = false;
     TlsIo brief = {io.endpoint, 10, io.sp, io.log};
-    if (!receiveApplicationData(received, true, renegotiated, brief)) {
+    const bool logTimeout = std::exchange(io.sp.m_logTimeout, false);
+    const bool isReceived = receiveApplicationData(received, true, renegotiated, brief);
+    io.sp.m_logTimeout = logTimeout;
+    if (!isReceived) {
       if (io.sp.hasNonTimeoutError()) return refuse("Failed to receive TLS application data while sending.", io.log);
       break;  // the rest of a record is still to come
     }
@@ -119,8 +148,12 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
   if (length == 0) return false;
   for (size_t n; length; data += n, length -= n) {
     n = std::min(length, kPerSend);
-    const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
-    if (!writing || !queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
+    {
+      const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
+      if (!writing) return false;
+      if (!m_handshakeComplete) return refuse("There is no TLS session.", io.log);
+      if (!queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
+    }
     if (length > n && !receiveWhileSending(io)) return false;
   }
   return true;

@@ -38,7 +38,7 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
   const auto readUntil = [&](DataBuffer& buffer, uint32_t size, const char* failure) {
     const uint32_t missing = size - buffer.getSize();
     if (missing == 0 || io.endpoint.readUpTo(missing, buffer, io.timeoutMs, io.sp, io.log)) return true;
-    if (io.sp.isTimeoutOnly() && !io.sp.m_logTimeout) return false;
+    if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.timeoutMs == kNoWaiting)) return false;
     io.log.LogError(failure);
     io.log.LogDataUint32("numReceived", buffer.getSize());
     io.log.LogDataUint32("numExpected", size);

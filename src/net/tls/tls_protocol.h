@@ -93,7 +93,7 @@ class TlsProtocol : public TolvaneObject {
   // Appends to the output, at least one byte unless the peer ended the session. A renegotiation may happen meanwhile;
   // with returnAfterRenegotiation it ends the call.
   bool receiveApplicationData(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
-  void putBackApplicationData(std::string_view data);  // by the thread that received it
+  void putBackApplicationData(std::string_view data);               // by the thread that received it
   bool hasApplicationData() const { return !m_appData.isEmpty(); }  // for the thread that receives
   bool sendApplicationData(const uint8_t* data, size_t length, TlsIo& io);
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
@@ -267,6 +267,8 @@ class TlsProtocol : public TolvaneObject {
   bool takeServerFinished(TlsIo& io);
   bool sendInTranscript(const DataBuffer& message, TlsIo& io);
   bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
+  enum class Received : uint8_t { Data, Nothing, Failure };  // the end of the session is data, too
+  Received receiveWhatIsThere(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
   bool answerHandshakeMessage(bool& renegotiated, TlsIo& io);
   bool receiveWhileSending(TlsIo& io);
   // The end of every successful handshake: m_handshakeComplete, the verify data, the results for other threads.
