@@ -5,12 +5,15 @@
 #include "core/log/log_base.h"
 #include "core/log/mask.h"
 #include "fuzz.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_control.h"
+#include "http/client/http_reader.h"
 #include "http/client/request_head.h"
 #include "http/message/cookie_store.h"
 #include "http/message/http_request_model.h"
 #include "http/message/http_result.h"
 #include "http/message/url_object.h"
+#include "io/read_until_match.h"
 #include "net/connection/cls_tcp.h"
 
 using namespace tolvane;
@@ -71,4 +74,55 @@ FUZZ(http_response, const uint8_t* data, size_t size) {
   RequestHead head;
   require(generateRequestHeader(request, {.host = "h.test"}, false, {}, options, {}, head, nullptr, log));
   requireOneRequest(head.startLine, head.fields);
+}
+
+// A connection on which bytes come in pieces, until it ends.
+namespace {
+class Arriving : public ReadUntilMatchSrc {
+ public:
+  Arriving(std::string_view bytes, size_t piece) : m_bytes(bytes), m_piece(piece) {}
+  DataBufferView* getReadAheadBuffer() override { return nullptr; }
+  bool isConnectedForMatch(LogBase&) override { return !m_bytes.empty(); }
+  bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool&, _qxIoParams& io, LogBase&) override {
+    if (m_bytes.empty()) io.setConnectionClosed();
+    const std::string_view piece = m_bytes.substr(0, m_piece);
+    m_bytes.remove_prefix(piece.size());
+    return out.append(piece) && !piece.empty();
+  }
+
+ private:
+  std::string_view m_bytes;
+  const size_t m_piece;
+};
+
+// Headers and bodies of all answers on the connection.
+std::string readAnswers(std::string_view bytes, size_t piece) {
+  LogNull log;
+  SocketParams sp;
+  Arriving connection(bytes, piece);
+  HttpReader reader(connection);
+  StringBuffer text;
+  std::string all;
+  for (;;) {
+    HttpResponseHeader header;
+    DataBuffer body;
+    const HttpBodyTarget target{.memory = &body, .limit = 1 << 20};
+    reader.beginAnswer();
+    const bool ok =
+        reader.readHeader(text, sp, log) && header.parseHeader(text.view(), log) &&
+        (header.hasFieldMatching("Transfer-Encoding", "*chunked") ? reader.readChunked(target, sp, log)
+         : header.hasContentLength() ? reader.readCounted(uint64_t(header.getContentLength()), target, sp, log)
+                                     : reader.readToEnd(target, sp, log));
+    require(body.getSize() <= target.limit + 1);
+    if (!ok) return all;
+    checkUngzipResponse(header, target.limit, body, nullptr, log);
+    all.append(text.view()).append(body.view());
+    convertResponseBodyToUtf8(header, body, text, log);
+  }
+}
+}  // namespace
+
+FUZZ(http_answers, const uint8_t* data, size_t size) {
+  const std::string_view bytes = textOf(data, size);
+  require(readAnswers(bytes, bytes.size()) == readAnswers(bytes, 1 + size % 17));
 }
