@@ -108,7 +108,7 @@ struct Curl {
     setopt(handle, 20012, read);
     setopt(handle, 10009, this);
     setopt(handle, 30115, long(size));
-    setopt(handle, 112, 524288L);  // its largest upload buffer
+    setopt(handle, 280, 2097152L);  // its largest upload buffer
     get(url);
     setopt(handle, 80, 1L);
   }

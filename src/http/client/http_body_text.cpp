@@ -88,7 +88,7 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
     if (body.beginsWith("\xEF\xBB\xBF", 3)) {
       log.LogInfo("Response begins with utf-8 preamble.");
       charset.setString("utf-8");
-    } else if (charset.isEmpty()) {
+    } else if (charset.isEmpty() && !body.is7bit()) {
       log.LogInfo("No charset specified, assuming Windows-1252");
       charset.setString("windows-1252");
     }
@@ -104,7 +104,7 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
   } else {
     log.LogError("HTTP response body was binary (not text)");
   }
-  body.replaceChar(0, ' ');
+  if (body.containsChar(0)) body.replaceChar(0, ' ');
   out.takeDataBuffer(body);
 }
 

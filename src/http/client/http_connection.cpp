@@ -133,7 +133,8 @@ class HttpConnection::Sender : public _qxOutput {
       if (!sendFirst(first, sp, log)) return false;
     }
     while (!rest.empty()) {
-      const std::string_view piece = rest.substr(0, m_http.m_pieceSize);
+      const bool isLast = rest.size() < m_http.m_pieceSize + m_http.m_pieceSize / 4;  // no crumbs
+      const std::string_view piece = isLast ? rest : rest.substr(0, m_http.m_pieceSize);
       if (!mayGoOn(sp, log) || !sendPiece(piece, sp, log)) return false;
       rest.remove_prefix(piece.size());
     }
