@@ -462,3 +462,70 @@ TEST(HttpClient, Downloads) {
   EXPECT_EQ(download.run(server, Mode::Replace), "old content");
   EXPECT_EQ(download.run(server, Mode::Resume), "ok");
 }
+
+// ---- progress ----
+
+namespace {
+struct Listener : ProgressEvent {
+  std::vector<uint32_t> percents;
+  std::string events;
+  std::string abortAt;  // the name of an information
+
+  void PercentDone(uint32_t percent, bool&) override { percents.push_back(percent); }
+  void ProgressInfo(const char* name, const char*) override {
+    if (name == abortAt) requestAbort();
+  }
+  void HttpBeginSend() override { events += "send "; }
+  void HttpEndSend(bool sent) override { events += sent ? "sent " : "unsent "; }
+  void HttpBeginReceive() override { events += "receive "; }
+  void HttpEndReceive(bool received) override { events += received ? "received " : "unreceived "; }
+  void HttpChunkedResponse() override { events += "chunks "; }
+  void HttpRedirect(const char* from, const char* to, bool& abort) override {
+    events += std::string(from + strlen(from) - 2) + to[strlen(to) - 1] + " ";
+    abort = abortAt == "redirect";
+  }
+};
+}  // namespace
+
+TEST(HttpClient, TellsProgress) {
+  const std::string large = "HTTP/1.1 200 OK\r\nContent-Length: 1000000\r\n\r\n" + std::string(1000000, 'x');
+  const auto isRising = [](const std::vector<uint32_t>& percents) {
+    return percents.size() > 2 && std::ranges::is_sorted(percents) && percents.back() <= 100;
+  };
+  {
+    ScriptedServer server({{redirect("/b")}, {large}});
+    Listener listener;
+    ProgressMonitor monitor(&listener, 10, 100, 0);
+    Client client;
+    client.sp.m_monitor = &monitor;
+    EXPECT_TRUE(client.get(server.url("/a"))) << client.logText();
+    EXPECT_EQ(listener.events, "send sent receive received /ab send sent receive received ");
+    EXPECT_TRUE(isRising(listener.percents)) << testing::PrintToString(listener.percents);
+  }
+  {
+    ScriptedServer server({{kOk}});
+    Listener listener;
+    ProgressMonitor monitor(&listener, 10, 100, 0);
+    Client client;
+    client.sp.m_monitor = &monitor;
+    client.http->m_control.m_progressOnResponse = false;
+    _qxHttpRequest request;
+    request.setVerb("PUT");
+    DataBuffer body;
+    body.appendCharN('x', 1000000);
+    request.m_data.setBody(body);
+    HttpClient http(*client.http, client.result, client.sp, client.log);
+    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_TRUE(isRising(listener.percents)) << testing::PrintToString(listener.percents);
+  }
+  for (const char* moment : {"HttpRequestBegin", "ResponseHeader", "redirect"}) {
+    SCOPED_TRACE(moment);
+    ScriptedServer server({{redirect("/b")}, {large}});
+    Listener listener;
+    listener.abortAt = moment;
+    ProgressMonitor monitor(&listener, 10, 100, 0);
+    Client client;
+    client.sp.m_monitor = &monitor;
+    EXPECT_EQ(client.answer(server.url()), "fails");
+  }
+}
