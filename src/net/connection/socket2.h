@@ -230,6 +230,9 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   template <class Do>
   void setOption(Do set) const;
 
+  void beginConnecting(std::string_view host, uint32_t port, LogBase& log);
+  bool connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                      LogBase& log);
   bool connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
   bool startTlsThroughSsh(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   std::string certificateHost(std::string_view host) const;

@@ -1,6 +1,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "net/connection/cls_tls.h"
+#include "net/connection/proxy_connect.h"
 #include "net/connection/socket2.h"
 #include "net/socket/host_resolver.h"
 #include "net/tls/tls_channel.h"
@@ -19,12 +20,33 @@ bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _cl
   m_sourceBuffer.clear();
   if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   if (settings.m_bandwidthThrottleUp != 0) setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
-  const bool throughHttpProxy =
-      settings.hasHttpProxy() && (tls || !settings.m_httpProxyForHttp || settings.isProxyAuthNtlmDigestNegotiate());
-  if (settings.m_socksVersion == 0 && !throughHttpProxy) return connect2(host, port, tls, settings, sp, log);
-  sp.clearResults();
-  sp.m_failReason = kFailInternal;
-  return refuse("Connections through a proxy cannot be made yet.", log);
+  // Behind a proxy it is the SSH server that was reached through that.
+  if (isSshTunnel() || !hasProxyFor(settings, tls)) return connect2(host, port, tls, settings, sp, log);
+  if (connectByProxy(trimmedView(host), port, tls, settings, sp, log)) return true;
+  TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+  return false;
+}
+
+bool Socket2::connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                             LogBase& log) {
+  beginConnecting(host, port, log);
+  if (!proxyConnect(*m_socket, host, port, tls, settings, m_idleTimeoutMs, sp, log)) return false;
+  if (!tls || convertToTls(host, settings, m_idleTimeoutMs, sp, log)) return true;
+  makeTlsChannel().closeTransport(true, log);
+  m_type = kPlain;
+  return refuse("Failed to establish SSL/TLS channel after proxy connection.", log);
+}
+
+// Ends what is left of an earlier connection.
+void Socket2::beginConnecting(std::string_view host, uint32_t port, LogBase& log) {
+  {
+    const std::lock_guard guard(m_stateLock);
+    m_host = host;
+    m_port = port;
+  }
+  if (isSshTunnel()) return;
+  sockClose(true, false, 0, nullptr, log, true);
+  m_type = kPlain;
 }
 
 bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
@@ -37,11 +59,7 @@ bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& 
     log.LogDataUint32("port", port);
     log.LogDataBool("ssl", tls);
   }
-  {
-    const std::lock_guard guard(m_stateLock);
-    m_host = target;
-    m_port = port;
-  }
+  beginConnecting(target, port, log);
   bool connected;
   if (const Ref<SshRoad> road = getSshTransport()) {
     LogNull noLog;
@@ -53,8 +71,6 @@ bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& 
                 (!tls || startTlsThroughSsh(target, settings, m_idleTimeoutMs, sp, log));
     if (!connected && sp.m_failReason == kConnected) sp.m_failReason = kFailRejected;
   } else {
-    sockClose(true, false, 0, nullptr, log, true);  // what is left of an earlier connection
-    m_type = kPlain;
     connected = tls ? connectTls(target, settings, sp, log) : m_socket->connectSocket(target, port, settings, sp, log);
   }
   if (!connected) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);

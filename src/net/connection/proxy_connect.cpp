@@ -1,0 +1,28 @@
+#include "net/connection/proxy_connect.h"
+
+#include "net/connection/cls_tcp.h"
+#include "net/socket/tolvane_socket.h"
+
+namespace tolvane {
+
+bool hasProxyFor(const _clsTcp& settings, bool tls) {
+  return settings.m_socksVersion != 0 || (settings.hasHttpProxy() && (tls || !settings.m_httpProxyForHttp ||
+                                                                      settings.isProxyAuthNtlmDigestNegotiate()));
+}
+
+bool proxyConnect(TolvaneSocket& socket, std::string_view host, uint32_t port, bool tls, _clsTcp& settings,
+                  uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  sp.clearResults();
+  if (timeoutMs == 0) timeoutMs = settings.m_connectTimeoutMs;
+  const bool connected =
+      settings.m_socksVersion == 4   ? proxySocks4Connect(socket, host, port, settings, timeoutMs, sp, log)
+      : settings.m_socksVersion == 5 ? proxySocks5Connect(socket, host, port, settings, timeoutMs, sp, log)
+                                     : httpProxyConnect(socket, host, port, tls, settings, timeoutMs, sp, log);
+  if (connected) return true;
+  socket.closeSocketNow();
+  if (sp.m_failReason == kConnected)
+    sp.m_failReason = sp.m_aborted ? kFailAborted : sp.m_timedOut ? kFailTimeout : kFailRejected;
+  return false;
+}
+
+}  // namespace tolvane
