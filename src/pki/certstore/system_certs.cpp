@@ -161,18 +161,26 @@ Certificate* SystemCerts::findBySubjectDN(const char* dn, const char* storeDn, L
   return remember(findInStores({My, Ca, Root}, match, log), log);
 }
 
-Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log) {
+Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log, bool mustHaveKey) {
   if (!email || !*email) return nullptr;
-  const CritSecExitor lock(this);
-  if (Certificate* const known = m_repository.crpFindByEmailAddr(email)) return known;
-  const auto match = [&](const TolvaneX509& cert) {
+  const auto isFor = [email](const TolvaneX509& cert) {
     XString address;
     LogNull quiet;
-    const bool found = (cert.getSubjectPart(kOidEmail, address) && address.equalsIgnoreCaseUtf8(email)) ||
-                       (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
-    return found ? matchIfValid(cert) : StoreMatch::No;
+    return (cert.getSubjectPart(kOidEmail, address) && address.equalsIgnoreCaseUtf8(email)) ||
+           (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
   };
-  return remember(findInStores({My, AddressBook}, match, log), log);
+  const CritSecExitor lock(this);
+  if (!mustHaveKey) {
+    if (Certificate* const known = m_repository.crpFindByEmailAddr(email)) return known;
+  } else {
+    // The first one for the address may have come with a message of its owner.
+    for (const Ref<Certificate>& known : m_repository.all()) {
+      if (isFor(known->x509()) && known->hasPrivateKey()) return known.get();
+    }
+  }
+  const auto match = [&](const TolvaneX509& cert) { return isFor(cert) ? matchIfValid(cert) : StoreMatch::No; };
+  Certificate* const found = remember(findInStores({My, AddressBook}, match, log), log);
+  return found && (!mustHaveKey || found->hasPrivateKey()) ? found : nullptr;
 }
 
 Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log) {

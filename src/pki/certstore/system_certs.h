@@ -35,7 +35,7 @@ class SystemCerts : public RefCountedObject {
   Certificate* findCertificate(const char* serial, const char* issuerCN, const char* issuerDN, LogBase& log);
   Certificate* findBySubjectKeyId(const char* keyId, LogBase& log);
   Certificate* findBySubjectDN(const char* dn, const char* storeDn, LogBase& log);
-  Certificate* findByEmailAddr(const char* email, LogBase& log);
+  Certificate* findByEmailAddr(const char* email, LogBase& log, bool mustHaveKey = false);  // the private one
   Certificate* findByCommonName(const char* commonName, LogBase& log);     // in the system's stores alone
   Certificate* sysCertsFindIssuer(const Certificate& cert, LogBase& log);  // null for a self-issued one
 
