@@ -265,7 +265,7 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
       (part.isAttachment() || part.typeBeginsWith("image/") || part.typeBeginsWith("audio/") ||
        part.typeBeginsWith("video/") || part.typeBeginsWith("application/"))) {
     m_log.LogInfo("clearing charset based on content-type.");
-    part.clearCharset(m_log);
+    part.m_charset.clear();  // the field still tells it to others
   }
   const bool wasDecoded = part.decodeBody(part.m_transferEncoding.getString(), body, m_log);
   if (part.m_transferEncoding.equalsIgnoreCase("binary") && part.hasType("message/rfc822")) {

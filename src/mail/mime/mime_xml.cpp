@@ -1,5 +1,7 @@
 // The XML form of a tree: an element "mime_message" for each part, with a "header" of one element for each field, and a
 // "body" that holds either text or "subpart" elements.
+#include "mail/mime/mime_xml.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -72,39 +74,37 @@ bool isXmlText(std::string_view text) {
 
 }  // namespace
 
-bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
-  // What XML can't hold as text is written, and labelled, as base64.
-  const bool isEncoded =
-      m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable");
-  const bool needsBase64 = !isEncoded && !isXmlText(m_body.view());
-  if (!m_header.mimeHeaderToXml(element, getCharsetCodePage(), nullptr, log)) return false;
-  if (needsBase64) {
-    TreeNode& header = *element.getFirstChild();
-    TreeNode* field = header.findChildWithTag("content-transfer-encoding");
-    if (!field) field = header.appendNewChild("content-transfer-encoding");
+TreeNode* appendXmlBody(TreeNode& message, const DataBuffer& bytes, const StringBuffer& encoding) {
+  TreeNode* const body = message.appendNewChild("body");
+  if (!body || bytes.isEmpty()) return body;
+  const ContentCoding coding;
+  StringBuffer text;
+  if (encoding.equalsIgnoreCase("quoted-printable")) {
+    coding.encodeQuotedPrintable(bytes.getData(), bytes.getSize(), text);
+  } else if (const bool isBase64 = encoding.equalsIgnoreCase("base64"); isBase64 || !isXmlText(bytes.view())) {
+    coding.encodeBase64(bytes.getData(), bytes.getSize(), text);
+    TreeNode* const header = isBase64 ? nullptr : message.findChildWithTag("header");
+    TreeNode* field = header ? header->findChildWithTag("content-transfer-encoding") : nullptr;
+    if (header && !field) field = header->appendNewChild("content-transfer-encoding");
     if (field) field->setContent("base64");
+  } else {
+    body->setCdata(true);
+    body->setContent(bytes.view());
+    return body;
   }
-  TreeNode* const body = element.appendNewChild("body");
+  body->setContent(text.view());
+  return body;
+}
+
+bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
+  if (!m_header.mimeHeaderToXml(element, getCharsetCodePage(), nullptr, log)) return false;
+  TreeNode* const body = appendXmlBody(element, m_body, m_transferEncoding);
   if (!body) return false;
   for (const Part& part : m_parts) {
     TreeNode* const subpart = body->appendNewChild("subpart");
     TreeNode* const message = subpart ? subpart->appendNewChild("mime_message") : nullptr;
     if (!message || !part->getMimeXml(*message, log)) return false;
   }
-  if (m_body.isEmpty()) return true;
-  if (!isEncoded && !needsBase64) {
-    body->setCdata(true);
-    body->setContent(m_body.view());
-    return true;
-  }
-  StringBuffer text;
-  const ContentCoding coding;
-  if (m_transferEncoding.equalsIgnoreCase("quoted-printable")) {
-    coding.encodeQuotedPrintable(m_body.getData(), m_body.getSize(), text);
-  } else {
-    coding.encodeBase64(m_body.getData(), m_body.getSize(), text);
-  }
-  body->setContent(text.view());
   return true;
 }
 

@@ -1,0 +1,14 @@
+// What the XML forms of MIME messages and of e-mails have in common. Any thread.
+#pragma once
+
+namespace tolvane {
+
+class DataBuffer;
+class StringBuffer;
+class TreeNode;
+
+// Appends the body of a part to its "mime_message" element, behind the header: as text, or in its transfer encoding.
+// What XML can't hold as text is written, and labelled, as base64.
+TreeNode* appendXmlBody(TreeNode& message, const DataBuffer& bytes, const StringBuffer& encoding);
+
+}  // namespace tolvane
