@@ -17,6 +17,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -176,6 +177,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // ---- Header: email2_fields.cpp. The sender, the date and what is said of the content change with their fields. ----
 
   const MimeHeader& header() const { return m_header; }
+  std::string_view getSubject() const { return m_header.valueOf("Subject"); }
   void setHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // keeps an empty one
   void addHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // a further one, mostly
   void removeHeaderField(const char* name);                                              // all of that name
@@ -209,7 +211,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setFilename(const char* filename, LogBase& log) { setDispositionAndFilename(getDisposition(), filename, log); }
   void removeAttachmentPaths(LogBase& log);  // the directories in all file names
   void setContentId(const char* contentId, LogBase& log);
-  void setAttachmentCodePage(uint32_t codePage) { m_attachmentCodePage = codePage; }  // of a text that is attached
+  void setAttachmentCodePage(uint32_t codePage, LogBase& log);  // of a text that came as a file
 
   // ---- Identifiers: email2_names.cpp ----
 
@@ -339,14 +341,103 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   static void qEncodeWord(std::string_view bytes, const char* charset, StringBuffer& out);
 
  private:
-  explicit Email2(_qxEmailCommon& common);
+  struct Writer;
+  struct Quoted;
 
+  explicit Email2(_qxEmailCommon& common);
+  void useCommon(_qxEmailCommon& common);
+
+  // The bytes of a signed part stand for it as long as nothing in it was changed.
+  void setExactBytes(std::shared_ptr<const DataBuffer> bytes);
+  bool keepsExactBytes() const { return m_exactBytes && !isModified(); }
+  bool isModified() const;
+  void clearModified();
+
+  void unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log);
+  void takeMimeHeader(const MimeMessage2& mime, LogBase& log);
+  void takeMimeBody(MimeMessage2& mime, bool takeBodies, LogBase& log);
+  void mendWideText(LogBase& log);
+  bool takeUuencodedFiles(std::string_view text, LogBase& log);
+
+  bool writePart(Writer& writer, bool contentFieldsOnly);
+  bool writeBody(Writer& writer, const DataBuffer& body) const;
+  bool writeContent(DataBuffer& out, const char* skipPrefix, LogBase& log);
+  bool convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const;
+  void ensureBoundary(LogBase& log);
+  bool holdsLine(const std::string& line) const;
+
+  uint32_t suggestCodePage(std::string_view utf8, LogBase& log) const;
+  void detectAndSetCharset(LogBase& log);
+  bool convertBodyToUtf8(uint32_t codePage, LogBase& log);
+
+  Part copyTree(_qxEmailCommon& common, bool shareBodies) const;
+  void copyHeadFrom(const Email2& other);
+  void copyRecipients(const Email2& other);
+  void dropUnreferencedStrictAttachments(std::string_view html, LogBase& log);
+  void convertToQuoting(const char* prefix, LogBase& log);
+  void readQuoted(Quoted& quoted, LogBase& log) const;
+  void prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log);
+
+  bool writeProtected(DataBuffer& out, const char* skipPrefix, LogBase& log);
+  bool sign(const DataBuffer& content, const SignatureOptions& options, bool detached, const char* noCertificate,
+            SystemCerts& certs, DataBuffer& out, LogBase& log);
+  bool findRecipientCerts(SystemCerts& certs, std::vector<Ref<Certificate>>& out, LogBase& log) const;
+  Part createLayer(DataBuffer& body, const char* filename, const TypeChange& type, LogBase& log) const;
+
+  bool setParsedField(std::string_view name, const char* value, bool atFront, LogBase& log);
+  void writeMailboxField(const char* name, const _qxEmailAddress& mailbox, LogBase& log);
+  void writeRecipientField(int kind, LogBase& log);
+  void setFrom(std::string_view name, std::string_view address, LogBase& log);
+  void refreshContentTypeHeader(LogBase& log);
+  void setTransferEncodingForCodePage(uint32_t codePage, LogBase& log);
   const ExtPtrArray& recipients(int kind) const { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
+  ExtPtrArray& recipients(int kind) { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
+
+  static const char* bodyType(const char* type, bool isText, LogBase& log);
+  bool replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
+  bool setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
+                        Email2** placed, LogBase& log);
+  void prepHtmlBody(DataBuffer& body, LogBase& log);
+
+  void convertToMultipartX(const char* type, LogBase& log);
+  static Part createEnclosure(_qxEmailCommon& common, const char* type, LogBase& log);
+  Email2* getOrCreateAlternativeEnclosure(LogBase& log);
+  // Empty the body that they are given.
+  static Part createFilePart(_qxEmailCommon& common, const char* name, const char* type, const char* namedBy,
+                             const char* unknownType, DataBuffer& body, LogBase& log);
+  static Part createAttachment(_qxEmailCommon& common, std::string_view path, const char* type, DataBuffer& body,
+                               LogBase& log);
+  static Part createLocated(_qxEmailCommon& common, const char* name, const char* namedBy, DataBuffer& body,
+                            LogBase& log);
+  static Part createIdentified(_qxEmailCommon& common, const char* name, const char* type, DataBuffer& body,
+                               LogBase& log);
+
+  bool isEnclosure(EnclosureKind kind) const;
+  Email2* findEnclosureFrom(EnclosureKind kind, int depth, Position& position) const;
+  bool typeBeginsWith(std::string_view start) const;
+  bool typeContains(std::string_view part) const;
+  bool isMultipartFax() const { return hasType("multipart/fax-message"); }
+  bool isAttachedPage() const;
+  bool isReportPart() const;
+  void logAttachmentReason(const char* reason, LogBase& log) const;
+  void collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBase& log) const;
+  void collectAlternatives(std::vector<Email2*>& list) const;
+  const Email2& effectiveBodyPart() const;
+  Email2& firstLeaf();
+  bool getBodyOfType(std::string_view type, StringBuffer& out) const;
   bool hasBodyOfType(std::string_view type) const;
+  int firstRelatedIndex() const;
+  Part extractPart(const Email2& wanted);
+
+  template <class Accept>
+  bool visitMessages(Accept& accept) const;
+  const Email2* attachedMessagePart(int index) const;
+  Part loadEnclosed(SystemCerts& certs, LogBase& log) const;
+  bool getStatusText(char asker, std::string_view& out, LogBase& log) const;
+  bool readStatusFields(char asker, MimeHeader& fields, LogBase& log) const;
 
   Ref<_qxEmailCommon> m_common;
-  uint32_t m_attachmentCodePage = 0;
-  DataBuffer m_body;
+  DataBuffer m_body;  // decoded; a text is UTF-8, unless it keeps its charset
   std::vector<Part> m_parts;
   MimeHeader m_header;
   ExtPtrArray m_to, m_cc, m_bcc;  // _qxEmailAddress
@@ -355,8 +446,10 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_contentId, m_filename;
   _qxContentType m_contentType;
-  std::shared_ptr<const DataBuffer> m_exactBytes;  // in which a signed part came, or null
-  bool m_modified = false;                         // since then
+  bool m_keepsCharset = false;        // as files do that are attached
+  uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
+  std::shared_ptr<const DataBuffer> m_exactBytes;
+  bool m_modified = false;  // since it was loaded
 };
 
 }  // namespace tolvane

@@ -1,0 +1,225 @@
+// Setting the bodies of an e-mail.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "mail/message/email2.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+// A body of a type that can hold no body gets another one.
+const char* Email2::bodyType(const char* type, bool isText, LogBase& log) {
+  if (!beginsNoCase(type, "multipart/")) return type;
+  log.LogError("Invalid body content type.");
+  return isText ? "text/plain" : "application/octet-stream";
+}
+
+bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log) {
+  const LogContextExitor context(log, "setBody");
+  if (log.m_verboseLogging) {
+    log.LogData("content-type", type);
+    log.LogDataBool("isText", isText);
+  }
+  Email2* ignored = nullptr;
+  if (!placed) placed = &ignored;
+  *placed = nullptr;
+  type = bodyType(type, isText, log);
+  const bool isHtml = isText && sameNoCase(type, "text/html");
+  if (isText) chooseCharsetIfNecessary(body.view(), log);
+  if (Email2* const html = isHtml ? getFirstHtmlLeaf() : nullptr) {
+    prepHtmlBody(body, log);
+    *placed = html;
+    return html->replaceBody(body, isText, type, log);
+  }
+  if (findEnclosure(kAlternative) || (isHtml && findEnclosure(kRelated))) {
+    return addAlternativeBody(body, isText, type, placed, log);
+  }
+  if (isHtml) prepHtmlBody(body, log);
+  if (!isMultipart()) {
+    *placed = this;
+    return replaceBody(body, isText, type, log);
+  }
+  // An empty text in front of the attachments makes room, any other goes beside the HTML body.
+  if (Email2* const first = getPart(0); isHtml && isMultipartMixed() && first && first->hasType("text/plain")) {
+    if (!first->m_body.isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
+    *placed = first;
+    return first->replaceBody(body, isText, type, log);
+  }
+  return setEnclosureBody(*this, false, body, isText, type, placed, log);
+}
+
+bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
+  const LogContextExitor context(log, "replaceBody");
+  const std::string_view wanted = trimmedView(type);
+  if (!wanted.empty()) {
+    m_contentType.m_contentType.setString(wanted);
+    m_contentType.m_contentType.toLowerCase();
+  }
+  m_keepsCharset = !isText;
+  if (!isText) {
+    setTransferEncoding("base64", log);
+  } else if (m_common->codePage() != 0) {
+    setTransferEncodingForCodePage(m_common->codePage(), log);
+  }
+  m_contentType.m_formatFlowed = sameNoCase(wanted, "text/plain");
+  refreshContentTypeHeader(log);
+  return changeBody().takeData(body);
+}
+
+bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
+                              Email2** placed, LogBase& log) {
+  const auto isSameBody = [type](const Part& part) { return part->hasType(type) && !part->isStrictAttachment(); };
+  const auto found = std::find_if(enclosure.m_parts.begin(), enclosure.m_parts.end(), isSameBody);
+  if (found != enclosure.m_parts.end()) {
+    if (placed) *placed = found->get();
+    return (*found)->replaceBody(body, isText, type, log);
+  }
+  Part part = createNewPart(*m_common);
+  if (!part || !part->replaceBody(body, isText, type, log)) return false;
+  if (placed) *placed = part.get();
+  const bool isFirst = part->hasType("text/plain") || (htmlFirst && part->hasType("text/html"));
+  enclosure.insertPart(std::move(part), isFirst ? 0 : -1);
+  return true;
+}
+
+bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log) {
+  type = bodyType(type, isText, log);
+  if (isText) chooseCharsetIfNecessary(body.view(), log);
+  if (isText && sameNoCase(type, "text/html")) {
+    prepHtmlBody(body, log);
+    if (Email2* const related = findEnclosure(kRelated)) {
+      if (log.m_verboseLogging) {
+        log.LogInfo("Adding/replacing HTML body under pre-existing RELATED enclosure.");
+      }
+      return setEnclosureBody(*related, true, body, isText, type, placed, log);
+    }
+  }
+  Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
+  if (!enclosure) return refuse("Failed to find alternative enclosure after just adding it.", log);
+  return setEnclosureBody(*enclosure, false, body, isText, type, placed, log);
+}
+
+void Email2::prepHtmlBody(DataBuffer& body, LogBase& log) {
+  const LogContextExitor context(log, "prepHtmlBody");
+  StringBuffer html(body.view()), declared;
+  const bool wasIncomplete = _qxHtmlHelp::ensureHtmlHeadBody(html);
+  _qxHtmlHelp::getCharset(html.view(), declared);
+  if (m_common->codePage() == 0) chooseCharsetIfNecessary(body.view(), log);
+  const uint32_t codePage = m_common->codePage();
+  const char* const name = m_common->m_charset.getName();
+  if (log.m_verboseLogging) {
+    if (!declared.isEmpty()) log.LogDataSb("existingHtmlMetaCharset", declared);
+    log.LogDataUint32("emailCodePage", codePage);
+  }
+  if (declared.isEmpty()) {
+    const bool extendsAscii = codePage == CodePage::utf8 || (codePage >= 1250 && codePage <= 1257) ||
+                              (codePage >= 28591 && codePage <= 28605);
+    if (codePage == CodePage::ascii || (extendsAscii && body.is7bit())) return;
+    _qxHtmlHelp::addCharsetMetaTag(html, name, log);
+  } else if (uint32_t(codePageFromName(declared.getString())) != codePage) {
+    if (log.m_verboseLogging) {
+      log.LogInfo("Replacing HTML charset META tag with charset that agrees with actual character encoding.");
+    }
+    _qxHtmlHelp::removeCharsetMetaTags(html);
+    _qxHtmlHelp::addCharsetMetaTag(html, name, log);
+  } else if (!wasIncomplete) {
+    return;
+  }
+  body.takeSb(html);
+}
+
+bool Email2::applyCharsetToHtmlBody(LogBase& log) {
+  Email2* const html = getFirstHtmlLeaf();
+  if (!html || m_common->codePage() == 0) return false;
+  prepHtmlBody(html->changeBody(), log);
+  return true;
+}
+
+void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
+  const LogContextExitor context(log, "moveMtMixedPlainTextToAlt");
+  if (!isMultipartMixed() || m_parts.empty() || findEnclosure(kAlternative)) return;
+  log.LogData("sbCt", m_parts.front()->getContentType());
+  if (!m_parts.front()->hasType("text/plain")) return;
+  getOrCreateAlternativeEnclosure(log);  // which takes the text in
+}
+
+void Email2::removeAlternative(const char* type, LogBase& log) {
+  const LogContextExitor context(log, "removeAlternative");
+  Email2* const enclosure = findEnclosure(kAlternative);
+  if (!enclosure) {
+    if (log.m_verboseLogging) log.LogInfo("No alternative enclosure found.");
+    return;
+  }
+  for (int i = 0; i < enclosure->getNumParts(); ++i) {
+    const Email2& part = *enclosure->getPart(i);
+    const bool holdsIt = part.isMultipartRelated() && (sameNoCase(part.m_contentType.m_typeParam.view(), type) ||
+                                                       (part.getPart(0) && part.getPart(0)->hasType(type)));
+    if (!part.hasType(type) && !holdsIt) continue;
+    enclosure->removePartAt(i);
+    return;
+  }
+}
+
+void Email2::unSpamify(LogBase& log) {
+  const Email2* const part = getHtmlAlternative();
+  if (!part || part->getEffectiveBodyData().empty()) return;
+  _qxHtml html;
+  html.setHtml(part->getEffectiveBodyData());
+  html.unSpamify();
+  DataBuffer body;
+  body.append(html.getHtml().view());
+  setBody(body, true, "text/html", nullptr, log);
+}
+
+// ---- Transfer encodings ----
+
+void Email2::setTransferEncodingForCodePage(uint32_t codePage, LogBase& log) {
+  const bool isManyBytes = (codePage >= 50220 && codePage <= 54936) || (codePage >= 932 && codePage <= 950);
+  setTransferEncoding(codePage == CodePage::ascii ? "7bit" : isManyBytes ? "base64" : "quoted-printable", log);
+}
+
+namespace {
+
+bool hasLongLine(std::string_view text) {
+  constexpr size_t kLongestLine = 998;  // of which servers promise to leave it alone
+  for (size_t start = 0; text.size() - start > kLongestLine;) {
+    const size_t end = text.rfind('\n', start + kLongestLine);
+    if (end == text.npos || end < start) return true;
+    start = end + 1;
+  }
+  return false;
+}
+
+}  // namespace
+
+void Email2::chooseTransferEncodings(LogBase& log) {
+  if (keepsExactBytes()) return;
+  for (const Part& part : m_parts) part->chooseTransferEncodings(log);
+  if (!m_parts.empty() || isMultipart() || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
+      m_transferEncoding.equalsIgnoreCase("base64")) {
+    return;
+  }
+  const bool hasNul = m_body.containsChar(0);
+  if (!m_contentType.m_contentType.isEmpty() && !typeBeginsWith("text/")) {
+    // What a message encloses may have no encoding.
+    const bool needsBase64 = !typeBeginsWith("message/") && (hasNul || m_transferEncoding.equalsIgnoreCase("binary"));
+    if (needsBase64) setTransferEncoding("base64", log);
+    return;
+  }
+  const uint32_t codePage = m_keepsCharset ? m_attachmentCodePage : m_common->codePage();
+  const bool isWide = !m_keepsCharset && (codePage == CodePage::utf16le || codePage == CodePage::utf16be);
+  if (hasNul) {
+    setTransferEncoding("base64", log);
+  } else if (!m_body.is7bit() || isWide) {
+    const bool isKnown = codePage != 0 && codePage != CodePage::ascii;
+    setTransferEncodingForCodePage(isKnown ? codePage : uint32_t(CodePage::utf8), log);
+  } else if (hasLongLine(m_body.view())) {
+    setTransferEncoding("quoted-printable", log);
+  } else if (m_transferEncoding.equalsIgnoreCase("8bit") || m_transferEncoding.equalsIgnoreCase("binary")) {
+    setTransferEncoding("7bit", log);
+  }
+}
+
+}  // namespace tolvane

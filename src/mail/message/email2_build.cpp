@@ -1,0 +1,278 @@
+// Adding bodies, related items and attachments: where each goes in the tree.
+//
+//   a text and HTML             multipart/alternative [ text/plain, text/html ]
+//   HTML with images            multipart/related [ text/html, image ... ]
+//   both                        multipart/alternative [ text/plain, multipart/related [ text/html, image ... ] ]
+//   with attachments            multipart/mixed [ what there was, attachment ... ]
+#include <algorithm>
+#include <string>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "io/file_sys.h"
+#include "mail/message/email2.h"
+#include "mail/mime/content_type_table.h"
+#include "mail/mime/mime_boundary.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+
+namespace tolvane {
+
+// ---- Enclosures ----
+
+void Email2::convertToMultipartX(const char* type, LogBase& log) {
+  if (log.m_verboseLogging) {
+    log.LogData("multipartContentType", type);
+    log.LogData("m_contentType", getContentType());
+  }
+  Part part = createNewPart(*m_common);
+  if (!part) return;
+  // All that is said of the content goes with it.
+  for (int i = 0; i < m_header.getNumFields(); ++i) {
+    const MimeField& field = *m_header.fieldAt(i);
+    if (!beginsNoCase(field.name().view(), "content-")) continue;
+    part->m_header.addField(field.name().view(), field.value().getString(), false, log);
+  }
+  part->m_contentType.copyFrom(m_contentType);
+  part->m_transferEncoding.takeSb(m_transferEncoding);
+  part->m_disposition.takeSb(m_disposition);
+  part->m_filename.takeSb(m_filename);
+  part->m_contentId.takeSb(m_contentId);
+  part->m_keepsCharset = std::exchange(m_keepsCharset, false);
+  part->m_attachmentCodePage = std::exchange(m_attachmentCodePage, 0);
+  part->m_body.takeData(m_body);
+  part->m_parts.swap(m_parts);
+  part->refreshContentTypeHeader(log);
+
+  StringBuffer boundary;
+  generateMimeBoundary(boundary);
+  setContentType({.type = type, .boundary = boundary.getString()}, log);
+  for (int i = 0; i < part->m_header.getNumFields(); ++i) {
+    const std::string_view name = part->m_header.fieldAt(i)->name().view();
+    if (!sameNoCase(name, "content-type")) m_header.removeField(name, true);
+  }
+  const bool isEmptyText = part->hasType("text/plain") && part->m_body.isEmpty();
+  if (!isEmptyText) m_parts.push_back(std::move(part));
+}
+
+Email2::Part Email2::createEnclosure(_qxEmailCommon& common, const char* type, LogBase& log) {
+  Part part = createNewPart(common);
+  if (!part) return part;
+  StringBuffer boundary;
+  generateMimeBoundary(boundary);
+  part->setContentType({.type = type, .boundary = boundary.getString()}, log);
+  return part;
+}
+
+Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
+  if (Email2* const enclosure = findEnclosure(kAlternative)) return enclosure;
+  if (log.m_verboseLogging) log.LogInfo("Adding an alternative MIME enclosure...");
+  if (isMultipartMixed()) {
+    // The body in front of the attachments is one of the alternatives.
+    Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
+    if (!enclosure) return nullptr;
+    const Email2* const first = getPart(0);
+    const bool isBody = first && !first->isMultipart() && first->typeBeginsWith("text/") && !first->isAttachmentLike();
+    if (isBody) enclosure->insertPart(removePartAt(0), -1);
+    insertPart(std::move(enclosure), 0);
+  } else {
+    convertToMultipartX("multipart/alternative", log);
+  }
+  return findEnclosure(kAlternative);
+}
+
+bool Email2::addCalendarAlternative(Part part, const char* replacedType, LogBase& log) {
+  Email2* const enclosure = part ? getOrCreateAlternativeEnclosure(log) : nullptr;
+  if (!enclosure) return false;
+  removeAlternative(replacedType, log);
+  enclosure->insertPart(std::move(part), -1);
+  return true;
+}
+
+Email2::Part Email2::createCalendarAlternative(_qxEmailCommon& common, DataBuffer& body, const char* method,
+                                               uint32_t codePage, LogBase& log) {
+  Part part = createNewPart(common);
+  if (!part) return part;
+  part->setContentType({.type = "text/calendar", .codePage = codePage}, log);
+  part->m_contentType.m_otherParams.addParam("method", std::string(trimmedView(method)).c_str(), false);
+  part->refreshContentTypeHeader(log);
+  part->setTransferEncoding("base64", log);
+  part->m_body.takeData(body);
+  return part;
+}
+
+// ---- Parts made of files and bytes ----
+
+namespace {
+
+std::string_view lastComponent(std::string_view path) {
+  size_t at = path.rfind('/');
+  if (at == path.npos) at = path.rfind('\\');
+  return at == path.npos ? path : path.substr(at + 1);
+}
+
+bool loadBody(const char* path, const char* context, DataBuffer& body, LogBase& log) {
+  const LogContextExitor loading(log, context);
+  return body.loadFileUtf8(path, &log);
+}
+
+bool fileExists(const char* path, LogBase& log) {
+  if (path && *path && FileSys::fileExistsUtf8(path, &log)) return true;
+  log.LogData("filename", path ? path : "");
+  return refuse("File does not exist, or cannot open file.", log);
+}
+
+}  // namespace
+
+// Texts keep their bytes and their charset, and say which it is where that can be seen.
+Email2::Part Email2::createFilePart(_qxEmailCommon& common, const char* name, const char* type, const char* namedBy,
+                                    const char* unknownType, DataBuffer& body, LogBase& log) {
+  Part part = createNewPart(common);
+  if (!part) return part;
+  StringBuffer found;
+  if (type) {
+    found.setString(trimmedView(type));
+  } else {
+    contentTypeForFilename(namedBy, found);
+  }
+  const bool isText = beginsNoCase(found.view(), "text");
+  if (found.isEmpty()) found.setString(unknownType);
+  part->m_keepsCharset = true;
+  const std::string_view bytes = body.view();
+  if (isText && !body.is7bit() && isValidUtf8(bytes.data(), bytes.size(), uint32_t(bytes.size()))) {
+    part->m_attachmentCodePage = CodePage::utf8;
+  }
+  part->setContentType({.type = found.getString(), .name = name}, log);
+  part->setTransferEncoding(isText ? "quoted-printable" : "base64", log);
+  part->m_body.takeData(body);
+  return part;
+}
+
+Email2::Part Email2::createAttachment(_qxEmailCommon& common, std::string_view path, const char* type, DataBuffer& body,
+                                      LogBase& log) {
+  std::string name(trimmedView(lastComponent(path)));
+  if (name.empty()) name = "attach.dat";
+  Part part = createFilePart(common, name.c_str(), type, name.c_str(), "application/octet-stream", body, log);
+  if (part) part->setDispositionAndFilename("attachment", name.c_str(), log);
+  return part;
+}
+
+// ---- Related items ----
+
+Email2::Part Email2::createLocated(_qxEmailCommon& common, const char* name, const char* namedBy, DataBuffer& body,
+                                   LogBase& log) {
+  Part part = createFilePart(common, name, nullptr, namedBy, "text/plain", body, log);
+  if (!part) return part;
+  part->setDispositionAndFilename("inline", name, log);
+  part->m_header.replaceField("Content-Location", name, log);
+  return part;
+}
+
+Email2::Part Email2::createIdentified(_qxEmailCommon& common, const char* name, const char* type, DataBuffer& body,
+                                      LogBase& log) {
+  Part part = createFilePart(common, name, type, name, "text/plain", body, log);
+  if (part && !part->generateContentId(log)) log.LogError("Failed to generate Content-ID for related item (2)");
+  return part;
+}
+
+Email2::Part Email2::createRelatedByLocation(_qxEmailCommon& common, const char* name, const DataBuffer& bytes,
+                                             LogBase& log) {
+  DataBuffer body;
+  body.appendDb(bytes);
+  return createLocated(common, name, name, body, log);
+}
+
+Email2::Part Email2::createRelatedWithContentId(_qxEmailCommon& common, const char* name, const char* type,
+                                                const DataBuffer& bytes, LogBase& log) {
+  DataBuffer body;
+  body.appendDb(bytes);
+  return createIdentified(common, name, type, body, log);
+}
+
+Email2::Part Email2::createRelatedFromFileByLocation(_qxEmailCommon& common, const char* path, const char* name,
+                                                     LogBase& log) {
+  DataBuffer body;
+  if (!fileExists(path, log) || !loadBody(path, "loadIntoRelatedBody2", body, log)) return {};
+  return createLocated(common, name, path, body, log);
+}
+
+Email2::Part Email2::createRelatedFromFileWithContentId(_qxEmailCommon& common, const char* path, const char* type,
+                                                        LogBase& log) {
+  DataBuffer body;
+  if (!fileExists(path, log) || !loadBody(path, "loadIntoRelatedBody", body, log)) return {};
+  return createIdentified(common, std::string(lastComponent(path)).c_str(), type, body, log);
+}
+
+Email2* Email2::addRelatedPart(Part part, LogBase& log) {
+  if (!part) return nullptr;
+  Email2* const item = part.get();
+  Email2* enclosure = findEnclosure(kRelated);
+  if (!enclosure) {
+    Email2* const alternative = findEnclosure(kAlternative);
+    if (!alternative && !isMultipartMixed()) {
+      convertToMultipartX("multipart/related", log);
+      enclosure = this;
+    } else {
+      Part related = createEnclosure(*m_common, "multipart/related", log);
+      if (!related) return nullptr;
+      enclosure = related.get();
+      LogNull quiet;
+      std::vector<Part>& parts = (alternative ? alternative : this)->m_parts;
+      for (size_t i = 0; i < parts.size();) {
+        const bool moves = alternative ? related->m_parts.empty() && parts[i]->hasType("text/html")
+                                       : !parts[i]->isMultipart() && !parts[i]->isEmailAttachment(true, quiet);
+        if (moves) {
+          related->m_parts.push_back(std::move(parts[i]));
+          parts.erase(parts.begin() + ptrdiff_t(i));
+        } else {
+          ++i;
+        }
+      }
+      (alternative ? alternative : this)->insertPart(std::move(related), alternative ? -1 : 0);
+    }
+  }
+  enclosure->insertPart(std::move(part), -1);
+  return item;
+}
+
+// ---- Attachments ----
+
+bool Email2::addAttachmentPart(Part part, StringBuffer* typeOut, LogBase& log) {
+  if (!part) return false;
+  if (typeOut) typeOut->setString(part->getContentType());
+  if (!isMultipartMixed()) convertToMultipartX("multipart/mixed", log);
+  insertPart(std::move(part), -1);
+  return true;
+}
+
+bool Email2::addDataAttachment(const char* filename, const char* type, uint32_t codePage, const DataBuffer& bytes,
+                               StringBuffer* typeOut, LogBase& log) {
+  DataBuffer body;
+  body.appendDb(bytes);
+  Part part = createAttachment(*m_common, filename ? filename : "", type, body, log);
+  if (!part) return false;
+  if (codePage) part->setAttachmentCodePage(codePage, log);
+  return addAttachmentPart(std::move(part), typeOut, log);
+}
+
+bool Email2::addFileAttachmentX(const char* path, const char* type, StringBuffer* typeOut, LogBase& log) {
+  DataBuffer body;
+  if (!path || !*path || !FileSys::fileExistsUtf8(path, &log)) {
+    log.LogError("file does not exist");
+  } else if (!loadBody(path, "loadIntoAttachmentBody", body, log)) {
+    log.LogError("Failed to load file.");
+  } else {
+    return addAttachmentPart(createAttachment(*m_common, path, type, body, log), typeOut, log);
+  }
+  return refuse("Failed to create attachment from file.", log);
+}
+
+bool Email2::attachMessage(std::string_view mime, LogBase& log) {
+  Part part = createNewPart(*m_common);
+  if (!part) return false;
+  part->setContentType({.type = "message/rfc822"}, log);
+  part->m_body.append(mime);
+  return addAttachmentPart(std::move(part), nullptr, log);
+}
+
+}  // namespace tolvane

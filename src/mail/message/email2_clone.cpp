@@ -1,0 +1,242 @@
+// Copies of an e-mail, and what answers and forwards make of them.
+#include <algorithm>
+#include <string>
+
+#include "core/lists/pairs.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "mail/message/email2.h"
+
+namespace tolvane {
+
+// ---- Copying ----
+
+Email2::Part Email2::clone_v3(bool shareBodies, LogBase& log) const {
+  const LogContextExitor context(log, "clone_v3");
+  Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
+  if (!common) return {};
+  common->copyCommonFrom(*m_common);
+  return copyTree(*common, shareBodies);
+}
+
+Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
+  Part copy = createNewPart(common);
+  if (!copy) return copy;
+  if (shareBodies && (typeBeginsWith("image/") || typeBeginsWith("application/pdf"))) {
+    copy->m_body.borrowData(const_cast<uint8_t*>(m_body.getData()), m_body.getSize());
+  } else {
+    copy->m_body.appendDb(m_body);
+  }
+  copy->copyHeadFrom(*this);
+  copy->m_exactBytes = m_exactBytes;
+  copy->m_parts.reserve(m_parts.size());
+  for (const Part& part : m_parts) {
+    if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.push_back(std::move(child));
+  }
+  copy->m_modified = m_modified;
+  return copy;
+}
+
+// All but the body, the parts and the common object.
+void Email2::copyHeadFrom(const Email2& other) {
+  m_header.copyFrom(other.m_header);
+  m_contentType.copyFrom(other.m_contentType);
+  m_disposition.setStringSb(other.m_disposition);
+  m_transferEncoding.setStringSb(other.m_transferEncoding);
+  m_contentId.setStringSb(other.m_contentId);
+  m_filename.setStringSb(other.m_filename);
+  m_keepsCharset = other.m_keepsCharset;
+  m_attachmentCodePage = other.m_attachmentCodePage;
+  m_date = other.m_date;
+  m_from.copyFrom(other.m_from);
+  for (ExtPtrArray* list : {&m_to, &m_cc, &m_bcc}) list->deleteAll();
+  copyRecipients(other);
+}
+
+Email2::Part Email2::cloneAndReplace(bool shareBodies, const ExtPtrArray& patterns, LogBase& log) const {
+  const LogContextExitor context(log, "cloneAndReplace");
+  Part copy = clone_v3(shareBodies, log);
+  if (copy) copy->replaceStrings(patterns, log);
+  return copy;
+}
+
+void Email2::applyReplacePatterns(const ExtPtrArray& patterns, StringBuffer& text) {
+  for (int i = 0; i < patterns.getSize(); ++i) {
+    const auto& pair = *static_cast<const StringPair*>(patterns.elementAt(i));
+    text.replaceAllOccurrences(pair.getKey(), pair.getValue());
+  }
+}
+
+void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
+  const LogContextExitor context(log, "replaceStrings");
+  for (int i = 0; i < patterns.getSize(); ++i) {
+    const auto& pair = *static_cast<const StringPair*>(patterns.elementAt(i));
+    const std::string_view key = pair.getKey(), value = pair.getValue();
+    if (key.empty()) continue;
+    if (typeBeginsWith("text") && m_body.findBytes(key.data(), key.size())) {
+      changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
+    }
+    for (int j = 0; j < m_header.getNumFields() && !m_modified; ++j) {
+      m_modified = m_header.fieldAt(j)->value().view().find(key) != key.npos;
+    }
+    m_header.replaceInValues(pair.getKey(), pair.getValue(), log);
+    if (m_from.replaceStrings(pair.getKey(), pair.getValue())) writeMailboxField("From", m_from, log);
+    for (const int kind : {kTo, kCc, kBcc}) {
+      bool wasReplaced = false;
+      for (int j = 0; j < getNumRecipients(kind); ++j) {
+        auto& mailbox = *static_cast<_qxEmailAddress*>(recipients(kind).elementAt(j));
+        wasReplaced = mailbox.replaceStrings(pair.getKey(), pair.getValue()) || wasReplaced;
+      }
+      if (wasReplaced) writeRecipientField(kind, log);
+    }
+  }
+  for (const Part& part : m_parts) part->replaceStrings(patterns, log);
+}
+
+// ---- As a web page ----
+
+void Email2::dropUnreferencedStrictAttachments(std::string_view html, LogBase& log) {
+  std::erase_if(m_parts, [&](const Part& part) {
+    if (!part->isStrictAttachment()) return false;
+    std::string id(part->m_contentId.view());
+    std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
+    if (!id.empty() && html.find(id) != html.npos) {
+      log.LogInfo("Not removing attachment because Content-ID is found in HTML body.");
+      log.LogData("contentId", id.c_str());
+      return false;
+    }
+    const LogContextExitor context(log, "removingStrictAttachment");
+    for (const auto& [tag, field] :
+         {std::pair{"contentType", "Content-Type"}, std::pair{"contentDisposition", "Content-Disposition"},
+          std::pair{"contentId", "Content-ID"}, std::pair{"contentLocation", "Content-Location"}}) {
+      log.LogDataSb(tag, StringBuffer(part->m_header.valueOf(field)));
+    }
+    return true;
+  });
+  for (const Part& part : m_parts) {
+    if (part->isMultipartRelated() || part->hasType("multipart/mixed")) {
+      part->dropUnreferencedStrictAttachments(html, log);
+    }
+  }
+}
+
+Email2::Part Email2::cloneToMht2(std::string_view html, LogBase& log) const {
+  const LogContextExitor context(log, "cloneToMht2");
+  Part copy = clone_v3(false, log);
+  if (!copy) return copy;
+  copy->dropUnreferencedStrictAttachments(html, log);
+  const Email2* text = nullptr;
+  if (copy->isMultipartAlternative()) {
+    const LogContextExitor alternative(log, "MultipartAlternative");
+    const int htmlIndex = copy->indexOfAlternative("text/html");
+    log.LogDataLong("htmlAltIndex", htmlIndex);
+    if (htmlIndex >= 0) return copy;
+    const int textIndex = copy->indexOfAlternative("text/plain");
+    log.LogDataLong("plainTextAltIndex", textIndex);
+    text = copy->getAlternativePart(textIndex);
+  } else {
+    const LogContextExitor other(log, "NotMultipartAlternative");
+    log.LogData("contentType", copy->getContentType());
+    if (copy->hasType("text/plain")) text = copy.get();
+  }
+  if (!text) return copy;
+  StringBuffer escaped(text->getEffectiveBodyData());
+  escaped.toCRLF();
+  escaped.escapeXmlChars();
+  DataBuffer page;
+  page.append("<html><head/><body><pre>");
+  page.appendSb(escaped);
+  page.append("</pre></body></html>");
+  copy->setBody(page, true, "text/html", nullptr, log);
+  return copy;
+}
+
+// ---- Answers and forwards ----
+
+struct Email2::Quoted {
+  StringBuffer from, date, to, cc, subject;
+};
+
+void Email2::readQuoted(Quoted& quoted, LogBase& log) const {
+  getFromText(quoted.from, log);
+  quoted.date.setString(m_header.valueOf("Date"));
+  quoted.subject.setString(getSubject());
+  _qxEmailAddress::emitAsMimeField(m_to, 0, true, false, true, quoted.to, log);
+  _qxEmailAddress::emitAsMimeField(m_cc, 0, true, false, true, quoted.cc, log);
+}
+
+// The text in front of a quoted body. What comes from the mail is text in the HTML form, and no markup.
+void Email2::prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log) {
+  StringBuffer block(asHtml ? "<p>-----Original Message-----<br>" : "-----Original Message-----\r\n");
+  const auto line = [&](const char* label, const StringBuffer& value, const char* end) {
+    StringBuffer text(value.view());
+    if (asHtml) {
+      text.escapeXmlChars();
+      text.replaceAllOccurrences("\r\n", "<br>");
+    }
+    block.append3(label, text.getString(), end);
+  };
+  const char* const end = asHtml ? "<br>" : "\r\n";
+  line("From: ", quoted.from, end);
+  line("Sent: ", quoted.date, end);
+  if (!quoted.to.isEmpty()) line("To: ", quoted.to, end);
+  if (!quoted.cc.isEmpty()) line("CC: ", quoted.cc, end);
+  line("Subject: ", quoted.subject, asHtml ? "<p>" : "\r\n\r\n");
+  log.LogInfo(asHtml ? "Prepending to HTML body" : "Prepending to plain-text body");
+  firstLeaf().changeBody().prepend(block.getString(), block.getSize());
+}
+
+void Email2::convertToQuoting(const char* prefix, LogBase& log) {
+  for (const char* name : {"dkim-", "qxx-", "x-"}) m_header.removeFieldsWithPrefix(name);
+  if (getAlternatives().empty()) {
+    log.LogInfo("This email has no plain-text or HTML body...");
+    DataBuffer empty;
+    addAlternativeBody(empty, true, "text/plain", nullptr, log);
+  }
+  Quoted quoted;
+  readQuoted(quoted, log);
+  const std::string subject = prefix + std::string(quoted.subject.view());
+  m_header.replaceFieldEx("Subject", subject.c_str(), false, true, log);
+
+  Email2* text = getPlainTextAlternative();
+  Email2* html = getHtmlAlternative();
+  if (!text && !html) text = getAlternativePart(0);
+  const auto holdsPage = [](const Email2& part) {
+    const std::string_view start = part.m_body.view().substr(0, 2000);
+    return findNoCase(start, "<html") != start.npos || findNoCase(start, "<body") != start.npos;
+  };
+  if (text && holdsPage(*text)) {
+    if (!html) html = text;
+    text = nullptr;
+  }
+  if (text) text->prependQuoted(quoted, false, log);
+  if (html) html->prependQuoted(quoted, true, log);
+
+  for (const int kind : {kTo, kCc, kBcc}) clearRecipients(kind);
+  for (const char* name :
+       {"status", "received", "return-path", "From", "Reply-To", "Sender", "Disposition-Notification-To"}) {
+    m_header.removeField(name, true);
+  }
+  m_from.clear();
+  m_header.replaceField("MIME-Version", "1.0", log);
+  setDateNow(log);
+  generateMessageId(log);
+  m_header.replaceField("X-Priority", "3 (Normal)", log);
+}
+
+void Email2::convertToForward(LogBase& log) {
+  const LogContextExitor context(log, "convertToForward");
+  convertToQuoting("FW: ", log);
+}
+
+void Email2::convertToReply(LogBase& log) {
+  const LogContextExitor context(log, "convertToReply");
+  StringBuffer name;
+  getFromName(name, log);
+  const std::string address(m_from.m_address.view());
+  convertToQuoting("RE: ", log);
+  addRecipient(kTo, name.getString(), address.c_str(), log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,323 @@
+// How a MIME message becomes an e-mail. The MIME tree is only a step on the way: bodies move from it into the e-mail.
+#include <algorithm>
+#include <string>
+
+#include "core/log/log_base.h"
+#include "core/string/finder.h"
+#include "core/string/text_view.h"
+#include "mail/message/email2.h"
+#include "mail/mime/header_text.h"
+#include "mail/mime/mime_message.h"
+#include "mail/mime/unwrap_info.h"
+#include "pki/certstore/system_certs.h"
+#include "text/date_parser.h"
+#include "text/encoding_convert.h"
+#include "text/uu.h"
+
+namespace tolvane {
+
+namespace {
+
+bool isBodyPart(const MimeMessage2& part, std::string_view type) {
+  return part.hasType(type) && !part.isAttachment() && *part.getFilename() == 0;
+}
+
+// Some programs send a text and its HTML form as if they were two texts.
+void groupMimeBodiesAsAlternative(MimeMessage2& message, LogBase& log) {
+  if (message.getNumParts() == 2) return message.setContentType("multipart/alternative", true, log);
+  auto group = std::make_unique<MimeMessage2>();
+  group->newMultipartAlternative(log);
+  bool hasText = false, hasHtml = false;
+  for (int i = 0; i < message.getNumParts();) {
+    const MimeMessage2& part = *message.getPart(i);
+    bool* const isTaken = isBodyPart(part, "text/plain")  ? &hasText
+                          : isBodyPart(part, "text/html") ? &hasHtml
+                                                          : nullptr;
+    if (!isTaken || *isTaken) {
+      ++i;
+      continue;
+    }
+    *isTaken = true;
+    group->addPart(message.extractPart(i));
+  }
+  message.prependPart(std::move(group));
+}
+
+// A message that is nothing but an attachment becomes one that has it.
+void wrapAttachment(MimeMessage2& message, LogBase& log) {
+  auto text = std::make_unique<MimeMessage2>(), attachment = std::make_unique<MimeMessage2>();
+  text->setContentType("text/plain", true, log);
+  const MimeHeader& header = message.header();
+  const std::string type(header.valueOf("Content-Type")), disposition(header.valueOf("Content-Disposition")),
+      encoding(header.valueOf("Content-Transfer-Encoding")), id(header.valueOf("Content-ID"));
+  attachment->setHeaderField("Content-Type", type.c_str(), log);
+  attachment->setHeaderField("Content-Transfer-Encoding", encoding.c_str(), log);
+  attachment->setHeaderField("Content-Disposition", disposition.c_str(), log);
+  attachment->setHeaderField("Content-ID", id.c_str(), log);
+  DataBuffer body;
+  message.takeBody(body);
+  attachment->moveBodyIn(body);
+  for (const char* field : {"Content-Transfer-Encoding", "Content-Disposition", "Content-ID"}) {
+    message.removeHeaderField(field, true, log);
+  }
+  StringBuffer boundary;
+  generateMimeBoundary(boundary);
+  message.setContentTypeAll({.type = "multipart/mixed", .name = "", .boundary = boundary.getString()}, log);
+  message.addPart(std::move(text));
+  message.addPart(std::move(attachment));
+}
+
+void mendStructure(MimeMessage2& message, LogBase& log) {
+  const LogContextExitor context(log, "loadFromMimeTextProcessing");
+  for (const char* field : {"to", "cc", "bcc"}) message.collapseMultipleFields(field, log);
+  const std::string_view type = message.getContentType();
+  if (message.isAttachment() && message.getNumParts() == 0 && !message.isMultipart() &&
+      findNoCase(type, "pkcs7") == type.npos && findNoCase(type, "edifact") == type.npos) {
+    wrapAttachment(message, log);
+  }
+  if (!message.isMultipartMixed()) return;
+  bool hasText = false, hasHtml = false;
+  for (int i = 0; i < message.getNumParts(); ++i) {
+    hasText = hasText || isBodyPart(*message.getPart(i), "text/plain");
+    hasHtml = hasHtml || isBodyPart(*message.getPart(i), "text/html");
+  }
+  if (hasText && hasHtml) groupMimeBodiesAsAlternative(message, log);
+}
+
+// Finds a file that stands in a text, as it did before there was MIME: from its "begin 644 name" to its "end".
+bool findUuencodedFile(std::string_view text, size_t from, size_t& start, size_t& end) {
+  const auto isBegin = [text](size_t at) {
+    const std::string_view mode = text.substr(at, 10);
+    return (at == 0 || text[at - 1] == '\n') &&
+           (mode == "begin 644 " || mode == "begin 600 " || mode == "begin 664 " || mode == "begin 666 ");
+  };
+  for (start = findText(text, "begin 6", from); start != text.npos && !isBegin(start);) {
+    start = findText(text, "begin 6", start + 1);
+  }
+  if (start == text.npos) return false;
+  end = findText(text, "\nend", start);
+  end = end == text.npos ? text.size() : std::min(text.find('\n', end + 1), text.size() - 1) + 1;
+  return true;
+}
+
+}  // namespace
+
+// ---- From texts and bytes ----
+
+Email2::Part Email2::createFromMimeText(_qxEmailCommon& common, std::string_view text, bool unwrap, SystemCerts& certs,
+                                        LogBase& log) {
+  MimeMessage2 message;
+  message.loadMimeComplete(text, true, StringBuffer(), !is7bit(text.data(), text.size()), log);
+  mendStructure(message, log);
+  return createFromMimeObject(common, message, true, unwrap, certs, log);
+}
+
+Email2::Part Email2::createFromMimeDb(_qxEmailCommon& common, std::string_view bytes, bool unwrap, bool isUtf8,
+                                      SystemCerts& certs, LogBase& log) {
+  MimeMessage2 message;
+  message.loadMimeComplete(bytes, false, StringBuffer(), isUtf8, log);
+  mendStructure(message, log);
+  return createFromMimeObject(common, message, true, unwrap, certs, log);
+}
+
+Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view bytes, bool unwrap, SystemCerts& certs,
+                                    LogBase& log) {
+  const LogContextExitor context(log, "createFromPop3");
+  if (bytes.ends_with("\r\n.\r\n")) bytes.remove_suffix(3);
+  // A line that begins with a dot got a second one.
+  DataBuffer plain;
+  if (bytes.starts_with("..") || findText(bytes, "\n..") != bytes.npos) {
+    if (bytes.starts_with("..")) bytes.remove_prefix(1);
+    plain.ensureBuffer(bytes.size());
+    for (size_t at; (at = findText(bytes, "\n..")) != bytes.npos; bytes.remove_prefix(at + 2)) {
+      plain.append(bytes.substr(0, at + 1));
+    }
+    plain.append(bytes);
+    bytes = plain.view();
+  }
+  MimeMessage2 message;
+  message.loadMimeComplete(bytes, false, StringBuffer(), false, log);
+  message.stripDirectoriesFromNames(log);
+  Part email = createFromMimeObject(common, message, true, unwrap, certs, log);
+  if (email) email->removeControlFields();
+  return email;
+}
+
+// ---- From a MIME tree ----
+
+Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool takeBodies, bool unwrap,
+                                          SystemCerts& certs, LogBase& log) {
+  const LogContextExitor context(log, "createFromMimeObject");
+  Part part = createNewPart(common);
+  if (!part) return part;
+  if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
+  part->takeMimeHeader(mime, log);
+  common.m_sendSigned = common.m_sendEncrypted = false;
+  common.m_pop3MessageNumber = -1;
+  part->takeMimeBody(mime, takeBodies, log);
+  for (int i = 0; i < mime.getNumParts(); ++i) {
+    if (mime.getPart(i)->hasType("multipart/appledouble")) {
+      if (MimeMessage2::Part file = mime.getPart(i)->extractAppleDoubleData()) {
+        file->setDispositionKeepFilename("attachment", log);
+        mime.replacePartAt(i, std::move(file));
+      }
+    }
+    MimeMessage2& below = *mime.getPart(i);
+    below.decodeUuencodedBody(log);
+    if (Part child = createFromMimeObject(common, below, takeBodies, false, certs, log)) {
+      part->m_parts.push_back(std::move(child));
+    }
+  }
+  if (const std::string_view exact = mime.getSignedContent(); !exact.empty()) {
+    auto bytes = std::make_shared<DataBuffer>();
+    if (bytes->append(exact)) part->setExactBytes(std::move(bytes));
+  }
+  return part;
+}
+
+void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
+  if (!mime.containsSignature() && !mime.containsEncryptedData()) return;
+  const LogContextExitor context(log, "unwrapSecurity");
+  UnwrapInfo info;
+  unwrapSecurityLayers(mime, info, certs, log);
+  if (!info.m_securityFound) return;
+  _qxEmailCommon& common = *m_common;
+  common.m_signaturesValid = info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
+  common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
+  common.m_receivedSecure = true;
+  common.m_numPartsSigned += int32_t(info.m_numSigned);
+  common.m_numPartsEncrypted += int32_t(info.m_numEncrypted);
+  for (const CheckedSigner& signer : info.m_signers) common.m_signerCerts.push_back(signer.cert);
+  common.m_decryptCerts.insert(common.m_decryptCerts.end(), info.m_decryptCerts.begin(), info.m_decryptCerts.end());
+
+  const bool isSigned = info.m_numSigned > 0, isEncrypted = info.m_numEncrypted > 0;
+  if (isSigned || isEncrypted) {
+    log.LogInfo(isSigned && isEncrypted ? "A signed and encrypted email was received"
+                : isEncrypted           ? "An encrypted email was received"
+                                        : "A digitally signed email was received");
+  }
+  if (!info.m_signaturesValid) {
+    log.LogError("Not all signatures were valid");
+  } else if (isSigned) {
+    log.LogInfo("All signatures are valid");
+  }
+  if (!info.m_allDecrypted) {
+    log.LogError("Not all data was decrypted");
+  } else if (isEncrypted) {
+    log.LogInfo("All data successfully decrypted");
+  }
+  if (isSigned) log.LogDataUint32("num_parts_signed", info.m_numSigned);
+  if (isEncrypted) log.LogDataUint32("num_parts_encrypted", info.m_numEncrypted);
+}
+
+void Email2::takeMimeHeader(const MimeMessage2& mime, LogBase& log) {
+  m_header.copyFrom(mime.header());
+  m_header.m_control.m_emailHeader = true;
+  // The address is read first: what an encoded name holds must not count as one.
+  if (const std::string from(m_header.valueOf("From")); !from.empty()) {
+    StringBuffer decoded(from);
+    if (from.find('@') == from.npos) decodeEncodedWords(decoded, log);
+    if (m_from.loadSingleEmailAddr(decoded.getString(), log)) m_from.decodeName(log);
+  }
+  mime.getAddressListField("To", m_to, log);
+  mime.getAddressListField("Cc", m_cc, log);
+  mime.getAddressListField("Bcc", m_bcc, log);
+  std::string_view date = m_header.valueOf("Date");
+  if (date.empty()) date = m_header.valueOf("Delivery-Date");
+  if (!date.empty()) DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log);
+
+  m_contentType.copyFrom(mime.contentType());
+  m_disposition.setString(mime.getDisposition());
+  m_transferEncoding.setString(mime.getTransferEncoding());
+  m_contentId.setString(mime.getContentId());
+  m_filename.setString(mime.getFilename());
+
+  // Attached texts keep their charset, all others were converted.
+  m_keepsCharset = isStrictAttachment();
+  StringBuffer named;
+  m_header.getFieldAttribute("Content-Type", "charset", named);
+  const uint32_t codePage = mime.getCharsetCodePage();
+  if (m_keepsCharset) {
+    m_attachmentCodePage = uint32_t(codePageFromName(named.getString()));
+  } else if (codePage != 0 && m_common->codePage() == 0 && !named.equalsIgnoreCase("default") &&
+             !named.equalsIgnoreCase("x-user-defined")) {
+    m_common->m_charset.copyFrom(mime.charset());
+  }
+}
+
+void Email2::takeMimeBody(MimeMessage2& mime, bool takeBodies, LogBase& log) {
+  const bool isText = mime.getNumParts() == 0 && !m_keepsCharset && !isMultipart() &&
+                      (m_contentType.m_contentType.isEmpty() || typeBeginsWith("text/"));
+  if (isText && takeUuencodedFiles(mime.getBodyRef().view(), log)) return;
+  if (takeBodies) {
+    mime.takeBody(m_body);
+  } else {
+    m_body.appendDb(mime.getBodyRef());
+  }
+  const uint32_t codePage = mime.getCharsetCodePage();
+  if (isText) {
+    if (m_body.containsChar(0)) mendWideText(log);
+    if (codePage == 0 && !m_body.is7bit() && !m_body.containsChar(0)) detectAndSetCharset(log);
+  } else if (mime.typeBeginsWith("application/xml") && !mime.isAttachment() && codePage != 0 &&
+             codePage != CodePage::utf8) {
+    // The tree has converted it, but the document names its charset itself.
+    DataBuffer original;
+    EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), original, log);
+    m_body.takeData(original);
+  } else if (hasType("text/html") && m_filename.endsWithIgnoreCase(".pdf")) {
+    m_contentType.m_contentType.setString("application/pdf");
+  }
+}
+
+// A text in UTF-16 that doesn't say so.
+void Email2::mendWideText(LogBase& log) {
+  const int codePage = m_body.detectObviousCodePage();
+  if (codePage != int(CodePage::utf16le) && codePage != int(CodePage::utf16be)) return;
+  log.LogInfo("Converting email body from utf-16 to utf-8...");
+  convertBodyToUtf8(uint32_t(codePage), log);
+  if (m_common->codePage() == uint32_t(codePage)) m_common->m_charset.setByCodePage(CodePage::utf8);
+}
+
+// The files become attachments, and the text around them the body. False when there are none.
+bool Email2::takeUuencodedFiles(std::string_view text, LogBase& log) {
+  size_t start = 0, end = 0, at = 0;
+  if (!findUuencodedFile(text, 0, start, end)) return false;
+  log.LogInfo("UU decoding MIME body and adding as attachment...");
+  DataBuffer rest;
+  std::vector<Part> files;
+  for (; findUuencodedFile(text, at, start, end); at = end) {
+    rest.append(text.substr(at, start - at));
+    DataBuffer body;
+    StringBuffer mode, name;
+    if (!Uu::uudecode(std::string(text.substr(start, end - start)).c_str(), body, mode, name)) continue;
+    files.push_back(createAttachment(*m_common, name.view(), nullptr, body, log));
+  }
+  rest.append(text.substr(at));
+  setBody(rest, true, "text/plain", nullptr, log);
+  for (Part& file : files) addAttachmentPart(std::move(file), nullptr, log);
+  return true;
+}
+
+// ---- Mending ----
+
+// Attachments that the HTML body shows belong to it.
+void Email2::fixRelated(LogBase& log) {
+  const LogContextExitor context(log, "fixRelated");
+  const Email2* const html = getFirstHtmlLeaf();
+  if (!html) return;
+  const std::vector<Email2*> attachments = getAttachments(log);
+  for (Email2* const part : attachments) {
+    std::string_view id = trimmedView(part->m_contentId.view());
+    if (id.starts_with('<')) id.remove_prefix(1);
+    if (id.ends_with('>')) id.remove_suffix(1);
+    if (part == html || id.empty() || findText(html->m_body.view(), id) == std::string_view::npos) continue;
+    if (Part item = extractPart(*part)) addRelatedPart(std::move(item), log);
+  }
+  if (!isMultipartMixed() || m_parts.size() != 1 || !m_parts[0]->isMultipartAlternative()) return;
+  const Part alternative = removePartAt(0);
+  m_parts.swap(alternative->m_parts);
+  m_contentType.m_contentType.setString("multipart/alternative");
+  refreshContentTypeHeader(log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,324 @@
+// Which part of an e-mail is what: its bodies, its attachments, and the items that the HTML body shows.
+#include <algorithm>
+#include <deque>
+
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "mail/message/email2.h"
+
+namespace tolvane {
+
+namespace {
+
+bool same(const StringBuffer& text, std::string_view wanted) { return sameNoCase(text.view(), wanted); }
+
+bool endsNoCase(std::string_view text, std::string_view end) {
+  return text.size() >= end.size() && sameNoCase(text.substr(text.size() - end.size()), end);
+}
+
+}  // namespace
+
+// ---- Kinds ----
+
+void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
+  if (!log.m_verboseLogging) return;
+  const LogContextExitor context(log, "attachmentReason");
+  log.LogData("contentType", getContentType());
+  const std::pair<const char*, std::string_view> details[] = {{"subject", getSubject()},
+                                                              {"from", m_from.m_address.view()},
+                                                              {"disposition", m_disposition.view()},
+                                                              {"filename", m_filename.view()},
+                                                              {"name", m_contentType.m_name.view()}};
+  for (const auto& [tag, value] : details) {
+    if (!value.empty()) log.LogDataSb(tag, StringBuffer(value));
+  }
+  log.LogInfo(reason);
+}
+
+// Archived pages are attached as messages.
+bool Email2::isAttachedPage() const {
+  return same(m_disposition, "attachment") && endsNoCase(m_filename.view(), ".mht");
+}
+
+bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
+  const LogContextExitor context(log, "isEmailAttachment", log.m_verboseLogging);
+  const auto decide = [&](bool isAttachment, const char* reason) {
+    logAttachmentReason(reason, log);
+    return isAttachment;
+  };
+  const std::string_view name = m_contentType.m_name.view();
+  const bool isAttached = same(m_disposition, "attachment");
+  if (isMultipart()) return decide(false, "No (multipart enclosure)");
+  if (hasType("message/rfc822")) {
+    return isAttachedPage() ? decide(true, "Yes (MHT)") : decide(false, "No (message/rfc822)");
+  }
+  if (typeContains("pkcs7-signature")) {
+    return isAttached ? decide(true, "Yes (pkcs7-signature AND disposition=attachment)")
+                      : decide(false, "No (pkcs7-signature)");
+  }
+  if (isAttached) return decide(true, "Yes (disposition=attachment)");
+  if (typeBeginsWith("application/")) return decide(true, "Yes (content-type=application)");
+  if (same(m_disposition, "inline")) {
+    if (!m_filename.isEmpty()) return decide(true, "Yes, inline AND has filename");
+    if (inMixed && (typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/"))) {
+      return decide(true, "Yes, under multipart-mixed AND image/application/audio/video");
+    }
+    if (typeBeginsWith("image/") && typeContains("-tiff")) return decide(true, "Yes, image/*-tiff");
+    return decide(false, "No, inline AND no filename");
+  }
+  if (inMixed && hasType("text/plain") &&
+      m_header.hasFieldMatching("Content-Class", "*content-classes:message*", false)) {
+    return decide(true, "Yes, because of Content-Class header.");
+  }
+  if (!name.empty() && same(m_transferEncoding, "base64")) {
+    return decide(true, "Yes, has name attribute and base64 encoding.");
+  }
+  if (endsNoCase(name, ".pem") || endsNoCase(name, ".pmi") || endsNoCase(name, ".gtr")) {
+    return decide(true, "Yes, special name file suffixes: pem, pmi, gtr");
+  }
+  return decide(false, "No, attachment is not indicated.");
+}
+
+bool Email2::isStrictAttachment() const {
+  if (isMultipart() || hasType("message/rfc822")) return false;
+  if (!typeBeginsWith("application/")) return same(m_disposition, "attachment");
+  const std::string_view name = m_contentType.m_name.view();
+  return name.find('?') == name.npos || name.find('&') == name.npos;
+}
+
+bool Email2::isAttachmentLike() const {
+  if (isMultipart()) return false;
+  if (hasType("message/rfc822")) return isAttachedPage();
+  const std::string_view name = m_contentType.m_name.view();
+  return same(m_disposition, "attachment") || (!name.empty() && same(m_transferEncoding, "base64")) ||
+         endsNoCase(name, ".pem") || hasType("application/edifact") || hasType("application/smil");
+}
+
+// ---- Attachments ----
+
+std::vector<Email2*> Email2::getAttachments(LogBase& log) const {
+  std::vector<Email2*> list;
+  collectAttachments(isMultipartMixedLike(), list, log);
+  return list;
+}
+
+void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBase& log) const {
+  if (!isMultipart() && isEmailAttachment(inMixed, log)) {
+    list.push_back(const_cast<Email2*>(this));
+    return;
+  }
+  const bool isMixed = isMultipartMixedLike(), isRelated = isMultipartRelated(), isFax = isMultipartFax();
+  bool wasBodyPassed = false;
+  for (const Part& part : m_parts) {
+    const bool holdsBodies = part->isMultipartAlternative() || part->isMultipartRelated();
+    if (isMixed && wasBodyPassed && !part->isMultipart() && !part->hasType("message/rfc822")) {
+      part->logAttachmentReason("Yes (follows multipart/mixed)", log);
+      list.push_back(part.get());
+      continue;
+    }
+    wasBodyPassed = wasBodyPassed || holdsBodies;
+    if (isMixed && part->isEmailAttachment(true, log)) {
+      list.push_back(part.get());
+    } else if ((isRelated || isFax) && part->isStrictAttachment()) {
+      part->logAttachmentReason("Yes (multipart related/fax AND strict attachment)", log);
+      list.push_back(part.get());
+    } else if (isMixed ? holdsBodies || part->isMultipartFax() || part->isMultipartMixedLike()
+                       : isMultipartAlternative() || hasType("multipart/signed")) {
+      part->collectAttachments(isMixed, list, log);
+    }
+  }
+}
+
+Email2* Email2::getAttachment(int index) const {
+  LogNull quiet;
+  const std::vector<Email2*> list = getAttachments(quiet);
+  return size_t(index) < list.size() ? list[size_t(index)] : nullptr;
+}
+
+bool Email2::dropSingleAttachment(int index, LogBase& log) {
+  const Email2* const part = getAttachment(index);
+  if (part && extractPart(*part)) return true;
+  log.LogError("Internal error in iterating attachments.");
+  return false;
+}
+
+void Email2::dropAttachments() {
+  LogNull quiet;
+  if (isMultipartMixedLike()) {
+    m_modified =
+        std::erase_if(m_parts, [&](const Part& part) { return part->isEmailAttachment(true, quiet); }) || m_modified;
+  } else if (isMultipartRelated()) {
+    m_modified = std::erase_if(m_parts, [](const Part& part) { return part->isStrictAttachment(); }) || m_modified;
+  }
+  for (const Part& part : m_parts) {
+    if (part->isMultipartRelated() || part->hasType("multipart/mixed")) part->dropAttachments();
+  }
+}
+
+// ---- Bodies that say the same ----
+
+std::vector<Email2*> Email2::getAlternatives() const {
+  std::vector<Email2*> list;
+  if (m_contentType.m_contentType.isEmpty() && m_disposition.isEmpty()) {
+    list.push_back(const_cast<Email2*>(this));
+  } else {
+    collectAlternatives(list);
+  }
+  return list;
+}
+
+// One of each type: the first.
+void Email2::collectAlternatives(std::vector<Email2*>& list) const {
+  const auto add = [&list](const Email2& part) {
+    if (part.isMultipart() || part.isAttachmentLike() || !part.typeBeginsWith("text/")) return;
+    const auto isSame = [&part](const Email2* other) { return other->hasType(part.getContentType()); };
+    if (std::none_of(list.begin(), list.end(), isSame)) list.push_back(const_cast<Email2*>(&part));
+  };
+  const auto descend = [&](auto wanted) {
+    for (const Part& part : m_parts) {
+      if (wanted(*part)) part->collectAlternatives(list);
+    }
+  };
+  const auto isRelated = [](const Email2& part) { return part.isMultipartRelated(); };
+  const auto isAlternative = [](const Email2& part) { return part.isMultipartAlternative(); };
+  const auto isMixed = [](const Email2& part) { return part.isMultipartMixed(); };
+  if (isMultipartMixed()) {
+    descend(isRelated);
+    descend(isAlternative);
+    descend(isMixed);
+    for (const Part& part : m_parts) add(*part);
+  } else if (hasType("multipart/signed")) {
+    const auto content =
+        std::find_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
+    if (content != m_parts.end()) (*content)->collectAlternatives(list);
+  } else if (m_parts.empty()) {
+    add(*this);
+  } else if (isMultipartAlternative() || isMultipartRelated()) {
+    for (const Part& part : m_parts) {
+      if (isRelated(*part) || isAlternative(*part)) {
+        part->collectAlternatives(list);
+      } else {
+        add(*part);
+      }
+    }
+    if (isMultipartAlternative()) descend(isMixed);
+  }
+}
+
+Email2* Email2::getAlternativePart(int index) const {
+  const std::vector<Email2*> list = getAlternatives();
+  return size_t(index) < list.size() ? list[size_t(index)] : nullptr;
+}
+
+int Email2::indexOfAlternative(std::string_view type) const {
+  const std::vector<Email2*> list = getAlternatives();
+  const auto found = std::find_if(list.begin(), list.end(), [type](const Email2* part) { return part->hasType(type); });
+  return found == list.end() ? -1 : int(found - list.begin());
+}
+
+// ---- Bodies ----
+
+// Down through the first parts that can be read, to the one that is.
+const Email2& Email2::effectiveBodyPart() const {
+  const Email2* part = this;
+  while (!part->m_parts.empty()) {
+    const std::vector<Part>& parts = part->m_parts;
+    const bool skipsFirst = parts.size() > 1 && parts[0]->isAttachmentLike() && !parts[1]->isAttachmentLike();
+    part = parts[skipsFirst ? 1 : 0].get();
+  }
+  return *part;
+}
+
+std::string_view Email2::getEffectiveBodyData() const {
+  const Email2& part = effectiveBodyPart();
+  for (const std::string_view type : {"application", "image", "video", "audio"}) {
+    if (part.typeBeginsWith(type)) return {};
+  }
+  return part.m_body.view();
+}
+
+Email2& Email2::firstLeaf() {
+  Email2* part = this;
+  while (!part->m_parts.empty()) part = part->m_parts.front().get();
+  return *part;
+}
+
+bool Email2::getBodyOfType(std::string_view type, StringBuffer& out) const {
+  if (!isMultipartAlternative() && hasType(type)) return out.append(getEffectiveBodyData());
+  const Email2* const part = getAlternativePart(indexOfAlternative(type));
+  return part && out.append(part->getEffectiveBodyData());
+}
+
+bool Email2::getHtmlBody(StringBuffer& out, LogBase&) const { return getBodyOfType("text/html", out); }
+
+bool Email2::getPlainTextBody(StringBuffer& out, LogBase&) const {
+  if (isMultipartReport() && !m_parts.empty()) return out.append(m_parts.front()->getEffectiveBodyData());
+  return getBodyOfType("text/plain", out);
+}
+
+bool Email2::hasBodyOfType(std::string_view type) const {
+  const Email2* part = this;
+  for (; part->isMultipart(); part = part->m_parts.front().get()) {
+    if (part->isMultipartAlternative()) return part->indexOfAlternative(type) >= 0;
+    if (part->m_parts.empty()) return false;
+  }
+  return part->hasType(type);
+}
+
+// ---- Related items ----
+
+// The first part of the enclosure is no item when it is the body that shows them.
+int Email2::firstRelatedIndex() const {
+  return !m_parts.empty() && (m_parts.front()->isMultipart() || m_parts.front()->typeBeginsWith("text/")) ? 1 : 0;
+}
+
+int Email2::getNumRelatedItems(LogBase&) const {
+  const Email2* const related = findEnclosure(kRelated);
+  return related ? related->getNumParts() - related->firstRelatedIndex() : 0;
+}
+
+Email2* Email2::getRelatedItem(int index, LogBase&) const {
+  const Email2* const related = findEnclosure(kRelated);
+  return related && index >= 0 ? related->getPart(index + related->firstRelatedIndex()) : nullptr;
+}
+
+void Email2::dropRelatedItem(int index) {
+  Email2* const related = findEnclosure(kRelated);
+  if (related && index >= 0) related->removePartAt(index + related->firstRelatedIndex());
+}
+
+void Email2::dropRelatedItems() {
+  Email2* const related = findEnclosure(kRelated);
+  if (!related) return;
+  related->m_modified = true;
+  related->m_parts.resize(size_t(related->firstRelatedIndex()));
+}
+
+// ---- Parts by type ----
+
+Email2* Email2::getNthPartOfType(int index, std::string_view type, bool inlineOnly, bool excludeAttachments,
+                                 int& count) const {
+  count = 0;
+  if (m_parts.empty()) {
+    if (index != 0 || !hasType(type)) return nullptr;
+    count = 1;
+    return const_cast<Email2*>(this);
+  }
+  std::deque<const Email2*> queue{this};
+  for (; !queue.empty(); queue.pop_front()) {
+    for (const Part& part : queue.front()->m_parts) {
+      if (!part->m_parts.empty()) {
+        queue.push_back(part.get());
+        continue;
+      }
+      if (!part->hasType(type) || (inlineOnly && !same(part->m_disposition, "inline")) ||
+          (!inlineOnly && excludeAttachments && same(part->m_disposition, "attachment"))) {
+        continue;
+      }
+      if (count++ == index) return part.get();
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace tolvane

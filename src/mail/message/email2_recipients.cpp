@@ -1,0 +1,120 @@
+// The recipients of an e-mail. Their lists say where it goes; the fields To and Cc are written from them.
+#include <string>
+#include <unordered_set>
+
+#include "core/lists/pairs.h"
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "mail/message/email2.h"
+
+namespace tolvane {
+
+namespace {
+
+constexpr const char* kFieldNames[] = {"To", "Cc", "bcc"};
+
+const _qxEmailAddress* mailboxAt(const ExtPtrArray& list, int index) {
+  return static_cast<const _qxEmailAddress*>(list.elementAt(index));
+}
+
+// An address without the brackets around it; empty for a text that would end it and go on with another one.
+std::string plainAddress(std::string_view address) {
+  std::string plain(trimmedView(address));
+  std::erase_if(plain, [](char c) { return c == '\r' || c == '\n' || c == 0; });
+  if (plain.size() > 1 && plain.front() == '<' && plain.back() == '>') plain = plain.substr(1, plain.size() - 2);
+  const size_t localEnd = plain.starts_with('"') ? plain.rfind('"') : 0;
+  const bool isAddress = plain.find('@') != plain.npos;  // or a distinguished name, which has commas of its own
+  if (plain.find_first_of(isAddress ? "<>," : "<>", localEnd) != plain.npos) plain.clear();
+  return std::string(trimmedView(plain));
+}
+
+}  // namespace
+
+void Email2::writeRecipientField(int kind, LogBase& log) {
+  if (kind != kTo && kind != kCc) return;
+  StringBuffer value;
+  const uint32_t codePage = m_common->codePage();
+  _qxEmailAddress::emitAsMimeField(recipients(kind), codePage, true, true, useQEncoding(codePage), value, log);
+  m_header.replaceField(kFieldNames[kind - 1], value.getString(), log);
+}
+
+bool Email2::addRecipient(int kind, const char* name, const char* address, LogBase& log) {
+  const std::string plain = plainAddress(address ? address : "");
+  if (plain.empty()) return false;
+  std::unique_ptr<_qxEmailAddress> mailbox(_qxEmailAddress::createNewObject());
+  if (!mailbox) return false;
+  mailbox->set(trimmedView(name ? name : ""), plain);
+  if (!recipients(kind).appendObject(mailbox.get())) return false;
+  mailbox.release();
+  writeRecipientField(kind, log);
+  return true;
+}
+
+int Email2::addMultipleRecipients(int kind, const char* text, LogBase& log) {
+  ExtPtrArray& list = recipients(kind);
+  const int before = list.getSize();
+  _qxEmailAddress::parseEmailAddressList(text, list, log);
+  for (int i = before; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(log);
+  if (list.getSize() > before) writeRecipientField(kind, log);
+  return list.getSize() - before;
+}
+
+void Email2::clearRecipients(int kind) {
+  recipients(kind).deleteAll();
+  if (kind >= kTo && kind <= kBcc) m_header.removeField(kFieldNames[kind - 1], true);
+}
+
+void Email2::copyRecipients(const Email2& other) {
+  for (const int kind : {kTo, kCc, kBcc}) {
+    const ExtPtrArray& source = other.recipients(kind);
+    for (int i = 0; i < source.getSize(); ++i) {
+      std::unique_ptr<_qxEmailAddress> copy(_qxEmailAddress::createNewObject());
+      if (!copy) return;
+      copy->copyFrom(*mailboxAt(source, i));
+      if (recipients(kind).appendObject(copy.get())) copy.release();
+    }
+  }
+}
+
+void Email2::copyRecipientsFrom(const Email2& other, LogBase& log) {
+  if (this == &other) return;
+  copyRecipients(other);
+  for (const int kind : {kTo, kCc}) {
+    if (other.getNumRecipients(kind) > 0) writeRecipientField(kind, log);
+  }
+}
+
+const _qxEmailAddress* Email2::getRecipient(int kind, int index) const { return mailboxAt(recipients(kind), index); }
+
+bool Email2::getRecipientFull(int kind, int index, StringBuffer& out, LogBase& log) const {
+  const _qxEmailAddress* mailbox = getRecipient(kind, index);
+  return mailbox && mailbox->emitSelfAsMimeField(0, true, false, false, out, log);
+}
+
+bool Email2::getAllRecipientAddressesA(int kind, ExtPtrArraySb& out, const ExtPtrArray& patterns, LogBase&) const {
+  const auto inSmallLetters = [](const StringBuffer& text) {
+    StringBuffer lower(text.view());
+    lower.toLowerCase();
+    return std::string(lower.view());
+  };
+  std::unordered_set<std::string> seen;
+  for (int i = 0; i < out.getSize(); ++i) seen.insert(inSmallLetters(*out.sbAt(i)));
+  for (int i = 0; i < getNumRecipients(kind); ++i) {
+    StringBuffer address(getRecipient(kind, i)->m_address.view());
+    applyReplacePatterns(patterns, address);
+    const std::string plain = plainAddress(address.view());  // what was put in must not bring a second one
+    address.setString(plain);
+    if (address.isEmpty() || !seen.insert(inSmallLetters(address)).second) continue;
+    if (!out.appendString(address.getString())) return false;
+  }
+  return true;
+}
+
+bool Email2::getAllRecipientAddressesA(ExtPtrArraySb& out, const ExtPtrArray& patterns, LogBase& log) const {
+  bool isComplete = true;
+  for (const int kind : {kTo, kCc, kBcc})
+    isComplete = getAllRecipientAddressesA(kind, out, patterns, log) && isComplete;
+  return isComplete;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,85 @@
+// Reports on what became of a message: whether it was delivered, or read.
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/message/email2.h"
+#include "mail/mime/line_ends.h"
+
+namespace tolvane {
+
+// The text of the part that is for programs. The number tells the log who asked.
+bool Email2::getStatusText(char asker, std::string_view& out, LogBase& log) const {
+  for (const char* type : {"message/delivery-status", "message/disposition-notification", "message/feedback-report"}) {
+    const Email2* const part = findPartByContentType(type);
+    if (!part) continue;
+    out = part->getEffectiveBodyData();
+    return !out.empty() || refuse("Delivery-status information is empty", log);
+  }
+  std::string error = "No message/delivery-status MIME part found (";
+  return refuse((error + asker + ")").c_str(), log);
+}
+
+bool Email2::getDeliveryStatusContent(XString& out, LogBase& log) const {
+  out.clear();
+  std::string_view text;
+  return getStatusText('3', text, log) && out.appendAnsiN(text.data(), text.size());
+}
+
+// The fields of the message and of all recipients, as one header.
+bool Email2::readStatusFields(char asker, MimeHeader& fields, LogBase& log) const {
+  std::string_view text;
+  if (!getStatusText(asker, text, log)) return false;
+  std::string joined;
+  for (LineReader lines(text); lines.next();) {
+    if (!trimmedView(lines.line).empty()) joined.append(lines.line).append("\r\n");
+  }
+  fields.m_control.m_emailHeader = true;
+  fields.loadMimeHeaderText(joined, log);
+  return true;
+}
+
+bool Email2::getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log) const {
+  out.clear();
+  MimeHeader fields;
+  if (!readStatusFields('1', fields, log)) return false;
+  fields.getFieldValue(field, out);
+  return !out.isEmpty();
+}
+
+bool Email2::getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const {
+  MimeHeader fields;
+  if (!readStatusFields('2', fields, log)) return false;
+  for (int i = 0; i < fields.getNumFields(); ++i) {
+    const MimeField& field = *fields.fieldAt(i);
+    if (!field.nameEquals("Final-Recipient")) continue;
+    std::string_view address = field.value().view();
+    if (beginsNoCase(address, "rfc822;")) address.remove_prefix(7);
+    out.appendString(std::string(trimmedView(address)).c_str());
+  }
+  return true;
+}
+
+bool Email2::isReportPart() const {
+  return !hasType("message/rfc822") && (typeBeginsWith("message/") || typeBeginsWith("text/rfc822-headers"));
+}
+
+int Email2::getNumReports() const {
+  if (isReportPart()) return 1;
+  const bool isFlat = isMultipartMixed() || isMultipartReport();
+  int count = 0;
+  for (const Part& part : m_parts) count += isFlat ? part->isReportPart() : part->getNumReports();
+  return count;
+}
+
+bool Email2::getReport(int index, StringBuffer& out) const {
+  out.clear();
+  if (isReportPart()) return index == 0 && out.append(m_body.view());
+  const bool isFlat = isMultipartMixed() || isMultipartReport();
+  for (const Part& part : m_parts) {
+    if (isFlat ? part->isReportPart() && index-- == 0 && part->getReport(0, out) : part->getReport(index, out)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,204 @@
+// How an e-mail becomes MIME text, and how large that is.
+#include <algorithm>
+#include <string>
+
+#include "core/log/log_base.h"
+#include "core/string/finder.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "io/output.h"
+#include "mail/message/email2.h"
+#include "mail/mime/line_ends.h"
+#include "mail/mime/mime_boundary.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+struct Email2::Writer {
+  _qxOutput& out;
+  const char* skipPrefix;
+  _qxIoParams& io;
+  LogBase& log;
+  DataBuffer pending{};  // headers and boundaries, which leave together with what follows
+
+  bool write(std::string_view bytes) {
+    constexpr size_t kSmall = 8192;
+    if (bytes.size() < kSmall) pending.append(bytes);
+    if (pending.getSize() > 4 * kSmall || bytes.size() >= kSmall) {
+      if (!flush()) return false;
+    }
+    return bytes.size() < kSmall || out.writeBytes(bytes.data(), bytes.size(), io, log);
+  }
+  bool flush() {
+    const bool ok = pending.isEmpty() || out.writeDb(pending, io, log);
+    pending.clear();
+    return ok;
+  }
+};
+
+bool Email2::assembleMimeBody(_qxOutput& out, const char* skipPrefix, _qxIoParams& io, LogBase& log) {
+  const LogContextExitor context(log, "assembleMimeBody");
+  Writer writer{out, skipPrefix, io, log};
+  return writePart(writer, false) && writer.flush();
+}
+
+bool Email2::assembleMimeBodyDb(DataBuffer& out, const char* skipPrefix, LogBase& log) {
+  OutputDataBuffer output(out);
+  _qxIoParams io;
+  output.ensureCapacity(size_t(std::min<int64_t>(getEmailSize(log), INT32_MAX)));
+  return assembleMimeBody(output, skipPrefix, io, log);
+}
+
+// What is signed and encrypted: of the header of the message, that which belongs to its content.
+bool Email2::writeContent(DataBuffer& out, const char* skipPrefix, LogBase& log) {
+  const LogContextExitor context(log, "assembleMimeBody");
+  OutputDataBuffer output(out);
+  _qxIoParams io;
+  Writer writer{output, skipPrefix, io, log};
+  return writePart(writer, true) && writer.flush();
+}
+
+// A boundary that is a line of the parts would end one of them early.
+void Email2::ensureBoundary(LogBase& log) {
+  const StringBuffer& boundary = m_contentType.m_boundary;
+  const auto isAllowed = [](char c) {
+    return isAsciiAlnum(c) || std::string_view("'()+_,-./:=? ").find(c) != std::string_view::npos;
+  };
+  const std::string_view text = boundary.view();
+  if (!text.empty() && text.size() <= 200 && text.back() != ' ' && std::all_of(text.begin(), text.end(), isAllowed) &&
+      !holdsLine("--" + std::string(text))) {
+    return;
+  }
+  generateMimeBoundary(m_contentType.m_boundary);
+  refreshContentTypeHeader(log);
+}
+
+bool Email2::holdsLine(const std::string& line) const {
+  return std::any_of(m_parts.begin(), m_parts.end(), [&line](const Part& part) {
+    if (part->keepsExactBytes()) return findText(part->m_exactBytes->view(), line) != std::string_view::npos;
+    if (!part->m_parts.empty()) return part->holdsLine(line);
+    return !part->m_transferEncoding.equalsIgnoreCase("base64") &&
+           findText(part->m_body.view(), line) != std::string_view::npos;
+  });
+}
+
+bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
+  LogBase& log = writer.log;
+  if (log.m_verboseLogging) {
+    log.LogData("contentType", getContentType());
+    log.LogData("contentTransferEncoding", getTransferEncoding());
+  }
+  uint32_t codePage = m_common->codePage();
+  DataBuffer converted;
+  const bool isText = m_parts.empty() && !m_keepsCharset &&
+                      (typeBeginsWith("text/") || (m_contentType.m_contentType.isEmpty() && !m_body.isEmpty()));
+  if (isText && !m_body.is7bit() && !m_body.containsChar(0)) {
+    if (m_contentType.m_contentType.isEmpty()) m_contentType.m_contentType.setString("text/plain");
+    if (m_transferEncoding.isEmpty()) setTransferEncoding("quoted-printable", log);
+  }
+  if (!m_parts.empty()) {
+    ensureBoundary(log);
+    // The parts have encodings of their own.
+    if (m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
+        isMultipartAlternative()) {
+      m_header.removeField("Content-Transfer-Encoding", true);
+      m_transferEncoding.clear();
+    }
+  }
+  if (!m_contentType.m_contentType.isEmpty()) refreshContentTypeHeader(log);
+  if (isText && !convertText(codePage, converted, log)) {
+    codePage = CodePage::utf8;
+    _qxCharset utf8;
+    utf8.setByCodePage(int32_t(codePage));
+    StringBuffer value;
+    m_contentType.buildHeaderValue(value, utf8, true, true);
+    m_header.replaceField("Content-Type", value.getString(), log);
+  }
+
+  StringBuffer header;
+  m_header.getMimeHeader(header, writer.skipPrefix, codePage, contentFieldsOnly, log);
+  header.trimTrailingCRLFs();
+  if (!header.isEmpty()) header.appendCRLF();
+  header.appendCRLF();
+  if (!writer.write(header.view())) return false;
+  if (m_parts.empty()) return writeBody(writer, converted.isEmpty() ? m_body : converted);
+
+  const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
+  for (const Part& part : m_parts) {
+    if (!writer.write(delimiter + "\r\n")) return false;
+    const bool isWritten =
+        part->keepsExactBytes() ? writer.write(part->m_exactBytes->view()) : part->writePart(writer, false);
+    if (!isWritten || !writer.write("\r\n")) return false;
+  }
+  return writer.write(delimiter + "--\r\n");
+}
+
+// From UTF-8 to the charset of the e-mail. Nothing for a text that is sent as it is; false when the charset can't hold
+// it.
+bool Email2::convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const {
+  if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
+    return m_body.is7bit() || codePage == CodePage::utf8;
+  }
+  if (log.m_verboseLogging) log.LogDataUint32("cp", codePage);
+  std::string_view text = m_body.view();
+  StringBuffer html;
+  const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be;
+  if (hasType("text/html") && !isWide) {
+    const LogContextExitor context(log, "processHtmlMeta");
+    html.setString(text);
+    _qxHtmlHelp::ensureHtmlHeadBody(html);
+    StringBuffer declared;
+    _qxHtmlHelp::getCharset(html.view(), declared);
+    if (!declared.equalsIgnoreCase(m_common->m_charset.getName())) {
+      _qxHtmlHelp::removeCharsetMetaTags(html);
+      _qxHtmlHelp::addCharsetMetaTag(html, m_common->m_charset.getName(), log);
+    }
+    text = html.view();
+  }
+  if (EncodingConvert().EncConvert(CodePage::utf8, codePage, text.data(), text.size(), out, log)) return true;
+  out.clear();
+  return false;
+}
+
+bool Email2::writeBody(Writer& writer, const DataBuffer& body) const {
+  const ContentCoding coding;
+  if (m_transferEncoding.equalsIgnoreCase("base64")) {
+    return writer.flush() &&
+           coding.encodeBase64ToOutput(body.getData(), body.getSize(), writer.out, writer.io, writer.log);
+  }
+  // Lines end in CR LF on their way, also those of a message that is attached.
+  DataBuffer repaired;
+  std::string_view text = body.view();
+  const bool hasLines = (typeBeginsWith("text/") && !m_keepsCharset) || typeBeginsWith("message/");
+  if (hasLines && body.containsBareCrOrLf() && appendWithCrlf(text, repaired)) text = repaired.view();
+  if (!m_transferEncoding.equalsIgnoreCase("quoted-printable")) return writer.write(text);
+  return writer.flush() &&
+         coding.encodeQuotedPrintableToOutput(text.data(), text.size(), writer.out, writer.io, writer.log);
+}
+
+// ---- Sizes ----
+
+int64_t Email2::getEmailSize(LogBase& log) const {
+  if (!m_header.valueOf("QXZ-HeaderOnly").empty()) {
+    return StringBuffer(m_header.valueOf("QXZ-Size")).uintValue();
+  }
+  constexpr int64_t kLine = 76;
+  int64_t size = int64_t(m_header.getSizeEstimate()) + 4, body = m_body.getSize();
+  if (m_transferEncoding.equalsIgnoreCase("base64")) {
+    body = (4 * body + 8) / 3;
+    body += 2 * body / kLine + 3;
+  }
+  const int64_t boundary = m_contentType.m_boundary.getSize();
+  for (const Part& part : m_parts) size += boundary + 4 + part->getEmailSize(log);
+  return size + body + (m_parts.empty() ? 0 : boundary + 6);
+}
+
+int64_t Email2::getSendSizeEstimate() const {
+  int64_t size = int64_t(m_header.getRoughSize()) + m_body.getSize();
+  for (const Part& part : m_parts) size += part->getSendSizeEstimate();
+  if (m_common->m_sendSigned) size += 2000;
+  return m_common->m_sendEncrypted ? size * 100 / 80 : size;
+}
+
+}  // namespace tolvane
