@@ -121,15 +121,20 @@ bool HttpClient::synchronousRequest(string_view host, uint32_t port, bool tls, c
     file = std::make_unique<HttpFile>(m_options.m_streamResponseBodyPath, HttpFile::Mode::Replace);
     job.file = file.get();
   }
-  return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
-                                         m_sp.m_monitor, m_log);
+  if (!run(job) || !checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
+                                        m_sp.m_monitor, m_log))
+    return false;
+  logErrorPage(out);
+  return true;
 }
 
 // ---- One call ----
 
 bool HttpClient::run(Job& job) {
   m_result.clear();
+  m_connection.reset();
   m_login.startAgain();
+  warnOfDomainInLogin();
   for (int tries = 1;; ++tries) {
     if (answerFromCache(job)) return true;
     if (!exchange(job)) return false;
@@ -225,97 +230,100 @@ bool HttpClient::buildHead(Job& job, const RequestTarget& target, RequestHead& h
 // ---- Sending and reading ----
 
 bool HttpClient::sendAndRead(Job& job, const RequestHead& head) {
-  HttpConnection& connection = *m_connection;
-  HttpResponseHeader& answer = m_result.m_responseHeader;
   ProgressMonitor* const monitor = m_sp.m_monitor;
   ProgressEvent* const events = monitor ? monitor->getProgressEvent() : nullptr;
+  LoggedSocket2& socket = m_connection->m_socket;
+  bool isAnswered = false;
+  if (events) events->HttpBeginSend();
+  if (events) socket.beginTransferRateChunk(false);
+  const bool sent = sendRequest(job, head, isAnswered);
+  if (events) socket.endTransferRateChunk(false, monitor);
+  if (events) events->HttpEndSend(sent);
+  if (!sent) return refuse("Failed to send HTTP request.", m_log);
+
+  if (events) monitor->progressInfo("HttpInfo", "Begin reading response");
+  if (events) events->HttpBeginReceive();
+  if (events) socket.beginTransferRateChunk(true);
+  const bool received = (isAnswered || readHeader()) && takeHeader(job) && readBody(job);
+  if (events) socket.endTransferRateChunk(true, monitor);
+  if (events) events->HttpEndReceive(received);
+  return received;
+}
+
+// isAnswered: the server has refused the head alone, and its header was read.
+bool HttpClient::sendRequest(Job& job, const RequestHead& head, bool& isAnswered) {
+  ProgressMonitor* const monitor = m_sp.m_monitor;
   StringBuffer text(head.startLine.view());
   text.setSecureFlag(true);
   text.appendSb(head.fields);
   m_result.setRequestHeader(text.view());
   if (m_log.m_verboseLogging) logMasked(m_log, "requestHeader", text.view());
-
-  // The request.
-  const HttpRequestData* const body = head.bodyKind == BodyKind::kNone ? nullptr : &job.request->m_data;
-  const bool expects = body && findNoCase(head.fields.view(), "\nExpect: 100-continue") != string_view::npos;
-  if (events) {
+  if (monitor) {
     monitor->progressInfo("RequestHeader", text.getString());
     monitor->progressInfoInt64("StartSendingRequest", int64_t{text.getSize()} + head.bodySize);
     if (!m_options.m_progressOnResponse) monitor->progressReset(text.getSize() + head.bodySize + 512, m_log);
-    events->HttpBeginSend();
-    connection.m_socket.beginTransferRateChunk(false);
   }
-  bool sent, isAnswered = false;
-  {
-    const PercentPaused paused(monitor, m_options.m_progressOnResponse);
-    sent = connection.sendRequest(text.view(), expects ? nullptr : body, m_settings, m_sp, m_log);
-    if (sent && expects) {
-      if (!awaitContinue(isAnswered)) return false;
-      sent = isAnswered || connection.sendRequest({}, body, m_settings, m_sp, m_log);
-    }
-  }
-  if (events) {
-    connection.m_socket.endTransferRateChunk(false, monitor);
-    events->HttpEndSend(sent);
-  }
-  if (!sent) return refuse("Failed to send HTTP request header.", m_log);
+  const PercentPaused paused(monitor, m_options.m_progressOnResponse);
+  const HttpRequestData* const body = head.bodyKind == BodyKind::kNone ? nullptr : &job.request->m_data;
+  if (!body || findNoCase(head.fields.view(), "\nExpect: 100-continue") == string_view::npos)
+    return m_connection->sendRequest(text.view(), body, m_settings, m_sp, m_log);
+  return m_connection->sendRequest(text.view(), nullptr, m_settings, m_sp, m_log) && awaitContinue(isAnswered) &&
+         (isAnswered || m_connection->sendRequest({}, body, m_settings, m_sp, m_log));
+}
 
-  // The head of the answer. Others may come before it: early hints, or "100 Continue" that nobody has asked for.
-  if (events) {
-    monitor->progressInfo("HttpInfo", "Begin reading response");
-    events->HttpBeginReceive();
-    connection.m_socket.beginTransferRateChunk(true);
-  }
-  {
-    const PercentPaused paused(monitor);
-    while (!isAnswered) {
-      if (!connection.readResponseHeader(answer, text, m_sp, m_log)) {
-        if (events) events->HttpEndReceive(false);
-        return false;
-      }
-      isAnswered = answer.getStatusCode() >= 200 || answer.getStatusCode() == 101;
-    }
-  }
-  const int32_t status = answer.getStatusCode();
-  if (monitor) monitor->progressInfoInt("HttpStatusCode", status);
-  m_log.LogDataLong("statusCode", status);
+// The header of the answer. Others may come before it: early hints, or "100 Continue" that nobody has asked for.
+bool HttpClient::readHeader() {
+  const PercentPaused paused(m_sp.m_monitor);
+  const HttpResponseHeader& answer = m_result.m_responseHeader;
+  StringBuffer text;
+  do {
+    if (!m_connection->readResponseHeader(m_result.m_responseHeader, text, m_sp, m_log)) return false;
+  } while (answer.getStatusCode() < 200 && answer.getStatusCode() != 101);
+  return true;
+}
+
+bool HttpClient::takeHeader(Job& job) {
+  const int32_t status = m_result.m_responseHeader.getStatusCode();
   StringBuffer reason;
-  answer.getStatusText(reason);
+  m_result.m_responseHeader.getStatusText(reason);
+  if (m_sp.m_monitor) m_sp.m_monitor->progressInfoInt("HttpStatusCode", status);
+  m_log.LogDataLong("statusCode", status);
   m_log.LogDataSb("statusText", reason);
+  if (status == 401 && !m_options.m_accessToken.isEmpty()) {
+    m_log.LogInfo(
+        "Hint: If using an access token and it previously succeeded, it may be that the token expired and needs to be "
+        "refreshed.");
+    m_log.LogInfo(
+        "Hint: In this case, your application can check for a 401 response and try to auto-recover by refreshing the "
+        "access token (no user interaction required), and then re-try the request.");
+  }
   job.savedCookies = saveCookies(job);
-  return (status >= 300 || hasRequiredContentType()) && readBody(job);
+  return status >= 300 || hasRequiredContentType();
 }
 
 bool HttpClient::readBody(Job& job) {
   const HttpResponseHeader& answer = m_result.m_responseHeader;
   const int32_t status = answer.getStatusCode();
-  ProgressMonitor* const monitor = m_sp.m_monitor;
-  const bool goesToFile =
-      job.file && (status < 300 || (!job.isDownload && status >= 400 && status != 401 && status != 407));
+  const bool isLast = status < 300 || (status >= 400 && status != 401 && status != 407);  // no other request follows
+  const bool goesToFile = job.file && isLast && (status < 300 || !job.isDownload);
   bool isWhole = true;
   if (m_options.m_resumePoint != 0 && status == 206 && !continuesAt(answer, m_options.m_resumePoint, isWhole, m_log))
     return false;
   if (goesToFile && !openFile(job)) return false;
 
-  const bool isCounted = m_options.m_progressOnResponse && answer.hasContentLength();
-  if (monitor && isCounted) monitor->progressReset(monitor->m_preConsumedAmount + answer.getContentLength(), m_log);
   HttpBodyTarget target{.limit = uint64_t(m_options.m_maxResponseSize)};
   if (goesToFile) {
     target.output = job.file;
   } else {
     target.memory = &job.out;
   }
-  bool read;
-  {
-    const PercentPaused paused(monitor, !isCounted);
-    read = m_connection->readResponseBody(answer, sameNoCase(job.verb, "HEAD"), target, m_sp, m_log);
-  }
+  ProgressMonitor* const monitor = m_sp.m_monitor;
+  const bool isCounted = isLast && m_options.m_progressOnResponse && answer.hasContentLength();
+  if (monitor && isCounted) monitor->progressReset(monitor->m_preConsumedAmount + answer.getContentLength(), m_log);
+  const PercentPaused paused(monitor, !isCounted);
+  bool read = m_connection->readResponseBody(answer, sameNoCase(job.verb, "HEAD"), target, m_sp, m_log);
   if (goesToFile && !job.file->finish(m_sp, m_log)) read = false;
   if (read && !isWhole) read = refuse("The server has sent only a part of what was missing.", m_log);
-  if (monitor) {
-    m_connection->m_socket.endTransferRateChunk(true, monitor);
-    if (ProgressEvent* const events = monitor->getProgressEvent()) events->HttpEndReceive(read);
-  }
   return read || refuse("Failed to read response body.", m_log);
 }
 
@@ -337,6 +345,13 @@ bool HttpClient::awaitContinue(bool& isAnswered) {
   isAnswered = true;
   m_connection->leaveRestUnsent();
   return true;
+}
+
+// Servers often say there what they did not like.
+void HttpClient::logErrorPage(const DataBuffer& body) {
+  constexpr uint32_t kMaxLogged = 8192;
+  if (m_result.m_responseHeader.getStatusCode() >= 400 && !body.isEmpty() && body.getSize() <= kMaxLogged)
+    logMasked(m_log, "errResponseBody", body.view());
 }
 
 bool HttpClient::hasRequiredContentType() {

@@ -68,13 +68,18 @@ class HttpClient {
   bool tryOnce(Job& job);
   bool sendAndRead(Job& job, const RequestHead& head);
   bool buildHead(Job& job, const RequestTarget& target, RequestHead& head);
+  bool sendRequest(Job& job, const RequestHead& head, bool& isAnswered);
   bool awaitContinue(bool& isAnswered);
+  bool readHeader();
+  bool takeHeader(Job& job);
   bool hasRequiredContentType();
   bool readBody(Job& job);
   bool openFile(Job& job);
   bool saveCookies(const Job& job);
+  void logErrorPage(const DataBuffer& body);
   bool useProxyMethod();
 
+  void warnOfDomainInLogin();
   static RequestTarget targetOf(const Job& job);
   void getAccount(const Job& job, HttpAccount& account) const;  // that may be shown to the server
   uint64_t accountNumber(const Job& job) const;                 // 0: there is none

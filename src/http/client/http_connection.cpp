@@ -28,12 +28,36 @@ bool HttpConnection::isFitForRequest(SocketParams& sp, LogBase& log) {
          !m_socket.getConnection()->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError();
 }
 
-void HttpConnection::chooseRoad(RequestTarget& target, _clsTls& settings, LogBase& log) {
-  StringBuffer proxy;
+// The proxy for a request. That of the user's system depends on the scheme, so the settings have it only meanwhile.
+class HttpConnection::ProxyInUse {
+ public:
+  ProxyInUse(_clsTls& settings, RequestTarget& target, LogBase& log)
+      : m_settings(settings),
+        m_isOfSystem(settings.m_useIEProxy && settings.m_httpProxyHostname.isEmpty()),
+        m_portBefore(settings.m_httpProxyPort) {
+    settings.getProxyHostPort(target.tls, host, port, log);
+    target.viaProxy = settings.hasHttpProxy() && !target.tls && settings.m_httpProxyForHttp &&
+                      !settings.isProxyAuthNtlmDigestNegotiate();
+  }
+  ProxyInUse(const ProxyInUse&) = delete;
+  ProxyInUse& operator=(const ProxyInUse&) = delete;
+  ~ProxyInUse() {
+    if (!m_isOfSystem) return;
+    m_settings.m_httpProxyHostname.clear();
+    m_settings.m_httpProxyPort = m_portBefore;
+  }
+
+  StringBuffer host;
   int32_t port = 0;
-  settings.getProxyHostPort(target.tls, proxy, port, log);
-  target.viaProxy = !proxy.isEmpty() && port != 0 && !target.tls && settings.m_httpProxyForHttp &&
-                    !settings.isProxyAuthNtlmDigestNegotiate();
+
+ private:
+  _clsTls& m_settings;
+  const bool m_isOfSystem;
+  const int32_t m_portBefore;
+};
+
+void HttpConnection::chooseRoad(RequestTarget& target, _clsTls& settings, LogBase& log) {
+  const ProxyInUse proxy(settings, target, log);
 }
 
 bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& options, _clsTls& settings,
@@ -61,14 +85,13 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
                             : "No SSL on port 443 is probably incorrect!  Normally HTTP on port 80 is non-SSL and port "
                               "443 is for SSL.");
   }
-  chooseRoad(target, settings, log);
+  const ProxyInUse proxy(settings, target, log);
+  const std::string host(target.host);
   m_viaProxy = target.viaProxy;
-  const std::string host(target.host), proxy(settings.m_httpProxyHostname.view());
-  const int32_t proxyPort = settings.m_httpProxyPort;
   if (settings.hasHttpProxy()) {
     log.LogInfo("Opening connection through an HTTP proxy.");
-    log.LogData("proxyDomain", proxy.c_str());
-    log.LogDataLong("proxyPort", proxyPort);
+    log.LogDataSb("proxyDomain", proxy.host);
+    log.LogDataLong("proxyPort", proxy.port);
   } else {
     log.LogInfo("Opening connection directly to HTTP server.");
   }
@@ -78,9 +101,9 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
   if (!settings.m_clientIpAddress.isEmpty()) log.LogDataSb("bindIp", settings.m_clientIpAddress);
 
   sp.m_tlsSession = target.tls ? m_tlsSession.get() : nullptr;
-  const bool connected = m_viaProxy
-                             ? m_socket.connect(proxy, uint32_t(proxyPort), false, settings, m_timeoutMs, sp, log)
-                             : m_socket.connect(host, target.port, target.tls, settings, m_timeoutMs, sp, log);
+  const bool connected =
+      m_viaProxy ? m_socket.connect(proxy.host.view(), uint32_t(proxy.port), false, settings, m_timeoutMs, sp, log)
+                 : m_socket.connect(host, target.port, target.tls, settings, m_timeoutMs, sp, log);
   sp.m_tlsSession = nullptr;
   settings.m_connectFailReason = sp.m_failReason;
   if (!connected) {

@@ -61,6 +61,7 @@ class HttpConnection {
   std::unique_ptr<TlsSessionInfo> m_tlsSession;  // to resume; may be null
 
  private:
+  class ProxyInUse;
   class Sender;
 
   bool isFitForRequest(SocketParams& sp, LogBase& log);

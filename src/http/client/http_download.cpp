@@ -1,5 +1,4 @@
 // Downloads into files, and the cache.
-#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "http/client/http_client.h"
 #include "http/client/http_control.h"
@@ -59,8 +58,7 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
     m_options.m_oldFiles.insert(name);
   }
   m_log.LogDataInt64("numOutputBytesWritten", bytesAdded);
-  if (constexpr uint32_t kMaxLogged = 8192; !errorPage.isEmpty() && errorPage.getSize() < kMaxLogged)
-    logMasked(m_log, "errResponseBody", errorPage.view());
+  logErrorPage(errorPage);
   return ok || refuse("httpDownload failed.", m_log);
 }
 

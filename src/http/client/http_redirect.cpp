@@ -13,6 +13,20 @@ namespace tolvane {
 
 using std::string_view;
 
+// Of "DOMAIN\\joe" some servers want both parts apart.
+void HttpClient::warnOfDomainInLogin() {
+  const std::string login(m_options.m_login.view());
+  const size_t slash = login.find('\\');
+  if (slash == login.npos) return;
+  const LogContextExitor context(m_log, "PossibleLoginDomainError");
+  m_log.LogInfo("Warning: Your Login seems to contain a domain part.");
+  m_log.LogData("loginValue", login.c_str());
+  m_log.LogInfo(
+      "If an NTLM authentication failure occurs, try setting the LoginDomain and Login properties as follows:");
+  m_log.LogInfo(("Set http.LoginDomain = \"" + login.substr(0, slash) + "\"").c_str());
+  m_log.LogInfo(("Set http.Login = \"" + login.substr(slash + 1) + "\"").c_str());
+}
+
 RequestTarget HttpClient::targetOf(const Job& job) {
   return {.host = job.url.m_host.view(),
           .port = uint32_t(job.url.m_port),
