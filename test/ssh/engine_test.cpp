@@ -175,6 +175,35 @@ TEST(SshEngine, ReadsAndRefusesFirstLines) {
   }
 }
 
+// An exchange in 256 has such a secret, and fails if this is wrong.
+TEST(SshKex, SecretsAreNumbersOfTheirShortestLength) {
+  const struct {
+    std::string bytes, number;
+  } cases[] = {
+      {std::string(3, '\0'), sshNumber(0)},
+      {std::string("\0\x01", 2), sshString("\x01")},
+      {"\x80\x01", sshString(std::string_view("\0\x80\x01", 3))},
+      {std::string("\0\0\xFF", 3), sshString(std::string_view("\0\xFF", 2))},
+  };
+  for (const auto& c : cases) {
+    mp_int number;
+    DataBuffer out;
+    ASSERT_TRUE(mp_int::loadUnsignedBytes(number, c.bytes.data(), c.bytes.size()) && sshPutMpInt(number, out));
+    EXPECT_EQ(out.view(), c.number);
+  }
+}
+
+TEST(SshKex, OldServersAreAskedForAGroupInTheirWay) {
+  const SshKexMethod& method = *sshFindRow(sshKexMethods(), "diffie-hellman-group-exchange-sha1");
+  LogNull log;
+  for (const bool old : {false, true}) {
+    DataBuffer message;
+    ASSERT_TRUE(SshKex::create(method, old)->start(message, log));
+    EXPECT_EQ(message.view(),
+              old ? sshByte(30) + sshNumber(3072) : sshByte(34) + sshNumber(2048) + sshNumber(3072) + sshNumber(8192));
+  }
+}
+
 TEST(SshPackets, EveryCipherAndMacBothWays) {
   for (const SshCipher& cipher : sshCiphers()) {
     for (const SshMac& mac : sshMacs()) {
@@ -198,6 +227,20 @@ TEST(SshPackets, EveryCipherAndMacBothWays) {
         EXPECT_EQ(got, payload);
         EXPECT_EQ(used, bytes.getSize());
       }
+
+      // A changed length. In CBC mode without a length in the clear nothing may tell what it decrypts to.
+      DataBuffer bytes;
+      writer.write("text", bytes);
+      bytes.getData()[0] ^= 1;
+      bytes.appendCharN(0, kSshMaxPacket);
+      const bool isHidden = cipher.mode == kModeCbc && !mac.overCipherText;
+      std::string_view got;
+      size_t used;
+      if (isHidden) {
+        EXPECT_EQ(reader.read(bytes.getData(), 200000, got, used), SshPacketReader::kNeedsMore);
+      }
+      EXPECT_EQ(reader.read(bytes.getData(), bytes.getSize(), got, used),
+                isHidden ? SshPacketReader::kBadMac : SshPacketReader::kBadLength);
     }
   }
 }

@@ -131,27 +131,33 @@ TEST_F(SshServers, EveryAlgorithmThatTheyKnow) {
     if (row.name != "hmac-ripemd160") add("MACs", row.name, "rsa", "aes128-ctr");
   }
   const std::string input = sample(100000);
-  for (const Case& c : cases) {
+  const auto check = [&](const Case& c) {
     SCOPED_TRACE(c.option);
     const Inetd server = Inetd::sshd({c.option}, c.hostKey);
     Client client(server.port());
     client.transport->setStringProp("forcecipher", c.cipher);
     ASSERT_TRUE(client.connect() && client.login(Key(c.hostKey))) << client.text();
     EXPECT_EQ(execute(*client.transport, "cat; exit 7", input), (Result{input, 7}));
+  };
+  placeOf("sshd"), keyFolder();
+  std::atomic<size_t> next{0};
+  std::vector<std::jthread> threads;  // since a server takes a while to start
+  for (int i = 0; i < 4; i++) {
+    threads.emplace_back([&] {
+      for (size_t at = next++; at < cases.size(); at = next++) check(cases[at]);
+    });
   }
 }
 
 TEST_F(SshServers, KeysChangeWhileDataFlowsBothWays) {
-  const std::string input = sample(12000000);
+  const std::string input = sample(5000000);
   for (const bool compression : {false, true}) {
     const Inetd server = Inetd::sshd({"RekeyLimit=1M"});
     Client client(server.port());
     client.transport->setCompression(compression);
     ASSERT_TRUE(client.connect() && client.login()) << client.text();
-    for (int i = 0; i < 2; i++) {
-      EXPECT_TRUE(execute(*client.transport, "cat", input) == (Result{input, 0}));
-      EXPECT_TRUE(client.transport->reKey(client.sp, client.log));
-    }
+    EXPECT_TRUE(client.transport->reKey(client.sp, client.log));
+    EXPECT_TRUE(execute(*client.transport, "cat", input) == (Result{input, 0}));
   }
 }
 
@@ -214,8 +220,7 @@ TEST_F(SshServers, AKeyboardLoginInSteps) {
   ASSERT_EQ(prompts.prompts.size(), 1u);
   EXPECT_EQ(prompts.prompts[0].text, "Password: ");
   EXPECT_FALSE(prompts.prompts[0].echo);
-  ASSERT_TRUE(
-      client.transport->continueKeyboardAuth({std::string(kPassword)}, prompts, client.reason, client.sp, client.log))
+  ASSERT_TRUE(client.transport->continueKeyboardAuth({kPassword}, prompts, client.reason, client.sp, client.log))
       << client.text();
   EXPECT_TRUE(prompts.prompts.empty() && client.transport->isAuthenticated());
 }

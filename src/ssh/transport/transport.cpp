@@ -87,10 +87,15 @@ uint32_t SshTransport::lastDisconnectCode() const {
 
 // --- Connecting -----------------------------------------------------------------------------------------------------
 
-void SshTransport::State::begin() {
-  const uint32_t lastNumber = channels ? channels->lastNumber() : 0;
+void SshTransport::State::forget(Guard& guard) {
+  changed.wait(guard, [this] { return !hasReader && !hasWriter; });
+  if (channels) lastChannel = channels->lastNumber();
   channels.reset();
   login.reset();
+  engine.reset();
+}
+
+void SshTransport::State::begin() {
   engine = std::make_unique<SshEngine>(offer);
   engine->m_observer = [this](bool isOurs, uint8_t type) {
     const bool isFrequent = type == kSshIgnore || (type >= kSshChannelWindow && type <= kSshChannelExtended);
@@ -101,7 +106,7 @@ void SshTransport::State::begin() {
     sessionLog.appendSb(line);
   };
   login = std::make_unique<SshUserauth>(*engine);
-  channels = std::make_unique<SshChannels>(*engine, lastNumber);
+  channels = std::make_unique<SshChannels>(*engine, lastChannel);
   sending.clear();
   sendingAt = 0;
   isLost = isHungUp = closedDuringKex = lostAfterSetup = false;
@@ -122,6 +127,7 @@ bool SshTransport::connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& l
   State::Guard guard(s.lock);
   s.closedDuringKex = s.lostAfterSetup = false;
   s.hangUp(guard, log);
+  s.forget(guard);
   const std::string host = s.host;
   const uint32_t port = s.port;
   guard.unlock();
@@ -188,12 +194,12 @@ bool SshTransport::sshSetupConnection(_clsTcp&, SocketParams& sp, LogBase& log) 
     log.LogData("forceCipher", s.offer.forceCipher.c_str());
     return refuse("There is no such cipher.", log);
   }
-  s.changed.wait(guard, [&s] { return !s.hasReader && !s.hasWriter; });  // those of the last connection
+  s.forget(guard);
   s.begin();
   s.engine->start();
   if (!s.waitUntil(
-          guard, [&s] { return s.engine->isReady(); }, {s.idleTimeoutMs}, sp, log)) {
-    s.closedDuringKex = sp.m_connectionClosed && s.engine->awaitsKexReply();
+          guard, [&s] { return s.isUp() && s.engine->isReady(); }, {s.idleMs()}, sp, log)) {
+    s.closedDuringKex = sp.m_connectionClosed && s.engine && s.engine->awaitsKexReply();
     s.hangUp(guard, log);
     return refuse("The SSH connection could not be set up.", log);
   }
@@ -220,7 +226,7 @@ bool SshTransport::sendIgnore(SocketParams& sp, LogBase& log) {
   sp.clearResults();
   if (s.isUp()) {
     s.engine->sendIgnore();
-    if (s.flush(guard, s.idleTimeoutMs, sp, log)) {
+    if (s.flush(guard, s.idleMs(), sp, log)) {
       s.look(guard, log);
       if (s.isUp()) return true;
     }
@@ -236,7 +242,7 @@ bool SshTransport::reKey(SocketParams& sp, LogBase& log) {
   const uint32_t before = s.engine ? s.engine->numExchanges() : 0;
   return s.waitUntil(
       guard, [&] { return s.isUp() && s.engine->numExchanges() > before && !s.engine->isExchangingKeys(); },
-      {s.idleTimeoutMs}, sp, log);
+      {s.idleMs()}, sp, log);
 }
 
 bool SshTransport::sendDisconnect(SocketParams& sp, LogBase& log) {

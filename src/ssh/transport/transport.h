@@ -72,7 +72,7 @@ class SshTransport : public SshRoad {
                          int32_t& reason, SocketParams& sp, LogBase& log);
   // In steps: true with prompts to answer, one response for each; true without any: logged in.
   bool startKeyboardAuth(std::string_view login, SshPrompts& prompts, int32_t& reason, SocketParams& sp, LogBase& log);
-  bool continueKeyboardAuth(const std::vector<std::string>& responses, SshPrompts& prompts, int32_t& reason,
+  bool continueKeyboardAuth(const std::vector<std::string_view>& responses, SshPrompts& prompts, int32_t& reason,
                             SocketParams& sp, LogBase& log);
   bool isAuthenticated() const;
 

@@ -8,8 +8,6 @@
 
 namespace tolvane {
 
-constexpr uint32_t kLongWait = 21600000;  // what a time-out of 0 means to a connection
-
 void SshTransport::initReadParams(SshReadParams& params) const {
   const std::lock_guard guard(m_state->lock);
   params.setIdleTimeout(m_state->idleTimeoutMs);
@@ -40,14 +38,15 @@ bool SshTransport::sshTransportOpenChannel(std::unique_ptr<SshChannel> opened, S
   }
   if (!s.login->isLoggedIn()) return refuse("Not yet authenticated.", log);
   const uint32_t number = s.channels->open(std::move(opened)).number;
+  const uint64_t rejected = s.numRejected;
   const auto isDone = [&] {
     const SshChannel* const channel = s.find(number);
-    return !channel || !channel->isOpening;
+    return !channel || !channel->isOpening || s.numRejected != rejected;
   };
   const bool answered = s.waitUntil(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
   const SshChannel* const channel = s.find(number);
   params.m_disconnected = !s.isUp();
-  if (answered && channel && !channel->isRefused) {
+  if (answered && channel && !channel->isOpening && !channel->isRefused) {
     params.m_channelNum = number;
     return true;
   }
@@ -56,7 +55,7 @@ bool SshTransport::sshTransportOpenChannel(std::unique_ptr<SshChannel> opened, S
     failure.reason.setStringSb(channel->refusalReason);
     log.LogError("The SSH server refused to open the channel.");
   }
-  s.channels->release(number);
+  if (s.channels) s.channels->release(number);
   return false;
 }
 
@@ -138,7 +137,7 @@ bool SshTransport::sendChannelEof(uint32_t number, SocketParams& sp, LogBase& lo
   SshChannel* const channel = s.find(number);
   if (!channel) return refuse("The channel is not open.", log);
   s.channels->sendEof(*channel);
-  return s.flush(guard, s.idleTimeoutMs, sp, log);
+  return s.flush(guard, s.idleMs(), sp, log);
 }
 
 bool SshTransport::sendChannelClose(uint32_t number, SocketParams& sp, LogBase& log) {
@@ -148,7 +147,7 @@ bool SshTransport::sendChannelClose(uint32_t number, SocketParams& sp, LogBase& 
   SshChannel* const channel = s.find(number);
   if (!channel) return refuse("The channel is not open.", log);
   s.channels->sendClose(*channel);
-  return s.flush(guard, s.idleTimeoutMs, sp, log);
+  return s.flush(guard, s.idleMs(), sp, log);
 }
 
 bool SshTransport::closeChannel(SshReadParams& params, SocketParams& sp, LogBase& log) {
@@ -243,7 +242,7 @@ bool SshTransport::waitReadable(uint32_t number, uint32_t maxWaitMs, SocketParam
   State& s = *m_state;
   State::Guard guard(s.lock);
   const uint64_t before = s.numMessages;
-  const uint32_t idle = maxWaitMs == kNoWaiting ? 0 : maxWaitMs == 0 ? kLongWait : maxWaitMs;
+  const uint32_t idle = maxWaitMs == kNoWaiting ? 0 : maxWaitMs == 0 ? State::kLongWait : maxWaitMs;
   const auto isDone = [&] {
     if (number == kNoSshChannel) return s.numMessages != before;
     const SshChannel* const channel = s.find(number);

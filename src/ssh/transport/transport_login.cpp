@@ -16,12 +16,13 @@ static bool runLogin(auto& s, Start start, int32_t& reason, SocketParams& sp, Lo
   }
   start();
   const uint64_t rejected = s.numRejected;
-  const auto isDone = [&] { return !s.login->isRunning() || s.numRejected != rejected; };
-  if (!s.waitUntil(guard, isDone, {s.idleTimeoutMs}, sp, log)) {
+  const auto isDone = [&] { return !s.login || !s.login->isRunning() || s.numRejected != rejected; };
+  if (!s.waitUntil(guard, isDone, {s.idleMs()}, sp, log)) {
     if (s.isUp()) s.engine->disconnect(kSshByApplication, "The login was given up.");
     s.hangUp(guard, log);
     return refuse("The login was not answered.", log);
   }
+  if (!s.login) return refuse("The connection was replaced meanwhile.", log);
   reason = s.login->isRunning() ? int32_t(kAuthUnexpected) : s.login->reason();
   return s.login->hasQuestion() || (reason == kAuthOk && s.login->isLoggedIn());
 }
@@ -55,8 +56,8 @@ bool SshTransport::startKeyboardAuth(std::string_view login, SshPrompts& prompts
   return ok;
 }
 
-bool SshTransport::continueKeyboardAuth(const std::vector<std::string>& responses, SshPrompts& prompts, int32_t& reason,
-                                        SocketParams& sp, LogBase& log) {
+bool SshTransport::continueKeyboardAuth(const std::vector<std::string_view>& responses, SshPrompts& prompts,
+                                        int32_t& reason, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "continueKeyboardAuth");
   State& s = *m_state;
   prompts = {};
@@ -70,7 +71,7 @@ bool SshTransport::continueKeyboardAuth(const std::vector<std::string>& response
   const bool ok = runLogin(
       s, [&] { s.login->respond(responses); }, reason, sp, log);
   const std::lock_guard guard(s.lock);
-  if (s.login->hasQuestion()) prompts = s.login->prompts();
+  if (s.login && s.login->hasQuestion()) prompts = s.login->prompts();
   return ok;
 }
 

@@ -20,6 +20,7 @@ namespace tolvane {
 
 struct SshTransport::State {
   using Guard = std::unique_lock<std::mutex>;
+  static constexpr uint32_t kLongWait = 21600000;  // what a time-out of 0 means
 
   mutable std::mutex lock;
   std::condition_variable changed;  // roles, and whatever messages have changed
@@ -37,6 +38,7 @@ struct SshTransport::State {
   std::unique_ptr<SshEngine> engine;
   std::unique_ptr<SshUserauth> login;
   std::unique_ptr<SshChannels> channels;
+  uint32_t lastChannel = 0;  // of all connections before
   bool isLost = true, isHungUp = true;
   bool hasReader = false, hasWriter = false;
   DataBuffer sending;  // belongs to the writer
@@ -46,9 +48,11 @@ struct SshTransport::State {
   bool closedDuringKex = false, lostAfterSetup = false;
 
   bool isUp() const { return !isLost && engine && !engine->isOver(); }
+  uint32_t idleMs() const { return idleTimeoutMs == 0 || idleTimeoutMs == 0xABCD0123 ? kLongWait : idleTimeoutMs; }
   uint32_t outputSize() const { return sending.getSize() - sendingAt + engine->output().getSize(); }
   SshChannel* find(uint32_t channel) const { return channels ? channels->find(channel) : nullptr; }
-  void begin();  // a new engine, over what the endpoint has
+  void forget(Guard& guard);  // the last connection
+  void begin();               // a new engine, over what the endpoint has
   void hangUp(Guard& guard, LogBase& log);
 
   struct Limits {

@@ -127,11 +127,11 @@ void SshUserauth::sendKey(LogBase& log) {
   m_engine.send(message.view());
 }
 
-void SshUserauth::respond(const std::vector<std::string>& responses) {
+void SshUserauth::respond(const std::vector<std::string_view>& responses) {
   m_request.clear();
   m_request.appendChar(kSshUserauthResponse);
   m_request.appendUint32_be(uint32_t(responses.size()));
-  for (const std::string& response : responses) sshPutString(response, m_request);
+  for (const std::string_view response : responses) sshPutString(response, m_request);
   m_state = kWaitsForVerdict;
   m_engine.send(m_request.view());
 }

@@ -44,7 +44,7 @@ class SshUserauth {
   // Begin a login. What isn't given is null; a key must be private.
   void begin(std::string_view login, const std::string_view* password, const _qxPublicKey* key, LogBase& log);
   void beginKeyboard(std::string_view login, LogBase& log);  // stops at each question
-  void respond(const std::vector<std::string>& responses);
+  void respond(const std::vector<std::string_view>& responses);
 
   void handle(std::string_view message, LogBase& log);  // any message that comes while it is running
 
