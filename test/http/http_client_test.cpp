@@ -146,9 +146,9 @@ TEST(HttpClient, SizeLimitHoldsForEveryBody) {
 
 // A server that closes a kept connection gets the request again, unless it may have carried it out.
 TEST(HttpClient, RepeatsOnlyWhatDoesNoHarm) {
-  for (const char* verb : {"GET", "POST"}) {
+  for (const auto& [verb, tls] : {std::pair{"GET", false}, {"GET", true}, {"POST", false}, {"POST", true}}) {
     SCOPED_TRACE(verb);
-    ScriptedServer server({{kOk, ""}, {kOk, kOpen}});  // the second request is read, and not answered
+    ScriptedServer server({{kOk, ""}, {kOk, kOpen}}, tls);  // the second request is read, and not answered
     Client client;
     EXPECT_EQ(client.answer(server.url("/1")), "200 ok");
     const bool isHarmless = std::string_view(verb) == "GET";

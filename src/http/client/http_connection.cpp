@@ -208,12 +208,14 @@ class HttpConnection::Sender : public _qxOutput {
   std::string_view m_head;
 };
 
+static bool wasLost(const SocketParams& sp) { return (sp.m_connectionClosed || sp.m_fatalError) && !sp.m_aborted; }
+
 bool HttpConnection::sendRequest(std::string_view head, const HttpRequestData* body, _clsTls& settings,
                                  SocketParams& sp, LogBase& log) {
   Sender sender(*this, head, settings);
   m_sent = (!body || body->writeBody(sender, sp, log)) && sender.flush(sp, log);
   if (m_sent || m_cutShort) return true;
-  m_lost = !sp.m_timedOut && !sp.m_aborted;
+  m_lost = wasLost(sp);
   sp.logSocketResults("sendRequest", log);
   quickCloseHttpConnection(true, sp.m_monitor, log);
   return false;
@@ -231,7 +233,7 @@ bool HttpConnection::readResponseHeader(HttpResponseHeader& header, StringBuffer
   const LogContextExitor context(log, "readResponseHeader");
   if (!m_reader.readHeader(text, sp, log)) {
     m_answered = !text.isEmpty();
-    m_lost = !sp.m_timedOut && !sp.m_aborted;
+    m_lost = wasLost(sp);
     sp.logSocketResults("readResponseHeader", log);
     quickCloseHttpConnection(true, sp.m_monitor, log);
     return false;
