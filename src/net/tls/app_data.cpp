@@ -18,12 +18,12 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
                                          TlsIo& io) {
   LogBase& log = io.log;
   SocketParams& sp = io.sp;
-  const uint32_t start = getTickCount();
+  const uint32_t start = getTickCount(), connection = m_connectionNumber;
   renegotiated = false;
   for (;;) {
     {
       const ReadingScope reading(*this, io);
-      if (!reading) return false;
+      if (!reading || !isStillOpen(connection, io)) return false;
       const Received received = receiveWhatIsThere(out, returnAfterRenegotiation, renegotiated, io);
       if (received != Received::Nothing) return received == Received::Data;
     }
@@ -36,15 +36,17 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
   }
 }
 
+// Somebody may have closed the connection while this thread waited, and even made another one.
+bool TlsProtocol::isStillOpen(uint32_t connection, TlsIo& io) {
+  if (m_handshakeComplete && connection == m_connectionNumber) return true;
+  io.sp.setConnectionClosed();
+  return refuse("There is no TLS session.", io.log);
+}
+
 TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool returnAfterRenegotiation,
                                                       bool& renegotiated, TlsIo& io) {
   LogBase& log = io.log;
   SocketParams& sp = io.sp;
-  if (!m_handshakeComplete) {
-    sp.setConnectionClosed();
-    log.LogError("There is no TLS session.");
-    return Received::Failure;
-  }
   if (!m_appData.isEmpty()) {
     const bool taken = out.appendDb(m_appData);
     m_appData.secureClear();
@@ -146,12 +148,12 @@ bool TlsProtocol::receiveWhileSending(TlsIo& io) {
 bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {
   constexpr size_t kPerSend = 4 * kTlsMaxFragment;
   if (length == 0) return false;
+  const uint32_t connection = m_connectionNumber;
   for (size_t n; length; data += n, length -= n) {
     n = std::min(length, kPerSend);
     {
       const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
-      if (!writing) return false;
-      if (!m_handshakeComplete) return refuse("There is no TLS session.", io.log);
+      if (!writing || !isStillOpen(connection, io)) return false;
       if (!queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
     }
     if (length > n && !receiveWhileSending(io)) return false;

@@ -20,7 +20,7 @@ bool TlsProtocol::clientHandshake(bool renegotiating, std::string_view hostname,
   const LogContextExitor context(io.log, "clientHandshake");
   TlsHandshakeScope scope(*this, renegotiating, io);
   if (!scope) return failHandshakeIo(nullptr, 100, io);
-  settings.setNegotiated("", "");
+  if (!renegotiating) settings.setNegotiated("", "");
   if (hostname != "*") {
     m_sniHostname.setString(trimmedView(hostname));
     if (!isSentAsServerName(m_sniHostname)) m_sniHostname.clear();

@@ -68,6 +68,7 @@ void TlsProtocol::resetTlsState(bool resetAcceptableCaDns, LogBase& log) {
 void TlsProtocol::clearState() {
   if (!m_writeTurn.take(10000)) return;
   m_resetPending = false;
+  ++m_connectionNumber;
   clearHandshakeMessages();
   m_handshakeQueue.clear();
   m_handshakeMessages.clearWithDeallocate();

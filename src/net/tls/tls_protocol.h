@@ -267,6 +267,7 @@ class TlsProtocol : public TolvaneObject {
   bool takeServerFinished(TlsIo& io);
   bool sendInTranscript(const DataBuffer& message, TlsIo& io);
   bool serverHandshake2(bool renegotiating, bool sendHelloRequest, _clsTls& settings, TlsIo& io);
+  bool isStillOpen(uint32_t connection, TlsIo& io);
   enum class Received : uint8_t { Data, Nothing, Failure };  // the end of the session is data, too
   Received receiveWhatIsThere(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
   bool answerHandshakeMessage(bool& renegotiated, TlsIo& io);
@@ -319,6 +320,7 @@ class TlsProtocol : public TolvaneObject {
   void installParams(bool forWriting, std::shared_ptr<TlsSecurityParams> params);
 
   TlsTurn m_readTurn, m_writeTurn;
+  std::atomic<uint32_t> m_connectionNumber{0};
   std::atomic<bool> m_resetPending{false};  // for the thread that still has the reading turn
 
   std::mutex m_sharedMutex;  // for these alone, and never for long
