@@ -1,5 +1,8 @@
 #include "binding/frame/environment.h"
 
+#include "core/call/progress.h"
+#include "platform/system.h"
+
 namespace tolvane::binding {
 
 thread_local constinit Environment* environment = nullptr;
@@ -75,6 +78,23 @@ void reportBytes(Isolate* isolate, Wrap* wrap) {
   if (change < step && change > -step) return;
   wrap->reportedBytes += change;
   isolate->AdjustAmountOfExternalAllocatedMemory(change);
+}
+
+bool isTerminating() {
+  constexpr int64_t kMsBetweenLooks = 50;
+  const int64_t now = monotonicMs();
+  if (!environment || environment->terminated || now - environment->lastLook < kMsBetweenLooks)
+    return environment && environment->terminated;
+  environment->lastLook = now;
+  Isolate* const isolate = environment->isolate;
+  const v8::HandleScope scope(isolate);
+  const Local<v8::Context> context = isolate->GetCurrentContext();
+  const v8::TryCatch caught(isolate);
+  Local<v8::Script> script;
+  if (v8::Script::Compile(context, v8::String::Empty(isolate)).ToLocal(&script)) {
+    [[maybe_unused]] const v8::MaybeLocal<Value> ignored = script->Run(context);
+  }
+  return environment->terminated = caught.HasTerminated();
 }
 
 bool typeError(Isolate* isolate, const char* message) {

@@ -3,7 +3,6 @@
 #pragma once
 #include <node.h>
 
-#include <set>
 #include <vector>
 
 #include "core/call/cls_base.h"
@@ -26,7 +25,7 @@ struct Wrap {
 // The further internal fields of a class with progress events hold the script's functions.
 enum EventField { kAbortCheck = 1, kPercentDone, kProgressInfo, kNumFields };
 
-class TaskRun;
+class TaskRuns;
 
 struct Environment {
   explicit Environment(Isolate* of) : isolate(of) {}
@@ -35,7 +34,9 @@ struct Environment {
   Isolate* isolate;
   std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
   Wrap live;                                                // head of the list
-  std::set<TaskRun*> runs;                                  // on Node's thread pool
+  TaskRuns* runs = nullptr;                                 // of tasks, if there were any
+  bool terminated = false;
+  int64_t lastLook = 0;  // of isTerminating
 };
 extern thread_local constinit Environment* environment;
 
@@ -56,6 +57,10 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub);
 
 // Tells the garbage collector how much memory hangs on a small JavaScript object.
 void reportBytes(Isolate* isolate, Wrap* wrap);
+
+// V8 tells a thread of its termination only when that runs a script, which a call may not do for hours. So this runs an
+// empty one from time to time.
+bool isTerminating();
 
 bool typeError(Isolate* isolate, const char* message);  // always false
 

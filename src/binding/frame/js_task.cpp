@@ -1,14 +1,18 @@
-// Task and TaskChain. Run(callback) hands the work to Node's thread pool and calls back on the script's thread.
+// Task and TaskChain. Run(callback) makes the call on a thread of its own and calls back on the script's thread.
 #include <uv.h>
+
+#include <deque>
+#include <mutex>
+#include <unordered_map>
 
 #include "binding/frame/wrap.h"
 #include "core/object/lent_locks.h"
-#include "platform/system.h"
+#include "core/object/threads.h"
 
 namespace tolvane::binding {
 
 // One Run(callback), from the call until the callback has returned. It holds the task, not its JavaScript object, which
-// may be collected meanwhile.
+// may be collected meanwhile. It is made and ended on the script's thread.
 class TaskRun {
  public:
   TaskRun(Isolate* isolate, int id, _clsTaskBase* task, Local<v8::Function> callback)
@@ -16,51 +20,16 @@ class TaskRun {
         m_classId(id),
         m_callback(isolate, callback),
         m_context(isolate, isolate->GetCurrentContext()),
-        m_environment(node::GetCurrentEnvironment(isolate->GetCurrentContext())),
-        m_hook(node::AddEnvironmentCleanupHook(isolate, environmentEnds, this)) {
+        m_environment(node::GetCurrentEnvironment(isolate->GetCurrentContext())) {
     const Local<Object> resource = Object::New(isolate);  // carries the AsyncLocalStorage of the caller
     m_resource.Reset(isolate, resource);
     m_asyncContext = node::EmitAsyncInit(isolate, resource, "TolvaneTask");
-    m_request.data = this;
-    environment->runs.insert(this);
   }
   TaskRun(const TaskRun&) = delete;
   TaskRun& operator=(const TaskRun&) = delete;
+  ~TaskRun() { node::EmitAsyncDestroy(m_environment, m_asyncContext); }
 
-  bool start(Isolate* isolate) {
-    m_task->announceRun();
-    return uv_queue_work(node::GetCurrentEventLoop(isolate), &m_request, work, completed) == 0;
-  }
-  // Whether the thread pool is done with it; asks a running task to abort.
-  bool stop() {
-    if (m_done || uv_cancel(reinterpret_cast<uv_req_t*>(&m_request)) == 0) return m_done = true;
-    m_task->Cancel();
-    return false;
-  }
-  ~TaskRun() {
-    if (environment) environment->runs.erase(this);
-    node::EmitAsyncDestroy(m_environment, m_asyncContext);
-    node::RemoveEnvironmentCleanupHook(std::move(m_hook));
-  }
-
- private:
-  static void work(uv_work_t* request) {
-    auto* run = static_cast<TaskRun*>(request->data);
-    run->m_task->RunSynchronously();
-    run->m_done = true;
-  }
-
-  static void completed(uv_work_t* request, int) {
-    auto* run = static_cast<TaskRun*>(request->data);
-    if (!run->m_ended) run->callBack();
-    const auto ended = run->m_ended;
-    void* argument = run->m_endedArgument;
-    delete run;
-    if (ended) ended(argument);
-  }
-
-  void callBack() {
-    Isolate* isolate = environment->isolate;
+  void callBack(Isolate* isolate) {
     const v8::HandleScope scope(isolate);
     const Local<v8::Context> context = m_context.Get(isolate);
     const v8::Context::Scope inContext(context);
@@ -73,15 +42,7 @@ class TaskRun {
         m_callback.Get(isolate)->Call(context, context->Global(), 1, &argument);
   }
 
-  // A worker is ending: its loop runs once more for each task, but no JavaScript does.
-  static void environmentEnds(void* self, void (*done)(void*), void* argument) {
-    auto* run = static_cast<TaskRun*>(self);
-    run->m_ended = done;
-    run->m_endedArgument = argument;
-    stopTasks(nullptr);
-  }
-
-  uv_work_t m_request;
+ private:
   Ref<_clsTaskBase> m_task;
   int m_classId;
   v8::Global<v8::Function> m_callback;
@@ -89,23 +50,84 @@ class TaskRun {
   v8::Global<Object> m_resource;
   node::async_context m_asyncContext;
   node::Environment* m_environment;
-  node::AsyncCleanupHookHandle m_hook;
-  std::atomic<bool> m_done{false};
-  void (*m_ended)(void*) = nullptr;
-  void* m_endedArgument = nullptr;
 };
 
-// Node waits at its exit for the threads of the pool. A task that is just about to start, or the next one of a chain,
-// has to be asked again.
+// The runs of one environment. Node's loop goes on while there are any, and hears of their ends here.
+class TaskRuns {
+ public:
+  explicit TaskRuns(Isolate* isolate) : m_isolate(isolate) {
+    uv_async_init(node::GetCurrentEventLoop(isolate), &m_ended, deliver);
+    m_ended.data = this;
+    uv_unref(reinterpret_cast<uv_handle_t*>(&m_ended));
+    m_hook = node::AddEnvironmentCleanupHook(isolate, environmentEnds, this);
+  }
+  TaskRuns(const TaskRuns&) = delete;
+  TaskRuns& operator=(const TaskRuns&) = delete;
+
+  bool start(int id, _clsTaskBase* task, Local<v8::Function> callback) {
+    const uint64_t number = ++m_lastNumber;
+    task->announceRun();
+    const Ref held(task);
+    const auto work = [this, number, held] {
+      held->RunSynchronously();
+      const std::lock_guard lock(m_lock);
+      m_done.push_back(number);
+      uv_async_send(&m_ended);
+    };
+    m_running.try_emplace(number, m_isolate, id, task, callback);
+    if (!startThread(ThreadKind::Task, work, [held] { held->Cancel(); })) m_running.erase(number);
+    keepLoopAlive();
+    return m_running.contains(number);
+  }
+
+ private:
+  void keepLoopAlive() {
+    auto* const handle = reinterpret_cast<uv_handle_t*>(&m_ended);
+    m_running.empty() ? uv_unref(handle) : uv_ref(handle);
+  }
+
+  bool takeDone(uint64_t& number) {
+    const std::lock_guard lock(m_lock);
+    if (m_done.empty()) return false;
+    number = m_done.front();
+    m_done.pop_front();
+    return true;
+  }
+
+  static void deliver(uv_async_t* ended) {
+    auto* const runs = static_cast<TaskRuns*>(ended->data);
+    for (uint64_t number; runs->takeDone(number);) {
+      const auto run = runs->m_running.extract(number);
+      runs->keepLoopAlive();
+      run.mapped().callBack(runs->m_isolate);
+    }
+  }
+
+  // A worker is ending, or the process. No JavaScript runs any more.
+  static void environmentEnds(void* self, void (*done)(void*), void* argument) {
+    auto* const runs = static_cast<TaskRuns*>(self);
+    stopTasks(nullptr);
+    runs->m_running.clear();
+    runs->m_closed = [=] { done(argument); };
+    uv_close(reinterpret_cast<uv_handle_t*>(&runs->m_ended), [](uv_handle_t* ended) {
+      const std::unique_ptr<TaskRuns> closed(static_cast<TaskRuns*>(ended->data));
+      closed->m_closed();
+    });
+  }
+
+  Isolate* m_isolate;
+  uv_async_t m_ended;
+  node::AsyncCleanupHookHandle m_hook;
+  std::function<void()> m_closed;
+  std::unordered_map<uint64_t, TaskRun> m_running;
+  uint64_t m_lastNumber = 0;
+  std::mutex m_lock;  // for those that have ended
+  std::deque<uint64_t> m_done;
+};
+
 void stopTasks(void*) {
-  if (!environment) return;
   const LocksLent lent;  // it may be a progress function that ends the process
-  const auto allStopped = [] {
-    bool all = true;
-    for (TaskRun* run : environment->runs) all &= run->stop();
-    return all;
-  };
-  while (!allStopped()) sleepMs(1);
+  stopThreads();
 }
 
 template <class Own>
@@ -118,10 +140,8 @@ static void runTask(const FunctionCallbackInfo<Value>& info) {
     info.GetReturnValue().Set(task->RunSynchronously());
     return;
   }
-  auto* run = new TaskRun(isolate, classId<Own>, task, info[0].As<v8::Function>());
-  const bool started = run->start(isolate);
-  if (!started) delete run;
-  info.GetReturnValue().Set(started);
+  if (!environment->runs) environment->runs = new TaskRuns(isolate);  // which ends after this environment
+  info.GetReturnValue().Set(environment->runs->start(classId<Own>, task, info[0].As<v8::Function>()));
 }
 
 struct JsTask : Bind<ClsTask> {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "binding/frame/wrap.h"
+#include "core/object/threads.h"
 
 namespace tolvane::binding {
 
@@ -108,6 +109,8 @@ static void load(Local<Object> exports, Local<v8::Context> context) {
   std::call_once(sorted, sortTables);
   if (!environment) {
     environment = new Environment(isolate);
+    ownThreads();
+    hostIsEnding = isTerminating;
     environment->templates.resize(classes().size() + 1);
     for (const ClassDef& def : classes()) environment->templates[def.id].Reset(isolate, makeClass(isolate, def));
     node::AddEnvironmentCleanupHook(isolate, endEnvironment, nullptr);

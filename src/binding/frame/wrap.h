@@ -49,7 +49,7 @@ struct ClassDef {
   std::vector<Row> rows;
 };
 void registerClass(ClassDef def);
-void stopTasks(void*);  // of this environment, and waits for them
+void stopTasks(void*);  // and all other threads of this environment, and waits for them
 int newClassId();
 
 // What a method's result says in LastMethodSuccess.

@@ -7,7 +7,10 @@
 
 namespace tolvane {
 
-ClsBase::~ClsBase() { m_magic = 0; }
+ClsBase::~ClsBase() {
+  m_magic = 0;
+  delete m_waitingCalls.load(std::memory_order_relaxed);
+}
 
 void ClsBase::get_LastErrorText(XString& out) {
   CritSecExitor lock(this);

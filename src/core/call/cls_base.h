@@ -8,13 +8,15 @@
 //     return frame.done(load(path, frame.log));
 //   }
 //
-// | frame                  | for                                                              | last line of the log |
-// |------------------------|------------------------------------------------------------------|--------------------------|
-// | MethodFrame            | methods that can fail; the usual one                             | "Success." or "Failed."
-// | | LightFrame             | the small, quick methods of small classes                        | none | |
-// CritSecExitor          | properties, and the methods of classes that show no log          | the log stays as it is |
+// | frame         | for                                                         | last line of the log    |
+// |---------------|-------------------------------------------------------------|-------------------------|
+// | MethodFrame   | methods that can fail; the usual one                        | "Success." or "Failed." |
+// | WaitingFrame  | those that wait for somebody (waiting_frame.h)              | the same                |
+// | CommandFrame  | those that wait for a peer to whom one talks in turn        | the same                |
+// | LightFrame    | the small, quick methods of small classes                   | none                    |
+// | CritSecExitor | properties, and the methods of classes that show no log     | the log stays as it is  |
 //
-// A class whose methods share more than that derives a frame of its own from one of the first two and names it after
+// A class whose methods share more than that derives a frame of its own from one of these and names it after
 // itself: XmlFrame, JsonFrame, Crypt2Frame. All are made from the object and the method's name.
 #pragma once
 #include <atomic>
@@ -56,7 +58,8 @@ class ClsBase : public RefCountedObject {
   int32_t get_PercentDoneScale() const { return m_percentDoneScale; }
   void put_PercentDoneScale(int32_t scale);  // 10 to 100000
   bool get_AbortCurrent() const { return m_log.m_abortCurrent; }
-  void put_AbortCurrent(bool abort) { m_log.m_abortCurrent = abort; }
+  void put_AbortCurrent(bool abort);
+  void endWaits();  // of all calls that run on this object now, as Close does before anything else
 
   virtual bool toXString(XString& out);            // the text form of the object, if it has one
   virtual int64_t heapBytes() const { return 0; }  // for the garbage collector, which may ask at any time
@@ -102,12 +105,14 @@ class ClsBase : public RefCountedObject {
   friend class LogContextExitor;
   friend class LightFrame;
   friend class MethodFrame;
+  friend class WaitingFrame;
   friend class ClsTask;
   static constexpr uint32_t kAlive = 0x991144AA;
   volatile uint32_t m_magic = kAlive;
   std::atomic<bool> m_lastMethodSuccess{true};
   uint32_t m_openFrames = 0;
   std::unique_ptr<std::string> m_uncommonOptions;
+  std::atomic<TolvaneObject*> m_waitingCalls{nullptr};  // made by the first WaitingFrame
 };
 
 class MethodFrame {

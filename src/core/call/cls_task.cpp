@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/object/lent_locks.h"
+#include "core/call/waiting_frame.h"
 
 namespace tolvane {
 
@@ -53,6 +53,7 @@ void _clsTaskBase::put_VerboseLogging(bool on) {
 std::unique_lock<std::mutex> _clsTaskBase::lockRun() {
   std::unique_lock lock(m_runLock, std::try_to_lock);
   if (!lock) {
+    const WaitsForTask waits;
     const LocksLent lent;
     lock.lock();
   }

@@ -125,7 +125,7 @@ bool ProgressMonitor::consumeProgress(int64_t amount, LogBase& log) {
     fireAbortCheck();
   }
   // The next percent of a large file may be minutes away, and another thread shall not wait so long.
-  if (!m_noHeartbeat && (get_Aborted(log) || m_receiver->abortRequested())) m_aborted = true;
+  if (!m_noHeartbeat && (get_Aborted(log) || mustStop())) m_aborted = true;
   return m_aborted;
 }
 
@@ -176,7 +176,7 @@ bool ProgressMonitor::get_Aborted(LogBase& log) {
 }
 
 bool ProgressMonitor::abortCheck(LogBase& log) {
-  if (get_Aborted(log) || m_receiver->abortRequested()) return true;
+  if (get_Aborted(log) || mustStop()) return true;
   if (m_heartbeatMs == 0) return false;
   const uint32_t now = getTickCount();
   if (now <= m_lastAbortCheckTick) {  // the counter began anew

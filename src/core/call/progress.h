@@ -84,6 +84,11 @@ class ProgressEvent {
   std::atomic<bool> m_abortRequested{false};
 };
 
+// Whether the host wants this thread back, as a worker that is being terminated does. Set for the host's own threads; all
+// others are asked through their receiver.
+using HostQuestion = bool (*)();
+inline thread_local constinit HostQuestion hostIsEnding = nullptr;
+
 // The receiver of a task: any thread may read it while the task runs.
 class AsyncProgressEvent : public ProgressEvent {
  public:
@@ -148,6 +153,7 @@ class ProgressMonitor {
   bool m_holdFinal = false;         // the last PercentDone waits for consumeRemaining
 
  private:
+  bool mustStop() const { return m_receiver->abortRequested() || (hostIsEnding && hostIsEnding()); }
   uint32_t computePercent(int64_t consumed) const;
   void firePercent(uint32_t percent);
   void fireAbortCheck();

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace tolvane {
 
@@ -75,6 +76,7 @@ class LogBase {
   ClsJsonObject* getLastJsonData();
   ClsJsonObject* cloneLastJsonData();
   void releaseLastJsonData();
+  void takeLastJsonData(LogBase& from) { std::swap(m_lastJsonData, from.m_lastJsonData); }  // which has the old ones
 
   bool m_nullLogging = false;               // nothing is recorded while set
   bool m_verboseLogging = false;            // engines write extra details, and contexts show their milliseconds

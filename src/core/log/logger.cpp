@@ -106,7 +106,7 @@ void _qxLogger::leave() {
   const uint32_t ms = m_tree.leaveContext(tickIf(m_verboseLogging));
   if (m_debugPath) writeDebugLine(ms ? "(leaveContext " + std::to_string(ms) + "ms)" : "(leaveContext)");
   if (m_debugDepth) --m_debugDepth;
-  if (m_tree.atRoot() && capture && &capture->m_logger == this) {
+  if (m_tree.atRoot() && capture && &capture->m_logger == m_stoodFor) {
     const std::lock_guard guard(capture->m_intoLock);
     capture->m_into.copyFrom(m_tree);
     capture->m_taken = true;

@@ -40,6 +40,8 @@ class _qxLogger : public LogBase {
   void setDebugLogFilePath(const char* path);  // empty: no debug file
 
   static void moveTree(_qxLogger& destination, _qxLogger& source);
+  // The log of a call that runs beside others on the same object. Who captures that object's log gets this one, too.
+  void standFor(const _qxLogger& objectLog) { m_stoodFor = &objectLog; }
 
   // Keeps the tree of the calls that this thread makes on one object. With several tasks on an object, its log is
   // soon that of the next call.
@@ -85,6 +87,7 @@ class _qxLogger : public LogBase {
   _qxErrorLog m_tree;
   std::atomic<const char*> m_notedMethod{nullptr};
   std::atomic<bool> m_notedMethodEnded{false};
+  const _qxLogger* m_stoodFor = this;
   uint32_t m_debugDepth = 0;
   std::unique_ptr<std::string> m_debugPath;
 };

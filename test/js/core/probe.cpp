@@ -2,7 +2,9 @@
 #include <new>
 
 #include "binding/frame/shared_settings.h"
+#include "core/call/waiting_frame.h"
 #include "net/connection/cls_tls.h"
+#include "net/socket/socket_wait.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -32,6 +34,26 @@ class ClsProbe : public _clsTls {
       if (pm->consumeProgress(5, frame.log) || pm->abortCheck(frame.log)) return frame.done(false);
     }
     return frame.done(true);
+  }
+
+  // Waits for nobody. In turn: as for a peer to whom one talks in turn.
+  bool Wait(int32_t ms, ProgressEvent* events) {
+    WaitingFrame frame(*this, "Wait", events);
+    frame.log.LogDataLong("ms", ms);
+    return frame.done(sleepUnlessAborted(ms, frame.sp, frame.log));
+  }
+  bool WaitInTurn(int32_t ms, ProgressEvent* events) {
+    CommandFrame frame(*this, "WaitInTurn", events);
+    if (!frame.begun()) return false;
+    const bool alone = m_number++ == 0;
+    const bool waited = sleepUnlessAborted(ms, frame.sp, frame.log);
+    m_number = 0;
+    return frame.done(alone && waited);
+  }
+  bool Close(ProgressEvent* events) {
+    endWaits();
+    CommandFrame frame(*this, "Close", events);
+    return frame.done(frame.begun());
   }
 
   // Asks the script first, and looks at the arguments then.
@@ -77,6 +99,11 @@ struct JsProbe : Bind<ClsProbe> {
       prop<&ClsProbe::get_Live>("Live"),
       prop<&ClsProbe::get_Number, &ClsProbe::put_Number>("Number"),
       method<&ClsProbe::Work>("Work"),
+      method<&ClsProbe::Wait>("Wait"),
+      method<&ClsProbe::WaitInTurn>("WaitInTurn"),
+      method<&ClsProbe::Close>("Close"),
+      prop<&ClsProbe::get_AbortCurrent, &ClsProbe::put_AbortCurrent>("AbortCurrent"),
+      prop<&ClsProbe::get_HeartbeatMs, &ClsProbe::put_HeartbeatMs>("HeartbeatMs"),
       method<&ClsProbe::Sum>("Sum"),
       method<&ClsProbe::Make>("Make"),
       method<&ClsProbe::Throw>("Throw"),
