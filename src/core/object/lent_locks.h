@@ -1,13 +1,26 @@
-// The order of locks is: a chain's run, a task's run, the object whose method runs, its arguments. A progress function
-// breaks it, since it runs with the lock of its object held: if it waited for a task that needs this object, both would
-// wait for good. So the thread lends its locks for as long as it waits, and the task runs just as if the function had
-// made the call itself. Everything here lives on the stack of one thread.
+// How a thread waits without keeping others from the objects that it has locked: it opens this scope around the wait.
+//
+//   {
+//     const LocksLent lent;  // other threads may use the object of this call now, and change it
+//     numReady = waitForSockets(sockets, count, ms);
+//   }
+//
+// What is lent are the locks that were named before they were taken. A WaitingFrame (core/call/waiting_frame.h) does so
+// for the object whose method runs. An engine that locks a further public object for the length of a call that waits
+// names that lock itself, with a LendableLock before its CritSecExitor.
+//
+// Progress functions need this too. The order of locks is: a chain's run, a task's run, the object whose method runs, its
+// arguments. A progress function breaks it, since it runs with the lock of its object held: if it waited for a task that
+// needs this object, both would wait for good. So the thread lends its locks for as long as it waits, and the task runs
+// just as if the function had made the call itself.
+//
+// Everything here lives on the stack of one thread.
 #pragma once
 #include "core/object/locks.h"
 
 namespace tolvane {
 
-// Names, for the length of a scope, a lock that this thread is about to take and will hold while it calls a script.
+// Names, for the length of a scope, a lock that this thread is about to take and can lend while it holds it.
 class LendableLock {
  public:
   explicit LendableLock(TolvaneCritSec& lock);
