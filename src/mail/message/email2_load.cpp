@@ -84,6 +84,11 @@ void mendStructure(MimeMessage2& message, LogBase& log) {
   if (hasText && hasHtml) groupMimeBodiesAsAlternative(message, log);
 }
 
+bool isWideCodePage(uint32_t codePage) {
+  return codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
+         codePage == CodePage::utf32be;
+}
+
 // Finds a file that stands in a text, as it did before there was MIME: from its "begin 644 name" to its "end".
 bool findUuencodedFile(std::string_view text, size_t from, size_t& start, size_t& end) {
   const auto isBegin = [text](size_t at) {
@@ -163,6 +168,7 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
       }
     }
     MimeMessage2& below = *mime.getPart(i);
+    if (mime.hasType("multipart/digest") && below.hasType("")) below.setContentType("message/rfc822", true, log);
     below.decodeUuencodedBody(log);
     if (Part child = createFromMimeObject(common, below, takeBodies, false, certs, log)) {
       part->m_parts.push_back(std::move(child));
@@ -242,6 +248,8 @@ void Email2::takeMimeHeader(const MimeMessage2& mime, LogBase& log) {
   } else if (codePage != 0 && m_common->codePage() == 0 && !named.equalsIgnoreCase("default") &&
              !named.equalsIgnoreCase("x-user-defined")) {
     m_common->m_charset.copyFrom(mime.charset());
+    // Texts in mail may not have zeros.
+    if (isWideCodePage(codePage)) m_common->m_charset.setByCodePage(CodePage::utf8);
   }
 }
 
@@ -272,10 +280,10 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool takeBodies, LogBase& log) {
 // A text in UTF-16 that doesn't say so.
 void Email2::mendWideText(LogBase& log) {
   const int codePage = m_body.detectObviousCodePage();
-  if (codePage != int(CodePage::utf16le) && codePage != int(CodePage::utf16be)) return;
+  if (codePage < 0 || !isWideCodePage(uint32_t(codePage))) return;
   log.LogInfo("Converting email body from utf-16 to utf-8...");
+  if (m_common->codePage() == 0) m_common->m_charset.setByCodePage(CodePage::utf8);
   convertBodyToUtf8(uint32_t(codePage), log);
-  if (m_common->codePage() == uint32_t(codePage)) m_common->m_charset.setByCodePage(CodePage::utf8);
 }
 
 // The files become attachments, and the text around them the body. False when there are none.

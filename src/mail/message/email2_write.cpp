@@ -142,18 +142,13 @@ bool Email2::convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const
   }
   if (log.m_verboseLogging) log.LogDataUint32("cp", codePage);
   std::string_view text = m_body.view();
-  StringBuffer html;
-  const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be;
-  if (hasType("text/html") && !isWide) {
+  StringBuffer html, declared;
+  if (hasType("text/html")) _qxHtmlHelp::getCharset(text, declared);
+  if (!declared.isEmpty() && uint32_t(codePageFromName(declared.getString())) != codePage) {
     const LogContextExitor context(log, "processHtmlMeta");
     html.setString(text);
-    _qxHtmlHelp::ensureHtmlHeadBody(html);
-    StringBuffer declared;
-    _qxHtmlHelp::getCharset(html.view(), declared);
-    if (!declared.equalsIgnoreCase(m_common->m_charset.getName())) {
-      _qxHtmlHelp::removeCharsetMetaTags(html);
-      _qxHtmlHelp::addCharsetMetaTag(html, m_common->m_charset.getName(), log);
-    }
+    _qxHtmlHelp::removeCharsetMetaTags(html);
+    _qxHtmlHelp::addCharsetMetaTag(html, m_common->m_charset.getName(), log);
     text = html.view();
   }
   if (EncodingConvert().EncConvert(CodePage::utf8, codePage, text.data(), text.size(), out, log)) return true;
