@@ -163,6 +163,42 @@ TEST(HttpClient, RepeatsOnlyWhatDoesNoHarm) {
   EXPECT_EQ(slow.heard().size(), 1u);
 }
 
+TEST(HttpClient, KeptConnections) {
+  ScriptedServer a({{kOk, kOk, kOk, kOpen}}), b({{kOk, kOpen}, {kOk, kOk, kOpen}, {kOk, kOpen}}), c({{kOk, kOpen}});
+  Client client;
+  client.http->m_pool.setMaxConnections(2);
+  for (ScriptedServer* server : {&a, &b, &a, &c, &a, &b, &b})  // b goes when c comes
+    EXPECT_EQ(client.answer(server->url()), "200 ok");
+  EXPECT_EQ(a.heard().size(), 1u);
+  EXPECT_EQ(b.heard().size(), 2u);
+  EXPECT_EQ(c.heard().size(), 1u);
+  client.http->put_TlsPinSet(XString("other settings"));
+  EXPECT_EQ(client.answer(b.url()), "200 ok");
+  EXPECT_EQ(b.heard().size(), 3u);
+}
+
+// What Http, Atom, Rss and Spider make of it.
+TEST(HttpClient, TextRequests) {
+  const std::string notFound = "HTTP/1.1 404 No\r\nContent-Type: text/html\r\nContent-Length: 4\r\n\r\npage";
+  const std::string latin =
+      "HTTP/1.1 200 OK\r\nContent-Type: text/plain; charset=iso-8859-1\r\nContent-Length: 70000\r\n\r\n";
+  ScriptedServer server({{latin + std::string(70000, '\xE9'), kOk, notFound, kOpen}});
+  Client client;
+  _clsHttp& http = *client.http;
+  http.m_urlVars.insertString("name", "a b&c");
+  const std::string address = "http://joe:pw@127.0.0.1:" + std::to_string(server.port) + "/{$name}";
+  XString text;
+  EXPECT_TRUE(http.httpRequestStr("GET", XString((" " + address + "\n").c_str()), text, client.sp, client.log));
+  EXPECT_EQ(text.getSizeUtf8(), 140000u);
+  EXPECT_TRUE(http.m_lastResponseBody.isEmpty());
+  EXPECT_TRUE(server.heard()[0][0].starts_with("GET /a%20b%26c HTTP/1.1\r\n")) << server.heard()[0][0];
+  EXPECT_TRUE(http.m_control.m_login.equalsUtf8("joe"));
+  EXPECT_TRUE(http.httpRequestStr("GET", XString(server.url().c_str()), text, client.sp, client.log));
+  EXPECT_TRUE(http.m_lastResponseBody.equalsUtf8("ok"));
+  EXPECT_FALSE(http.httpRequestStr("GET", XString(server.url().c_str()), text, client.sp, client.log));
+  EXPECT_TRUE(text.equalsUtf8("page"));
+}
+
 // ---- redirects ----
 
 namespace {
@@ -440,6 +476,10 @@ TEST(HttpClient, Downloads) {
       {"resumed without a file", Mode::Resume, nullptr, kOk, "ok"},
       {"server sends all", Mode::Resume, "12345", kOk, "ok"},
       {"another part", Mode::Resume, "12345", part("4-6/7", "567"), "fails 12345"},
+      {"another form", Mode::Resume, "12345",
+       "HTTP/1.1 206 Partial Content\r\nContent-Encoding: x-gzip\r\nContent-Range: bytes 5-6/7\r\nContent-Length: "
+       "2\r\n\r\n67",
+       "fails 12345"},
       {"less than the rest", Mode::Resume, "12345", part("5-5/7", "6"), "fails 123456"},
       {"nothing left", Mode::Resume, "12345", "HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n", "12345"},
   };

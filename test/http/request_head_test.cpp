@@ -154,3 +154,29 @@ TEST(RequestHead, StoredCookiesAndTheScriptsOwn) {
   s.options.m_sendCookies = false;
   EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: own=2|");
 }
+
+TEST(RequestHead, OfAVerbAndAUrl) {
+  Sender s;
+  const auto head = [&](QuickRequest request, RequestTarget target = {"h.test", 8080}) {
+    RequestHead out;
+    EXPECT_TRUE(buildQuickRequest(request, target, {}, s.options, s.proxy, out, nullptr, quiet));
+    return std::string(out.startLine.view()) + out.fields.getString();
+  };
+  s.options.setDefaultHeader("User-Agent", "v", quiet);
+  EXPECT_EQ(head({"GET", "/a b", "c=d e"}),
+            "GET /a%20b?c=d%20e HTTP/1.1\r\nHost: h.test:8080\r\nUser-Agent: v\r\nAccept: "
+            "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\nAccept-Language: "
+            "en-us,en;q=0.5\r\nAccept-Encoding: gzip\r\nConnection: keep-alive\r\n\r\n");
+  EXPECT_EQ(linesOf(head({"PUT", "/", ""}), "Content-Length"), "Content-Length: 0|");
+  EXPECT_EQ(linesOf(head({"DELETE", "/", ""}), "Content-Length"), "");
+  EXPECT_EQ(linesOf(head({"GET", "/", "", "\"v1\""}), "If-None-Match"), "If-None-Match: \"v1\"|");
+  s.options.m_resumePoint = 1000;
+  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Range"), "Range: bytes=1000-|");
+  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Accept-Encoding"), "Accept-Encoding: identity|");
+
+  // The script's own Host field is for the server that it has named.
+  s.options.m_addHostHeader = false;
+  s.options.setDefaultHeader("Host", "own", quiet);
+  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Host"), "Host: own|");
+  EXPECT_EQ(linesOf(head({"GET", "/", ""}, {.host = "h", .isRedirected = true}), "Host"), "Host: h|");
+}

@@ -307,8 +307,11 @@ bool HttpClient::readBody(Job& job) {
   const bool isLast = status < 300 || (status >= 400 && status != 401 && status != 407);  // no other request follows
   const bool goesToFile = job.file && isLast && (status < 300 || !job.isDownload);
   bool isWhole = true;
-  if (m_options.m_resumePoint != 0 && status == 206 && !continuesAt(answer, m_options.m_resumePoint, isWhole, m_log))
-    return false;
+  if (m_options.m_resumePoint != 0 && status == 206) {
+    if (!continuesAt(answer, m_options.m_resumePoint, isWhole, m_log)) return false;
+    if (answer.hasFieldMatching("Content-Encoding", "*gzip*") && !(job.file && job.file->staysPacked()))
+      return refuse("The server goes on with compressed data, which don't fit to what is there.", m_log);
+  }
   if (goesToFile && !openFile(job)) return false;
 
   HttpBodyTarget target{.limit = uint64_t(m_options.m_maxResponseSize)};

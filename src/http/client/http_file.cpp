@@ -10,15 +10,16 @@ static bool endsNoCase(std::string_view text, std::string_view end) {
   return text.size() >= end.size() && sameNoCase(text.substr(text.size() - end.size()), end);
 }
 
+bool HttpFile::staysPacked() const { return endsNoCase(m_path, ".gz") || endsNoCase(m_path, ".tgz"); }
+
 bool HttpFile::open(const HttpResponseHeader& response, LogBase& log) {
   m_file.closeFile();
   m_added = 0;
   m_start.clear();
   const bool isPacked = response.hasFieldWithValue("Content-Encoding", "gzip") ||
                         response.hasFieldWithValue("Content-Encoding", "x-gzip");
-  const bool staysPacked = endsNoCase(m_path, ".gz") || endsNoCase(m_path, ".tgz");
-  m_packing = isPacked && !staysPacked ? Packing::Unknown : Packing::Plain;
-  if (isPacked && staysPacked) log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
+  m_packing = isPacked && !staysPacked() ? Packing::Unknown : Packing::Plain;
+  if (isPacked && staysPacked()) log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
   if (m_mode == Mode::Append) log.LogInfo("opening for append.");
   uint32_t error = 0;
   return m_file.open(m_path.c_str(), m_mode == Mode::Append ? OutputFile::kAppend : OutputFile::kReplace, error, log);

@@ -19,7 +19,7 @@ class HttpFile : public _qxOutput {
 
   void setMode(Mode mode) { m_mode = mode; }
   void setLimit(uint64_t bytes) { m_limit = bytes; }  // of what is written; 0: none
-  // unpacks: but for files that are to be .gz files.
+  bool staysPacked() const;                           // the file is to be a .gz file
   bool open(const HttpResponseHeader& response, LogBase& log);
   bool isOpen() const { return m_file.isOpen(); }
   bool finish(_qxIoParams& io, LogBase& log);  // false when the packed data broke off

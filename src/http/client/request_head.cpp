@@ -23,6 +23,11 @@ void report(ProgressMonitor* monitor, const char* name, const char* value) {
 }
 
 void appendPath(string_view path, bool s3, StringBuffer& out) {
+  const auto isPlain = [](char c) { return isAsciiAlnum(c) || c == '/' || c == '-' || c == '.' || c == '_'; };
+  if (std::ranges::all_of(path, isPlain)) {  // as most are
+    out.append(path);
+    return;
+  }
   const size_t mark = std::min(path.find('?'), path.size());
   StringBuffer encoded(path.substr(0, mark)), query(path.substr(mark));
   s3 || mark < path.size() ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
@@ -116,7 +121,7 @@ bool genStartLine(string_view verb, string_view version, const RequestTarget& ta
   out.startLine.append3(" ", out.url.c_str(), " HTTP/");
   out.startLine.append(requestLineText(version));
   out.startLine.appendCRLF();
-  logMasked(log, "startLine", trimmedView(out.startLine.view()));
+  if (log.m_verboseLogging) logMasked(log, "startLine", trimmedView(out.startLine.view()));
   return true;
 }
 
