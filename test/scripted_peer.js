@@ -52,6 +52,7 @@ class Peer {
 
   async startTls(options) {
     const plain = this.socket;
+    plain.pause(); // or what follows is lost
     plain.removeAllListeners('data');
     if (this.unread) plain.unshift(Buffer.from(this.unread, 'latin1'));
     this.unread = '';
@@ -99,6 +100,7 @@ const orders = {
     const part = { talks: [], server: { close() { part.over = true; } } };
     const started = new Promise((resolve) => { part.started = resolve; });
     part.talks.push({ ended: started.then((talk) => talk.ended), socket: { destroy() {} } });
+    part.talks[0].ended.catch(() => {}); // heard() tells the test
     parts.set(id, part);
     (function attempt() {
       if (part.over) return;
