@@ -26,6 +26,7 @@ struct Case {
 const Case kCases[] = {
     {"nothing is asked", 0, false, "b.test", false},
     {"verified", 0, true},
+    {"verified, by a URL", 0, true, "https://a.example/"},
     {"another host", 106, true, "b.test"},
     {"an unknown root", 106, true, "a.example", false},
     {"the pinned key", 0, false, "b.test", false, kPin},

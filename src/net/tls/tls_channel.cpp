@@ -52,17 +52,23 @@ static bool failOnRoad(const char* why, int road, LogBase& log) {
   return refuse(text.getString(), log);
 }
 
+// Sockets accept a URL for a host; a certificate knows only the name in it.
+static std::string_view nameIn(std::string_view host) {
+  if (const size_t scheme = host.find("://"); scheme != host.npos) host.remove_prefix(scheme + 3);
+  return trimmedView(host.substr(0, host.find('/')));
+}
+
 bool SChannelTolvane::handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings,
                                         uint32_t timeoutMs, int road, SocketParams& sp, LogBase& log) {
   tell(sp, "SslHandshake", "Starting");
   TlsIo io = {*m_endpoint, timeoutMs, sp, log};
-  if (!m_engine->clientHandshake(false, host, settings, io)) {
+  if (!m_engine->clientHandshake(false, nameIn(host), settings, io)) {
     if (road == 1) log.LogDataBool("connectionClosed", sp.m_connectionClosed);
     return failOnRoad("Client handshake failed.", road, log);
   }
   tell(sp, "SslHandshake", "Finished");
   keepServerCert(m_engine->getServerCert(0, log));
-  if (!checkServerCert(certHost, settings, sp, log))
+  if (!checkServerCert(nameIn(certHost), settings, sp, log))
     return failOnRoad("Server certificate verification failed.", road, log);
   return checkServerCertRequirement(sp, log) ||
          failOnRoad("Server certificate did not have the user-specified requirement.", road, log);
