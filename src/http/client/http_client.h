@@ -1,7 +1,7 @@
 // Makes the requests of a public class that speaks HTTP, each with all that comes of it: logins, proxies that want one,
 // redirects, cookies, the cache, and a second try when a kept connection turns out to be closed. An object serves one
-// public call, in the thread and under the lock of its object, which is free while the call waits for a server. One
-// call of an object makes requests at a time, since they share its options and its result.
+// public call, in the thread and under the lock of its object, which is free while the call waits for a server. The
+// calls of an object share its options and its result, so they come one after the other, in a CommandFrame:
 //
 //   HttpClient http(*this, m_lastResult, frame.sp, frame.log);  // in a class with _clsHttp as its base
 //   UrlObject url;
