@@ -237,12 +237,6 @@ void MimeMessage2::collapseMultipleFields(const char* name, LogBase& log) {
   m_modified = true;
 }
 
-void MimeMessage2::replaceHeaderFields(const MimeHeader& other, LogBase& log) {
-  m_header.replaceFieldsFrom(other, log);
-  m_modified = true;
-  refreshCachedFields(log);
-}
-
 bool MimeMessage2::getDecodedHeaderField(const char* name, StringBuffer& out, LogBase& log) const {
   const MimeField* field = name ? m_header.findField(name) : nullptr;
   if (!field) return false;
@@ -301,6 +295,19 @@ void MimeMessage2::setSignedContent(std::string_view bytes) {
 }
 
 void MimeMessage2::clearBody() { changeBody().clearWithDeallocate(); }
+
+void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
+  m_parts = std::move(content.m_parts);
+  content.m_parts.clear();
+  m_body.takeData(content.m_body);
+  m_header.removeContentFields();
+  m_header.replaceFieldsFrom(content.m_header);
+  refreshCachedFields(log);
+  m_charset.copyFrom(content.m_charset);  // of the body; the field of an attached text names another
+  m_signedSource.reset();
+  m_signedContent = {};
+  m_modified = true;
+}
 
 // ---- Parts ----
 

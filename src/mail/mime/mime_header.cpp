@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 #include <string>
+#include <unordered_map>
+#include <utility>
 
 #include "core/lists/arrays.h"
 #include "core/log/mask.h"
@@ -132,6 +134,10 @@ void MimeHeader::removeFieldsWithPrefix(std::string_view prefix) {
   std::erase_if(m_fields, [prefix](const auto& field) { return beginsNoCase(field->m_mfName.view(), prefix); });
 }
 
+void MimeHeader::removeContentFields() {
+  std::erase_if(m_fields, [](const auto& field) { return isContentField(*field); });
+}
+
 void MimeHeader::removeNonContentFields() {
   std::erase_if(m_fields, [](const auto& field) { return !isContentField(*field); });
 }
@@ -193,8 +199,31 @@ void MimeHeader::copyFieldsFrom(const MimeHeader& other) {
   }
 }
 
-void MimeHeader::replaceFieldsFrom(const MimeHeader& other, LogBase& log) {
-  for (const auto& field : other.m_fields) replaceField(field->m_mfName.view(), field->m_value.getString(), log);
+void MimeHeader::replaceFieldsFrom(const MimeHeader& other) {
+  if (this == &other) return;
+  const auto keyOf = [](const MimeField& field) {
+    std::string name(field.m_mfName.view());
+    std::ranges::transform(name, name.begin(), asciiLower);
+    return name;
+  };
+  std::unordered_map<std::string, std::vector<MimeField*>> comers;
+  for (const auto& field : other.m_fields) comers[keyOf(*field)].push_back(field.get());
+  Fields fields;
+  const auto take = [&](std::vector<MimeField*>& wanted) {
+    for (const MimeField* field : std::exchange(wanted, {})) {
+      if (MimeField* copy = field->clone()) fields.emplace_back(copy);
+    }
+  };
+  for (auto& field : m_fields) {
+    const auto found = comers.find(keyOf(*field));
+    if (found == comers.end()) {
+      fields.push_back(std::move(field));
+    } else {
+      take(found->second);
+    }
+  }
+  for (const auto& field : other.m_fields) take(comers[keyOf(*field)]);
+  m_fields = std::move(fields);
 }
 
 // ---- Writing ----

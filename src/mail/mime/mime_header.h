@@ -56,15 +56,16 @@ class MimeHeader : public TolvaneObject {
   void appendField(std::string_view name, const char* value, LogBase& log) { addField(name, value, false, log); }
   void removeField(std::string_view name, bool all);
   void removeFieldsWithPrefix(std::string_view prefix);
-  void removeNonContentFields();  // all but Content-Type, Content-Disposition and Content-Transfer-Encoding
+  void removeContentFields();     // Content-Type, Content-Disposition and Content-Transfer-Encoding
+  void removeNonContentFields();  // all others
   void moveFieldToEnd(std::string_view name);
   void collapseMultiple(std::string_view name, LogBase& log);  // into one field, with "," between the values
   void replaceInValues(const char* find, const char* replacement, LogBase& log);
   void setAllowEncodingAll(bool allow);
   void setFieldsFoldable(bool allow);
-  bool copyFrom(const MimeHeader& other);        // with its settings; true
-  void copyFieldsFrom(const MimeHeader& other);  // the fields only
-  void replaceFieldsFrom(const MimeHeader& other, LogBase& log);
+  bool copyFrom(const MimeHeader& other);           // with its settings; true
+  void copyFieldsFrom(const MimeHeader& other);     // the fields only
+  void replaceFieldsFrom(const MimeHeader& other);  // those of the same names go; all others stay
 
   // ---- Header text. ----
 

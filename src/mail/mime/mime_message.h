@@ -59,6 +59,9 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log);
   // For a string: texts are UTF-8, and what is no text is in base64.
   bool getMimeTextSb(StringBuffer& out, bool bodyOnly, LogBase& log);
+  // For signatures, and for messages in messages: every line ends in CR LF, what would not survive that is in base64,
+  // and all is UTF-8.
+  void getCanonicalMime(DataBuffer& out, LogBase& log);
   void getHeaderText(StringBuffer& out, LogBase& log) const;  // without a line end
   void getMimeBodyEncodedDb(DataBuffer& out, LogBase& log) const;
   void getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const;               // text as UTF-8
@@ -81,6 +84,9 @@ class MimeMessage2 : public TolvaneObjectWithId {
   static bool collectPartsFromXml(std::string_view xml, const char* tag, bool addPreamble, std::vector<Part>& out,
                                   LogBase& log);
   void takeContentsFrom(MimeMessage2& other);  // which loses its body and parts
+  // Goes on as what a layer around it held, which loses its body and parts. Fields that the content does not have, such
+  // as those of the message, stay.
+  void continueAs(MimeMessage2& content, LogBase& log);
 
   // ---- Content type and charset: mime_edit.cpp. Texts are trimmed; null counts as empty. ----
 
@@ -128,8 +134,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void removeNonContentFields();
   void moveHeaderFieldToEnd(const char* name);
   void collapseMultipleFields(const char* name, LogBase& log);
-  // The fields of another header replace those of the same name.
-  void replaceHeaderFields(const MimeHeader& other, LogBase& log);
   bool getDecodedHeaderField(const char* name, StringBuffer& out, LogBase& log) const;  // appends
   bool getHeaderFieldName(int index, StringBuffer& out) const { return m_header.getFieldNameAt(index, out); }
   bool getHeaderFieldValueAt(int index, bool decode, StringBuffer& out, LogBase& log) const;
@@ -216,6 +220,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void updateContentTypeField(LogBase& log);
   static Part readXml(const TreeNode& element, bool addPreamble, int level, LogBase& log);
   const MimeMessage2* findSignedPart() const;
+  static bool isWide(uint32_t codePage);  // several bytes a character
   void write(Writer& writer, DataBuffer& out, bool bodyOnly);
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);

@@ -94,12 +94,12 @@ size_t endOfLastField(std::string_view text) {
 
 bool contains(std::string_view text, std::string_view part) { return findText(text, part) != text.npos; }
 
-bool isWide(uint32_t codePage) {
+}  // namespace
+
+bool MimeMessage2::isWide(uint32_t codePage) {
   return codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
          codePage == CodePage::utf32be;
 }
-
-}  // namespace
 
 class MimeMessage2::Parser {
  public:

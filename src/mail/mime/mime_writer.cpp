@@ -9,6 +9,7 @@
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "io/file_sys.h"
+#include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
 #include "text/content_coding.h"
@@ -33,7 +34,8 @@ bool isEncoding(const StringBuffer& encoding, std::initializer_list<const char*>
 
 class MimeMessage2::Writer {
  public:
-  Writer(DataBuffer& out, bool forString, LogBase& log) : m_out(out), m_forString(forString), m_log(log) {}
+  enum class Goal { Bytes, String, Canonical };
+  Writer(DataBuffer& out, Goal goal, LogBase& log) : m_out(out), m_goal(goal), m_log(log) {}
 
   void writePart(MimeMessage2& part, bool usePreamble);
   void writeBody(MimeMessage2& part);
@@ -46,21 +48,26 @@ class MimeMessage2::Writer {
   }
 
   DataBuffer& m_out;
-  bool m_forString;
+  const Goal m_goal;
   LogBase& m_log;
 };
 
-// Bytes that a string can't hold.
+// A string holds nothing but UTF-8, and what is signed may go through one.
 bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
-  if (!m_forString || !part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
+  if (m_goal == Goal::Bytes || !part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
       isEncoding(part.m_transferEncoding, {"base64", "quoted-printable"})) {
     return false;
   }
   const std::string_view body = part.m_body.view();
-  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml") ||
-                      part.hasType("application/json") || part.m_contentType.m_contentType.isEmpty();
-  return body.find('\0') != body.npos ||
-         (!part.m_body.is7bit() && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size()))));
+  const bool isAscii = part.m_body.is7bit(), isText = part.typeBeginsWith("text/") || part.hasType("application/xml") ||
+                                                      part.hasType("application/json") ||
+                                                      part.m_contentType.m_contentType.isEmpty();
+  if (body.find('\0') != body.npos) return true;
+  if (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return true;
+  if (m_goal == Goal::String) return false;
+  if (!isText) return part.m_body.containsBareCrOrLf();
+  const uint32_t codePage = part.getCharsetCodePage();
+  return isWide(codePage) || (!isAscii && codePage != 0 && codePage != CodePage::utf8 && !hasSevenBitText(codePage));
 }
 
 void MimeMessage2::Writer::writePart(MimeMessage2& part, bool usePreamble) {
@@ -117,7 +124,7 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
   if (codePage == CodePage::ascii) codePage = 28591;
   if (codePage != 0 && codePage != CodePage::utf8 &&
       (part.typeBeginsWith("text/") || part.hasType("application/xml")) &&
-      (isEncoded || !m_forString || hasSevenBitText(codePage))) {
+      (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage))) {
     EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log);
     bytes = converted.view();
   }
@@ -147,7 +154,7 @@ const MimeMessage2* MimeMessage2::findSignedPart() const {
 
 void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
   DataBuffer text;
-  Writer writer(text, false, log);
+  Writer writer(text, Writer::Goal::Bytes, log);
   write(writer, text, bodyOnly);
   if (out.isEmpty()) {
     out.takeData(text);
@@ -158,9 +165,20 @@ void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
 
 bool MimeMessage2::getMimeTextSb(StringBuffer& out, bool bodyOnly, LogBase& log) {
   DataBuffer text;
-  Writer writer(text, true, log);
+  Writer writer(text, Writer::Goal::String, log);
   write(writer, text, bodyOnly);
   return out.isEmpty() ? out.takeDataBuffer(text) : out.appendDataBuffer(text);
+}
+
+void MimeMessage2::getCanonicalMime(DataBuffer& out, LogBase& log) {
+  DataBuffer text;
+  Writer writer(text, Writer::Goal::Canonical, log);
+  write(writer, text, false);
+  if (text.containsBareCrOrLf()) {
+    appendWithCrlf(text.view(), out);
+  } else {
+    out.appendDb(text);
+  }
 }
 
 void MimeMessage2::write(Writer& writer, DataBuffer& out, bool bodyOnly) {
@@ -176,13 +194,13 @@ void MimeMessage2::getHeaderText(StringBuffer& out, LogBase& log) const {
 
 void MimeMessage2::getMimeBodyEncodedDb(DataBuffer& out, LogBase& log) const {
   DataBuffer body;
-  Writer(body, false, log).writeLeaf(*this);
+  Writer(body, Writer::Goal::Bytes, log).writeLeaf(*this);
   out.appendDb(body);
 }
 
 void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
   DataBuffer body;
-  Writer(body, true, log).writeLeaf(*this);
+  Writer(body, Writer::Goal::String, log).writeLeaf(*this);
   out.appendDataBuffer(body);
 }
 

@@ -26,47 +26,60 @@ bool isNoLayer(const MimeMessage2& part) {
   return type == "certs-only" || type == "compressed-data";
 }
 
-// The part goes on as what it held: the fields that speak of its content change, and those of the message stay.
-void takeOver(MimeMessage2& part, MimeMessage2& inner, LogBase& log) {
-  part.removeAllParts();
-  while (inner.getNumParts() > 0) part.addPart(inner.extractPart(0));
-  DataBuffer body;
-  inner.takeBody(body);
-  part.moveBodyIn(body);
-  for (const char* field : {"Content-Disposition", "Content-Type", "Content-Transfer-Encoding"}) {
-    part.removeHeaderField(field, true, log);
-  }
-  part.replaceHeaderFields(inner.header(), log);
-}
-
 class Unwrapper {
  public:
-  Unwrapper(UnwrapInfo& info, SystemCerts& certs, LogBase& log) : m_info(info), m_certs(certs), m_log(log) {}
+  Unwrapper(UnwrapInfo& info, SystemCerts& certs, LogBase& log) : m_info(info), m_certs(certs), m_log(log) {
+    info.m_securityFound = false;
+    info.m_signaturesValid = info.m_allDecrypted = true;
+    info.m_numSigned = info.m_numEncrypted = 0;
+  }
 
-  bool unwrapTree(MimeMessage2& part) {
+  void unwrapTree(MimeMessage2& part) {
     constexpr int kMostLayers = 30;
     const LogContextExitor context(m_log, "unwrapInner2");
     for (int layers = 0; part.isMultipartSigned() || (isCms(part) && !isNoLayer(part)); ++layers) {
-      if (layers == kMostLayers) return refuse("There are too many layers around this message.", m_log);
-      if (!(part.isMultipartSigned() ? unwrapMultipartSigned(part) : unwrapMime(part))) return false;
+      if (layers == kMostLayers) {
+        leaveLayer(part, "There are too many layers around this message.");
+        return;
+      }
+      if (!(part.isMultipartSigned() ? unwrapMultipartSigned(part) : unwrapMime(part))) return;
     }
-    if (m_info.m_stopAtMixed && part.isMultipartMixed()) return true;
+    if (m_info.m_stopAtMixed && part.isMultipartMixed()) return;
     for (int i = 0; i < part.getNumParts(); ++i) unwrapTree(*part.getPart(i));
-    return true;
   }
 
-  // These two give false when the layer is still there. Only what is proven leaves the flags as they were.
+  // One layer. These give false when it is still there.
   bool unwrapMultipartSigned(MimeMessage2& part);
   bool unwrapMime(MimeMessage2& part);
 
  private:
-  bool verifyDetached(const DataBuffer& signature, std::string_view content);
-  bool unwrapSignedData(MimeMessage2& part, Pkcs7& message);
+  // Every layer is counted by one of these three, and nothing but a success leaves the flags as they were.
+  void countSigned(const Pkcs7& message, bool isValid, const char* error) {
+    m_info.m_securityFound = true;
+    ++m_info.m_numSigned;
+    m_info.m_signers.insert(m_info.m_signers.end(), message.signers().begin(), message.signers().end());
+    if (isValid) return;
+    m_log.LogError(error);
+    m_info.m_signaturesValid = false;
+  }
+  void countEncrypted(bool isOpen) {
+    m_info.m_securityFound = true;
+    ++m_info.m_numEncrypted;
+    m_info.m_allDecrypted = m_info.m_allDecrypted && isOpen;
+  }
+  bool leaveLayer(const MimeMessage2& part, const char* why) {
+    if (part.isMultipartSigned() || part.isSignedData()) {
+      countSigned(Pkcs7(), false, why);
+      return false;
+    }
+    countEncrypted(false);
+    return refuse(why, m_log);
+  }
+
+  bool verifyDetached(Pkcs7& message, const DataBuffer& signature, std::string_view content);
+  void unwrapSignedData(MimeMessage2& part, Pkcs7& message);
   bool unwrapEnveloped(MimeMessage2& part, const Pkcs7& message);
   void replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content);
-  void takeSigners(const Pkcs7& message) {
-    m_info.m_signers.insert(m_info.m_signers.end(), message.signers().begin(), message.signers().end());
-  }
 
   UnwrapInfo& m_info;
   SystemCerts& m_certs;
@@ -77,25 +90,28 @@ class Unwrapper {
 
 bool Unwrapper::unwrapMultipartSigned(MimeMessage2& part) {
   const LogContextExitor context(m_log, "unwrapMultipartSigned");
-  m_info.m_securityFound = true;
-  ++m_info.m_numSigned;
   const int numParts = part.getNumParts(), signatureIndex = numParts > 0 && isSignatureType(*part.getPart(0)) ? 0 : 1;
   if (numParts != 2 || !isSignatureType(*part.getPart(signatureIndex))) {
-    m_info.m_signaturesValid = false;
     m_log.LogDataLong("num_parts", numParts);
-    return refuse("A multipart/signed message must have two parts: a content and its signature.", m_log);
+    return leaveLayer(part, "A multipart/signed message must have two parts: a content and its signature.");
   }
   const MimeMessage2::Part content = part.extractPart(1 - signatureIndex);
-  if (!verifyDetached(part.getPart(0)->getBodyRef(), content->getSignedContent())) {
-    m_log.LogError("Failed to verify detached digital signature");
-    m_info.m_signaturesValid = false;
+  const std::string_view bytes = content->getSignedContent();
+  Pkcs7 message;
+  const bool isValid = verifyDetached(message, part.getPart(0)->getBodyRef(), bytes);
+  countSigned(message, isValid, "Failed to verify detached digital signature");
+  if (isValid && content->isModified()) {  // the signature says nothing about the changes
+    MimeMessage2 original;
+    original.setLevel(content->getLevel());
+    original.loadMimeComplete(bytes, false, StringBuffer(), false, m_log);
+    part.continueAs(original, m_log);
+  } else {
+    part.continueAs(*content, m_log);
   }
-  takeOver(part, *content, m_log);
   return true;
 }
 
-bool Unwrapper::verifyDetached(const DataBuffer& signature, std::string_view content) {
-  Pkcs7 message;
+bool Unwrapper::verifyDetached(Pkcs7& message, const DataBuffer& signature, std::string_view content) {
   if (content.empty()) return refuse("The signed content did not keep its bytes.", m_log);
   if (!message.loadPkcs7Der(signature.view(), nullptr, Pkcs7::kSignedData, &m_certs, m_log)) {
     return refuse("Failed to create PKCS7 from DER.", m_log);
@@ -106,14 +122,10 @@ bool Unwrapper::verifyDetached(const DataBuffer& signature, std::string_view con
     source.initializeMemSource(bytes.data(), bytes.size());
     return message.verifyDetachedSignature(source, m_certs, m_log);
   };
-  bool isValid = verify(content);
-  if (!isValid) {
-    // Mail that was stored in a file may have lost the CR of its lines.
-    DataBuffer repaired;
-    isValid = appendWithCrlf(content, repaired) && repaired.getSize() != content.size() && verify(repaired.view());
-  }
-  takeSigners(message);
-  return isValid;
+  if (verify(content)) return true;
+  // Mail that was stored in a file may have lost the CR of its lines.
+  DataBuffer repaired;
+  return appendWithCrlf(content, repaired) && repaired.getSize() != content.size() && verify(repaired.view());
 }
 
 // ---- A CMS message that holds the content ----
@@ -123,42 +135,33 @@ bool Unwrapper::unwrapMime(MimeMessage2& part) {
   Pkcs7 message;
   const bool isRead = message.loadPkcs7Der(part.getBodyRef().view(), nullptr, Pkcs7::kNone, &m_certs, m_log);
   if (isRead && message.type() == Pkcs7::kSignedData) {
-    return !m_info.m_decryptOnly && unwrapSignedData(part, message);
+    if (m_info.m_decryptOnly) return false;
+    unwrapSignedData(part, message);
+    return true;
   }
   if (isRead && message.type() == Pkcs7::kEnvelopedData) {
     return !m_info.m_verifyOnly && unwrapEnveloped(part, message);
   }
-  m_info.m_securityFound = true;
-  (part.isSignedData() ? m_info.m_signaturesValid : m_info.m_allDecrypted) = false;
-  ++(part.isSignedData() ? m_info.m_numSigned : m_info.m_numEncrypted);
-  return refuse(isRead ? "This kind of CMS message can't be opened." : "Not PKCS7 DER", m_log);
+  const char* const why = isRead ? "This kind of CMS message can't be opened." : "Not PKCS7 DER";
+  return isCms(part) ? leaveLayer(part, why) : refuse(why, m_log);
 }
 
-bool Unwrapper::unwrapSignedData(MimeMessage2& part, Pkcs7& message) {
-  m_info.m_securityFound = true;
-  ++m_info.m_numSigned;
+void Unwrapper::unwrapSignedData(MimeMessage2& part, Pkcs7& message) {
   message.expectSigners(m_info.m_expectedSigners);
   DataBuffer content;
-  if (!message.verifyOpaque(content, m_certs, m_log)) {
-    m_log.LogError("Failed to verify signature (Unwrap Signed Data)");
-    m_info.m_signaturesValid = false;
-  }
-  takeSigners(message);
+  const bool isValid = message.verifyOpaque(content, m_certs, m_log);
+  countSigned(message, isValid, "Failed to verify signature (Unwrap Signed Data)");
   MimeMessage2 inner;
   inner.setLevel(part.getLevel());
   inner.loadMimeCompleteDb(content, m_log);
-  takeOver(part, inner, m_log);
-  return true;
+  part.continueAs(inner, m_log);
 }
 
 bool Unwrapper::unwrapEnveloped(MimeMessage2& part, const Pkcs7& message) {
-  m_info.m_securityFound = true;
-  ++m_info.m_numEncrypted;
   DataBuffer content, certDer;
-  if (!message.unEnvelopeEncrypted(m_certs, content, certDer, m_log)) {
-    m_info.m_allDecrypted = false;
-    return refuse("Failed to unenvelope message", m_log);
-  }
+  const bool isOpen = message.unEnvelopeEncrypted(m_certs, content, certDer, m_log);
+  countEncrypted(isOpen);
+  if (!isOpen) return refuse("Failed to unenvelope message", m_log);
   if (Ref<Certificate> cert = Certificate::certCreateFromDer(certDer.view(), nullptr, m_log)) {
     XString issuer, subject;
     cert->getIssuerDN(issuer, m_log);
@@ -192,30 +195,30 @@ void Unwrapper::replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content) 
     inner.setDisposition("attachment", name.getString(), m_log);
     inner.moveBodyIn(content);
   }
-  takeOver(part, inner, m_log);
+  part.continueAs(inner, m_log);
 }
 
 }  // namespace
 
-bool unwrapSecurityLayers(MimeMessage2& message, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
-  info.m_securityFound = false;
-  info.m_signaturesValid = info.m_allDecrypted = true;
-  info.m_numSigned = info.m_numEncrypted = 0;
-  return Unwrapper(info, certs, log).unwrapTree(message);
+void unwrapSecurityLayers(MimeMessage2& message, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
+  Unwrapper(info, certs, log).unwrapTree(message);
 }
 
 void unwrapSignedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "unwrapSignedNoRecursion");
   log.LogData("contentType", part.getContentType());
-  const bool wasVerifyOnly = info.m_verifyOnly;
-  info.m_verifyOnly = true;
+  const ResetToFalse verifyOnly(&info.m_verifyOnly);
   Unwrapper unwrapper(info, certs, log);
   if (part.isMultipartSigned()) {
-    unwrapper.unwrapMultipartSigned(part);
+    if (unwrapper.unwrapMultipartSigned(part)) unwrapper.unwrapTree(part);
   } else if (isCms(part) && !part.isEncryptedData() && !isNoLayer(part)) {
     unwrapper.unwrapMime(part);
   }
-  info.m_verifyOnly = wasVerifyOnly;
+}
+
+void unwrapEncryptedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
+  const ResetToFalse decryptOnly(&info.m_decryptOnly);
+  Unwrapper(info, certs, log).unwrapMime(part);
 }
 
 }  // namespace tolvane

@@ -28,10 +28,14 @@ struct UnwrapInfo {
   std::vector<Ref<Certificate>> m_decryptCerts;  // those whose keys opened a layer
 };
 
-// All layers of a tree. The flags and counts begin anew, the lists go on. False when there are too many layers.
-bool unwrapSecurityLayers(MimeMessage2& message, UnwrapInfo& info, SystemCerts& certs, LogBase& log);
+// These begin the flags and counts anew; the lists go on. All layers of a tree:
+void unwrapSecurityLayers(MimeMessage2& message, UnwrapInfo& info, SystemCerts& certs, LogBase& log);
 
-// One signed layer of this part alone; nothing is decrypted.
+// The signed layer of this part, and those that are signed within a content with its signature beside it. Nothing is
+// decrypted.
 void unwrapSignedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log);
+
+// The encrypted layer of this part, whatever its type says. What is signed in it stays so.
+void unwrapEncryptedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log);
 
 }  // namespace tolvane

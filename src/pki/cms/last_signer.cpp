@@ -13,9 +13,13 @@ void _clsLastSignerCerts::clearLastSigningCertInfo() {
 
 void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& message, LogBase& log) {
   const LogContextExitor context(log, "setLastSigningCertInfo");
-  m_signers = message.signers();
-  m_numSigners = message.numSignerCerts();
+  setLastSigners(message.signers());
   log.LogDataLong("numCerts", m_numSigners);
+}
+
+void _clsLastSignerCerts::setLastSigners(std::vector<CheckedSigner> signers) {
+  m_signers = std::move(signers);
+  m_numSigners = int32_t(m_signers.size());
 }
 
 const CheckedSigner* _clsLastSignerCerts::signerAt(int32_t index) const {

@@ -19,6 +19,7 @@ class _clsLastSignerCerts {
  protected:
   void clearLastSigningCertInfo();
   void setLastSigningCertInfo(const Pkcs7& message, LogBase& log);
+  void setLastSigners(std::vector<CheckedSigner> signers);
 
   ClsCert* getSignerCert(int32_t index, SystemCerts& known, LogBase& log) const;  // seeks its issuers in `known`
   ClsCertChain* getSignerCertChain(int32_t index, SystemCerts& known, LogBase& log) const;

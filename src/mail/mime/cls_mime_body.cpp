@@ -1,0 +1,224 @@
+// Mime: bodies.
+#include <algorithm>
+#include <string>
+
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "io/file_sys.h"
+#include "mail/mime/cls_mime.h"
+#include "mail/mime/content_type_table.h"
+#include "pki/asn1/asn_item.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+
+namespace tolvane {
+
+// ---- Setting ----
+
+bool ClsMime::SetBody(const XString& text) {
+  PartFrame frame(*this, "SetBody");
+  frame.part.setBodyFromXString(text);
+  return frame.done(true);
+}
+
+bool ClsMime::setText(const char* method, const char* type, const XString& text) {
+  PartFrame frame(*this, method);
+  frame.part.setTextBody(type, text, frame.log);
+  m_heapBytes += text.getSizeUtf8();
+  return frame.done(true);
+}
+
+bool ClsMime::SetBodyFromPlainText(const XString& text) { return setText("SetBodyFromPlainText", "text/plain", text); }
+bool ClsMime::SetBodyFromHtml(const XString& text) { return setText("SetBodyFromHtml", "text/html", text); }
+bool ClsMime::SetBodyFromXml(const XString& text) { return setText("SetBodyFromXml", "text/xml", text); }
+
+bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
+  PartFrame frame(*this, "SetBodyFromBinary");
+  frame.part.setBodyRaw(bytes.getData(), bytes.getSize());
+  frame.part.setTransferEncoding("base64", frame.log);
+  m_heapBytes += bytes.getSize();
+  return frame.done(true);
+}
+
+bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& encoded) {
+  PartFrame frame(*this, "SetBodyFromEncoded");
+  MimeMessage2& part = frame.part;
+  const bool isBase64 = encoding.equalsIgnoreCaseUtf8("base64");
+  const bool isEncoded = isBase64 || encoding.equalsIgnoreCaseUtf8("quoted-printable");
+  part.setTransferEncoding(encoding.getUtf8(), frame.log);
+  if (!*part.getContentType()) {
+    part.setContentType(isBase64 ? "application/octet-stream" : "text/plain", true, frame.log);
+  }
+  part.setBodyFromEncoded(encoding.getUtf8(), encoded.view(), part.charset(), isEncoded && part.typeBeginsWith("text/"),
+                          frame.log);
+  return frame.done(true);
+}
+
+bool ClsMime::SetBodyFromFile(const XString& path) {
+  PartFrame frame(*this, "SetBodyFromFile");
+  frame.log.LogDataX("path", path);
+  if (!setBodyFromFileTyped(path, frame.part, false, frame.log)) return false;
+  m_heapBytes += frame.part.getBodyRef().getSize();
+  return frame.done(true);
+}
+
+namespace {
+
+void decodePemOfMessage(DataBuffer& data, LogBase& log) {
+  log.LogInfo("Input file contains only 7bit bytes, perhaps this is Base64 encoded data?");
+  StringBuffer text(data.view());
+  text.replaceFirstOccurrence("-----BEGIN PKCS7-----", "");
+  text.replaceFirstOccurrence("-----END PKCS7-----", "");
+  data.clear();
+  data.appendEncoded(text.getString(), "base64");
+  log.LogDataUint32("NumBytesAfterBase64Decoding", data.getSize());
+}
+
+// What the bytes of a text file are, where nobody said it.
+void chooseCharset(const DataBuffer& data, bool isXml, _qxCharset& charset) {
+  StringBuffer named;
+  if (isXml && data.getXmlEncoding(named) && charset.setByName(named.getString())) return;
+  const bool isUtf8 = isValidUtf8(data.getData(), data.getSize(), data.getSize());
+  charset.setByName(data.is7bit() ? "us-ascii" : isUtf8 ? "utf-8" : "iso-8859-1");
+}
+
+}  // namespace
+
+bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool asAttachment, LogBase& log) {
+  const LogContextExitor context(log, "setBodyFromFileTyped");
+  DataBuffer data;
+  if (!data.loadFileUtf8(path.getUtf8(), &log)) return false;
+  if (data.isEmpty()) return refuse("File is empty.", log);
+  const size_t dot = path.view().rfind('.');
+  const std::string_view extension = dot == std::string_view::npos ? "" : path.view().substr(dot + 1);
+  const std::string type = extension.empty() ? "application/octet-stream" : lookupExtensionContentType(extension);
+  if ((type == "application/x-pkcs7-mime" || type == "application/pkcs7-mime") && data.is7bit()) {
+    decodePemOfMessage(data, log);
+  }
+  XString filename;
+  FileSys::getFinalPathPart(path, filename);
+  const bool isMessage = type == "message/rfc822";  // which must not be encoded
+  // Texts in UTF-16, and what is no text at all, keep their bytes.
+  const bool isText = beginsNoCase(type, "text/") && !data.containsChar(0);
+
+  _qxCharset charset;
+  if (isText) {
+    charset.copyFrom(part.charset());
+    const int32_t codePage = charset.getCodePage();
+    if (codePage == 0 || codePage == CodePage::ascii) chooseCharset(data, type == "text/xml", charset);
+  }
+  part.setCharsetObj(charset, log);
+  const bool isAscii = data.is7bit();
+  part.setTransferEncoding(isText      ? isAscii ? "7bit" : "quoted-printable"
+                           : isMessage ? isAscii ? "7bit" : "8bit"
+                                       : "base64",
+                           log);
+  const bool isNamed = !isText || asAttachment;
+  part.setContentTypeAll({.type = type.c_str(),
+                          .name = isNamed ? filename.getUtf8() : "",
+                          .protocol = "",
+                          .micalg = "",
+                          .boundary = "",
+                          .smimeType = ""},
+                         log);
+  if (isNamed) {
+    const std::string disposition = part.getDisposition();
+    part.setDisposition(disposition.empty() ? "attachment" : disposition.c_str(), filename.getUtf8(), log);
+  }
+  if (isText) {
+    part.setBodyFromText(data.view(), charset, log);
+  } else {
+    part.moveBodyIn(data);
+  }
+  return true;
+}
+
+// ---- Getting ----
+
+namespace {
+
+// Attached texts keep the bytes of their charset, which only the field tells.
+void appendText(const MimeMessage2& part, DataBuffer& out, LogBase& log) {
+  StringBuffer charset;
+  const DataBuffer& body = part.getBodyRef();
+  if (part.getCharsetCodePage() == 0 && part.getHeaderFieldAttribute("Content-Type", "charset", charset)) {
+    const int32_t codePage = codePageFromName(charset.getString());
+    if (codePage > 99 && codePage != CodePage::utf8 && codePage != CodePage::ascii &&
+        EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, body.getData(), body.getSize(), out, log)) {
+      return;
+    }
+    out.clear();
+  }
+  out.appendDb(body);
+}
+
+}  // namespace
+
+bool ClsMime::GetBodyDecoded(XString& out) {
+  PartFrame frame(*this, "GetBodyDecoded");
+  frame.log.LogData("contentType", frame.part.getContentType());
+  if (!frame.part.typeBeginsWith("text/")) {
+    const std::string_view body = frame.part.getBodyRef().view();
+    return frame.done(out.setFromUtf8N(body.data(), body.size()));
+  }
+  DataBuffer text;
+  appendText(frame.part, text, frame.log);
+  text.replaceChar(0, ' ');
+  return frame.done(out.takeUtf8Db(text));
+}
+
+bool ClsMime::GetBodyEncoded(XString& out) {
+  PartFrame frame(*this, "GetBodyEncoded");
+  StringBuffer text;
+  frame.part.getMimeBodyEncoded2(text, frame.log);
+  return frame.done(out.takeUtf8Sb(text));
+}
+
+bool ClsMime::GetBodyBinary(DataBuffer& out) {
+  PartFrame frame(*this, "GetBodyBinary");
+  return frame.done(out.copyFrom(frame.part.getBodyRef()));
+}
+
+bool ClsMime::GetBodyBd(ClsBinData* out) {
+  PartFrame frame(*this, "GetBodyBd");
+  return frame.done(checkObjectArg(out, frame.log) && out->AppendBinary(frame.part.getBodyRef()));
+}
+
+bool ClsMime::SaveBody(const XString& path) {
+  PartFrame frame(*this, "SaveBody");
+  frame.log.LogDataQPText("destPathUtf8_QP", path.getUtf8());
+  const uint32_t codePage = frame.part.typeBeginsWith("text/") ? frame.part.getCharsetCodePage() : 0;
+  if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
+    return frame.done(frame.part.getBodyRef().saveToFileUtf8(path.getUtf8(), &frame.log));
+  }
+  DataBuffer converted;
+  frame.part.getMimeBody8Bit(converted, codePage, frame.log);
+  return frame.done(converted.saveToFileUtf8(path.getUtf8(), &frame.log));
+}
+
+void ClsMime::Convert8Bit() {
+  PartFrame frame(*this, "Convert8Bit");
+  frame.quiet();
+  frame.part.make7bitSafe(frame.log);
+}
+
+bool ClsMime::UrlEncodeBody(const XString& charset) {
+  PartFrame frame(*this, "UrlEncodeBody");
+  frame.log.LogDataX("charset", charset);
+  frame.part.urlEncodeBody(charset.getUtf8(), frame.log);
+  return frame.done(true);
+}
+
+bool ClsMime::AsnBodyToXml(XString& out) {
+  PartFrame frame(*this, "AsnBodyToXml");
+  StringBuffer xml;
+  if (Der::der_to_xml(frame.part.getBodyRef().view(), true, true, xml, frame.log)) {
+    return frame.done(out.takeUtf8Sb(xml));
+  }
+  frame.log.LogError("Failed to convert MIME body from ASN.1 to XML");
+  frame.log.LogInfo("Make sure body is actually ASN.1 data.");
+  return false;
+}
+
+}  // namespace tolvane
