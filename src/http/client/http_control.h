@@ -80,7 +80,7 @@ class HttpControl {
   // ---- of one call: a guard puts them back on every way out ----
   int64_t m_resumePoint = 0;         // of a download; 0: from the start
   bool m_progressOnResponse = true;  // else the percentage follows the body of the request
-  bool m_s3Encoding = false;  // paths and queries are written as S3 signs them
+  bool m_s3Encoding = false;         // paths and queries are written as S3 signs them
 
  private:
   mutable DataBuffer m_passwordKey;
