@@ -1,0 +1,314 @@
+#include "http/socket/cls_socket.h"
+
+#include <atomic>
+
+#include "http/message/url_object.h"
+#include "http/socket/socket_call.h"
+#include "pki/cert/cls_cert.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+static int32_t nextObjectId() {
+  static std::atomic<int32_t> last{0};
+  return ++last;
+}
+
+ClsSocket::ClsSocket() : m_objectId(nextObjectId()) {
+  m_classCode = 21;
+  m_httpProxyForHttp = false;
+  m_stringCharset.setFromUtf8("ansi");
+  m_sessionLogEncoding.setFromUtf8("esc");
+}
+
+ClsSocket::ClsSocket(const Ref<Socket2>& connection) : ClsSocket() {
+  m_connection = connection;
+  m_httpProxyForHttp = true;
+  m_sessionLogEncoding.clear();
+}
+
+ClsSocket::~ClsSocket() = default;
+
+ClsSocket* ClsSocket::createNew() { return new (std::nothrow) ClsSocket; }
+
+// ---- the connection object ----
+
+Ref<Socket2> ClsSocket::getSocket2() {
+  const CritSecExitor lock(this);
+  return m_connection;
+}
+
+bool ClsSocket::ensureSocket2() {
+  if (m_connection) return true;
+  m_connection = Socket2::createNew();
+  LogNull noLog;
+  if (m_applySoSndBuf) m_connection->setSendBufferSize(m_soSndBuf, noLog);
+  if (m_applySoRcvBuf) m_connection->setRecvBufferSize(m_soRcvBuf, noLog);
+  m_connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
+  return true;
+}
+
+void ClsSocket::forgetConnection() {
+  m_connection = {};
+  m_listenPort = m_backlog = 0;
+  m_tlsServerReady = false;
+}
+
+// The call that asks uses the connection, too.
+bool ClsSocket::checkRecreate(bool keepSshTunnel, SocketParams& sp, LogBase& log) {
+  if (m_connection && m_numCalls > 1) return refuse("Cannot recreate socket because it is in use.", log);
+  if (m_connection && keepSshTunnel && m_connection->isSshTunnel()) {
+    const Ref<Socket2> tunnel = m_connection;
+    tunnel->sockClose(true, true, uint32_t(m_maxReadIdleMs), sp.m_monitor, log);
+  } else {
+    forgetConnection();
+  }
+  return ensureSocket2();
+}
+
+// ---- connecting ----
+
+bool ClsSocket::Connect(const XString& host, int32_t port, bool tls, int32_t maxWaitMs, ProgressEvent* events) {
+  SocketCall call(selected(), "Connect_Socket", events);
+  XString name;
+  name.copyFromX(host);
+  return call.done(call.socket.clsSocketConnect(name, uint32_t(port), tls, uint32_t(maxWaitMs), call.sp, call.log));
+}
+
+static bool takeHostOfUrl(XString& host, LogBase& log) {
+  if (!host.view().starts_with("http://") && !host.view().starts_with("https://")) return true;
+  log.LogError("The 1st arg SHOULD be a hostname (i.e. a domain name or IP address).  It should NOT be a URL.");
+  log.LogDataX("arg1", host);
+  UrlObject url;
+  if (!url.loadUrl(host.view(), log))
+    return refuse("Sorry, unable to parse the malformed URL that was passed in arg1.", log);
+  host.setFromSbUtf8(url.m_host);
+  log.LogDataX("extractedHostname", host);
+  return true;
+}
+
+ClsSocket::Target ClsSocket::getLastTarget() {
+  const CritSecExitor lock(this);
+  return m_lastTarget;
+}
+
+bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, uint32_t maxWaitMs, SocketParams& sp,
+                                 LogBase& log) {
+  const LendableLock lendable(*this);
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "clsSocketConnect");
+  m_lastTarget = {std::string(host.view()), port, tls};
+  m_connectFailReason = kConnected;
+  const auto failed = [&](uint32_t reason) {
+    m_connectFailReason = reason;
+    return false;
+  };
+  if (!takeHostOfUrl(host, log)) return failed(8);
+  log.LogDataX("hostname", host);
+  log.LogDataUint32("port", port);
+  log.LogDataBool("tls", tls);
+  log.LogDataUint32("maxWaitMs", maxWaitMs);
+  if (!checkRecreate(true, sp, log)) return failed(kFailInternal);
+
+  m_connectTimeoutMs = maxWaitMs;
+  const bool sameHost = StringBuffer(host.view()).equalsIgnoreCase(m_lastHost.c_str());
+  const auto session = tls && sameHost ? m_tlsSession : nullptr;
+  sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
+  const Ref<Socket2> connection = m_connection;
+  // Where reads may take hours, the talk with a proxy and the begin of TLS have the time for connecting.
+  const uint32_t stepMs = m_maxReadIdleMs != 0 ? uint32_t(m_maxReadIdleMs) : maxWaitMs;
+  const bool connected = connection->socket2Connect(host.view(), port, tls, *this, stepMs, sp, log);
+  connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
+  sp.m_tlsSession = nullptr;
+  if (!connected) {
+    if (m_connection.get() == connection.get() && !connection->isSshTunnel()) forgetConnection();
+    return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(kFailInternal));
+  }
+  if (m_tcpNoDelay) connection->setTcpNoDelay(true, log);
+  if (m_keepAlive) connection->setKeepAlive(true);
+  if (tls) {
+    m_lastHost = host.view();
+    m_tlsSession = std::make_shared<TlsSessionInfo>();
+    connection->getTlsSessionInfo(*m_tlsSession);
+  }
+  connection->logSocketOptions(log);
+  return true;
+}
+
+// ---- TLS on an open connection ----
+
+bool ClsSocket::ConvertToSsl(ProgressEvent* events) {
+  SocketCall call(selected(), "ConvertToSsl", events, &ClsSocket::m_receiveFailReason);
+  if (!call.takeReading() || !call.takeWriting() || !call.hasConnection()) return call.done(false);
+  if (!call.connection->isConnected(true, call.log))
+    return call.done(call.fail(kNoConnection, "No connection is established (2)"));
+  ClsSocket& self = call.socket;
+  const uint32_t maxWaitMs = self.m_maxSendIdleMs != 0 ? uint32_t(self.m_maxSendIdleMs) : self.m_connectTimeoutMs;
+  return call.done(call.connection->convertToTls("", self, maxWaitMs, call.sp, call.log));
+}
+
+bool ClsSocket::ConvertFromSsl(ProgressEvent* events) {
+  SocketCall call(selected(), "ConvertFromSsl", events, &ClsSocket::m_receiveFailReason);
+  return call.done(call.takeReading() && call.takeWriting() && call.hasConnection() &&
+                   call.connection->ConvertFromTls(uint32_t(call.socket.m_maxReadIdleMs), call.sp, call.log));
+}
+
+bool ClsSocket::TlsRenegotiate(ProgressEvent* events) {
+  SocketCall call(selected(), "TlsRenegotiate", events, &ClsSocket::m_sendFailReason);
+  if (!call.hasConnection() || !call.takeReading() || !call.takeWriting()) return call.done(false);
+  ClsSocket& self = call.socket;
+  if (self.m_keepSessionLog) self.m_sessionLog.addChunk("Renegotiate", "-", 1);
+  return call.done(call.connection->socket2_tlsRenegotiate(self, uint32_t(self.m_maxSendIdleMs), call.sp, call.log));
+}
+
+// ---- closing ----
+
+namespace {
+class Busy {
+ public:
+  explicit Busy(std::atomic<bool>& flag) : m_flag(flag), m_mine(!flag.exchange(true)) {}
+  Busy(const Busy&) = delete;
+  Busy& operator=(const Busy&) = delete;
+  ~Busy() {
+    if (m_mine) m_flag = false;
+  }
+  explicit operator bool() const { return m_mine; }
+
+ private:
+  std::atomic<bool>& m_flag;
+  const bool m_mine;
+};
+}  // namespace
+
+bool ClsSocket::Close(int32_t maxWaitMs, ProgressEvent* events) {
+  if (const Ref<ClsSocket> member = findSelected()) {
+    member->Close(maxWaitMs, events);
+    const CritSecExitor lock(this);
+    std::erase_if(m_members, [&](const Ref<ClsSocket>& one) { return one.get() == member.get(); });
+    return true;
+  }
+  const Busy busy(m_busy);
+  if (!busy) return false;  // a call waits for clients
+  endWaits();
+  SocketCall call(Ref(this), "Close", events);
+  closeSocket(uint32_t(maxWaitMs), call.sp.m_monitor, call.log);
+  return call.done(true);
+}
+
+void ClsSocket::closeSocket(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
+  const LendableLock lendable(*this);
+  const CritSecExitor lock(this);
+  const Ref<Socket2> connection = m_connection;
+  if (!connection) {
+    log.LogError("No connection to close");
+    return;
+  }
+  if (connection->isSshTunnel()) {
+    log.LogInfo("The SSH tunnel remains open for new tunneled connections...");
+  } else {
+    forgetConnection();  // from now on nobody begins to use it
+  }
+  connection->sockClose(true, true, maxWaitMs, monitor, log);
+}
+
+// ---- the same connection in another object ----
+
+void ClsSocket::copySettingsFrom(ClsSocket& other) {
+  copyTlsSettingsFrom(other);
+  m_maxReadIdleMs = other.m_maxReadIdleMs;
+  m_maxSendIdleMs = other.m_maxSendIdleMs;
+  m_heartbeatMs = other.m_heartbeatMs.load();
+  m_sendPacketSize = other.m_sendPacketSize;
+  m_receivePacketSize = other.m_receivePacketSize;
+  m_ssl = other.m_ssl;
+  m_keepSessionLog = other.m_keepSessionLog;
+  m_soSndBuf = other.m_soSndBuf;
+  m_applySoSndBuf = other.m_applySoSndBuf;
+  m_soRcvBuf = other.m_soRcvBuf;
+  m_applySoRcvBuf = other.m_applySoRcvBuf;
+  m_tcpNoDelay = other.m_tcpNoDelay;
+  m_bigEndian = other.m_bigEndian;
+  m_startTime = other.m_startTime;
+  m_stringCharset.copyFromX(other.m_stringCharset);
+  m_sessionLogEncoding.copyFromX(other.m_sessionLogEncoding);
+}
+
+ClsSocket* ClsSocket::CloneSocket() {
+  const Ref<ClsSocket> self = selected();
+  MethodFrame frame(*self, "CloneSocket");
+  return frame.done(self->newSharing(self->m_connection));
+}
+
+ClsSocket* ClsSocket::newSharing(const Ref<Socket2>& connection) {
+  auto clone = Ref<ClsSocket>::adopt(new (std::nothrow) ClsSocket(connection));
+  if (!clone) return nullptr;
+  clone->copySettingsFrom(*this);
+  clone->m_reuseAddr = m_reuseAddr;
+  clone->m_keepAlive = m_keepAlive;
+  clone->m_listenPort = m_listenPort;
+  clone->m_backlog = m_backlog;
+  clone->m_tlsServerReady = m_tlsServerReady;
+  clone->m_debugDnsDelayMs = m_debugDnsDelayMs;
+  clone->m_debugConnectDelayMs = m_debugConnectDelayMs;
+  clone->m_lastTarget = m_lastTarget;
+  return clone.release();
+}
+
+bool ClsSocket::TakeConnection(ClsSocket* socket) {
+  MethodFrame frame(*this, "TakeConnection");
+  frame.quiet();
+  return checkObjectArg(socket, frame.log) && takeConnection(*socket, frame.log);
+}
+
+bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
+  if (&from == this) return true;
+  if (m_numCalls != 0) return refuse("Error: synchronous method in progress in caller.", log);
+  // Two sockets may be taken by each other at once, so nobody waits for the other one's lock.
+  const auto busy = [&] { return refuse("Error: synchronous method in progress in callee.", log); };
+  if (!from.tryEnter()) return busy();
+  const std::unique_ptr<ClsSocket, void (*)(ClsSocket*)> entered(
+      &from, [](ClsSocket* other) { other->leaveCriticalSection(); });
+  if (!from.m_connection) return refuse("No socket exists for taking.", log);
+  if (from.m_numCalls != 0) return busy();
+  copySettingsFrom(from);
+  m_userData.copyFromX(from.m_userData);
+  m_log.m_verboseLogging = from.m_log.m_verboseLogging;
+  m_lastMethodFailed = from.m_lastMethodFailed;
+  m_connectFailReason = from.m_connectFailReason;
+  m_receiveFailReason = from.m_receiveFailReason;
+  m_sendFailReason = from.m_sendFailReason;
+  m_connection = from.m_connection;
+  m_tlsServerReady = from.m_tlsServerReady;
+  m_listenPort = from.m_listenPort;
+  m_backlog = from.m_backlog;
+  from.forgetConnection();
+  return true;
+}
+
+// ---- certificates ----
+
+ClsCert* ClsSocket::newCert(const Ref<Certificate>& cert, LogBase& log) {
+  ClsCert* const made = cert ? ClsCert::createFromCert(cert.get(), log) : nullptr;
+  if (made) made->setSystemCerts(getSystemCerts());
+  m_lastMethodFailed = !made;
+  return made;
+}
+
+ClsCert* ClsSocket::GetMyCert() {
+  const Ref<ClsSocket> self = selected();
+  MethodFrame frame(*self, "GetMyCert");
+  const Ref<Socket2> connection = self->m_connection;
+  if (!connection) frame.log.LogError("No socket.");
+  return frame.done(self->newCert(connection ? connection->getTlsServerCert() : Ref<Certificate>(), frame.log));
+}
+
+ClsCert* ClsSocket::GetSslServerCert() {
+  const Ref<ClsSocket> self = selected();
+  MethodFrame frame(*self, "GetSslServerCert");
+  const Ref<Socket2> connection = self->m_connection;
+  if (!connection) frame.log.LogError("No socket, must call InitSslServer first.");
+  const bool found = connection && connection->getRemoteServerCerts(nullptr, frame.log);
+  return frame.done(self->newCert(found ? connection->getRemoteServerCert() : Ref<Certificate>(), frame.log));
+}
+
+}  // namespace tolvane

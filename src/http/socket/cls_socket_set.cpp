@@ -1,0 +1,115 @@
+// A socket as a set of others. Its members are found by their ObjectIds, since the system gives the number of a closed
+// connection to the next one.
+#include <algorithm>
+
+#include "http/socket/socket_call.h"
+#include "net/socket/socket_set.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+Ref<ClsSocket> ClsSocket::findSelected() {
+  const CritSecExitor lock(this);
+  if (m_members.empty()) return {};
+  const auto at = [](const auto& list, int32_t index) {
+    return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
+  };
+  if (m_selectorIndex >= 0) {
+    const auto* member = at(m_members, m_selectorIndex);
+    return member ? *member : Ref<ClsSocket>();
+  }
+  const int32_t* const id = !m_readable.empty() && m_selectorReadIndex >= 0    ? at(m_readable, m_selectorReadIndex)
+                            : !m_writable.empty() && m_selectorWriteIndex >= 0 ? at(m_writable, m_selectorWriteIndex)
+                                                                               : nullptr;
+  if (!id) return {};
+  const auto found = std::ranges::find_if(m_members, [=](const auto& member) { return member->m_objectId == *id; });
+  return found == m_members.end() ? Ref<ClsSocket>() : *found;
+}
+
+Ref<ClsSocket> ClsSocket::selected() {
+  Ref<ClsSocket> socket(this);
+  while (Ref<ClsSocket> member = socket->findSelected()) socket = member;
+  return socket;
+}
+
+void ClsSocket::put_SelectorIndex(int32_t index) {
+  const CritSecExitor lock(this);
+  m_selectorIndex = index;
+  m_selectorReadIndex = -1;
+}
+
+void ClsSocket::put_SelectorReadIndex(int32_t index) {
+  const CritSecExitor lock(this);
+  m_selectorReadIndex = index;
+  m_selectorIndex = m_selectorWriteIndex = -1;
+}
+
+void ClsSocket::put_SelectorWriteIndex(int32_t index) {
+  const CritSecExitor lock(this);
+  m_selectorWriteIndex = index;
+  m_selectorIndex = -1;
+}
+
+int32_t ClsSocket::get_NumSocketsInSet() {
+  const CritSecExitor lock(this);
+  return int32_t(m_members.size());
+}
+
+bool ClsSocket::TakeSocket(ClsSocket* socket) {
+  MethodFrame frame(*this, "TakeSocket");
+  if (!checkObjectArg(socket, frame.log)) return false;
+  if (!socket->getSocket2()) return frame.done(true);
+  auto member = Ref<ClsSocket>::adopt(createNew());
+  if (!member || !member->takeConnection(*socket, frame.log)) return false;
+  m_members.push_back(std::move(member));
+  return frame.done(true);
+}
+
+int32_t ClsSocket::SelectForReading(int32_t timeoutMs, ProgressEvent* events) {
+  return select("SelectForReading", timeoutMs, true, events);
+}
+
+int32_t ClsSocket::SelectForWriting(int32_t timeoutMs, ProgressEvent* events) {
+  return select("SelectForWriting", timeoutMs, false, events);
+}
+
+int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, ProgressEvent* events) {
+  SocketCall call(Ref(this), method, events);
+  std::vector<int32_t>& ready = forRead ? m_readable : m_writable;
+  std::vector<std::pair<int32_t, Ref<Socket2>>> connections;
+  std::erase_if(m_members, [&](const auto& member) {
+    const Ref<Socket2> connection = member->getSocket2();
+    const bool usable = connection && !connection->isSocketInvalid();
+    if (usable) connections.emplace_back(member->m_objectId, connection);
+    return !usable;
+  });
+  if (connections.empty()) {
+    ready.clear();
+    call.log.LogError("No valid sockets in set for select.");
+    call.done(false);
+    return -1;
+  }
+  const int64_t end = monotonicMs() + std::max(timeoutMs, 0);
+  int numReady = 0;
+  std::vector<int32_t> found;
+  do {
+    // What was received already does not show in the system's socket, and SSH channels share one.
+    for (const auto& [id, connection] : connections)
+      if (forRead &&
+          (connection->getReadAheadBuffer()->getViewSize() != 0 || connection->pollDataAvailable(call.sp, call.log)))
+        found.push_back(id);
+    numReady = int(found.size());
+    if (numReady != 0) break;
+    TolvaneFdSet set;
+    for (const auto& [id, connection] : connections) connection->addToSocketSet(set, id);
+    const auto left = uint32_t(std::max<int64_t>(end - monotonicMs(), 0));
+    if (!set.fdSetSelect(left, forRead, call.sp, call.log, numReady) || forRead) continue;
+    for (int i = 0; i < numReady; ++i) found.push_back(set.getIdAt(i));
+  } while (forRead && numReady > 0);
+  ready = std::move(found);
+  call.log.LogDataLong("numReady", numReady);
+  call.done(numReady >= 0);
+  return numReady;
+}
+
+}  // namespace tolvane

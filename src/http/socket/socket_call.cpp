@@ -1,0 +1,78 @@
+#include "http/socket/socket_call.h"
+
+namespace tolvane {
+
+SocketCall::SocketCall(const Ref<ClsSocket>& of, const char* method, ProgressEvent* events, Reason reason)
+    : HeldSocket{of}, WaitingFrame(*of, method, events), socket(*of), connection(of->m_connection), m_reason(reason) {
+  ++socket.m_numCalls;
+  socket.m_lastMethodFailed = false;
+  if (m_reason) socket.*m_reason = ClsSocket::kNoFailure;
+}
+
+SocketCall::~SocketCall() {
+  --socket.m_numCalls;
+  if (m_reads) socket.m_reading = false;
+  if (m_writes) socket.m_writing = false;
+}
+
+bool SocketCall::fail(ClsSocket::FailReason reason, const char* why) {
+  m_failure = reason;
+  return refuse(why, log);
+}
+
+bool SocketCall::takeReading() {
+  if (socket.m_reading) {
+    socket.m_receiveFailReason = ClsSocket::kInUse;
+    return fail(ClsSocket::kInUse, "Another thread is already reading this socket.");
+  }
+  return m_reads = socket.m_reading = true;
+}
+
+bool SocketCall::takeWriting() {
+  if (socket.m_writing) {
+    socket.m_sendFailReason = ClsSocket::kInUse;
+    return fail(ClsSocket::kInUse, "Another thread is already writing this socket.");
+  }
+  return m_writes = socket.m_writing = true;
+}
+
+bool SocketCall::hasConnection() {
+  return connection || fail(ClsSocket::kNoConnection, "No connection is established");
+}
+
+int32_t SocketCall::reasonOfOutcome() const {
+  if (sp.m_timedOut) return ClsSocket::kTimedOut;
+  if (sp.m_aborted) return ClsSocket::kAborted;
+  if (sp.m_errorKind == SocketParams::kConnectionReset) return ClsSocket::kReset;
+  // A send hears of a peer that has closed as if the connection had ended here.
+  if (sp.m_errorKind == SocketParams::kConnectionAborted)
+    return m_writes ? ClsSocket::kClosed : ClsSocket::kAbortedHere;
+  if (sp.m_fatalError) return ClsSocket::kFatalError;
+  return sp.m_connectionClosed ? ClsSocket::kClosed : ClsSocket::kOtherFailure;
+}
+
+bool SocketCall::done(bool ok) {
+  socket.m_lastMethodFailed = !ok;
+  // Another call may have told its own reason meanwhile.
+  if (m_reason) socket.*m_reason = ok ? ClsSocket::kNoFailure : m_failure != 0 ? m_failure : reasonOfOutcome();
+  if (ok)
+    progress.consumeRemaining(log);
+  else
+    dropIfDisconnected();
+  return WaitingFrame::done(ok);
+}
+
+// What was read ahead can still be received. An SSH connection serves the next channel.
+void SocketCall::dropIfDisconnected() {
+  if (!connection || connection.get() != socket.m_connection.get() || !isOnlyCall() || connection->isSshTunnel() ||
+      connection->isListening() || connection->getReadAheadBuffer()->getViewSize() != 0)
+    return;
+  LogNull noLog;
+  if (sp.m_connectionClosed || !connection->isConnected(true, noLog)) socket.m_connection = {};
+}
+
+void SocketCall::keepInSessionLog(const char* tag, std::string_view bytes) {
+  if (socket.m_keepSessionLog) socket.m_sessionLog.addChunk(tag, bytes.data(), uint32_t(bytes.size()));
+}
+
+}  // namespace tolvane

@@ -1,0 +1,320 @@
+'use strict';
+// Socket as scripts use it, against peers that play their parts.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { tolvane, must, scratch, dataFile, playServer, playClient } = require('../../support');
+const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
+
+const [certPem, keyPem, caPem, rootPem] = ['rsa.pem', 'rsa.key', 'ca.pem', 'root.pem'].map((name) =>
+  fs.readFileSync(dataFile(`pki/signers/${name}`), 'latin1'));
+function serverCert() {
+  const cert = new Cert();
+  must(cert, 'LoadPem', certPem);
+  must(cert, 'SetPrivateKeyPem', keyPem);
+  return cert;
+}
+const finished = (task) => new Promise((resolve) => assert.ok(task.Run(resolve)));
+
+async function connected(t, ...steps) {
+  const peer = await playServer(t, steps);
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000, StringCharset: 'utf-8' });
+  must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+  return { socket, peer };
+}
+
+test('what is received beyond a result is there for the next call', async (t) => {
+  const { socket } = await connected(t, 'hello, abc\ndef\r\n12345678', Buffer.from([0xff, 0xfe, 0xff, 0xfe, 1, 0, 0, 0, 0x80]), 'end');
+  const bin = new BinData();
+  const sb = new StringBuilder();
+  assert.strictEqual(`${must(socket, 'ReceiveBytesN', 5)}`, 'hello');
+  assert.strictEqual(must(socket, 'ReceiveUntilMatch', ', '), ', ');
+  assert.strictEqual(must(socket, 'ReceiveStringUntilByte', 10), 'abc');
+  assert.strictEqual(must(socket, 'ReceiveToCRLF'), 'def\r\n');
+  assert.strictEqual(must(socket, 'ReceiveNBytesENC', 2, 'hex'), '3132');
+  must(socket, 'ReceiveBdN', 2, bin);
+  must(socket, 'ReceiveUntilByteBd', '6'.charCodeAt(), bin);
+  assert.strictEqual(bin.GetString('utf-8'), '3456');
+  assert.strictEqual(must(socket, 'ReceiveStringMaxN', 2), '78');
+  for (const [method, args, value] of [['ReceiveInt16', [true, false], -2], ['ReceiveInt16', [true, true], 0xfffe],
+    ['ReceiveInt32', [false], 1], ['ReceiveByte', [false], -128]]) {
+    must(socket, method, ...args);
+    assert.strictEqual(socket.ReceivedInt, value, method);
+  }
+  assert.strictEqual(must(socket, 'ReceiveBytesN', 0).length, 0);
+  must(socket, 'ReceiveSb', sb);
+  assert.strictEqual(sb.GetAsString(), 'end');
+  assert.deepStrictEqual([socket.ReceiveString(), socket.ReceiveFailReason, socket.IsConnected], [null, 10, false]);
+  assert.deepStrictEqual([socket.ReceiveBytes().length, socket.ReceiveFailReason, socket.LastMethodFailed], [0, 2, true]);
+});
+
+test('a time-out, or a peer that goes, takes nothing away', async (t) => {
+  const { socket } = await connected(t, 'half a li', /go on/, 'ne\r\nlast line', /bye/);
+  socket.MaxReadIdleMs = 60;
+  const bin = new BinData();
+  assert.strictEqual(socket.ReceiveToCRLF(), null);
+  assert.strictEqual(socket.ReceiveFailReason, 5);
+  assert.strictEqual(socket.ReceiveBdN(100, bin), false);
+  assert.strictEqual(bin.NumBytes, 0);
+  assert.strictEqual(socket.ReceiveUntilByte(10).length, 0);
+  must(socket, 'SendString', 'go on');
+  socket.MaxReadIdleMs = 5000;
+  assert.strictEqual(must(socket, 'ReceiveToCRLF'), 'half a line\r\n');
+  must(socket, 'SendString', 'bye');
+  assert.strictEqual(socket.ReceiveToCRLF(), null);
+  assert.strictEqual(socket.ReceiveFailReason, 10);
+  assert.strictEqual(must(socket, 'ReceiveString'), 'last line');
+  assert.strictEqual(socket.ReceiveBytesN(-1).length, 0);
+});
+
+test('characters that were cut come whole', async (t) => {
+  const text = 'grün €';
+  const bytes = Buffer.from(text);
+  const { socket } = await connected(t, bytes.subarray(0, 3), 40, bytes.subarray(3, 7), 40, bytes.subarray(7), Buffer.from([0xc3]));
+  let received = must(socket, 'ReceiveStringMaxN', 3);
+  while (received.length < text.length) {
+    const more = must(socket, 'ReceiveString');
+    assert.ok(!more.includes('\ufffd'), more);
+    received += more;
+  }
+  assert.strictEqual(received, text);
+  assert.ok(must(socket, 'ReceiveString').length > 0, 'the rest of a broken character');
+});
+
+test('everything that can be sent', async (t) => {
+  const { socket, peer } = await connected(t, /end$/, 'thanks');
+  const bin = new BinData();
+  must(bin, 'AppendString', '0123456789', 'utf-8');
+  must(socket, 'SendBytes', Buffer.from('bytes'));
+  must(socket, 'SendBd', bin, 3, 2);
+  must(socket, 'SendBd', bin, 8, 100);
+  assert.deepStrictEqual([socket.SendBd(bin, 10, 1), socket.SendFailReason], [false, 4]);
+  must(socket, 'SendBytesENC', 'AAFF', 'hex');
+  must(socket, 'SendByte', 0x141);
+  must(socket, 'SendInt16', 0x4243, true);
+  must(socket, 'SendInt32', 0x44454647, false);
+  must(socket, 'SendCount', 1);
+  socket.BigEndian = false;
+  must(socket, 'SendCount', 1);
+  socket.StringCharset = 'iso-8859-1';
+  must(socket, 'SendString', 'ü');
+  assert.deepStrictEqual([socket.SendString(''), socket.SendFailReason], [false, 4]);
+  const sb = new StringBuilder();
+  must(sb, 'Append', 'end');
+  must(socket, 'SendSb', sb);
+  assert.strictEqual(must(socket, 'ReceiveString'), 'thanks');
+  assert.strictEqual(await peer.heard(), 'bytes3489\xaa\xffABCGFED\x01\0\0\0\0\0\0\x01\xfcend');
+});
+
+test('why a connection cannot be made', async (t) => {
+  const silent = await playServer(t, [Infinity], [Infinity]);
+  const socket = new Socket();
+  for (const [host, port, tls, reason, log] of [
+    ['', 80, false, 1, /hostname is zero length/],
+    ['127.0.0.1', 1, false, 7, /Connection rejected/],
+    ['http://', 80, false, 8, /should NOT be a URL/i],
+    ['127.0.0.1', silent.port, true, 103, /idleTimeoutMs: 300/], // also when reads may take hours
+  ]) {
+    const start = Date.now();
+    assert.strictEqual(socket.Connect(host, port, tls, 300), false);
+    assert.match(socket.LastErrorText, log);
+    assert.strictEqual(socket.ConnectFailReason, reason, `${host}: ${socket.LastErrorText}`);
+    assert.ok(Date.now() - start < 5000 && !socket.IsConnected && socket.LastMethodFailed);
+  }
+  must(socket, 'Connect', `https://127.0.0.1:99/x`, silent.port, false, 1000);
+  assert.match(socket.LastErrorText, /extractedHostname: 127.0.0.1/);
+});
+
+test('Close ends a call that waits in a task', async (t) => {
+  const { socket } = await connected(t, /both ways/, 'yes\n', Infinity);
+  socket.MaxReadIdleMs = 0;
+  const line = finished(socket.ReceiveUntilMatchAsync('\n'));
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  assert.deepStrictEqual([socket.ReceiveBytes().length, socket.ReceiveFailReason], [0, 12]);
+  must(socket, 'SendString', 'both ways'); // while the task waits
+  assert.strictEqual((await line).GetResultString(), 'yes\n');
+
+  const task = finished(socket.ReceiveBytesAsync());
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  const start = Date.now();
+  must(socket, 'Close', 50);
+  assert.strictEqual((await task).TaskSuccess, false);
+  assert.ok(Date.now() - start < 5000);
+  assert.strictEqual(socket.ReceiveFailReason, 6);
+  assert.ok(!socket.IsConnected);
+  must(socket, 'Close', 50);
+  assert.match(socket.LastErrorText, /No connection to close/);
+});
+
+test('a server takes clients, also in a task', async (t) => {
+  const server = new Socket();
+  assert.strictEqual(server.AcceptNextConnection(10), null);
+  assert.strictEqual(server.AcceptFailReason, 20);
+  must(server, 'BindAndListen', 0, 5);
+  assert.strictEqual(server.AcceptNextConnection(10), null);
+  assert.strictEqual(server.AcceptFailReason, 5);
+  assert.strictEqual(new Socket().BindAndListenPortRange(server.ListenPort, server.ListenPort, 5), -1);
+
+  const task = finished(server.AcceptNextConnectionAsync(5000));
+  const client = await playClient(t, server.ListenPort, ['hello\n', /^who is there/]);
+  const accepted = new Socket();
+  accepted.LoadTaskResult(await task);
+  assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'hello\n');
+  assert.deepStrictEqual([accepted.RemoteIpAddress, accepted.LocalPort], ['127.0.0.1', server.ListenPort]);
+  const clone = must(accepted, 'CloneSocket');
+  must(clone, 'SendString', 'who is there');
+  assert.match(await client.heard(), /who/);
+
+  // AcceptNextConnection refuses a Close; an abort ends it.
+  const waiting = server.AcceptNextConnectionAsync(0);
+  const ended = finished(waiting);
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  assert.strictEqual(server.Close(10), false);
+  waiting.Cancel();
+  await ended;
+  assert.strictEqual(server.AcceptFailReason, 6);
+  must(server, 'Close', 10);
+  assert.strictEqual(server.ListenPort, 0);
+});
+
+test('TLS begins and ends in the middle, on both sides', async (t) => {
+  const { socket } = await connected(t, 'go', { tls: { cert: certPem, key: keyPem } }, /^secret/, 'yes');
+  assert.strictEqual(must(socket, 'ReceiveString'), 'go');
+  must(socket, 'ConvertToSsl');
+  must(socket, 'SendString', 'secret');
+  assert.strictEqual(must(socket, 'ReceiveString'), 'yes');
+  assert.match(socket.TlsVersion, /TLS 1.2/);
+  assert.match(must(socket, 'GetSslServerCert').SubjectCN, /./);
+
+  const server = new Socket();
+  must(server, 'BindAndListen', 0, 5);
+  const client = await playClient(t, server.ListenPort, ['first\n', /go/, { tls: {} }, 'second\n', /ok/]);
+  const accepted = must(server, 'AcceptNextConnection', 5000);
+  accepted.MaxReadIdleMs = 5000;
+  assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'first\n');
+  must(accepted, 'InitSslServer', serverCert());
+  must(accepted, 'SendString', 'go');
+  must(accepted, 'ConvertToSsl');
+  assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'second\n');
+  must(accepted, 'SendString', 'ok');
+  await client.heard();
+});
+
+test('a TLS server that asks for certificates', async (t) => {
+  const root = new Cert();
+  must(root, 'LoadPem', rootPem);
+  const roots = new TrustedRoots();
+  must(roots, 'AddCert', root);
+  must(roots, 'Activate');
+  const server = new Socket();
+  must(server, 'AddSslAcceptableClientCaDn', root.SubjectDN);
+  must(server, 'InitSslServer', serverCert());
+  assert.strictEqual(must(server, 'GetSslAcceptableClientCaDn', 0), root.SubjectDN);
+  must(server, 'BindAndListen', 0, 5);
+  await playClient(t, server.ListenPort, [{ tls: {} }]);
+  assert.strictEqual(server.AcceptNextConnection(5000), null);
+  assert.strictEqual(server.AcceptFailReason, 121);
+  await playClient(t, server.ListenPort, [{ tls: { cert: certPem + caPem, key: keyPem } }, 'hello', Infinity]);
+  const accepted = must(server, 'AcceptNextConnection', 5000);
+  assert.strictEqual(must(accepted, 'ReceiveString'), 'hello');
+  assert.ok(accepted.NumReceivedClientCerts >= 2);
+  assert.strictEqual(must(accepted, 'GetReceivedClientCert', 0).SubjectDN, serverCert().SubjectDN);
+});
+
+test('a set of 50 sockets', async (t) => {
+  const n = 50;
+  const peer = await playServer(t, ...Array.from({ length: n }, (_, i) => [/go/, `I am ${i}\n`, `still ${i}\n`, /bye/]));
+  const set = new Socket();
+  assert.strictEqual(set.SelectForReading(10), -1);
+  const ids = [];
+  for (let i = 0; i < n; i++) {
+    const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000, UserData: `${i}` });
+    must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+    must(set, 'TakeSocket', socket);
+    assert.strictEqual(socket.IsConnected, false);
+    ids.push(i);
+  }
+  assert.strictEqual(set.NumSocketsInSet, n);
+  assert.strictEqual(set.SelectForReading(20), 0);
+  assert.strictEqual(set.SelectForWriting(1000), n);
+  for (let i = 0; i < n; i++) {
+    set.SelectorWriteIndex = i;
+    must(set, 'SendString', 'go');
+  }
+  const seen = new Set();
+  while (seen.size < n) {
+    const ready = set.SelectForReading(5000);
+    assert.ok(ready > 0);
+    for (let i = 0; i < ready; i++) {
+      set.SelectorReadIndex = i;
+      const line = must(set, 'ReceiveUntilMatch', '\n');
+      if (seen.has(set.UserData)) assert.strictEqual(line, `still ${set.UserData}\n`);
+      else assert.strictEqual(line, `I am ${set.UserData}\n`);
+      seen.add(set.UserData);
+    }
+    set.SelectorReadIndex = -1;
+  }
+  set.SelectorIndex = 1;
+  assert.strictEqual(set.UserData, '1');
+  must(set, 'Close', 10);
+  assert.strictEqual(set.NumSocketsInSet, n - 1);
+  assert.strictEqual(set.UserData, '2');
+});
+
+test('progress functions may look and stop, but not receive', async (t) => {
+  const { socket } = await connected(t, 'half', Infinity);
+  socket.HeartbeatMs = 10;
+  let asked = 0;
+  socket.AbortCheck = () => {
+    assert.strictEqual(socket.IsConnected, true);
+    assert.strictEqual(socket.ReceiveString(), null);
+    assert.strictEqual(socket.ReceiveFailReason, 12);
+    return ++asked === 3;
+  };
+  assert.strictEqual(socket.ReceiveBytesN(100).length, 0);
+  assert.deepStrictEqual([asked, socket.ReceiveFailReason], [3, 6]);
+  assert.strictEqual(`${must(socket, 'ReceiveBytesN', 4)}`, 'half');
+});
+
+test('a packet that wakes machines', async (t) => {
+  const { socket } = await connected(t, async (peer) => {
+    const udp = require('node:dgram').createSocket('udp4');
+    await new Promise((resolve) => udp.bind(0, '0.0.0.0', resolve));
+    await peer.send(`${udp.address().port}\n`);
+    for (let i = 0; i < 2; i++) await peer.send(await new Promise((resolve) => udp.once('message', (packet) => resolve(`${packet.toString('hex')}\n`))));
+    udp.close();
+  });
+  const port = parseInt(must(socket, 'ReceiveUntilMatch', '\n'), 10);
+  const packet = 'ff'.repeat(6) + '001122aabbcc'.repeat(16);
+  must(socket, 'SendWakeOnLan', '001122AABBCC', port, '127.255.255.255');
+  assert.strictEqual(must(socket, 'ReceiveUntilMatch', '\n'), `${packet}\n`);
+  must(socket, 'SendWakeOnLan2', '001122aabbcc', port, '127.255.255.255', '01020304');
+  assert.strictEqual(must(socket, 'ReceiveUntilMatch', '\n'), `${packet}01020304\n`);
+  assert.strictEqual(socket.SendWakeOnLan('001122aabb', port, '127.255.255.255'), false);
+  assert.strictEqual(socket.SendWakeOnLan2('001122aabbcc', port, '127.255.255.255', '0102030405'), false);
+  assert.match(socket.LastErrorText, /0, 4, or 6 bytes[^]*|passwordLen: 5/);
+});
+
+test('the session log, and small things', async (t) => {
+  const { socket } = await connected(t, /a\r\n/, 'b\n');
+  Object.assign(socket, { KeepSessionLog: true, HeartbeatMs: 10 });
+  must(socket, 'SendString', 'a\r\n');
+  must(socket, 'ReceiveString');
+  assert.match(socket.SessionLog, /SendString[^]*a\\r\\n[^]*ReceiveString1[^]*b\\n/);
+  socket.ClearSessionLog();
+  assert.strictEqual(socket.SessionLog.trim(), '');
+
+  const other = new Socket();
+  must(other, 'TakeConnection', socket);
+  assert.strictEqual(other.TakeConnection(socket), false);
+  assert.match(other.LastErrorText, /No socket exists for taking/);
+  assert.strictEqual(other.CheckWriteable(10), 1);
+  assert.strictEqual(socket.CheckWriteable(10), -1);
+  assert.strictEqual(other.ObjectId, socket.ObjectId + 1);
+
+  assert.strictEqual(must(other, 'DnsLookup', 'LOCALHOST', 1000), '127.0.0.1');
+  assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
+  assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
+  other.PreferIpv6 = true;
+  assert.strictEqual(other.ListenIpv6, true);
+});
