@@ -8,6 +8,16 @@ namespace tolvane {
 
 using Guard = std::lock_guard<std::mutex>;
 
+void HttpResult::copyFrom(const HttpResult& other) {
+  if (this == &other) return;
+  m_responseHeader.copyFrom(other.m_responseHeader);
+  const std::scoped_lock guard(m_lock, other.m_lock);
+  m_requestHeader = other.m_requestHeader;
+  m_finalRedirectUrl = other.m_finalRedirectUrl;
+  m_wasRedirected = other.m_wasRedirected;
+  m_fromCache = other.m_fromCache;
+}
+
 void HttpResult::clear() {
   {
     const Guard guard(m_lock);

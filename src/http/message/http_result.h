@@ -11,6 +11,7 @@ namespace tolvane {
 
 class HttpResult {
  public:
+  void copyFrom(const HttpResult& other);  // all of it
   void clear();          // all but the request header
   void clearResponse();  // the response only
 

@@ -48,6 +48,15 @@ void HttpResponseHeader::reset() {
   m_fields.clear();
 }
 
+void HttpResponseHeader::copyFrom(const HttpResponseHeader& other) {
+  const std::scoped_lock guard(m_lock, other.m_lock);
+  m_statusLine = other.m_statusLine;
+  m_statusText = other.m_statusText;
+  m_statusCode = other.m_statusCode;
+  m_contentLength = other.m_contentLength;
+  m_fields.copyFrom(other.m_fields);
+}
+
 void HttpResponseHeader::clear() {
   const Guard guard(m_lock);
   reset();

@@ -23,6 +23,7 @@ class HttpResponseHeader {
   bool parseHeader(std::string_view text, LogBase& log);
   // A header that was kept without its status line, or with it: the status is 200 in any case.
   bool setFromHeaderFields(std::string_view text, LogBase& log);
+  void copyFrom(const HttpResponseHeader& other);  // another one
   void clear();
 
   int32_t getStatusCode() const;                // 0 without a response
