@@ -1,0 +1,323 @@
+'use strict';
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { before, test } = require('node:test');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer } = require('../../support');
+const { file } = require('./node_server');
+
+const dir = scratch();
+const port = freePort();
+const site = `http://127.0.0.1:${port}`;
+before(() => serve(null, [process.execPath, require.resolve('./node_server'), port], { port }));
+
+const make = (name, settings) => Object.assign(new tolvane[name](), settings);
+const client = (settings) => make('Http', settings);
+const builder = (text) => {
+  const sb = new tolvane.StringBuilder();
+  sb.Append(text);
+  return sb;
+};
+const bytes = (data) => {
+  const bd = new tolvane.BinData();
+  bd.AppendBinary(Buffer.from(data));
+  return bd;
+};
+const contentOf = (bd) => bd.GetBinary().toString();
+
+test('each method sends what its name says', () => {
+  const form = make('HttpRequest', {});
+  form.AddParam('q', 'a b&c');
+  const put = make('HttpRequest', { HttpVerb: 'PUT', Path: '/p', ContentType: 'text/plain' });
+  put.LoadBodyFromString('ü', 'utf-8');
+  const json = new tolvane.JsonObject();
+  json.UpdateString('a', 'b');
+  const md5 = crypto.createHash('md5').update('body').digest('base64');
+  const plain = 'text/plain', url = `${site}/p?x=1`, xml = '<?xml version="1.0" encoding="iso-8859-1"?><a>ü</a>';
+  for (const [method, args, verb, body, fields] of [
+    ['QuickGetStr', [url], 'GET', '', { 'accept-encoding': 'gzip', 'accept-language': 'en-us,en;q=0.5' }],
+    ['QuickDeleteStr', [url], 'DELETE', ''],
+    ['QuickPutStr', [url], 'PUT', '', { 'content-length': '0' }],
+    ['QuickGet', [url], 'GET', ''],
+    ['QuickGetObj', [` ${url}\r\n`], 'GET', ''],
+    ['QuickRequest', ['OPTIONS', url], 'OPTIONS', ''],
+    ['PBinary', ['PATCH', url, Buffer.from('body'), plain, true, false], 'PATCH', 'body', { 'content-type': plain, 'content-md5': md5 }],
+    ['PBinaryBd', ['POST', url, bytes('body'), plain, false, false], 'POST', 'body'],
+    ['PText', ['POST', url, 'ü', 'iso-8859-1', plain, false, false], 'POST', '\xFC'],
+    ['PTextSb', ['POST', url, builder('ü'), 'utf-8', plain, false, false], 'POST', '\xC3\xBC'],
+    ['PostBinary', [url, Buffer.from('body'), plain, false, false], 'POST', 'body'],
+    ['PutBinary', [url, Buffer.alloc(100000, 'b'), plain, false, false], 'PUT', 'b'.repeat(100000)],
+    ['PutText', [url, 'ü', 'iso-8859-1', plain, false, false], 'PUT', '\xFC'],
+    ['PostJson', [url, '{"a":"b"}'], 'POST', '{"a":"b"}', { 'content-type': 'application/json' }],
+    ['PostJson2', [url, 'application/vnd.api+json', '{}'], 'POST', '{}', { 'content-type': 'application/vnd.api+json' }],
+    ['PostJson3', [url, 'application/json', json], 'POST', '{"a":"b"}'],
+    ['PostXml', [url, '<a>ü</a>', 'iso-8859-1'], 'POST', '<a>\xFC</a>', { 'content-type': 'text/xml' }],
+    ['XmlRpc', [url, xml], 'POST', Buffer.from(xml, 'latin1').toString('latin1'), { 'content-type': 'text/xml' }],
+    ['XmlRpcPut', [url, '<a>ü</a>'], 'PUT', '<a>\xC3\xBC</a>'],
+    ['PostUrlEncoded', [url, form], 'POST', 'q=a%20b%26c&x=1', { 'content-type': 'application/x-www-form-urlencoded' }],
+    ['SynchronousRequest', ['127.0.0.1/', port, false, put], 'PUT', '\xC3\xBC', { 'content-type': plain }],
+  ]) {
+    const http = client();
+    const result = must(http, method, ...args);
+    const got = JSON.parse(result.BodyStr ?? result);
+    const path = ['PostUrlEncoded', 'SynchronousRequest'].includes(method) ? '/p' : '/p?x=1';
+    assert.deepStrictEqual([method, got.verb, got.url, got.body], [method, verb, path, body]);
+    assert.deepStrictEqual({ ...got.headers, ...fields, host: `127.0.0.1:${port}` }, got.headers, method);
+    // Those two leave the answer to the response.
+    assert.strictEqual(http.LastStatus, ['QuickGetObj', 'QuickRequest'].includes(method) ? 0 : 200, method);
+  }
+  assert.deepStrictEqual([form.HttpVerb, form.Path, form.NumParams], ['POST', '/p', 1]);
+});
+
+test('a body can go out compressed', () => {
+  const answer = JSON.parse(must(client(), 'PBinary', 'POST', site, Buffer.from('body'), 'text/plain', false, true).BodyStr);
+  assert.strictEqual(answer.headers['content-encoding'], 'gzip');
+  assert.strictEqual(require('node:zlib').gunzipSync(Buffer.from(answer.body, 'latin1')).toString(), 'body');
+});
+
+test('a page that is missing, and a server that is', () => {
+  const http = client({ ConnectTimeout: 5 });
+  const missing = `${site}/status/404`, dead = `http://127.0.0.1:${freePort()}/`;
+  const failed = { string: null, bytes: Buffer.alloc(0), bool: false };
+  for (const [method, args, kind] of [
+    ['QuickGetStr', [], 'string'],
+    ['QuickGet', [], 'bytes'],
+    ['QuickGetBd', [new tolvane.BinData()], 'bool'],
+    ['QuickGetSb', [new tolvane.StringBuilder()], 'bool'],
+    ['PostBinary', [Buffer.from('x'), '', false, false], 'string'],
+    ['PutText', ['x', 'utf-8', '', false, false], 'string'],
+    ['Download', [dir('missing')], 'bool'],
+    ['DownloadHash', ['sha256', 'hex'], 'string'],
+    ['DownloadSb', ['utf-8', new tolvane.StringBuilder()], 'bool'],
+  ]) {
+    const result = http[method](missing, ...args);
+    if (kind === 'bytes') assert.strictEqual(result.toString(), 'page 404'); // what there is
+    else assert.strictEqual(result, failed[kind], method);
+    assert.deepStrictEqual([http.LastMethodSuccess, http.LastStatus], [false, 404], method);
+    assert.deepStrictEqual(http[method](dead, ...args), failed[kind], method);
+    assert.deepStrictEqual([http.LastMethodSuccess, http.LastStatus, http.ConnectFailReason], [false, 0, 7], method);
+  }
+  assert.ok(!fs.existsSync(dir('missing')));
+
+  const response = must(http, 'QuickGetObj', missing);
+  assert.deepStrictEqual([response.StatusCode, response.StatusText, response.BodyStr], [404, 'Not Found', 'page 404']);
+  assert.strictEqual(http.QuickGetObj(dead), null);
+  assert.strictEqual(http.PText('POST', dead, 'x', 'utf-8', '', false, false).StatusCode, 0);
+  assert.strictEqual(http.SynchronousRequest(site, 80, false, new tolvane.HttpRequest()), null);
+  assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL/);
+});
+
+test('texts come in the charset of the answer', () => {
+  const http = client();
+  assert.strictEqual(must(http, 'QuickGetStr', `${site}/text/iso-8859-1`), 'Grüße');
+  assert.strictEqual(must(http, 'QuickGetObj', `${site}/text/`).BodyStr, 'Grüße');
+  const sb = builder('> ');
+  must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
+  assert.strictEqual(sb.GetAsString(), '> Grüße');
+  assert.strictEqual(must(http, 'QuickGetStr', `${site}/gzip`), `${file}`);
+});
+
+test('the last body is kept when it is a text, and not too long', () => {
+  const http = client();
+  for (const [url, kept] of [['/text/iso-8859-1', 'Grüße'], ['/image', ''], ['/gzip', ''], ['/status/500', 'page 500']]) {
+    http.QuickGet(site + url);
+    assert.strictEqual(http.LastResponseBody, kept, url);
+  }
+  http.KeepResponseBody = true;
+  http.QuickGetStr(`${site}/gzip`);
+  assert.strictEqual(http.LastResponseBody, `${file}`);
+});
+
+test('downloads into files, whole, appended and resumed', () => {
+  const http = client();
+  const path = dir('file.txt', 'old\n');
+  const holds = (expected) => assert.strictEqual(fs.readFileSync(path, 'latin1'), expected);
+  assert.strictEqual(http.Download(`${site}/status/404`, path), false);
+  holds('old\n');
+  must(http, 'DownloadAppend', `${site}/status/200`, path);
+  holds('old\npage 200');
+  must(http, 'Download', `${site}/gzip`, path);
+  holds(`${file}`);
+
+  for (const how of ['', 'whole']) {
+    assert.strictEqual(http.Download(`${site}/file/broken`, path), false);
+    assert.ok(fs.statSync(path).size > 0 && fs.statSync(path).size < file.length);
+    must(http, 'ResumeDownload', `${site}/file/${how}`, path);
+    holds(`${file}`);
+  }
+  fs.rmSync(path);
+  must(http, 'ResumeDownload', `${site}/file/`, path);
+  holds(`${file}`);
+  assert.doesNotMatch(http.LastHeader, /Range/);
+
+  for (const how of ['', 'whole']) {
+    const part = bytes(file.subarray(0, 1000));
+    must(http, 'ResumeDownloadBd', `${site}/file/${how}`, part);
+    assert.strictEqual(contentOf(part), `${file}`);
+  }
+  must(http, 'DownloadBd', `${site}/file/`, new tolvane.BinData());
+  assert.doesNotMatch(http.LastHeader, /Range/); // it was for that one call
+  assert.strictEqual(must(http, 'DownloadHash', `${site}/file/`, 'SHA-256', 'hex').toLowerCase(), crypto.createHash('sha256').update(file).digest('hex'));
+});
+
+test('progress follows the answer or the body, and a function can stop it', () => {
+  const percent = [];
+  const http = client({ PercentDone: (n) => percent.push(n) && false });
+  must(http, 'Download', `${site}/file/`, dir('progress'));
+  assert.deepStrictEqual([percent.at(-1), percent.length > 3, percent.every((n, i) => !i || n > percent[i - 1])], [100, true, true]);
+  percent.length = 0;
+  must(http, 'PutBinary', site, Buffer.alloc(5e6), '', false, false);
+  assert.deepStrictEqual([percent.at(-1), percent.length > 3], [100, true]);
+
+  http.PercentDone = (n) => n > 20;
+  assert.strictEqual(http.Download(`${site}/file/`, dir('progress')), false);
+  const waiting = client({ HeartbeatMs: 20, AbortCheck: () => true });
+  assert.strictEqual(waiting.QuickGetStr(`${site}/slow/5000`), null);
+  assert.match(waiting.LastErrorText, /[Aa]borted/);
+  const late = client({ ReadTimeout: 1 });
+  assert.strictEqual(late.QuickGetStr(`${site}/slow/5000`), null);
+  assert.strictEqual(must(late, 'QuickGetStr', `${site}/status/200`), 'page 200'); // and not the late answer
+});
+
+test('requests of one object go one after the other, also from tasks', async () => {
+  const http = client();
+  const answers = await Promise.all([300, 200, 100].map((ms) => new Promise((resolve) => {
+    const task = http.QuickGetStrAsync(`${site}/slow/${ms}`);
+    task.Run((_, done) => resolve((done ?? task).GetResultString()));
+  })));
+  assert.deepStrictEqual(answers, ['slow', 'slow', 'slow']);
+  assert.strictEqual(http.LastStatus, 200);
+});
+
+test('cookies are kept for their site and no other', () => {
+  const http = client({ CookieDir: 'memory' });
+  must(http, 'QuickGetStr', `${site}/cookies`);
+  const cookieSentTo = (url) => JSON.parse(must(http, 'QuickGetStr', url)).headers.cookie;
+  assert.strictEqual(cookieSentTo(site), 'sid=a1');
+  assert.strictEqual(cookieSentTo(`http://localhost:${port}/`), undefined);
+  const xml = must(http, 'GetCookieXml', '127.0.0.1');
+  http.ClearInMemoryCookies();
+  assert.deepStrictEqual([cookieSentTo(site), http.GetCookieXml('127.0.0.1')], [undefined, null]);
+  must(http, 'SetCookieXml', '127.0.0.1', xml);
+  assert.strictEqual(cookieSentTo(site), 'sid=a1');
+
+  http.CookieDir = dir('cookies/');
+  fs.mkdirSync(dir('cookies'));
+  must(http, 'QuickGetStr', `${site}/cookies`);
+  const other = client({ CookieDir: dir('cookies') });
+  assert.match(must(other, 'GetCookieXml', '127.0.0.1'), /a1/);
+
+  const response = must(http, 'QuickGetObj', `${site}/cookies`);
+  const cookie = (i) => ['Name', 'Value', 'Path', 'Domain', 'ExpiresStr'].map((part) => response[`GetCookie${part}`](i));
+  assert.strictEqual(response.NumCookies, 2);
+  assert.deepStrictEqual(cookie(0), ['sid', 'a1', '/', '.127.0.0.1', '']);
+  assert.deepStrictEqual(cookie(1), ['gone', null, '/x', '.127.0.0.1', 'Thu, 01 Jan 2015 00:00:00 GMT']);
+  assert.deepStrictEqual(cookie(2), [null, null, null, null, null]);
+});
+
+test('a response shows all of its parts', () => {
+  const response = must(client(), 'QuickGetObj', `${site}/text/iso-8859-1`);
+  assert.deepStrictEqual(
+    [response.StatusLine, response.Charset, response.Domain, response.ContentLength, `${response.Body}`, response.BodyQP],
+    ['HTTP/1.1 200 OK', 'iso-8859-1', '127.0.0.1', 0, `${Buffer.from('Gr\xFC\xDFe', 'latin1')}`, 'Gr=FC=DFe']);
+  assert.deepStrictEqual([response.GetHeaderName(0), response.GetHeaderValue(0)], ['Content-Type', 'text/plain; charset=iso-8859-1']);
+  assert.deepStrictEqual([response.GetHeaderField('content-type'), response.GetHeaderField('x')], ['text/plain; charset=iso-8859-1', null]);
+  assert.strictEqual(response.GetHeaderFieldAttr('Content-Type', 'charset'), 'iso-8859-1');
+  assert.match(response.FullMime, /^Content-Type: [^]*\r\n\r\nGrüße$/);
+  assert.ok(response.Header.endsWith('\r\n') && response.FullMime.startsWith(response.Header));
+  assert.ok(Math.abs(Date.parse(response.DateStr) - Date.now()) < 60e3);
+  const sb = new tolvane.StringBuilder(), bd = new tolvane.BinData();
+  must(response, 'GetBodySb', sb);
+  must(response, 'GetBodyBd', bd);
+  assert.deepStrictEqual([sb.GetAsString(), bd.NumBytes], ['Grüße', 5]);
+
+  const lines = must(client(), 'QuickGetObj', `${site}/file/`);
+  must(lines, 'SaveBodyText', true, dir('crlf'));
+  must(lines, 'SaveBodyBinary', dir('lf'));
+  assert.strictEqual(fs.readFileSync(dir('crlf'), 'latin1'), `${file}`.replaceAll('\n', '\r\n'));
+  assert.strictEqual(fs.readFileSync(dir('lf'), 'latin1'), `${file}`);
+
+  for (const [params, name, value] of [['a=1&b=x%20y', 'b', 'x y'], ['a=1&b=x', 'B', null], ['a&b=2', 'a', ''], ['', 'a', null]]) {
+    assert.strictEqual(response.UrlEncParamValue(params, name), value, params);
+  }
+  const empty = new tolvane.HttpResponse();
+  assert.deepStrictEqual([empty.StatusCode, empty.BodyStr, empty.NumCookies, empty.Charset], [0, '', 0, 'us-ascii']);
+});
+
+test('redirects take no login along to another host', () => {
+  const away = encodeURIComponent(`http://localhost:${port}/`), home = encodeURIComponent(`${site}/home`);
+  for (const [name, settings] of [['Basic', { BasicAuth: true, Login: 'joe', Password: 'x' }], ['Bearer', { AuthToken: 'x' }]]) {
+    const http = client(settings);
+    const loginAt = (url) => JSON.parse(must(http, 'QuickGetStr', url)).headers.authorization?.split(' ')[0];
+    assert.strictEqual(loginAt(`${site}/to/${home}`), name);
+    assert.deepStrictEqual([http.WasRedirected, http.FinalRedirectUrl], [true, `${site}/home`]);
+    assert.strictEqual(loginAt(`${site}/to/${away}`), undefined);
+  }
+  const http = client({ FollowRedirects: false });
+  const response = must(http, 'QuickGetObj', `${site}/to/${away}`);
+  assert.deepStrictEqual([response.StatusCode, response.FinalRedirectUrl, response.Domain], [302, `http://localhost:${port}/`, '127.0.0.1']);
+  assert.strictEqual(must(client(), 'QuickGetObj', `${site}/to/${away}`).Domain, 'localhost');
+});
+
+test('settings keep within their limits', () => {
+  for (const [property, value, expected] of [
+    ['SendBufferSize', 0, 65535], ['SendBufferSize', 100, 300], ['SendBufferSize', 5e6, 3e6],
+    ['AwsSignatureVersion', 3, 2], ['AwsSignatureVersion', 7, 4], ['AwsSubResources', '??acl', 'acl'],
+    ['RequiredContentType', ' text/html ; charset=utf-8', 'text/html'],
+    ['MinFreshPeriod', 0, 1], ['MaxFreshPeriod', -5, 1], ['Accept', '', ''], ['AcceptCharset', 'utf-8', 'utf-8'],
+  ]) assert.strictEqual(client({ [property]: value })[property], expected, `${property} ${value}`);
+  const http = client({ NtlmAuth: true, BasicAuth: false });
+  assert.strictEqual(http.NtlmAuth, true);
+  http.BasicAuth = true;
+  assert.strictEqual(http.NtlmAuth, false);
+});
+
+test('fields and variables of a script go along until it takes them back', () => {
+  const http = client({ Accept: 'text/html' });
+  const sent = (url = `${site}/`) => must(http, 'RenderGet', url);
+  http.SetRequestHeader('X-One', 'a\r\nX-Two: b');
+  http.SetRequestHeader('host', 'example.com');
+  assert.match(sent(), /^GET \/ HTTP\/1\.1\r\n(?=[^]*^Host: example\.com\r$)(?=[^]*^X-One: a[^\r\n]*X-Two: b\r$)[^]*\r\n\r\n$/im);
+  assert.deepStrictEqual([http.GetRequestHeader('x-one') === null, http.HasRequestHeader('X-Two'), http.AutoAddHostHeader], [false, false, false]);
+  http.ClearHeaders();
+  assert.match(sent(), /^Accept: text\/html\r$/m);
+  assert.match(sent(), /^Host: 127\.0\.0\.1:\d+\r$/m);
+  assert.doesNotMatch(sent(), /X-One/);
+  http.SetUrlVar('who', 'a b&c');
+  assert.match(sent(`${site}/?q={$who}&r={$none}`), /^GET \/\?q=a%20b%26c&r=/);
+});
+
+test('a service account gets a token for its signed statement', async (t) => {
+  const key = new tolvane.PrivateKey(), cert = new tolvane.Cert();
+  must(key, 'LoadPemFile', dataFile('pki/signers/rsa.key'));
+  must(cert, 'LoadFromFile', dataFile('pki/signers/rsa.pem'));
+  must(cert, 'SetPrivateKey', key);
+  const answer = (body) => `HTTP/1.1 200 OK\r\nContent-Length: ${body.length}\r\nConnection: close\r\n\r\n${body}`;
+  const peer = await playServer(t, [/assertion=[^&\s]+$/, answer('{"access_token" : "to\\u006ben", "expires_in": 3600}')], [/assertion=/, answer('{"error":"x"}')]);
+  const claims = new tolvane.Hashtable();
+  for (const [name, value] of Object.entries({ iss: 'me"x', scope: 's', sub: '', aud: `http://127.0.0.1:${peer.port}/token` })) claims.AddStr(name, value);
+  const http = client();
+  assert.strictEqual(must(http, 'G_SvcOauthAccessToken2', claims, 60, cert), 'token');
+  const request = await peer.heard();
+  assert.match(request, /^POST \/token HTTP/);
+  const [head, payload, signature] = new URLSearchParams(request.split('\r\n\r\n')[1]).get('assertion').split('.');
+  assert.ok(crypto.verify('sha256', Buffer.from(`${head}.${payload}`), fs.readFileSync(dataFile('pki/signers/rsa.pem')), Buffer.from(signature, 'base64url')));
+  const { iat, exp, ...rest } = JSON.parse(Buffer.from(payload, 'base64url'));
+  assert.deepStrictEqual([rest, exp - iat], [{ iss: 'me"x', scope: 's', aud: `http://127.0.0.1:${peer.port}/token` }, 60]);
+  assert.strictEqual(http.G_SvcOauthAccessToken2(claims, 60, cert), null);
+  assert.match(http.LastErrorText, /access_token not found/);
+});
+
+test('small helpers', () => {
+  const http = client();
+  for (const [method, argument, expected] of [
+    ['GetDomain', ' http://joe:x@www.example.com:80/a?b', 'www.example.com'],
+    ['GetDomain', 'https://[::1]:8443/', '::1'],
+    ['GetUrlPath', 'http://example.com/a/b?c', '/a/b'],
+    ['UrlEncode', 'a b,é/', 'a%20b,%C3%A9%2F'],
+    ['UrlDecode', 'a%20b%2C%C3%A9', 'a b,é'],
+    ['ExtractMetaRefreshUrl', '<meta name="a"><META http-equiv="Refresh" content="5; URL=http://x.test/a">', 'http://x.test/a'],
+    ['ExtractMetaRefreshUrl', '<meta name="a">', null],
+  ]) assert.strictEqual(http[method](argument), expected, `${method} ${argument}`);
+  assert.ok(Math.abs(Date.parse(http.GenTimeStamp()) - Date.now()) < 60e3);
+});

@@ -1,0 +1,41 @@
+'use strict';
+// The server of http.test.js: node node_server.js PORT. What it does stands in the URL; else it tells what it got.
+const http = require('node:http');
+const zlib = require('node:zlib');
+
+const file = Buffer.from(Array.from({ length: 50000 }, (_, i) => `line ${i}\n`).join(''));
+
+const answers = {
+  status: (req, res, code) => res.writeHead(code, { 'Content-Type': 'text/plain' }).end(`page ${code}`),
+  to: (req, res, target) => res.writeHead(302, { Location: decodeURIComponent(target) }).end(),
+  text: (req, res, charset) => res.writeHead(200, { 'Content-Type': `text/plain${charset && `; charset=${charset}`}` }).end(Buffer.from('Gr\xFC\xDFe', 'latin1')),
+  gzip: (req, res) => res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(zlib.gzipSync(file)),
+  image: (req, res) => res.writeHead(200, { 'Content-Type': 'image/png' }).end('\x89PNG'),
+  // Two cookies, one of them for a domain, and a value that the next request shows.
+  cookies: (req, res) => res.writeHead(200, { 'Set-Cookie': ['sid=a1; Path=/; SameSite=Lax', 'gone=; Path=/x; Expires=Thu, 01 Jan 2015 00:00:00 GMT'] }).end(),
+  // A file that can be had in parts. Without "Range" its answer breaks off in the middle, if the URL says so.
+  file(req, res, how) {
+    const from = Number(req.headers.range?.match(/^bytes=(\d+)-$/)[1] ?? 0);
+    if (from && how !== 'whole') {
+      res.writeHead(206, { 'Content-Range': `bytes ${from}-${file.length - 1}/${file.length}`, 'Content-Length': file.length - from });
+      return res.end(file.subarray(from));
+    }
+    res.writeHead(200, { 'Content-Length': file.length });
+    if (how !== 'broken') return res.end(file);
+    res.write(file.subarray(0, 100000), () => setTimeout(() => res.destroy(), 20));
+  },
+  async slow(req, res, ms) {
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    res.end('slow');
+  },
+};
+
+module.exports = { file };
+if (require.main !== module) return;
+http.createServer(async (req, res) => {
+  const body = Buffer.concat(await req.toArray()).toString('latin1');
+  const [, name, argument] = req.url.split('/');
+  if (Object.hasOwn(answers, name)) return answers[name](req, res, argument);
+  res.setHeader('Content-Type', 'application/json');
+  res.end(JSON.stringify({ verb: req.method, url: req.url, headers: req.headers, body }));
+}).listen(process.argv[2], '127.0.0.1');
