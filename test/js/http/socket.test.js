@@ -261,7 +261,7 @@ test('a set of 50 sockets', async (t) => {
   assert.strictEqual(set.UserData, '2');
 });
 
-test('progress functions may look and stop, but not receive', async (t) => {
+test('progress functions may look and stop, also by Close, but not receive', async (t) => {
   const { socket } = await connected(t, 'half', Infinity);
   socket.HeartbeatMs = 10;
   let asked = 0;
@@ -274,6 +274,23 @@ test('progress functions may look and stop, but not receive', async (t) => {
   assert.strictEqual(socket.ReceiveBytesN(100).length, 0);
   assert.deepStrictEqual([asked, socket.ReceiveFailReason], [3, 6]);
   assert.strictEqual(`${must(socket, 'ReceiveBytesN', 4)}`, 'half');
+  socket.AbortCheck = () => must(socket, 'Close', 10) && false;
+  assert.strictEqual(socket.ReceiveString(), null);
+  assert.strictEqual(socket.IsConnected, false);
+});
+
+test('a connection in use stays where it is', async (t) => {
+  const { socket, peer } = await connected(t, Infinity);
+  const task = finished(socket.ReceiveStringAsync());
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  assert.strictEqual(socket.Connect('127.0.0.1', peer.port, false, 1000), false);
+  assert.match(socket.LastErrorText, /it is in use/);
+  const other = new Socket();
+  assert.strictEqual(other.TakeConnection(socket), false);
+  socket.AbortCurrent = true;
+  await task;
+  must(other, 'TakeConnection', socket);
+  assert.deepStrictEqual([other.IsConnected, socket.IsConnected], [true, false]);
 });
 
 test('a packet that wakes machines', async (t) => {
