@@ -6,7 +6,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
-const { scratch, run, dataFile } = require('../support');
+const { scratch, run, dataFile, freePort, serve } = require('../support');
 
 const dir = scratch();
 const folder = path.join(__dirname, '../../examples');
@@ -66,6 +66,16 @@ const checks = {
   'sign-xml'(example) {
     dir('signed.xml', example('list.xml', 'key.pfx', 'secret'));
     program('xmlsec1', '--verify', '--trusted-pem', 'cert.pem', 'signed.xml');
+  },
+  async 'fetch-page'(example) {
+    const port = freePort(), url = `http://127.0.0.1:${port}/page.bin`;
+    assert.throws(() => example(url, 'got.bin'), /Cannot fetch .*: nobody listens there/);
+    const page = fs.readFileSync(dir('page.bin', crypto.randomBytes(500000)));
+    const server = await serve(null, ['python3', '-m', 'http.server', '--bind', '127.0.0.1', port], { port, cwd: dir() });
+    assert.match(example(url, 'got.bin'), /\[#{50}\] 100 %\nwrote got\.bin\n$/);
+    assert.ok(fs.readFileSync(dir('got.bin')).equals(page));
+    assert.throws(() => example(`${url}x`, 'none'), /Cannot fetch .*: the server says 404 File not found/);
+    await server.stop();
   },
 };
 

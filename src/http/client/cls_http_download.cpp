@@ -13,6 +13,15 @@
 
 namespace tolvane {
 
+// Who goes on from the end of a whole file is told that there is nothing more.
+static bool wasWhole(const HttpResult& result, int64_t size, LogBase& log) {
+  const HttpResponseHeader& answer = result.m_responseHeader;
+  if (answer.getStatusCode() != 416 || !answer.hasFieldWithValue("Content-Range", "bytes */" + std::to_string(size)))
+    return false;
+  log.LogInfo("Nothing was missing.");
+  return true;
+}
+
 // ---- Files ----
 
 bool ClsHttp::downloadFile(const char* method, HttpFileMode mode, const XString& url, const XString& path,
@@ -38,6 +47,9 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   if (!ok) return false;
   if (sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   log.LogDataInt64("ContentLength", m_lastResult.m_responseHeader.getContentLength());
+  if (bool found = false; mode == HttpFileMode::Resume &&
+                          wasWhole(m_lastResult, FileSys::fileSizeUtf8_64(path.getUtf8(), &log, found), log))
+    return true;
   return isStatusBelow400(m_lastResult, log);
 }
 
@@ -74,6 +86,7 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData* out, ProgressEven
   if (resumed.offset != 0) frame.log.LogDataInt64("resumePoint", resumed.offset);
   DataBuffer bytes;
   if (!quickRequestDb("GET", url, m_lastResult, bytes, frame.sp, frame.log)) return false;
+  if (wasWhole(m_lastResult, resumed.offset, frame.log)) return frame.done(true);
   const int32_t status = m_lastResult.m_responseHeader.getStatusCode();
   if (status < 200 || status > 299) {
     frame.log.LogDataLong("responseStatus", status);

@@ -8,6 +8,7 @@
 #include "pki/cert/cls_cert.h"
 #include "pki/cms/cms_algorithms.h"
 #include "pki/cms/timestamp.h"
+#include "text/encoding_mode.h"
 
 namespace tolvane {
 namespace {
@@ -35,12 +36,6 @@ bool appendCertId(ClsJsonObject& json, const std::string& path, std::string& out
   return true;
 }
 
-std::string hexOf(string_view bytes) {
-  StringBuffer text;
-  text.appendHexData(bytes.data(), bytes.size());
-  return text.getString();
-}
-
 // What the responder says of one certificate.
 void readSingleResponse(DerReader parts, const std::string& path, ClsJsonObject& out, LogBase& log) {
   const auto put = [&](const char* name, string_view value) {
@@ -57,7 +52,11 @@ void readSingleResponse(DerReader parts, const std::string& path, ClsJsonObject&
   }
   if (idParts.read(AsnTag::OctetString, item)) put("issuerNameHash", base64Of(item.content));
   if (idParts.read(AsnTag::OctetString, item)) put("issuerKeyHash", base64Of(item.content));
-  if (idParts.read(AsnTag::Integer, item)) put("serialNumber", hexOf(item.content));
+  if (idParts.read(AsnTag::Integer, item)) {
+    StringBuffer hex;
+    encodeByEncodingMode(EncodingMode::hex, item.content.data(), item.content.size(), hex, log);
+    put("serialNumber", hex.view());
+  }
   if (parts.next(item)) out.updateInt((path + "status").c_str(), int32_t(item.tag), log);
   if (parts.read(AsnTag::GeneralizedTime, item)) put("thisUpdate", item.content);
   const bool hasNext = parts.readContext(0, item) && parts.inside(item).read(AsnTag::GeneralizedTime, item);
