@@ -128,9 +128,14 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
   }
   if (isText) {
     part.setBodyFromText(data.view(), charset, log);
-  } else {
-    part.moveBodyIn(data);
+    if (isAscii || charset.getCodePage() == CodePage::utf8) return true;
+    DataBuffer back;
+    part.getMimeBody8Bit(back, part.getCharsetCodePage(), log);
+    if (back.equals(data)) return true;
+    part.clearCharset(log);  // it would lose some of the bytes
+    part.setTransferEncoding("base64", log);
   }
+  part.moveBodyIn(data);
   return true;
 }
 
