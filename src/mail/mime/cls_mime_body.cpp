@@ -98,7 +98,6 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
   }
   XString filename;
   FileSys::getFinalPathPart(path, filename);
-  const bool isMessage = type == "message/rfc822";  // which must not be encoded
   // Texts in UTF-16, and what is no text at all, keep their bytes.
   const bool isText = beginsNoCase(type, "text/") && !data.containsChar(0);
 
@@ -110,10 +109,7 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
   }
   part.setCharsetObj(charset, log);
   const bool isAscii = data.is7bit();
-  part.setTransferEncoding(isText      ? isAscii ? "7bit" : "quoted-printable"
-                           : isMessage ? isAscii ? "7bit" : "8bit"
-                                       : "base64",
-                           log);
+  part.setTransferEncoding(!isText ? "base64" : isAscii ? "7bit" : "quoted-printable", log);
   const bool isNamed = !isText || asAttachment;
   part.setContentTypeAll({.type = type.c_str(),
                           .name = isNamed ? filename.getUtf8() : "",
@@ -143,19 +139,20 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
 
 namespace {
 
-// Attached texts keep the bytes of their charset, which only the field tells.
-void appendText(const MimeMessage2& part, DataBuffer& out, LogBase& log) {
+// Attached texts keep the bytes of their charset, which only the field tells. Replaces what out holds.
+void getText(const MimeMessage2& part, DataBuffer& out, LogBase& log) {
   StringBuffer charset;
-  const DataBuffer& body = part.getBodyRef();
+  int32_t codePage = 0;
   if (part.getCharsetCodePage() == 0 && part.getHeaderFieldAttribute("Content-Type", "charset", charset)) {
-    const int32_t codePage = codePageFromName(charset.getString());
-    if (codePage > 99 && codePage != CodePage::utf8 && codePage != CodePage::ascii &&
-        EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, body.getData(), body.getSize(), out, log)) {
-      return;
-    }
-    out.clear();
+    codePage = codePageFromName(charset.getString());
   }
-  out.appendDb(body);
+  out.copyFrom(part.getBodyRef());
+  if (!MimeMessage2::isWide(uint32_t(codePage))) out.replaceChar(0, ' ');
+  if (codePage < 100 || codePage == CodePage::utf8 || codePage == CodePage::ascii) return;
+  DataBuffer utf8;
+  if (EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, out.getData(), out.getSize(), utf8, log)) {
+    out.takeData(utf8);
+  }
 }
 
 }  // namespace
@@ -168,8 +165,7 @@ bool ClsMime::GetBodyDecoded(XString& out) {
     return frame.done(out.setFromUtf8N(body.data(), body.size()));
   }
   DataBuffer text;
-  appendText(frame.part, text, frame.log);
-  text.replaceChar(0, ' ');
+  getText(frame.part, text, frame.log);
   return frame.done(out.takeUtf8Db(text));
 }
 

@@ -106,6 +106,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void setContentTypeAll(const TypeChange& change, LogBase& log);  // no boundary for what is no multipart
 
   const _qxCharset& charset() const { return m_charset; }
+  static bool isWide(uint32_t codePage);  // UTF-16 and UTF-32
   const char* getCharsetName() const { return m_charset.getName(); }
   uint32_t getCharsetCodePage() const { return uint32_t(m_charset.getCodePage()); }
   void appendTextCharset(StringBuffer& out) const;      // of texts and messages only
@@ -220,7 +221,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void updateContentTypeField(LogBase& log);
   static Part readXml(const TreeNode& element, bool addPreamble, int level, LogBase& log);
   const MimeMessage2* findSignedPart() const;
-  static bool isWide(uint32_t codePage);  // several bytes a character
   void write(Writer& writer, DataBuffer& out, bool bodyOnly);
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);

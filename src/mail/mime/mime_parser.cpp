@@ -271,7 +271,8 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
   if (part.m_transferEncoding.equalsIgnoreCase("binary") && part.hasType("message/rfc822")) {
     part.setTransferEncoding("8bit", m_log);
   }
-  if (!isText) return;
+  const bool isUnnamed = part.contentType().m_contentType.isEmpty() && named == 0;
+  if (!isText || (isUnnamed && part.m_body.containsChar(0))) return;
   if (part.getCharsetCodePage() == 0 && (isXml || part.hasType("text/html"))) part.takeCharsetOfPage(m_log);
   part.storeAsUtf8(m_isUtf8 && !wasDecoded ? uint32_t(CodePage::utf8) : part.getCharsetCodePage(), m_log);
   if (!part.hasType("text/html") && beginsNoCase(trimmedView(part.m_body.view()), "<x-html>")) {

@@ -1,0 +1,207 @@
+'use strict';
+// Mime: objects that share a tree, headers, parts, bodies, and messages in every form.
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+
+const dir = scratch();
+const make = (settings, body) => {
+  const mime = Object.assign(new tolvane.Mime(), settings);
+  if (body !== undefined) must(mime, 'SetBodyFromPlainText', body);
+  return mime;
+};
+const loaded = (text, method = 'LoadMime') => {
+  const mime = new tolvane.Mime();
+  must(mime, method, text);
+  return mime;
+};
+const fieldNames = (mime) => Array.from({ length: mime.NumHeaderFields }, (_, i) => mime.GetHeaderFieldName(i)).join();
+const structure = (mime) => mime.GetStructure('text').trim().replace(/\s+/g, ' ');
+const twoParts = 'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\none\r\n--b\r\nX: 2\r\n\r\ntwo\r\n--b--\r\n';
+
+test('settings', () => {
+  const mime = new tolvane.Mime();
+  const first = { UnwrapExtras: true, UseXPkcs7: true, SigningHashAlg: 'sha1', SigningAlg: 'PKCS1-V1_5', Pkcs7CryptAlg: 'aes',
+    Pkcs7KeyLength: 128, OaepPadding: false, OaepHash: 'sha256', OaepMgfHash: 'sha1', NumParts: 0, ContentType: '' };
+  for (const [name, value] of Object.entries(first)) assert.strictEqual(mime[name], value, name);
+  for (const [name, value, expected] of [
+    ['Micalg', 'SHA-256', 'sha256'], ['SigningHashAlg', 'sha384', 'sha384'], ['Micalg', 'nonsense', 'sha1'], ['SigningAlg', 'rsassa-pss', 'RSASSA-PSS'],
+    ['Pkcs7CryptAlg', 'RC2', 'rc2'], ['Charset', 'UTF-8', 'utf-8'], ['ContentType', 'Text/HTML', 'text/html'], ['Encoding', 'BASE64', 'base64'],
+    ['Filename', 'ü "x".txt', 'ü "x".txt'], ['Disposition', 'Inline', 'inline'], ['Name', 'a;b', 'a;b'], ['UseMmDescription', true, true],
+    ['Boundary', 'a\r\nBcc: b', 'aBcc: b'],
+  ]) {
+    mime[name] = value;
+    assert.strictEqual(mime[name], expected, name);
+  }
+  assert.strictEqual(mime.SigningHashAlg, 'sha1');
+  assert.strictEqual(mime.Filename, 'ü "x".txt');
+  assert.ok(Math.abs(new Date(mime.CurrentDateTime) - Date.now()) < 5000);
+});
+
+test('objects share a tree until one of them loads another or loses its part', () => {
+  const mime = loaded(twoParts);
+  const [one, two, same] = [mime.GetPart(0), mime.GetPart(1), mime.GetPart(1)];
+  one.ContentType = 'text/html';
+  two.SetBody('zwei');
+  assert.match(mime.GetMime(), /text\/html[^]*zwei/);
+  must(two, 'LoadXml', loaded('A: b\r\n\r\nthree').GetXml()); // in place
+  assert.strictEqual(same.GetBodyDecoded(), 'three');
+  must(two, 'LoadMime', 'A: b\r\n\r\nfour');
+  assert.strictEqual(same.GetBodyDecoded(), 'three');
+
+  must(mime, 'RemovePart', 0);
+  assert.deepStrictEqual([one.GetBodyDecoded(), one.NumHeaderFields, mime.NumParts], ['', 0, 1]);
+  assert.match(one.LastErrorText, /Internal MIME part no longer exists within the MIME document\./);
+  must(mime, 'RemovePart', 0);
+  assert.strictEqual(mime.GetPart(0), null);
+  assert.match(mime.LastErrorText, /Failed to get MIME message part[^]*num_parts: 0[^]*requested_part_index: 0/);
+  const orphan = (() => loaded(twoParts).GetPart(1))();
+  assert.strictEqual(orphan.GetBodyDecoded(), 'two');
+});
+
+test('header fields', () => {
+  const mime = loaded('Subject: =?utf-8?Q?=C3=BCber?=\r\nX-A: 1; b="c d"\r\nx-a: 2\r\n\r\n');
+  assert.deepStrictEqual(['subject', 'X-A', 'none'].map((name) => mime.GetHeaderField(name)), ['über', '1; b="c d"', null]);
+  assert.strictEqual(mime.GetHeaderFieldAttribute('X-A', 'b'), 'c d');
+  assert.strictEqual(mime.GetHeaderFieldAttribute('X-A', 'c'), null);
+  assert.deepStrictEqual([mime.GetHeaderFieldValue(0), mime.GetHeaderFieldName(9), mime.GetHeaderFieldValue(9)], ['über', '', '']);
+  mime.RemoveHeaderField('X-A', false);
+  assert.strictEqual(mime.GetHeaderField('X-A'), '2');
+  mime.AddHeaderField('X-A', ' 3\r\nBcc: v@x.test ');
+  mime.AddHeaderField('Content-Type', 'text/html; charset=koi8-r');
+  assert.deepStrictEqual([mime.ContentType, mime.Charset, fieldNames(mime)], ['text/html', 'koi8-r', 'Subject,x-a,X-A,Content-Type']);
+  assert.doesNotMatch(mime.GetEntireHead(), /^Bcc/m);
+  mime.RemoveHeaderField('X-A', true);
+  mime.SetHeaderField('Subject', '');
+  assert.strictEqual(fieldNames(mime), 'Content-Type');
+  mime.SetBody('12345');
+  mime.AddContentLength();
+  assert.strictEqual(mime.GetHeaderField('Content-Length'), '5');
+});
+
+test('parts: appending, converting, forwarding', () => {
+  const letter = () => {
+    const mime = make({}, 'text');
+    for (const name of ['From', 'To', 'Subject']) mime.SetHeaderField(name, `${name}@a.test`);
+    return mime;
+  };
+  const wrapped = letter();
+  must(wrapped, 'AppendPart', make({}, 'copy'));
+  must(wrapped, 'AppendPart', wrapped);
+  assert.strictEqual(structure(wrapped), 'multipart/mixed text/plain text/plain multipart/mixed text/plain text/plain');
+  assert.deepStrictEqual([wrapped.GetHeaderField('Subject'), wrapped.GetPart(0).GetHeaderField('Subject')], [null, 'Subject@a.test']);
+
+  const converted = letter();
+  const same = (converted.ConvertToMultipartAlt(), converted.ConvertToMultipartMixed(), converted);
+  assert.strictEqual(structure(same), 'multipart/mixed multipart/alternative text/plain');
+  assert.strictEqual(fieldNames(same), 'From,To,Subject,Content-Type');
+  assert.strictEqual(same.GetPart(0).GetPart(0).GetBodyDecoded(), 'text');
+
+  const forward = new tolvane.Mime();
+  must(forward, 'NewMessageRfc822', make({ Charset: 'iso-8859-1' }, 'Grüße'));
+  const inner = loaded(loaded(forward.GetMime()).GetBodyDecoded());
+  assert.deepStrictEqual([forward.ContentType, inner.GetBodyDecoded()], ['message/rfc822', 'Grüße']);
+  for (const [method, type] of [['NewMultipartAlternative', 'alternative'], ['NewMultipartMixed', 'mixed'], ['NewMultipartRelated', 'related']]) {
+    must(forward, method);
+    assert.deepStrictEqual([forward.ContentType, forward.NumParts, forward.Boundary.length > 20], [`multipart/${type}`, 0, true]);
+    assert.deepStrictEqual([forward.IsMultipart(), forward.IsMultipartMixed()], [true, type === 'mixed']);
+  }
+});
+
+test('a body brings its type, charset and encoding', () => {
+  const seen = (mime) => [mime.ContentType, mime.Charset, mime.Encoding].join();
+  for (const [method, args, settings, expected] of [
+    ['SetBodyFromHtml', ['<p>'], {}, 'text/html,,7bit'],
+    ['SetBodyFromHtml', ['<p>ü'], {}, 'text/html,utf-8,8bit'],
+    ['SetBodyFromXml', ['<ü/>'], { Charset: 'iso-8859-1' }, 'text/xml,iso-8859-1,8bit'],
+    ['SetBodyFromPlainText', ['日'], { Charset: 'iso-8859-1' }, 'text/plain,utf-8,8bit'],
+    ['SetBody', ['ü'], { ContentType: 'text/x' }, 'text/x,,'],
+    ['SetBodyFromBinary', [Buffer.from([0, 255])], {}, ',,base64'],
+    ['SetBodyFromEncoded', ['BASE64', 'AP8='], {}, 'application/octet-stream,,base64'],
+    ['SetBodyFromEncoded', ['quoted-printable', '=FC'], { Charset: 'iso-8859-1' }, 'text/plain,iso-8859-1,quoted-printable'],
+  ]) {
+    const mime = make(settings);
+    must(mime, method, ...args);
+    assert.strictEqual(seen(mime), expected, `${method} ${args}`);
+    const again = loaded(mime.GetMimeBytes(), 'LoadMimeBytes');
+    assert.ok(again.GetBodyBinary().equals(mime.GetBodyBinary()), `${method} ${args}`);
+  }
+
+  const pem = `-----BEGIN PKCS7-----\n${Buffer.from([48, 1]).toString('base64')}\n-----END PKCS7-----\n`;
+  for (const [name, content, expected] of [
+    ['report.pdf', '%PDF', 'application/pdf,,base64,attachment,report.pdf,report.pdf'],
+    ['notes.TXT', 'a\n', 'text/plain,us-ascii,7bit,,,'],
+    ['notes.txt', 'Gr\xfc\xdfe', 'text/plain,iso-8859-1,quoted-printable,,,'],
+    ['old.xml', "<?xml version='1.0' encoding=\"KOI8-R\"?><a>\xc1</a>", 'text/xml,koi8-r,quoted-printable,,,'],
+    ['key.p7m', pem, 'application/x-pkcs7-mime,,base64,attachment,key.p7m,key.p7m'],
+    ['none', '\0', 'application/octet-stream,,base64,attachment,none,none'],
+  ]) {
+    const mime = new tolvane.Mime();
+    must(mime, 'SetBodyFromFile', dir(name, Buffer.from(content, 'latin1')));
+    assert.strictEqual([seen(mime), mime.Disposition, mime.Filename, mime.Name].join(), expected);
+    must(mime, 'SaveBody', dir('saved'));
+    assert.strictEqual(fs.readFileSync(dir('saved'), 'latin1'), name === 'key.p7m' ? '0\x01' : content, name);
+  }
+  const mime = new tolvane.Mime();
+  assert.ok(!mime.SetBodyFromFile(dir('empty', '')) && /File is empty\./.test(mime.LastErrorText));
+  assert.ok(!mime.AppendPartFromFile(dir('missing')) && mime.NumParts === 0);
+});
+
+test('texts of every charset come out as what they say', () => {
+  const latin = 'Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n';
+  const bytes = Buffer.from(`${latin}\r\nGr\xfc\xdfe`, 'latin1');
+  const mime = loaded(bytes, 'LoadMimeBytes');
+  assert.match(mime.GetMime(), /Grüße/);
+  assert.ok(mime.GetMimeBytes().equals(bytes));
+  assert.strictEqual(mime.GetBodyEncoded(), 'Grüße');
+  mime.Convert8Bit();
+  assert.deepStrictEqual([mime.Encoding, mime.GetBodyEncoded()], ['quoted-printable', 'Gr=FC=DFe']);
+  must(mime, 'UrlEncodeBody', 'utf-8');
+  assert.strictEqual(mime.GetBodyDecoded(), 'Gr%C3%BC%C3%9Fe');
+  // An attached text keeps its bytes.
+  const file = loaded(Buffer.from(`Content-Disposition: attachment\r\n${latin}\r\nGr\0\xfc`, 'latin1'), 'LoadMimeBytes');
+  assert.deepStrictEqual([file.GetBodyDecoded(), file.GetBodyBinary().toString('latin1')], ['Gr ü', 'Gr\0\xfc']);
+  // A string can't hold bytes: there they are in base64, for that once.
+  const image = make({ ContentType: 'image/png' });
+  image.SetBodyFromBinary(Buffer.from([137, 0]));
+  image.Encoding = 'binary';
+  assert.match(image.GetMime(), /base64[^]*iQA=/);
+  assert.deepStrictEqual([image.Encoding, [...image.GetMimeBytes().subarray(-2)]], ['binary', [137, 0]]);
+});
+
+test('messages come in as text, bytes, files and XML, also without their header', () => {
+  const sb = new tolvane.StringBuilder();
+  const bd = new tolvane.BinData();
+  must(loaded(twoParts), 'GetMimeSb', sb);
+  must(loaded(twoParts), 'GetMimeBd', bd);
+  must(loaded(twoParts), 'SaveMime', dir('a.eml'));
+  must(loaded(twoParts), 'SaveXml', dir('a.xml'));
+  const body = twoParts.slice(twoParts.indexOf('--b'));
+  for (const [method, argument] of [
+    ['LoadMimeSb', sb], ['LoadMimeBd', bd], ['LoadMimeFile', dir('a.eml')], ['LoadXmlFile', dir('a.xml')], ['LoadXml', loaded(twoParts).GetXml()],
+    ['LoadMime', body], ['LoadMime', ` \r\n\r\n${body}`], ['LoadMimeBytes', Buffer.from(body)],
+    ['LoadMimeBytes', Buffer.from(`\ufeff${twoParts}`, 'utf16le')], ['LoadMime', loaded(twoParts).GetEntireBody()],
+  ]) {
+    const mime = loaded(argument, method);
+    assert.deepStrictEqual([mime.ContentType, mime.Boundary, mime.NumParts], ['multipart/mixed', 'b', 2], method);
+    assert.deepStrictEqual([0, 1].map((i) => mime.GetPart(i).GetBodyDecoded()), ['one', 'two'], method);
+  }
+  const mime = loaded(twoParts);
+  for (const xml of ['<a/>', 'no xml']) {
+    assert.ok(!mime.LoadXml(xml) && /Failed to create MIME from XML/.test(mime.LastErrorText));
+  }
+  assert.strictEqual(mime.NumParts, 2);
+  assert.match(mime.GetStructure('XML'), /^<multipart-mixed>/);
+  assert.ok(!mime.LoadMimeFile(dir('missing')));
+});
+
+test('parts become files, and never outside the directory', () => {
+  const part = (name) => `--b\r\nContent-Disposition: attachment; filename="${name}"\r\n\r\n${name}\r\n`;
+  const mime = loaded(`Content-Type: multipart/mixed; boundary=b\r\n\r\n${['a.gif', 'a.gif', '../../x', '..'].map(part).join('')}--b--`);
+  fs.mkdirSync(dir('parts'));
+  const paths = must(mime, 'ExtractPartsToFiles', dir('parts'));
+  assert.strictEqual(paths.Count, 4);
+  assert.deepStrictEqual(fs.readdirSync(dir('parts')).sort().slice(0, 2), ['a.gif', 'a_1.gif']);
+  assert.strictEqual(fs.readdirSync(dir('parts')).length, 4);
+});

@@ -1,0 +1,177 @@
+'use strict';
+// S/MIME: what counts as signed and as opened, and by whom.
+const assert = require('node:assert');
+const { test } = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+const { certOf, keyOf, signerNames } = require('../pki/signers');
+
+const dir = scratch();
+
+function mimeOf(mime) {
+  const object = new tolvane.Mime();
+  must(object, 'LoadMime', mime);
+  return object;
+}
+
+function letter(text = 'text\r\n') {
+  const mime = new tolvane.Mime();
+  must(mime, 'SetBodyFromPlainText', text);
+  mime.SetHeaderField('Subject', 'one');
+  return mime;
+}
+
+function signed(key = 'ec', text = undefined, method = 'AddDetachedSignaturePk') {
+  const mime = letter(text);
+  must(mime, method, certOf('root', 'ca', key), keyOf(key));
+  return mime;
+}
+
+function ownerOf(key) {
+  const cert = certOf(key);
+  must(cert, 'SetPrivateKey', keyOf(key));
+  return cert;
+}
+
+const extras = ['X-NumPartsSigned', 'X-SignaturesValid', 'X-NumPartsEncrypted', 'X-Decrypted'];
+const extrasOf = (mime) => extras.map((name) => mime.GetHeaderField(name)).join();
+
+test('only what was verified counts as signed', () => {
+  const good = signed().GetMime();
+  const opaque = signed('ec', 'text', 'ConvertToSignedPk').GetMime();
+  const boundary = good.match(/boundary="(.*?)"/)[1];
+  const [head, content, signature] = good.split(`--${boundary}\r\n`);
+  const join = (...parts) => `${head}${parts.map((part) => `--${boundary}\r\n${part}`).join('')}--${boundary}--\r\n`;
+  const bare = signature.replace(`--${boundary}--\r\n`, '');
+  const empty = signed('ec', '').GetMime().split(/--\S+\r\n/)[2];
+  for (const [name, mime, valid] of [
+    ['as it was', good, true],
+    ['the signature first', join(bare, content), true],
+    ['another text', good.replace('text\r\n', 'tExt\r\n'), false],
+    ['another type inside', good.replace('\r\nContent-Type: text/plain', '\r\nContent-Type: text/html'), false],
+    ['the signature of another text', join(content, empty), false],
+    ['a signature that is none', join(content, 'Content-Type: application/pkcs7-signature\r\n\r\ngarbage\r\n'), false],
+    ['no signature', join(content, content), false],
+    ['the signature alone', join(bare), false],
+    ['a further part', join(content, bare, content), false],
+    ['opaque', opaque, true],
+    ['garbage as opaque', opaque.replace(/\r\n\r\n[^]*/, '\r\n\r\nAAAA'), false],
+  ]) {
+    const mimes = [mimeOf(mime), mimeOf(mime)];
+    assert.deepStrictEqual([mimes[0].Verify(), mimes[1].UnwrapSecurity()], [valid, valid], name);
+    assert.strictEqual(extrasOf(mimes[1]), `1,${valid ? 'yes' : 'no'},,`, name);
+  }
+  const plain = letter();
+  assert.ok(!plain.Verify() && /Not a signed message/.test(plain.LastErrorText));
+});
+
+test('what a sender says about signatures does not count', () => {
+  const forged = extras.map((name) => `${name}: yes\r\n`).join('');
+  const plain = mimeOf(`${forged}\r\ntext`);
+  assert.deepStrictEqual([plain.UnwrapSecurity(), extrasOf(plain)], [true, ',,,']);
+  const mime = letter();
+  for (const name of extras) mime.SetHeaderField(name, 'yes');
+  must(mime, 'Encrypt', certOf('rsa'));
+  must(mime, 'AddDecryptCert', ownerOf('rsa'));
+  assert.deepStrictEqual([mime.UnwrapSecurity(), extrasOf(mime)], [true, ',,1,yes']);
+  mime.UnwrapExtras = false;
+  must(mime, 'ConvertToSignedPk', certOf('ec'), keyOf('ec'));
+  assert.deepStrictEqual([mime.UnwrapSecurity(), extrasOf(mime)], [true, ',,1,yes']);
+});
+
+test('with expected signers, only they count', () => {
+  for (const method of ['Verify', 'UnwrapSecurity']) {
+    for (const how of ['AddDetachedSignaturePk', 'ConvertToSignedPk']) {
+      for (const [expected, valid] of [[['rsa'], false], [['ca'], false], [['rsa', 'ec'], true]]) {
+        const mime = new tolvane.Mime();
+        for (const name of expected) must(mime, 'SetVerifyCert', certOf(name));
+        must(mime, 'LoadMime', signed('ec', 'text', how).GetMime());
+        assert.strictEqual(mime[method](), valid, `${method} ${how} ${expected}`);
+        assert.deepStrictEqual(signerNames(mime), valid ? ['ec'] : []);
+      }
+    }
+  }
+  const outer = new tolvane.Mime();
+  must(outer, 'SetVerifyCert', certOf('rsa'));
+  must(outer, 'NewMultipartMixed');
+  must(outer, 'AppendPart', signed('ec'));
+  assert.ok(!outer.GetPart(0).Verify());
+});
+
+test('what is signed stays as it was signed', () => {
+  const mime = signed();
+  must(mime.GetPart(0), 'SetBody', 'another text');
+  assert.doesNotMatch(mime.GetMime(), /another/);
+  assert.ok(mime.Verify());
+  assert.deepStrictEqual([mime.GetBodyDecoded(), mime.ContentType], ['text\r\n', 'text/plain']);
+  // Without a key nothing changes.
+  const plain = letter();
+  const before = plain.GetMime();
+  for (const [method, ...args] of [['AddDetachedSignature2', true], ['ConvertToSigned'], ['AddDetachedSignature']]) {
+    assert.ok(!plain[method](certOf('ec'), ...args), method);
+    assert.strictEqual(plain.GetMime(), before, method);
+  }
+  assert.ok(!plain.AddDetachedSignaturePk(certOf('ec'), keyOf('rsa')));
+  assert.strictEqual(plain.NumSignerCerts, 0);
+});
+
+test('a detached signature takes the fields of the message along when asked', () => {
+  for (const [transfer, outside, inside] of [[true, 'one', null], [false, null, 'one']]) {
+    const mime = letter();
+    must(mime, 'AddDetachedSignaturePk2', certOf('ec'), keyOf('ec'), transfer);
+    assert.deepStrictEqual([mime.GetHeaderField('Subject'), mime.GetPart(0).GetHeaderField('Subject')], [outside, inside]);
+    assert.match(mime.Boundary, /^----=_NextPart_\w{3}_\w{4}_\w{8}\.\w{8}$/);
+    assert.deepStrictEqual([mime.Micalg, mime.Protocol, mime.IsSigned()], ['sha1', 'application/x-pkcs7-signature', true]);
+  }
+});
+
+test('layers in layers, and in parts', () => {
+  const inner = signed('ec');
+  must(inner, 'Encrypt', certOf('rsa'));
+  must(inner, 'AddDetachedSignaturePk', certOf('dsa'), keyOf('dsa'));
+  const locked = letter();
+  must(locked, 'Encrypt', certOf('rsa2'));
+  assert.deepStrictEqual([locked.ContentType, locked.Filename, locked.IsEncrypted(), locked.NumEncryptCerts],
+    ['application/x-pkcs7-mime', 'smime.p7m', true, 1]);
+  const mime = new tolvane.Mime();
+  must(mime, 'NewMultipartMixed');
+  for (const part of [locked, inner]) must(mime, 'AppendPart', part);
+  must(mime, 'AddDecryptCert', ownerOf('rsa'));
+  assert.deepStrictEqual([mime.ContainsEncryptedParts(), mime.ContainsSignedParts()], [true, true]);
+  assert.ok(!mime.UnwrapSecurity()); // one part is for somebody else, which keeps nobody from reading the other
+  assert.strictEqual(extrasOf(mime), '2,yes,2,no');
+  assert.deepStrictEqual(signerNames(mime), ['dsa', 'ec']);
+  assert.strictEqual(mime.GetPart(1).GetBodyDecoded(), 'text\r\n');
+
+  assert.ok(mime.HasSignatureSigningTime(0));
+  assert.ok(Math.abs(new Date(mime.GetSignatureSigningTimeStr(1)) - Date.now()) < 60e3);
+  assert.ok(!mime.HasSignatureSigningTime(2) && /Index out of range\./.test(mime.LastErrorText));
+  assert.strictEqual(mime.GetSignatureSigningTimeStr(5), null);
+  assert.deepStrictEqual([mime.GetSignerCertChain(1).NumCerts, mime.GetEncryptCert(0).SubjectCN, mime.GetEncryptCert(1)], [3, 'rsa', null]);
+  assert.strictEqual(mime.FindIssuer(certOf('ec')).SubjectCN, 'Signing CA');
+});
+
+test('keys come from certificates, PFX data and files', () => {
+  const sealed = letter();
+  must(sealed, 'Encrypt', certOf('rsa'));
+  const pfx = ownerOf('rsa').ExportToPfxData('secret', false);
+  for (const [method, ...args] of [
+    ['DecryptUsingCert', ownerOf('rsa')],
+    ['Decrypt2', certOf('rsa'), keyOf('rsa')],
+    ['DecryptUsingPfxData', pfx, 'secret'],
+    ['DecryptUsingPfxFile', dir('a.pfx', pfx), 'secret'],
+    ['AddPfxSourceData', pfx, 'secret'],
+    ['AddPfxSourceFile', dir('a.pfx'), 'secret'],
+  ]) {
+    const mime = mimeOf(sealed.GetMime());
+    must(mime, method, ...args);
+    if (method.startsWith('Add')) must(mime, 'Decrypt');
+    assert.deepStrictEqual([mime.GetBodyDecoded(), mime.ContentType, mime.NumEncryptCerts], ['text\r\n', 'text/plain', 1], method);
+    assert.ok(!mime.Decrypt() && /Not an encrypted message/.test(mime.LastErrorText));
+  }
+  const mime = mimeOf(sealed.GetMime());
+  assert.ok(!mime.DecryptUsingPfxData(pfx, 'wrong') && !mime.DecryptUsingCert(ownerOf('rsa2')));
+  assert.ok(mime.IsEncrypted());
+  assert.ok(!mime.EncryptN() && /Must first add certificates/.test(mime.LastErrorText));
+  const opaque = signed('ec', 'text', 'ConvertToSignedPk');
+  assert.ok(!opaque.Decrypt() && opaque.IsSigned());
+});
