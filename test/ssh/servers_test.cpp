@@ -2,7 +2,7 @@
 #include "core/log/logger.h"
 #include "crypto/keys/openssh_key.h"
 #include "crypto/keys/ssh_wire.h"
-#include "net/connection/cls_tcp.h"
+#include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
 #include "net/socket/tolvane_socket.h"
 #include "ssh/inetd.h"
@@ -238,6 +238,29 @@ TEST_F(SshServers, OneThroughAnother) {
   const std::string input = sample(3000000);
   EXPECT_TRUE(execute(*inner.transport, "cat", input) == (Result{input, 0}));
   EXPECT_EQ(execute(*outer.transport, "echo still here").output, "still here\n");
+}
+
+TEST_F(SshServers, CarryOtherConnections) {
+  const Inetd road = Inetd::sshd({}), target = Inetd::sshd({});
+  const Ref<Socket2> connection = Socket2::createNew();
+  _clsTls settings;
+  SocketParams sp;
+  _qxLogger log;
+  log.beginMethod("Test");
+  StringBuffer text;
+  DataBuffer rest;
+  EXPECT_TRUE(connection->sshTunnel("127.0.0.1", road.port(), settings, sp, log) &&
+              connection->sshAuthenticatePw("joe", kPassword, sp, log) &&
+              connection->connect2("127.0.0.1", target.port(), false, settings, sp, log) &&
+              connection->receiveUntilMatch("\r\n", text, 20000, sp, log) &&
+              connection->sendBytesChecked("nonsense\r\n", 10, 20000, sp, log));
+  EXPECT_TRUE(text.beginsWith("SSH-2.0-OpenSSH"));
+  EXPECT_TRUE(connection->isConnected(true, log));
+  while (connection->receiveBytes(rest, 4096, 20000, sp, log)) continue;
+  EXPECT_TRUE(rest.containsSubstring("Invalid SSH identification string."));
+  EXPECT_FALSE(connection->isConnected(true, log));
+  log.getText(text);
+  EXPECT_FALSE(testing::Test::HasFailure()) << text.getString();
 }
 
 TEST_F(SshServers, WhatEndsAndWhatStands) {

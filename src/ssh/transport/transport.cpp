@@ -6,6 +6,7 @@
 #include "core/string/cstring.h"
 #include "crypto/keys/ssh_blob.h"
 #include "net/connection/cls_tcp.h"
+#include "net/connection/proxy_connect.h"
 #include "net/socket/tolvane_socket.h"
 #include "ssh/transport/transport_state.h"
 
@@ -134,14 +135,13 @@ bool SshTransport::connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& l
   log.LogData("hostname", host.c_str());
   log.LogDataUint32("port", port);
   sp.clearResults();
-  if (settings.m_socksVersion != 0 || settings.hasHttpProxy())
-    return refuse("Connections through a proxy cannot be made yet.", log);
   s.endpoint.reset();
   const auto socket = s.endpoint.getOrCreateSocket();
   socket->setTcpNoDelay(settings.m_tcpNoDelay, log);
   socket->setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   socket->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
-  if (!socket->connectSocket(host, port, settings, sp, log)) {
+  if (!(hasProxyFor(settings, true) ? proxyConnect(*socket, host, port, true, settings, getIdleTimeoutMs(), sp, log)
+                                    : socket->connectSocket(host, port, settings, sp, log))) {
     TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
     return false;
   }

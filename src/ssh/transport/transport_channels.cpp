@@ -228,10 +228,12 @@ void SshTransport::releaseChannel(uint32_t number) {
   if (m_state->channels) m_state->channels->release(number);
 }
 
+// As a socket counts as closed when its peer has ended, though what he sent before can still be read.
 bool SshTransport::isChannelOpen(uint32_t number) const {
   const std::lock_guard guard(m_state->lock);
   const SshChannel* const channel = m_state->find(number);
-  return channel && m_state->isUp() && !channel->receivedClose && !channel->sentClose;
+  if (!channel || !m_state->isUp() || channel->sentClose) return false;
+  return !channel->data.isEmpty() || !(channel->receivedEof || channel->receivedClose);
 }
 
 static bool hasSomething(const SshChannel& channel) {
