@@ -309,10 +309,11 @@ TEST_F(SshServers, WhatEndsAndWhatStands) {
 TEST(SshSmallServers, Dropbear) {
   if (placeOf("dropbear").empty()) GTEST_SKIP() << "Dropbear cannot run here";
   const std::string hostKey = keyFolder() + "dropbear";
-  const Inetd maker("dropbear", {"sh", "-c",
-                                 "test -e " + hostKey + " || dropbearkey -t rsa -s 2048 -f " + hostKey +
-                                     " >/dev/null 2>&1; exec dropbear -i -r " + hostKey});
-  Client client(maker.port());
+  outputOf("cp " + keyFolder() + "rsa " + hostKey + ".pem && ssh-keygen -q -p -m PEM -N '' -f " + hostKey + ".pem");
+  const Inetd server("dropbear", {"sh", "-c",
+                                  "dropbearconvert openssh dropbear " + hostKey + ".pem " + hostKey +
+                                      " >/dev/null 2>&1; exec dropbear -i -r " + hostKey});
+  Client client(server.port());
   ASSERT_TRUE(client.connect() && client.login()) << client.text();
   const std::string input = sample(5000000);
   EXPECT_TRUE(execute(*client.transport, "cat; exit 3", input) == (Result{input, 3}));
