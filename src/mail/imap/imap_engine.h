@@ -1,0 +1,213 @@
+// A session with an IMAP server: the connection, tagged commands and their answers. A ClsImap has one, which it uses
+// under its lock and with one call at a time (CommandFrame). Waits lend that lock, so scripts can read the records and
+// change the settings below meanwhile.
+//
+// Commands return true when the server has answered in full, whatever it said: ask ImapResultSet::isOK. After a false
+// result the answer can't come any more, since the connection was closed, or nothing was sent. Texts go into a command
+// as they are, between quotes where IMAP wants them: callers encode and escape names (ClsImap::encodeMailboxName). What
+// would end the line and begin another command is refused.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/call/io_params.h"
+#include "mail/imap/imap_result_set.h"
+#include "mail/imap/imap_summary.h"
+#include "net/connection/cls_tls.h"
+#include "net/connection/socket2.h"
+
+namespace tolvane {
+
+// A message or a set of messages in a command, such as "1:5,7" or a single number.
+struct ImapMessages {
+  ImapMessages(std::string_view set, bool isUid) : text(set), uid(isUid) {}
+  ImapMessages(uint32_t id, bool isUid) : text(std::to_string(id)), number(id), uid(isUid) {}
+  std::string text;
+  uint32_t number = 0;  // of a single message
+  bool uid;             // else sequence numbers
+};
+
+// A message that was fetched, whole or without its attachments.
+struct ImapFetched {
+  ImapFlags flags;
+  StringBuffer internalDate;
+  StringBuffer response;  // all lines, without the message
+  DataBuffer mime;
+};
+
+class _qxImap {
+ public:
+  ~_qxImap();
+
+  // ---- settings ----
+  bool m_ssl = false;       // TLS from the first byte on
+  bool m_startTls = false;  // TLS once the server has agreed
+  bool m_keepSessionLog = false;
+  bool m_peekMode = false;  // fetching leaves messages unseen
+  bool m_autoDownloadAttachments = true;
+  uint32_t m_sendBufferSize = 32767;
+  uint32_t m_readTimeoutMs = 60000;  // for sending too
+  void setReadTimeoutMs(uint32_t ms);
+  void setPeekMode(bool on) { m_peekMode = on || m_readOnly; }
+
+  // ---- records ----
+  StringBuffer m_sessionLog;
+  StringBuffer m_lastCommand;  // without its line end
+  StringBuffer m_lastIntermediateResponse, m_lastAppendedMime;
+  uint32_t m_numMessages = 0;  // in the selected mailbox
+  bool m_readOnly = false;     // it was opened with EXAMINE
+  bool m_idling = false;
+
+  // ---- the connection: imap_engine.cpp ----
+  // Port 0 is 143. The greeting is there after a failure, too, if one came.
+  bool connectToImapServer(const XString& host, uint32_t port, StringBuffer& greeting, _clsTls& settings,
+                           SocketParams& sp, LogBase& log);
+  void disconnect(LogBase& log, SocketParams& sp);  // through SSH: only the channel closes
+  void disconnectIfConnected(SocketParams& sp);
+  void closeQuietly();  // at once, without a word; ends the waits of other threads too
+  void releaseConnection();
+  bool isConnected(LogBase& log);
+  bool logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log);
+
+  bool useSshTransport(const Ref<SshRoad>& road);  // false for none
+  bool sshOpenTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
+  bool sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log);
+  bool sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log);
+  bool sshCloseTunnel(SocketParams& sp, LogBase& log);
+
+  Ref<Certificate> getSslServerCert(LogBase& log);
+  bool isServerCertVerified();
+  void setSoRcvBuf(uint32_t bytes, LogBase& log);
+  void setSoSndBuf(uint32_t bytes, LogBase& log);
+
+  // ---- logins: imap_auth.cpp. Passwords and tokens are wiped ----
+  // These three are judged by isOK, the others by their result.
+  bool loginImap(const XString& login, XString& password, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool authenticatePlain(const XString& authzId, const XString& login, XString& password, ImapResultSet& answer,
+                         LogBase& log, SocketParams& sp);
+  bool xoauth2Imap(const XString& login, XString& accessToken, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool authenticateCramMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
+                           SocketParams& sp);
+  bool authenticateDigestMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
+                             SocketParams& sp);
+  bool authenticateNTLM(const XString& login, XString& password, const XString& domain, StringBuffer& response,
+                        LogBase& log, SocketParams& sp);
+
+  // ---- any command: imap_engine.cpp ----
+  bool simpleCommand(const char* command, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  // The application's own, which may have several lines.
+  bool sendRawCommand(std::string_view command, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // ---- IDLE: imap_idle.cpp ----
+  bool idleStart(ImapResultSet& answer, LogBase& log, SocketParams& sp);  // true: the server agrees
+  // What the server has told since, as XML. Waits for the first news; 0: not at all.
+  bool idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase& log);
+  bool idleDone(ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // ---- mailboxes: imap_commands.cpp ----
+  // True only when the mailbox is open. responseReceived tells a refusal from a missing answer.
+  bool selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
+                       LogBase& log, SocketParams& sp);
+  bool listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer, LogBase& log,
+                  SocketParams& sp);
+  bool getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, LogBase& log,
+                        SocketParams& sp);
+  bool createMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool deleteMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // ---- searching: imap_commands.cpp ----
+  // The command is SEARCH, SORT or THREAD; keys are the sort criteria or the algorithm. The criteria may hold literals:
+  // "{n}" CR LF and n bytes.
+  bool searchSortOrThread(bool uid, const char* command, std::string_view charset, std::string_view keys,
+                          std::string_view criteria, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // ---- changing messages: imap_commands.cpp, imap_append.cpp ----
+  // A set that is too long for one command goes in several, up to the first refusal.
+  bool storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer, LogBase& log,
+                 SocketParams& sp);  // "seen" means "\seen"
+  bool storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer, LogBase& log,
+                  SocketParams& sp);
+  bool copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
+                    SocketParams& sp);
+  bool moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
+                    SocketParams& sp);
+  struct AppendFlags {
+    bool seen = false, deleted = false, flagged = false, answered = false, draft = false;
+  };
+  // The date is that of IMAP or of an e-mail; empty or unreadable: the server takes the time of the upload.
+  bool appendMime(std::string_view mailbox, std::string_view mime, std::string_view date, const AppendFlags& flags,
+                  ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // ---- fetching: imap_fetch.cpp ----
+  static constexpr char kSummaryItems[] = "(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])";
+  static constexpr char kStructureItems[] = "(UID BODYSTRUCTURE)";
+  bool fetchAllFlags(ImapResultSet& answer, LogBase& log, SocketParams& sp);  // with the UIDs
+  bool fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer, LogBase& log,
+                              SocketParams& sp);
+  // These are true only when the server has sent what was asked for, and said OK.
+  bool fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
+                       SocketParams& sp);
+  // A part as it is encoded. The response has all lines, without the part.
+  bool fetchAttachment(uint32_t number, bool uid, std::string_view partNumber, StringBuffer& response, DataBuffer& part,
+                       LogBase& log, SocketParams& sp);
+  // The whole message, or without its attachments where m_autoDownloadAttachments is off and its structure allows that.
+  // The summary may be null, or one that is still empty.
+  bool fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, LogBase& log,
+                     SocketParams& sp);
+
+ private:
+  class Reading;  // an answer
+  enum class Until : uint8_t { Tag, Continuation };
+
+  // The session log.
+  void sessionLogBlock(const char* header, std::string_view text);
+  void sessionLogRequest(std::string_view line) { sessionLogBlock("----IMAP REQUEST----\r\n", line); }
+  void sessionLogResponseStart() { sessionLogBlock("----IMAP RESPONSE----\r\n", {}); }
+  void sessionLogError(std::string_view text) { sessionLogBlock("----ERROR----\r\n", text); }
+  void sessionLogInfo(std::string_view text) { sessionLogBlock("----INFO----\r\n", text); }
+  void sessionLogAppend(std::string_view text);
+
+  std::string nextTag();
+  void tellSent(std::string_view line, LogBase& log, SocketParams& sp);
+  void tellReceived(std::string_view answer, LogBase& log, SocketParams& sp);  // and the session log
+  bool sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp);
+  bool noConnection(LogBase& log) const;
+
+  // Sends a tag and the text. The line is refused when it would be several.
+  bool beginCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
+                    LogBase& log, SocketParams& sp);
+  bool runCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
+                  LogBase& log, SocketParams& sp);
+  bool runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end, const char* sendError,
+                   ImapResultSet& answer, LogBase& log, SocketParams& sp);
+
+  // One answer, with its literals. False: there can't be another one, the connection is closed.
+  bool getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapLiterals* apart = nullptr);
+  // All up to the tagged line, or to a request to continue.
+  bool getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
+                           Until until = Until::Tag);
+  void scanExistsCount(const ImapResultSet& answer);
+
+  bool sendAuthLine(std::string_view line, const char* shown, LogBase& log, SocketParams& sp);
+  bool getAuthLine(std::string_view tag, StringBuffer& line, LogBase& log, SocketParams& sp);
+  bool beginAuthenticate(const char* mechanism, std::string& tag, StringBuffer& challenge, LogBase& log,
+                         SocketParams& sp);
+
+  struct Wanted;
+  bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log, SocketParams& sp);
+  bool fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp);
+  bool fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary, ImapFetched& message,
+                                       LogBase& log, SocketParams& sp);
+
+  Ref<Socket2> m_socket;  // may be none
+  char m_tag[5] = "aaaa";
+  std::string m_idleTag;
+  bool m_loginDisabled = false;  // as the greeting said
+};
+
+}  // namespace tolvane
