@@ -5,6 +5,7 @@
 // the lock where they say so. Objects that are returned are the caller's.
 #pragma once
 #include <atomic>
+#include <string>
 
 #include "core/call/cls_base.h"
 #include "core/lists/arrays.h"
@@ -25,6 +26,7 @@ class ClsPrivateKey;
 class ClsStringArray;
 class ClsStringBuilder;
 class ClsXmlCertVault;
+class StringPair;
 
 class ClsEmail : public ClsBase, public SystemCertsHolder {
  public:
@@ -329,9 +331,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool getToNoLog(int32_t index, StringBuffer& out);
   bool addBccRecipient(const XString& name, const XString& address, LogBase& log);
   bool addRecipientList(const XString& list, int32_t kind, LogBase& log);
-  bool getBccAddr(int32_t index, XString& out);  // these three append
-  bool getBccName(int32_t index, XString& out);
-  bool getToNameUnquoted(int32_t index, XString& out);
   void getAllRecipientAddresses(ExtPtrArraySb& out, LogBase& log);  // these two replace the patterns; take the lock
   void getSmtpReversePath(StringBuffer& out, LogBase& log);
   bool hasReplacePatterns() const { return m_replacePatterns.getSize() > 0; }
@@ -344,7 +343,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool getAlternativeBodyByContentType(const char* contentType, StringBuffer& out, LogBase& log);
   bool setMbTextBody(const char* charset, const DataBuffer& bytes, const char* contentType, LogBase& log);
   bool hasPlainTextBodyLoose(LogBase& log);
-  void getLanguageTexts(StringBuffer& subject, StringBuffer& body);
 
   bool addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log);
   bool addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log);
@@ -366,7 +364,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   ClsEmail* cloneEmail(LogBase& log);
   Email2::Part cloneWithReplacements(bool shareBodies, LogBase& log);  // see Email2::clone_v3
 
-  // These replace the e-mail and what its parts have in common. After a failure the old e-mail is still there. Messages
+  // These replace the e-mail and what its parts have in common. After a failure all is as it was. Messages
   // in layers are unwrapped with the certificates of `certs`.
   bool loadDb(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log);
   bool loadEml2(const char* path, bool unwrap, SystemCerts& certs, LogBase& log);
@@ -400,17 +398,103 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   const SecuritySettings& securitySettings() const { return m_security; }
 
  private:
-  bool checkEmail(LogBase& log);  // logs the error when there is none
-  void resetEmailCommon();
-  int findReplacePattern(const char* key) const;  // -1 for none
+  // The e-mail is there unless memory ran out. These begin a method that needs it, and do nothing without it. `use`
+  // gets the e-mail and the log.
+  bool checkEmail(LogBase& log);  // logs the error
+  template <class Use, class Result = std::invoke_result_t<Use, Email2&, LogBase&>>
+  Result run(const char* method, Use use) {
+    MethodFrame frame(*this, method);
+    if (!checkEmail(frame.log)) return Result();
+    const SizeNote size(*this);
+    return frame.done(use(*m_email, frame.log));
+  }
+  template <class Use, class Result = std::invoke_result_t<Use, Email2&, LogBase&>>
+  Result runQuietly(const char* method, Use use) {  // the log doesn't tell how it ended
+    MethodFrame frame(*this, method);
+    frame.quiet();
+    if (!checkEmail(frame.log)) return Result();
+    const SizeNote size(*this);
+    return use(*m_email, frame.log);
+  }
+  template <class Use, class Result = std::invoke_result_t<Use, Email2&>>
+  Result look(Use use) {  // without a log
+    const CritSecExitor lock(this);
+    return m_email ? use(*m_email) : Result();
+  }
+  // The same for texts; `use` gets the text that is still empty behind the e-mail. The output is replaced.
+  template <class Use>
+  bool runForText(const char* method, XString& out, Use use) {
+    return run(method, [&](Email2& email, LogBase& log) {
+      StringBuffer text;
+      return use(email, text, log) && out.takeUtf8Sb(text);
+    });
+  }
+  template <class Use>
+  bool readText(const char* method, XString& out, Use use) {
+    return runQuietly(method, [&](Email2& email, LogBase& log) {
+      StringBuffer text;
+      return use(email, text, log) && out.takeUtf8Sb(text);
+    });
+  }
+  template <class Use>
+  void lookText(XString& out, Use use) {
+    StringBuffer text;
+    look([&](Email2& email) { use(email, text); });
+    out.takeUtf8Sb(text);
+  }
+
+  template <class T>
+  T get(const T& setting) {
+    const CritSecExitor lock(this);
+    return setting;
+  }
+  template <class T>
+  void set(T& setting, T value) {
+    const CritSecExitor lock(this);
+    setting = value;
+  }
+
+  struct SizeNote {  // for the garbage collector
+    explicit SizeNote(ClsEmail& object) : email(object) {}
+    ~SizeNote() { email.m_heapBytes = email.m_email ? email.m_email->getAllocatedSize() : 0; }
+    ClsEmail& email;
+  };
+
+  // A method that replaces the e-mail; `use` gets the log.
+  template <class Use>
+  bool load(const char* method, Use use) {
+    MethodFrame frame(*this, method);
+    return frame.done(use(frame.log));
+  }
+  bool take(Email2::Part email);  // in place of the present one; false for null
+  bool takeXml(std::string_view xml, bool unwrap, LogBase& log);
+  bool addRecipient(const char* method, int kind, const XString& name, const XString& address);
+  bool addRecipients(const char* method, int kind, const XString& list);
+  bool getRecipient(const char* method, int kind, int32_t index, XString& out);
+  bool getRecipientPart(int kind, int32_t index, XString _qxEmailAddress::*part, XString& out);
+  bool addField(const char* name, const char* value, bool further, LogBase& log);
+  bool getPartAttribute(const Email2* part, const XString& field, const XString& attribute, StringBuffer& out,
+                        LogBase& log);
+  StringPair* findReplacePattern(std::string_view pattern, int* index = nullptr) const;  // null for none
+
+  Email2* attachmentAt(int32_t index, LogBase& log);  // these two log the error
+  Email2* relatedItemAt(int32_t index, LogBase& log);
   void logAttachmentIndexOutOfRange(int32_t index, LogBase& log);
+  bool getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out);
   bool uudecodeBodyIfNeeded(const Email2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log);
+  bool saveAttachment(Email2& part, const XString& directory, LogBase& log);
+  bool savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
+                const XString& directory, LogBase& log);
   void checkFixAltRelatedNesting(LogBase& log);
+
+  Ref<Certificate> takeCert(ClsCert* cert, LogBase& log);
+  ClsCert* giveCert(const Ref<Certificate>& cert);
+  bool setSigningCertX(ClsCert* cert, LogBase& log);
+  bool cryptBodies(const char* method, const XString& password,
+                   bool (Email2::*crypt)(_qxCrypt&, _qxSymSettings&, LogBase&));
   ClsEmail* createReportEmail(const char* reportType, const char* reportContentType, const XString& explanation,
                               const XString& fieldsXml, bool headersOnly, LogBase& log);
-  bool setSigningCertX(ClsCert* cert, LogBase& log);
 
-  Ref<_qxEmailCommon> m_emailCommon;  // that of the e-mail, except after a load that failed
   Email2::Part m_email;
   CryptoSettings2 m_cryptoSettings;
   bool m_prependHeaders = false;

@@ -1,0 +1,476 @@
+// Attachments, the items that the HTML body shows, attached messages and digests.
+#include <algorithm>
+#include <string>
+
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/message/cls_email.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
+#include "text/uu.h"
+
+namespace tolvane {
+
+namespace {
+
+std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
+
+// The code page of the bytes, or 0. Quotes and dashes, which Latin-1 lacks, make it the charset of Windows.
+uint32_t toCharset(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
+  constexpr uint32_t kLatin1 = 28591, kWindowsLatin1 = 1252;
+  const std::string name = trimmed(charset);
+  if (!ClsBase::getStringBytesInCharsetName(XString(name.empty() ? "utf-8" : name.c_str()), text, out, false, log)) {
+    return 0;
+  }
+  const std::string_view bytes = out.view();
+  const auto isControl = [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; };
+  const uint32_t codePage = uint32_t(XString::codePageOfCharsetX(charset));
+  return codePage == kLatin1 && std::any_of(bytes.begin(), bytes.end(), isControl) ? kWindowsLatin1 : codePage;
+}
+
+// The type is that of the name when there is none.
+bool attach(Email2& email, const XString& filename, const DataBuffer& bytes, const std::string& type, LogBase& log,
+            uint32_t codePage = 0) {
+  log.LogDataX("filename", filename);
+  log.LogDataUint32("numBytes", bytes.getSize());
+  return email.addDataAttachment(trimmed(filename).c_str(), type.empty() ? nullptr : type.c_str(), codePage, bytes,
+                                 nullptr, log);
+}
+
+// From the charset that the caller named; what turns out to be in another one is read in that.
+void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
+  const auto convert = [&](uint32_t from) {
+    DataBuffer utf8;
+    const bool isWhole =
+        EncodingConvert().EncConvert(from, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+    if (!isWhole) return false;
+    return bytes.takeData(utf8);
+  };
+  const auto isUtf8 = [&bytes] { return isValidUtf8(bytes.getData(), bytes.getSize(), 4096); };
+  const int detected = bytes.detectObviousCodePage();
+  if (detected > 0) {
+    log.LogDataLong("detectedCodePage", detected);
+    codePage = uint32_t(detected);
+  } else if (codePage == CodePage::utf16le || codePage == CodePage::utf16be) {
+    if (bytes.getSize() > 32 && !bytes.containsChar(0)) {
+      log.LogInfo("text has no nulls, unlikely to be utf-16LE/BE");
+      codePage = CodePage::utf8;
+    }
+  } else if (isUtf8()) {
+    return;
+  }
+  if (codePage != CodePage::utf8) {
+    if (convert(codePage)) return;
+    log.LogInfo("charset conversion to utf-8 was not perfect.");
+    DataBuffer utf8;
+    EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+    bytes.takeData(utf8);
+    return;
+  }
+  if (isUtf8()) return;
+  log.LogInfo("Not valid utf-8.");
+  for (const uint32_t guess : {1252u, 1250u, 1251u, 1254u, 1255u, 1253u, 932u, 1200u, 1201u}) {
+    if (convert(guess)) return;
+  }
+}
+
+bool giveText(DataBuffer& utf8, bool crlf, XString& out) {
+  StringBuffer text;
+  text.takeDataBuffer(utf8);
+  if (crlf) text.toCRLF();
+  return out.setFromUtf8N(text.getString(), text.getSize());
+}
+
+std::string idWithoutBrackets(const Email2& part) {
+  std::string id = part.getContentId();
+  std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
+  return id;
+}
+
+}  // namespace
+
+// ---- Finding parts ----
+
+void ClsEmail::logAttachmentIndexOutOfRange(int32_t index, LogBase& log) {
+  LogNull quiet;
+  log.LogError("Attachment index out of range.");
+  log.LogDataLong("attachmentIndex", index);
+  log.LogDataLong("numAttachments", m_email ? m_email->getNumAttachments(quiet) : 0);
+}
+
+Email2* ClsEmail::attachmentAt(int32_t index, LogBase& log) {
+  if (!checkEmail(log)) return nullptr;
+  Email2* const part = m_email->getAttachment(index);
+  if (!part) logAttachmentIndexOutOfRange(index, log);
+  return part;
+}
+
+Email2* ClsEmail::relatedItemAt(int32_t index, LogBase& log) {
+  if (!checkEmail(log)) return nullptr;
+  Email2* const part = m_email->getRelatedItem(index, log);
+  if (!part) log.LogDataLong("indexOutOfRange", index);
+  return part;
+}
+
+// ---- Adding attachments ----
+
+bool ClsEmail::AddFileAttachment(const XString& path, XString& contentType) {
+  return runForText("AddFileAttachment", contentType, [&](Email2& email, StringBuffer& type, LogBase& log) {
+    log.LogDataX("path", path);
+    if (!email.addFileAttachmentX(trimmed(path).c_str(), nullptr, &type, log)) {
+      return refuse("Failed to add file attachment", log);
+    }
+    log.LogDataSb("contentType", type);
+    return true;
+  });
+}
+bool ClsEmail::AddFileAttachment2(const XString& path, const XString& contentType) {
+  return run("AddFileAttachment2", [&](Email2& email, LogBase& log) {
+    log.LogDataX("path", path);
+    log.LogDataX("contentType", contentType);
+    StringBuffer type(trimmedView(contentType.view()));
+    type.toLowerCase();
+    if (type.equals("text")) type.setString("text/plain");
+    return email.addFileAttachmentX(trimmed(path).c_str(), type.isEmpty() ? nullptr : type.getString(), nullptr, log);
+  });
+}
+
+bool ClsEmail::AddDataAttachment(const XString& filename, const DataBuffer& bytes) {
+  return run("AddDataAttachment", [&](Email2& email, LogBase& log) { return attach(email, filename, bytes, "", log); });
+}
+bool ClsEmail::AddDataAttachment2(const XString& filename, const DataBuffer& bytes, const XString& contentType) {
+  return run("AddDataAttachment2",
+             [&](Email2& email, LogBase& log) { return attach(email, filename, bytes, trimmed(contentType), log); });
+}
+bool ClsEmail::AddAttachmentBd(const XString& filename, ClsBinData* bytes, const XString& contentType) {
+  return run("AddAttachmentBd", [&](Email2& email, LogBase& log) {
+    DataBuffer copy;
+    return checkObjectArg(bytes, log) && bytes->GetBinary(copy) &&
+           attach(email, filename, copy, trimmed(contentType), log);
+  });
+}
+bool ClsEmail::AddStringAttachment(const XString& filename, const XString& text) {
+  return run("AddStringAttachment", [&](Email2& email, LogBase& log) {
+    DataBuffer bytes;
+    bytes.append(text.view());
+    return attach(email, filename, bytes, "", log, CodePage::utf8);
+  });
+}
+bool ClsEmail::AddStringAttachment2(const XString& filename, const XString& text, const XString& charset) {
+  return run("AddStringAttachment2", [&](Email2& email, LogBase& log) {
+    DataBuffer bytes;
+    const uint32_t codePage = toCharset(text, charset, bytes, log);
+    return codePage != 0 && attach(email, filename, bytes, "", log, codePage);
+  });
+}
+
+// ---- Adding related items ----
+
+bool ClsEmail::addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log) {
+  return checkEmail(log) &&
+         (m_email->addRelatedPart(
+              Email2::createRelatedByLocation(m_email->common(), trimmed(filename).c_str(), bytes, log), log) ||
+          refuse("Failed to add related content", log));
+}
+
+bool ClsEmail::addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log) {
+  const LogContextExitor context(log, "addRelatedData");
+  log.LogDataX("path", filename);
+  log.LogDataUint32("numBytes", bytes.getSize());
+  if (!checkEmail(log)) return false;
+  const Email2* const item = m_email->addRelatedPart(
+      Email2::createRelatedWithContentId(m_email->common(), trimmed(filename).c_str(), nullptr, bytes, log), log);
+  if (!item) return refuse("Failed to add related content", log);
+  contentId.setString(idWithoutBrackets(*item));
+  log.LogDataSb("contentId", contentId);
+  return !contentId.isEmpty();
+}
+
+bool ClsEmail::AddRelatedFile(const XString& path, XString& contentId) {
+  return runForText("AddRelatedFile", contentId, [&](Email2& email, StringBuffer& id, LogBase& log) {
+    const Email2* const item = email.addRelatedPart(
+        Email2::createRelatedFromFileWithContentId(email.common(), trimmed(path).c_str(), nullptr, log), log);
+    if (!item) return refuse("Failed to add related file", log);
+    id.setString(idWithoutBrackets(*item));
+    log.LogDataSb("ContentID", id);
+    return true;
+  });
+}
+bool ClsEmail::AddRelatedFile2(const XString& path, const XString& nameInHtml) {
+  return run("AddRelatedFile2", [&](Email2& email, LogBase& log) {
+    return email.addRelatedPart(Email2::createRelatedFromFileByLocation(email.common(), trimmed(path).c_str(),
+                                                                        trimmed(nameInHtml).c_str(), log),
+                                log) ||
+           refuse("Failed to add related file", log);
+  });
+}
+bool ClsEmail::AddRelatedData(const XString& filename, const DataBuffer& bytes, XString& contentId) {
+  return runForText("AddRelatedData", contentId,
+                    [&](Email2&, StringBuffer& id, LogBase& log) { return addRelatedData(filename, bytes, id, log); });
+}
+bool ClsEmail::AddRelatedBd(const XString& filename, ClsBinData* bytes, XString& contentId) {
+  return runForText("AddRelatedBd", contentId, [&](Email2&, StringBuffer& id, LogBase& log) {
+    DataBuffer copy;
+    return checkObjectArg(bytes, log) && bytes->GetBinary(copy) && addRelatedData(filename, copy, id, log);
+  });
+}
+bool ClsEmail::AddRelatedString(const XString& filename, const XString& text, const XString& charset,
+                                XString& contentId) {
+  return runForText("AddRelatedString", contentId, [&](Email2&, StringBuffer& id, LogBase& log) {
+    DataBuffer bytes;
+    return toCharset(text, charset, bytes, log) != 0 && addRelatedData(filename, bytes, id, log);
+  });
+}
+bool ClsEmail::AddRelatedData2(const DataBuffer& bytes, const XString& nameInHtml) {
+  return run("AddRelatedData2", [&](Email2&, LogBase& log) { return addRelatedByLocation(bytes, nameInHtml, log); });
+}
+bool ClsEmail::AddRelatedBd2(ClsBinData* bytes, const XString& nameInHtml) {
+  return run("AddRelatedBd2", [&](Email2&, LogBase& log) {
+    DataBuffer copy;
+    return checkObjectArg(bytes, log) && bytes->GetBinary(copy) && addRelatedByLocation(copy, nameInHtml, log);
+  });
+}
+bool ClsEmail::AddRelatedString2(const XString& nameInHtml, const XString& text, const XString& charset) {
+  return run("AddRelatedString2", [&](Email2&, LogBase& log) {
+    DataBuffer bytes;
+    return toCharset(text, charset, bytes, log) != 0 && addRelatedByLocation(bytes, nameInHtml, log);
+  });
+}
+
+// ---- Removing ----
+
+void ClsEmail::DropAttachments() {
+  runQuietly("DropAttachments", [](Email2& email, LogBase&) { email.dropAttachments(); });
+}
+bool ClsEmail::DropSingleAttachment(int32_t index) {
+  return run("DropSingleAttachment", [=](Email2& email, LogBase& log) {
+    if (email.getAttachment(index) && email.dropSingleAttachment(index, log)) return true;
+    LogNull quiet;
+    log.LogDataLong("index", index);
+    log.LogDataLong("num_attachments", email.getNumAttachments(quiet));
+    return refuse("No attachment at the given index.", log);
+  });
+}
+void ClsEmail::DropRelatedItem(int32_t index) {
+  runQuietly("DropRelatedItem", [=](Email2& email, LogBase& log) {
+    log.LogDataLong("index", index);
+    email.dropRelatedItem(index);
+  });
+}
+void ClsEmail::DropRelatedItems() {
+  runQuietly("DropRelatedItems", [](Email2& email, LogBase&) { email.dropRelatedItems(); });
+}
+void ClsEmail::RemoveAttachmentPaths() {
+  look([](Email2& email) {
+    LogNull quiet;
+    email.removeAttachmentPaths(quiet);
+  });
+}
+
+// ---- Reading and changing attachments ----
+
+// Some programs write a file as a uuencoded text and call that its transfer encoding.
+bool ClsEmail::uudecodeBodyIfNeeded(const Email2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log) {
+  const std::string_view body = part.getBodyRef().view();
+  wasUuencoded = false;
+  if (!sameNoCase(part.getTransferEncoding(), "uuencode") || body.size() <= 6 || !body.starts_with("begin ")) {
+    return true;
+  }
+  if (!Uu().uudecodeSb(StringBuffer(body), out)) return refuse("UU decoding of email body failed.", log);
+  log.LogInfo("Successfully UU decoded email body.");
+  return wasUuencoded = true;
+}
+
+bool ClsEmail::getAttachmentData(int32_t index, DataBuffer& out, StringBuffer& contentType, LogBase& log) {
+  out.clear();
+  contentType.clear();
+  log.LogDataLong("index", index);
+  const Email2* const part = attachmentAt(index, log);
+  bool wasUuencoded = false;
+  if (!part || !uudecodeBodyIfNeeded(*part, out, wasUuencoded, log)) return false;
+  contentType.setString(part->getContentType());
+  if (!wasUuencoded && !out.appendDb(part->getBodyRef())) return false;
+  log.LogDataUint32("numBytes", out.getSize());
+  return true;
+}
+
+bool ClsEmail::getAttachmentString(int32_t index, const char* charset, bool crlf, XString& out, LogBase& log) {
+  out.clear();
+  uint32_t codePage = uint32_t(codePageFromName(charset));
+  if (codePage == 0) {
+    log.LogInfo("Unrecognized charset, assuming utf-8.");
+    codePage = CodePage::utf8;
+  }
+  DataBuffer bytes;
+  StringBuffer type;
+  if (!getAttachmentData(index, bytes, type, log)) return false;
+  log.LogDataUint32("codePage", codePage);
+  decodeText(bytes, codePage, log);
+  return giveText(bytes, crlf, out);
+}
+
+bool ClsEmail::GetAttachmentData(int32_t index, DataBuffer& out) {
+  return run("GetAttachmentData", [&](Email2&, LogBase& log) {
+    StringBuffer type;
+    return getAttachmentData(index, out, type, log);
+  });
+}
+bool ClsEmail::GetAttachmentBd(int32_t index, ClsBinData* out) {
+  return run("GetAttachmentBd", [=, this](Email2&, LogBase& log) {
+    DataBuffer bytes;
+    StringBuffer type;
+    return checkObjectArg(out, log) && getAttachmentData(index, bytes, type, log) && out->takeBytes(bytes);
+  });
+}
+bool ClsEmail::GetAttachmentString(int32_t index, const XString& charset, XString& out) {
+  return run("GetAttachmentString", [&](Email2&, LogBase& log) {
+    return getAttachmentString(index, trimmed(charset).c_str(), false, out, log);
+  });
+}
+bool ClsEmail::GetAttachmentStringCrLf(int32_t index, const XString& charset, XString& out) {
+  return run("GetAttachmentStringCrLf", [&](Email2&, LogBase& log) {
+    return getAttachmentString(index, trimmed(charset).c_str(), true, out, log);
+  });
+}
+
+bool ClsEmail::getAttachmentFilename(int32_t index, XString& out, LogBase& log) {
+  log.LogDataLong("index", index);
+  const Email2* const part = attachmentAt(index, log);
+  if (!part) return false;
+  StringBuffer name;
+  part->getPartFilename(name, log);
+  log.LogDataSb("filename", name);
+  const bool hasName = !name.isEmpty();
+  return out.takeUtf8Sb(name) && hasName;
+}
+bool ClsEmail::GetAttachmentFilename(int32_t index, XString& out) {
+  return run("GetAttachmentFilename", [&](Email2&, LogBase& log) { return getAttachmentFilename(index, out, log); });
+}
+
+int32_t ClsEmail::getAttachmentSize(int32_t index, LogBase& log) {
+  const Email2* const part = attachmentAt(index, log);
+  return part ? int32_t(std::min<uint32_t>(part->getBodyRef().getSize(), INT32_MAX)) : -1;
+}
+int32_t ClsEmail::GetAttachmentSize(int32_t index) {
+  MethodFrame frame(*this, "GetAttachmentSize");
+  frame.quiet();
+  return getAttachmentSize(index, frame.log);
+}
+
+bool ClsEmail::SetAttachmentCharset(int32_t index, const XString& charset) {
+  return runQuietly("SetAttachmentCharset", [&](Email2&, LogBase& log) {
+    Email2* const part = attachmentAt(index, log);
+    if (part) part->setAttachmentCodePage(uint32_t(codePageFromName(trimmed(charset).c_str())), log);
+    return part != nullptr;
+  });
+}
+bool ClsEmail::SetAttachmentDisposition(int32_t index, const XString& disposition) {
+  return runQuietly("SetAttachmentDisposition", [&](Email2&, LogBase& log) {
+    log.LogDataLong("index", index);
+    log.LogDataX("disposition", disposition);
+    Email2* const part = attachmentAt(index, log);
+    if (part) part->setDisposition(disposition.getUtf8(), log);
+    return part != nullptr;
+  });
+}
+bool ClsEmail::SetAttachmentFilename(int32_t index, const XString& filename) {
+  return runQuietly("SetAttachmentFilename", [&](Email2&, LogBase& log) {
+    log.LogDataX("filename", filename);
+    Email2* const part = attachmentAt(index, log);
+    if (part) part->setFilename(filename.getUtf8(), log);
+    return part != nullptr;
+  });
+}
+
+// ---- Reading and changing related items ----
+
+bool ClsEmail::getRelatedData(int32_t index, DataBuffer& out, LogBase& log) {
+  const Email2* const part = relatedItemAt(index, log);
+  return part && out.appendDb(part->getBodyRef());
+}
+bool ClsEmail::GetRelatedData(int32_t index, DataBuffer& out) {
+  return run("GetRelatedData", [&](Email2&, LogBase& log) { return getRelatedData(index, out, log); });
+}
+bool ClsEmail::getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out) {
+  return run("GetRelatedString", [&](Email2&, LogBase& log) {
+    DataBuffer bytes, utf8;
+    if (!getRelatedData(index, bytes, log)) return false;
+    EncodingConvert().convertFromCharset(trimmed(charset).c_str(), CodePage::utf8, bytes.getData(), bytes.getSize(),
+                                         utf8, log);
+    return giveText(utf8, crlf, out);
+  });
+}
+bool ClsEmail::GetRelatedString(int32_t index, const XString& charset, XString& out) {
+  return getRelatedText(index, charset, false, out);
+}
+bool ClsEmail::GetRelatedStringCrLf(int32_t index, const XString& charset, XString& out) {
+  return getRelatedText(index, charset, true, out);
+}
+bool ClsEmail::GetRelatedFilename(int32_t index, XString& out) {
+  return readText("GetRelatedFilename", out, [=, this](Email2&, StringBuffer& name, LogBase& log) {
+    const Email2* const part = relatedItemAt(index, log);
+    if (part) part->getPartFilename(name, log);
+    return part != nullptr;
+  });
+}
+bool ClsEmail::setRelatedFilename(int32_t index, const XString& filename, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "setRelatedFilename");
+  log.LogDataLong("index", index);
+  log.LogDataX("filename", filename);
+  Email2* const part = relatedItemAt(index, log);
+  if (part) part->setFilename(filename.getUtf8(), log);
+  return part != nullptr;
+}
+bool ClsEmail::SetRelatedFilename(int32_t index, const XString& filename) {
+  return run("SetRelatedFilename", [&](Email2&, LogBase& log) { return setRelatedFilename(index, filename, log); });
+}
+
+// ---- Attached messages ----
+
+bool ClsEmail::AttachMessage(const DataBuffer& mime) {
+  return run("AttachMessage", [&](Email2& email, LogBase& log) { return email.attachMessage(mime.view(), log); });
+}
+
+Email2::Part ClsEmail::getAttachedMessageAt(int32_t index, LogBase& log) {
+  if (!checkEmail(log)) return {};
+  Email2::Part message = m_email->getAttachedMessage(index, *getSystemCerts(), log);
+  if (message) return message;
+  LogNull quiet;
+  log.LogError("Attached message index out of range.");
+  log.LogDataLong("index", index);
+  log.LogDataLong("num_attached_msgs", m_email->getNumAttachedMessages(quiet));
+  return message;
+}
+ClsEmail* ClsEmail::GetAttachedMessage(int32_t index) {
+  return runQuietly("GetAttachedMessage",
+                    [=, this](Email2&, LogBase& log) { return createNewFromEmail2(getAttachedMessageAt(index, log)); });
+}
+bool ClsEmail::GetAttachedMessageAttr(int32_t index, const XString& field, const XString& attribute, XString& out) {
+  return runForText("GetAttachedMessageAttr", out, [&](Email2& email, StringBuffer& text, LogBase& log) {
+    if (email.getAttachedMessageAttr(index, trimmed(field).c_str(), trimmed(attribute).c_str(), text)) return true;
+    log.LogDataX("fieldName", field);
+    log.LogDataX("attrName", attribute);
+    return false;
+  });
+}
+bool ClsEmail::GetAttachedMessageFilename(int32_t index, XString& out) {
+  return runForText("GetAttachedMessageFilename", out, [=](Email2& email, StringBuffer& text, LogBase&) {
+    return email.getAttachedMessageAttr(index, "Content-Disposition", "filename", text);
+  });
+}
+void ClsEmail::RemoveAttachedMessage(int32_t index) {
+  look([=](Email2& email) { email.removeAttachedMessage(index); });
+}
+void ClsEmail::RemoveAttachedMessages() {
+  look([](Email2& email) { email.removeAttachedMessages(); });
+}
+ClsEmail* ClsEmail::GetDigest(int32_t index) {
+  return runQuietly("GetDigest", [=, this](Email2& email, LogBase& log) {
+    const Email2* const digest = email.findEnclosure(Email2::kDigest);
+    return createNewFromEmail2(digest ? digest->getDigest(index, *getSystemCerts(), log) : Email2::Part());
+  });
+}
+
+}  // namespace tolvane

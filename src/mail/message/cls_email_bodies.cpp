@@ -1,0 +1,352 @@
+// The bodies of an e-mail. Inside they are UTF-8, and what comes out has CR LF at the end of each line.
+#include <string>
+
+#include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "mail/message/cls_email.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
+
+void toBytes(const XString& text, DataBuffer& out) { out.append(text.view()); }
+
+// A text ends at its first zero for many a reader.
+void appendText(std::string_view body, StringBuffer& out) {
+  DataBuffer bytes;
+  bytes.append(body);
+  bytes.replaceChar(0, ' ');
+  StringBuffer text;
+  text.takeDataBuffer(bytes);
+  text.toCRLF();
+  out.append(text.view());
+}
+
+bool isOfType(const Email2& part, std::string_view type) { return !*part.getContentType() || part.hasType(type); }
+
+}  // namespace
+
+// ---- Reading ----
+
+bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) {
+  if (!m_email) return false;
+  if (!m_email->isMultipartAlternative() && m_email->hasType("text/html")) {
+    log.LogInfo("This is an HTML-only email.  It is not multipart/alternative.");
+    appendText(m_email->getEffectiveBodyData(), out);
+    return true;
+  }
+  const Email2* const html = m_email->getHtmlAlternative();
+  if (!html) {
+    log.LogInfo("No HTML alternative.");
+    return false;
+  }
+  appendText(html->getEffectiveBodyData(), out);
+  return true;
+}
+
+void ClsEmail::getBodyUtf8(StringBuffer& out, LogBase& log) {
+  if (m_email && !getHtmlBodyUtf8(out, log)) appendText(m_email->getEffectiveBodyData(), out);
+}
+
+bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBuffer& out, LogBase& log) {
+  if (!m_email) return refuse("This is an empty email object.", log);
+  const Email2& top = *m_email;
+  const Email2* const first = top.getPart(0);
+  const auto found = [&](const Email2& part, const char* where) {
+    log.LogInfo(where);
+    appendText(part.getEffectiveBodyData(), out);
+    return true;
+  };
+  if (top.isMultipartReport()) {
+    log.LogInfo("This is a multipart/report email.");
+    if (first) return found(*first, "Found text body (1)");
+    log.LogInfo("No sub-part found.");
+  } else if (!top.isMultipartAlternative() && isOfType(top, contentType)) {
+    return found(top, "Found text body (2)");
+  }
+  if (top.isMultipartMixed() && first && isOfType(*first, contentType)) {
+    found(*first, "Found text body (3)");
+    LogNull quiet;
+    for (int i = 1; first->hasType("text/plain") && i < top.getNumParts(); ++i) {
+      const Email2& part = *top.getPart(i);
+      if (!part.hasType(contentType) || part.isEmailAttachment(true, quiet)) continue;
+      out.appendCRLF();
+      appendText(part.getEffectiveBodyData(), out);
+    }
+    return true;
+  }
+  if (const Email2* const part = top.getAlternativePart(top.indexOfAlternative(contentType))) {
+    return found(*part, "Found text body (4)");
+  }
+  if (top.isMultipartMixed() && first && first->isMultipartReport() && first->getPart(0)) {
+    return found(*first->getPart(0), "Found text body (5)");
+  }
+  log.LogInfo("Did not find alternative based on content-type");
+  log.LogData("ContentType", contentType);
+  return false;
+}
+
+bool ClsEmail::getPlainTextBodyInCharset(const char* charset, DataBuffer& out, LogBase& log) {
+  out.clear();
+  if (!m_email) return false;
+  const Email2* part = m_email.get();
+  if (part->isMultipartReport() && part->getPart(0)) {
+    part = part->getPart(0);
+  } else if (part->isMultipartAlternative() || !isOfType(*part, "text/plain")) {
+    part = m_email->getPlainTextAlternative();
+  }
+  if (!part) return refuse("No plain-text body found. (2)", log);
+  StringBuffer text;
+  appendText(part->getEffectiveBodyData(), text);
+  EncodingConvert().convertToCharset(CodePage::utf8, *charset ? charset : "utf-8", text.getString(), text.getSize(),
+                                     out, log);
+  return true;
+}
+
+bool ClsEmail::hasPlainTextBodyLoose(LogBase& log) {
+  if (!m_email) return false;
+  if (m_email->isMultipartReport()) {
+    log.LogInfo("This is a multipart/report email.");
+    return m_email->getNumParts() > 0;
+  }
+  if (m_email->getPlainTextAlternative()) return true;
+  return !m_email->isMultipartAlternative() && isOfType(*m_email, "text/plain");
+}
+
+bool ClsEmail::GetHtmlBody(XString& out) {
+  return runForText("GetHtmlBody", out,
+                    [this](Email2&, StringBuffer& text, LogBase& log) { return getHtmlBodyUtf8(text, log); });
+}
+bool ClsEmail::GetPlainTextBody(XString& out) {
+  return runForText("GetPlainTextBody", out, [this](Email2&, StringBuffer& text, LogBase& log) {
+    return getAlternativeBodyByContentType("text/plain", text, log);
+  });
+}
+bool ClsEmail::GetAlternativeBodyByContentType(const XString& contentType, XString& out) {
+  return runForText("GetAlternativeBodyByContentType", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+    return getAlternativeBodyByContentType(trimmed(contentType).c_str(), text, log);
+  });
+}
+bool ClsEmail::HasHtmlBody() {
+  return runQuietly("HasHtmlBody", [](Email2& email, LogBase& log) {
+    const bool has = email.getHtmlAlternative() != nullptr;
+    log.LogDataLong("hasHtmlBody", has);
+    return has;
+  });
+}
+bool ClsEmail::HasPlainTextBody() {
+  return runQuietly("HasPlainTextBody", [this](Email2&, LogBase& log) {
+    const bool has = hasPlainTextBodyLoose(log);
+    log.LogDataLong("hasPlainTextBody", has);
+    return has;
+  });
+}
+
+bool ClsEmail::GetMbPlainTextBody(const XString& charset, DataBuffer& out) {
+  return runQuietly("GetMbPlainTextBody", [&](Email2&, LogBase& log) {
+    return getPlainTextBodyInCharset(trimmed(charset).c_str(), out, log);
+  });
+}
+
+bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {
+  return run("GetMbHtmlBody", [&](Email2&, LogBase& log) {
+    StringBuffer html, wanted(trimmedView(charset.view())), declared;
+    wanted.toLowerCase();
+    if (wanted.isEmpty()) wanted.setString("utf-8");
+    out.clear();
+    if (!getHtmlBodyUtf8(html, log)) return false;
+    _qxHtmlHelp::getCharset(html.view(), declared);
+    if (!declared.equalsIgnoreCaseSb(wanted)) {
+      _qxHtmlHelp::removeCharsetMetaTags(html);
+      _qxHtmlHelp::addCharsetMetaTag(html, wanted.getString(), log);
+    }
+    EncodingConvert().convertToCharset(CodePage::utf8, wanted, html.getString(), html.getSize(), out, log);
+    return true;
+  });
+}
+
+bool ClsEmail::GetAlternativeBody(int32_t index, XString& out) {
+  return readText("GetAlternativeBody", out, [=](Email2& email, StringBuffer& text, LogBase&) {
+    const Email2* const part = email.getAlternativePart(index);
+    if (part) appendText(part->getEffectiveBodyData(), text);
+    return part != nullptr;
+  });
+}
+bool ClsEmail::GetAlternativeBodyBd(int32_t index, ClsBinData* out) {
+  return run("GetAlternativeBodyBd", [=](Email2& email, LogBase& log) {
+    const Email2* const part = email.getAlternativePart(index);
+    if (!part || !checkObjectArg(out, log)) return false;
+    DataBuffer bytes;
+    return bytes.append(part->getEffectiveBodyData()) && out->AppendBinary(bytes);
+  });
+}
+bool ClsEmail::GetAlternativeContentType(int32_t index, XString& out) {
+  return runForText("GetAlternativeContentType", out, [=](Email2& email, StringBuffer& text, LogBase&) {
+    const Email2* const part = email.getAlternativePart(index);
+    return part && text.append(part->getContentType());
+  });
+}
+
+// ---- Parts by type ----
+
+bool ClsEmail::GetNthBinaryPartOfType(int32_t index, const XString& contentType, bool inlineOnly,
+                                      bool excludeAttachments, DataBuffer& out) {
+  return runQuietly("GetNthBinaryPartOfType", [&](Email2& email, LogBase&) {
+    int count = 0;
+    const Email2* const part =
+        email.getNthPartOfType(index, trimmed(contentType), inlineOnly, excludeAttachments, count);
+    return part && out.copyFrom(part->getBodyRef());
+  });
+}
+bool ClsEmail::GetNthTextPartOfType(int32_t index, const XString& contentType, bool inlineOnly, bool excludeAttachments,
+                                    XString& out) {
+  return runQuietly("GetNthTextPartOfType", [&](Email2& email, LogBase&) {
+    int count = 0;
+    const Email2* const part =
+        email.getNthPartOfType(index, trimmed(contentType), inlineOnly, excludeAttachments, count);
+    const std::string_view body = part ? part->getBodyRef().view() : std::string_view();
+    return part && out.setFromUtf8N(body.data(), body.size());
+  });
+}
+int32_t ClsEmail::GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {
+  return runQuietly("GetNumPartsOfType", [&](Email2& email, LogBase&) {
+    constexpr int kNone = 99999;  // which counts all of them
+    int count = 0;
+    email.getNthPartOfType(kNone, trimmed(contentType), inlineOnly, excludeAttachments, count);
+    return count;
+  });
+}
+
+// ---- Setting ----
+
+bool ClsEmail::setMbTextBody(const char* charset, const DataBuffer& bytes, const char* contentType, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "setMbTextBody");
+  if (!m_email) return false;
+  log.LogData("incomingCharset", charset);
+  DataBuffer body;
+  if (sameNoCase(charset, "utf-8")) {
+    body.appendDb(bytes);
+  } else {
+    EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), body, log);
+    if (body.isEmpty() && bytes.getSize() > 4) {
+      return refuse("Failed to convert to internal utf-8 representation.", log);
+    }
+  }
+  return m_email->setBody(body, true, contentType, nullptr, log);
+}
+
+void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
+  runQuietly("SetTextBody", [&](Email2&, LogBase& log) {
+    log.LogDataX("contentType", contentType);
+    std::string type = trimmed(contentType);
+    type = trimmedView(std::string_view(type).substr(0, type.find(';')));
+    if (type.empty()) {
+      log.LogInfo("Using default text/plain content-type.");
+      type = "text/plain";
+    }
+    DataBuffer body;
+    toBytes(text, body);
+    return setMbTextBody("utf-8", body, sameNoCase(type, "text/html") ? "text/html" : type.c_str(), log);
+  });
+}
+void ClsEmail::SetHtmlBody(const XString& html) {
+  runQuietly("SetHtmlBody", [&](Email2& email, LogBase& log) {
+    DataBuffer body;
+    toBytes(html, body);
+    // A text that stands there already stays as the other form of the same message.
+    if (email.hasPlainTextBody()) {
+      email.moveMtMixedPlainTextToAlt(log);
+      if (!email.getEffectiveBodyData().empty()) return email.addAlternativeBody(body, true, "text/html", nullptr, log);
+    }
+    return setMbTextBody("utf-8", body, "text/html", log);
+  });
+}
+bool ClsEmail::SetMbHtmlBody(const XString& charset, const DataBuffer& html) {
+  return run("SetMbHtmlBody",
+             [&](Email2&, LogBase& log) { return setMbTextBody(trimmed(charset).c_str(), html, "text/html", log); });
+}
+bool ClsEmail::SetMbPlainTextBody(const XString& charset, const DataBuffer& text) {
+  return run("SetMbPlainTextBody",
+             [&](Email2&, LogBase& log) { return setMbTextBody(trimmed(charset).c_str(), text, "text/plain", log); });
+}
+void ClsEmail::AppendToBody(const XString& text) {
+  const CritSecExitor lock(this);
+  XString body;
+  get_Body(body);
+  body.appendX(text);
+  put_Body(body);
+}
+
+bool ClsEmail::SetBinaryBody(const DataBuffer& bytes, const XString& contentType, const XString& disposition,
+                             const XString& filename) {
+  return run("SetBinaryBody", [&](Email2& email, LogBase& log) {
+    DataBuffer body;
+    Email2* placed = nullptr;
+    if (!body.appendDb(bytes) || !email.setBody(body, false, trimmed(contentType).c_str(), &placed, log)) return false;
+    if (placed && !disposition.isEmpty()) {
+      placed->setDispositionAndFilename(disposition.getUtf8(), filename.getUtf8(), log);
+    }
+    return true;
+  });
+}
+
+void ClsEmail::SetEdifactBody(const XString& message, const XString& name, const XString& filename,
+                              const XString& charset) {
+  runQuietly("SetEdifactBody", [&](Email2& email, LogBase& log) {
+    const int codePage = XString::codePageOfCharsetX(charset);
+    DataBuffer bytes;
+    message.getConverted_cp(codePage, bytes);
+    email.deleteAllParts();
+    email.setBodyData(bytes.view());
+    email.setTransferEncoding("base64", log);
+    email.setContentType({.type = "application/EDIFACT", .name = name.getUtf8(), .codePage = uint32_t(codePage)}, log);
+    email.setDispositionAndFilename("attachment", filename.getUtf8(), log);
+  });
+}
+
+// ---- Alternatives ----
+
+bool ClsEmail::addAlternativeBodyDb(DataBuffer& body, bool isText, const char* contentType, LogBase& log) {
+  const CritSecExitor lock(this);
+  return m_email && m_email->addAlternativeBody(body, isText, contentType, nullptr, log);
+}
+bool ClsEmail::AddPlainTextAlternativeBody(const XString& text) {
+  return run("AddPlainTextAlternativeBody", [&](Email2&, LogBase& log) {
+    DataBuffer body;
+    toBytes(text, body);
+    return addAlternativeBodyDb(body, true, "text/plain", log);
+  });
+}
+bool ClsEmail::AddHtmlAlternativeBody(const XString& html) {
+  return run("AddHtmlAlternativeBody", [&](Email2& email, LogBase& log) {
+    DataBuffer body;
+    toBytes(html, body);
+    if (email.hasPlainTextBody()) email.moveMtMixedPlainTextToAlt(log);
+    return addAlternativeBodyDb(body, true, "text/html", log);
+  });
+}
+bool ClsEmail::AddiCalendarAlternativeBody(const XString& calendar, const XString& method) {
+  return run("AddiCalendarAlternativeBody", [&](Email2& email, LogBase& log) {
+    DataBuffer body;
+    toBytes(calendar, body);
+    email.chooseCharsetIfNecessary(body.view(), log);
+    return email.addCalendarAlternative(
+        Email2::createCalendarAlternative(email.common(), body, method.getUtf8(), email.common().codePage(), log),
+        "text/calendar", log);
+  });
+}
+void ClsEmail::RemoveHtmlAlternative() {
+  runQuietly("RemoveHtmlAlternative", [](Email2& email, LogBase& log) { email.removeAlternative("text/html", log); });
+}
+void ClsEmail::RemovePlainTextAlternative() {
+  runQuietly("RemovePlainTextAlternative",
+             [](Email2& email, LogBase& log) { email.removeAlternative("text/plain", log); });
+}
+
+}  // namespace tolvane

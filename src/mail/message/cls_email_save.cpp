@@ -1,0 +1,181 @@
+// Attachments and related items as files. Their names come from the mail, and never lead out of the directory.
+#include <algorithm>
+#include <string>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "io/file_sys.h"
+#include "io/output.h"
+#include "mail/message/cls_email.h"
+
+namespace tolvane {
+
+namespace {
+
+// Without what a file name can't hold here or elsewhere.
+std::string cleanName(std::string_view name) {
+  std::string clean;
+  for (const char c : name) {
+    if (c == '|') {
+      clean += '_';
+    } else if (c == '\t') {
+      clean += ' ';
+    } else if (uint8_t(c) >= 32 && std::string_view("<>*?\"").find(c) == std::string_view::npos) {
+      clean += c;
+    }
+  }
+  const size_t colon = clean.find(':');
+  const bool isDrive = colon == 1 && isAsciiAlpha(clean[0]);
+  if (!isDrive) std::replace(clean.begin(), clean.end(), ':', '_');
+  // A name has 255 bytes at most. Some are kept for what makes it unique.
+  constexpr size_t kLongest = 240;
+  const size_t slash = clean.find_last_of("/\\") + 1;
+  if (clean.size() - slash > kLongest) {
+    const size_t dot = clean.rfind('.');
+    const std::string extension = dot != clean.npos && clean.size() - dot < 20 ? clean.substr(dot) : "";
+    size_t end = slash + kLongest - extension.size();
+    while (end > slash && (uint8_t(clean[end]) & 0xC0) == 0x80) --end;  // within a character
+    clean = clean.substr(0, end) + extension;
+  }
+  return std::string(trimmedView(clean));
+}
+
+std::string lastComponent(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
+
+bool holds(const XString& path, const DataBuffer& bytes) {
+  LogNull quiet;
+  bool ok = false;
+  DataBuffer present;
+  return FileSys::fileSizeUtf8_64(path.getUtf8(), &quiet, ok) == int64_t(bytes.getSize()) && ok &&
+         present.loadFileUtf8(path.getUtf8(), &quiet) && present.equals(bytes);
+}
+
+// A file that did not exist before, under this name or a similar one. The path becomes that of the file.
+bool writeNewFile(XString& path, const DataBuffer& bytes, LogBase& log) {
+  const XString wanted(path.getUtf8());
+  XString directory(path.getUtf8());
+  FileSys::removeFilenamePart(directory);
+  for (int i = 0; i < 200; ++i) {
+    if (FileSys::fileExistsUtf8(path.getUtf8()) && !FileSys::getTempFilenameX(directory, wanted, path, log)) break;
+    LogNull quiet;
+    TolvaneHandle file;
+    uint32_t error = 0;
+    if (FileSys::createNewInto(file, path.getUtf8(), {}, error, quiet)) {
+      return bytes.isEmpty() || file.writeBytes(bytes.getData(), bytes.getSize(), log);
+    }
+    if (!FileSys::fileExistsUtf8(path.getUtf8())) {
+      return FileSys::createNewInto(file, path.getUtf8(), {}, error, log);  // which tells why
+    }
+  }
+  return refuse("Failed to get temporary filename for saving attached file.", log);
+}
+
+}  // namespace
+
+// The part gets the name under which it was saved.
+bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
+                        const XString& directory, LogBase& log) {
+  const std::string clean = cleanName(name);
+  if (clean != name) log.LogData("modifiedFilenameUtf8", clean.c_str());
+  const std::string folder(trimmedView(directory.view()));
+  log.LogData("dir", folder.c_str());
+  XString path;
+  const XString target(folder.empty() ? "." : folder.c_str());
+  if (!FileSys::ensureDirUtf8(target.getUtf8(), log)) {
+    log.LogData("directory", folder.c_str());
+    return refuse("Directory does not exist and cannot be created.", log);
+  }
+  if (!FileSys::combineInside(target, XString(clean.c_str()), path)) {
+    if (!FileSys::combineInside(target, XString(otherName), path)) return false;
+  }
+  if (!FileSys::ensureFileUtf8(path.getUtf8(), log)) return false;
+  const bool overwrites = part.common().m_overwriteExisting;
+  log.LogDataBool("OverwriteExisting", overwrites);
+  bool isSaved;
+  if (overwrites) {
+    isSaved = FileSys::writeFileDb(path.getUtf8(), bytes, &log);
+  } else if (holds(path, bytes)) {
+    log.LogInfo("File contents are same as file on disk.");
+    UnixTimeRec now;
+    now.setToCurrentTime();
+    isSaved = FileSys::setAllFileTimes(path.getUtf8(), now.seconds, log) || true;  // only its owner may set them
+  } else {
+    isSaved = writeNewFile(path, bytes, log);
+  }
+  if (!isSaved) return refuse("Failed to write file", log);
+  log.LogDataX("savedUtf8", path);
+  const std::string saved = lastComponent(path.view());
+  StringBuffer present;
+  part.getPartFilename(present, log);
+  if (saved != present.view()) part.setFilename(saved.c_str(), log);
+  return true;
+}
+
+bool ClsEmail::saveAttachment(Email2& part, const XString& directory, LogBase& log) {
+  constexpr const char* kGeneric = "attachment.dat";
+  DataBuffer decoded;
+  bool wasUuencoded = false;
+  if (!uudecodeBodyIfNeeded(part, decoded, wasUuencoded, log)) return false;
+  if (wasUuencoded) log.LogInfo("Was UU encoded...");
+  StringBuffer name;
+  part.getPartFilename(name, log);
+  if (name.beginsWithIgnoreCase("http://") || name.beginsWithIgnoreCase("https://")) {
+    log.LogInfo("Filename is a URL, trying name attribute of content-type instead..");
+    name.setString(part.getNameParam());
+    if (name.isEmpty()) {
+      log.LogInfo("No name attribute exists, generating generic filename with some random letters.");
+      XString generic;
+      FileSys::getTempFilenameX(directory, XString(kGeneric), generic, log);
+      name.setString(lastComponent(generic.view()));
+    }
+  }
+  log.LogDataSb("filenameUtf8", name);
+  return savePart(part, wasUuencoded ? decoded : part.getBodyRef(), lastComponent(name.view()), kGeneric, directory,
+                  log);
+}
+
+bool ClsEmail::saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log) {
+  log.LogDataLong("index", index);
+  Email2* const part = attachmentAt(index, log);
+  return part && saveAttachment(*part, directory, log);
+}
+
+bool ClsEmail::SaveAttachedFile(int32_t index, const XString& directory) {
+  return run("SaveAttachedFile", [&](Email2&, LogBase& log) { return saveAttachmentToDir(index, directory, log); });
+}
+
+bool ClsEmail::SaveAllAttachments(const XString& directory) {
+  return run("SaveAllAttachments", [&](Email2& email, LogBase& log) {
+    constexpr size_t kMost = 50000;
+    LogNull quiet;
+    const std::vector<Email2*> attachments = email.getAttachments(quiet);
+    if (attachments.empty()) log.LogInfo("No attachments to save.");
+    if (attachments.size() > kMost) {
+      log.LogInfo("Invalid number of attachments");
+      log.LogDataInt64("NumAttach", int64_t(attachments.size()));
+      return false;
+    }
+    size_t numSaved = 0;
+    for (Email2* const part : attachments) {
+      const LogContextExitor context(log, "saveAttachedFile");
+      numSaved += saveAttachment(*part, directory, log);
+    }
+    log.LogDataInt64("numAttachments", int64_t(attachments.size()));
+    log.LogDataInt64("numSaved", int64_t(numSaved));
+    return numSaved == attachments.size();
+  });
+}
+
+bool ClsEmail::SaveRelatedItem(int32_t index, const XString& directory) {
+  return run("SaveRelatedItem", [&](Email2&, LogBase& log) {
+    Email2* const part = relatedItemAt(index, log);
+    if (!part) return false;
+    StringBuffer name;
+    part->getPartFilename(name, log);
+    log.LogDataSb("filenameUtf8", name);
+    const std::string generic = "relatedItem" + std::to_string(index);
+    return savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, log);
+  });
+}
+
+}  // namespace tolvane
