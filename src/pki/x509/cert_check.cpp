@@ -8,6 +8,7 @@
 #include "pki/certstore/trusted_roots.h"
 #include "pki/x509/name_constraints.h"
 #include "platform/ip_address.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 

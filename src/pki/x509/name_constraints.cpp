@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 

@@ -8,9 +8,7 @@
 #include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
-#include "core/string/xstring.h"
 #include "pki/asn1/der_parts.h"
-#include "text/punycode.h"
 #include "text/unicode.h"
 
 namespace tolvane {
@@ -241,31 +239,6 @@ bool isSameName(std::string_view a, std::string_view b) {
   if (a == b) return true;
   const std::optional<std::string> comparable = comparableName(a);
   return comparable && comparable == comparableName(b);
-}
-
-std::string comparableHostName(std::string_view name) {
-  constexpr size_t kLongestName = 1024;  // also in UTF-8; Punycode takes quadratic time
-  if (name.ends_with('.')) name.remove_suffix(1);
-  if (name.size() > kLongestName || name.find('\0') != std::string_view::npos) return {};
-  std::string result;
-  for (size_t start = 0; start <= name.size();) {
-    const std::string_view label = name.substr(start, name.find('.', start) - start);
-    if (label.empty()) return {};
-    if (start) result += '.';
-    start += label.size() + 1;
-    if (is7bit(label.data(), label.size())) {
-      result += label;
-      continue;
-    }
-    XString letters, encoded;
-    LogNull log;
-    letters.setFromUtf8N(label.data(), label.size());
-    letters.toLowerCase();
-    if (!punycodeEncode(letters, encoded, log)) return {};
-    result.append("xn--").append(encoded.view());
-  }
-  std::ranges::transform(result, result.begin(), asciiLower);
-  return result;
 }
 
 bool oidFromDottedText(const char* text, DataBuffer& out) {

@@ -51,9 +51,6 @@ void forEachNameAttribute(std::string_view name,
 std::optional<std::string> comparableName(std::string_view name);
 bool isSameName(std::string_view a, std::string_view b);
 
-// A host as it is compared: lower-case ASCII without a final dot. Empty for what cannot be a host.
-std::string comparableHostName(std::string_view name);
-
 // The octets of an identifier that a script gave, which are appended. It has digits and dots only.
 bool oidFromDottedText(const char* text, DataBuffer& out);
 

@@ -1,0 +1,11 @@
+// Host names as they are compared and sent. Any thread.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace tolvane {
+
+// Lower-case ASCII without a final dot; labels in other scripts become Punycode. Empty for what cannot be a host.
+std::string comparableHostName(std::string_view name);
+
+}  // namespace tolvane

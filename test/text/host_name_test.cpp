@@ -1,0 +1,18 @@
+#include "text/host_name.h"
+
+#include <gtest/gtest.h>
+
+namespace tolvane {
+
+TEST(HostName, HasOneComparableForm) {
+  using namespace std::string_view_literals;
+  const std::pair<std::string_view, std::string_view> cases[] = {{"WWW.Example.test.", "www.example.test"},
+                                                                 {"BÜCHER.Test", "xn--bcher-kva.test"},
+                                                                 {"127.0.0.1", "127.0.0.1"},
+                                                                 {"two..dots", ""},
+                                                                 {"", ""},
+                                                                 {"good.test\0.evil.test"sv, ""}};
+  for (const auto& [given, comparable] : cases) EXPECT_EQ(comparableHostName(given), comparable) << given;
+}
+
+}  // namespace tolvane
