@@ -22,8 +22,9 @@ test('one task compresses what another decompresses', async () => {
 });
 
 test('a script that is quicker than its task meets no untreated bytes', async () => {
-  // The tasks have to wait: every thread of the pool is taken.
-  const busy = Array.from({ length: Number(process.env.UV_THREADPOOL_SIZE || 4) }, () => stream({ SinkFile: '/dev/null' }));
+  // The tasks have to wait: every thread is taken.
+  const settings = Object.assign(new tolvane.Global(), { MaxThreads: 2 });
+  const busy = Array.from({ length: settings.MaxThreads }, () => stream({ SinkFile: '/dev/null' }));
   const results = busy.map((unfed) => resultOf(unfed.RunStreamAsync()));
   const [fed, empty] = [stream({ SinkFile: dir('fed') }), stream({ SinkFile: dir('empty') })];
   const drained = stream({ SourceFile: dir('text', 'early'), ReadTimeoutMs: 1 });
@@ -34,6 +35,7 @@ test('a script that is quicker than its task meets no untreated bytes', async ()
   assert.deepStrictEqual([tooSoon, (await Promise.all(results)).includes(false)], [null, false]);
   const packed = [fs.readFileSync(dir('fed')), fs.readFileSync(dir('empty')), drained.ReadBytes()];
   assert.deepStrictEqual(packed.map((bytes) => String(zlib.inflateSync(bytes))), ['early', '', 'early']);
+  settings.MaxThreads = 100;
 });
 
 for (const algorithm of ['deflate', 'bz2']) {
