@@ -160,7 +160,6 @@ class _qxImap {
                      SocketParams& sp);
 
  private:
-  class Reading;  // an answer
   enum class Until : uint8_t { Tag, Continuation };
 
   // The session log.
@@ -172,8 +171,8 @@ class _qxImap {
   void sessionLogAppend(std::string_view text);
 
   std::string nextTag();
-  void tellSent(std::string_view line, LogBase& log, SocketParams& sp);
-  void tellReceived(std::string_view answer, LogBase& log, SocketParams& sp);  // and the session log
+  void tellSent(const std::string& line, LogBase& log, SocketParams& sp);
+  void tellReceived(const StringBuffer& answer, LogBase& log, SocketParams& sp);  // and the session log
   bool sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp);
   bool noConnection(LogBase& log) const;
 
@@ -186,17 +185,15 @@ class _qxImap {
   bool runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end, const char* sendError,
                    ImapResultSet& answer, LogBase& log, SocketParams& sp);
 
-  // One answer, with its literals. False: there can't be another one, the connection is closed.
+  // One answer (imap_reader.h). False: there can't be another one, the connection is closed.
   bool getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapLiterals* apart = nullptr);
   // All up to the tagged line, or to a request to continue.
   bool getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
                            Until until = Until::Tag);
+  bool getContinuation(ImapResultSet& answer, bool& refused, LogBase& log, SocketParams& sp);
   void scanExistsCount(const ImapResultSet& answer);
 
-  bool sendAuthLine(std::string_view line, const char* shown, LogBase& log, SocketParams& sp);
-  bool getAuthLine(std::string_view tag, StringBuffer& line, LogBase& log, SocketParams& sp);
-  bool beginAuthenticate(const char* mechanism, std::string& tag, StringBuffer& challenge, LogBase& log,
-                         SocketParams& sp);
+  class Authenticate;  // one exchange
 
   struct Wanted;
   bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log, SocketParams& sp);

@@ -23,8 +23,8 @@ class ImapFrame : public CommandFrame {
 
  private:
   bool hasState(ClsImap& imap, Needs needs) {
-    return needs == Needs::Nothing || (needs == Needs::Login ? imap.ensureAuthenticatedState(log)
-                                                             : imap.ensureSelectedState(log));
+    return needs == Needs::Nothing ||
+           (needs == Needs::Login ? imap.ensureAuthenticatedState(log) : imap.ensureSelectedState(log));
   }
   const bool m_ready;
 };

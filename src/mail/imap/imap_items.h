@@ -1,5 +1,5 @@
-// A cursor over what an IMAP server answers: words, numbers, strings of all three kinds, lists in parentheses. It copies
-// nothing unless asked, and never reads beyond its text.
+// A cursor over what an IMAP server answers: words, numbers, strings of all three kinds, lists in parentheses. It
+// copies nothing unless asked, and never reads beyond its text.
 //
 //   ImapCursor list = ...;               // behind "* 5 FETCH"
 //   std::string_view name;
@@ -48,8 +48,8 @@ class ImapCursor {
   bool nextItem(std::string_view& name);
   bool skipValue();  // a string, an atom, or a list with all that is in it
 
-  // An atom, a quoted string or a literal, appended to out. NIL comes as these three letters, and nothing comes before a
-  // closing parenthesis. A string that is cut off gives what there is; a literal fails.
+  // An atom, a quoted string or a literal, appended to out. NIL comes as these three letters, and nothing comes before
+  // a closing parenthesis. A string that is cut off gives what there is; a literal fails.
   bool captureToken(StringBuffer& out);
   // The same for a value that may be large: replaces out, and takes over the memory of a literal that was kept apart.
   // NIL gives isNil and no bytes.

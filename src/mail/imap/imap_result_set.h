@@ -40,12 +40,12 @@ class ImapResultSet {
   const ExtPtrArraySb& getArray() const { return m_lines; }
   void toStringBuffer(StringBuffer& out) const;  // appends
 
-  bool isOK(bool logLines, LogBase& log) const;               // the server has done what it was asked for
-  const StringBuffer* nextTaggedLine(int& index) const;       // from index on, which is -1 behind the last one
+  bool isOK(bool logLines, LogBase& log) const;          // the server has done what it was asked for
+  const StringBuffer* nextTaggedLine(int& index) const;  // from index on, which is -1 behind the last one
   bool hasUntaggedNo() const;
 
-  // The next answer "* NAME ..." or "* number NAME ..." from index on; index is behind it then. The cursor stands behind
-  // the name.
+  // The next answer "* NAME ..." or "* number NAME ..." from index on; index is behind it then. The cursor stands
+  // behind the name.
   //
   //   for (int i = 0; answers.nextAnswer(i, "LIST", line);) ...
   bool nextAnswer(int& index, std::string_view name, ImapCursor& rest, uint32_t* number = nullptr) const;

@@ -1,0 +1,249 @@
+#include "mail/imap/cls_imap.h"
+
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/public_key.h"
+#include "crypto/secret.h"
+#include "http/socket/cls_socket.h"
+#include "mail/imap/imap_frame.h"
+#include "pki/cert/cls_cert.h"
+#include "pki/certstore/cls_xml_cert_vault.h"
+#include "ssh/client/cls_ssh_key.h"
+
+namespace tolvane {
+
+ClsImap::ClsImap() = default;
+ClsImap* ClsImap::createNew() { return new (std::nothrow) ClsImap; }
+ClsImap::~ClsImap() = default;
+
+void ClsImap::releaseResources() {
+  endWaits();
+  const CritSecExitor lock(this);
+  forgetSelection();
+  m_connectedToHost.clear();
+  m_engine.releaseConnection();
+}
+
+// ---- properties ----
+
+void ClsImap::put_AuthMethod(const XString& method) {
+  const CritSecExitor lock(this);
+  m_authMethod.setStringSb(method.getUtf8Sb());
+}
+
+void ClsImap::put_PeekMode(bool on) {
+  const CritSecExitor lock(this);
+  m_engine.setPeekMode(on);
+}
+
+void ClsImap::put_ReadTimeout(int32_t seconds) {
+  const CritSecExitor lock(this);
+  m_engine.setReadTimeoutMs(uint32_t(std::clamp(seconds, 0, INT32_MAX / 1000)) * 1000);
+}
+
+void ClsImap::put_SearchCharset(const XString& name) {
+  const CritSecExitor lock(this);
+  m_searchCharset.setString(trimmedView(name.view()));
+  m_searchCharset.toUpperCase();
+}
+
+void ClsImap::put_SendBufferSize(int32_t bytes) {
+  write(m_engine.m_sendBufferSize, bytes < 1 ? 65535 : uint32_t(std::clamp(bytes, 300, 3000000)));
+}
+
+void ClsImap::get_SeparatorChar(XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8(m_separatorChar.isEmpty() ? "." : m_separatorChar.getString());
+}
+
+void ClsImap::put_SeparatorChar(const XString& text) {
+  const CritSecExitor lock(this);
+  m_separatorChar.setString(trimmedView(text.view()));
+}
+
+void ClsImap::ClearSessionLog() {
+  const CritSecExitor lock(this);
+  m_engine.m_sessionLog.clear();
+}
+
+void ClsImap::put_SoRcvBuf(int32_t bytes) {
+  const CritSecExitor lock(this);
+  _clsTls::put_SoRcvBuf(bytes);
+  m_engine.setSoRcvBuf(m_soRcvBuf, m_log);
+}
+
+void ClsImap::put_SoSndBuf(int32_t bytes) {
+  const CritSecExitor lock(this);
+  _clsTls::put_SoSndBuf(bytes);
+  m_engine.setSoSndBuf(m_soSndBuf, m_log);
+}
+
+bool ClsImap::get_SslServerCertVerified() {
+  const CritSecExitor lock(this);
+  return m_engine.isServerCertVerified();
+}
+
+// ---- the state of the session ----
+
+bool ClsImap::isLoggedIn() const {
+  return !m_loggedInUser.isEmpty() || m_rawAuthenticated || m_authMethod.equalsIgnoreCase("NONE");
+}
+
+bool ClsImap::ensureAuthenticatedState(LogBase& log) {
+  const bool connected = m_engine.isConnected(log);
+  if (connected && isLoggedIn()) return true;
+  log.LogError(connected ? "Connected to an IMAP server, but not logged in." : "Not connected to an IMAP server.");
+  return refuse("Not in the authenticated state", log);
+}
+
+bool ClsImap::ensureSelectedState(LogBase& log) {
+  return ensureAuthenticatedState(log) && (m_mailboxSelected || refuse("Not in the selected state", log));
+}
+
+void ClsImap::forgetSelection() {
+  m_mailboxSelected = false;
+  m_selectedMailbox.clear();
+  m_uidNext = m_uidValidity = 0;
+}
+
+void ClsImap::setLastResponse(std::string_view text) {
+  const CritSecExitor lock(this);
+  m_lastResponse.setString(text);
+  m_lastResponseCode.clear();
+  const size_t open = text.find('['), close = text.find(']', std::min(open, text.size()));
+  if (close != text.npos) m_lastResponseCode.setString(text.substr(open + 1, close - open - 1));
+}
+
+void ClsImap::setLastResponseLines(const ImapResultSet& answer) {
+  StringBuffer text;
+  answer.toStringBuffer(text);
+  setLastResponse(text.view().substr(0, text.getSize() - (text.endsWith("\r\n") ? 2 : 0)));
+}
+
+bool ClsImap::judge(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log) {
+  if (!answered || answer.isOK(false, log)) return answered;
+  logLastResponse(tag, log);
+  return false;
+}
+
+// ---- raw commands ----
+
+bool ClsImap::sendRaw(std::string_view command, SocketParams& sp, LogBase& log) {
+  setLastResponse({});
+  const bool isLogin = command.starts_with("AUTH");
+  if (isLogin) log.LogInfo("Looks like an authenticate command...");
+  ImapResultSet answer;
+  const bool answered = m_engine.sendRawCommand(command, answer, log, sp);
+  setLastResponseLines(answer);
+  if (isLogin) {
+    m_rawAuthenticated = answered && answer.isOK(false, log);
+    log.LogInfo(m_rawAuthenticated ? "Looks like authentication was successful.."
+                                   : "Looks like authentication was NOT successful..");
+  }
+  return answered;
+}
+
+bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "SendRawCommand", events);
+  return frame.done(frame.begun() && sendRaw(command.view(), frame.sp, frame.log) && out.setFromSbUtf8(m_lastResponse));
+}
+
+bool ClsImap::SendRawCommandB(const XString& command, DataBuffer& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "SendRawCommandB", events);
+  return frame.done(frame.begun() && sendRaw(command.view(), frame.sp, frame.log) && out.appendSb(m_lastResponse));
+}
+
+bool ClsImap::SendRawCommandC(const DataBuffer& command, DataBuffer& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "SendRawCommandC", events);
+  const std::string copy(command.view());  // the script may change its bytes during a wait
+  return frame.done(frame.begun() && sendRaw(copy, frame.sp, frame.log) && out.appendSb(m_lastResponse));
+}
+
+// ---- where certificates and keys are sought ----
+
+bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+  MethodFrame frame(*this, "AddPfxSourceData");
+  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+}
+
+bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
+  MethodFrame frame(*this, "AddPfxSourceFile");
+  frame.log.LogDataX("path", path);
+  SecretBytes pfx;
+  return frame.done(pfx.loadFileX(path, frame.log) &&
+                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+}
+
+bool ClsImap::UseCertVault(ClsXmlCertVault* vault) {
+  MethodFrame frame(*this, "UseCertVault");
+  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+}
+
+bool ClsImap::SetDecryptCert(ClsCert* cert) {
+  MethodFrame frame(*this, "SetDecryptCert");
+  if (!checkObjectArg(cert, frame.log)) return frame.done(false);
+  const Ref<Certificate> own = cert->getCertificate();
+  const CritSecExitor lock(cert);
+  mergeSysCerts(*cert, frame.log);
+  return frame.done(own && getSystemCerts()->addCertificate_2(own.get(), frame.log));
+}
+
+bool ClsImap::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
+  MethodFrame frame(*this, "SetDecryptCert2");
+  if (!checkObjectArg(cert, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  const bool fits = cert->setPrivateKey(*key, frame.log);
+  const Ref<Certificate> own = cert->getCertificate();
+  const CritSecExitor lock(cert);
+  mergeSysCerts(*cert, frame.log);
+  return frame.done(fits && own && getSystemCerts()->addCertificate_2(own.get(), frame.log));
+}
+
+ClsCert* ClsImap::GetSslServerCert() {
+  MethodFrame frame(*this, "GetSslServerCert");
+  const Ref<Certificate> cert = m_engine.getSslServerCert(frame.log);
+  if (cert) {
+    ClsCert* const made = ClsCert::createFromCert(cert.get(), frame.log);
+    if (made) made->setSystemCerts(getSystemCerts());
+    return frame.done(made);
+  }
+  frame.log.LogInfo("No SSL server certificate.  Check to make sure the connection was SSL.");
+  frame.quiet();
+  return nullptr;
+}
+
+// ---- through SSH ----
+
+bool ClsImap::UseSshTunnel(ClsSocket* socket) {
+  endWaits();
+  ImapFrame frame(*this, "UseSshTunnel", nullptr);
+  if (!frame.begun() || !checkObjectArg(socket, frame.log)) return frame.done(false);
+  return frame.done(m_engine.useSshTransport(socket->getSshTransport(frame.log)) ||
+                    refuse("No SSH tunnel established in the passed-in socket.", frame.log));
+}
+
+bool ClsImap::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events) {
+  ImapFrame frame(*this, "SshOpenTunnel", events);
+  return frame.done(frame.begun() && m_engine.sshOpenTunnel(host.view(), uint32_t(port), *this, frame.sp, frame.log));
+}
+
+bool ClsImap::SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
+  ImapFrame frame(*this, "SshAuthenticatePw", events);
+  return frame.done(frame.begun() && m_engine.sshAuthenticatePw(login.view(), password.view(), frame.sp, frame.log));
+}
+
+bool ClsImap::SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events) {
+  ImapFrame frame(*this, "SshAuthenticatePk", events);
+  _qxPublicKey copy;
+  return frame.done(frame.begun() && checkObjectArg(key, frame.log) && key->copyToPublicKey(copy, frame.log) &&
+                    m_engine.sshAuthenticatePk(login.view(), copy, frame.sp, frame.log));
+}
+
+bool ClsImap::SshCloseTunnel(ProgressEvent* events) {
+  ImapFrame frame(*this, "SshCloseTunnel", events);
+  return frame.done(frame.begun() && m_engine.sshCloseTunnel(frame.sp, frame.log));
+}
+
+}  // namespace tolvane

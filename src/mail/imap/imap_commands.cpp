@@ -1,0 +1,180 @@
+// The commands for mailboxes, for searching, and for the flags and places of messages.
+#include <algorithm>
+#include <vector>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/imap/imap_engine.h"
+
+namespace tolvane {
+
+static std::string quoted(std::string_view name) { return " \"" + std::string(name) + "\""; }
+
+// ---- mailboxes ----
+
+bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
+                              LogBase& log, SocketParams& sp) {
+  const char* const command = examine ? "EXAMINE" : "SELECT";
+  m_numMessages = 0;
+  responseReceived =
+      runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, log, sp);
+  if (!responseReceived || !answer.isOK(true, log)) return false;
+  m_readOnly = examine;
+  scanExistsCount(answer);
+  return true;
+}
+
+bool _qxImap::listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer,
+                         LogBase& log, SocketParams& sp) {
+  const char* const command = lsub ? "LSUB" : "LIST";
+  return runCommand(command, command + quoted(reference) + quoted(pattern.empty() ? "%" : pattern),
+                    "Failed to send LIST/LSUB command", answer, log, sp);
+}
+
+bool _qxImap::getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, LogBase& log,
+                               SocketParams& sp) {
+  const LogContextExitor context(log, "getMailboxStatus");
+  responseReceived = runCommand("STATUS", "STATUS" + quoted(mailbox) + " (MESSAGES RECENT UIDNEXT UIDVALIDITY UNSEEN)",
+                                "Failed to send STATUS command", answer, log, sp);
+  return responseReceived;
+}
+
+bool _qxImap::createMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runCommand("CREATE", "CREATE" + quoted(mailbox), "Failed to send CREATE command", answer, log, sp);
+}
+
+bool _qxImap::deleteMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runCommand("DELETE", "DELETE" + quoted(mailbox), "Failed to send DELETE command", answer, log, sp);
+}
+
+bool _qxImap::renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, LogBase& log,
+                            SocketParams& sp) {
+  return runCommand("RENAME", "RENAME" + quoted(from) + quoted(to), "Failed to send RENAME command", answer, log, sp);
+}
+
+bool _qxImap::subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runCommand("SUBSCRIBE", "SUBSCRIBE" + quoted(mailbox), "Failed to send SUBSCRIBE command", answer, log, sp);
+}
+
+bool _qxImap::unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runCommand("UNSUBSCRIBE", "UNSUBSCRIBE" + quoted(mailbox), "Failed to send UNSUBSCRIBE command", answer, log,
+                    sp);
+}
+
+// ---- searching ----
+
+// Cuts a command behind each "{n}" that announces a literal: a piece begins with the bytes of the literal. False when
+// there are line ends elsewhere, or NUL bytes, which would begin a command of their own.
+static bool cutAtLiterals(std::string_view line, std::vector<std::string>& pieces) {
+  for (size_t start = 0, literal = 0;;) {
+    const size_t end = std::min(line.find_first_of(std::string_view("\r\n\0", 3), start + literal), line.size());
+    pieces.emplace_back(line.substr(start, end - start));
+    if (end == line.size()) return true;
+    size_t digit = end - 1;
+    if (line.substr(end, 2) != "\r\n" || line[digit] != '}') return false;
+    while (digit > start + literal && isAsciiDigit(line[digit - 1])) --digit;
+    if (digit == start + literal || line[digit - 1] != '{' || end - 1 - digit - 1 > 8) return false;
+    start = end + 2;
+    literal = std::stoul(std::string(line.substr(digit, end - 1 - digit)));
+    if (literal > line.size() - start) return false;
+  }
+}
+
+bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view charset, std::string_view keys,
+                                 std::string_view criteria, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  const std::string_view name(command);
+  const bool isSort = name == "SORT", isThread = name == "THREAD";
+  std::string line = (uid ? "UID " : "") + std::string(name);
+  if (isSort) line.append(" (").append(keys).append(")");
+  if (isThread) line.append(" ").append(keys);
+  charset = trimmedView(charset);
+  if (isSort || isThread) {
+    StringBuffer upper(charset.empty() ? "UTF-8" : charset);
+    upper.toUpperCase();
+    line.append(" ").append(upper.view());
+  } else if (!charset.empty()) {
+    line.append(" CHARSET ").append(charset);
+  }
+  line.append(" ").append(trimmedView(criteria));
+
+  constexpr char kSendError[] = "Failed to send SEARCH/SORT command";
+  std::vector<std::string> pieces;
+  if (!cutAtLiterals(line, pieces)) pieces.assign(1, line);  // which is refused
+  if (!beginCommand(command, pieces[0], kSendError, answer, log, sp)) return false;
+  m_lastCommand.setString(m_tag + (" " + line));
+  log.LogDataSb("Command", m_lastCommand);
+  // Each literal waits until the server wants it. Else it would take the bytes for commands.
+  for (size_t i = 1; i < pieces.size(); ++i) {
+    bool refused;
+    if (!getContinuation(answer, refused, log, sp)) return refused;
+    const std::string piece = pieces[i] + "\r\n";
+    sessionLogRequest(piece);
+    if (!sendCommand(piece, log, sp)) return refuse(kSendError, log);
+    tellSent(piece, log, sp);
+  }
+
+  // A search through a large mailbox can take longer than the time-out.
+  const bool logTimeout = std::exchange(sp.m_logTimeout, false);
+  const bool answered = getCompleteResponse(m_tag, answer.getArray(), log, sp);
+  sp.m_logTimeout = logTimeout;
+  if (!answered && sp.isTimeoutOnly()) {
+    log.LogError("The IMAP server is taking a long time to respond to the SEARCH command.");
+    log.LogError("It took longer than the value of the Imap.ReadTimeout property.");
+    log.LogError(
+        "It is likely the SEARCH command was over a large mailbox and takes the server quite some time to respond.");
+    log.LogError("Try increasing the value of the Imap.ReadTimeout property.");
+  }
+  return answered;
+}
+
+// ---- flags and places of messages ----
+
+// Servers refuse lines that are too long, so a large set goes in pieces.
+bool _qxImap::runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end,
+                          const char* sendError, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  constexpr size_t kMaxSet = 60000;
+  std::string_view set = messages.text;
+  // Moving the first messages would change the numbers of the others.
+  const bool canCut = messages.uid || std::string_view(keyword) != "MOVE";
+  if (trimmedView(set).empty()) return refuse("Empty message set", log);
+  while (!set.empty()) {
+    const size_t comma = canCut && set.size() > kMaxSet ? set.rfind(',', kMaxSet) : set.npos;
+    const std::string_view piece = set.substr(0, comma);
+    set.remove_prefix(comma == set.npos ? set.size() : comma + 1);
+    std::string line = messages.uid ? "UID " : "";
+    line.append(keyword).append(" ").append(piece).append(end);
+    if (!runCommand(keyword, line, sendError, answer, log, sp)) return false;
+    if (!set.empty() && !answer.isOK(true, log)) return true;
+  }
+  return true;
+}
+
+bool _qxImap::storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer, LogBase& log,
+                        SocketParams& sp) {
+  if (!flag) return refuse("NULL flag name", log);
+  std::string name(trimmedView(flag));
+  for (const char* known : {"Seen", "Answered", "Draft", "Flagged", "Deleted"}) {
+    if (sameNoCase(name, known)) name.insert(0, 1, '\\');
+  }
+  return storeFlags(messages, add, name, answer, log, sp);
+}
+
+bool _qxImap::storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer,
+                         LogBase& log, SocketParams& sp) {
+  const std::string end = (add ? " +FLAGS.SILENT (" : " -FLAGS.SILENT (") + std::string(flags) + ")";
+  return runInPieces(messages, "STORE", end, "Failed to send STORE command", answer, log, sp);
+}
+
+bool _qxImap::copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
+                           SocketParams& sp) {
+  const bool answered = runInPieces(messages, "COPY", quoted(mailbox), "Failed to send COPY command", answer, log, sp);
+  log.LogDataSb("Command", m_lastCommand);
+  return answered;
+}
+
+bool _qxImap::moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
+                           SocketParams& sp) {
+  return runInPieces(messages, "MOVE", quoted(mailbox), "Failed to send MOVE command", answer, log, sp);
+}
+
+}  // namespace tolvane

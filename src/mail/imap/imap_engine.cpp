@@ -1,0 +1,359 @@
+// The connection of an IMAP session, and the cycle of a command: tag, line, answers.
+#include "mail/imap/imap_engine.h"
+
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/imap/imap_reader.h"
+
+namespace tolvane {
+
+static constexpr char kAborted[] = "Aborted when getting response lines from IMAP server.";
+static constexpr uint64_t kMaxResponse = UINT32_MAX;  // to one command
+
+_qxImap::~_qxImap() { releaseConnection(); }
+
+void _qxImap::setReadTimeoutMs(uint32_t ms) {
+  m_readTimeoutMs = ms;
+  if (m_socket) m_socket->setIdleTimeoutMs(ms);
+}
+
+// ---- the session log ----
+
+void _qxImap::sessionLogBlock(const char* header, std::string_view text) {
+  if (!m_keepSessionLog) return;
+  if (m_sessionLog.lastChar() != '\n') m_sessionLog.appendCRLF();
+  m_sessionLog.append(header);
+  sessionLogAppend(text);
+}
+
+void _qxImap::sessionLogAppend(std::string_view text) {
+  constexpr uint32_t kCutAbove = 25000000, kKept = 20000000;
+  if (!m_keepSessionLog) return;
+  m_sessionLog.append(text);
+  if (m_sessionLog.getSize() > kCutAbove) m_sessionLog.removeRange(0, m_sessionLog.getSize() - kKept);
+}
+
+// ---- sending ----
+
+std::string _qxImap::nextTag() {
+  for (int i = 3; i >= 0; --i) {
+    if (++m_tag[i] <= 'z') break;
+    m_tag[i] = 'a';
+  }
+  return m_tag;
+}
+
+void _qxImap::tellSent(const std::string& line, LogBase& log, SocketParams& sp) {
+  if (sp.m_monitor) sp.m_monitor->progressInfo("ImapCmdSent", line.c_str());
+  if (log.m_verboseLogging) log.LogDataSbTrimmed("ImapCmdSent", StringBuffer(line));
+}
+
+void _qxImap::tellReceived(const StringBuffer& answer, LogBase& log, SocketParams& sp) {
+  sessionLogAppend(answer.view());
+  if (sp.m_monitor) sp.m_monitor->progressInfo("ImapCmdResp", answer.getString());
+  if (log.m_verboseLogging) log.LogDataSbTrimmed("ImapCmdResp", answer);
+}
+
+bool _qxImap::noConnection(LogBase& log) const {
+  if (!m_socket) log.LogError("No connection to IMAP server.");
+  return !m_socket;
+}
+
+bool _qxImap::sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp) {
+  if (noConnection(log)) return false;
+  const Ref<Socket2> socket = m_socket;
+  sp.clearResults();
+  if (socket->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log)) return true;
+  sp.logSocketResults("sendCommand", log);
+  sessionLogError("Failed to send to IMAP server.");
+  closeQuietly();
+  return false;
+}
+
+bool _qxImap::beginCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
+                           LogBase& log, SocketParams& sp) {
+  std::string line = nextTag();
+  answer.setTag(line);
+  answer.setCommand(keyword);
+  line.append(" ").append(text);
+  m_lastCommand.setString(line);
+  // What follows would be a command of its own.
+  if (text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos) {
+    log.LogDataSb("ImapCommand", m_lastCommand);
+    return refuse("An argument of an IMAP command may not have several lines.", log);
+  }
+  if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
+  line.append("\r\n");
+  sessionLogRequest(line);
+  if (!sendCommand(line, log, sp)) {
+    log.LogError(sendError);
+    log.LogDataSb("ImapCommand", m_lastCommand);
+    return false;
+  }
+  tellSent(line, log, sp);
+  return true;
+}
+
+bool _qxImap::runCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
+                         LogBase& log, SocketParams& sp) {
+  return beginCommand(keyword, text, sendError, answer, log, sp) &&
+         getCompleteResponse(m_tag, answer.getArray(), log, sp);
+}
+
+bool _qxImap::simpleCommand(const char* command, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runCommand(command, command, "Failed to send command", answer, log, sp);
+}
+
+bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  constexpr std::string_view kMarker = "[replace-nulls]", kNull = "<NULL>";
+  command = trimmedView(command);
+  if (command.empty()) return refuse("The command is empty.", log);
+  if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
+  std::string line = nextTag();
+  answer.setTag(line);
+  answer.setCommand("RAW");
+  line.append(" ").append(command);
+  m_lastCommand.setString(maskCommand(line, "..."));
+  line.append("\r\n");
+  sessionLogRequest(maskCommand(line, "..."));
+  const bool withNulls = command.starts_with(kMarker);
+  if (withNulls) line.erase(5, kMarker.size());
+  const std::string shown = maskCommand(line, "...");
+  for (size_t p = 0; withNulls && (p = line.find(kNull, p)) != line.npos; ++p) line.replace(p, kNull.size(), 1, '\0');
+  if (!sendCommand(line, log, sp)) return false;
+  tellSent(shown, log, sp);
+  return getCompleteResponse(m_tag, answer.getArray(), log, sp);
+}
+
+// ---- receiving ----
+
+bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapLiterals* apart) {
+  if (noConnection(log)) return false;
+  if (sp.checkAborted(log)) {
+    sp.m_aborted = true;
+    log.LogError(kAborted);
+    sessionLogError(kAborted);
+    closeQuietly();
+    return false;
+  }
+  const Ref<Socket2> socket = m_socket;
+  sp.clearResults();
+  ImapReader reader(*socket, m_readTimeoutMs, sp, log);
+  if (reader.readAnswer(out, apart)) return true;
+  if (reader.failure) log.LogError(reader.failure);
+  if (!sp.isTimeoutOnly() || sp.m_logTimeout) {
+    sp.logSocketResults("getImapResponseLine", log);
+    log.LogError("Failed to get next response line from IMAP server.");
+  }
+  sessionLogError("Failed to get command response on socket");
+  closeQuietly();
+  return false;
+}
+
+bool _qxImap::getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
+                                  Until until) {
+  const LogContextExitor context(log, "getCompleteResponse");
+  const std::string prefix = std::string(tag) + " ";
+  sessionLogResponseStart();
+  for (uint64_t total = 0;;) {
+    std::unique_ptr<StringBuffer> answer(StringBuffer::newEmptySb());
+    if (!answer || !getAnswer(*answer, log, sp)) return false;
+    tellReceived(*answer, log, sp);
+    total += answer->getSize();
+    const bool ends = answer->beginsWith(prefix.c_str()) || (until == Until::Continuation && answer->beginsWith("+"));
+    if (total > kMaxResponse || !answers.appendSb(answer.get())) {
+      closeQuietly();
+      return refuse("The response of the IMAP server is too long.", log);
+    }
+    answer.release();
+    if (ends) return true;
+  }
+}
+
+bool _qxImap::getContinuation(ImapResultSet& answer, bool& refused, LogBase& log, SocketParams& sp) {
+  const bool answered = getCompleteResponse(m_tag, answer.getArray(), log, sp, Until::Continuation);
+  const bool continues = answered && answer.getArray().sbAt(answer.getArray().getSize() - 1)->beginsWith("+");
+  refused = answered && !continues;
+  return continues;
+}
+
+void _qxImap::scanExistsCount(const ImapResultSet& answer) {
+  ImapCursor rest;
+  for (int i = 0; answer.nextAnswer(i, "EXISTS", rest, &m_numMessages);) continue;
+}
+
+// ---- connecting ----
+
+bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuffer& greeting, _clsTls& settings,
+                                  SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "connectToImapServer");
+  sp.clearResults();
+  if (port == 0) port = 143;
+  log.LogDataX("hostname", host);
+  log.LogDataUint32("port", port);
+  const std::string hostName(trimmedView(host.view()));
+  sessionLogInfo("Connecting to IMAP server at " + hostName + ":" + std::to_string(port));
+  sp.m_tcpNoDelay = true;
+  sp.m_sendBufferSize = settings.m_soSndBuf;
+  disconnect(log, sp);
+  if (!m_socket) m_socket = Socket2::createNew();
+  const Ref<Socket2> socket = m_socket;
+  const bool startTls = m_startTls && !m_ssl;
+  if (!socket->socket2Connect(hostName, port, m_ssl, settings, m_readTimeoutMs, sp, log)) {
+    sp.logSocketResults("connect", log);
+    if (!socket->isSshTunnel()) m_socket = {};
+    sessionLogError("Connect Failed.");
+    return false;
+  }
+  socket->setTcpNoDelay(true, log);
+  socket->setKeepAlive(true);
+  if (settings.m_applySoRcvBuf) socket->setRecvBufferSize(settings.m_soRcvBuf, log);
+  if (settings.m_applySoSndBuf) socket->setSendBufferSize(settings.m_soSndBuf, log);
+  socket->logSocketOptions(log);
+  socket->logConnectionType(log);
+
+  sessionLogResponseStart();
+  if (!getAnswer(greeting, log, sp)) {
+    sessionLogError("Connect Failed (3)");
+    return refuse("Failed to get greeting.", log);
+  }
+  tellReceived(greeting, log, sp);
+  if (beginsNoCase(greeting.view(), "* BYE")) {
+    closeQuietly();
+    return refuse("The IMAP server refuses the connection.", log);
+  }
+  m_loginDisabled = greeting.containsSubstringNoCase("LOGINDISABLED");
+  if (!startTls) return true;
+
+  ImapResultSet answer;
+  const bool answered = simpleCommand("STARTTLS", answer, log, sp);
+  StringBuffer text;
+  answer.toStringBuffer(text);
+  log.LogDataSbTrimmed("startTlsResponse", text);
+  if (!answered) return false;
+  if (!answer.isOK(false, log)) {
+    closeQuietly();
+    return refuse("STARTTLS refused.", log);
+  }
+  XString protocol;
+  settings.get_SslProtocol(protocol);
+  log.LogDataX("SslProtocol", protocol);
+  if (socket->convertToTls(hostName, settings, m_readTimeoutMs, sp, log)) return true;
+  sp.logSocketResults("startTls", log);
+  closeQuietly();
+  return false;
+}
+
+void _qxImap::disconnect(LogBase& log, SocketParams& sp) {
+  m_numMessages = 0;
+  m_idling = false;
+  if (!m_socket) return;
+  sessionLogInfo("Disconnecting...");
+  const Ref<Socket2> socket = m_socket;
+  if (socket->isSshTunnel()) {
+    if (log.m_verboseLogging) log.LogInfo("Closing the SSH channel, if it exists.");
+    SshReadParams params;
+    params.setIdleTimeout(m_readTimeoutMs);
+    socket->sshCloseChannel(params, sp, log);
+    if (socket->isSshTunnel()) return;
+    log.LogError("Lost SSH tunnel when closing the channel.");
+  } else if (log.m_verboseLogging) {
+    log.LogInfo("Closing the non-SSH tunneled IMAP connection.");
+  }
+  socket->sockClose(true, true, 100, sp.m_monitor, log);
+  if (m_socket.get() == socket.get()) m_socket = {};
+}
+
+void _qxImap::disconnectIfConnected(SocketParams& sp) {
+  LogNull noLog;
+  sessionLogInfo("Disconnecting if already connected.");
+  disconnect(noLog, sp);
+}
+
+void _qxImap::closeQuietly() {
+  m_idling = false;
+  LogNull noLog;
+  const Ref<Socket2> socket = m_socket;
+  if (socket) socket->sockClose(true, false, 100, nullptr, noLog, true);
+}
+
+void _qxImap::releaseConnection() {
+  const Ref<Socket2> socket = m_socket;
+  m_socket = {};
+  m_idling = false;
+  if (socket) socket->sockCloseNoLog(true, true, 100, nullptr);
+}
+
+bool _qxImap::isConnected(LogBase& log) {
+  const Ref<Socket2> socket = m_socket;
+  return socket && socket->isConnected(true, log);
+}
+
+bool _qxImap::logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "logout");
+  if (m_idling) {
+    ImapResultSet answer;
+    idleDone(answer, log, sp);
+  }
+  m_numMessages = 0;
+  if (noConnection(log)) return false;
+  sessionLogInfo("Logout...");
+  if (!sendCommand(nextTag() + " LOGOUT\r\n", log, sp)) return false;
+  sessionLogResponseStart();
+  if (!getAnswer(firstLine, log, sp)) return false;
+  tellReceived(firstLine, log, sp);
+  return true;
+}
+
+// ---- through SSH ----
+
+bool _qxImap::useSshTransport(const Ref<SshRoad>& road) {
+  if (!road) return false;
+  releaseConnection();
+  m_socket = Socket2::createNew();
+  m_socket->setSshTransport(road, kNoSshChannel);
+  return true;
+}
+
+bool _qxImap::sshOpenTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) {
+  releaseConnection();
+  const Ref<Socket2> socket = m_socket = Socket2::createNew();
+  return socket->sshTunnel(host, port, settings, sp, log);
+}
+
+bool _qxImap::sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> socket = m_socket;
+  return socket && socket->sshAuthenticatePw(login, password, sp, log);
+}
+
+bool _qxImap::sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> socket = m_socket;
+  return socket && socket->sshAuthenticatePk(login, key, sp, log);
+}
+
+bool _qxImap::sshCloseTunnel(SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> socket = m_socket;
+  if (socket) return socket->sshCloseTunnel(sp, log);
+  if (log.m_verboseLogging) log.LogInfo("No IMAP socket connection exists (no SSH tunnel to be closed).");
+  return true;
+}
+
+// ---- the connection's properties ----
+
+Ref<Certificate> _qxImap::getSslServerCert(LogBase& log) {
+  const Ref<Socket2> socket = m_socket;
+  return socket && socket->getRemoteServerCerts(nullptr, log) ? socket->getRemoteServerCert() : Ref<Certificate>();
+}
+
+bool _qxImap::isServerCertVerified() { return m_socket && m_socket->isServerCertVerified(); }
+
+void _qxImap::setSoRcvBuf(uint32_t bytes, LogBase& log) {
+  if (bytes != 0 && m_socket) m_socket->setRecvBufferSize(bytes, log);
+}
+
+void _qxImap::setSoSndBuf(uint32_t bytes, LogBase& log) {
+  if (bytes != 0 && m_socket) m_socket->setSendBufferSize(bytes, log);
+}
+
+}  // namespace tolvane

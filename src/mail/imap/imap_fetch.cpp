@@ -1,0 +1,243 @@
+// Fetching messages: flags, summaries, single parts and whole messages.
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/imap/imap_engine.h"
+#include "mail/mime/mime_header.h"
+
+namespace tolvane {
+
+// ---- answers that are kept as they are ----
+
+bool _qxImap::runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log,
+                       SocketParams& sp) {
+  if (runCommand("FETCH", text, "Failed to send FETCH command", answer, log, sp)) return true;
+  if (sp.m_aborted) log.LogInfo(abortedInfo);
+  return false;
+}
+
+static std::string fetchCommand(std::string_view messages, bool uid, std::string_view items) {
+  return (uid ? "UID FETCH " : "FETCH ") + std::string(messages) + " " + std::string(items);
+}
+
+bool _qxImap::fetchAllFlags(ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runFetch("UID FETCH 1:* (FLAGS)", "IMAP fetch all flags aborted by application", answer, log, sp);
+}
+
+bool _qxImap::fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+  return runFetch(fetchCommand(std::to_string(number), uid, "(FLAGS)"), "IMAP fetch flags aborted by application",
+                  answer, log, sp);
+}
+
+bool _qxImap::fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer,
+                                     LogBase& log, SocketParams& sp) {
+  const LogContextExitor context(log, "fetchMultipleSummaries");
+  return runFetch(fetchCommand(messages.text, messages.uid, items), "IMAP fetch aborted by application", answer, log,
+                  sp);
+}
+
+static bool isSequenceNumber(uint32_t number, bool uid, LogBase& log) {
+  return uid || number != 0 || refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
+}
+
+bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
+                              SocketParams& sp) {
+  const LogContextExitor context(log, "fetchMsgSummary");
+  if (!isSequenceNumber(number, uid, log)) return false;
+  ImapResultSet answer;
+  if (!fetchMultipleSummaries({number, uid}, items, answer, log, sp)) return refuse("Fetch summary failed.", log);
+  if (!answer.isOK(true, log)) {
+    log.LogDataUint32("msgID", number);
+    log.LogDataBool("bUid", uid);
+    return refuse("Non-OK response.", log);
+  }
+  return answer.parseSummary(number, uid, summary, log) || refuse("Parse summary failed.", log);
+}
+
+// ---- messages and their parts: literals go straight to where they are wanted ----
+
+struct _qxImap::Wanted {
+  struct Body {
+    std::string name;  // "BODY[1.MIME]"
+    DataBuffer& bytes;
+    bool found = false, isNil = false;
+  };
+  std::vector<Body> bodies;
+  ImapFlags* flags = nullptr;
+  StringBuffer* internalDate = nullptr;
+  StringBuffer& response;
+
+  bool take(ImapCursor items, uint32_t& uid) {
+    if (!items.skip('(')) return false;
+    for (std::string_view name; items.nextItem(name);) {
+      bool ok;
+      if (sameNoCase(name, "UID")) {
+        ok = items.number(uid);
+      } else if (flags && sameNoCase(name, "FLAGS")) {
+        std::string_view text;
+        ok = items.captureList(text);
+        if (ok) flags->setFlags(text);
+      } else if (internalDate && sameNoCase(name, "INTERNALDATE")) {
+        internalDate->clear();
+        ok = items.captureToken(*internalDate);
+      } else if (Body* body = find(name)) {
+        ok = body->found = items.captureBytes(body->bytes, body->isNil);
+      } else {
+        ok = items.skipValue();
+      }
+      if (!ok) return false;
+    }
+    return true;
+  }
+
+ private:
+  Body* find(std::string_view name) {
+    for (Body& body : bodies) {
+      if (sameNoCase(name, body.name) || (body.name == "BODY[]" && sameNoCase(name, "RFC822"))) return &body;
+    }
+    return nullptr;
+  }
+};
+
+bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log,
+                         SocketParams& sp) {
+  if (!isSequenceNumber(number, uid, log)) return false;
+  ImapResultSet status;
+  const std::string command = fetchCommand(std::to_string(number), uid, items);
+  if (log.m_verboseLogging) log.LogData("fetchCommand", command.c_str());
+  if (!beginCommand("FETCH", command, "Failed to send FETCH command", status, log, sp)) return false;
+  sessionLogResponseStart();
+  const std::string prefix = m_tag + std::string(" ");
+  uint32_t foundAt = 0;  // the message's sequence number
+  for (;;) {
+    StringBuffer answer;
+    ImapLiterals literals;
+    if (!getAnswer(answer, log, sp, &literals)) {
+      if (sp.m_aborted) log.LogInfo("IMAP fetch complete aborted by application");
+      return false;
+    }
+    tellReceived(answer, log, sp);
+    for (const ImapLiteral& literal : literals) {
+      const StringBuffer notice(("(" + std::to_string(literal.bytes.getSize()) + " bytes)\r\n").c_str());
+      tellReceived(notice, log, sp);
+    }
+    if (wanted.response.getSize() < (64u << 20)) wanted.response.appendSb(answer);
+    if (answer.beginsWith(prefix.c_str())) {
+      status.getArray().appendString(answer.getString());
+      return status.isOK(true, log);
+    }
+    ImapCursor cursor(answer.view(), &literals);
+    uint32_t sequenceNumber;
+    if (!cursor.skip('*') || !cursor.number(sequenceNumber) || !sameNoCase(cursor.word(), "FETCH")) continue;
+    // The server may tell about other messages too.
+    uint32_t itsUid = 0;
+    ImapCursor look = cursor;
+    look.skip('(');
+    for (std::string_view name; itsUid == 0 && look.nextItem(name);) {
+      if (!(sameNoCase(name, "UID") ? look.number(itsUid) : look.skipValue())) break;
+    }
+    if (uid && itsUid != 0 ? itsUid != number : sequenceNumber != (uid ? foundAt : number)) continue;
+    if (!wanted.take(cursor, itsUid)) log.LogDataSbMax("fetchResponseParseError", answer, 500);
+    foundAt = sequenceNumber;
+  }
+}
+
+bool _qxImap::fetchAttachment(uint32_t number, bool uid, std::string_view partNumber, StringBuffer& response,
+                              DataBuffer& part, LogBase& log, SocketParams& sp) {
+  const LogContextExitor context(log, "fetchAttachment");
+  response.clear();
+  part.clear();
+  const std::string section = "[" + std::string(partNumber) + "]";
+  Wanted wanted{.bodies = {{"BODY" + section, part}}, .response = response};
+  const char* const body = m_peekMode || m_readOnly ? "(BODY.PEEK" : "(BODY";
+  if (!fetchItems(number, uid, body + section + ")", wanted, log, sp)) {
+    log.LogDataSb("fetchCommand", m_lastCommand);
+    return false;
+  }
+  return wanted.bodies[0].found || refuse("Failed to find attachment size in response.", log);
+}
+
+bool _qxImap::fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp) {
+  const LogContextExitor context(log, "fetchCompleteA");
+  Wanted wanted{.bodies = {{"BODY[]", message.mime}},
+                .flags = &message.flags,
+                .internalDate = &message.internalDate,
+                .response = message.response};
+  const bool peek = m_peekMode || m_readOnly;
+  if (!fetchItems(number, uid, peek ? "(FLAGS INTERNALDATE BODY.PEEK[])" : "(FLAGS INTERNALDATE BODY[])", wanted, log,
+                  sp))
+    return false;
+  return (wanted.bodies[0].found && !wanted.bodies[0].isNil) ||
+         refuse("No email received.  No email exists with the given UID or sequence number.", log);
+}
+
+// ---- messages without their attachments ----
+
+// A message of the header and one part.
+static bool assemblePartialMime(const DataBuffer& header, const DataBuffer& partHeader, const DataBuffer& body,
+                                DataBuffer& mime, LogBase& log) {
+  MimeHeader fields;
+  fields.loadMimeHeaderText(header.view(), log);
+  if (!fields.hasField("Content-Type")) return refuse("Failed to get content-type header.", log);
+  StringBuffer boundary;
+  fields.getFieldAttribute("Content-Type", "boundary", boundary);
+  boundary.trimWhitespace();
+  if (boundary.isEmpty()) return refuse("Failed to get boundary subfield.", log);
+  std::string_view partFields = partHeader.view();
+  while (partFields.starts_with("\r\n")) partFields.remove_prefix(2);
+  mime.ensureBuffer(size_t(header.getSize()) + partHeader.getSize() + body.getSize() + 2 * boundary.getSize() + 20);
+  const auto append = [&](std::string_view text) { return mime.append(text); };
+  return append(header.view()) && append("--") && append(boundary.view()) && append("\r\n") && append(partFields) &&
+         append(body.view()) && (mime.view().ends_with("\r\n") || append("\r\n")) && append("--") &&
+         append(boundary.view()) && append("--\r\n");
+}
+
+bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary,
+                                              ImapFetched& message, LogBase& log, SocketParams& sp) {
+  const LogContextExitor context(log, "fetchCompleteWithoutAttachments");
+  StringBuffer part("1");
+  const ImapMsgPart* const first = summary.findPartByNumber("1");
+  if (first && first->isType("message", "rfc822")) summary.findBodyPart(part);
+  const std::string section = "BODY[" + std::string(part.view());
+  DataBuffer header, partHeader, body;
+  Wanted wanted{.bodies = {{"BODY[HEADER]", header}, {section + ".MIME]", partHeader}, {section + "]", body}},
+                .flags = &message.flags,
+                .internalDate = &message.internalDate,
+                .response = message.response};
+  std::string items = "(FLAGS INTERNALDATE";
+  for (const Wanted::Body& wantedBody : wanted.bodies) {
+    items += m_peekMode || m_readOnly ? " BODY.PEEK" + wantedBody.name.substr(4) : " " + wantedBody.name;
+  }
+  return fetchItems(number, uid, items + ")", wanted, log, sp) &&
+         (wanted.bodies[0].found ||
+          refuse("No email received.  No email exists with the given UID or sequence number.", log)) &&
+         assemblePartialMime(header, partHeader, body, message.mime, log);
+}
+
+bool _qxImap::fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, LogBase& log,
+                            SocketParams& sp) {
+  const LogContextExitor context(log, "fetchComplete");
+  message.internalDate.clear();
+  message.response.clear();
+  message.mime.clear();
+  if (m_autoDownloadAttachments) return fetchWhole(number, uid, message, log, sp);
+  ImapMsgSummary own;
+  if (!summary) summary = &own;
+  if (summary->m_uid == 0 && !fetchMsgSummary(number, uid, kStructureItems, *summary, log, sp))
+    return refuse("Failed to fetch message summary (UID BODYSTRUCTURE)", log);
+  if (log.m_verboseLogging) {
+    log.LogDataLong("numAttachmentsFromMsgSummary", summary->m_attachments.getSize());
+    summary->logParts(log);
+  }
+  if (summary->m_attachments.getSize() == 0 || summary->m_parts.getSize() == 0)
+    return fetchWhole(number, uid, message, log, sp);
+  const ImapMsgPart& top = *summary->partAt(0);
+  if (top.isType("multipart", "mixed") ||
+      (top.isType("multipart", "alternative") && summary->m_parts.getSize() > 1 && summary->partAt(1)->isType("text")))
+    return fetchCompleteWithoutAttachments(number, uid, *summary, message, log, sp);
+  log.LogError(
+      "This message contains attachments but is structured in an unusual way.  The full email will be downloaded...");
+  summary->logParts(log);
+  return fetchWhole(number, uid, message, log, sp);
+}
+
+}  // namespace tolvane

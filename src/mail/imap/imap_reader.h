@@ -1,0 +1,48 @@
+// Cuts the answers of an IMAP server out of what the connection has received. An answer is one element, with all its
+// lines and literals, so that nothing in a message can look like an answer or end one.
+//
+// What isn't complete stays in the connection. After a false result `failure` or the connection's own outcome says why.
+// One thread at a time.
+#pragma once
+#include <cstdint>
+
+#include "io/read_until_match.h"
+#include "mail/imap/imap_items.h"
+
+namespace tolvane {
+
+class ImapReader {
+ public:
+  // Time-outs as in ReadUntilMatchSrc.
+  ImapReader(ReadUntilMatchSrc& source, uint32_t timeoutMs, _qxIoParams& io, LogBase& log)
+      : m_source(source), m_timeoutMs(timeoutMs), m_firstTimeoutMs(timeoutMs), m_io(io), m_log(log) {}
+
+  // Replaces out. With `apart`, the bytes of literals go there and not into the text.
+  bool readAnswer(StringBuffer& out, ImapLiterals* apart = nullptr);
+  // Another time-out for the first line of an answer. Without an answer nothing is lost, and more can be read later.
+  void setFirstTimeoutMs(uint32_t ms) { m_firstTimeoutMs = ms; }
+
+  const char* failure = nullptr;  // what the server has done wrong
+
+ private:
+  // What a server can make us keep. A list of eight million UIDs is a line of this length.
+  static constexpr uint32_t kMaxLine = 64 << 20;
+  static constexpr uint32_t kMaxLiteral = 2147483647;
+  static constexpr uint32_t kMaxReserved = 16 << 20;  // before the bytes are there
+
+  bool fail(const char* why) {
+    if (!failure) failure = why;
+    return false;
+  }
+  bool receive(uint32_t timeoutMs);
+  bool appendLine(StringBuffer& out, uint32_t timeoutMs);
+  bool appendLiteral(uint32_t n, StringBuffer& out, ImapLiterals* apart);
+
+  ReadUntilMatchSrc& m_source;
+  uint32_t m_timeoutMs, m_firstTimeoutMs;
+  _qxIoParams& m_io;
+  LogBase& m_log;
+  DataBuffer m_piece;
+};
+
+}  // namespace tolvane

@@ -1,0 +1,157 @@
+#include "mail/imap/imap_result_set.h"
+
+#include <algorithm>
+
+#include "core/log/log_base.h"
+#include "core/string/text_view.h"
+
+namespace tolvane {
+
+// ---- flags ----
+
+void ImapFlags::setFlags(std::string_view separatedBySpaces) {
+  clear();
+  while (!separatedBySpaces.empty()) {
+    const size_t end = separatedBySpaces.find(' ');
+    m_names.appendSb(StringBuffer::newSbFromBytes(separatedBySpaces.data(), std::min(end, separatedBySpaces.size())));
+    if (end == separatedBySpaces.npos) return;
+    separatedBySpaces.remove_prefix(end + 1);
+    if (separatedBySpaces.empty()) m_names.appendString("");
+  }
+}
+
+void ImapFlags::addFlag(const char* name) {
+  if (!hasFlag(name)) m_names.appendString(name);
+}
+
+void ImapFlags::removeFlag(const char* name) {
+  for (int i = 0; i < m_names.getSize(); ++i) {
+    if (!m_names.sbAt(i)->equalsIgnoreCase(name)) continue;
+    delete m_names.removeAt(i);
+    return;
+  }
+}
+
+void ImapFlags::toString(StringBuffer& out) const {
+  for (int i = 0; i < m_names.getSize(); ++i) {
+    if (i > 0) out.appendChar(' ');
+    out.appendSb(*m_names.sbAt(i));
+  }
+}
+
+// ---- lines ----
+
+void ImapResultSet::toStringBuffer(StringBuffer& out) const {
+  size_t total = 0;
+  for (int i = 0; i < m_lines.getSize(); ++i) total += m_lines.sbAt(i)->getSize();
+  out.ensureCapacity(total);
+  for (int i = 0; i < m_lines.getSize(); ++i) out.appendSb(*m_lines.sbAt(i));
+}
+
+const StringBuffer* ImapResultSet::nextTaggedLine(int& index) const {
+  for (int i = index; i >= 0 && i < m_lines.getSize(); ++i) {
+    const std::string_view line = m_lines.sbAt(i)->view();
+    if (!line.starts_with(m_tag.view()) || line.substr(m_tag.getSize(), 1) != " ") continue;
+    index = i + 1 < m_lines.getSize() ? i + 1 : -1;
+    return m_lines.sbAt(i);
+  }
+  index = -1;
+  return nullptr;
+}
+
+bool ImapResultSet::isOK(bool logLines, LogBase& log) const {
+  const LogContextExitor context(log, "isOK", logLines);
+  if (m_tag.isEmpty()) {
+    log.LogError("Internal Error: tag not set for IMAP result set.");
+    return false;
+  }
+  for (int index = 0; index >= 0;) {
+    const StringBuffer* line = nextTaggedLine(index);
+    if (!line) {
+      log.LogDataLong("NoLineAtIndex", index);
+      return false;
+    }
+    if (logLines) log.LogDataSbTrimmed("serverResponse", *line);
+    const std::string_view status = trimmedView(line->view().substr(m_tag.getSize()));
+    if (status.starts_with("OK")) return true;
+  }
+  return false;
+}
+
+bool ImapResultSet::hasUntaggedNo() const {
+  for (int i = 0; i < m_lines.getSize(); ++i) {
+    if (m_lines.sbAt(i)->beginsWith("* NO ")) return true;
+  }
+  return false;
+}
+
+// ---- answers ----
+
+bool ImapResultSet::nextAnswer(int& index, std::string_view name, ImapCursor& rest, uint32_t* number) const {
+  for (; index < m_lines.getSize(); ++index) {
+    const std::string_view line = m_lines.sbAt(index)->view();
+    if (!line.starts_with("* ")) continue;
+    rest = ImapCursor(line.substr(1));
+    uint32_t n = 0;
+    rest.number(n);
+    if (!sameNoCase(rest.word(), name)) continue;
+    if (number) *number = n;
+    ++index;
+    return true;
+  }
+  return false;
+}
+
+void ImapResultSet::getUids(ExtIntArray& uids) const {
+  uids.initCapacity(uids.getSize() + m_lines.getSize(), 0);
+  ImapCursor items;
+  for (int i = 0; nextAnswer(i, "FETCH", items);) {
+    items.skip('(');
+    uint32_t uid = 0;
+    for (std::string_view name; items.nextItem(name);) {
+      if (sameNoCase(name, "UID") ? items.number(uid) : items.skipValue()) continue;
+      break;
+    }
+    if (uid != 0) uids.append(int(uid));
+  }
+}
+
+void ImapResultSet::getSearchMessageSet(ExtIntArray& ids, LogBase& log) const {
+  const LogContextExitor context(log, "getSearchMessageSet");
+  if (!m_command.equals("SEARCH") && !m_command.equals("SORT")) return;
+  ImapCursor numbers;
+  for (int i = 0; nextAnswer(i, m_command.view(), numbers);) {
+    for (uint32_t id = 0; numbers.number(id) && id != 0;) ids.append(int(id));
+  }
+}
+
+bool ImapResultSet::getFlags(uint32_t number, bool uid, ImapFlags& flags) const {
+  flags.clear();
+  uint32_t foundAt = 0;  // news may name the message by this alone
+  ImapCursor items;
+  uint32_t sequenceNumber;
+  for (int i = 0; nextAnswer(i, "FETCH", items, &sequenceNumber);) {
+    items.skip('(');
+    uint32_t messageUid = 0;
+    std::string_view text;
+    bool hasFlags = false;
+    for (std::string_view name; items.nextItem(name);) {
+      bool ok;
+      if (sameNoCase(name, "UID")) {
+        ok = items.number(messageUid);
+      } else if (sameNoCase(name, "FLAGS")) {
+        ok = hasFlags = items.captureList(text);
+      } else {
+        ok = items.skipValue();
+      }
+      if (!ok) break;
+    }
+    const bool isAsked = uid && messageUid != 0 ? messageUid == number : sequenceNumber == (uid ? foundAt : number);
+    if (!hasFlags || !isAsked) continue;
+    flags.setFlags(text);
+    foundAt = sequenceNumber;
+  }
+  return foundAt != 0;
+}
+
+}  // namespace tolvane
