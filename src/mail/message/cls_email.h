@@ -485,6 +485,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool saveAttachment(Email2& part, const XString& directory, LogBase& log);
   bool savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
                 const XString& directory, LogBase& log);
+  bool unpackForWeb(const char* method, const XString& prefix, const XString& directory, const XString& urlPath,
+                    bool cleanFiles, DataBuffer* out);
   void checkFixAltRelatedNesting(LogBase& log);
 
   Ref<Certificate> takeCert(ClsCert* cert, LogBase& log);

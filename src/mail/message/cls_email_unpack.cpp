@@ -7,11 +7,19 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
+#include "io/file_sys.h"
 #include "mail/message/cls_email.h"
+#include "mail/mht/mht_unpack.h"
 
 namespace tolvane {
 
 namespace {
+
+std::string withoutQuotes(const XString& text) {
+  std::string clean(trimmedView(text.view()));
+  std::erase(clean, '"');
+  return clean;
+}
 
 bool isZip(const Email2& part) {
   LogNull quiet;
@@ -32,6 +40,88 @@ void addDomainsOf(const Email2& part, ClsStringArray& domains) {
 }
 
 }  // namespace
+
+// ---- The HTML body as files ----
+
+bool ClsEmail::UnpackHtml(const XString& directory, const XString& htmlFilename, const XString& partsDirectory) {
+  return run("UnpackHtml", [&](Email2& email, LogBase& log) {
+    const std::string folder = withoutQuotes(directory), file = withoutQuotes(htmlFilename);
+    std::string parts = withoutQuotes(partsDirectory);
+    log.LogData("unpackDir", folder.c_str());
+    log.LogData("htmlFilename", file.c_str());
+    log.LogData("partsDir", parts.c_str());
+    log.LogDataBool("useRelativePaths", m_unpackUseRelPaths);
+    if (!email.getHtmlAlternative()) return refuse("This email does not have an HTML body!", log);
+    if (file.empty()) return refuse("HTML filename argument is empty.", log);
+    if (parts.empty()) parts = "html_parts";
+    MhtmlUnpack unpack;
+    unpack.m_unpackDir.setFromUtf8(folder.empty() ? "." : folder.c_str());
+    unpack.m_htmlFilename.setFromUtf8(file.c_str());
+    unpack.m_partsDir.setFromUtf8(parts.c_str());
+    unpack.m_partsUrlPath.setFromUtf8(parts.c_str());
+    unpack.m_relativeUrlPaths = m_unpackUseRelPaths;
+    DataBuffer mime;
+    return getMimeText(mime, nullptr, log) && unpack.unpackMime(mime.view(), false, nullptr, log);
+  });
+}
+
+// For web pages that are made by a program: the parts become files whose names begin with the prefix, and the page
+// names them below a path of the web server. Without `out` the page becomes a file too.
+bool ClsEmail::unpackForWeb(const char* method, const XString& prefix, const XString& directory, const XString& urlPath,
+                            bool cleanFiles, DataBuffer* out) {
+  return run(method, [&](Email2& email, LogBase& log) {
+    const std::string start = withoutQuotes(prefix), path = withoutQuotes(urlPath);
+    std::string folder = withoutQuotes(directory);
+    log.LogData("prefix", start.c_str());
+    log.LogData("saveDir", folder.c_str());
+    log.LogData("urlPath", path.c_str());
+    log.LogDataBool("cleanFiles", cleanFiles);
+    if (folder.empty()) return refuse("No save directory", log);
+    if (!folder.ends_with('/')) folder += '/';
+    if (cleanFiles && start.empty()) {
+      log.LogInfo("Without a prefix it is not known which files are old ones. None is deleted.");
+    } else if (cleanFiles) {
+      const std::string pattern = folder + start + "*.*";
+      log.LogData("deletePattern", pattern.c_str());
+      FileSys::deleteMatchingFiles(pattern.c_str(), false, log);
+    }
+    const std::string file = start + "Email.html";
+    if (email.getHtmlAlternative()) {
+      MhtmlUnpack unpack;
+      unpack.m_unpackDir.setFromUtf8(folder.c_str());
+      unpack.m_htmlFilename.setFromUtf8(file.c_str());
+      unpack.m_partsUrlPath.setFromUtf8(path.c_str());
+      unpack.m_prefix.setFromUtf8(start.c_str());
+      unpack.m_writeHtmlFile = unpack.m_keepWholeHtml = !out;
+      DataBuffer mime;
+      return (getMimeText(mime, nullptr, log) && unpack.unpackMime(mime.view(), false, out, log)) ||
+             refuse("Unpack failed.", log);
+    }
+    DataBuffer plain;
+    StringBuffer text;
+    if (getPlainTextBodyInCharset("utf-8", plain, log)) {
+      text.takeDataBuffer(plain);
+    } else {
+      getBodyUtf8(text, log);
+    }
+    text.escapeMarkupKeepEntities();
+    const std::string page = "<pre>" + std::string(text.view()) + "</pre>";
+    if (out) return out->append(page);
+    const std::string whole =
+        "<html><head><meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\" /></head><body>" + page +
+        "</body></html>";
+    return FileSys::ensureDirUtf8(folder.c_str(), log) &&
+           FileSys::writeFileUtf8((folder + file).c_str(), whole.data(), whole.size(), &log);
+  });
+}
+bool ClsEmail::AspUnpack(const XString& prefix, const XString& directory, const XString& urlPath, bool cleanFiles) {
+  return unpackForWeb("AspUnpack", prefix, directory, urlPath, cleanFiles, nullptr);
+}
+bool ClsEmail::AspUnpack2(const XString& prefix, const XString& directory, const XString& urlPath, bool cleanFiles,
+                          DataBuffer& out) {
+  out.clear();
+  return unpackForWeb("AspUnpack2", prefix, directory, urlPath, cleanFiles, &out);
+}
 
 // ---- Attachments in a Zip archive ----
 
@@ -71,7 +161,6 @@ bool ClsEmail::UnzipAttachments() {
     LogNull quiet;
     const std::vector<Email2*> attachments = email.getAttachments(quiet);
     bool isComplete = true;
-    // From the last to the first, so that the numbers of the others stay.
     std::vector<int> emptied;
     for (int i = 0; i < int(attachments.size()); ++i) {
       if (!isZip(*attachments[size_t(i)])) continue;
@@ -94,6 +183,7 @@ bool ClsEmail::UnzipAttachments() {
       }
       emptied.push_back(i);
     }
+    // From the last to the first, so that the numbers of the others stay.
     for (; !emptied.empty(); emptied.pop_back()) email.dropSingleAttachment(emptied.back(), log);
     return isComplete;
   });

@@ -424,3 +424,41 @@ test('zipped attachments, fixups and links', () => {
   links.UnSpamify();
   assert.match(links.GetHtmlBody(), /http:\/\/a\.test\/x/);
 });
+
+test('the HTML body as files', () => {
+  const dir = scratch();
+  const email = newEmail({ Body: '<html><body>a</body></html>' });
+  const id = email.AddRelatedData('ü "x" <b>.png', Buffer.from('one'));
+  const names = ['img/logo.gif', 'other/logo.gif', '../../../out.css', 'page.html'];
+  for (const name of names) email.AddRelatedData2(Buffer.from(name), name);
+  must(email, 'AddDataAttachment', 'a.pdf', Buffer.from('pdf'));
+  const refs = [`cid:${id}`, ...names, 'http://a.test/x.gif'];
+  email.SetHtmlBody(`<html><head><title>ä</title></head><body style="background:url(cid:${id})">${refs.map((r) => `<img src = "${r}">`).join('')}</body></html>`);
+
+  const expected = ['%C3%BC%20%22x%22%20%3Cb%3E.png', 'logo.gif', 'logo_1.gif', 'out.css', 'page.html'];
+  const sources = (html) => [...html.matchAll(/src ?= ?"([^"]*)"/g)].map(([, src]) => src);
+  must(email, 'UnpackHtml', dir('a'), 'page.html', '');
+  const page = fs.readFileSync(dir('a/page.html'), 'utf8');
+  assert.deepStrictEqual(sources(page), [...expected.map((name) => `html_parts/${name}`), refs[5]]);
+  assert.match(page, /<title>ä<.*url\(html_parts\/%C3%BC/s);
+  for (const [i, src] of sources(page).slice(0, 5).entries()) {
+    assert.strictEqual(fs.readFileSync(dir(`a/${decodeURIComponent(src)}`), 'utf8'), ['one', ...names][i]);
+  }
+  must(email, 'UnpackHtml', dir('b'), 'page.html', '.');
+  assert.deepStrictEqual([fs.readdirSync(dir('b')).length, fs.readdirSync(dir()).sort()], [6, ['a', 'b']], 'nothing lies over the page, or outside');
+  email.UnpackUseRelPaths = false;
+  must(email, 'UnpackHtml', dir('b'), 'page.html', '');
+  assert.strictEqual(sources(fs.readFileSync(dir('b/page.html'), 'utf8'))[1], `file://${dir('b/html_parts/logo.gif')}`);
+
+  fs.mkdirSync(dir('web'));
+  for (const name of ['p_old.gif', 'other.gif']) fs.writeFileSync(dir(`web/${name}`), '');
+  const body = must(email, 'AspUnpack2', 'p_', dir('web'), '/img', true).toString();
+  assert.match(body, /^<img/);
+  assert.strictEqual(sources(body)[1], '/img/p_logo.gif');
+  assert.deepStrictEqual(fs.readdirSync(dir('web')).filter((name) => /old|other|Email|logo.gif/.test(name)), ['other.gif', 'p_logo.gif']);
+  const text = newEmail({ Body: '1 < 2' });
+  assert.strictEqual(must(text, 'AspUnpack2', '', dir('web'), '', true).toString(), '<pre>1 &lt; 2</pre>');
+  must(text, 'AspUnpack', 'p_', dir('web'), '', false);
+  assert.match(fs.readFileSync(dir('web/p_Email.html'), 'utf8'), /<pre>1 &lt; 2<\/pre><\/body>/);
+  assert.deepStrictEqual([text.UnpackHtml(dir('a'), 'x', ''), email.UnpackHtml(dir('a'), '', ''), fs.existsSync(dir('web/other.gif'))], [false, false, true]);
+});

@@ -1,0 +1,375 @@
+#include "mail/mht/mht_unpack.h"
+
+#include <algorithm>
+#include <atomic>
+#include <set>
+#include <string>
+#include <unordered_map>
+
+#include "core/bytes/data_buffer.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_entities.h"
+#include "docs/html/html_help.h"
+#include "docs/mime_type_table.h"
+#include "io/file_sys.h"
+#include "mail/mime/header_text.h"
+#include "mail/mime/mime_message.h"
+#include "text/content_coding.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+namespace {
+
+std::string decodedField(const MimeMessage2& part, const char* name, LogBase& log) {
+  StringBuffer value;
+  part.getDecodedHeaderField(name, value, log);
+  return std::string(trimmedView(value.view()));
+}
+
+// One form for all the ways in which a page and its archive write the same address.
+std::string normalized(std::string_view address) {
+  StringBuffer plain(trimmedView(address));
+  ContentCoding::urlDecodeSb(plain);
+  plain.replaceChar('\\', '/');
+  plain.toLowerCase();
+  return std::string(plain.view());
+}
+
+std::string lastComponent(std::string_view path) {
+  path = path.substr(0, path.find('#'));
+  path = path.substr(0, path.find('?'));
+  return std::string(path.substr(path.find_last_of("/\\") + 1));
+}
+
+// As part of an address in a page, where nothing may end the attribute around it.
+void appendForPage(std::string_view name, std::string& out) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  for (const char c : name) {
+    const uint8_t byte = uint8_t(c);
+    if (byte > 32 && byte < 127 && std::string_view("\"'<>&#%?\\").find(c) == std::string_view::npos) {
+      out += c;
+    } else {
+      out.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
+    }
+  }
+}
+
+bool isWordChar(char c) { return isAsciiAlnum(c) || c == '_' || uint8_t(c) >= 0x80; }
+
+void keepBodyOnly(StringBuffer& html) {
+  std::string_view text = html.view();
+  const size_t body = findNoCase(text, "<body");
+  if (body != text.npos) text.remove_prefix(std::min(text.find('>', body), text.size() - 1) + 1);
+  const std::string content(text.substr(0, findNoCase(text, "</body")));
+  html.setString(content);
+}
+
+}  // namespace
+
+class MhtmlUnpack::Unpacking {
+ public:
+  Unpacking(const MhtmlUnpack& wanted, LogBase& log) : m_wanted(wanted), m_log(log) {}
+
+  bool run(MimeMessage2& root, DataBuffer* htmlOut) {
+    findPage(root);
+    StringBuffer html(m_html->getBodyRef().view());
+    m_log.LogDataUint32("htmlSize", html.getSize());
+    if (m_wanted.m_rewriteHtml) readPageLocation();
+    if (folderOfParts().empty() && m_wanted.m_writeHtmlFile) m_usedNames.insert(m_wanted.m_htmlFilename.getUtf8());
+    bool isComplete = true;
+    const int numParts = m_related->isMultipartAlternative() ? 0 : m_related->getNumParts();
+    m_log.LogDataLong("numRelatedParts", numParts);
+    for (int i = 0; i < numParts; ++i) {
+      const MimeMessage2& part = *m_related->getPart(i);
+      if (&part != m_html && !part.isMultipart()) isComplete = unpackPart(part) && isComplete;
+    }
+    if (m_wanted.m_rewriteHtml) {
+      html.setString(withNewReferences(html.view()));
+      html.toCRLF();
+      declareCharset(html);
+      if (!m_wanted.m_keepWholeHtml) keepBodyOnly(html);
+    }
+    if (m_wanted.m_writeHtmlFile && !writePage(html)) return false;
+    if (htmlOut) htmlOut->append(html.view());
+    m_log.LogDataBool("success", isComplete);
+    return isComplete;
+  }
+
+ private:
+  // The part that holds the page, and the one whose parts belong to it.
+  void findPage(MimeMessage2& root) {
+    MimeMessage2* top = &root;
+    if (!root.isMultipartRelated()) {
+      if (MimeMessage2* const found = root.findMultipartRelated()) top = found;
+    }
+    MimeMessage2* const inner = top->findMultipartRelated();
+    m_related = inner ? inner : top;
+    m_html = top->findHtmlBody();
+    if (m_html && m_html->hasType("text/html")) return;
+    MimeMessage2* parent = nullptr;
+    if (MimeMessage2* const found = root.findPartByContentType("text/html", &parent)) {
+      m_html = found;
+      if (parent) m_related = parent;
+    } else if (!m_html) {
+      m_html = root.getNumParts() ? root.getPart(0) : &root;
+    }
+  }
+
+  // Where the page lay. It may write the addresses of the parts relative to that.
+  void readPageLocation() {
+    const std::string location = normalized(decodedField(*m_html, "Content-Location", m_log));
+    if (!location.empty()) m_log.LogData("htmlContentLocation", location.c_str());
+    const size_t slash = location.rfind('/');
+    const bool isHost = slash != location.npos && slash > 0 && location[slash - 1] == '/';  // http://a.test
+    m_base = isHost ? location + '/' : location.substr(0, slash == location.npos ? 0 : slash + 1);
+  }
+
+  std::string folderOfParts() const {
+    std::string folder(trimmedView(m_wanted.m_partsDir.view()));
+    std::replace(folder.begin(), folder.end(), '\\', '/');
+    while (folder.starts_with('/')) folder.erase(0, 1);
+    while (folder.ends_with('/')) folder.pop_back();
+    return folder == "." ? "" : folder;
+  }
+
+  std::string nameOf(const MimeMessage2& part) {
+    std::string location = decodedField(part, "Content-Location", m_log);
+    if (beginsNoCase(location, "cid:")) location.clear();
+    StringBuffer given;
+    for (const std::string& name :
+         {std::string(part.contentType().m_name.view()), lastComponent(location), std::string(part.getFilename())}) {
+      if (given.isEmpty()) given.setString(trimmedView(name));
+    }
+    if (hasEncodedWords(given.view())) decodeEncodedWords(given, m_log);
+    std::string name = lastComponent(given.view());
+    std::erase_if(name, [](char c) { return uint8_t(c) < 32; });
+    if (name.empty() || name == "." || name == "..") name = generatedName(part);
+    if (name.size() > 200) name = name.substr(name.size() - 200);  // with its extension
+    while (!name.empty() && (uint8_t(name[0]) & 0xC0) == 0x80) name.erase(0, 1);
+    std::replace(name.begin(), name.end(), '*', '_');
+    name.insert(0, m_wanted.m_prefix.view());
+    return unusedName(name);
+  }
+
+  static std::string generatedName(const MimeMessage2& part) {
+    static std::atomic<uint32_t> counter{1};
+    const std::string_view type = part.getContentType();
+    const size_t slash = type.find('/');
+    std::string extension(slash == type.npos ? "dat" : type.substr(slash + 1));
+    if (!std::all_of(extension.begin(), extension.end(), isAsciiAlnum)) {
+      const char* const known = extensionOfMimeType(type);
+      extension = known && *known ? known : "dat";
+    }
+    return "qxContent_" + std::to_string(counter++) + "." + extension;
+  }
+
+  std::string unusedName(const std::string& wanted) {
+    std::string name = wanted;
+    while (!m_usedNames.insert(name).second) {
+      const size_t dot = std::min(wanted.find('.'), wanted.size());
+      name = wanted.substr(0, dot) + "_" + std::to_string(m_nextSuffix++) + wanted.substr(dot);
+    }
+    return name;
+  }
+
+  bool unpackPart(const MimeMessage2& part) {
+    XString path;
+    if (m_wanted.m_rewriteHtml) {
+      const std::string name = nameOf(part), folder = folderOfParts();
+      XString directory(m_wanted.m_unpackDir.getUtf8());
+      if (!folder.empty()) FileSys::resolveAgainstDir(m_wanted.m_unpackDir, XString(folder.c_str()), directory);
+      if (!FileSys::combineInside(directory, XString(name.c_str()), path)) {
+        return refuse("content location is empty.", m_log);
+      }
+      addReferences(part, referenceTo(name, path));
+    } else {
+      std::string location = decodedField(part, "Content-Location", m_log);
+      for (const char* const scheme : {"http://", "https://", "file:/"}) {
+        if (!beginsNoCase(location, scheme)) continue;
+        m_log.LogError("Cannot unpack in this mode when Content-Location contains URLs.");
+        location.clear();
+      }
+      location = location.substr(0, location.find('#'));
+      location = location.substr(0, location.find('?'));
+      std::replace(location.begin(), location.end(), '*', '_');
+      if (!FileSys::combineInside(m_wanted.m_unpackDir, XString(location.c_str()), path)) {
+        return refuse("content location is empty.", m_log);
+      }
+    }
+    m_log.LogDataX("writingPartFile", path);
+    DataBuffer converted;
+    const uint32_t codePage = part.typeBeginsWith("text/") ? part.getCharsetCodePage() : 0;
+    if (codePage && codePage != CodePage::utf8) part.getMimeBody8Bit(converted, codePage, m_log);
+    return (FileSys::ensureFileUtf8(path.getUtf8(), m_log) &&
+            FileSys::writeFileDb(path.getUtf8(), converted.isEmpty() ? part.getBodyRef() : converted, &m_log)) ||
+           refuse("Failed to write part file.", m_log);
+  }
+
+  // How the page names the file.
+  std::string referenceTo(const std::string& name, const XString& path) const {
+    std::string reference(trimmedView(m_wanted.m_partsUrlPath.view()));
+    std::replace(reference.begin(), reference.end(), '\\', '/');
+    const bool isUrl = beginsNoCase(reference, "http://") || beginsNoCase(reference, "https://");
+    if (!m_wanted.m_relativeUrlPaths && !isUrl) {
+      XString full;
+      FileSys::getFullPath(path, full);
+      reference = "file://";
+      appendForPage(full.view(), reference);
+      return reference;
+    }
+    std::erase(reference, '"');
+    if (reference == ".") reference.clear();
+    if (!reference.empty() && !reference.ends_with('/')) reference += '/';
+    appendForPage(name, reference);
+    return reference;
+  }
+
+  // Every address under which the page may know the part. The first part that claims one has it.
+  void addReferences(const MimeMessage2& part, const std::string& reference) {
+    std::string id = decodedField(part, "Content-ID", m_log);
+    std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
+    if (!id.empty()) m_byId.emplace(trimmedView(id), reference);
+    const std::string location = normalized(decodedField(part, "Content-Location", m_log));
+    const auto add = [&](std::string_view address) {
+      if (!address.empty()) m_byLocation.emplace(address, reference);
+    };
+    add(location);
+    if (!m_base.empty() && location.starts_with(m_base)) add(std::string_view(location).substr(m_base.size()));
+    if (const size_t scheme = location.find("://"); location.starts_with("http") && scheme != location.npos) {
+      const size_t slash = location.find('/', scheme + 3);
+      if (slash != location.npos) add(std::string_view(location).substr(slash));
+    } else if (location.find('/') != location.npos) {
+      m_byName.emplace(lastComponent(location), reference);
+    }
+    const std::string name = normalized(part.contentType().m_name.view());
+    if (!name.empty()) m_byName.emplace(name, reference);
+  }
+
+  const std::string* find(std::string_view address) const {
+    std::string text;
+    appendDecodedHtml(address, Nbsp::kCharacter, text);
+    const std::string key = normalized(text);
+    if (const auto found = m_byLocation.find(key); found != m_byLocation.end()) return &found->second;
+    const auto named = m_byName.find(key);
+    return named == m_byName.end() ? nullptr : &named->second;
+  }
+
+  // One pass: src, href and background, and each cid: wherever it stands, such as in a style.
+  std::string withNewReferences(std::string_view html) const {
+    std::string out;
+    out.reserve(html.size() + html.size() / 8);
+    size_t copied = 0;
+    const auto replace = [&](size_t from, size_t to, const std::string& text) {
+      out.append(html.substr(copied, from - copied)).append(text);
+      copied = to;
+    };
+    for (size_t at = 0; (at = html.find_first_of("=:", at)) != html.npos; ++at) {
+      if (html[at] == '=') {
+        size_t from = 0, to = 0;
+        const std::string* const reference =
+            findAttribute(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
+        if (!reference) continue;
+        // With the blanks that some pages have around the sign, and with quotes, whatever was there.
+        const bool isQuoted = html[from - 1] == '"' || html[from - 1] == '\'';
+        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + *reference : "=\"" + *reference + "\"");
+        at = to - 1;
+      } else if (at >= copied + 3 && beginsNoCase(html.substr(at - 3), "cid:") &&
+                 (at == 3 || !isWordChar(html[at - 4]))) {
+        const size_t end = std::min(html.find_first_of("\"'<> \t\r\n()&;,\\", at + 1), html.size());
+        StringBuffer id(html.substr(at + 1, end - at - 1));
+        auto found = m_byId.find(std::string(id.view()));
+        if (found == m_byId.end()) {
+          ContentCoding::urlDecodeSb(id);
+          found = m_byId.find(std::string(id.view()));
+        }
+        if (found == m_byId.end()) continue;
+        replace(at - 3, end, found->second);
+        at = end - 1;
+      }
+    }
+    return out.append(html.substr(copied));
+  }
+
+  // The value of one of the three attributes, around the "=" at that place.
+  static bool findAttribute(std::string_view html, size_t sign, size_t& from, size_t& to) {
+    size_t end = sign;
+    while (end > 0 && isTextSpace(html[end - 1])) --end;
+    size_t start = end;
+    while (start > 0 && end - start < 11 && isWordChar(html[start - 1])) --start;
+    const std::string_view name = html.substr(start, end - start);
+    if (!sameNoCase(name, "src") && !sameNoCase(name, "href") && !sameNoCase(name, "background")) return false;
+    from = sign + 1;
+    while (from < html.size() && isTextSpace(html[from])) ++from;
+    if (from == html.size()) return false;
+    const char quote = html[from];
+    constexpr size_t kLongest = 5000;
+    if (quote == '"' || quote == '\'') {
+      ++from;
+      to = html.substr(0, from + kLongest).find(quote, from);
+    } else {
+      to = std::min(html.find_first_of("> \t\r\n", from), html.size());
+    }
+    return to != html.npos && to > from && to - from <= kLongest;
+  }
+
+  // The page is written in the charset that it declares.
+  void declareCharset(StringBuffer& html) {
+    StringBuffer charset;
+    const bool saysWide = _qxHtmlHelp::findCharset(html.view(), charset);
+    if (charset.isEmpty()) {
+      if (saysWide) _qxHtmlHelp::removeCharsetMetaTags(html);
+      _qxHtmlHelp::addCharsetMetaTag(html, "utf-8", m_log);
+      return;
+    }
+    const uint32_t codePage = uint32_t(codePageFromName(charset.getString()));
+    if (codePage == 0 || codePage == CodePage::utf8 || html.is7bit() || !html.isValidUtf8()) return;
+    DataBuffer converted;
+    if (codePage != CodePage::utf7 &&
+        EncodingConvert().EncConvert(CodePage::utf8, codePage, html.getString(), html.getSize(), converted, m_log)) {
+      html.takeDataBuffer(converted);
+    } else {
+      _qxHtmlHelp::removeCharsetMetaTags(html);
+      _qxHtmlHelp::addCharsetMetaTag(html, "utf-8", m_log);
+    }
+  }
+
+  bool writePage(const StringBuffer& html) {
+    XString path;
+    FileSys::resolveAgainstDir(m_wanted.m_unpackDir, m_wanted.m_htmlFilename, path);
+    m_log.LogDataX("writingHtmlFile", path);
+    return (FileSys::ensureFileUtf8(path.getUtf8(), m_log) &&
+            FileSys::writeFileUtf8(path.getUtf8(), html.getString(), html.getSize(), &m_log)) ||
+           refuse("Failed to write HTML output file.", m_log);
+  }
+
+  const MhtmlUnpack& m_wanted;
+  LogBase& m_log;
+  MimeMessage2* m_html = nullptr;
+  MimeMessage2* m_related = nullptr;
+  std::string m_base;
+  std::set<std::string> m_usedNames;
+  int m_nextSuffix = 1;
+  std::unordered_map<std::string, std::string> m_byId, m_byLocation, m_byName;  // to what the page shall write
+};
+
+bool MhtmlUnpack::unpackMime(std::string_view mime, bool isString, DataBuffer* htmlOut, LogBase& log) {
+  const LogContextExitor context(log, "unpackMime");
+  if (mime.empty()) return refuse("MHT is empty.", log);
+  const char* const directory = m_unpackDir.isEmpty() ? "." : m_unpackDir.getUtf8();
+  if (!FileSys::ensureDirUtf8(directory, log)) return refuse("Unpack directory does not exist.", log);
+  MimeMessage2 root;
+  root.loadMimeComplete(mime, isString, StringBuffer(), isString, log);
+  return Unpacking(*this, log).run(root, htmlOut);
+}
+
+bool MhtmlUnpack::unpackMhtFile(const char* path, LogBase& log) {
+  DataBuffer mime, utf8;
+  if (!mime.loadFileUtf8(path, &log)) return false;
+  if (!mime.view().starts_with("\xFF\xFE")) return unpackMime(withoutUtf8Mark(mime.view()), false, nullptr, log);
+  mime.utf16LeToUtf8Db(utf8);
+  return unpackMime(withoutUtf8Mark(utf8.view()), true, nullptr, log);
+}
+
+}  // namespace tolvane
