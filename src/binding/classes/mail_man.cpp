@@ -8,6 +8,7 @@
 #include "docs/json/cls_json_object.h"
 #include "http/socket/cls_socket.h"
 #include "mail/mailman/cls_mail_man.h"
+#include "mail/message/cls_email.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
 #include "ssh/client/cls_ssh_key.h"
@@ -82,18 +83,38 @@ struct JsMailMan : Bind<ClsMailMan> {
       prop<&ClsMailMan::get_UseApop, &ClsMailMan::put_UseApop>("UseApop"),
       method<&ClsMailMan::AddPfxSourceData>("AddPfxSourceData"),
       method<&ClsMailMan::AddPfxSourceFile>("AddPfxSourceFile"),
+      call<&ClsMailMan::ClearBadEmailAddresses>("ClearBadEmailAddresses"),
       call<&ClsMailMan::ClearPop3SessionLog>("ClearPop3SessionLog"),
       call<&ClsMailMan::ClearSmtpSessionLog>("ClearSmtpSessionLog"),
+      method<&ClsMailMan::CloseSmtpConnection>("CloseSmtpConnection"),
+      method<&ClsMailMan::GetBadEmailAddrs>("GetBadEmailAddrs"),
+      method<&ClsMailMan::GetSentToEmailAddrs>("GetSentToEmailAddrs"),
+      method<&ClsMailMan::GetSmtpSslServerCert>("GetSmtpSslServerCert"),
+      answer<&ClsMailMan::IsSmtpDsnCapable>("IsSmtpDsnCapable"),
       method<&ClsMailMan::LastJsonData>("LastJsonData"),
+      method<&ClsMailMan::MxLookup>("MxLookup"),
+      method<&ClsMailMan::MxLookupAll>("MxLookupAll"),
+      method<&ClsMailMan::OpenSmtpConnection>("OpenSmtpConnection"),
+      method<&ClsMailMan::SendMime>("SendMime"),
+      method<&ClsMailMan::SendMimeBd>("SendMimeBd"),
+      method<&ClsMailMan::SendMimeBytes>("SendMimeBytes"),
+      method<&ClsMailMan::SendMimeToList>("SendMimeToList"),
       method<&ClsMailMan::SetDecryptCert>("SetDecryptCert"),
       method<&ClsMailMan::SetDecryptCert2>("SetDecryptCert2"),
       method<&ClsMailMan::SetPassword>("SetPassword"),
+      method<&ClsMailMan::SmtpAuthenticate>("SmtpAuthenticate"),
+      method<&ClsMailMan::SmtpConnect>("SmtpConnect"),
+      method<&ClsMailMan::SmtpNoop>("SmtpNoop"),
+      method<&ClsMailMan::SmtpReset>("SmtpReset"),
+      method<&ClsMailMan::SmtpSendRawCommand>("SmtpSendRawCommand"),
       method<&ClsMailMan::SshAuthenticatePk>("SshAuthenticatePk"),
       method<&ClsMailMan::SshAuthenticatePw>("SshAuthenticatePw"),
       method<&ClsMailMan::SshCloseTunnel>("SshCloseTunnel"),
       method<&ClsMailMan::SshOpenTunnel>("SshOpenTunnel"),
       method<&ClsMailMan::UseCertVault>("UseCertVault"),
       method<&ClsMailMan::UseSshTunnel>("UseSshTunnel"),
+      answer<&ClsMailMan::VerifySmtpConnection>("VerifySmtpConnection"),
+      answer<&ClsMailMan::VerifySmtpLogin>("VerifySmtpLogin"),
   };
 };
 static const Register<JsMailMan> registration("MailMan");

@@ -4,6 +4,7 @@
 //
 // E-mails, bundles and lists that are arguments are locked for short steps only: what is sent is made from them first.
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -70,8 +71,8 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void put_ResetDateOnLoad(bool on) { write(m_resetDateOnLoad, on); }
 
   // SMTP.
-  bool get_AllOrNone() { return read(m_smtp.m_allOrNone); }
-  void put_AllOrNone(bool on) { write(m_smtp.m_allOrNone, on); }
+  bool get_AllOrNone() { return read(m_allOrNone); }
+  void put_AllOrNone(bool on) { write(m_allOrNone, on); }
   bool get_AutoSmtpRset() { return read(m_smtp.m_autoRset); }
   void put_AutoSmtpRset(bool on) { write(m_smtp.m_autoRset, on); }
   void get_DsnEnvid(XString& out) { getText(m_smtp.m_dsnEnvid, out); }
@@ -256,6 +257,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
 
  private:
   class SmtpFrame;
+  class ListOutcome;
 
   void getText(const std::string& setting, XString& out);
   void putText(const XString& text, std::string& setting);
@@ -270,13 +272,33 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool ensureSmtpSession(SocketParams& sp, LogBase& log);
   bool verifySmtp(const char* method, bool withLogin, ProgressEvent* events);
 
+  std::unique_ptr<Email2> createEmailForSending(ClsEmail& email, LogBase& log);
+  std::unique_ptr<Email2> createSecureEmail(Email2& copy, ClsEmail& email, LogBase& log);
+  bool renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log);  // appends
+  bool renderToText(ClsEmail* email, XString& out, LogBase& log);
+  Ref<ClsEmail> loadMime2(std::string_view mime, LogBase& log);
+
+  // Sending. The address lists of the object then tell how it went.
+  static constexpr size_t kBatchSize = 100;  // recipients of one message to a list
+  static std::vector<std::string> addressesOf(std::string_view list, LogBase& log);
+  static std::vector<std::string> textsOf(ClsStringArray& list);
+  void forgetRecipients();
+  bool sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketParams& sp, LogBase& log);
+  bool sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log);
+  bool sendMimeBytes(const char* method, const XString& sender, const XString& recipients, std::string_view mime,
+                     ProgressEvent* events);
+  bool sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log);
+  bool goesOnAfter(const SocketParams& sp, const char* tag, LogBase& log);
+  static bool isQueueMessage(std::string_view mime);
+  bool quevor_send(std::string_view mime, SocketParams& sp, LogBase& log);
+
   SmtpConnImpl m_smtp{*this};
   Pop3 m_pop3{*this};
   XString m_p7mEncryptAttachFilename{"smime.p7m"}, m_p7mSigAttachFilename{"smime.p7m"},
       m_p7sSigAttachFilename{"smime.p7s"};
   bool m_autoFix = true, m_resetDateOnLoad = false, m_autoGenMessageId = true, m_opaqueSigning = false;
   bool m_smtpPipelining = true, m_autoUnwrapSecurity = true, m_embedCertChain = true, m_includeRootCert = true;
-  bool m_sendIndividual = true, m_immediateDelete = true;
+  bool m_sendIndividual = true, m_allOrNone = false, m_immediateDelete = true;
   uint32_t m_maxCount = 0, m_sizeLimit = 0;
   XString m_filter;
   std::vector<std::string> m_badAddresses, m_sentToAddresses;  // of the last sending

@@ -45,6 +45,7 @@ struct SmtpSend {
   std::string_view message;    // lent, with any line ends
   bool verifyOnly = false;     // asks for the recipients, and sends nothing
   bool pipelining = true;      // if the server knows it
+  bool allOrNone = false;      // one refused recipient stops the message
   int64_t progressAmount = 0;  // what the whole of it stands for
 
   std::vector<std::string> accepted, rejected;  // recipients; each run adds its own
@@ -70,7 +71,6 @@ class SmtpConnImpl {
   XString m_userName, m_loginDomain;
   XBurnAfterUsing m_accessToken;
   std::string m_authMethod;  // in capitals; empty: the best one that the server has. NONE: no login
-  bool m_allOrNone = false;  // one refused recipient stops the message
   uint32_t m_readTimeoutMs = 30000;
   uint32_t m_sendBufferSize = 32767;
   std::string m_sentMailLog;  // a file that gets each message
@@ -130,7 +130,10 @@ class SmtpConnImpl {
   };
   struct Credentials;
   struct Mechanism;
-  class Envelope;
+  struct Envelope {
+    std::vector<std::string> commands;           // the sender's, then one for each recipient
+    std::vector<const std::string*> recipients;  // those that have one
+  };
 
   // ---- commands and replies: smtp_reply.cpp ----
   enum Secrecy : uint8_t { kPublic, kCredentials };
@@ -171,9 +174,9 @@ class SmtpConnImpl {
   bool auth_ntlm(const Credentials& credentials, SmtpResponse& first, SocketParams& sp, LogBase& log);
 
   bool makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log);
-  bool sendNonPipelining(SmtpSend& send, const Envelope& envelope, SocketParams& sp, LogBase& log);
-  bool sendWithPipelining(SmtpSend& send, const Envelope& envelope, SocketParams& sp, LogBase& log);
-  bool readRcptTo(const std::string& recipient, SmtpSend& send, SocketParams& sp, LogBase& log);
+  bool sendEnvelope(SmtpSend& send, const Envelope& envelope, SocketParams& sp, LogBase& log);
+  bool noteRecipient(const std::string& recipient, bool accepted, SmtpSend& send, SocketParams& sp, LogBase& log);
+  void appendSentMail(std::string_view message, char* block, size_t size) const;
   bool sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log);
 
   _clsTls& m_settings;

@@ -1,0 +1,134 @@
+// Sending e-mails: one, a new one made of five texts, or one for a list of addresses.
+#include "core/classes/cls_string_array.h"
+#include "core/log/refuse.h"
+#include "mail/mailman/smtp_frame.h"
+#include "mail/message/cls_email.h"
+
+namespace tolvane {
+
+// ---- one e-mail ----
+
+static void readEnvelope(ClsEmail& email, SmtpSend& send, LogBase& log) {
+  StringBuffer sender;
+  ExtPtrArraySb addresses;
+  addresses.ownsObjects = true;
+  email.getSmtpReversePath(sender, log);
+  email.getAllRecipientAddresses(addresses, log);
+  send.sender = sender.view();
+  send.recipients.clear();
+  for (int i = 0; i < addresses.getSize(); ++i) send.recipients.emplace_back(addresses.getStringPtr(i));
+}
+
+// The message is complete before the server hears of it, so that no failure leaves half of it there.
+bool ClsMailMan::sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "sendEmailInner");
+  SmtpSend send;
+  DataBuffer mime;
+  readEnvelope(email, send, log);
+  if (!renderToMime(email, mime, log)) {
+    m_smtp.m_failReason = "RenderFailed";
+    return refuse("Failed to render to mime (1)", log);
+  }
+  send.message = mime.view();
+  send.allOrNone = m_allOrNone;
+  return sendMimeInner(send, setProgressTotal, sp, log);
+}
+
+bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
+  SmtpFrame frame(*this, "SendEmail", events);
+  if (!frame.begun()) return frame.done(false);
+  if (!checkObjectArg(email, frame.log)) return frame.failed("InternalFailure", "There is no email.");
+  forgetRecipients();
+  constexpr char kListField[] = "QXX-FileDistList";
+  if (!email->emailHasHeaderField(kListField)) return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
+
+  XString path;
+  email->getHeaderFieldX(kListField, path, frame.log);
+  const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
+  if (!list || !list->LoadFromFile(path)) return frame.failed("Failed", "Failed to load the file of addresses.");
+  const auto setField = [&](bool on) {
+    const CritSecExitor lock(email);
+    if (on) {
+      email->addHeaderFieldUtf8(kListField, path.getUtf8(), frame.log);
+    } else {
+      email->emailRemoveHeaderField(kListField);
+    }
+  };
+  setField(false);
+  const bool sent = sendToDL(textsOf(*list), *email, frame.sp, frame.log);
+  setField(true);
+  return frame.done(sent);
+}
+
+bool ClsMailMan::QuickSend(const XString& sender, const XString& recipients, const XString& subject,
+                           const XString& body, const XString& server, ProgressEvent* events) {
+  SmtpFrame frame(*this, "QuickSend", events);
+  const auto email = Ref<ClsEmail>::adopt(ClsEmail::createNew());
+  if (!frame.begun() || !email) return frame.done(false);
+  email->put_Subject(subject);
+  email->put_From(sender);
+  email->SetTextBody(body, XString("text/plain"));
+  {
+    const CritSecExitor lock(email.get());
+    email->addRecipientList(recipients, Email2::kTo, frame.log);
+  }
+  const std::string usual = std::exchange(m_smtp.m_host, std::string(server.view()));
+  const bool sent = sendEmailInner(*email, true, frame.sp, frame.log);
+  m_smtp.m_host = usual;
+  return frame.done(sent);
+}
+
+// ---- a list of addresses, of which nobody sees the others ----
+
+bool ClsMailMan::SendToDistributionList(ClsEmail* email, ClsStringArray* addresses, ProgressEvent* events) {
+  SmtpFrame frame(*this, "SendToDistributionList", events);
+  if (!frame.begun()) return frame.done(false);
+  if (!checkObjectArg(email, frame.log)) return frame.failed("InternalFailure", "There is no email.");
+  forgetRecipients();
+  if (!checkObjectArg(addresses, frame.log) || addresses->get_Count() == 0)
+    return frame.failed("Failed", "Distribution list is empty.");
+  return frame.done(sendToDL(textsOf(*addresses), *email, frame.sp, frame.log));
+}
+
+// The e-mail is changed: in the end it has the recipients of the last message.
+bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "sendToDL");
+  if (addresses.empty()) {
+    log.LogError("The distribution list is empty");
+    return true;
+  }
+  const bool isIndividual = m_sendIndividual;
+  const size_t batch = isIndividual ? 1 : kBatchSize;
+  SmtpSend send;  // a refused address stops nobody else's e-mail
+  ListOutcome outcome(*this);
+  bool sent = false;
+  for (size_t from = 0; from < addresses.size(); from += batch) {
+    DataBuffer mime;
+    {
+      const CritSecExitor lock(&email);
+      Email2* const target = email.getEmail2();
+      if (!target) return refuse("Internal email is null", log);
+      for (const int kind : {Email2::kTo, Email2::kCc, Email2::kBcc}) target->clearRecipients(kind);
+      for (size_t i = from; i < std::min(from + batch, addresses.size()); ++i)
+        target->addMultipleRecipients(isIndividual ? Email2::kTo : Email2::kBcc, addresses[i].c_str(), log);
+      readEnvelope(email, send, log);
+      if (!renderToMime(email, mime, log)) {
+        m_smtp.m_failReason = "RenderFailed";
+        return refuse("Failed to render email object to MIME", log);
+      }
+    }
+    send.message = mime.view();
+    if (from == 0 && sp.m_monitor) {
+      const size_t numMessages = (addresses.size() + batch - 1) / batch;
+      const size_t total = 80 * addresses.size() + (mime.getSize() + 180) * numMessages;
+      sp.m_monitor->progressReset(int64_t(total), log);
+    }
+    sent = sendMimeInner(send, false, sp, log);
+    outcome.add();
+    if (!sent && !goesOnAfter(sp, isIndividual ? "sendToDistList" : "sendToDistListBcc", log))
+      return refuse("Failed to send to email address in distribution list.", log);
+  }
+  return sent;
+}
+
+}  // namespace tolvane
