@@ -321,7 +321,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
   // ---- For other classes: cls_email_ops.cpp. The caller holds the lock, except where it is said. ----
 
-  Email2* getEmail2();  // null when the object has none; it stays here
+  Email2* getEmail2() { return m_email.get(); }  // null when the object has none; it stays here
   bool emailHasHeaderField(const char* name);
   void emailRemoveHeaderField(const char* name);
   bool addHeaderFieldUtf8(const char* name, const char* value, LogBase& log);  // replaces one of that name
