@@ -131,4 +131,20 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
   return sent;
 }
 
+// ---- asking the server for recipients ----
+
+bool ClsMailMan::VerifyRecips(ClsEmail* email, ClsStringArray* badAddresses, ProgressEvent* events) {
+  SmtpFrame frame(*this, "VerifyRecipients", events);
+  if (!frame.begun()) return frame.done(false);
+  if (!checkObjectArg(email, frame.log) || !checkObjectArg(badAddresses, frame.log))
+    return frame.failed("InternalFailure", "There is no email, or no list.");
+  badAddresses->Clear();
+  SmtpSend send;
+  send.verifyOnly = true;
+  readEnvelope(*email, send, frame.log);
+  const bool asked = sendMimeInner(send, false, frame.sp, frame.log);
+  for (const std::string& address : m_badAddresses) badAddresses->appendUtf8(address);
+  return frame.done(asked);
+}
+
 }  // namespace tolvane

@@ -356,8 +356,7 @@ bool SmtpConnImpl::smtpRawCommand(std::string command, SmtpResponse& reply, Sock
   if (command.ends_with("\r\n")) command.resize(command.size() - 2);
   if (command.empty()) return refuse("Zero-length command!", log);
   command += "\r\n";
-  constexpr char kMask[] = "{PasswordOrCredentials}";
-  const std::string logged = m_loginIsAsked ? std::string(kMask) + "\r\n" : maskCommand(command, kMask);
+  const std::string logged = m_loginIsAsked ? std::string(kMask) : maskCommand(command, kMask);
   if (!sendRaw(command, logged, sp, log) || !readSmtpResponse(reply, sp, log)) return false;
   m_loginIsAsked = reply.code == 334;
   return true;

@@ -137,6 +137,7 @@ class SmtpConnImpl {
 
   // ---- commands and replies: smtp_reply.cpp ----
   enum Secrecy : uint8_t { kPublic, kCredentials };
+  static constexpr std::string_view kMask = "{PasswordOrCredentials}";  // stands in all logs for the latter
   // Lines with their ends. All of these fail, and end the session, when the server has spoken without being asked.
   bool sendCmdToSmtp(const std::string& command, SocketParams& sp, LogBase& log, Secrecy secrecy = kPublic);
   bool sendCommands(std::span<const std::string> commands, SocketParams& sp, LogBase& log, Secrecy secrecy = kPublic);

@@ -83,7 +83,7 @@ bool SmtpConnImpl::sendCommands(std::span<const std::string> commands, SocketPar
       return refuse("A command for the SMTP server may not hold a line end.", log);
     bytes += command;
   }
-  return sendRaw(bytes, secrecy == kCredentials ? "{PasswordOrCredentials}\r\n" : bytes, sp, log);
+  return sendRaw(bytes, secrecy == kCredentials ? std::string(kMask) : bytes, sp, log);
 }
 
 bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& sp, LogBase& log) {
@@ -105,11 +105,11 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
   const char* const tag = sent ? "SmtpCmdSent" : "SmtpCmdSendFailed";
   while (!logged.empty()) {
     const size_t n = std::min(logged.find("\r\n"), logged.size());
-    const std::string line = std::string(logged.substr(0, n)) + "<CRLF>\n";
+    const std::string line = std::string(logged.substr(0, n)) + (logged.starts_with(kMask) ? "\n" : "<CRLF>\n");
     logged.remove_prefix(std::min(n + 2, logged.size()));
     m_sessionLog += line;
     if (sp.m_monitor) sp.m_monitor->progressInfo(tag, line.c_str());
-    if (log.m_verboseLogging || !sent) log.LogData(tag, line.c_str());
+    if (log.m_verboseLogging || !sent) log.LogDataSbTrimEnd(tag, StringBuffer(line));
   }
   if (sent) return true;
   if (sp.m_aborted) log.LogError("Aborted by application callback.");
@@ -139,7 +139,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
     }
     m_sessionLog += line;
     if (sp.m_monitor) sp.m_monitor->progressInfo("SmtpCmdResp", line.c_str());
-    if (log.m_verboseLogging || line[0] >= '4') log.LogData("SmtpCmdResp", line.c_str());
+    if (log.m_verboseLogging || line[0] >= '4') log.LogDataSbTrimEnd("SmtpCmdResp", StringBuffer(line));
     if (line.find("501 Syntax error - line too long") != line.npos) {
       log.LogInfo("Try sending this email using the quoted-printable or base64 transfer encoding.");
       log.LogInfo("Do this by:  emailObject.AddHeaderField(\"Content-Transfer-Encoding\", \"quoted-printable\")");
