@@ -8,8 +8,8 @@
 #include "mail/mime/email_address.h"
 #include "net/socket/dns_records.h"
 #include "pki/cert/cls_cert.h"
-#include "pki/x509/x509_names.h"
 #include "text/content_coding.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 

@@ -7,9 +7,9 @@
 #include "mail/mime/email_address.h"
 #include "mail/smtp/body_filter.h"
 #include "mail/smtp/smtp_conn.h"
-#include "pki/x509/x509_names.h"
 #include "platform/file_api.h"
 #include "platform/system.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
