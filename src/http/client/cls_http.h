@@ -340,8 +340,8 @@ class ClsHttp : public _clsHttp {
   bool quickBytes(const XString& url, DataBuffer& out, SocketParams& sp, LogBase& log);
   void takeText(DataBuffer& body, XString& out);
   ClsHttpResponse* sendBody(HttpFrame& frame, const BodyRequest& request, const DataBuffer& body);
-  ClsHttpResponse* sendText(const char* method, const BodyRequest& request, const XString& verb, const XString& text,
-                            const XString& charset, ProgressEvent* events);
+  ClsHttpResponse* sendText(const char* method, const BodyRequest& request, const XString& text, const XString& charset,
+                            ProgressEvent* events);
   ClsHttpResponse* postDocument(const XString& url, _qxHttpRequest& request, DataBuffer& body, SocketParams& sp,
                                 LogBase& log);
   bool xmlRpc(HttpFrame& frame, std::string_view verb, const XString& url, const XString& xml, XString& out);

@@ -113,6 +113,11 @@ bool ClsHttp::quickRequestDb(string_view verb, const XString& url, HttpResult& r
   const bool ok = HttpClient(*this, result, sp, log).quickRequest(verb.empty() ? "GET" : verb, parts, out);
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   keepResponseBody(result, out);
+  if (&result != &m_lastResult) {  // of which the object keeps no more than LastHeader
+    StringBuffer sent;
+    result.getRequestHeader(sent);
+    m_lastResult.setRequestHeader(sent.view());
+  }
   return ok;
 }
 

@@ -117,13 +117,13 @@ ClsHttpResponse* ClsHttp::sendBody(HttpFrame& frame, const BodyRequest& request,
   return response.release();
 }
 
-static HttpFrame::Progress progressOf(const XString& verb, size_t bodySize) {
-  return sameNoCase(trimmedView(verb.view()), "PUT") ? HttpFrame::OfRequest : HttpFrame::byBodySize(bodySize);
+static HttpFrame::Progress progressOf(string_view verb, size_t bodySize) {
+  return sameNoCase(trimmedView(verb), "PUT") ? HttpFrame::OfRequest : HttpFrame::byBodySize(bodySize);
 }
 
 ClsHttpResponse* ClsHttp::PBinary(const XString& verb, const XString& url, const DataBuffer& body,
                                   const XString& contentType, bool md5, bool gzip, ProgressEvent* events) {
-  HttpFrame frame(*this, "PBinary", events, progressOf(verb, body.getSize()));
+  HttpFrame frame(*this, "PBinary", events, progressOf(verb.view(), body.getSize()));
   return sendBody(frame, {verb.view(), url, contentType.view(), md5, gzip}, body);
 }
 
@@ -131,15 +131,15 @@ ClsHttpResponse* ClsHttp::PBinaryBd(const XString& verb, const XString& url, Cls
                                     const XString& contentType, bool md5, bool gzip, ProgressEvent* events) {
   DataBuffer bytes;
   if (!checkMagic(body) || !body->GetBinary(bytes)) return nullptr;
-  HttpFrame frame(*this, "PBinaryBd", events, progressOf(verb, bytes.getSize()));
+  HttpFrame frame(*this, "PBinaryBd", events, progressOf(verb.view(), bytes.getSize()));
   return sendBody(frame, {verb.view(), url, contentType.view(), md5, gzip}, bytes);
 }
 
 // ---- Texts ----
 
-ClsHttpResponse* ClsHttp::sendText(const char* method, const BodyRequest& request, const XString& verb,
-                                   const XString& text, const XString& charset, ProgressEvent* events) {
-  HttpFrame frame(*this, method, events, progressOf(verb, text.getSizeUtf8()));
+ClsHttpResponse* ClsHttp::sendText(const char* method, const BodyRequest& request, const XString& text,
+                                   const XString& charset, ProgressEvent* events) {
+  HttpFrame frame(*this, method, events, progressOf(request.verb, text.getSizeUtf8()));
   DataBuffer body;
   if (!text.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
     frame.log.LogError("Warning: Failed to convert text body to the given charset");
@@ -151,7 +151,7 @@ ClsHttpResponse* ClsHttp::sendText(const char* method, const BodyRequest& reques
 
 ClsHttpResponse* ClsHttp::PText(const XString& verb, const XString& url, const XString& text, const XString& charset,
                                 const XString& contentType, bool md5, bool gzip, ProgressEvent* events) {
-  return sendText("PText", {verb.view(), url, contentType.view(), md5, gzip}, verb, text, charset, events);
+  return sendText("PText", {verb.view(), url, contentType.view(), md5, gzip}, text, charset, events);
 }
 
 ClsHttpResponse* ClsHttp::PTextSb(const XString& verb, const XString& url, ClsStringBuilder* text,
@@ -159,7 +159,7 @@ ClsHttpResponse* ClsHttp::PTextSb(const XString& verb, const XString& url, ClsSt
                                   ProgressEvent* events) {
   XString copy;
   if (!checkMagic(text) || !text->GetAsString(copy)) return nullptr;
-  return sendText("PTextSb", {verb.view(), url, contentType.view(), md5, gzip}, verb, copy, charset, events);
+  return sendText("PTextSb", {verb.view(), url, contentType.view(), md5, gzip}, copy, charset, events);
 }
 
 bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const XString& charset, XString& out,

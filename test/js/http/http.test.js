@@ -157,6 +157,9 @@ test('downloads into files, whole, appended and resumed', () => {
   }
   must(http, 'DownloadBd', `${site}/file/`, new tolvane.BinData());
   assert.doesNotMatch(http.LastHeader, /Range/); // it was for that one call
+  http.StreamResponseBodyPath = path;
+  assert.strictEqual(must(http, 'PostJson', `${site}/status/201`, '{}').BodyStr, '');
+  holds('page 201');
   assert.strictEqual(must(http, 'DownloadHash', `${site}/file/`, 'SHA-256', 'hex').toLowerCase(), crypto.createHash('sha256').update(file).digest('hex'));
 });
 
@@ -213,6 +216,16 @@ test('cookies are kept for their site and no other', () => {
   assert.deepStrictEqual(cookie(0), ['sid', 'a1', '/', '.127.0.0.1', '']);
   assert.deepStrictEqual(cookie(1), ['gone', null, '/x', '.127.0.0.1', 'Thu, 01 Jan 2015 00:00:00 GMT']);
   assert.deepStrictEqual(cookie(2), [null, null, null, null, null]);
+});
+
+test('a fresh page comes from the cache, if the script wants that', () => {
+  const http = client({ UpdateCache: true });
+  fs.mkdirSync(dir('cache'));
+  http.AddCacheRoot(dir('cache'));
+  const get = () => must(http, 'QuickGetStr', `${site}/random`);
+  const [first, second] = [get(), get()];
+  http.FetchFromCache = true;
+  assert.deepStrictEqual([get(), first === second], [second, false]);
 });
 
 test('a response shows all of its parts', () => {

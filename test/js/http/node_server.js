@@ -24,6 +24,7 @@ const answers = {
     if (how !== 'broken') return res.end(file);
     res.write(file.subarray(0, 100000), () => setTimeout(() => res.destroy(), 20));
   },
+  random: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(`${Math.random()}`),
   async slow(req, res, ms) {
     await new Promise((resolve) => setTimeout(resolve, ms));
     res.end('slow');
