@@ -3,7 +3,9 @@
 
 #include "bench.h"
 #include "core/log/log_base.h"
+#include "mail/message/email2.h"
 #include "mail/mime/mime_message.h"
+#include "pki/certstore/system_certs.h"
 
 using namespace tolvane;
 
@@ -61,6 +63,14 @@ void compare(const char* name, MimeMessage2& built) {
         MimeMessage2 message;
         message.loadMimeCompleteDb(text, log);
         bench::keep(message);
+      },
+      [&] { gmime.read(stream); });
+  const Ref<SystemCerts> certs(new SystemCerts);
+  bench::compare(
+      "  the same as an e-mail", text.getSize() > 100000 ? text.getSize() : 0,
+      [&] {
+        const Ref<_qxEmailCommon> common(new _qxEmailCommon);
+        bench::keep(Email2::createFromMimeDb(*common, text.view(), true, false, *certs, log));
       },
       [&] { gmime.read(stream); });
   gmime.release(stream);

@@ -65,8 +65,9 @@ void Email2::useCommon(_qxEmailCommon& common) {
 
 // ---- What came in exact bytes ----
 
-void Email2::setExactBytes(std::shared_ptr<const DataBuffer> bytes) {
-  m_exactBytes = std::move(bytes);
+void Email2::setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes) {
+  m_exactSource = std::move(source);
+  m_exactBytes = bytes;
   clearModified();
 }
 

@@ -36,6 +36,7 @@ namespace tolvane {
 
 class LogBase;
 class MimeMessage2;
+class ShownItems;
 class SystemCerts;
 class TreeNode;
 class _qxCrypt;
@@ -241,6 +242,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   std::string_view getEffectiveBodyData() const;  // the main text, in place; nothing when there is none
 
   std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
+  void collectLinks(ExtPtrArraySb& out) const;   // appends "http://host" for each link in them
   int getNumAlternatives() const { return int(getAlternatives().size()); }
   Email2* getAlternativePart(int index) const;
   int indexOfAlternative(std::string_view type) const;  // -1 for none
@@ -348,8 +350,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void useCommon(_qxEmailCommon& common);
 
   // The bytes of a signed part stand for it as long as nothing in it was changed.
-  void setExactBytes(std::shared_ptr<const DataBuffer> bytes);
-  bool keepsExactBytes() const { return m_exactBytes && !isModified(); }
+  void setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes);
+  bool keepsExactBytes() const { return !m_exactBytes.empty() && !isModified(); }
   bool isModified() const;
   void clearModified();
 
@@ -373,7 +375,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   Part copyTree(_qxEmailCommon& common, bool shareBodies) const;
   void copyHeadFrom(const Email2& other);
   void copyRecipients(const Email2& other);
-  void dropUnreferencedStrictAttachments(std::string_view html, LogBase& log);
+  void dropUnreferencedStrictAttachments(const ShownItems& shown, LogBase& log);
   void convertToQuoting(const char* prefix, LogBase& log);
   void readQuoted(Quoted& quoted, LogBase& log) const;
   void prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log);
@@ -421,7 +423,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isReportPart() const;
   void logAttachmentReason(const char* reason, LogBase& log) const;
   void collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBase& log) const;
-  void collectAlternatives(std::vector<Email2*>& list) const;
+  struct Alternatives;
+  void collectAlternatives(Alternatives& found) const;
   const Email2& effectiveBodyPart() const;
   Email2& firstLeaf();
   bool getBodyOfType(std::string_view type, StringBuffer& out) const;
@@ -446,10 +449,11 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_contentId, m_filename;
   _qxContentType m_contentType;
-  bool m_keepsCharset = false;        // as files do that are attached
-  uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
-  std::shared_ptr<const DataBuffer> m_exactBytes;
-  bool m_modified = false;  // since it was loaded
+  bool m_keepsCharset = false;                      // as files do that are attached
+  uint32_t m_attachmentCodePage = 0;                // of such a text; 0 when nobody knows
+  std::shared_ptr<const DataBuffer> m_exactSource;  // one block serves all parts of a signed message
+  std::string_view m_exactBytes;                    // a slice of it
+  bool m_modified = false;                          // since it was loaded
 };
 
 }  // namespace tolvane

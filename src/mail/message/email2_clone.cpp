@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "mail/message/email2.h"
+#include "mail/message/email_shown_items.h"
 
 namespace tolvane {
 
@@ -29,6 +30,7 @@ Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
     copy->m_body.appendDb(m_body);
   }
   copy->copyHeadFrom(*this);
+  copy->m_exactSource = m_exactSource;
   copy->m_exactBytes = m_exactBytes;
   copy->m_parts.reserve(m_parts.size());
   for (const Part& part : m_parts) {
@@ -96,14 +98,12 @@ void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
 
 // ---- As a web page ----
 
-void Email2::dropUnreferencedStrictAttachments(std::string_view html, LogBase& log) {
+void Email2::dropUnreferencedStrictAttachments(const ShownItems& shown, LogBase& log) {
   std::erase_if(m_parts, [&](const Part& part) {
     if (!part->isStrictAttachment()) return false;
-    std::string id(part->m_contentId.view());
-    std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
-    if (!id.empty() && html.find(id) != html.npos) {
+    if (shown.has(part->m_contentId.view())) {
       log.LogInfo("Not removing attachment because Content-ID is found in HTML body.");
-      log.LogData("contentId", id.c_str());
+      log.LogDataSb("contentId", part->m_contentId);
       return false;
     }
     const LogContextExitor context(log, "removingStrictAttachment");
@@ -116,7 +116,7 @@ void Email2::dropUnreferencedStrictAttachments(std::string_view html, LogBase& l
   });
   for (const Part& part : m_parts) {
     if (part->isMultipartRelated() || part->hasType("multipart/mixed")) {
-      part->dropUnreferencedStrictAttachments(html, log);
+      part->dropUnreferencedStrictAttachments(shown, log);
     }
   }
 }
@@ -125,7 +125,7 @@ Email2::Part Email2::cloneToMht2(std::string_view html, LogBase& log) const {
   const LogContextExitor context(log, "cloneToMht2");
   Part copy = clone_v3(false, log);
   if (!copy) return copy;
-  copy->dropUnreferencedStrictAttachments(html, log);
+  copy->dropUnreferencedStrictAttachments(ShownItems(html), log);
   const Email2* text = nullptr;
   if (copy->isMultipartAlternative()) {
     const LogContextExitor alternative(log, "MultipartAlternative");

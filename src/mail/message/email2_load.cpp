@@ -6,6 +6,7 @@
 #include "core/string/finder.h"
 #include "core/string/text_view.h"
 #include "mail/message/email2.h"
+#include "mail/message/email_shown_items.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
 #include "mail/mime/unwrap_info.h"
@@ -156,6 +157,7 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
   Part part = createNewPart(common);
   if (!part) return part;
   if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
+  const bool isExact = !mime.getSignedContent().empty() && !mime.isModified();  // until the body is taken out
   part->takeMimeHeader(mime, log);
   common.m_sendSigned = common.m_sendEncrypted = false;
   common.m_pop3MessageNumber = -1;
@@ -174,10 +176,7 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
       part->m_parts.push_back(std::move(child));
     }
   }
-  if (const std::string_view exact = mime.getSignedContent(); !exact.empty()) {
-    auto bytes = std::make_shared<DataBuffer>();
-    if (bytes->append(exact)) part->setExactBytes(std::move(bytes));
-  }
+  if (isExact) part->setExactBytes(mime.getSignedSource(), mime.getSignedContent());
   return part;
 }
 
@@ -313,12 +312,9 @@ void Email2::fixRelated(LogBase& log) {
   const LogContextExitor context(log, "fixRelated");
   const Email2* const html = getFirstHtmlLeaf();
   if (!html) return;
-  const std::vector<Email2*> attachments = getAttachments(log);
-  for (Email2* const part : attachments) {
-    std::string_view id = trimmedView(part->m_contentId.view());
-    if (id.starts_with('<')) id.remove_prefix(1);
-    if (id.ends_with('>')) id.remove_suffix(1);
-    if (part == html || id.empty() || findText(html->m_body.view(), id) == std::string_view::npos) continue;
+  const ShownItems shown(html->m_body.view());
+  for (Email2* const part : getAttachments(log)) {
+    if (part == html || !shown.has(part->m_contentId.view())) continue;
     if (Part item = extractPart(*part)) addRelatedPart(std::move(item), log);
   }
   if (!isMultipartMixed() || m_parts.size() != 1 || !m_parts[0]->isMultipartAlternative()) return;

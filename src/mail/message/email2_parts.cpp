@@ -1,9 +1,11 @@
 // Which part of an e-mail is what: its bodies, its attachments, and the items that the HTML body shows.
 #include <algorithm>
 #include <deque>
+#include <unordered_set>
 
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
+#include "docs/html/html_help.h"
 #include "mail/message/email2.h"
 
 namespace tolvane {
@@ -157,26 +159,27 @@ void Email2::dropAttachments() {
 
 // ---- Bodies that say the same ----
 
-std::vector<Email2*> Email2::getAlternatives() const {
-  std::vector<Email2*> list;
-  if (m_contentType.m_contentType.isEmpty() && m_disposition.isEmpty()) {
-    list.push_back(const_cast<Email2*>(this));
-  } else {
-    collectAlternatives(list);
+// One of each type: the first.
+struct Email2::Alternatives {
+  void add(const Email2& part) {
+    if (part.isMultipart() || part.isAttachmentLike() || !part.typeBeginsWith("text/")) return;
+    if (types.insert(part.getContentType()).second) list.push_back(const_cast<Email2*>(&part));
   }
-  return list;
+  std::vector<Email2*> list;
+  std::unordered_set<std::string_view> types;
+};
+
+std::vector<Email2*> Email2::getAlternatives() const {
+  if (m_contentType.m_contentType.isEmpty() && m_disposition.isEmpty()) return {const_cast<Email2*>(this)};
+  Alternatives found;
+  collectAlternatives(found);
+  return std::move(found.list);
 }
 
-// One of each type: the first.
-void Email2::collectAlternatives(std::vector<Email2*>& list) const {
-  const auto add = [&list](const Email2& part) {
-    if (part.isMultipart() || part.isAttachmentLike() || !part.typeBeginsWith("text/")) return;
-    const auto isSame = [&part](const Email2* other) { return other->hasType(part.getContentType()); };
-    if (std::none_of(list.begin(), list.end(), isSame)) list.push_back(const_cast<Email2*>(&part));
-  };
+void Email2::collectAlternatives(Alternatives& found) const {
   const auto descend = [&](auto wanted) {
     for (const Part& part : m_parts) {
-      if (wanted(*part)) part->collectAlternatives(list);
+      if (wanted(*part)) part->collectAlternatives(found);
     }
   };
   const auto isRelated = [](const Email2& part) { return part.isMultipartRelated(); };
@@ -186,22 +189,30 @@ void Email2::collectAlternatives(std::vector<Email2*>& list) const {
     descend(isRelated);
     descend(isAlternative);
     descend(isMixed);
-    for (const Part& part : m_parts) add(*part);
+    for (const Part& part : m_parts) found.add(*part);
   } else if (hasType("multipart/signed")) {
     const auto content =
         std::find_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
-    if (content != m_parts.end()) (*content)->collectAlternatives(list);
+    if (content != m_parts.end()) (*content)->collectAlternatives(found);
   } else if (m_parts.empty()) {
-    add(*this);
+    found.add(*this);
   } else if (isMultipartAlternative() || isMultipartRelated()) {
     for (const Part& part : m_parts) {
       if (isRelated(*part) || isAlternative(*part)) {
-        part->collectAlternatives(list);
+        part->collectAlternatives(found);
       } else {
-        add(*part);
+        found.add(*part);
       }
     }
     if (isMultipartAlternative()) descend(isMixed);
+  }
+}
+
+void Email2::collectLinks(ExtPtrArraySb& out) const {
+  for (const Email2* part : getAlternatives()) {
+    _qxHtml html;
+    html.setHtml(part->m_body.view());
+    html.getLinkedDomains(out);
   }
 }
 

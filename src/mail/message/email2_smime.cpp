@@ -63,7 +63,8 @@ Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, cons
   Part top = createNewPart(*m_common), signedPart = copyTree(*m_common, false), proof = createNewPart(*m_common);
   if (!top || !signedPart || !proof) return {};
   signedPart->m_header.removeNonContentFields();
-  signedPart->setExactBytes(std::move(content));
+  const std::string_view bytes = content->view();
+  signedPart->setExactBytes(std::move(content), bytes);
 
   proof->setTransferEncoding("base64", log);
   proof->setContentType({.type = "application/pkcs7-signature", .name = "smime.p7s"}, log);

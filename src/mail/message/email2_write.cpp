@@ -76,7 +76,7 @@ void Email2::ensureBoundary(LogBase& log) {
 
 bool Email2::holdsLine(const std::string& line) const {
   return std::any_of(m_parts.begin(), m_parts.end(), [&line](const Part& part) {
-    if (part->keepsExactBytes()) return findText(part->m_exactBytes->view(), line) != std::string_view::npos;
+    if (part->keepsExactBytes()) return findText(part->m_exactBytes, line) != std::string_view::npos;
     if (!part->m_parts.empty()) return part->holdsLine(line);
     return !part->m_transferEncoding.equalsIgnoreCase("base64") &&
            findText(part->m_body.view(), line) != std::string_view::npos;
@@ -127,8 +127,7 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
   const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
   for (const Part& part : m_parts) {
     if (!writer.write(delimiter + "\r\n")) return false;
-    const bool isWritten =
-        part->keepsExactBytes() ? writer.write(part->m_exactBytes->view()) : part->writePart(writer, false);
+    const bool isWritten = part->keepsExactBytes() ? writer.write(part->m_exactBytes) : part->writePart(writer, false);
     if (!isWritten || !writer.write("\r\n")) return false;
   }
   return writer.write(delimiter + "--\r\n");

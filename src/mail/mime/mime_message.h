@@ -167,6 +167,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
 
   // The exact bytes of this part as they were parsed, header included. Direct parts of a signed message have them.
   std::string_view getSignedContent() const { return m_signedContent; }
+  const std::shared_ptr<const DataBuffer>& getSignedSource() const { return m_signedSource; }  // in which they lie
   void setSignedContent(std::string_view bytes);
   // Whether this part, or one below it, was changed since it was parsed: then its bytes no longer stand for it.
   bool isModified() const;

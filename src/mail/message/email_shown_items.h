@@ -1,0 +1,18 @@
+// Which items a page shows: <img src="cid:logo@example.com">. One thread at a time may use an object.
+#pragma once
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+namespace tolvane {
+
+class ShownItems {
+ public:
+  explicit ShownItems(std::string_view html);
+  bool has(std::string_view contentId) const;  // with or without its brackets
+
+ private:
+  std::unordered_set<std::string> m_ids;
+};
+
+}  // namespace tolvane
