@@ -5,6 +5,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -103,6 +104,8 @@ class Inetd {
     while (!m_ends) {
       const int connection = accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
       if (connection < 0) continue;
+      const int on = 1;
+      setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // as they do for connections of their own
       const pid_t process = fork();
       if (process == 0) {
         dup2(connection, 0), dup2(connection, 1);
