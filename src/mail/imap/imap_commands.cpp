@@ -69,7 +69,11 @@ static bool cutAtLiterals(std::string_view line, std::vector<std::string>& piece
   for (size_t start = 0, literal = 0;;) {
     const size_t end = std::min(line.find_first_of(std::string_view("\r\n\0", 3), start + literal), line.size());
     pieces.emplace_back(line.substr(start, end - start));
-    if (end == line.size()) return true;
+    if (end == line.size()) {
+      std::string& last = pieces.back();
+      while (last.size() > literal && isTextSpace(last.back())) last.pop_back();
+      return true;
+    }
     size_t digit = end - 1;
     if (line.substr(end, 2) != "\r\n" || line[digit] != '}') return false;
     while (digit > start + literal && isAsciiDigit(line[digit - 1])) --digit;
@@ -95,7 +99,7 @@ bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view
   } else if (!charset.empty()) {
     line.append(" CHARSET ").append(charset);
   }
-  line.append(" ").append(trimmedView(criteria));
+  line.append(" ").append(criteria.substr(std::min(criteria.find_first_not_of(" \t\r\n"), criteria.size())));
 
   constexpr char kSendError[] = "Failed to send SEARCH/SORT command";
   std::vector<std::string> pieces;
