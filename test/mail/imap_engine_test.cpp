@@ -191,6 +191,34 @@ TEST(ImapEngine, LongSetsGoInPieces) {
   EXPECT_FALSE(s.imap.storeFlag({"  ", true}, true, "seen", some, s.log(), s.sp()));
 }
 
+TEST(ImapEngine, IdleTellsWhatIsNew) {
+  Session s({{"IDLE", "$ BAD never heard of it\r\n"},
+             {"IDLE", "+ idling\r\n* 24 EXISTS\r\n* OK still here\r\n* 1 RECENT\r\n* 3 FETCH (UID 7 FLAGS (\\Seen "
+                      "</flag><expunge>1</expunge>))\r\n* 2 VANISH {3}\r\na\r\n\r\n* 5 EXP"},
+             {"=DONE", "UNGE\r\n$ OK done\r\n"},
+             {"NOOP", "$ OK\r\n"},
+             {"IDLE", "+\r\n$ OK ended\r\n"}});
+  ImapResultSet refused, started, noop, done, noop2, again;
+  XString xml;
+  EXPECT_FALSE(s.imap.idleStart(refused, s.log(), s.sp()));
+  ASSERT_TRUE(s.imap.idleStart(started, s.log(), s.sp())) << s.text();
+  EXPECT_TRUE(s.imap.idleCheck(0, xml, s.sp(), s.log()));  // what came with the answer is there
+  EXPECT_STREQ(xml.getUtf8(),
+               "<idle><exists>24</exists><recent>1</recent><flags seqnum=\"3\" uid=\"7\"><flag>\\Seen</flag><flag>&lt;/flag"
+               "&gt;&lt;expunge&gt;1&lt;/expunge&gt;</flag></flags><raw>* 2 VANISH {3}\r\na\r\n\r\n</raw></idle>");
+  EXPECT_TRUE(s.imap.idleCheck(60, xml, s.sp(), s.log()));  // half a line stays
+  EXPECT_STREQ(xml.getUtf8(), "<idle></idle>");
+  EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.idleDone(done, s.log(), s.sp()) && done.isOK(false, s.log())) << s.text();
+  StringBuffer text;
+  done.toStringBuffer(text);
+  EXPECT_STREQ(text.getString(), "* 5 EXPUNGE\r\naaac OK done\r\n");
+  EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop2, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.idleStart(again, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.idleCheck(1000, xml, s.sp(), s.log()));
+  EXPECT_FALSE(s.imap.m_idling);
+}
+
 TEST(ImapEngine, WhatMakesNoSenseEndsTheSession) {
   for (const char* answer : {"* 1 FETCH (BODY[] {2147483648}\r\n", "* 1 FETCH (BODY[] {99999999999}\r\n",
                              "* 1 FETCH (BODY[] {-5}\r\n", "* 1 FETCH (BODY[] {50}\r\nabc", "* BYE\r\n", "* 1 FE"}) {
