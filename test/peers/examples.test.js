@@ -67,6 +67,13 @@ const checks = {
     dir('signed.xml', example('list.xml', 'key.pfx', 'secret'));
     program('xmlsec1', '--verify', '--trusted-pem', 'cert.pem', 'signed.xml');
   },
+  'make-email'(example) {
+    dir('logo.png', 'picture');
+    assert.match(example('mail.eml', 'logo.png', 'list.xml'), /^mail\.eml \d+ bytes with list\.xml\n$/);
+    const script = `import email.policy as p, email; m = email.message_from_file(open('mail.eml'), policy=p.default)
+print(m['to'], [part.get_filename() or part.get_content_type() for part in m.walk() if not part.is_multipart()])`;
+    assert.strictEqual(program('python3', '-c', script), "Grace <grace@example.com> ['text/plain', 'text/html', 'logo.png', 'list.xml']\n");
+  },
   async 'fetch-page'(example) {
     const port = freePort(), url = `http://127.0.0.1:${port}/page.bin`;
     assert.throws(() => example(url, 'got.bin'), /Cannot fetch .*: nobody listens there/);

@@ -477,7 +477,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
                         LogBase& log);
   StringPair* findReplacePattern(std::string_view pattern, int* index = nullptr) const;  // null for none
 
-  Email2* attachmentAt(int32_t index, LogBase& log);  // these two log the error
+  bool addHtmlAlternative(Email2& email, DataBuffer& body, LogBase& log);  // beside the text
+  Email2* attachmentAt(int32_t index, LogBase& log);                       // these two log the error
   Email2* relatedItemAt(int32_t index, LogBase& log);
   void logAttachmentIndexOutOfRange(int32_t index, LogBase& log);
   bool getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out);

@@ -260,11 +260,8 @@ void ClsEmail::SetHtmlBody(const XString& html) {
     DataBuffer body;
     toBytes(html, body);
     // A text that stands there already stays as the other form of the same message.
-    if (email.hasPlainTextBody()) {
-      email.moveMtMixedPlainTextToAlt(log);
-      if (!email.getEffectiveBodyData().empty()) return email.addAlternativeBody(body, true, "text/html", nullptr, log);
-    }
-    return setMbTextBody("utf-8", body, "text/html", log);
+    const bool hasText = email.hasPlainTextBody() && !email.getEffectiveBodyData().empty();
+    return hasText ? addHtmlAlternative(email, body, log) : setMbTextBody("utf-8", body, "text/html", log);
   });
 }
 bool ClsEmail::SetMbHtmlBody(const XString& charset, const DataBuffer& html) {
@@ -327,9 +324,26 @@ bool ClsEmail::AddHtmlAlternativeBody(const XString& html) {
   return run("AddHtmlAlternativeBody", [&](Email2& email, LogBase& log) {
     DataBuffer body;
     toBytes(html, body);
-    if (email.hasPlainTextBody()) email.moveMtMixedPlainTextToAlt(log);
-    return addAlternativeBodyDb(body, true, "text/html", log);
+    return addHtmlAlternative(email, body, log);
   });
+}
+
+bool ClsEmail::addHtmlAlternative(Email2& email, DataBuffer& body, LogBase& log) {
+  if (email.hasPlainTextBody()) email.moveMtMixedPlainTextToAlt(log);
+  Email2* const related = email.findEnclosure(Email2::kRelated);
+  const Email2* const first = related ? related->getPart(0) : nullptr;
+  if (!first || !first->hasType("text/plain") || first->isAttachmentLike() || email.getHtmlAlternative()) {
+    return email.addAlternativeBody(body, true, "text/html", nullptr, log);
+  }
+  // The images came before the HTML body that shows them, and lie beside the text.
+  Email2::Part alternative = Email2::createNewPart(email.common()), html = Email2::createNewPart(email.common());
+  if (!alternative || !html || !html->setBody(body, true, "text/html", nullptr, log)) return false;
+  alternative->setContentType({.type = "multipart/alternative"}, log);
+  alternative->insertPart(related->removePartAt(0), -1);
+  alternative->insertPart(std::move(html), -1);
+  related->insertPart(std::move(alternative), 0);
+  checkFixAltRelatedNesting(log);
+  return true;
 }
 bool ClsEmail::AddiCalendarAlternativeBody(const XString& calendar, const XString& method) {
   return run("AddiCalendarAlternativeBody", [&](Email2& email, LogBase& log) {
