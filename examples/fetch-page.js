@@ -16,7 +16,12 @@ http.PercentDone = (percent) => {
 if (http.ResumeDownload(url, path)) {
   console.log(`\nwrote ${path}`);
 } else {
-  const reasons = { 2: 'there is no such host', 6: 'the server does not answer', 7: 'nobody listens there' };
+  const reasons = {
+    2: 'there is no such host',
+    6: 'the server does not answer',
+    7: 'nobody listens there',
+    106: 'its certificate is not trusted, so it may be somebody else',
+  };
   const status = http.LastStatus && `the server says ${http.LastStatus} ${http.LastStatusText}`;
   console.error(`Cannot fetch ${url}: ${status || reasons[http.ConnectFailReason] || http.LastErrorText}`);
   process.exitCode = 1;

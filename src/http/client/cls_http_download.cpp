@@ -9,6 +9,7 @@
 #include "http/client/http_client.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
+#include "text/charset.h"
 #include "text/encoding_mode.h"
 
 namespace tolvane {
@@ -102,7 +103,8 @@ bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBu
   DataBuffer bytes;
   if (!frame.begun() || !checkObjectArg(out, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
   XString text;
-  if (appendBytesInCharsetName(charset, bytes, text, frame.log)) return frame.done(out->Append(text));
+  const bool isKnown = charset.isEmpty() || codePageFromName(charset.getUtf8()) != 0;
+  if (isKnown && appendBytesInCharsetName(charset, bytes, text, frame.log)) return frame.done(out->Append(text));
   frame.log.LogError("The file downloaded successfully, but..");
   frame.log.LogError("Failed to convert downloaded file from specified charset.");
   frame.log.LogDataX("charset", charset);

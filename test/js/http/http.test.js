@@ -113,6 +113,7 @@ test('texts come in the charset of the answer', () => {
   assert.strictEqual(must(http, 'QuickGetObj', `${site}/text/`).BodyStr, 'Grüße');
   const sb = builder('> ');
   must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
+  assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);
   assert.strictEqual(sb.GetAsString(), '> Grüße');
   assert.strictEqual(must(http, 'QuickGetStr', `${site}/gzip`), `${file}`);
 });
