@@ -1,14 +1,14 @@
 // The public class Http: an HTTP client. Scripts set it up once and make many requests with it, which share its header
 // fields, logins, cookies, cache and kept connections. Any thread may call it; its requests go one after the other.
 //
-// | source                   | members                                                    |
-// |--------------------------|------------------------------------------------------------|
-// | cls_http_quick.cpp       | requests that are a verb and a URL                         |
-// | cls_http_request_methods.cpp | requests with a body, and GetHead                      |
-// | cls_http_download.cpp    | answers that go into files and other objects               |
-// | cls_http_services.cpp    | cookies, tokens, and what needs no request of its own      |
-// | cls_http_ocsp.cpp        | messages for OCSP responders and time-stamp authorities    |
-// | cls_http_s3.cpp          | Amazon S3                                                  |
+// | source                       | members                                                 |
+// |------------------------------|---------------------------------------------------------|
+// | cls_http_quick.cpp           | requests that are a verb and a URL                      |
+// | cls_http_request_methods.cpp | requests with a body, and GetHead                       |
+// | cls_http_download.cpp        | answers that go into files and other objects            |
+// | cls_http_services.cpp        | cookies, tokens, and what needs no request of its own   |
+// | cls_http_ocsp.cpp            | messages for OCSP responders and time-stamp authorities |
+// | cls_http_s3.cpp              | Amazon S3                                               |
 //
 // The engine is HttpClient (http_client.h). A method that makes requests begins with an HttpFrame (cls_http_frame.h).
 #pragma once
