@@ -6,6 +6,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_text.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 #include "text/uu.h"
@@ -13,8 +14,6 @@
 namespace tolvane {
 
 namespace {
-
-std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
 
 // The code page of the bytes, or 0. Quotes and dashes, which Latin-1 lacks, make it the charset of Windows.
 uint32_t toCharset(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
@@ -40,38 +39,33 @@ bool attach(Email2& email, const XString& filename, const DataBuffer& bytes, con
 
 // From the charset that the caller named; what turns out to be in another one is read in that.
 void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
-  const auto convert = [&](uint32_t from) {
+  const auto convert = [&](uint32_t from, bool mustBeWhole) {
     DataBuffer utf8;
     const bool isWhole =
         EncodingConvert().EncConvert(from, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
-    if (!isWhole) return false;
-    return bytes.takeData(utf8);
+    if (isWhole || !mustBeWhole) bytes.takeData(utf8);
+    return isWhole;
   };
-  const auto isUtf8 = [&bytes] { return isValidUtf8(bytes.getData(), bytes.getSize(), 4096); };
+  const bool isUtf8 = isValidUtf8(bytes.getData(), bytes.getSize(), 4096);
   const int detected = bytes.detectObviousCodePage();
+  const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be;
   if (detected > 0) {
     log.LogDataLong("detectedCodePage", detected);
     codePage = uint32_t(detected);
-  } else if (codePage == CodePage::utf16le || codePage == CodePage::utf16be) {
-    if (bytes.getSize() > 32 && !bytes.containsChar(0)) {
-      log.LogInfo("text has no nulls, unlikely to be utf-16LE/BE");
-      codePage = CodePage::utf8;
-    }
-  } else if (isUtf8()) {
+  } else if (isWide && bytes.getSize() > 32 && !bytes.containsChar(0)) {
+    log.LogInfo("text has no nulls, unlikely to be utf-16LE/BE");
+    codePage = CodePage::utf8;
+  } else if (!isWide && isUtf8) {
     return;
   }
   if (codePage != CodePage::utf8) {
-    if (convert(codePage)) return;
-    log.LogInfo("charset conversion to utf-8 was not perfect.");
-    DataBuffer utf8;
-    EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
-    bytes.takeData(utf8);
+    if (!convert(codePage, false)) log.LogInfo("charset conversion to utf-8 was not perfect.");
     return;
   }
-  if (isUtf8()) return;
+  if (isUtf8) return;
   log.LogInfo("Not valid utf-8.");
   for (const uint32_t guess : {1252u, 1250u, 1251u, 1254u, 1255u, 1253u, 932u, 1200u, 1201u}) {
-    if (convert(guess)) return;
+    if (convert(guess, true)) return;
   }
 }
 

@@ -6,13 +6,12 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_text.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {
 
 namespace {
-
-std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
 
 void toBytes(const XString& text, DataBuffer& out) { out.append(text.view()); }
 
@@ -238,11 +237,19 @@ bool ClsEmail::setMbTextBody(const char* charset, const DataBuffer& bytes, const
       return refuse("Failed to convert to internal utf-8 representation.", log);
     }
   }
-  return m_email->setBody(body, true, contentType, nullptr, log);
+  Email2* placed = nullptr;
+  if (!m_email->setBody(body, true, contentType, &placed, log)) return false;
+  // A body stands in front of the attachments, also when these came first.
+  LogNull quiet;
+  for (int i = 1; m_email->isMultipartMixed() && i < m_email->getNumParts(); ++i) {
+    if (m_email->getPart(i) != placed || !m_email->getPart(0)->isEmailAttachment(true, quiet)) continue;
+    m_email->insertPart(m_email->removePartAt(i), 0);
+  }
+  return true;
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
-  runQuietly("SetTextBody", [&](Email2&, LogBase& log) {
+  runQuietly("SetTextBody", [&](Email2& email, LogBase& log) {
     log.LogDataX("contentType", contentType);
     std::string type = trimmed(contentType);
     type = trimmedView(std::string_view(type).substr(0, type.find(';')));
@@ -252,6 +259,10 @@ void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
     }
     DataBuffer body;
     toBytes(text, body);
+    // In front of an HTML body that has images or attachments, the text would be a second one.
+    if (sameNoCase(type, "text/plain") && email.isMultipart() && email.getHtmlAlternative()) {
+      return email.addAlternativeBody(body, true, "text/plain", nullptr, log);
+    }
     return setMbTextBody("utf-8", body, sameNoCase(type, "text/html") ? "text/html" : type.c_str(), log);
   });
 }

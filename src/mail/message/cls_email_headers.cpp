@@ -4,6 +4,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_text.h"
 #include "mail/mime/header_text.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
@@ -11,8 +12,6 @@
 namespace tolvane {
 
 namespace {
-
-std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
 
 std::string_view withoutBrackets(std::string_view id) {
   id = trimmedView(id);

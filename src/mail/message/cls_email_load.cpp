@@ -10,6 +10,7 @@
 #include "io/file_sys.h"
 #include "io/staged_file.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_text.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
 
@@ -18,8 +19,6 @@ namespace tolvane {
 namespace {
 
 Ref<_qxEmailCommon> newCommon() { return Ref<_qxEmailCommon>(new (std::nothrow) _qxEmailCommon); }
-
-std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
 
 }  // namespace
 

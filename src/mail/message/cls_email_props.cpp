@@ -4,6 +4,7 @@
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_text.h"
 #include "mail/mime/header_text.h"
 #include "text/date_parser.h"
 
@@ -13,8 +14,6 @@ namespace {
 
 constexpr const char *kBounceAddress = "QXX-Bounce-Address", *kFileDistList = "QXX-FileDistList",
                      *kReturnReceipt = "QXX-ReturnReceipt", *kNotificationTo = "Disposition-Notification-To";
-
-std::string trimmed(const XString& text) { return std::string(trimmedView(text.view())); }
 
 bool setField(Email2& email, const char* name, const char* value) {
   LogNull quiet;

@@ -190,6 +190,23 @@ test('bodies', () => {
   assert.strictEqual(binary.NumAttachments, 1);
 });
 
+test('the same structure, whatever comes first', () => {
+  const steps = {
+    text: (email) => email.SetTextBody('t', 'text/plain'),
+    html: (email) => email.SetHtmlBody('<p>'),
+    picture: (email) => email.AddRelatedData('a.png', Buffer.from('1')),
+    file: (email) => email.AddDataAttachment('a.pdf', Buffer.from('1')),
+  };
+  const orders = (names) => (names.length ? names.flatMap((name) => orders(names.filter((n) => n !== name)).map((rest) => [name, ...rest])) : [[]]);
+  for (const order of orders(Object.keys(steps))) {
+    const email = newEmail();
+    for (const step of order) steps[step](email);
+    if (order.join().startsWith('html,text')) steps.html(email); // a text takes the place of a lone HTML body
+    const types = [...email.GetMime().matchAll(/^Content-Type: ([^;\r]*)/gm)].map(([, type]) => type).join(' ');
+    assert.strictEqual(types, 'multipart/mixed multipart/alternative text/plain multipart/related text/html image/png application/pdf', order.join());
+  }
+});
+
 test('attachments and related items', () => {
   const dir = scratch();
   const email = newEmail({ Body: '<html><body>a</body></html>' });

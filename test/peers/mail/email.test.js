@@ -115,6 +115,14 @@ test('messages that OpenSSL signed and encrypted', () => {
     assert.deepStrictEqual([opened.SignedBy, opened.EncryptedBy], [certOf('rsa').SubjectDN, certOf('rsa').SubjectDN]);
   }
   assert.strictEqual(new tolvane.Email().SetDecryptCert2(certOf('rsa'), keyOf('ec')), false);
+  const vault = new tolvane.XmlCertVault();
+  for (const name of ['root', 'ca']) must(vault, 'AddCert', certOf(name));
+  const known = new tolvane.Email();
+  for (const [email, length] of [[load(signed), 0], [known, 3]]) {
+    if (email === known) must(email, 'UseCertVault', vault) && must(email, 'SetFromMimeBytes', signed);
+    assert.strictEqual(email.GetSignedByCertChain()?.NumCerts ?? 0, length, email.LastErrorText);
+  }
+  assert.strictEqual(known.FindIssuer(certOf('rsa')).SubjectCN, certOf('ca').SubjectCN);
   const forged = load(Buffer.from(signed.toString('latin1').replace('Subject: inside', 'Subject: forged'), 'latin1'));
   assert.deepStrictEqual([forged.ReceivedSigned, forged.SignaturesValid], [true, false]);
 });
