@@ -3,6 +3,7 @@
 
 #include "core/lists/pairs.h"
 #include "core/log/log_base.h"
+#include "crypto/cipher/aes.h"
 #include "mail/email_support.h"
 
 namespace tolvane {
@@ -71,6 +72,12 @@ TEST(EmailBuild, PutsEverythingWhereMailProgramsExpectIt) {
        "multipart/mixed[text/plain(t) application/pdf(data)]"},
       {"an image after the attachment", [](Email2& e) { setHtml(e, "h"), attach(e, "a.pdf"), relate(e, "a.png"); },
        "multipart/mixed[multipart/related[text/html(h) image/png(image)] application/pdf(data)]"},
+      {"HTML after its image", [](Email2& e) { setText(e, "t"), relate(e, "a.png"), setHtml(e, "h"); },
+       "multipart/alternative[text/plain(t) multipart/related[text/html(h) image/png(image)]]"},
+      {"HTML after its image and an attachment",
+       [](Email2& e) { setText(e, "t"), relate(e, "a.png"), attach(e, "a.pdf"), addAlternative(e, "h", "text/html"); },
+       "multipart/mixed[multipart/alternative[text/plain(t) multipart/related[text/html(h) image/png(image)]] "
+       "application/pdf(data)]"},
       {"a body that claims to be an enclosure", [](Email2& e) { setBody(e, "t", "multipart/mixed"); }, "text/plain(t)"},
   };
   for (const auto& each : cases) {
@@ -272,6 +279,59 @@ TEST(EmailBuild, PatternsAreReplacedInTheCopy) {
   EXPECT_EQ(copy->getRecipient(Email2::kTo, 0)->m_address.view(), "ann@x.test");
   EXPECT_FALSE(reload(*copy)->header().hasField("Bcc"));
   EXPECT_EQ(email->getBodyRef().view(), "Dear CUSTOMER");
+}
+
+// ---- Names, and bodies under a password ----
+
+TEST(EmailBuild, PartsHaveNames) {
+  struct {
+    const char *type, *name, *filename, *location, *expected, *withoutPath;
+  } const cases[] = {
+      {"image/gif", "", "", "", "attachedFile.gif", "attachedFile.gif"},
+      {"x/unknown", "", "", "", "attachedFile.dat", "attachedFile.dat"},
+      {"image/gif", "", "", "img/a.gif", "img/a.gif", "img/a.gif"},
+      {"image/gif", "C:\\x\\b.gif", "", "img/a.gif", "C:\\x\\b.gif", "b.gif"},
+      {"image/gif", "b.gif", "/tmp/c.gif", "", "/tmp/c.gif", "c.gif"},
+      {"image/gif", "", "=?utf-8?Q?=C3=BC.gif?=", "", "ü.gif", "ü.gif"},
+      {"image/gif", "", "\x1B$BF|K\\\x1B(B.gif", "", "日本.gif", "日本.gif"},
+  };
+  for (const auto& each : cases) {
+    const TestEmail email;
+    email->setContentType({.type = each.type, .name = each.name}, quiet);
+    if (*each.filename) email->setDispositionAndFilename("attachment", each.filename, quiet);
+    if (*each.location) email->setHeaderField("Content-Location", each.location, false, quiet);
+    StringBuffer name;
+    email->getPartFilename(name, quiet);
+    EXPECT_EQ(name.view(), each.expected);
+    email->removeAttachmentPaths(quiet);
+    email->getPartFilename(name, quiet);
+    EXPECT_EQ(name.view(), each.withoutPath);
+  }
+  TolvaneSysTime date;
+  date.setFromFields(false, 2019, 3, 21, 10, 5, 0);
+  StringBuffer file, other;
+  Email2::makeEmlFilename(date, file);
+  Email2::makeEmlFilename(date, other);
+  EXPECT_TRUE(file.matchesWildcard("e_20190321_100500_*.eml", true)) << file.getString();
+  EXPECT_EQ(file.getSize(), 39u);
+  EXPECT_NE(file.view(), other.view());
+}
+
+TEST(EmailBuild, BodiesUnderAPasswordComeBack) {
+  const TestEmail email;
+  setText(*email, "Grüße");
+  attach(*email, "a.pdf");
+  const std::string before = shapeOf(*email);
+  _qxCryptAes2 cipher;
+  _qxSymSettings settings;
+  settings.setKeyFromPassword("secret");
+  ASSERT_TRUE(email->symmetricEncryptBodies(cipher, settings, quiet));
+  const Email2::Part copy = reload(*email);
+  EXPECT_EQ(shapeOf(*copy).find("Gr"), std::string::npos);
+  ASSERT_TRUE(copy->symmetricDecryptBodies(cipher, settings, quiet));
+  EXPECT_EQ(shapeOf(*copy), before);
+  EXPECT_STREQ(copy->getPart(0)->getTransferEncoding(), "quoted-printable");
+  EXPECT_FALSE(copy->getPart(0)->header().hasField("x-original-encoding"));
 }
 
 }  // namespace

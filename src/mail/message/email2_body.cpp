@@ -89,16 +89,37 @@ bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type,
   if (isText) chooseCharsetIfNecessary(body.view(), log);
   if (isText && sameNoCase(type, "text/html")) {
     prepHtmlBody(body, log);
-    if (Email2* const related = findEnclosure(kRelated)) {
+    Position position;
+    if (Email2* const related = findEnclosure(kRelated, &position)) {
       if (log.m_verboseLogging) {
         log.LogInfo("Adding/replacing HTML body under pre-existing RELATED enclosure.");
       }
-      return setEnclosureBody(*related, true, body, isText, type, placed, log);
+      // The images may have come first, and lie beside a text that will not show them.
+      const Email2* const first = related->getPart(0);
+      Part text;
+      if (first && first->hasType("text/plain") && !first->isAttachmentLike()) text = related->removePartAt(0);
+      const bool isPlaced = setEnclosureBody(*related, true, body, isText, type, placed, log);
+      if (text) putBeside(std::move(text), position, log);
+      return isPlaced;
     }
   }
   Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
   if (!enclosure) return refuse("Failed to find alternative enclosure after just adding it.", log);
   return setEnclosureBody(*enclosure, false, body, isText, type, placed, log);
+}
+
+// Makes alternatives of the part at that place and of a text that says the same.
+void Email2::putBeside(Part text, const Position& position, LogBase& log) {
+  if (!position.parent) {
+    convertToMultipartX("multipart/alternative", log);
+    return insertPart(std::move(text), 0);
+  }
+  if (position.parent->isMultipartAlternative()) return position.parent->insertPart(std::move(text), 0);
+  Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
+  if (!enclosure) return;
+  enclosure->insertPart(std::move(text), -1);
+  enclosure->insertPart(position.parent->removePartAt(position.index), -1);
+  position.parent->insertPart(std::move(enclosure), position.index);
 }
 
 void Email2::prepHtmlBody(DataBuffer& body, LogBase& log) {

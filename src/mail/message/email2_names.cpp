@@ -67,6 +67,14 @@ bool Email2::getExtensionForContentType(std::string_view type, StringBuffer& out
   return extension && out.append(extension);
 }
 
+// Some writers put encoded words between the quotes, or text in a charset of their own.
+static void decodeFilename(StringBuffer& name, LogBase& log) {
+  constexpr int kIso2022Jp = 50222, kUtf8 = 65001;
+  if (hasEncodedWords(name.view())) decodeEncodedWords(name, log);
+  if (name.containsSubstring("\x1B$B") || name.containsSubstring("\x1B(B"))
+    name.convertEncoding(kIso2022Jp, kUtf8, log);
+}
+
 void Email2::getPartFilename(StringBuffer& out, LogBase& log) const {
   out.clear();
   if (!m_filename.isEmpty()) {
@@ -80,17 +88,20 @@ void Email2::getPartFilename(StringBuffer& out, LogBase& log) const {
     out.setString("attachedFile.");
     if (!getExtensionForContentType(getContentType(), out)) out.append("dat");
   }
-  if (hasEncodedWords(out.view())) decodeEncodedWords(out, log);
-  constexpr int kIso2022Jp = 50222, kUtf8 = 65001;
-  if (out.containsSubstring("\x1B$B") || out.containsSubstring("\x1B(B")) out.convertEncoding(kIso2022Jp, kUtf8, log);
+  decodeFilename(out, log);
 }
 
 void Email2::removeAttachmentPaths(LogBase& log) {
-  StringBuffer filename(m_filename.view()), name(m_contentType.m_name.view());
-  filename.stripDirectory();
-  name.stripDirectory();
-  if (filename.getSize() != m_filename.getSize()) setFilename(filename.getString(), log);
-  if (name.getSize() != m_contentType.m_name.getSize()) {
+  const auto isShorter = [&log](const StringBuffer& path, StringBuffer& name) {
+    name.setStringSb(path);
+    decodeFilename(name, log);
+    const uint32_t size = name.getSize();
+    name.stripDirectory();
+    return name.getSize() != size;
+  };
+  StringBuffer name;
+  if (isShorter(m_filename, name)) setFilename(name.getString(), log);
+  if (isShorter(m_contentType.m_name, name)) {
     m_contentType.m_name.setStringSb(name);
     refreshContentTypeHeader(log);
     m_modified = true;
