@@ -43,6 +43,9 @@ class MimeMessage2::Writer {
 
  private:
   bool needsBase64(const MimeMessage2& part) const;
+  bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
+    return m_goal != Goal::String || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
+  }
   void appendLine(std::string_view a, std::string_view b, std::string_view c = {}) {
     m_out.append(a), m_out.append(b), m_out.append(c), m_out.append("\r\n", 2);
   }
@@ -99,7 +102,7 @@ void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
   for (const Part& child : part.m_parts) {
     appendLine("--", boundary);
     // A signature holds for these very bytes. With S/MIME they also stand when somebody changed the part.
-    if (child.get() == signedPart && !child->m_signedContent.empty() &&
+    if (child.get() == signedPart && !child->m_signedContent.empty() && canHold(child->m_signedContent) &&
         (part.isMultipartSigned() || !child->isModified())) {
       m_out.append(child->m_signedContent);
     } else {

@@ -8,6 +8,7 @@
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_message.h"
 #include "mail/mime/unwrap_info.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/certstore/system_certs.h"
 
 namespace tolvane {
@@ -79,7 +80,7 @@ class Unwrapper {
   bool verifyDetached(Pkcs7& message, const DataBuffer& signature, std::string_view content);
   void unwrapSignedData(MimeMessage2& part, Pkcs7& message);
   bool unwrapEnveloped(MimeMessage2& part, const Pkcs7& message);
-  void replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content);
+  void replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content, bool wasSigned);
 
   UnwrapInfo& m_info;
   SystemCerts& m_certs;
@@ -151,10 +152,7 @@ void Unwrapper::unwrapSignedData(MimeMessage2& part, Pkcs7& message) {
   DataBuffer content;
   const bool isValid = message.verifyOpaque(content, m_certs, m_log);
   countSigned(message, isValid, "Failed to verify signature (Unwrap Signed Data)");
-  MimeMessage2 inner;
-  inner.setLevel(part.getLevel());
-  inner.loadMimeCompleteDb(content, m_log);
-  part.continueAs(inner, m_log);
+  replaceWithUnenveloped(part, content, true);
 }
 
 bool Unwrapper::unwrapEnveloped(MimeMessage2& part, const Pkcs7& message) {
@@ -171,27 +169,32 @@ bool Unwrapper::unwrapEnveloped(MimeMessage2& part, const Pkcs7& message) {
     m_info.m_decryptCerts.push_back(std::move(cert));
   }
   m_log.LogDataUint32("unenvelopedDataSize", content.getSize());
-  replaceWithUnenveloped(part, content);
+  replaceWithUnenveloped(part, content, false);
   return true;
 }
 
-void Unwrapper::replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content) {
+void Unwrapper::replaceWithUnenveloped(MimeMessage2& part, DataBuffer& content, bool wasSigned) {
   const LogContextExitor context(m_log, "replaceWithUnenveloped");
   MimeMessage2 inner;
   inner.setLevel(part.getLevel());
-  // Some programs encrypt a document as it is, under its name: report.pdf.p7m.
+  // Some programs seal a document as it is, under its name, and maybe twice: report.pdf.p7m.
   StringBuffer name(part.contentType().m_name.view());
   if (name.endsWithIgnoreCase(".p7m")) name.shorten(4);
   const size_t dot = name.view().rfind('.');
   const std::string type = dot == name.view().npos ? "" : lookupExtensionContentType(name.view().substr(dot + 1));
-  if (type.empty() || findNoCase(type, "mime") != type.npos) {
-    inner.loadMimeCompleteDb(content, m_log);
-  } else {
+  const bool isSealedAgain = name.endsWithIgnoreCase(".p7m") && content.firstByte() == der::kSequence;
+  bool isDocument = !type.empty() && (isSealedAgain || findNoCase(type, "mime") == type.npos);
+  if (!isDocument || wasSigned) inner.loadMimeCompleteDb(content, m_log);
+  // The name was not signed: it can't turn a signed message into something else.
+  if (wasSigned && inner.header().hasField("Content-Type")) isDocument = false;
+  if (isDocument) {
     m_log.LogInfo("Unwrapped non-MIME document.");
     m_log.LogDataSb("name", name);
     m_log.LogData("contentType", type.c_str());
+    inner.clear();
     inner.setContentType(type.c_str(), true, m_log);
     inner.setTransferEncoding("base64", m_log);
+    inner.setName(name.getString(), m_log);
     inner.setDisposition("attachment", name.getString(), m_log);
     inner.moveBodyIn(content);
   }

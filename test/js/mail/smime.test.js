@@ -3,7 +3,7 @@
 const assert = require('node:assert');
 const { test } = require('node:test');
 const { tolvane, scratch, must } = require('../../support');
-const { certOf, keyOf, signerNames } = require('../pki/signers');
+const { certOf, keyOf, signer, signerNames } = require('../pki/signers');
 
 const dir = scratch();
 
@@ -112,6 +112,30 @@ test('what is signed stays as it was signed', () => {
   }
   assert.ok(!plain.AddDetachedSignaturePk(certOf('ec'), keyOf('rsa')));
   assert.strictEqual(plain.NumSignerCerts, 0);
+});
+
+test('signed and sealed documents keep their bytes', () => {
+  const crypt = signer('ec');
+  const pdf = Buffer.from('%PDF\n\0\xff', 'latin1');
+  const part = (name, body, type = 'application/pkcs7-mime; smime-type=signed-data') =>
+    mimeOf(`Content-Type: ${type}; name="${name}"\r\nContent-Transfer-Encoding: base64\r\n\r\n${body.toString('base64')}`);
+  for (const [name, times, type] of [['a.pdf.p7m', 1], ['a.pdf.p7m', 1, 'application/x-pkcs7-mime'], ['a.pdf.p7m.p7m', 2]]) {
+    const sealed = Array.from({ length: times }).reduce((bytes) => must(crypt, 'OpaqueSignBytes', bytes), pdf);
+    const mime = part(name, sealed, type);
+    assert.ok(mime.UnwrapSecurity(), mime.LastErrorText);
+    assert.deepStrictEqual([mime.ContentType, mime.Filename, mime.NumSignerCerts], ['application/pdf', 'a.pdf', times]);
+    assert.ok(mime.GetBodyBinary().equals(pdf));
+  }
+  // The name is not signed: a message stays one.
+  const mime = part('a.html.p7m', must(crypt, 'OpaqueSignBytes', Buffer.from('Content-Type: text/plain\r\n\r\n<script>')));
+  assert.deepStrictEqual([mime.Verify(), mime.ContentType, mime.GetBodyDecoded()], [true, 'text/plain', '<script>']);
+  // A string can't hold these signed bytes, but it can show their letters.
+  const latin = 'Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xfc\xdfe';
+  const bytes = Buffer.from(`Content-Type: multipart/signed; boundary=b\r\n\r\n--b\r\n${latin}\r\n--b--\r\n`, 'latin1');
+  const received = new tolvane.Mime();
+  must(received, 'LoadMimeBytes', bytes);
+  assert.match(received.GetMime(), /Grüße/);
+  assert.ok(received.GetMimeBytes().equals(bytes));
 });
 
 test('a detached signature takes the fields of the message along when asked', () => {
