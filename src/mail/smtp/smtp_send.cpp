@@ -17,12 +17,15 @@ using std::string_view;
 
 // ---- addresses and parameters ----
 
+// Whether the address holds what could end it. Quotes at its begin may hold blanks and brackets.
 static bool hasSpecials(string_view address) {
-  // What stands in quotes may hold blanks and brackets.
-  const size_t quoteEnd = address.starts_with('"') ? address.rfind("\"@") : address.npos;
-  const string_view open = address.substr(quoteEnd == address.npos ? 0 : quoteEnd);
+  size_t plain = 0;
+  if (address.starts_with('"')) {
+    for (plain = 1; plain < address.size() && address[plain] != '"'; ++plain) plain += address[plain] == '\\';
+    if (plain >= address.size()) return true;
+  }
   return std::ranges::any_of(address, [](char c) { return uint8_t(c) < ' ' || c == 127; }) ||
-         open.find_first_of(" <>") != open.npos;
+         address.substr(plain).find_first_of(" <>") != address.npos;
 }
 
 // An address as it stands between the brackets of a command; false when it could end them.
@@ -33,7 +36,7 @@ static bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
   if (hasSpecials(address)) {
     if (!mailbox.loadSingleEmailAddr(std::string(address).c_str(), log)) return false;
     address = trimmedView(mailbox.m_address.view());
-    if (address.empty() || hasSpecials(address)) return false;
+    if (address.empty() || address.front() == '@' || hasSpecials(address)) return false;
   }
   out = address;
   const size_t domain = address.rfind('@') + 1;  // 0 without one
@@ -137,7 +140,7 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
     for (; next < end; ++next) {
       if (!readSmtpResponse(response, sp, log)) return interrupted();
       if (response.code == 421) send.connectionDropped = true;
-      if (!response.ok()) refusedStatus = response.code;
+      if (!response.ok() && !refusal) refusedStatus = response.code;
       if (next == 0 && !response.ok()) refusal = "FromFailure";
       if (next == 0 || refusal) continue;  // without a sender the replies say nothing of the recipients
       if (!noteRecipient(*envelope.recipients[next - 1], response.ok(), send, sp, log)) return false;

@@ -1,9 +1,10 @@
 'use strict';
 // Sending over SMTP, to peers that play a part. Real servers: test/peers/mail/smtp.test.js.
 const assert = require('node:assert');
+const { createCipheriv, createHash } = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, must, playServer, scratch } = require('../../support');
+const { tolvane, dataFile, must, playServer } = require('../../support');
 
 const { MailMan, Email, StringArray } = tolvane;
 
@@ -35,4 +36,140 @@ test('an e-mail goes out in one group of commands, and a refused recipient stops
   const heard = await peer.heard();
   assert.match(heard, /\r\n\r\n\.\.\r\nfirst\r\n\.\.second\r\n\.\r\nQUIT/);
   assert.doesNotMatch(heard, /^(Bcc|QXX-)/im);
+});
+
+// Answers everything with "ok".
+const content = async (peer) => {
+  for (;;) {
+    const [line] = await peer.expect(/^.*\r\n/);
+    if (line === 'DATA\r\n') {
+      await peer.send('354 go\r\n');
+      await peer.expect(/(^|\n)\.\r\n/);
+    }
+    await peer.send('250 ok\r\n');
+    if (line === 'QUIT\r\n') return;
+  }
+};
+
+test('no address adds a command or a parameter', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', content]);
+  const mailman = sender(peer);
+  const cases = [
+    ['Al <al@b.test>', 'al@b.test'],
+    ['al@b.test> NOTIFY=NEVER', 'al@b.test'],
+    ['al@b.test>\r\nDATA\r\nx', 'al@b.test'],
+    ['"a b"@c.test', '"a b"@c.test'],
+    ['"a"> NOTIFY=NEVER <"@c.test', null],
+    ['al@bücher.test', 'al@xn--bcher-kva.test'],
+    ['', ''],
+  ];
+  for (const [address] of cases) mailman.SendMime(address, 'joe@a.test', 'x');
+  must(mailman, 'CloseSmtpConnection');
+  const senders = (await peer.heard()).match(/(?<=^MAIL FROM:<).*(?=>\r$)/gm);
+  assert.deepStrictEqual(senders, cases.map(([, sent]) => sent).filter((sent) => sent !== null));
+});
+
+// How a call ends that fails, and what the server has heard on each connection.
+const message = 'Subject: x\r\n\r\nx\r\n';
+const mail = [/^MAIL FROM:<joe@a\.test>\r\n/, '250 ok\r\n'];
+const failures = [
+  { name: 'a server that refuses twice', dialogues: [['554 no\r\n', Infinity], ['554 no\r\n', Infinity]], reason: 'Failed' },
+  { name: 'STARTTLS refused: no login, no message', settings: { StartTLS: true }, reason: 'Failed',
+    dialogues: [[...hello('STARTTLS', 'AUTH PLAIN'), /^STARTTLS\r\n/, '454 no\r\n', Infinity]], never: /AUTH|MAIL/ },
+  { name: 'a reply without an end', dialogues: [['220 hi\r\n', /EHLO/, '250-x\r\n'.repeat(1001), Infinity]], reason: 'Failed' },
+  { name: 'a line without an end', dialogues: [['220 hi\r\n', /EHLO/, 'x'.repeat(70000), Infinity]], reason: 'Failed' },
+  { name: 'line ends without CR', settings: { ReadTimeout: 1 }, dialogues: [['220 hi\n', Infinity], ['220 hi\n', Infinity]], reason: 'Timeout' },
+  { name: 'all recipients refused behind DATA', dialogues: [[...hello('PIPELINING'), /DATA\r\n/, '250 ok\r\n550 no\r\n354 go\r\n', /^\.\r\n/,
+    '554 none\r\n', /^RSET\r\n/, '250 ok\r\n', ...bye]], reason: 'NoValidRecipients', status: 550, never: /Subject/ },
+  { name: 'the sender refused behind DATA', dialogues: [[...hello('PIPELINING'), /DATA\r\n/, '550 no\r\n503 no\r\n503 no\r\n', /^RSET\r\n/, '250 ok\r\n', ...bye]],
+    reason: 'FromFailure', status: 550, never: /Subject/ },
+  { name: 'one of two refused, and AllOrNone', settings: { AllOrNone: true }, to: 'al@b.test, no@b.test', reason: 'SomeBadRecipients', never: /DATA/,
+    dialogues: [[...hello('PIPELINING'), ...mail, /RCPT.*\r\n/, '250 ok\r\n', /RCPT.*\r\n/, '550 no\r\n', /^RSET\r\n/, '250 ok\r\n', ...bye]] },
+  { name: 'a host name that would be two commands', settings: { HeloHostname: 'a\r\nMAIL FROM:<x@a.test>' }, reason: 'Failed', dialogues: [['220 hi\r\n', Infinity]], never: /./ },
+  { name: 'no answer to the message: it does not go out again', reason: 'ConnectionLost',
+    dialogues: [[...hello(), ...mail, /RCPT.*\r\n/, '421 soon\r\n', /RSET|DATA/], [...hello(), ...mail, /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', /\r\n\.\r\n/]] },
+  { name: 'too little time', settings: { ReadTimeout: 1 }, reason: 'Timeout', dialogues: [[...hello(), /MAIL/, Infinity]] },
+];
+test('failures', async (t) => {
+  await Promise.all(failures.map(async ({ name, dialogues, settings, to = 'al@b.test', reason, status, never }) => {
+    const peer = await playServer(t, ...dialogues);
+    const mailman = sender(peer, { SmtpUsername: 'joe', SmtpPassword: 'Secret1', SmtpAuthMethod: settings?.StartTLS ? '' : 'NONE', ...settings });
+    const task = mailman.SendMimeAsync('joe@a.test', to, message);
+    assert.ok(task.Run(), name);
+    while (!task.Finished) await new Promise((resolve) => setTimeout(resolve, 10));
+    assert.strictEqual(task.GetResultBool(), false, name);
+    assert.strictEqual(mailman.SmtpFailReason, reason, `${name}\n${task.ResultErrorText}`);
+    if (status) assert.strictEqual(mailman.LastSmtpStatus, status, name);
+    must(mailman, 'CloseSmtpConnection');
+    for (const i of dialogues.keys()) assert.doesNotMatch(await peer.heard(i).catch((error) => error.message), never || /(?!)/, name);
+  }));
+});
+
+const tls = { tls: { cert: fs.readFileSync(dataFile('tls/server.pem')), key: fs.readFileSync(dataFile('tls/peer.key')) } };
+
+test('no reply answers another command than its own', async (t) => {
+  const first = [...hello(), ...mail, /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', /\r\n\.\r\n/];
+  for (const [name, dialogue, sent] of [
+    ['the server ends the session after a message', [...first, '250 ok\r\n421 idle\r\n', Infinity], true],
+    ['a late reply', [...hello(), /MAIL/, 1200, '250 late\r\n', Infinity], false],
+  ]) {
+    const peer = await playServer(t, dialogue, ['220 hi\r\n', content]);
+    const mailman = sender(peer, { ReadTimeout: 1 });
+    assert.strictEqual(mailman.SendMime('joe@a.test', 'al@b.test', 'first'), sent, name);
+    must(mailman, 'SendMime', 'joe@a.test', 'al@b.test', 'second');
+    must(mailman, 'CloseSmtpConnection');
+    assert.match(await peer.heard(1), /second\r\n\.\r\nQUIT/, name);
+  }
+});
+
+test('what was said before TLS does not count, and a server may ask for TLS late', async (t) => {
+  const injected = await playServer(t, [...hello('STARTTLS', 'AUTH LOGIN', 'PIPELINING'), /^STARTTLS\r\n/, '220 go\r\n250 AUTH LOGIN\r\n', tls,
+    /^EHLO.*\r\n/, '250 AUTH PLAIN\r\n', /^AUTH PLAIN \S+\r\n/, '235 ok\r\n', ...bye]);
+  const asked = await playServer(t, [...hello('AUTH PLAIN'), /^AUTH PLAIN \S+\r\n/, '530 Must issue a STARTTLS command first\r\n', /^EHLO.*\r\n/, '250 x\r\n',
+    /^STARTTLS\r\n/, '220 go\r\n', tls, /^EHLO.*\r\n/, '250 AUTH PLAIN\r\n', /^AUTH PLAIN \S+\r\n/, '235 ok\r\n', ...bye]);
+  for (const [peer, settings] of [[injected, { StartTLS: true }], [asked, {}]]) {
+    const mailman = sender(peer, { SmtpUsername: 'joe', SmtpPassword: 'Secret1', ...settings });
+    must(mailman, 'OpenSmtpConnection');
+    assert.strictEqual(mailman.StartTLS, true);
+    must(mailman, 'CloseSmtpConnection');
+    await peer.heard();
+  }
+});
+
+test('tokens, and logins that a script does itself, stay out of the logs', async (t) => {
+  const peer = await playServer(t, [...hello('AUTH XOAUTH2'), /^AUTH XOAUTH2 \S+\r\n/, '334 eyJzdGF0dXMiOiI0MDEifQ==\r\n', /^\r\n/, '535 no\r\n',
+    /^auth plain \S+\r\n/, '535 no\r\n', /^AUTH LOGIN\r\n/, '334 VXNlcm5hbWU6\r\n', /^am9l\r\n/, '334 UGFzc3dvcmQ6\r\n', /^U2VjcmV0MQ==\r\n/, '235 ok\r\n', ...bye]);
+  const mailman = sender(peer, { SmtpUsername: 'joe', OAuth2AccessToken: 'Token1', VerboseLogging: true });
+  assert.strictEqual(mailman.OpenSmtpConnection(), false);
+  assert.strictEqual(mailman.SmtpFailReason, 'AuthFailure');
+  let logs = mailman.LastErrorText;
+  mailman.SmtpAuthMethod = 'NONE';
+  const raw = [['auth plain AGpvZQBTZWNyZXQx', false], ['AUTH LOGIN\r\n', false], ['joe', true], ['Secret1', true]];
+  for (const [command, base64] of raw) {
+    assert.match(must(mailman, 'SmtpSendRawCommand', command, 'utf-8', base64), /^\d{3} .*\r\n$/);
+    logs += mailman.LastErrorText;
+  }
+  must(mailman, 'CloseSmtpConnection');
+  await peer.heard();
+  assert.doesNotMatch(logs + mailman.SmtpSessionLog, /Token1|VG9rZW4x|Secret1|U2VjcmV0|AGpvZQ/);
+});
+
+test('a message from the queue brings its server, login and envelope', async (t) => {
+  const peer = await playServer(t, [...hello('AUTH LOGIN'), /^AUTH LOGIN\r\n/, '334 \r\n', /^am9l\r\n/, '334 \r\n', /^U2VjcmV0MQ==\r\n/, '235 ok\r\n',
+    /^MAIL FROM:<bounce@a\.test>\r\n/, '250 ok\r\n', /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', /\r\n\.\r\n/, '250 ok\r\n', ...bye]);
+  process.env.TOLVANE_QUEUE_PASSPHRASE = 'queue77';
+  t.after(() => delete process.env.TOLVANE_QUEUE_PASSPHRASE);
+  const hide = (text) => {
+    const cipher = createCipheriv('aes-128-cbc', createHash('md5').update('queue77').digest(), Buffer.alloc(16));
+    return Buffer.concat([cipher.update(text), cipher.final()]).toString('base64');
+  };
+  const fields = { 'x-from': 'joe@a.test', 'x-bounceAddr': 'bounce@a.test', 'x-recipients': 'al@b.test', 'x-smtpHost': hide('127.0.0.1'),
+    'x-smtpPort': hide(`${peer.port}`), 'x-smtpUsername': hide('joe'), 'x-smtpPassword': hide('Secret1'), 'x-QUEVOR-Version': '1' };
+  const block = Object.entries(fields).map(([name, value]) => `${name}: ${value}\r\n`).join('');
+  const mailman = new MailMan();
+  must(mailman, 'SendMimeBytes', '', '', Buffer.from(`${block}Subject: queued\r\n\r\nHello\r\n`));
+  must(mailman, 'CloseSmtpConnection');
+  assert.match(await peer.heard(), /DATA\r\nSubject: queued\r\n\r\nHello\r\n\.\r\n/);
+  assert.strictEqual(mailman.SendMimeBytes('', '', Buffer.from('Subject: no queue\r\n\r\nx')), false);
+  assert.strictEqual(mailman.SmtpFailReason, 'NoRecipients');
 });
