@@ -38,7 +38,7 @@ protocol imap {
 plugin {
   quota = count:User quota
   quota_vsizes = yes
-  quota_rule = *:storage=100M
+  quota_rule = *:storage=1G
 }
 passdb {
   driver = passwd-file
