@@ -74,6 +74,17 @@ const checks = {
 print(m['to'], [part.get_filename() or part.get_content_type() for part in m.walk() if not part.is_multipart()])`;
     assert.strictEqual(program('python3', '-c', script), "Grace <grace@example.com> ['text/plain', 'text/html', 'logo.png', 'list.xml']\n");
   },
+  'read-mail'(example) {
+    const sender = ['-signer', 'cert.pem', '-inkey', 'key.pem', '-subject', 'Hello', '-from', 'Ada'];
+    dir('text', 'Content-Type: text/plain\n\nHi Grace\n');
+    program('openssl', 'smime', '-sign', '-in', 'text', ...sender, '-out', 'signed.eml');
+    program('openssl', 'smime', '-encrypt', '-aes128', '-in', 'signed.eml', ...sender.slice(4), '-out', 'sealed.eml', 'cert.pem');
+    for (const args of [['signed.eml'], ['sealed.eml', 'key.pfx', 'secret']]) {
+      assert.match(example(...args), /^Hello, from Ada\nsigned by Ada *\nHi Grace/);
+    }
+    dir('forged.eml', fs.readFileSync(dir('signed.eml'), 'latin1').replace('Hi', 'Ho'));
+    assert.match(example('forged.eml'), /signed by Ada - NOT VALID/);
+  },
   async 'fetch-page'(example) {
     const port = freePort(), url = `http://127.0.0.1:${port}/page.bin`;
     assert.throws(() => example(url, 'got.bin'), /Cannot fetch .*: nobody listens there/);

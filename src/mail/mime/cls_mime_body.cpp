@@ -24,6 +24,8 @@ bool ClsMime::SetBody(const XString& text) {
 
 bool ClsMime::setText(const char* method, const char* type, const XString& text) {
   PartFrame frame(*this, method);
+  frame.part.removeAllParts();  // the new type has none, and they would be written in the place of the text
+  frame.part.setBoundary("", frame.log);
   frame.part.setTextBody(type, text, frame.log);
   m_heapBytes += text.getSizeUtf8();
   return frame.done(true);
@@ -107,6 +109,7 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
     const int32_t codePage = charset.getCodePage();
     if (codePage == 0 || codePage == CodePage::ascii) chooseCharset(data, type == "text/xml", charset);
   }
+  part.removeAllParts();
   part.setCharsetObj(charset, log);
   const bool isAscii = data.is7bit();
   part.setTransferEncoding(!isText ? "base64" : isAscii ? "7bit" : "quoted-printable", log);

@@ -143,6 +143,9 @@ test('a body brings its type, charset and encoding', () => {
     must(mime, 'SaveBody', dir('saved'));
     assert.strictEqual(fs.readFileSync(dir('saved'), 'latin1'), name === 'key.p7m' ? '0\x01' : content, name);
   }
+  const parts = loaded(twoParts);
+  must(parts, 'SetBodyFromHtml', '<p>');
+  assert.match(loaded(parts.GetMime()).GetMime(), /^Content-Type: text\/html[^]*\r\n\r\n<p>$/);
   const mime = new tolvane.Mime();
   assert.ok(!mime.SetBodyFromFile(dir('empty', '')) && /File is empty\./.test(mime.LastErrorText));
   assert.ok(!mime.AppendPartFromFile(dir('missing')) && mime.NumParts === 0);
