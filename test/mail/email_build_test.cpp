@@ -1,6 +1,8 @@
 // E-mails as scripts build them: where bodies, images and attachments go, and what the message then says.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/lists/pairs.h"
 #include "core/log/log_base.h"
 #include "crypto/cipher/aes.h"
@@ -86,6 +88,25 @@ TEST(EmailBuild, PutsEverythingWhereMailProgramsExpectIt) {
     EXPECT_EQ(shapeOf(*email), each.shape) << each.name;
     EXPECT_EQ(shapeOf(*reload(*email)), each.shape) << each.name << ", sent and read";
   }
+}
+
+TEST(EmailBuild, TheOrderOfTheStepsDoesNotMatter) {
+  std::string steps = "ahit";  // attachment, HTML, image, text
+  do {
+    for (const bool asBody : {false, true}) {
+      const TestEmail email;
+      for (const char step : steps) {
+        if (step == 'a') attach(*email, "a.pdf");
+        if (step == 'i') relate(*email, "a.png");
+        if (step == 'h') addAlternative(*email, "h", "text/html");
+        if (step == 't') asBody ? setText(*email, "t") : addAlternative(*email, "t", "text/plain");
+      }
+      EXPECT_EQ(shapeOf(*email),
+                "multipart/mixed[multipart/alternative[text/plain(t) multipart/related[text/html(h) image/png(image)]] "
+                "application/pdf(data)]")
+          << steps << asBody;
+    }
+  } while (std::next_permutation(steps.begin(), steps.end()));
 }
 
 TEST(EmailBuild, RemovesWhatWasAdded) {

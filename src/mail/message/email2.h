@@ -399,6 +399,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
   bool setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
                         Email2** placed, LogBase& log);
+  bool setRelatedHtml(DataBuffer& body, const char* type, Email2** placed, LogBase& log);
   void putBeside(Part text, const Position& position, LogBase& log);
   void prepHtmlBody(DataBuffer& body, LogBase& log);
 

@@ -33,7 +33,8 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
     *placed = html;
     return html->replaceBody(body, isText, type, log);
   }
-  if (findEnclosure(kAlternative) || (isHtml && findEnclosure(kRelated))) {
+  const bool isBesideHtml = isText && sameNoCase(type, "text/plain") && isMultipart() && getHtmlAlternative();
+  if (findEnclosure(kAlternative) || (isHtml && findEnclosure(kRelated)) || isBesideHtml) {
     return addAlternativeBody(body, isText, type, placed, log);
   }
   if (isHtml) prepHtmlBody(body, log);
@@ -47,7 +48,7 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
     *placed = first;
     return first->replaceBody(body, isText, type, log);
   }
-  return setEnclosureBody(*this, false, body, isText, type, placed, log);
+  return setEnclosureBody(*this, true, body, isText, type, placed, log);
 }
 
 bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
@@ -89,23 +90,31 @@ bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type,
   if (isText) chooseCharsetIfNecessary(body.view(), log);
   if (isText && sameNoCase(type, "text/html")) {
     prepHtmlBody(body, log);
-    Position position;
-    if (Email2* const related = findEnclosure(kRelated, &position)) {
-      if (log.m_verboseLogging) {
-        log.LogInfo("Adding/replacing HTML body under pre-existing RELATED enclosure.");
-      }
-      // The images may have come first, and lie beside a text that will not show them.
-      const Email2* const first = related->getPart(0);
-      Part text;
-      if (first && first->hasType("text/plain") && !first->isAttachmentLike()) text = related->removePartAt(0);
-      const bool isPlaced = setEnclosureBody(*related, true, body, isText, type, placed, log);
-      if (text) putBeside(std::move(text), position, log);
-      return isPlaced;
-    }
+    if (findEnclosure(kRelated)) return setRelatedHtml(body, type, placed, log);
   }
   Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
   if (!enclosure) return refuse("Failed to find alternative enclosure after just adding it.", log);
   return setEnclosureBody(*enclosure, false, body, isText, type, placed, log);
+}
+
+// The images may have come first, and lie beside a text that will not show them.
+bool Email2::setRelatedHtml(DataBuffer& body, const char* type, Email2** placed, LogBase& log) {
+  if (log.m_verboseLogging) log.LogInfo("Adding/replacing HTML body under pre-existing RELATED enclosure.");
+  Position position;
+  Email2* const related = findEnclosure(kRelated, &position);
+  const auto takeText = [](Email2& enclosure, int index) {
+    const Email2* const part = enclosure.getPart(index);
+    const bool isBody = part && part->hasType("text/plain") && !part->isAttachmentLike();
+    return isBody ? enclosure.removePartAt(index) : Part();
+  };
+  Part text = takeText(*related, 0);
+  if (!text && !related->getFirstHtmlLeaf() && position.parent && position.parent->isMultipartMixed()) {
+    text = takeText(*position.parent, position.index - 1);
+    if (text) --position.index;
+  }
+  const bool isPlaced = setEnclosureBody(*related, true, body, true, type, placed, log);
+  if (text) putBeside(std::move(text), position, log);
+  return isPlaced;
 }
 
 // Makes alternatives of the part at that place and of a text that says the same.

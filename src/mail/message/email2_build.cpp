@@ -68,12 +68,14 @@ Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
   if (Email2* const enclosure = findEnclosure(kAlternative)) return enclosure;
   if (log.m_verboseLogging) log.LogInfo("Adding an alternative MIME enclosure...");
   if (isMultipartMixed()) {
-    // The body in front of the attachments is one of the alternatives.
     Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
     if (!enclosure) return nullptr;
-    const Email2* const first = getPart(0);
-    const bool isBody = first && !first->isMultipart() && first->typeBeginsWith("text/") && !first->isAttachmentLike();
-    if (isBody) enclosure->insertPart(removePartAt(0), -1);
+    // The body that is there, with its images, is one of the alternatives.
+    const auto isBody = [](const Part& part) {
+      return part->isMultipartRelated() || (part->typeBeginsWith("text/") && !part->isAttachmentLike());
+    };
+    const auto body = std::find_if(m_parts.begin(), m_parts.end(), isBody);
+    if (body != m_parts.end()) enclosure->insertPart(removePartAt(int(body - m_parts.begin())), -1);
     insertPart(std::move(enclosure), 0);
   } else {
     convertToMultipartX("multipart/alternative", log);
