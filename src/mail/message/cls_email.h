@@ -188,7 +188,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
                             XString& out);
   int32_t GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments);
 
-  // ---- Attachments, related items, attached messages: cls_email_attach.cpp ----
+  // ---- Attachments, related items, attached messages: cls_email_attach.cpp, cls_email_save.cpp ----
 
   bool AddFileAttachment(const XString& path, XString& contentType);
   bool AddFileAttachment2(const XString& path, const XString& contentType);
@@ -319,7 +319,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   void UnSpamify();
   ClsStringArray* GetLinkedDomains();
 
-  // ---- For other classes: cls_email_ops.cpp. The caller holds the lock, except where it is said. ----
+  // ---- For other classes. The caller holds the lock, except where it is said. ----
 
   Email2* getEmail2() { return m_email.get(); }  // null when the object has none; it stays here
   bool emailHasHeaderField(const char* name);
@@ -364,8 +364,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   ClsEmail* cloneEmail(LogBase& log);
   Email2::Part cloneWithReplacements(bool shareBodies, LogBase& log);  // see Email2::clone_v3
 
-  // These replace the e-mail and what its parts have in common. After a failure all is as it was. Messages
-  // in layers are unwrapped with the certificates of `certs`.
+  // These replace the e-mail and what its parts have in common. After a failure all is as it was. Messages in layers
+  // are unwrapped with the certificates of `certs`.
   bool loadDb(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log);
   bool loadEml2(const char* path, bool unwrap, SystemCerts& certs, LogBase& log);
   bool loadEmailXml(const char* path, LogBase& log);

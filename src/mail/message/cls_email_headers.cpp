@@ -27,7 +27,7 @@ bool addMailbox(Email2& email, int kind, const XString& name, const XString& add
   if (place.empty()) return refuse("No Email Address was provided", log);
   // A name that only repeats the address says nothing.
   const bool isRepeated = kind != Email2::kBcc && person == place;
-  email.chooseCharsetIfNecessary(name.view(), log);
+  if (kind != Email2::kBcc) email.chooseCharsetIfNecessary(name.view(), log);  // nobody sees the others
   return email.addRecipient(kind, isRepeated ? "" : person.c_str(), place.c_str(), log) ||
          refuse("invalid email address", log);
 }
