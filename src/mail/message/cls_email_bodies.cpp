@@ -341,20 +341,7 @@ bool ClsEmail::AddHtmlAlternativeBody(const XString& html) {
 
 bool ClsEmail::addHtmlAlternative(Email2& email, DataBuffer& body, LogBase& log) {
   if (email.hasPlainTextBody()) email.moveMtMixedPlainTextToAlt(log);
-  Email2* const related = email.findEnclosure(Email2::kRelated);
-  const Email2* const first = related ? related->getPart(0) : nullptr;
-  if (!first || !first->hasType("text/plain") || first->isAttachmentLike() || email.getHtmlAlternative()) {
-    return email.addAlternativeBody(body, true, "text/html", nullptr, log);
-  }
-  // The images came before the HTML body that shows them, and lie beside the text.
-  Email2::Part alternative = Email2::createNewPart(email.common()), html = Email2::createNewPart(email.common());
-  if (!alternative || !html || !html->setBody(body, true, "text/html", nullptr, log)) return false;
-  alternative->setContentType({.type = "multipart/alternative"}, log);
-  alternative->insertPart(related->removePartAt(0), -1);
-  alternative->insertPart(std::move(html), -1);
-  related->insertPart(std::move(alternative), 0);
-  checkFixAltRelatedNesting(log);
-  return true;
+  return email.addAlternativeBody(body, true, "text/html", nullptr, log);
 }
 bool ClsEmail::AddiCalendarAlternativeBody(const XString& calendar, const XString& method) {
   return run("AddiCalendarAlternativeBody", [&](Email2& email, LogBase& log) {
