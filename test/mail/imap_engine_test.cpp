@@ -193,8 +193,9 @@ TEST(ImapEngine, LongSetsGoInPieces) {
 
 TEST(ImapEngine, IdleTellsWhatIsNew) {
   Session s({{"IDLE", "$ BAD never heard of it\r\n"},
-             {"IDLE", "+ idling\r\n* 24 EXISTS\r\n* OK still here\r\n* 1 RECENT\r\n* 3 FETCH (UID 7 FLAGS (\\Seen "
-                      "</flag><expunge>1</expunge>))\r\n* 2 VANISH {3}\r\na\r\n\r\n* 5 EXP"},
+             {"IDLE",
+              "+ idling\r\n* 24 EXISTS\r\n* OK still here\r\n* 1 RECENT\r\n* 3 FETCH (UID 7 FLAGS (\\Seen "
+              "</flag><expunge>1</expunge>))\r\n* 2 VANISH {3}\r\na\r\n\r\n* 5 EXP"},
              {"=DONE", "UNGE\r\n$ OK done\r\n"},
              {"NOOP", "$ OK\r\n"},
              {"IDLE", "+\r\n$ OK ended\r\n"}});
@@ -203,11 +204,16 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
   EXPECT_FALSE(s.imap.idleStart(refused, s.log(), s.sp()));
   ASSERT_TRUE(s.imap.idleStart(started, s.log(), s.sp())) << s.text();
   EXPECT_TRUE(s.imap.idleCheck(0, xml, s.sp(), s.log()));  // what came with the answer is there
-  EXPECT_STREQ(xml.getUtf8(),
-               "<idle><exists>24</exists><recent>1</recent><flags seqnum=\"3\" uid=\"7\"><flag>\\Seen</flag><flag>&lt;/flag"
-               "&gt;&lt;expunge&gt;1&lt;/expunge&gt;</flag></flags><raw>* 2 VANISH {3}\r\na\r\n\r\n</raw></idle>");
+  EXPECT_STREQ(
+      xml.getUtf8(),
+      "<idle><exists>24</exists><recent>1</recent><flags seqnum=\"3\" uid=\"7\"><flag>\\Seen</flag><flag>&lt;/flag"
+      "&gt;&lt;expunge&gt;1&lt;/expunge&gt;</flag></flags><raw>* 2 VANISH {3}\r\na\r\n\r\n</raw></idle>");
   EXPECT_TRUE(s.imap.idleCheck(60, xml, s.sp(), s.log()));  // half a line stays
   EXPECT_STREQ(xml.getUtf8(), "<idle></idle>");
+  s.log().m_abortCurrent = true;
+  EXPECT_FALSE(s.imap.idleCheck(5000, xml, s.sp(), s.log()));  // nor does an abort take it away
+  s.log().m_abortCurrent = false;
+  s.sp().clearResults();
   EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.log(), s.sp()));
   EXPECT_TRUE(s.imap.idleDone(done, s.log(), s.sp()) && done.isOK(false, s.log())) << s.text();
   StringBuffer text;

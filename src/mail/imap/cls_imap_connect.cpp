@@ -147,7 +147,7 @@ bool ClsImap::authenticate(const XString& login, XString& password, SocketParams
     return answered && answer.isOK(true, log);
   };
   const auto told = [&](bool accepted) {
-    setLastResponse(trimmedView(response.view()));
+    setLastResponse(response.view());
     return accepted;
   };
   const auto is = [&](const char* name) { return method.equalsIgnoreCase(name); };

@@ -105,6 +105,19 @@ bool _qxImap::simpleCommand(const char* command, ImapResultSet& answer, LogBase&
   return runCommand(command, command, "Failed to send command", answer, log, sp);
 }
 
+// A raw command may have several lines, and any of them can be a login, which hides all behind it.
+static std::string withoutLogin(std::string_view text) {
+  std::string shown;
+  while (!text.empty()) {
+    const std::string masked = maskCommand(text, "...");
+    if (masked != text) return shown + masked;
+    const size_t end = std::min(text.find('\n'), text.size() - 1) + 1;
+    shown.append(text.substr(0, end));
+    text.remove_prefix(end);
+  }
+  return shown;
+}
+
 bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
   constexpr std::string_view kMarker = "[replace-nulls]", kNull = "<NULL>";
   command = trimmedView(command);
@@ -113,16 +126,16 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, Lo
   std::string line = nextTag();
   answer.setTag(line);
   answer.setCommand("RAW");
-  line.append(" ").append(command);
-  m_lastCommand.setString(maskCommand(line, "..."));
-  line.append("\r\n");
-  sessionLogRequest(maskCommand(line, "..."));
   const bool withNulls = command.starts_with(kMarker);
-  if (withNulls) line.erase(5, kMarker.size());
-  const std::string shown = maskCommand(line, "...");
+  if (withNulls) command.remove_prefix(kMarker.size());
+  line.append(" ").append(command);
+  const std::string shown = withoutLogin(line);
+  m_lastCommand.setString(withNulls ? std::string(shown).insert(sizeof m_tag, kMarker) : shown);
+  sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
   for (size_t p = 0; withNulls && (p = line.find(kNull, p)) != line.npos; ++p) line.replace(p, kNull.size(), 1, '\0');
+  line.append("\r\n");
   if (!sendCommand(line, log, sp)) return false;
-  tellSent(shown, log, sp);
+  tellSent(shown + "\r\n", log, sp);
   return getCompleteResponse(m_tag, answer.getArray(), log, sp);
 }
 

@@ -95,11 +95,13 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
     }
     // Usually nothing more is there.
     if (reader.failure || sp.hasNonTimeoutError()) {
+      ok = false;
       if (reader.failure) log.LogError(reader.failure);
       sp.logSocketResults("idleCheck", log);
-      sessionLogError("Failed to receive IDLE data on socket.");
-      closeQuietly();
-      ok = false;
+      if (reader.failure || !sp.m_aborted) {  // a script that stops waiting can go on later
+        sessionLogError("Failed to receive IDLE data on socket.");
+        closeQuietly();
+      }
     }
   }
   text.append("</idle>");

@@ -195,7 +195,10 @@ bool ImapCursor::captureParenList(ImapParams& params, LogBase& log) {
       if (charset.isEmpty()) charset.setStringSb(named);
       value.setStringSb(decoded);
     }
-    if (log.m_verboseLogging) log.LogDataSb(name.getString(), value);
+    if (log.m_verboseLogging) {
+      log.LogDataSb("name", name);
+      log.LogDataSb("value", value);
+    }
     params.emplace_back(name.view(), value.view());
   }
   return true;

@@ -46,7 +46,8 @@ test('only the tagged line decides about a login', async (t) => {
 
 test('names, passwords and raw commands stay what they are', async (t) => {
   const { imap, peer } = await session(t, [/^aaab LOGIN "jo\\"e" "a\\\\\\"b"\r\n/, 'aaab OK [CAPABILITY IMAP4rev1] in\r\n', /^aaac NOOP\r\n/,
-    'aaac NO [TRYCREATE] no\r\n', /^aaad X\0Y\r\n/, 'aaad BAD x\r\n', /^aaae login joe Secret1\r\n/, 'aaae OK\r\n']);
+    'aaac NO [TRYCREATE] no\r\n', /^aaad X\0Y\r\n/, 'aaad BAD x\r\n', /^aaae login joe Secret1\r\n/, 'aaae OK\r\n',
+    /^aaaf CHECK\r\nx LOGIN a \{7\}\r\nSecret1\r\n/, 'x OK\r\naaaf OK\r\n']);
   assert.strictEqual(imap.Login('joe\r\naaax DELETE a', 'Secret1'), false);
   assert.strictEqual(imap.Login('joe', 'Secret1\r\naaax DELETE a'), false);
   const [login, password] = ['jo"e', 'a\\"b'].map((text) => {
@@ -64,6 +65,8 @@ test('names, passwords and raw commands stay what they are', async (t) => {
   assert.match(`${must(imap, 'SendRawCommandB', ' [replace-nulls]X<NULL>Y ')}`, /^aaad BAD/);
   assert.match(must(imap, 'SendRawCommand', 'login joe Secret1'), /^aaae OK/);
   assert.strictEqual(imap.LastCommand, 'aaae login ...');
+  must(imap, 'SendRawCommandC', Buffer.from('[replace-nulls]CHECK\r\nx LOGIN a {7}\r\nSecret1'));
+  assert.strictEqual(imap.LastCommand, 'aaaf [replace-nulls]CHECK\r\nx LOGIN ...');
   assert.doesNotMatch(imap.SessionLog + imap.LastErrorText + sent, /Secret1/);
   await peer.heard();
 });
