@@ -4,9 +4,10 @@ const assert = require('node:assert');
 const { createCipheriv, createHash } = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, dataFile, must, playServer } = require('../../support');
+const { tolvane, dataFile, must, playServer, scratch } = require('../../support');
 
-const { MailMan, Email, StringArray } = tolvane;
+const { MailMan, Email, BinData } = tolvane;
+const dir = scratch();
 
 const hello = (...extensions) => ['220 hello\r\n', /^EHLO .*\r\n/, ['mx.test', ...extensions].map((x, i, all) => `250${i + 1 < all.length ? '-' : ' '}${x}\r\n`).join('')];
 const bye = [/QUIT\r\n/, '221 bye\r\n'];
@@ -15,6 +16,7 @@ function sender(peer, settings = {}) {
   return Object.assign(new MailMan(), { SmtpHost: '127.0.0.1', SmtpPort: peer.port, ReadTimeout: 5, ...settings });
 }
 const texts = (list) => Array.from({ length: list.Count }, (_, i) => list.GetString(i));
+const finished = (task) => new Promise((resolve) => assert.ok(task.Run(resolve)));
 function newEmail(to = ['al@b.test'], body = 'Hello') {
   const email = Object.assign(new Email(), { Subject: 'Hi', From: 'Joe <joe@a.test>', Body: body });
   for (const address of to) email.AddTo('', address);
@@ -95,8 +97,7 @@ test('failures', async (t) => {
     const peer = await playServer(t, ...dialogues);
     const mailman = sender(peer, { SmtpUsername: 'joe', SmtpPassword: 'Secret1', SmtpAuthMethod: settings?.StartTLS ? '' : 'NONE', ...settings });
     const task = mailman.SendMimeAsync('joe@a.test', to, message);
-    assert.ok(task.Run(), name);
-    while (!task.Finished) await new Promise((resolve) => setTimeout(resolve, 10));
+    await finished(task);
     assert.strictEqual(task.GetResultBool(), false, name);
     assert.strictEqual(mailman.SmtpFailReason, reason, `${name}\n${task.ResultErrorText}`);
     if (status) assert.strictEqual(mailman.LastSmtpStatus, status, name);
@@ -172,4 +173,55 @@ test('a message from the queue brings its server, login and envelope', async (t)
   assert.match(await peer.heard(), /DATA\r\nSubject: queued\r\n\r\nHello\r\n\.\r\n/);
   assert.strictEqual(mailman.SendMimeBytes('', '', Buffer.from('Subject: no queue\r\n\r\nx')), false);
   assert.strictEqual(mailman.SmtpFailReason, 'NoRecipients');
+});
+
+test('all ways of sending, and the file of what was sent', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', content], ['220 hi\r\n', content]);
+  const sentLog = dir('sent.log');
+  const mailman = sender(peer, { LogMailSentFilename: sentLog });
+  const bytes = new BinData();
+  must(bytes, 'AppendString', 'Subject: 2\r\n\r\n.two', 'utf-8');
+  must(mailman, 'SendMimeBd', 'joe@a.test', 'Al <al@b.test>, bo@b.test', bytes);
+  must(mailman, 'SendMimeToList', 'joe@a.test', dir('list.txt', `${' al@b.test\r\nal@b.test \n'.repeat(2)}\n${Array.from({ length: 120 }, (_, i) => `u${i}@b.test\n`).join('')}`), 'three');
+  assert.strictEqual(mailman.GetSentToEmailAddrs().Count, 121);
+  const email = newEmail();
+  email.FileDistList = dir('two.txt', 'x1@b.test\nx2@b.test\n');
+  must(mailman, 'SendEmail', email);
+  assert.strictEqual(email.FileDistList, dir('two.txt'));
+  must(mailman, 'VerifySmtpLogin'); // on the second connection
+  mailman.SmtpHost = 'elsewhere.test';
+  must(mailman, 'CloseSmtpConnection');
+
+  const heard = await peer.heard();
+  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, 1, 1]);
+  assert.match(heard, /^To: x2@b\.test\r$/m);
+  const log = fs.readFileSync(sentLog, 'latin1');
+  assert.ok(log.startsWith('--BEGIN SENT TOLVANE EMAIL--\nSubject: 2\r\n\r\n..two\r\n\n--END SENT TOLVANE EMAIL--\n'), log.slice(0, 200));
+  assert.strictEqual(fs.statSync(sentLog).mode & 0o777, 0o600);
+
+  const quick = await playServer(t, ['220 hi\r\n', content]);
+  const other = Object.assign(new MailMan(), { SmtpPort: quick.port, SmtpHost: 'usual.test' });
+  must(other, 'QuickSend', 'joe@a.test', 'al@b.test', 'Grüße', 'Häuser', '127.0.0.1');
+  assert.strictEqual(other.SmtpHost, 'usual.test');
+  must(other, 'CloseSmtpConnection');
+  assert.match(await quick.heard(), /^Subject: =\?iso-8859-1\?Q\?Gr=FC=DFe\?=\r$/m);
+});
+
+test('progress is told, and a script can stop', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', content]);
+  const percents = [], infos = [];
+  const mailman = sender(peer, { PercentDone: (percent) => { percents.push(percent); }, ProgressInfo: (name, value) => { infos.push(`${name} ${value}`); } });
+  must(mailman, 'SendMime', 'joe@a.test', 'al@b.test', `x${'y'.repeat(70)}\r\n`.repeat(20000));
+  assert.ok(percents.length > 10 && percents.at(-1) === 100, `${percents}`);
+  assert.ok(infos.includes('SmtpCmdSent RCPT TO:<al@b.test><CRLF>\n') && infos.includes('SmtpDataSent ...'), infos.join());
+  must(mailman, 'CloseSmtpConnection');
+
+  const silent = await playServer(t, [...hello(), /MAIL/, Infinity]);
+  const waiting = sender(silent, { HeartbeatMs: 20 });
+  const task = waiting.SendMimeAsync('joe@a.test', 'al@b.test', 'x');
+  const ended = finished(task);
+  while (!/MAIL/.test(waiting.SmtpSessionLog)) await new Promise((resolve) => setTimeout(resolve, 5));
+  waiting.AbortCurrent = true;
+  await ended;
+  assert.deepStrictEqual([task.GetResultBool(), waiting.SmtpFailReason, waiting.IsSmtpConnected], [false, 'Aborted', false]);
 });
