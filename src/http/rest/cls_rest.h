@@ -1,0 +1,289 @@
+// The public class Rest: requests to an HTTP service over one connection that is kept. A request is made of what the
+// object holds (fields, parameters, parts, logins) and what the method gets. All of that stays for the next one.
+//
+//   auto rest = Ref<ClsRest>::adopt(ClsRest::createNew());
+//   rest->put_RequireSslCertVerify(true);
+//   if (!rest->Connect(host, 443, true, true, events)) ...
+//   rest->AddQueryParam(XString("grant_type"), XString("refresh_token"));
+//   XString answer;
+//   if (rest->FullRequestFormUrlEncoded(XString("POST"), path, answer, events) && rest->get_ResponseStatusCode() ==
+//   200)
+//
+// Any thread may call it. Requests go one by one; Disconnect ends the one that waits. A connection is used for the next
+// request only when the answer before it was read to its end: what a script leaves unread is read and dropped then.
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/bytes/secure_data.h"
+#include "core/lists/pairs.h"
+#include "mail/mime/mime_header.h"
+#include "net/connection/cls_tls.h"
+#include "net/connection/socket2.h"
+#include "net/tls/tls_session_info.h"
+
+namespace tolvane {
+
+class ClsAuthAws;
+class ClsAuthAzureAD;
+class ClsAuthAzureSAS;
+class ClsAuthAzureStorage;
+class ClsAuthGoogle;
+class ClsBinData;
+class ClsOAuth1;
+class ClsOAuth2;
+class ClsSecureString;
+class ClsSocket;
+class ClsStream;
+class ClsStringBuilder;
+class ClsUrl;
+class RestAnswer;
+struct RestBody;
+struct RestRequestPart;
+
+class ClsRest : public _clsTls {
+ public:
+  ClsRest();
+  ~ClsRest() override;
+  static ClsRest* createNew();
+
+  // ---- the connection ----
+  bool Connect(const XString& host, int32_t port, bool tls, bool autoReconnect, ProgressEvent* events);
+  bool Disconnect(int32_t maxWaitMs, ProgressEvent* events);
+  bool UseConnection(ClsSocket* socket, bool autoReconnect);  // which goes on to share it
+
+  // ---- what requests are made of ----
+  // With PartSelector, the fields are those of that part.
+  bool AddHeader(const XString& name, const XString& value);  // replaces; without a value, the field goes
+  bool RemoveHeader(const XString& name);
+  bool ClearAllHeaders();
+  bool AddQueryParam(const XString& name, const XString& value);  // replaces
+  bool AddQueryParamSb(const XString& name, ClsStringBuilder* value);
+  bool AddQueryParams(const XString& query);
+  bool RemoveQueryParam(const XString& name);
+  bool ClearAllQueryParams();
+  bool AddPathParam(const XString& name, const XString& value);  // what the name in a path stands for
+  bool ClearAllPathParams();
+  bool SetMultipartBodyBd(ClsBinData* body);
+  bool SetMultipartBodyBinary(const DataBuffer& body);
+  bool SetMultipartBodySb(ClsStringBuilder* body);
+  bool SetMultipartBodyString(const XString& body);
+  bool SetMultipartBodyStream(ClsStream* body);
+  bool ClearAllParts();
+
+  // ---- logins ----
+  bool SetAuthAws(ClsAuthAws* settings);
+  bool SetAuthAzureAD(ClsAuthAzureAD* tokens);
+  bool SetAuthAzureSas(ClsAuthAzureSAS* settings);
+  bool SetAuthAzureStorage(ClsAuthAzureStorage* settings);
+  bool SetAuthBasic(const XString& login, const XString& password);
+  bool SetAuthBasicSecure(ClsSecureString* login, ClsSecureString* password);
+  bool SetAuthGoogle(ClsAuthGoogle* tokens);
+  bool SetAuthOAuth1(ClsOAuth1* settings, bool useQueryParams);
+  bool SetAuthOAuth2(ClsOAuth2* tokens);
+  bool ClearAuth();
+  bool AddMwsSignature(const XString& verb, const XString& path, const XString& host, const XString& secretKey);
+
+  // ---- a request with its answer. The status of the answer is no part of the result ----
+  bool FullRequestNoBody(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  bool FullRequestNoBodyBd(const XString& verb, const XString& path, ClsBinData* answer, ProgressEvent* events);
+  bool FullRequestNoBodySb(const XString& verb, const XString& path, ClsStringBuilder* answer, ProgressEvent* events);
+  bool FullRequestString(const XString& verb, const XString& path, const XString& body, XString& answer,
+                         ProgressEvent* events);
+  bool FullRequestBinary(const XString& verb, const XString& path, const DataBuffer& body, XString& answer,
+                         ProgressEvent* events);
+  bool FullRequestBd(const XString& verb, const XString& path, ClsBinData* body, ClsStringBuilder* answer,
+                     ProgressEvent* events);
+  bool FullRequestSb(const XString& verb, const XString& path, ClsStringBuilder* body, ClsStringBuilder* answer,
+                     ProgressEvent* events);
+  bool FullRequestFormUrlEncoded(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  bool FullRequestMultipart(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  bool FullRequestStream(const XString& verb, const XString& path, ClsStream* body, XString& answer,
+                         ProgressEvent* events);
+
+  // ---- a request alone ----
+  bool SendReqNoBody(const XString& verb, const XString& path, ProgressEvent* events);
+  bool SendReqStringBody(const XString& verb, const XString& path, const XString& body, ProgressEvent* events);
+  bool SendReqSb(const XString& verb, const XString& path, ClsStringBuilder* body, ProgressEvent* events);
+  bool SendReqBinaryBody(const XString& verb, const XString& path, const DataBuffer& body, ProgressEvent* events);
+  bool SendReqBd(const XString& verb, const XString& path, ClsBinData* body, ProgressEvent* events);
+  bool SendReqFormUrlEncoded(const XString& verb, const XString& path, ProgressEvent* events);
+  bool SendReqMultipart(const XString& verb, const XString& path, ProgressEvent* events);
+  bool SendReqStreamBody(const XString& verb, const XString& path, ClsStream* body, ProgressEvent* events);
+
+  // ---- its answer: first the header, then the body ----
+  int32_t ReadResponseHeader(ProgressEvent* events);  // the status, or -1
+  bool ReadRespBodyString(XString& out, ProgressEvent* events);
+  bool ReadRespSb(ClsStringBuilder* out, ProgressEvent* events);  // appends
+  bool ReadRespBodyBinary(DataBuffer& out, ProgressEvent* events);
+  bool ReadRespBd(ClsBinData* out, ProgressEvent* events);
+  bool ReadRespBodyStream(ClsStream* out, bool setCharset, ProgressEvent* events);
+  // Where the bodies of full requests go, by their status: -200 stands for 200 to 299, -210 for 210 to 219.
+  bool SetResponseBodyStream(int32_t expectedStatus, bool setCharset, ClsStream* out);
+  void ClearResponseBodyStream();
+
+  int32_t get_ResponseStatusCode() const { return m_statusCode; }
+  void get_ResponseStatusText(XString& out) { read(m_statusText, out); }
+  void get_ResponseHeader(XString& out);
+  int32_t get_NumResponseHeaders();
+  bool ResponseHdrByName(const XString& name, XString& out);
+  bool ResponseHdrName(int32_t index, XString& out);
+  bool ResponseHdrValue(int32_t index, XString& out);
+  ClsUrl* RedirectUrl();
+
+  // ---- settings, and what was sent ----
+  bool get_AllowHeaderFolding() { return read(m_allowHeaderFolding); }  // these two are only stored
+  void put_AllowHeaderFolding(bool on) { write(m_allowHeaderFolding, on); }
+  bool get_AllowHeaderQB() { return read(m_allowHeaderQB); }
+  void put_AllowHeaderQB(bool on) { write(m_allowHeaderQB, on); }
+  void get_Authorization(XString& out) { getField("Authorization", out); }
+  void put_Authorization(const XString& value) { putField("Authorization", value); }
+  void get_Host(XString& out) { getField("Host", out); }
+  void put_Host(const XString& value) { putField("Host", value); }
+  bool get_DebugMode() { return read(m_debugMode); }  // requests go into a buffer, and to nobody
+  void put_DebugMode(bool on) { write(m_debugMode, on); }
+  bool GetLastDebugRequest(ClsBinData* out);
+  int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
+  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  void get_LastRequestHeader(XString& out);
+  void get_LastRequestStartLine(XString& out);
+  void get_PartSelector(XString& out) { read(m_partSelector, out); }
+  void put_PartSelector(const XString& selector);  // "1", "2.1" ...; empty: none
+  bool get_PercentDoneOnSend() { return read(m_percentDoneOnSend); }
+  void put_PercentDoneOnSend(bool on) { write(m_percentDoneOnSend, on); }
+  bool get_StreamNonChunked() { return read(m_streamNonChunked); }
+  void put_StreamNonChunked(bool on) { write(m_streamNonChunked, on); }
+
+  // ---- for other classes. Each takes the lock; one call at a time may talk to the server ----
+  bool addHeader(std::string_view name, const char* value, bool allowDuplicates, LogBase& log);
+  bool sendReqFormUrlEncoded(const XString& verb, const XString& path, SocketParams& sp, LogBase& log);
+  int32_t readResponseHeader(SocketParams& sp, LogBase& log);  // the status, or -1
+  bool readRespBodyString(XString& out, SocketParams& sp, LogBase& log);
+  bool fullRequestGetResponse(XString& out, SocketParams& sp, LogBase& log);  // after the request was sent
+  bool getResponseHeaderField(std::string_view name, StringBuffer& out);      // of the last answer; replaces
+  Ref<Socket2> getConnectionForWebSocket();                                   // may be none
+
+ private:
+  friend class RestFrame;
+  // How far the connection is with the last request.
+  enum class Step : uint8_t { Ready, HeaderToCome, BodyToCome, Upgraded };
+  using Parts = std::vector<std::unique_ptr<RestRequestPart>>;
+  struct Head {
+    std::string hash;  // of the body, for the signature of Amazon
+    uint64_t bodySize = 0;
+    bool sendsForm = false;
+    bool reportsProgress = true;
+    MimeHeader::HttpSkip skip = {};
+  };
+  // Where the token for the Authorization field comes from.
+  struct TokenSource {
+    Ref<ClsBase> owner;
+    void (*read)(ClsBase& owner, XString& token, XString& type) = nullptr;
+  };
+
+  // cls_rest.cpp
+  void getField(std::string_view name, XString& out);
+  void putField(std::string_view name, const XString& value);
+  MimeHeader& targetHeader();
+  RestRequestPart* getSelectedPart(LogBase& log);  // made when there is none; null without a valid selector
+  template <class Set>
+  bool setPartBody(const char* method, Set set);
+
+  // rest_connection.cpp
+  bool openConnection(bool resume, SocketParams& sp, LogBase& log);
+  bool takeFromSocket(ClsSocket& socket);
+  bool checkEstablishConnection(SocketParams& sp, LogBase& log);
+  bool dropUnreadAnswer(SocketParams& sp, LogBase& log);
+  void dropConnection(LogBase& log);  // at once: it is out of step, or dead
+  void disconnect(uint32_t maxWaitMs, LogBase& log);
+  void checkAwsHost(LogBase& log);
+  bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
+
+  // rest_head.cpp
+  bool preparePath(const XString& given, StringBuffer& path, LogBase& log);
+  bool buildHead(std::string_view verb, std::string_view path, const Head& head, StringBuffer& out, SocketParams& sp,
+                 LogBase& log);
+  bool buildStartLine(std::string_view verb, std::string_view path, StringBuffer& out, LogBase& log);
+  bool setHostHeader(LogBase& log);
+  void setAuthBasic(LogBase& log);
+  bool setBearerToken(const TokenSource& source, const char* missing, LogBase& log);
+  bool isMwsHost();
+
+  // rest_auth.cpp
+  void appendQueryParams(StringBuffer& path);
+  bool addAuthOAuth1(std::string_view verb, std::string_view path, LogBase& log);
+  void addQueryParamsToOAuth1(ClsOAuth1& oauth, LogBase& log);
+  bool addAuthAws(std::string_view verb, std::string_view path, const std::string& hash, LogBase& log);
+  bool addAuthAzureStorage(std::string_view verb, std::string_view path, uint64_t bodySize, const std::string& md5,
+                           LogBase& log);
+  bool addAzureSasAuthorization(LogBase& log);
+  std::string awsBodyHash(const DataBuffer* body);  // null: only what the script has computed
+
+  // rest_body.cpp, rest_multipart.cpp
+  bool sendReqNoBody(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
+  bool sendReqBody(std::string_view verb, const XString& path, const DataBuffer& body, SocketParams& sp, LogBase& log);
+  bool sendReqForm(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
+  bool sendReqMultipart(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
+  bool sendReqStreamBody(std::string_view verb, const XString& path, ClsStream& stream, SocketParams& sp, LogBase& log);
+  bool sendRequest(std::string_view verb, const XString& path, Head& head, const RestBody& body, SocketParams& sp,
+                   LogBase& log);
+  bool isExpect100Continue(LogBase& log);
+  bool mayRepeat(std::string_view verb, const SocketParams& sp) const;
+
+  // rest_response.cpp
+  bool readFinalHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
+  int32_t readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
+  bool readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log);
+  bool readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log);
+  bool readToStream(RestAnswer& answer, ClsStream& stream, bool setCharset, SocketParams& sp, LogBase& log);
+  bool bodyToString(DataBuffer& body, XString& out, LogBase& log);
+  bool fullRequestGetBinary(DataBuffer& out, bool& wentToStream, SocketParams& sp, LogBase& log);
+  uint64_t getResponseContentLength() const;
+
+  // The connection. With a lent socket it is the one of that socket.
+  Ref<Socket2> m_connection;
+  Ref<ClsSocket> m_lentSocket;
+  Step m_step = Step::Ready;
+  XString m_host;  // without a scheme
+  uint32_t m_port = 443;
+  bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
+  TlsSessionInfo m_tlsSession;  // to resume
+  uint32_t m_idleTimeoutMs = 30000;
+
+  // Of the request.
+  MimeHeader m_header;
+  _qxParamSet m_queryParams, m_pathParams;
+  Parts m_parts;  // places that were never filled are null
+  XString m_partSelector;
+  Ref<ClsAuthAws> m_authAws;
+  Ref<ClsAuthAzureStorage> m_authAzureStorage;
+  Ref<ClsAuthAzureSAS> m_authAzureSas;
+  Ref<ClsOAuth1> m_oauth1;
+  TokenSource m_google, m_oauth2, m_azureAd;
+  bool m_oauth1InQuery = false;
+  DataBuffer m_secretKey;  // of the next two
+  qxSecureString m_basicLogin, m_basicPassword;
+  bool m_allowHeaderFolding = true, m_allowHeaderQB = true;
+  bool m_percentDoneOnSend = false, m_streamNonChunked = true, m_debugMode = false;
+
+  // Of the request that is under way, or was the last one.
+  bool m_isFullRequest = false;
+  bool m_isHead = false;     // there will be no body
+  bool m_sentWhole = false;  // the server may have carried it out
+  bool m_answered = false;   // a part of the answer came
+  StringBuffer m_lastStartLine, m_lastHeader;
+  DataBuffer m_debugRequest;
+
+  // Of the last answer.
+  std::atomic<int32_t> m_statusCode{0};
+  XString m_statusText;
+  std::unique_ptr<MimeHeader> m_responseHeader;
+  bool m_isHttp10 = false;
+  Ref<ClsStream> m_responseStream;
+  int32_t m_streamFirstStatus = 0, m_streamLastStatus = 0;
+  bool m_streamSetsCharset = true;
+};
+
+}  // namespace tolvane
