@@ -24,7 +24,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/lists/arrays.h"
 #include "core/object/ref.h"
-#include "mail/message/email_terms.h"
+#include "mail/message/email_filter.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
 #include "mail/mime/mime_header.h"
