@@ -37,10 +37,14 @@ std::string normalized(std::string_view address) {
   return std::string(plain.view());
 }
 
-std::string lastComponent(std::string_view path) {
-  path = path.substr(0, path.find('#'));
-  path = path.substr(0, path.find('?'));
-  return std::string(path.substr(path.find_last_of("/\\") + 1));
+std::string lastComponent(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
+
+// Of an address, which may end in a query.
+std::string filenameIn(std::string_view address) {
+  address = address.substr(0, address.find('#'));
+  StringBuffer path(address.substr(0, address.find('?')));
+  ContentCoding::urlDecodeSb(path);
+  return lastComponent(path.view());
 }
 
 // As part of an address in a page, where nothing may end the attribute around it.
@@ -139,7 +143,7 @@ class MhtmlUnpack::Unpacking {
     if (beginsNoCase(location, "cid:")) location.clear();
     StringBuffer given;
     for (const std::string& name :
-         {std::string(part.contentType().m_name.view()), lastComponent(location), std::string(part.getFilename())}) {
+         {std::string(part.contentType().m_name.view()), filenameIn(location), std::string(part.getFilename())}) {
       if (given.isEmpty()) given.setString(trimmedView(name));
     }
     if (hasEncodedWords(given.view())) decodeEncodedWords(given, m_log);
@@ -157,11 +161,13 @@ class MhtmlUnpack::Unpacking {
     static std::atomic<uint32_t> counter{1};
     const std::string_view type = part.getContentType();
     const size_t slash = type.find('/');
-    std::string extension(slash == type.npos ? "dat" : type.substr(slash + 1));
-    if (!std::all_of(extension.begin(), extension.end(), isAsciiAlnum)) {
-      const char* const known = extensionOfMimeType(type);
-      extension = known && *known ? known : "dat";
+    std::string extension(slash == type.npos ? "" : type.substr(slash + 1));
+    if (const char* const known = extensionOfMimeType(type);
+        !std::all_of(extension.begin(), extension.end(), isAsciiAlnum)) {
+      extension = known && *known ? known : extension.substr(0, extension.find('+'));  // svg+xml
     }
+    std::erase_if(extension, [](char c) { return !isAsciiAlnum(c); });
+    if (extension.empty()) extension = "dat";
     return "qxContent_" + std::to_string(counter++) + "." + extension;
   }
 
@@ -241,7 +247,7 @@ class MhtmlUnpack::Unpacking {
       const size_t slash = location.find('/', scheme + 3);
       if (slash != location.npos) add(std::string_view(location).substr(slash));
     } else if (location.find('/') != location.npos) {
-      m_byName.emplace(lastComponent(location), reference);
+      m_byName.emplace(filenameIn(location), reference);
     }
     const std::string name = normalized(part.contentType().m_name.view());
     if (!name.empty()) m_byName.emplace(name, reference);
