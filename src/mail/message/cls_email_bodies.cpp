@@ -237,19 +237,11 @@ bool ClsEmail::setMbTextBody(const char* charset, const DataBuffer& bytes, const
       return refuse("Failed to convert to internal utf-8 representation.", log);
     }
   }
-  Email2* placed = nullptr;
-  if (!m_email->setBody(body, true, contentType, &placed, log)) return false;
-  // A body stands in front of the attachments, also when these came first.
-  LogNull quiet;
-  for (int i = 1; m_email->isMultipartMixed() && i < m_email->getNumParts(); ++i) {
-    if (m_email->getPart(i) != placed || !m_email->getPart(0)->isEmailAttachment(true, quiet)) continue;
-    m_email->insertPart(m_email->removePartAt(i), 0);
-  }
-  return true;
+  return m_email->setBody(body, true, contentType, nullptr, log);
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
-  runQuietly("SetTextBody", [&](Email2& email, LogBase& log) {
+  runQuietly("SetTextBody", [&](Email2&, LogBase& log) {
     log.LogDataX("contentType", contentType);
     std::string type = trimmed(contentType);
     type = trimmedView(std::string_view(type).substr(0, type.find(';')));
@@ -259,10 +251,6 @@ void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
     }
     DataBuffer body;
     toBytes(text, body);
-    // In front of an HTML body that has images or attachments, the text would be a second one.
-    if (sameNoCase(type, "text/plain") && email.isMultipart() && email.getHtmlAlternative()) {
-      return email.addAlternativeBody(body, true, "text/plain", nullptr, log);
-    }
     return setMbTextBody("utf-8", body, sameNoCase(type, "text/html") ? "text/html" : type.c_str(), log);
   });
 }

@@ -122,12 +122,11 @@ void ClsEmail::checkFixAltRelatedNesting(LogBase& log) {
   log.LogDataLong("altDepth", altPosition.depth);
   log.LogDataLong("relDepth", relPosition.depth);
 
+  int html = 0;
+  while (html < alternative->getNumParts() && !alternative->getPart(html)->hasType("text/html")) ++html;
+  if (html == alternative->getNumParts()) return;
   Email2::Part taken = related->removePartAt(altPosition.index);
-  for (int i = 0; i < taken->getNumParts(); ++i) {
-    if (!taken->getPart(i)->hasType("text/html")) continue;
-    related->insertPart(taken->removePartAt(i), 0);
-    break;
-  }
+  related->insertPart(taken->removePartAt(html), 0);
   if (relPosition.parent) {
     Email2* const inner = taken.get();
     inner->insertPart(relPosition.parent->replacePartAt(relPosition.index, std::move(taken)), -1);
