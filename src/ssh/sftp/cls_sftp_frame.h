@@ -1,0 +1,36 @@
+// The frame of the methods of ClsSFtp that talk to the server, for its own sources.
+//
+//   bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* events) {
+//     SftpFrame frame(*this, "CreateDir", events);
+//     return frame.ready() && frame.done(m_client.createDir(path.view(), false, frame.sp, frame.log));
+//   }
+#pragma once
+#include "ssh/sftp/cls_sftp.h"
+
+namespace tolvane {
+
+class SftpFrame : public CommandFrame {
+ public:
+  SftpFrame(ClsSFtp& sftp, const char* method, ProgressEvent* events);
+  ~SftpFrame() {
+    if (!m_ok) m_sftp.afterFailure(log);
+  }
+
+  bool connected();  // else the log has the reason
+  bool ready();      // and there is an SFTP session
+  // For calls that move data, before done(): a transfer that was aborted half-way ends the connection.
+  void endIfAborted() {
+    if (sp.m_aborted || progress.get_Aborted(log)) m_sftp.endAfterAbort(log);
+  }
+  template <class Result>
+  Result done(Result result) {
+    m_ok = bool(result);
+    return CommandFrame::done(result);
+  }
+
+ private:
+  ClsSFtp& m_sftp;
+  bool m_ok = false;
+};
+
+}  // namespace tolvane

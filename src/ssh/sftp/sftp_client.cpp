@@ -1,0 +1,224 @@
+// The session, its requests and their answers, attributes.
+#include "ssh/sftp/sftp_client.h"
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/keys/ssh_wire.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr const char* kRecordsExtension = "user@example.com";  // of servers on mainframes
+constexpr int kUtf8 = 65001;
+
+// --- Session --------------------------------------------------------------------------------------------------------
+
+bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, uint32_t serverWindow, uint32_t idleMs,
+                       SocketParams& sp, LogBase& log) {
+  end();
+  m_link = std::move(link);
+  m_stream.setLink(m_link.get());
+  m_stream.setIdleMs(idleMs);
+  m_serverLine = serverLine;
+  m_serverWindow = serverWindow;
+  uint32_t asked = 6;
+  if (settings.forceV3) {
+    log.LogInfo("Using SFTP v3 because of ForceV3 property.");
+    asked = 3;
+  } else if (serverIs("SSH-2.0-VShell_0") || serverIs("SSH-2.0-VShell_1") || serverIs("SSH-2.0-VShell_2") ||
+             serverIs("mod_sftp") || serverIs("SSH-2.0-Maverick_SSHD")) {
+    log.LogInfo("Using SFTP v3 for VShell, mod_sftp, and Maverick servers...");
+    asked = 3;
+  }
+  if (!m_stream.sendInit(asked, sp, log)) return refuse("Failed to send FXP_INIT", log);
+  log.LogInfo("Sent FXP_INIT");
+  string_view body;
+  if (!m_stream.readVersion(body, sp, log)) return refuse("Failed to receive FXP_INIT reply", log);
+
+  SshFields fields(body);
+  m_version = fields.number();
+  if (m_version < 3) {
+    log.LogDataUint32("protocolVersionFromServer", m_version);
+    log.LogInfo("Server indicated a version less than 3.  Forcing version to 3.");
+    m_version = 3;
+  }
+  log.LogDataUint32("fxpVersion", m_version);
+  while (!fields.rest().empty()) {
+    const StringBuffer name(fields.string());
+    if (name.isEmpty()) {
+      log.LogError(fields.ok() ? "Extension name is empty." : "Unable to parse extension name.");
+      break;
+    }
+    const StringBuffer data(fields.string());
+    if (!fields.ok()) break;
+    if (name.containsSubstring(kRecordsExtension)) {
+      isCoZServer = true;
+      log.LogInfo("This server has the user@example.com and is therefore detected to be a Co:Z SFTP server.");
+    }
+    log.LogDataSb("extensionName", name);
+    log.LogDataQPSb("extensionData", data);
+    if (name.equalsIgnoreCase("filename-charset")) settings.filenameCharset.setFromSbUtf8(data);
+  }
+  m_isReady = true;
+  return true;
+}
+
+void SftpClient::end() {
+  m_isReady = false;
+  m_stream.setLink(nullptr);
+  m_link.reset();
+  m_handles.clear();
+}
+
+bool SftpClient::serverIs(const char* part) const { return findNoCase(m_serverLine, part) != string_view::npos; }
+
+// --- Names and handles ----------------------------------------------------------------------------------------------
+
+int SftpClient::filenameCodePage() const {
+  const int codePage = settings.filenameCharset.isEmpty() ? 0 : XString::codePageOfCharsetX(settings.filenameCharset);
+  return codePage > 0 ? codePage : kUtf8;
+}
+
+void SftpClient::putName(string_view path, DataBuffer& body) const {
+  const int codePage = filenameCodePage();
+  if (codePage == kUtf8) {
+    sshPutString(path, body);
+    return;
+  }
+  XString text;
+  DataBuffer converted;
+  text.setFromUtf8N(path.data(), path.size());
+  text.getConverted_cp(codePage, converted);
+  sshPutString(converted.view(), body);
+}
+
+std::string SftpClient::nameFrom(string_view received) const {
+  const int codePage = filenameCodePage();
+  if (codePage == kUtf8) return std::string(received);
+  StringBuffer text(received);
+  LogNull quiet;
+  return text.convertEncoding(codePage, kUtf8, quiet) ? std::string(text.view()) : std::string(received);
+}
+
+void SftpClient::putHandle(string_view handle, DataBuffer& body) {
+  DataBuffer bytes;
+  StringBuffer::hexDecode(handle.data(), handle.size(), bytes);
+  sshPutString(bytes.view(), body);
+}
+
+void SftpClient::putPathOrHandle(string_view pathOrHandle, bool isHandle, DataBuffer& body) const {
+  isHandle ? putHandle(pathOrHandle, body) : putName(pathOrHandle, body);
+}
+
+// --- Answers --------------------------------------------------------------------------------------------------------
+
+bool SftpClient::ask(SftpAnswer& answer, SocketParams& sp, LogBase& log) {
+  const uint32_t id = m_stream.end();
+  return m_stream.flush(sp, log) && m_stream.readAnswer(id, answer, sp, log);
+}
+
+bool SftpClient::askStatus(const char* request, bool quiet, SocketParams& sp, LogBase& log) {
+  m_status = {};
+  SftpAnswer answer;
+  return ask(answer, sp, log) ? checkStatus(request, quiet, answer, log)
+                              : refuse("Failed to read expected status response.", log);
+}
+
+bool SftpClient::checkStatus(const char* request, bool quiet, const SftpAnswer& answer, LogBase& log) {
+  if (answer.type != kFxpStatus) return refuseAnswer("Expected status response.", answer, log);
+  SshFields fields(answer.body);
+  m_status.code = fields.number();
+  if (!fields.ok()) return refuse("Failed to parse the status code.", log);
+  m_status.message = fields.string();
+  if (m_status.code == kFxOk) return true;
+  if (!quiet || log.m_verboseLogging) logStatusReply(request, log);
+  return false;
+}
+
+void SftpClient::logStatusReply(const char* request, LogBase& log) const {
+  const LogContextExitor context(log, "StatusResponseFromServer");
+  log.LogData("Request", request);
+  const LogContextExitor information(log, "InformationReceivedFromServer");
+  log.LogDataUint32("StatusCode", m_status.code);
+  log.LogData("StatusMessage", m_status.message.c_str());
+}
+
+bool SftpClient::refuseAnswer(const char* why, const SftpAnswer& answer, LogBase& log) const {
+  log.LogError(why);
+  log.LogData("fxpMsgType", sftpTypeName(answer.type));
+  return false;
+}
+
+// --- Attributes -----------------------------------------------------------------------------------------------------
+
+constexpr size_t kCacheSize = 20;
+
+bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool followLinks, bool isHandle, bool sizeOnly,
+                                 SFtpFileAttr& out, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "fetchAttributes", !quiet || log.m_verboseLogging);
+  const bool cached = settings.enableCache && !isHandle && !m_passesCache;
+  if (cached) {
+    for (auto entry = m_cache.rbegin(); entry != m_cache.rend(); ++entry) {
+      if (entry->first != pathOrHandle) continue;
+      log.LogInfo("Using cached file information.");
+      out = entry->second;
+      return true;
+    }
+  }
+  const SftpType type = isHandle ? kFxpFstat : followLinks ? kFxpStat : kFxpLstat;
+  DataBuffer& body = m_stream.begin(type);
+  putPathOrHandle(pathOrHandle, isHandle, body);
+  if (m_version >= 4) body.appendUint32_be(sizeOnly ? uint32_t(kAttrSize) : m_version == 4 ? 0xFD : 0x8000FFFD);
+  SftpAnswer answer;
+  if (!ask(answer, sp, log)) return refuse("Failed to read response to fetch attributes.", log);
+  if (answer.type == kFxpStatus) {
+    checkStatus(isHandle ? "FXP_FSTAT" : followLinks ? "FXP_STAT" : "FXP_LSTAT", quiet, answer, log);
+    return false;
+  }
+  if (answer.type != kFxpAttrs) return refuseAnswer("Unexpected response.", answer, log);
+  SshFields fields(answer.body);
+  if (!out.unpackFileAttr(m_version, fields, log)) return refuse("Failed to unpack ATTRS", log);
+  if (cached) {
+    m_cache.emplace_back(pathOrHandle, out);
+    if (m_cache.size() > kCacheSize) m_cache.pop_front();
+  }
+  return true;
+}
+
+int64_t SftpClient::getFileSize(bool quiet, string_view pathOrHandle, bool followLinks, bool isHandle, SocketParams& sp,
+                                LogBase& log) {
+  SFtpFileAttr attr;
+  if (!fetchAttributes(quiet, pathOrHandle, followLinks, isHandle, false, attr, sp, log)) return -1;
+  if (!attr.hasSize) log.LogError("SFTP server did not provide the file size.");
+  return attr.hasSize && attr.size <= INT64_MAX ? int64_t(attr.size) : -1;
+}
+
+bool SftpClient::setAttributes(bool quiet, const char* request, string_view pathOrHandle, bool isHandle,
+                               const SFtpFileAttr& attr, SocketParams& sp, LogBase& log) {
+  DataBuffer& body = m_stream.begin(isHandle ? kFxpFsetstat : kFxpSetstat);
+  putPathOrHandle(pathOrHandle, isHandle, body);
+  attr.packFileAttr(m_version, body);
+  return askStatus(request, quiet, sp, log);
+}
+
+bool SftpClient::copyLocalAttributes(const XString& localPath, string_view pathOrHandle, bool isHandle,
+                                     SocketParams& sp, LogBase& log) {
+  DataBuffer attributes;
+  if (!packLocalFileAttr(m_version, localPath, attributes, log)) return false;
+  DataBuffer& body = m_stream.begin(isHandle ? kFxpFsetstat : kFxpSetstat);
+  putPathOrHandle(pathOrHandle, isHandle, body);
+  body.appendDb(attributes);
+  return askStatus("copyFileAttr", false, sp, log);
+}
+
+bool SftpClient::setLastModifiedTime(bool quiet, string_view pathOrHandle, bool isHandle, int64_t seconds,
+                                     SocketParams& sp, LogBase& log) {
+  SFtpFileAttr attr;
+  attr.fileType = kSftpUnknown;
+  attr.validFlags = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
+  attr.accessTime.seconds = attr.modifyTime.seconds = seconds;
+  return setAttributes(quiet, "SetLastModifiedTime", pathOrHandle, isHandle, attr, sp, log);
+}
+
+}  // namespace tolvane

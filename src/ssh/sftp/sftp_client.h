@@ -1,0 +1,193 @@
+// One SFTP session, for versions 3 to 6 of the protocol: files, handles, directories and whole trees. The public class
+// SFtp gives it a channel and its settings. One call at a time.
+//
+// Paths are UTF-8, and go to the server in its own charset. A handle is named by the text that scripts get: its bytes
+// in hexadecimal. Where a function is quiet, it logs only what went wrong, since a tree has many files.
+#pragma once
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/lists/pairs.h"
+#include "core/string/xstring.h"
+#include "net/connection/performance_mon.h"
+#include "ssh/sftp/sftp_attr.h"
+#include "ssh/sftp/sftp_stream.h"
+
+namespace tolvane {
+
+class DataSource;
+class _qxOutput;
+
+struct SftpSettings {
+  bool forceV3 = true;
+  bool includeDotDirs = false;
+  bool preserveDate = false;
+  bool enableCache = false;
+  bool sendAhead = true;  // else each part of an upload is answered before the next one goes out
+  uint32_t uploadChunkSize = 32000;
+  XString filenameCharset;  // of remote names; empty: UTF-8. The server may change it
+  XString readDirMustMatch, readDirMustNotMatch;
+};
+
+struct SftpEntry {
+  std::string name;
+  SFtpFileAttr attr;
+};
+
+// What is known of an open handle.
+struct SftpLastRead {
+  bool m_eof = false;
+  uint64_t m_lastReadNumBytes = 0;
+  uint64_t m_nextReadIdx = 0, m_nextWriteIdx = 0;
+  bool m_lastReadFailed = false;
+  std::string m_dirPath;
+};
+
+class SftpClient {
+ public:
+  SftpSettings settings;
+  uint64_t xferByteCount = 0;  // of the last transfer
+  bool isCoZServer = false;    // a mainframe, whose files have records
+  PerformanceMon uploadRate{PerformanceMon::kSend}, downloadRate{PerformanceMon::kReceive};
+
+  // ---- session ----
+
+  // The server's line tells its habits. Its window for the channel limits what is sent at once; 0: unknown.
+  bool begin(std::unique_ptr<SftpLink> link, std::string_view serverLine, uint32_t serverWindow, uint32_t idleMs,
+             SocketParams& sp, LogBase& log);
+  void end();
+  bool isReady() const { return m_isReady && !m_stream.isBroken(); }
+  uint32_t version() const { return m_version; }
+  SftpStream& stream() { return m_stream; }
+
+  // ---- attributes ----
+
+  bool fetchAttributes(bool quiet, std::string_view pathOrHandle, bool followLinks, bool isHandle, bool sizeOnly,
+                       SFtpFileAttr& out, SocketParams& sp, LogBase& log);
+  int64_t getFileSize(bool quiet, std::string_view pathOrHandle, bool followLinks, bool isHandle, SocketParams& sp,
+                      LogBase& log);  // -1: unknown
+  bool setAttributes(bool quiet, const char* request, std::string_view pathOrHandle, bool isHandle,
+                     const SFtpFileAttr& attr, SocketParams& sp, LogBase& log);
+  bool copyLocalAttributes(const XString& localPath, std::string_view pathOrHandle, bool isHandle, SocketParams& sp,
+                           LogBase& log);
+  bool setLastModifiedTime(bool quiet, std::string_view pathOrHandle, bool isHandle, int64_t seconds, SocketParams& sp,
+                           LogBase& log);
+  void clearCache() { m_cache.clear(); }
+
+  // ---- paths ----
+
+  bool createDir(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
+  bool removeDir(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
+  bool removeFile(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
+  bool rename(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
+  bool readLink(std::string_view path, std::string& target, SocketParams& sp, LogBase& log);
+  bool realPath(std::string_view path, std::string_view compose, std::string& out, SocketParams& sp, LogBase& log);
+  bool symLink(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
+  bool hardLink(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
+  bool fsync(std::string_view handle, SocketParams& sp, LogBase& log);
+
+  // ---- handles ----
+
+  struct Opened {
+    std::string handle;
+    std::string path;         // the one that the server took
+    uint32_t statusCode = 0;  // of a refusal
+  };
+  // The times of a local file go along, if its path is not empty.
+  bool sftpOpenFile(bool quiet, std::string_view path, std::string_view access, std::string_view disposition,
+                    const XString& timesFrom, Opened& out, SocketParams& sp, LogBase& log);
+  bool sftpCloseHandle(bool quiet, std::string_view handle, SocketParams& sp, LogBase& log);
+  SftpLastRead* findHandle(std::string_view handle);  // null: unknown
+
+  // ---- directories ----
+
+  bool openDir(bool quiet, std::string_view path, std::string& handle, SocketParams& sp, LogBase& log);
+  // All names as they came, but for the filters.
+  bool readDir(bool quiet, std::string_view handle, std::vector<SftpEntry>& out, SocketParams& sp, LogBase& log);
+
+  // ---- downloads ----
+
+  struct Range {
+    uint64_t offset = 0;
+    uint64_t numBytes = 0;
+    bool untilEnd = false;             // whatever numBytes says
+    bool shortRepliesAllowed = false;  // else one fails the transfer
+  };
+  struct Received {
+    uint64_t numBytes = 0;
+    bool eof = false;
+  };
+  bool downloadToOutput(std::string_view handle, const Range& range, _qxOutput& out, Received& received,
+                        SocketParams& sp, LogBase& log);
+  bool downloadFileByName(bool quiet, std::string_view remotePath, const XString& localPath, bool resume,
+                          SocketParams& sp, LogBase& log);
+  bool downloadFile(std::string_view handle, const XString& localPath, SocketParams& sp, LogBase& log);
+  bool downloadToDb(std::string_view remotePath, DataBuffer& out, SocketParams& sp, LogBase& log);
+  // At the current position when the offset is negative. Appends.
+  bool readFileBytes(std::string_view handle, int64_t offset, int64_t numBytes, DataBuffer& out, SocketParams& sp,
+                     LogBase& log);
+
+  // ---- uploads ----
+
+  bool writeDataSource(bool quiet, std::string_view handle, uint64_t offset, DataSource& source, SocketParams& sp,
+                       LogBase& log);
+  static constexpr int64_t kNoSize = -1, kAskForSize = -2;
+  bool uploadFile(bool quiet, std::string_view handle, const XString& localPath, bool resume, int64_t remoteSize,
+                  SocketParams& sp, LogBase& log);
+  bool uploadFileByName(std::string_view remotePath, const XString& localPath, bool quiet, bool& localOpenFailed,
+                        SocketParams& sp, LogBase& log);
+  bool resumeUpload(std::string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log);
+  bool uploadFileFromDb(std::string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
+  bool writeFileBytes(std::string_view handle, int64_t offset, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
+
+ private:
+  struct ReadRequest {
+    uint32_t id;
+    uint64_t offset;
+    uint32_t size;
+  };
+  class Download;
+
+  int filenameCodePage() const;
+  void putName(std::string_view path, DataBuffer& body) const;
+  std::string nameFrom(std::string_view received) const;
+  static void putHandle(std::string_view handle, DataBuffer& body);
+  void putPathOrHandle(std::string_view pathOrHandle, bool isHandle, DataBuffer& body) const;
+  bool serverIs(const char* part) const;  // in any case
+
+  // Sends what was begun, and reads its answer.
+  bool ask(SftpAnswer& answer, SocketParams& sp, LogBase& log);
+  bool askStatus(const char* request, bool quiet, SocketParams& sp, LogBase& log);
+  bool checkStatus(const char* request, bool quiet, const SftpAnswer& answer, LogBase& log);
+  void logStatusReply(const char* request, LogBase& log) const;  // m_status
+  bool refuseAnswer(const char* why, const SftpAnswer& answer, LogBase& log) const;
+
+  bool removeOnce(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
+  bool openOnce(bool quiet, std::string& path, std::string_view access, std::string_view disposition,
+                const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log);
+  bool takeHandle(const SftpAnswer& answer, bool quiet, std::string_view dirPath, std::string& handle, LogBase& log);
+  bool loadSshFxpName(std::string_view body, std::vector<SftpEntry>& out, uint32_t& count, bool filtered, LogBase& log);
+  bool getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log);
+  const char* accessForUpload() const;
+  bool setLocalTimes(const SFtpFileAttr& attr, const XString& localPath, LogBase& log) const;
+
+  std::unique_ptr<SftpLink> m_link;
+  SftpStream m_stream;
+  bool m_isReady = false;
+  uint32_t m_version = 0;
+  std::string m_serverLine;
+  uint32_t m_serverWindow = 0;
+  bool m_opensWithoutAttributes = false;  // the server refuses them
+  struct {
+    uint32_t code = 0;
+    std::string message;
+  } m_status;                                                  // the server's last one
+  std::map<std::string, SftpLastRead, std::less<>> m_handles;  // by their texts
+  std::deque<std::pair<std::string, SFtpFileAttr>> m_cache;    // by path, the newest last
+  bool m_passesCache = false;                                  // downloads need to know what is there now
+};
+
+}  // namespace tolvane

@@ -1,0 +1,359 @@
+// Downloads: many requests are on their way at once, and what comes is written as it arrives.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "io/file_list.h"
+#include "io/output.h"
+#include "ssh/sftp/sftp_client.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr size_t kMaxRequests = 64, kMaxRequestsForRecords = 3;
+constexpr uint32_t kMaxSilenceMs = 60000;
+
+// One run over a range of a file.
+class SftpClient::Download {
+ public:
+  Download(SftpClient& client, string_view handle, const Range& range, _qxOutput& out, Received& received,
+           SocketParams& sp, LogBase& log)
+      : m_client(client),
+        m_stream(client.m_stream),
+        m_range(range),
+        m_output(out),
+        m_received(received),
+        m_sp(sp),
+        m_log(log),
+        m_idleMs(m_stream.idleMs()),
+        m_next(range.offset),
+        m_end(range.untilEnd ? UINT64_MAX : range.offset + range.numBytes) {
+    putHandle(handle, m_handle);
+    m_maxRequests = client.isCoZServer ? kMaxRequestsForRecords : kMaxRequests;
+    m_requestSize = client.isCoZServer ? 32755 : client.m_serverLine.starts_with("SSH-2.0-OpenSSH_5.") ? 7279 : 16371;
+    m_numRequests = range.untilEnd ? 1 : m_maxRequests;  // many files of unknown size are short
+    m_stream.setIdleMs(kMaxSilenceMs);
+  }
+  ~Download() {
+    m_stream.setIdleMs(m_idleMs);
+    forgetFrom(m_sent.begin());
+  }
+
+  bool run() {
+    for (;;) {
+      if ((m_sent.empty() || !m_stream.hasBufferedAnswer()) && !request()) return false;
+      if (m_sent.empty()) return true;
+      SftpStream::Head head;
+      if (!m_stream.readHead(head, m_sp, m_log)) {
+        return m_sp.m_timedOut ? refuse("Did nothing for 60 seconds!", m_log) : false;
+      }
+      if (head.type == kFxpData) {
+        if (!takeData(head.id)) return false;
+      } else if (head.type == kFxpStatus) {
+        if (!takeStatus(head.id)) return false;
+      } else {
+        m_log.LogData("fxpMsgType", sftpTypeName(head.type));
+        return refuse("Unexpected FXP message.", m_log);
+      }
+    }
+  }
+
+ private:
+  using Place = std::deque<ReadRequest>::iterator;
+
+  bool request() {
+    while (!m_received.eof && m_sent.size() < m_numRequests && m_next < m_end) {
+      const uint32_t size = uint32_t(std::min<uint64_t>(m_requestSize, m_end - m_next));
+      DataBuffer& body = m_stream.begin(kFxpRead);
+      body.appendDb(m_handle);
+      body.appendInt64_be(int64_t(m_next));
+      body.appendUint32_be(size);
+      m_sent.push_back({m_stream.end(), m_next, size});
+      m_next += size;
+    }
+    return m_stream.flush(m_sp, m_log) || refuse("Failed to send FXP_READ..", m_log);
+  }
+
+  void forgetFrom(Place first) {
+    for (Place request = first; request != m_sent.end(); ++request) m_stream.forget(request->id);
+    m_sent.erase(first, m_sent.end());
+  }
+
+  Place find(uint32_t id) {
+    return std::find_if(m_sent.begin(), m_sent.end(), [&](const ReadRequest& request) { return request.id == id; });
+  }
+
+  bool refuseId(const char* why, uint32_t id) {
+    m_log.LogDataUint32("fxpRequestId", id);
+    return refuse(why, m_log);
+  }
+
+  bool takeData(uint32_t id) {
+    const Place place = find(id);
+    if (place == m_sent.end()) return refuseId("Received non-matching request ID in FXP_DATA", id);
+    if (place != m_sent.begin()) return refuseId("Skipped an FXP response.", id);
+    const ReadRequest request = m_sent.front();
+    m_sent.pop_front();
+    uint32_t size = 0;
+    if (!m_stream.readNumber(size, m_sp, m_log)) return false;
+    const uint32_t rest = m_stream.sizeOfRest();
+    if (size > rest || rest - size > 1) {  // the last byte can tell that this is the end
+      m_log.LogDataUint32("szFxpData", size);
+      m_log.LogDataUint32("fxpPacketMsgDataLen", rest);
+      return refuse("Inconsistent FX_DATA message", m_log);
+    }
+    const bool tellsEnd = rest > size;
+    if (size > request.size || (size < request.size && !m_range.shortRepliesAllowed)) {
+      m_log.LogDataUint32("numBytesRequested", request.size);
+      m_log.LogDataUint32("fxpMsgDataLen", size);
+      return refuse("Number of bytes in FXP_DATA is not equal to the number of bytes requested.", m_log);
+    }
+    for (uint32_t left = size; left > 0;) {
+      string_view bytes;
+      if (!m_stream.readSome(bytes, left, m_sp, m_log)) return false;
+      if (!m_output.writeBytes(bytes.data(), bytes.size(), m_sp, m_log)) {
+        m_log.LogDataUint32("szFxpMsgDataRemaining", left);
+        return refuse("The entire FXP_DATA message was not emitted to the output.", m_log);
+      }
+      left -= uint32_t(bytes.size());
+      m_received.numBytes += bytes.size();
+      m_client.xferByteCount += bytes.size();
+      m_client.downloadRate.updatePerformance(bytes.size(), m_sp.m_monitor);
+    }
+    string_view end;
+    if (tellsEnd && !m_stream.readSome(end, 1, m_sp, m_log)) return false;
+    if (tellsEnd && end[0] != 0) {
+      m_received.eof = true;
+      forgetFrom(m_sent.begin());
+    } else if (size == request.size || m_client.isCoZServer) {
+      m_numRequests = std::min(m_numRequests * 2, m_maxRequests);
+    } else {
+      // The requests behind this one would leave a gap.
+      if (size == 0) return refuse("Empty FXP message data?", m_log);
+      forgetFrom(m_sent.begin());
+      m_next = request.offset + size;
+      m_requestSize = size;
+      m_numRequests = 1;
+    }
+    return true;
+  }
+
+  bool takeStatus(uint32_t id) {
+    const Place place = find(id);
+    if (place == m_sent.end()) return refuseId("Received non-matching request ID in SSH_FXP_STATUS", id);
+    forgetFrom(place + 1);  // what lies behind the end, or behind a gap
+    m_sent.pop_back();
+    string_view body;
+    if (!m_stream.readRest(body, m_sp, m_log)) return false;
+    SshFields fields(body);
+    const uint32_t code = fields.number();
+    if (!fields.ok()) return refuse("Failed to parse FXP status code.", m_log);
+    if (code == kFxEof) {
+      m_received.eof = true;
+      return true;
+    }
+    logSftpStatusName(code, m_log);
+    m_log.LogData("FXP_status_message", std::string(fields.string()).c_str());
+    return refuse("The server could not read the file.", m_log);
+  }
+
+  SftpClient& m_client;
+  SftpStream& m_stream;
+  const Range m_range;
+  _qxOutput& m_output;
+  Received& m_received;
+  SocketParams& m_sp;
+  LogBase& m_log;
+  const uint32_t m_idleMs;
+  uint64_t m_next;
+  const uint64_t m_end;
+  DataBuffer m_handle;
+  size_t m_maxRequests, m_numRequests;
+  uint32_t m_requestSize;
+  std::deque<ReadRequest> m_sent;
+};
+
+bool SftpClient::downloadToOutput(string_view handle, const Range& range, _qxOutput& out, Received& received,
+                                  SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "downloadToOutput", log.m_verboseLogging);
+  received = {};
+  out.m_progressByBytes = true;
+  downloadRate.beginPerformanceChunk();
+  const bool ok = Download(*this, handle, range, out, received, sp, log).run();
+  downloadRate.endPerformanceChunk(sp.m_monitor);
+  return ok;
+}
+
+static bool isComplete(const SftpClient::Range& range, const SftpClient::Received& received, LogBase& log) {
+  if (range.untilEnd || received.numBytes == range.numBytes) return true;
+  log.LogDataInt64("numBytesExpected", int64_t(range.numBytes));
+  log.LogDataInt64("numBytesSentToOutput", int64_t(received.numBytes));
+  return refuse("Num bytes sent to output was not equal to the expected number.", log);
+}
+
+static void restartProgress(const SftpClient::Range& range, SocketParams& sp, LogBase& log) {
+  if (sp.m_monitor) sp.m_monitor->progressReset(range.untilEnd ? 0 : int64_t(range.numBytes), log);
+}
+
+// Files without a size, such as those in /proc, say that it is 0.
+static bool tellsSize(const SFtpFileAttr& attr) { return attr.hasSize && attr.size != 0; }
+
+bool SftpClient::setLocalTimes(const SFtpFileAttr& attr, const XString& localPath, LogBase& log) const {
+  const int64_t modified = attr.modifyTime.seconds;
+  const int64_t accessed = attr.accessTime.seconds ? attr.accessTime.seconds : modified;
+  return (modified == 0 && accessed == 0) ||
+         FileSys::setFileTimes(localPath.getUtf8(), accessed, modified ? modified : accessed, log);
+}
+
+bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XString& localPath, bool resume,
+                                    SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "downloadFileByName", !quiet || log.m_verboseLogging);
+  const bool preservesDate = settings.preserveDate;
+  if (!quiet) {
+    log.LogDataBool("PreserveDate", preservesDate);
+    log.LogData("fromFilePath", std::string(remotePath).c_str());
+    log.LogDataX("toFilePath", localPath);
+  }
+  Opened remote;
+  if (!sftpOpenFile(quiet, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
+  SFtpFileAttr attr;
+  bool hasAttr = false;
+  if (!isCoZServer) {
+    m_passesCache = true;
+    hasAttr = fetchAttributes(quiet, remote.path, true, false, !preservesDate, attr, sp, log);
+    m_passesCache = false;
+    if (!quiet && !hasAttr)
+      log.LogInfo("Remote file size is unknown because attributes could not be retrieved.");
+    else if (!quiet && !attr.hasSize)
+      log.LogInfo("SFTP server did not provide remote file size.");
+  }
+  Range range;
+  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr) || attr.fileType != kSftpRegular;
+  if (!quiet && !range.untilEnd) log.LogDataInt64("remoteFileSize", int64_t(attr.size));
+
+  const auto transfer = [&] {
+    OutputFile file;
+    uint32_t error = 0;
+    qxFileInfo existing;
+    const bool exists = resume && existing.loadFileInfo(localPath.getUtf8());
+    if (resume && !exists && !existing.doesNotExist) return refuse("The local file can't be opened.", log);
+    if (!file.open(localPath.getUtf8(), exists ? OutputFile::kAppend : OutputFile::kReplace, error, log))
+      return refuse("Failed to create output file on local filesystem.", log);
+    if (exists) {
+      const int64_t localSize = file.getFileSize64(log);
+      if (localSize < 0) return refuse("Failed to get local file size for resuming download.", log);
+      if (!quiet) log.LogDataInt64("startingLocalFileSize", localSize);
+      range.offset = uint64_t(localSize);
+      if (!range.untilEnd && range.offset >= attr.size) {
+        log.LogInfo("Local file size is already equal or greater than remote file size");
+        return true;
+      }
+    }
+    if (!range.untilEnd) range.numBytes = attr.size - range.offset;
+    if (!quiet) {
+      range.untilEnd ? (void)log.LogInfo("Reading until end of file..")
+                     : log.LogDataInt64("numBytesToDownload", int64_t(range.numBytes));
+      restartProgress(range, sp, log);
+    }
+    Received received;
+    if (!downloadToOutput(remote.handle, range, file, received, sp, log) || !isComplete(range, received, log))
+      return false;
+    const int64_t size = file.getFileSize64(log);
+    if (!range.untilEnd && size >= 0 && uint64_t(size) != attr.size) {
+      log.LogDataInt64("localFileSizeAfterDownload", size);
+      log.LogDataInt64("expectedFileSizeAfterDownload", int64_t(attr.size));
+      return refuse("Local file size not equal to the expected size!", log);
+    }
+    file.closeFile();
+    if (preservesDate && hasAttr) setLocalTimes(attr, localPath, log);
+    return true;
+  };
+  const bool ok = transfer();
+  if (isReady() && !sp.m_aborted) sftpCloseHandle(quiet, remote.handle, sp, log);
+  if (ok && !quiet && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  return ok;
+}
+
+bool SftpClient::downloadFile(string_view handle, const XString& localPath, SocketParams& sp, LogBase& log) {
+  SFtpFileAttr attr;
+  const bool hasAttr = fetchAttributes(false, handle, true, true, !settings.preserveDate, attr, sp, log);
+  if (!hasAttr) {
+    log.LogInfo(
+        "Unable to get file size information from open handle.  Proceeding without the ability to monitor progress.");
+    log.LogInfo(
+        "IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle must have been obtained from "
+        "a previous call to OpenFile.");
+  } else if (!attr.hasSize) {
+    log.LogInfo("SFTP server did not provide remote file size.");
+  }
+  Range range;
+  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr);
+  range.numBytes = attr.size;
+  OutputFile file;
+  uint32_t error = 0;
+  if (!file.open(localPath.getUtf8(), OutputFile::kReplace, error, log))
+    return refuse("Failed to create output file on local filesystem.", log);
+  restartProgress(range, sp, log);
+  Received received;
+  if (!downloadToOutput(handle, range, file, received, sp, log) || !isComplete(range, received, log)) return false;
+  file.closeFile();
+  if (settings.preserveDate && hasAttr) setLocalTimes(attr, localPath, log);
+  if (sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  return true;
+}
+
+bool SftpClient::downloadToDb(string_view remotePath, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "downloadToDb");
+  log.LogData("remoteFilePath", std::string(remotePath).c_str());
+  Opened remote;
+  if (!sftpOpenFile(false, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
+  SFtpFileAttr attr;
+  m_passesCache = true;
+  const bool hasAttr = fetchAttributes(false, remote.path, true, false, true, attr, sp, log);
+  m_passesCache = false;
+  Range range;
+  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr);
+  range.numBytes = attr.size;
+  restartProgress(range, sp, log);
+  OutputDataBuffer sink(out);
+  Received received;
+  const bool ok = downloadToOutput(remote.handle, range, sink, received, sp, log) && isComplete(range, received, log);
+  if (isReady() && !sp.m_aborted) sftpCloseHandle(false, remote.handle, sp, log);
+  if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  return ok;
+}
+
+bool SftpClient::readFileBytes(string_view handle, int64_t offset, int64_t numBytes, DataBuffer& out, SocketParams& sp,
+                               LogBase& log) {
+  const LogContextExitor context(log, "readFileBytesToDb");
+  if (numBytes < 0) return refuse("The number of bytes must not be negative.", log);
+  SftpLastRead* const state = offset < 0 ? findHandle(handle) : nullptr;
+  if (offset < 0) {
+    if (!state) return refuse("Invalid handle.", log);
+    if (state->m_eof) {
+      log.LogError("Already at end-of-file.");
+      state->m_lastReadNumBytes = 0;
+      state->m_lastReadFailed = false;
+      return true;
+    }
+    offset = int64_t(state->m_nextReadIdx);
+    log.LogDataInt64("nextReadIdx", offset);
+  }
+  log.LogDataInt64("numBytes", numBytes);
+  OutputDataBuffer sink(out);
+  Received received;
+  const Range range = {uint64_t(offset), uint64_t(numBytes), false, true};
+  restartProgress(range, sp, log);
+  const bool ok = downloadToOutput(handle, range, sink, received, sp, log);
+  if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  if (state) {
+    state->m_lastReadNumBytes = received.numBytes;
+    state->m_nextReadIdx += received.numBytes;
+    state->m_lastReadFailed = !ok;
+    state->m_eof = received.eof;
+  }
+  log.LogDataInt64("numBytesReceived", int64_t(received.numBytes));
+  return ok;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,177 @@
+// Opening and closing remote files.
+#include <iterator>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "ssh/sftp/sftp_client.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+static bool has(string_view text, string_view word) { return findNoCase(text, word) != text.npos; }
+
+static bool isWordByte(char c) {
+  const uint8_t b = uint8_t(c);
+  return isAsciiAlnum(c) || c == '_' || (b >= 0xC0 && b != 0xD7 && b != 0xF7);
+}
+
+static bool hasWholeWord(string_view text, string_view word) {
+  for (size_t at = 0; (at = findNoCase(text, word, at)) != text.npos; at++) {
+    const size_t end = at + word.size();
+    if ((at == 0 || !isWordByte(text[at - 1])) && (end == text.size() || !isWordByte(text[end]))) return true;
+  }
+  return false;
+}
+
+namespace {
+
+struct OpenFlags {
+  uint32_t access;       // from version 5
+  uint32_t disposition;  // from version 5; before that all flags
+
+  OpenFlags(uint32_t version, string_view accessWords, string_view words) {
+    static constexpr struct {
+      const char* word;
+      uint32_t old;
+    } dispositions[] = {{"createNew", 0x28},
+                        {"createTruncate", 0x18},
+                        {"openExisting", 0},
+                        {"openOrCreate", 0x08},
+                        {"truncateExisting", 0x10}};
+    static constexpr const char* flags[] = {"appendDataAtomic",     "textMode",      "blockRead",    "blockWrite",
+                                            "blockDelete",          "blockAdvisory", "noFollow",     "deleteOnClose",
+                                            "accessAuditAlarmInfo", "accessBackup",  "backupStream", "overrideOwner"};
+    const bool reads = has(accessWords, "readOnly"), writes = !reads && has(accessWords, "writeOnly");
+    const bool appends = hasWholeWord(words, "appendData");
+    size_t chosen = 0;
+    while (chosen < std::size(dispositions) && !has(words, dispositions[chosen].word)) ++chosen;
+    const bool isKnown = chosen < std::size(dispositions);
+    if (version < 5) {
+      access = 0;
+      disposition = (reads ? 1 : writes ? 2 : 3) | (isKnown ? dispositions[chosen].old : 0) | (appends ? 6 : 0);
+      return;
+    }
+    access = reads ? 0x81 : writes ? 0x102 : 0x183;
+    disposition = (isKnown ? uint32_t(chosen) : 0) | (appends ? 8 : 0);
+    for (size_t i = 0; i < std::size(flags); i++) {
+      if (has(words, flags[i])) disposition |= 0x10u << i;
+    }
+  }
+};
+
+}  // namespace
+
+SftpLastRead* SftpClient::findHandle(string_view handle) {
+  const auto found = m_handles.find(handle);
+  return found == m_handles.end() ? nullptr : &found->second;
+}
+
+bool SftpClient::takeHandle(const SftpAnswer& answer, bool quiet, string_view dirPath, std::string& handle,
+                            LogBase& log) {
+  SshFields fields(answer.body);
+  const string_view bytes = fields.string();
+  if (!fields.ok() || bytes.empty()) return refuse("Failed to parse HANDLE message.", log);
+  StringBuffer text;
+  DataBuffer::hexEncodeToSb(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), false, text);
+  if (!quiet) log.LogDataSb("handle", text);
+  handle = text.view();
+  m_handles[handle] = {.m_dirPath = std::string(dirPath)};
+  return true;
+}
+
+bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, string_view disposition,
+                          const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log) {
+  if (path.size() >= 4 && path[1] == ':' && (path[2] == '/' || path[2] == '\\') &&
+      (m_serverLine.find("WinSSHD") != string_view::npos || m_serverLine.find("WeOnlyDo") != string_view::npos)) {
+    path = std::string{'/', path[0], '/'} + path.substr(3);
+    log.LogData("UpdatedFilename", path.c_str());
+  }
+  if (has(disposition, "readOnly") || has(disposition, "writeOnly") || has(disposition, "readWrite")) {
+    log.LogInfo("Looks like the access and disposition args were passed in the wrong order...");
+    std::swap(access, disposition);
+  }
+  if (!quiet) {
+    log.LogData("remotePath", path.c_str());
+    log.LogData("access", std::string(access).c_str());
+    log.LogData("createDisposition", std::string(disposition).c_str());
+  }
+  DataBuffer attributes;
+  const XString none;
+  if (!packLocalFileAttr(m_version, m_opensWithoutAttributes ? none : timesFrom, attributes, log)) return false;
+  const OpenFlags flags(m_version, access, disposition);
+  DataBuffer& body = m_stream.begin(kFxpOpen);
+  putName(path, body);
+  if (m_version >= 5) {
+    body.appendUint32_be(flags.access);
+    if (!quiet) log.LogHex("access", flags.access);
+  }
+  body.appendUint32_be(flags.disposition);
+  if (!quiet) log.LogHex(m_version < 5 ? "v3Flags" : "flags", flags.disposition);
+  body.appendDb(attributes);
+
+  m_status = {};
+  const uint32_t id = m_stream.end();
+  if (!m_stream.flush(sp, log)) return refuse("Failed to send SSH_FXP_OPEN message.", log);
+  for (;;) {
+    SftpAnswer answer;
+    if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to receive response to FXP_OPEN", log);
+    if (answer.type == kFxpHandle) return takeHandle(answer, quiet, {}, handle, log);
+    if (answer.type == kFxpStatus) {
+      if (!checkStatus("FXP_OPEN", false, answer, log)) return false;
+    } else if (answer.type != kFxpAttrs) {
+      return refuseAnswer("Unexpected response to FXP_OPEN", answer, log);
+    }
+    log.LogInfo(answer.type == kFxpStatus ? "Received OK status.  Continuing to read for FXP_HANDLE response..."
+                                          : "Received SSH_FXP_ATTRS.  Continuing to read for FXP_HANDLE response...");
+  }
+}
+
+bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, string_view disposition,
+                              const XString& timesFrom, Opened& out, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "sftpOpenFile", !quiet || log.m_verboseLogging);
+  out.path = path;
+  const auto attempt = [&] {
+    const bool ok = openOnce(quiet, out.path, access, disposition, timesFrom, out.handle, sp, log);
+    out.statusCode = ok ? 0 : m_status.code;
+    return ok;
+  };
+  if (attempt()) return true;
+  // Some servers refuse the times of a new file, each in its own words.
+  const bool refusesTimes = m_version >= 4 && (m_status.code == kFxBadMessage || m_status.code == kFxUnsupported);
+  const bool deniesTimes = has(m_status.message, "denied") && m_serverLine.find("mod_sftp") != string_view::npos;
+  if (!m_opensWithoutAttributes && !timesFrom.isEmpty() && (refusesTimes || deniesTimes)) {
+    m_opensWithoutAttributes = true;
+    if (attempt()) return true;
+    m_opensWithoutAttributes = false;
+  }
+  const std::string& message = m_status.message;
+  if (log.m_verboseLogging && has(message, "Bad message")) {
+    log.LogError(
+        "Some SFTP servers, such as Connect:Enterprise, give a misleading error message (\"Bad message\") when the "
+        "error is actually an \"access denied\" for the remote directory.");
+  }
+  const bool retries = has(message, "not found") || has(message, "bad message") || has(message, "denied") ||
+                       has(message, "No such file");
+  if (!retries || out.path.starts_with("./")) return false;
+  out.path.insert(0, out.path.starts_with('/') ? "." : "./");
+  log.LogData("retryFilepath", out.path.c_str());
+  return attempt();
+}
+
+bool SftpClient::sftpCloseHandle(bool quiet, string_view handle, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "sftpCloseHandle", !quiet || log.m_verboseLogging);
+  if (handle.empty()) return refuse("handle is empty.", log);
+  if (!quiet) log.LogData("handle", std::string(handle).c_str());
+  DataBuffer bytes;
+  if (!StringBuffer::hexDecode(handle.data(), handle.size(), bytes) || bytes.isEmpty())
+    return refuse("handle is empty..", log);
+  putHandle(handle, m_stream.begin(kFxpClose));
+  if (const auto found = m_handles.find(handle); found != m_handles.end()) m_handles.erase(found);
+  SftpAnswer answer;
+  if (!ask(answer, sp, log)) return refuse("Failed to receive response to FXP_CLOSE", log);
+  if (answer.type != kFxpStatus) return refuseAnswer("Unexpected response to FXP_CLOSE", answer, log);
+  return checkStatus("FXP_CLOSE", quiet, answer, log) || refuse("Received a failed status response.", log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,196 @@
+// Uploads: parts are sent ahead of the answers to earlier ones. One refused part fails the whole.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "crypto/keys/ssh_wire.h"
+#include "io/data_source.h"
+#include "io/file_list.h"
+#include "ssh/sftp/sftp_client.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr size_t kMaxAhead = 32;
+constexpr uint32_t kMaxChunk = 261120;  // OpenSSH drops a session that sends packets of more than 262144 bytes
+
+bool SftpClient::getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log) {
+  // Those that have come are taken in any case, so that the server never waits for us.
+  while (!sent.empty() && (sent.size() > atMost || m_stream.hasAnswer(sp))) {
+    SftpStream::Head head;
+    SftpAnswer answer;
+    if (!m_stream.readHead(head, sp, log) || !m_stream.readRest(answer.body, sp, log))
+      return refuse("Failed to read packet (write status response) in SFTP file upload", log);
+    answer.type = head.type;
+    const auto request = std::find(sent.begin(), sent.end(), head.id);
+    sent.erase(request == sent.end() ? sent.begin() : request);
+    if (!checkStatus("SSH_FXP_WRITE", false, answer, log)) return false;
+  }
+  return true;
+}
+
+bool SftpClient::writeDataSource(bool quiet, string_view handle, uint64_t offset, DataSource& source, SocketParams& sp,
+                                 LogBase& log) {
+  const LogContextExitor context(log, "writeDataSource", !quiet || log.m_verboseLogging);
+  uint32_t chunkSize = std::min(settings.uploadChunkSize, kMaxChunk);
+  if (m_serverWindow != 0) {
+    if (m_serverWindow < 36000)
+      chunkSize = std::min(chunkSize, 3600u);
+    else if (m_serverWindow < 80000)
+      chunkSize = std::min(chunkSize, 8000u);
+    else if (m_serverWindow < 120000)
+      chunkSize = std::min(chunkSize, 12000u);
+  }
+  const size_t maxAhead = settings.sendAhead ? kMaxAhead : 1;
+  DataBuffer handleBytes, chunk;
+  putHandle(handle, handleBytes);
+  if (!chunk.ensureBuffer(chunkSize)) return false;
+  source.m_progressByBytes = true;
+  uploadRate.beginPerformanceChunk();
+  std::deque<uint32_t> sent;
+  const uint64_t start = offset;
+  const auto run = [&] {
+    while (!source.endOfStream()) {
+      uint32_t n = 0;
+      bool isEnd = false;
+      if (!source.readSourcePM(chunk.getData(), chunkSize, n, isEnd, sp, m_stream.idleMs(), log))
+        return refuse("Failed to get next chunk from data source.", log);
+      if (n == 0) break;
+      DataBuffer& body = m_stream.begin(kFxpWrite);
+      body.appendDb(handleBytes);
+      body.appendInt64_be(int64_t(offset));
+      sshPutString({reinterpret_cast<const char*>(chunk.getData()), n}, body);
+      sent.push_back(m_stream.end());
+      if (!m_stream.flush(sp, log)) return refuse("Failed to send packet in SFTP file upload", log);
+      offset += n;
+      xferByteCount += n;
+      uploadRate.updatePerformance(n, sp.m_monitor);
+      if (!getWriteStatusReplies(sent, maxAhead - 1, sp, log))
+        return refuse("Failed to get write status replies (1)", log);
+    }
+    return getWriteStatusReplies(sent, 0, sp, log);
+  };
+  const bool ok = run();
+  for (const uint32_t id : sent) m_stream.forget(id);
+  uploadRate.endPerformanceChunk(sp.m_monitor);
+  if (SftpLastRead* const state = findHandle(handle)) state->m_nextWriteIdx = offset;
+  if (!quiet) log.LogDataInt64("totalNumBytesSent", int64_t(offset - start));
+  return ok;
+}
+
+bool SftpClient::uploadFile(bool quiet, string_view handle, const XString& localPath, bool resume, int64_t remoteSize,
+                            SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "uploadFile", !quiet || log.m_verboseLogging);
+  if (!quiet) log.LogDataX("fromLocalPath", localPath);
+  SftpLastRead* const state = findHandle(handle);
+  if (!state) return refuse("Invalid handle.", log);
+  uint64_t start = 0;
+  if (resume) {
+    if (remoteSize == kAskForSize) {
+      log.LogInfo("Resuming upload.  Getting remote file size..");
+      remoteSize = getFileSize(quiet, handle, true, true, sp, log);
+    }
+    start = uint64_t(std::max<int64_t>(remoteSize, 0));
+    log.LogDataInt64("startingRemoteFileSize", int64_t(start));
+  }
+  FileDataSource source;
+  if (!source.openDataSourceFile(localPath, log)) return refuse("Failed to create data source", log);
+  const int64_t localSize = source.getFileSize64(log);
+  if (localSize < 0) return false;
+  if (!quiet && sp.m_monitor) sp.m_monitor->progressReset(localSize, log);
+  if (start > 0) {
+    if (start >= uint64_t(localSize)) return true;
+    if (!source.seekSource(int64_t(start), log)) return refuse("Failed to seek ahead on local file.", log);
+    log.LogDataInt64("numBytesToUpload", localSize - int64_t(start));
+    state->m_nextWriteIdx = start;
+    if (!quiet && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(int64_t(start), log);
+  }
+  return writeDataSource(quiet, handle, state->m_nextWriteIdx, source, sp, log);
+}
+
+const char* SftpClient::accessForUpload() const {
+  return m_serverLine.find("Devart") != std::string::npos ? "readWrite" : "writeOnly";
+}
+
+bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPath, bool quiet, bool& localOpenFailed,
+                                  SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "uploadFileByName", !quiet || log.m_verboseLogging);
+  const bool preservesDate = settings.preserveDate;
+  if (!quiet) {
+    log.LogData("remoteFilePath", std::string(remotePath).c_str());
+    log.LogDataX("localFilePath", localPath);
+  }
+  int64_t modified = 0;
+  {
+    FileDataSource source;
+    int64_t created, accessed;
+    localOpenFailed = !source.openDataSourceFile(localPath, log);
+    if (localOpenFailed) return refuse("The local file to be uploaded could not be opened.", log);
+    if (!source.getFileTimes(created, accessed, modified)) modified = 0;
+  }
+  Opened remote;
+  if (!sftpOpenFile(quiet, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log))
+    return refuse("Failed to open file.", log);
+  bool ok =
+      uploadFile(quiet, remote.handle, localPath, false, kAskForSize, sp, log) || refuse("Failed to upload file.", log);
+  bool setsTime = ok && preservesDate && modified != 0;
+  if (setsTime && setLastModifiedTime(quiet, remote.handle, true, modified, sp, log)) setsTime = false;
+  if (isReady() && !sp.m_aborted) {
+    // Servers that store the data later tell here that there was no room.
+    if (!sftpCloseHandle(quiet, remote.handle, sp, log)) ok = false;
+    if (ok && setsTime && !setLastModifiedTime(quiet, remote.path, false, modified, sp, log))
+      log.LogInfo("Unable to preserve the last-mod date/time for the uploaded file.");
+  }
+  clearCache();
+  return ok;
+}
+
+bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log) {
+  const int64_t remoteSize = getFileSize(false, remotePath, true, false, sp, log);
+  Opened remote;
+  bool isOpen =
+      remoteSize >= 0 && sftpOpenFile(false, remotePath, "readWrite", "openOrCreate", localPath, remote, sp, log);
+  if (!isOpen) {
+    if (remoteSize >= 0 && remote.statusCode != kFxNoSuchFile) return false;
+    isOpen = sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log);
+  }
+  if (!isOpen) return false;
+  const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);
+  if (!isReady() || sp.m_aborted) return false;
+  return sftpCloseHandle(false, remote.handle, sp, log) && ok;
+}
+
+bool SftpClient::uploadFileFromDb(string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "uploadFileFromDb");
+  log.LogData("remoteFilePath", std::string(remotePath).c_str());
+  Opened remote;
+  if (!sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", XString(), remote, sp, log))
+    return refuse("Failed to open remote file.", log);
+  if (sp.m_monitor) sp.m_monitor->progressReset(bytes.getSize(), log);
+  MemoryDataSource source;
+  source.initializeMemSource(bytes.getData(), bytes.getSize());
+  const bool ok = writeDataSource(false, remote.handle, 0, source, sp, log) || refuse("Failed to upload file.", log);
+  clearCache();
+  if (!isReady() || sp.m_aborted) return false;
+  return sftpCloseHandle(false, remote.handle, sp, log) && ok;
+}
+
+bool SftpClient::writeFileBytes(string_view handle, int64_t offset, const DataBuffer& bytes, SocketParams& sp,
+                                LogBase& log) {
+  const LogContextExitor context(log, "writeFileBytes");
+  if (offset < 0) {
+    const SftpLastRead* const state = findHandle(handle);
+    if (!state) return refuse("Invalid handle.", log);
+    offset = int64_t(state->m_nextWriteIdx);
+    if (offset == 0) offset = std::max<int64_t>(getFileSize(false, handle, true, true, sp, log), 0);
+    log.LogDataInt64("currentRemoteFilePosition", offset);
+  }
+  if (sp.m_monitor) sp.m_monitor->progressReset(bytes.getSize(), log);
+  MemoryDataSource source;
+  source.initializeMemSource(bytes.getData(), bytes.getSize());
+  const bool ok = writeDataSource(false, handle, uint64_t(offset), source, sp, log);
+  clearCache();
+  return ok;
+}
+
+}  // namespace tolvane
