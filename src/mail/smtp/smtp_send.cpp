@@ -4,62 +4,15 @@
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "mail/mime/email_address.h"
 #include "mail/smtp/body_filter.h"
+#include "mail/smtp/envelope.h"
 #include "mail/smtp/smtp_conn.h"
 #include "platform/file_api.h"
 #include "platform/system.h"
-#include "text/host_name.h"
 
 namespace tolvane {
 
 using std::string_view;
-
-// ---- addresses and parameters ----
-
-// Whether the address holds what could end it. Quotes at its begin may hold blanks and brackets.
-static bool hasSpecials(string_view address) {
-  size_t plain = 0;
-  if (address.starts_with('"')) {
-    for (plain = 1; plain < address.size() && address[plain] != '"'; ++plain) plain += address[plain] == '\\';
-    if (plain >= address.size()) return true;
-  }
-  return std::ranges::any_of(address, [](char c) { return uint8_t(c) < ' ' || c == 127; }) ||
-         address.substr(plain).find_first_of(" <>") != address.npos;
-}
-
-// An address as it stands between the brackets of a command; false when it could end them.
-static bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
-  string_view address = trimmedView(text);
-  while (address.ends_with(';')) address = trimmedView(address.substr(0, address.size() - 1));
-  _qxEmailAddress mailbox;
-  if (hasSpecials(address)) {
-    if (!mailbox.loadSingleEmailAddr(std::string(address).c_str(), log)) return false;
-    address = trimmedView(mailbox.m_address.view());
-    if (address.empty() || address.front() == '@' || hasSpecials(address)) return false;
-  }
-  out = address;
-  const size_t domain = address.rfind('@') + 1;  // 0 without one
-  if (std::ranges::all_of(address.substr(domain), [](char c) { return uint8_t(c) < 0x80; })) return true;
-  const std::string ascii = comparableHostName(address.substr(domain));
-  out = std::string(address.substr(0, domain)) + ascii;
-  return !ascii.empty();
-}
-
-// A setting that follows a command. A blank would begin another parameter.
-static std::string parameter(const char* name, string_view value, string_view blank) {
-  value = trimmedView(value);
-  if (value.empty()) return {};
-  std::string text = name;
-  for (const char c : value) {
-    if (c == ' ') {
-      text += blank;
-    } else {
-      text += c;
-    }
-  }
-  return text;
-}
 
 // Commands for the sender, and for each recipient that has a proper address.
 bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log) {
@@ -72,7 +25,7 @@ bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log
     log.LogError("Warning: No From Address");
   }
   std::string line = "MAIL FROM:<" + address + ">";
-  if (m_server.dsn) line += parameter(" RET=", m_dsnRet, "") + parameter(" ENVID=", m_dsnEnvid, "+20");
+  if (m_server.dsn) line += envelopeParameter(" RET=", m_dsnRet, "") + envelopeParameter(" ENVID=", m_dsnEnvid, "+20");
   envelope.commands.push_back(line + "\r\n");
   for (const std::string& recipient : send.recipients) {
     if (!envelopeAddress(recipient, address, log) || address.empty()) {
@@ -81,7 +34,7 @@ bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log
       continue;
     }
     line = "RCPT TO:<" + address + ">";
-    if (m_server.dsn) line += parameter(" NOTIFY=", m_dsnNotify, "");
+    if (m_server.dsn) line += envelopeParameter(" NOTIFY=", m_dsnNotify, "");
     envelope.commands.push_back(line + "\r\n");
     envelope.recipients.push_back(&recipient);
   }

@@ -1,0 +1,57 @@
+#include "mail/smtp/envelope.h"
+
+#include <algorithm>
+
+#include "core/string/text_view.h"
+#include "mail/mime/email_address.h"
+#include "text/host_name.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+// Whether the address holds what could end it. Quotes at its begin may hold blanks and brackets.
+static bool hasSpecials(string_view address) {
+  size_t plain = 0;
+  if (address.starts_with('"')) {
+    for (plain = 1; plain < address.size() && address[plain] != '"'; ++plain) plain += address[plain] == '\\';
+    if (address.substr(std::min(plain, address.size())).substr(0, 2) != "\"@") return true;
+  }
+  return std::ranges::any_of(address, [](char c) { return uint8_t(c) < ' ' || c == 127; }) ||
+         address.substr(plain).find_first_of(" <>") != address.npos;
+}
+
+bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
+  string_view address = trimmedView(text);
+  while (address.ends_with(';')) address = trimmedView(address.substr(0, address.size() - 1));
+  _qxEmailAddress mailbox;
+  if (hasSpecials(address)) {
+    if (!mailbox.loadSingleEmailAddr(std::string(address).c_str(), log)) return false;
+    address = trimmedView(mailbox.m_address.view());
+    if (address.empty() || address.front() == '@' || hasSpecials(address)) return false;
+  }
+  const size_t domain = address.rfind('@') + 1;  // 0 without one
+  std::string host(address.substr(domain));
+  if (std::ranges::any_of(host, [](char c) { return uint8_t(c) >= 0x80; })) {
+    host = comparableHostName(host);
+    if (host.empty()) return false;
+  }
+  out = std::string(address.substr(0, domain)) + host;
+  return true;
+}
+
+std::string envelopeParameter(const char* name, string_view value, string_view blank) {
+  value = trimmedView(value);
+  if (value.empty()) return {};
+  std::string text = name;
+  for (const char c : value) {
+    if (uint8_t(c) <= ' ') {
+      text += blank;
+    } else {
+      text += c;
+    }
+  }
+  return text;
+}
+
+}  // namespace tolvane
