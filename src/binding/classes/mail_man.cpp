@@ -11,6 +11,7 @@
 #include "mail/message/cls_email.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
 
 namespace tolvane::binding {
@@ -123,6 +124,7 @@ struct JsMailMan : Bind<ClsMailMan> {
       method<&ClsMailMan::SshCloseTunnel>("SshCloseTunnel"),
       method<&ClsMailMan::SshOpenTunnel>("SshOpenTunnel"),
       method<&ClsMailMan::UseCertVault>("UseCertVault"),
+      method<&ClsMailMan::UseSsh>("UseSsh"),
       method<&ClsMailMan::UseSshTunnel>("UseSshTunnel"),
       method<&ClsMailMan::VerifyRecips>("VerifyRecips"),
       answer<&ClsMailMan::VerifySmtpConnection>("VerifySmtpConnection"),

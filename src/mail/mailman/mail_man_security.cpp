@@ -7,7 +7,9 @@
 #include "mail/mailman/cls_mail_man.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
+#include "ssh/transport/transport.h"
 
 namespace tolvane {
 
@@ -66,6 +68,16 @@ bool ClsMailMan::SetPassword(const XString& protocol, ClsSecureString* password)
 
 bool ClsMailMan::useRoad(const Ref<SshRoad>& road) {
   return m_smtp.useSshTransport(road) && m_pop3.useSshTransport(road);
+}
+
+bool ClsMailMan::UseSsh(ClsSsh* ssh) {
+  CommandFrame frame(*this, "UseSsh", nullptr);
+  if (!frame.begun() || !checkObjectArg(ssh, frame.log)) return frame.done(false);
+  if (!useRoad(Ref<SshRoad>(ssh->getSshTransport().get())))
+    return frame.done(
+        refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
+  ssh->put_StderrToStdout(false);
+  return frame.done(true);
 }
 
 bool ClsMailMan::UseSshTunnel(ClsSocket* socket) {

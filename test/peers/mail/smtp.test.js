@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const { before, test } = require('node:test');
 const { tolvane, scratch, run, must, freePort, serve, lacks } = require('../../support');
 
-const { MailMan, Email, StringArray } = tolvane;
+const { MailMan, Email, Ssh, StringArray } = tolvane;
 const dir = scratch();
 const [plain, implicit] = [freePort(), freePort()];
 const skip = lacks('postfix');
@@ -137,4 +137,27 @@ test('asks for recipients without sending anything', { skip }, () => {
   assert.match(mailman.SmtpSessionLog, /RSET<CRLF>/);
   assert.strictEqual(mailman.IsSmtpDsnCapable(), true);
   must(mailman, 'CloseSmtpConnection');
+});
+
+test('through an SSH server', { skip: skip || lacks('sshd') }, async (t) => {
+  const port = freePort();
+  run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', dir('host')]);
+  const config = dir('sshd_config', `Port ${port}\nListenAddress 127.0.0.1\nHostKey ${dir('host')}\nUsePAM no\nPidFile none\n`);
+  await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from: 'sshd', users: { joe: 'Secret1' } });
+  const ssh = new Ssh();
+  assert.strictEqual(newMailman().UseSsh(ssh), false);
+  must(ssh, 'Connect', '127.0.0.1', port);
+  must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
+  const own = newMailman({ StartTLS: true }), shared = newMailman();
+  must(own, 'SshOpenTunnel', '127.0.0.1', port);
+  must(own, 'SshAuthenticatePw', 'joe', 'Secret1');
+  must(shared, 'UseSsh', ssh);
+  for (const mailman of [own, shared]) {
+    for (const text of ['one', 'two']) {
+      must(mailman, 'SendMime', 'joe@a.test', 'joe@host.test', `Subject: x\r\n\r\n${text}`);
+      assert.match((await delivered('joe'))[0], new RegExp(`\n\n${text}\n`));
+      must(mailman, 'CloseSmtpConnection'); // the SSH connection stays
+    }
+    must(mailman, 'SshCloseTunnel');
+  }
 });
