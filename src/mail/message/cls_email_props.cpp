@@ -7,6 +7,7 @@
 #include "mail/message/cls_email_text.h"
 #include "mail/mime/header_text.h"
 #include "text/date_parser.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -238,7 +239,12 @@ void ClsEmail::get_Charset(XString& out) {
 void ClsEmail::put_Charset(const XString& name) {
   runQuietly("put_Charset", [&](Email2& email, LogBase& log) {
     const uint32_t former = email.common().codePage();
-    email.common().m_charset.setByName(trimmed(name).c_str());
+    _qxCharset& charset = email.common().m_charset;
+    charset.setByName(trimmed(name).c_str());
+    // Mail programs know no texts with zeros.
+    for (const uint32_t wide : {CodePage::utf16le, CodePage::utf16be, CodePage::utf32le, CodePage::utf32be}) {
+      if (email.common().codePage() == wide) charset.setByCodePage(CodePage::utf8);
+    }
     if (email.common().codePage() != former) email.applyCharsetToHtmlBody(log);
   });
 }
