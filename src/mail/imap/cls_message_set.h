@@ -1,0 +1,62 @@
+// The public class MessageSet: the ids of messages in an IMAP mailbox, UIDs or sequence numbers, in the order in which
+// they came. Any thread may call it.
+//
+// UIDs are unsigned numbers of 32 bits; scripts see the upper half of them as negative ones.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+#include <vector>
+
+#include "core/call/cls_base.h"
+#include "core/string/xstring.h"
+
+namespace tolvane {
+
+class ExtIntArray;
+
+class ClsMessageSet : public ClsBase {
+ public:
+  static constexpr uint32_t kClassCode = 12;
+  static ClsMessageSet* createNew();  // null when memory runs out
+
+  int32_t get_Count();
+  bool get_HasUids();
+  void put_HasUids(bool on);
+
+  bool ContainsId(int32_t id);
+  int32_t GetId(int32_t index);  // -1 when there is none
+  void InsertId(int32_t id);     // unless it is there
+  void RemoveId(int32_t id);
+  bool ToCommaSeparatedStr(XString& out);
+  // "1:3,7", as IMAP writes sets. Reading replaces the ids, up to the first thing that is no number.
+  bool ToCompactString(XString& out);
+  bool FromCompactString(const XString& text);
+
+  // For other classes: copies, taken and put under the lock.
+  struct Ids {
+    std::vector<uint32_t> list;
+    bool uids = true;
+  };
+  Ids getIds();
+  void setIds(const ExtIntArray& ids, bool uids);
+  void setIds(Ids ids);
+  static std::string compact(const uint32_t* ids, size_t count);
+  static std::string compact(const std::vector<uint32_t>& ids) { return compact(ids.data(), ids.size()); }
+
+  bool toXString(XString& out) override { return ToCompactString(out); }
+  int64_t heapBytes() const override { return m_heapBytes; }
+
+ private:
+  ClsMessageSet() { m_classCode = kClassCode; }
+  bool contains(uint32_t id);  // these two need the lock
+  void changed();
+
+  Ids m_ids;
+  std::unordered_set<uint32_t> m_seen;  // all of them, once the list is long and somebody asks; else empty
+  std::atomic<int64_t> m_heapBytes{0};
+};
+
+}  // namespace tolvane
