@@ -46,7 +46,7 @@ void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
     if (isWhole || !mustBeWhole) bytes.takeData(utf8);
     return isWhole;
   };
-  const bool isUtf8 = isValidUtf8(bytes.getData(), bytes.getSize(), 4096);
+  const bool isUtf8 = isValidUtf8(bytes.getData(), bytes.getSize(), bytes.getSize());
   const int detected = bytes.detectObviousCodePage();
   const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be;
   if (detected > 0) {
