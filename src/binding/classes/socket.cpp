@@ -5,6 +5,7 @@
 #include "core/classes/cls_string_builder.h"
 #include "http/socket/cls_socket.h"
 #include "pki/cert/cls_cert.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
 
 namespace tolvane::binding {
@@ -126,6 +127,7 @@ struct JsSocket : Bind<ClsSocket> {
       method<&ClsSocket::TakeConnection>("TakeConnection"),
       method<&ClsSocket::TakeSocket>("TakeSocket"),
       method<&ClsSocket::TlsRenegotiate>("TlsRenegotiate"),
+      method<&ClsSocket::UseSsh>("UseSsh"),
   };
 };
 static const Register<JsSocket> registration("Socket");

@@ -119,6 +119,7 @@ class ClsSocket : public _clsTls {
   void put_SelectorWriteIndex(int32_t index);
 
   // ---- through SSH ----
+  bool UseSsh(ClsSsh* ssh);  // connected and logged in; Connect then opens channels of it
   bool SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events);
   bool SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events);
   bool SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events);

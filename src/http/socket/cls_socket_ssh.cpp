@@ -1,6 +1,7 @@
 // Connections of a Socket through an SSH server. The only source here that needs SSH keys.
 #include "crypto/keys/public_key.h"
 #include "http/socket/socket_call.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
 
 namespace tolvane {
@@ -17,6 +18,16 @@ void ClsSocket::useSshTransport(const Ref<SshRoad>& road, LogBase& log) {
   ensureSocket2();
   m_connection->setSshTransport(road, kNoSshChannel);
   if (log.m_verboseLogging) m_connection->logConnectionType(log);
+}
+
+bool ClsSocket::UseSsh(ClsSsh* ssh) {
+  MethodFrame frame(*this, "UseSsh");
+  if (!checkObjectArg(ssh, frame.log)) return frame.done(false);
+  const Ref<SshTransport> transport = ssh->getSshTransport();
+  if (!transport) return frame.done(refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
+  useSshTransport(Ref<SshRoad>(transport.get()), frame.log);
+  ssh->put_StderrToStdout(false);
+  return frame.done(true);
 }
 
 bool ClsSocket::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events) {

@@ -171,6 +171,7 @@ void ClsSsh::forgetConnection() {
 bool ClsSsh::connect(const OpenConnection& open, LogBase& log) {
   forgetConnection();
   m_ended.clear();
+  m_userAuthBanner.clear();
   const Ref<SshTransport> transport = m_transport = SshTransport::createNew();
   transport->setCompression(m_compression);
   transport->setPreferRsa(m_preferRsa);
@@ -269,7 +270,7 @@ bool ClsSsh::logIn(const SshLogin& login, SocketParams& sp, LogBase& log) {
 bool ClsSsh::endLogin(bool ok, SshTransport& transport, LogBase& log) {
   StringBuffer banner;
   transport.getStringProp("banner", banner);
-  m_userAuthBanner.setFromSbUtf8(banner);
+  if (!banner.isEmpty()) m_userAuthBanner.setFromSbUtf8(banner);  // servers send it once, with the first attempt
   if (!ok && !transport.isConnected(log)) lose(&transport, log);
   return ok;
 }

@@ -80,6 +80,8 @@ bool ClsSsh::waitFor(int32_t number, const Condition& condition, Limits limits, 
     lose(transport.get(), log);
   } else if (isGone || params.m_channelGone) {
     log.LogError("Channel no longer exists.");
+  } else if (sp.isTimeoutOnly()) {
+    log.LogError("Timeout.");
   }
   return false;
 }
