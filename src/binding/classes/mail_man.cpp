@@ -9,6 +9,7 @@
 #include "http/socket/cls_socket.h"
 #include "mail/mailman/cls_mail_man.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_bundle.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
 #include "ssh/client/cls_ssh.h"
@@ -94,9 +95,12 @@ struct JsMailMan : Bind<ClsMailMan> {
       answer<&ClsMailMan::IsSmtpDsnCapable>("IsSmtpDsnCapable"),
       method<&ClsMailMan::LastJsonData>("LastJsonData"),
       method<&ClsMailMan::LoadEml>("LoadEml"),
+      method<&ClsMailMan::LoadMbx>("LoadMbx"),
       method<&ClsMailMan::LoadMime>("LoadMime"),
       method<&ClsMailMan::LoadXmlEmail>("LoadXmlEmail"),
       method<&ClsMailMan::LoadXmlEmailString>("LoadXmlEmailString"),
+      method<&ClsMailMan::LoadXmlFile>("LoadXmlFile"),
+      method<&ClsMailMan::LoadXmlString>("LoadXmlString"),
       method<&ClsMailMan::MxLookup>("MxLookup"),
       method<&ClsMailMan::MxLookupAll>("MxLookupAll"),
       method<&ClsMailMan::OpenSmtpConnection>("OpenSmtpConnection"),
@@ -105,6 +109,7 @@ struct JsMailMan : Bind<ClsMailMan> {
       method<&ClsMailMan::RenderToMimeBd>("RenderToMimeBd"),
       method<&ClsMailMan::RenderToMimeBytes>("RenderToMimeBytes"),
       method<&ClsMailMan::RenderToMimeSb>("RenderToMimeSb"),
+      method<&ClsMailMan::SendBundle>("SendBundle"),
       method<&ClsMailMan::SendEmail>("SendEmail"),
       method<&ClsMailMan::SendMime>("SendMime"),
       method<&ClsMailMan::SendMimeBd>("SendMimeBd"),

@@ -4,6 +4,7 @@
 //
 // E-mails, bundles and lists that are arguments are locked for short steps only: what is sent is made from them first.
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -277,6 +278,8 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log);  // appends
   bool renderToText(ClsEmail* email, XString& out, LogBase& log);
   Ref<ClsEmail> loadMime2(std::string_view mime, LogBase& log);
+  bool loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBase& log);
+  std::function<bool(Email2&)> acceptLoaded(LogBase& log) const;  // Filter and ResetDateOnLoad
 
   // Sending. The address lists of the object then tell how it went.
   static constexpr size_t kBatchSize = 100;  // recipients of one message to a list

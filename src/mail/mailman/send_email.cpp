@@ -3,6 +3,7 @@
 #include "core/log/refuse.h"
 #include "mail/mailman/smtp_frame.h"
 #include "mail/message/cls_email.h"
+#include "mail/message/cls_email_bundle.h"
 
 namespace tolvane {
 
@@ -57,6 +58,31 @@ bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
   setField(false);
   const bool sent = sendToDL(textsOf(*list), *email, frame.sp, frame.log);
   setField(true);
+  return frame.done(sent);
+}
+
+bool ClsMailMan::SendBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
+  SmtpFrame frame(*this, "SendBundle", events);
+  if (!frame.begun()) return frame.done(false);
+  if (!checkObjectArg(bundle, frame.log)) return frame.failed("InternalFailure", "There is no bundle.");
+  forgetRecipients();
+  const int32_t count = bundle->get_MessageCount();
+  frame.log.LogDataLong("MessageCount", count);
+  if (frame.sp.m_monitor) {
+    int64_t total = 200;
+    for (int32_t i = 0; i < count; ++i)
+      if (const Ref<ClsEmail> email = bundle->getEmailReference(i, frame.log))
+        total += int64_t(email->estimateSendSize()) * 3 / 2;
+    frame.sp.m_monitor->progressReset(total, frame.log);
+  }
+  bool sent = true;
+  for (int32_t i = 0; i < count && sent; ++i) {
+    const Ref<ClsEmail> email = bundle->getEmailReference(i, frame.log);
+    if (!email) continue;
+    const LogContextExitor context(frame.log, "sendEmail");
+    frame.log.LogDataLong("emailIndexInBundle", i);
+    sent = sendEmailInner(*email, false, frame.sp, frame.log);
+  }
   return frame.done(sent);
 }
 

@@ -82,3 +82,23 @@ test('loads e-mails', () => {
   mailman.ResetDateOnLoad = true;
   assert.ok(must(mailman, 'LoadMime', `Date: Mon, 01 Jan 2001 00:00:00 +0000\r\n${draft}`).NumDaysOld < 2);
 });
+
+test('loads mailbox files, and bundles', () => {
+  const mailman = new MailMan();
+  const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject);
+  const mbox = ['one', 'two', 'three'].map((name) => `From joe Mon Jan  1\nSubject: ${name}\nFrom: a@b.test\n\n>From here\nto there\n\n`).join('');
+  for (const end of ['\n', '\r\n', '\r']) {
+    const bundle = must(mailman, 'LoadMbx', dir('mbox', mbox.replace(/\n/g, end)));
+    assert.deepStrictEqual(subjects(bundle), ['one', 'two', 'three']);
+    assert.match(bundle.GetEmail(1).Body, /^>From here\r?\nto there\s*$/);
+  }
+  mailman.Filter = 'subject like "t*"';
+  const bundle = must(mailman, 'LoadMbx', dir('mbox'));
+  assert.deepStrictEqual(subjects(bundle), ['two', 'three']);
+  mailman.Filter = 'subject like "tw*"';
+  assert.deepStrictEqual(subjects(must(mailman, 'LoadXmlString', bundle.GetXml())), ['two']);
+  must(bundle, 'SaveXml', dir('bundle.xml'));
+  assert.deepStrictEqual(subjects(must(mailman, 'LoadXmlFile', dir('bundle.xml'))), ['two']);
+  assert.strictEqual(must(mailman, 'LoadMbx', dir('missing')).MessageCount, 0);
+  assert.strictEqual(mailman.LoadXmlFile(dir('missing')), null);
+});

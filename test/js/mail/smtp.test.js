@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, dataFile, must, playServer, scratch } = require('../../support');
 
-const { MailMan, Email, BinData } = tolvane;
+const { MailMan, Email, EmailBundle, BinData } = tolvane;
 const dir = scratch();
 
 const hello = (...extensions) => ['220 hello\r\n', /^EHLO .*\r\n/, ['mx.test', ...extensions].map((x, i, all) => `250${i + 1 < all.length ? '-' : ' '}${x}\r\n`).join('')];
@@ -198,6 +198,13 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   const log = fs.readFileSync(sentLog, 'latin1');
   assert.ok(log.startsWith('--BEGIN SENT TOLVANE EMAIL--\nSubject: 2\r\n\r\n..two\r\n\n--END SENT TOLVANE EMAIL--\n'), log.slice(0, 200));
   assert.strictEqual(fs.statSync(sentLog).mode & 0o777, 0o600);
+
+  const bundled = await playServer(t, ['220 hi\r\n', /EHLO.*\r\n/, '250 x\r\n', content]);
+  const bundle = new EmailBundle(), bundler = sender(bundled);
+  for (const to of ['b1@b.test', 'b2@b.test']) must(bundle, 'AddEmail', newEmail([to]));
+  must(bundler, 'SendBundle', bundle);
+  must(bundler, 'CloseSmtpConnection');
+  assert.deepStrictEqual((await bundled.heard()).match(/(?<=^RCPT TO:<)\w+/gm), ['b1', 'b2']);
 
   const quick = await playServer(t, ['220 hi\r\n', content]);
   const other = Object.assign(new MailMan(), { SmtpPort: quick.port, SmtpHost: 'usual.test' });
