@@ -6,7 +6,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
-const { scratch, run, dataFile, freePort, serve } = require('../support');
+const { scratch, run, dataFile, freePort, serve, playServer } = require('../support');
 
 const dir = scratch();
 const folder = path.join(__dirname, '../../examples');
@@ -73,6 +73,13 @@ const checks = {
     const script = `import email.policy as p, email; m = email.message_from_file(open('mail.eml'), policy=p.default)
 print(m['to'], [part.get_filename() or part.get_content_type() for part in m.walk() if not part.is_multipart()])`;
     assert.strictEqual(program('python3', '-c', script), "Grace <grace@example.com> ['text/plain', 'text/html', 'logo.png', 'list.xml']\n");
+  },
+  async 'send-email'(example) {
+    const letter = dir('letter.eml', 'From: Ada <ada@example.com>\r\nTo: grace@example.com, nobody@example.com\r\n\r\nHi\r\n');
+    const peer = await playServer(null, ['220 hi\r\n', /EHLO.*\r\n/, '250 ok\r\n', /MAIL.*\r\n/, '250 ok\r\n', /RCPT.*\r\n/, '250 ok\r\n',
+      /RCPT.*\r\n/, '550 who?\r\n', /DATA\r\n/, '354 go\r\n', /\r\n\.\r\n/, '250 ok\r\n', /QUIT\r\n/, '221 bye\r\n']);
+    assert.strictEqual(example(letter, '127.0.0.1', peer.port), 'sent to 1\n');
+    assert.throws(() => example(letter, '127.0.0.1', freePort()), /Cannot send .*: ConnectFailed/);
   },
   'read-mail'(example) {
     const sender = ['-signer', 'cert.pem', '-inkey', 'key.pem', '-subject', 'Hello', '-from', 'Ada'];

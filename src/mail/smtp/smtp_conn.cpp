@@ -148,9 +148,9 @@ bool SmtpConnImpl::smtpSocketConnect(SocketParams& sp, LogBase& log) {
 // ---- using the session again ----
 
 // Whoever asks for TLS, or for a certificate that counts, must not get a session from before.
-bool SmtpConnImpl::isAsSafeAsWanted() const {
-  if ((m_ssl || m_startTls) && !m_connection->isTls()) return false;
-  return !m_connection->isTls() || !m_settings.m_requireSslCertVerify || m_connection->isServerCertVerified();
+bool SmtpConnImpl::isAsSafeAsWanted(Socket2& connection) const {
+  if (!connection.isTls()) return !m_ssl && !m_startTls;
+  return !m_settings.m_requireSslCertVerify || connection.isServerCertVerified();
 }
 
 bool SmtpConnImpl::connectionIsReady(SocketParams& sp, LogBase& log) {
@@ -160,11 +160,13 @@ bool SmtpConnImpl::connectionIsReady(SocketParams& sp, LogBase& log) {
     closeQuietly();
     return false;
   };
-  if (m_sessionIdentity.empty() || !isConnected(log)) return renew("No connection, need new SMTP connection.");
-  if (m_sessionIdentity != identity() || !isAsSafeAsWanted()) return renew("Need new SMTP connection");
+  const Ref<Socket2> connection = m_connection;
+  if (m_sessionIdentity.empty() || !connection || !connection->isConnected(true, log))
+    return renew("No connection, need new SMTP connection.");
+  if (m_sessionIdentity != identity() || !isAsSafeAsWanted(*connection)) return renew("Need new SMTP connection");
   if (monotonicMs() - m_lastActivityMs >= kMaxIdleMs)
     return renew("Reconnecting because the connection has been idle for too long.");
-  if (hasUnaskedReply(*m_connection, sp)) return renew("The server has ended the session.");
+  if (hasUnaskedReply(*connection, sp)) return renew("The server has ended the session.");
   if (m_autoRset) {
     const LogContextExitor resetting(log, "autoReset");
     SmtpResponse response;
@@ -220,7 +222,9 @@ bool SmtpConnImpl::openSession(SocketParams& sp, LogBase& log) {
   bool rejected = false;
   if (m_startTls && !startTLS(false, rejected, sp, log)) return false;
   if (!greetServer(sp, log)) return false;
-  if (!m_startTlsIfPossible || !m_server.startTls || m_connection->isTls() || m_connection->isSshTunnel()) return true;
+  const Ref<Socket2> connection = m_connection;
+  if (!m_startTlsIfPossible || !m_server.startTls || !connection || connection->isTls() || connection->isSshTunnel())
+    return true;
   log.LogInfo("This SMTP server supports STARTTLS.  Automatically doing STARTTLS...");
   return startTLS(true, rejected, sp, log) ? greetServer(sp, log) : rejected;
 }
