@@ -1,11 +1,20 @@
 #include "binding/frame/shared_settings.h"
 #include "binding/frame/wrap.h"
+#include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_secure_string.h"
+#include "core/classes/cls_string_array.h"
+#include "core/classes/cls_string_builder.h"
 #include "crypto/keys/cls_private_key.h"
+#include "docs/json/cls_json_object.h"
 #include "http/socket/cls_socket.h"
 #include "mail/imap/cls_imap.h"
+#include "mail/imap/cls_mailboxes.h"
+#include "mail/imap/cls_message_set.h"
+#include "mail/message/cls_email.h"
+#include "mail/message/cls_email_bundle.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cls_xml_cert_vault.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
 
 namespace tolvane::binding {
@@ -55,9 +64,20 @@ struct JsImap : Bind<ClsImap> {
       method<&ClsImap::AddPfxSourceFile>("AddPfxSourceFile"),
       method<&ClsImap::Capability>("Capability"),
       answer<&ClsImap::CheckConnection>("CheckConnection"),
+      method<&ClsImap::CheckForNewEmail>("CheckForNewEmail"),
       call<&ClsImap::ClearSessionLog>("ClearSessionLog"),
+      method<&ClsImap::CloseMailbox>("CloseMailbox"),
       method<&ClsImap::Connect>("Connect"),
+      method<&ClsImap::CreateMailbox>("CreateMailbox"),
+      method<&ClsImap::DeleteMailbox>("DeleteMailbox"),
       method<&ClsImap::Disconnect>("Disconnect"),
+      method<&ClsImap::ExamineMailbox>("ExamineMailbox"),
+      method<&ClsImap::Expunge>("Expunge"),
+      method<&ClsImap::ExpungeAndClose>("ExpungeAndClose"),
+      method<&ClsImap::GetAllUids>("GetAllUids"),
+      method<&ClsImap::GetMailboxStatus>("GetMailboxStatus"),
+      method<&ClsImap::GetQuota>("GetQuota"),
+      method<&ClsImap::GetQuotaRoot>("GetQuotaRoot"),
       method<&ClsImap::GetSslServerCert>("GetSslServerCert"),
       answer<&ClsImap::HasCapability>("HasCapability"),
       method<&ClsImap::IdleCheck>("IdleCheck"),
@@ -65,19 +85,29 @@ struct JsImap : Bind<ClsImap> {
       method<&ClsImap::IdleStart>("IdleStart"),
       answer<&ClsImap::IsConnected>("IsConnected"),
       answer<&ClsImap::IsLoggedIn>("IsLoggedIn"),
+      method<&ClsImap::ListMailboxes>("ListMailboxes"),
+      method<&ClsImap::ListSubscribed>("ListSubscribed"),
       method<&ClsImap::Login>("Login"),
       method<&ClsImap::LoginSecure>("LoginSecure"),
       method<&ClsImap::Logout>("Logout"),
       method<&ClsImap::Noop>("Noop"),
+      method<&ClsImap::RenameMailbox>("RenameMailbox"),
+      method<&ClsImap::Search>("Search"),
+      method<&ClsImap::SelectMailbox>("SelectMailbox"),
       method<&ClsImap::SendRawCommand>("SendRawCommand"),
       method<&ClsImap::SendRawCommandB>("SendRawCommandB"),
       method<&ClsImap::SendRawCommandC>("SendRawCommandC"),
       method<&ClsImap::SetDecryptCert>("SetDecryptCert"),
       method<&ClsImap::SetDecryptCert2>("SetDecryptCert2"),
+      answer<&ClsImap::SetQuota>("SetQuota"),
+      method<&ClsImap::Sort>("Sort"),
       method<&ClsImap::SshAuthenticatePk>("SshAuthenticatePk"),
       method<&ClsImap::SshAuthenticatePw>("SshAuthenticatePw"),
       method<&ClsImap::SshCloseTunnel>("SshCloseTunnel"),
       method<&ClsImap::SshOpenTunnel>("SshOpenTunnel"),
+      method<&ClsImap::Subscribe>("Subscribe"),
+      method<&ClsImap::ThreadCmd>("ThreadCmd"),
+      method<&ClsImap::Unsubscribe>("Unsubscribe"),
       method<&ClsImap::UseCertVault>("UseCertVault"),
       method<&ClsImap::UseSshTunnel>("UseSshTunnel"),
   };

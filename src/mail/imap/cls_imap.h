@@ -6,6 +6,11 @@
 // Message numbers are UIDs where bUid is true, else sequence numbers. UIDs are unsigned; in scripts the upper half of
 // them is negative. E-mails and lists that are arguments are locked for short steps only.
 #pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "core/call/cls_base.h"
 #include "crypto/keys/crypto_settings.h"
 #include "mail/imap/imap_engine.h"
@@ -227,6 +232,29 @@ class ClsImap : public _clsTls {
   bool connectInner(const XString& host, SocketParams& sp, LogBase& log);
   bool loginX(const XString& login, XString& password, SocketParams& sp, LogBase& log);
   bool authenticate(const XString& login, XString& password, SocketParams& sp, LogBase& log);
+
+  // cls_imap_mailboxes.cpp. The names of a command are those that the script gave, in UTF-8.
+  using MailboxNames = std::vector<std::string>;
+  enum class Reply : uint8_t { Done, Refused, None };
+  Reply replyTo(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log);
+  // Runs a command again with names whose parts are separated otherwise, as long as the server refuses it.
+  bool runWithSeparators(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run,
+                         const std::function<bool()>& mayChangeNames, LogBase& log);
+  bool existsMailbox(std::string_view name, SocketParams& sp, LogBase& log);
+  ClsMailboxes* listMailboxes(bool lsub, const XString& reference, const XString& pattern, SocketParams& sp,
+                              LogBase& log);
+  void processListResults(const ImapResultSet& answer, ClsMailboxes& mailboxes, LogBase& log);
+  bool selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
+  Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
+  void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // UIDNEXT and UIDVALIDITY
+  bool runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
+                    bool (_qxImap::*command)(std::string_view, ImapResultSet&, LogBase&, SocketParams&),
+                    const char* error, const char* tag);
+  bool runCommand(const std::string& command, const char* tag, SocketParams& sp, LogBase& log);
+  bool askQuota(const std::string& command, XString& out, SocketParams& sp, LogBase& log);
+
+  // cls_imap_search.cpp
+  Ref<ClsMessageSet> searchToMessageSet(std::string_view criteria, bool uid, SocketParams& sp, LogBase& log);
 
   // The session. Those on the left of a login or a selection are cleared with it.
   bool m_connectedBefore = false;

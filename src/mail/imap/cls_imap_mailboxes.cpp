@@ -1,0 +1,500 @@
+// Listing, opening and managing mailboxes, quotas, and the look for new mail.
+#include "mail/imap/cls_imap_mailboxes.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/imap/cls_mailboxes.h"
+#include "mail/imap/cls_message_set.h"
+#include "mail/imap/imap_frame.h"
+#include "text/utf7.h"
+
+namespace tolvane {
+
+using Needs = ImapFrame::Needs;
+
+// ---- names ----
+
+std::string escapeForQuotes(std::string_view text) {
+  std::string escaped;
+  for (const char c : text) {
+    if (c == '"' || c == '\\') escaped += '\\';
+    escaped += c;
+  }
+  return escaped;
+}
+
+static bool is7bit(std::string_view text) {
+  return std::none_of(text.begin(), text.end(), [](char c) { return c < 0; });
+}
+
+static std::string toImapUtf7(std::string_view name) {
+  XString text;
+  DataBuffer utf16, utf7;
+  text.setFromUtf8N(name.data(), name.size());
+  text.getUtf16Le(false, utf16);
+  utf16ToImapUtf7(utf16, utf7);
+  return std::string(utf7.view());
+}
+
+std::string encodeMailboxName(std::string_view name) {
+  return escapeForQuotes(is7bit(name) && name.find('&') == name.npos ? std::string(name) : toImapUtf7(name));
+}
+
+// A name that only looks like one in UTF-7 stays as it is.
+static std::string decodeMailboxName(std::string_view name) {
+  DataBuffer utf7, utf16;
+  XString text;
+  if (name.find('&') == name.npos || !is7bit(name) || !utf7.append(name) || !imapUtf7ToUtf16(utf7, utf16) ||
+      !text.setFromUtf16N(reinterpret_cast<const uint16_t*>(utf16.getData()), utf16.getSize() / 2)) {
+    return std::string(name);
+  }
+  return std::string(text.view());
+}
+
+// ---- commands, and what is tried after a refusal ----
+
+ClsImap::Reply ClsImap::replyTo(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log) {
+  setLastResponseLines(answer);
+  if (!answered) return Reply::None;
+  return judge(answered, answer, tag, log) ? Reply::Done : Reply::Refused;
+}
+
+bool ClsImap::runCommand(const std::string& command, const char* tag, SocketParams& sp, LogBase& log) {
+  ImapResultSet answer;
+  const bool answered = m_engine.simpleCommand(command.c_str(), answer, log, sp);
+  return replyTo(answered, answer, tag, log) == Reply::Done;
+}
+
+bool ClsImap::runWithSeparators(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run,
+                                const std::function<bool()>& mayChangeNames, LogBase& log) {
+  const auto has = [&](char c) {
+    return std::any_of(names.begin(), names.end(), [c](const std::string& name) { return name.find(c) != name.npos; });
+  };
+  Reply reply = run(names);
+  const struct {
+    const char *separator, *info;
+  } kSeparators[] = {{"/", "Retry using / for the separator char..."},
+                     {".", "Retry using . for the separator char..."}};
+  for (const auto& other : kSeparators) {
+    if (reply != Reply::Refused || m_separatorChar.equals(other.separator) || !has(other.separator[0])) continue;
+    const StringBuffer before(m_separatorChar.view());
+    m_separatorChar.setString(other.separator);
+    log.LogInfo(other.info);
+    reply = run(names);
+    if (reply != Reply::Done) m_separatorChar.setStringSb(before);
+  }
+  const struct {
+    const char* separator;
+    char wrong;
+    const char* info;
+  } kChanges[] = {{".", '/', "Retry using . instead of / in the mailbox path..."},
+                  {"/", '.', "Retry using / instead of . in the mailbox path..."}};
+  for (const auto& change : kChanges) {
+    if (reply != Reply::Refused || !m_separatorChar.equals(change.separator) || !has(change.wrong)) continue;
+    if (!mayChangeNames()) return false;
+    MailboxNames changed = names;
+    for (std::string& name : changed) std::replace(name.begin(), name.end(), change.wrong, change.separator[0]);
+    log.LogInfo(change.info);
+    reply = run(changed);
+  }
+  return reply == Reply::Done;
+}
+
+static bool always() { return true; }
+
+// ---- listing ----
+
+void ClsImap::processListResults(const ImapResultSet& answer, ClsMailboxes& mailboxes, LogBase& log) {
+  const LogContextExitor context(log, "processListResults");
+  for (const char* name : {"LIST", "LSUB"}) {
+    ImapCursor line;
+    for (int i = 0; answer.nextAnswer(i, name, line);) {
+      auto mailbox = std::make_unique<ImapMailbox>();
+      std::string_view flags;
+      if (line.peek() == '(' && !line.captureList(flags)) continue;
+      for (ImapCursor words(flags); !words.atEnd();) {
+        const std::string_view flag = words.word();
+        if (flag.empty()) break;
+        mailbox->flags.addFlag(std::string(flag).c_str());
+      }
+      StringBuffer delimiter, path;
+      if (!line.captureToken(delimiter) || !line.captureToken(path)) continue;
+      if (delimiter.getSize() == 1) m_separatorChar.setStringSb(delimiter);
+      if (path.endsWith("/")) path.shorten(1);
+      mailbox->name = decodeMailboxName(path.view());
+      if (log.m_verboseLogging) log.LogData("mailboxName", mailbox->name.c_str());
+      mailboxes.appendMailbox(std::move(mailbox));
+    }
+  }
+}
+
+ClsMailboxes* ClsImap::listMailboxes(bool lsub, const XString& reference, const XString& pattern, SocketParams& sp,
+                                     LogBase& log) {
+  const LogContextExitor context(log, "listMailboxes");
+  log.LogDataBool("bSubscribedOnly", lsub);
+  log.LogDataX("reference", reference);
+  log.LogDataX("mailbox", pattern);
+  const std::string encoded = encodeMailboxName(pattern.view());
+  log.LogData("utf7EncodedMailboxPath", encoded.c_str());
+  // Callers may have encoded the reference, as it stands in earlier answers.
+  const std::string start = is7bit(reference.view()) ? std::string(reference.view()) : toImapUtf7(reference.view());
+  ImapResultSet answer;
+  const bool answered = m_engine.listOrLsub(lsub, escapeForQuotes(start), encoded, answer, log, sp);
+  if (replyTo(answered, answer, "imapListResponse", log) != Reply::Done) return nullptr;
+  auto mailboxes = Ref<ClsMailboxes>::adopt(ClsMailboxes::createNew());
+  if (mailboxes) processListResults(answer, *mailboxes, log);
+  return mailboxes.release();
+}
+
+ClsMailboxes* ClsImap::ListMailboxes(const XString& reference, const XString& pattern, ProgressEvent* events) {
+  ImapFrame frame(*this, "ListMailboxes", events);
+  return frame.done(frame.begun() ? listMailboxes(false, reference, pattern, frame.sp, frame.log) : nullptr);
+}
+
+ClsMailboxes* ClsImap::ListSubscribed(const XString& reference, const XString& pattern, ProgressEvent* events) {
+  ImapFrame frame(*this, "ListSubscribed", events);
+  return frame.done(frame.begun() ? listMailboxes(true, reference, pattern, frame.sp, frame.log) : nullptr);
+}
+
+// ---- opening and closing ----
+
+void ClsImap::takeSelectionCodes(const ImapResultSet& answer, LogBase& log) {
+  m_uidNext = m_uidValidity = 0;
+  const struct {
+    const char *name, *tag;
+    uint32_t& value;
+  } kCodes[] = {{"UIDNEXT", "UidNext", m_uidNext}, {"UIDVALIDITY", "UidValidity", m_uidValidity}};
+  ImapCursor text;
+  for (int i = 0; answer.nextAnswer(i, "OK", text);) {
+    if (!text.skip('[')) continue;
+    const std::string_view name = text.word();
+    for (const auto& code : kCodes) {
+      if (sameNoCase(name, code.name) && text.number(code.value)) log.LogDataUint32(code.tag, code.value);
+    }
+  }
+}
+
+ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "selectMailboxInner");
+  log.LogData("mailboxPath", std::string(mailbox).c_str());
+  log.LogDataSb("separatorChar", m_separatorChar);
+  const std::string encoded = encodeMailboxName(mailbox);
+  log.LogData("utf7EncodedMailboxPath", encoded.c_str());
+  ImapResultSet answer;
+  bool received = false;
+  const bool opened = m_engine.selectOrExamine(encoded, readOnly, answer, received, log, sp);
+  setLastResponse({});
+  if (received) setLastResponseLines(answer);
+  takeSelectionCodes(answer, log);
+  if (opened) return Reply::Done;
+  if (!received) return Reply::None;
+  // The server has closed the old mailbox, unless it has not understood the command.
+  int index = 0;
+  const StringBuffer* const status = answer.nextTaggedLine(index);
+  if (status &&
+      ImapCursor(status->view().substr(std::min<size_t>(status->view().find(' '), status->getSize()))).word() == "NO") {
+    forgetSelection();
+  }
+  return Reply::Refused;
+}
+
+bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
+  const std::string name(mailbox);  // it may be that of the selected one, which changes
+  log.LogData("mailbox", name.c_str());
+  if (runWithSeparators(
+          {name}, [&](const MailboxNames& names) { return selectMailboxInner(names[0], readOnly, sp, log); }, always,
+          log)) {
+    m_mailboxSelected = true;
+    m_selectedReadOnly = readOnly;
+    m_selectedMailbox.setString(name);
+    return true;
+  }
+  log.LogError("Failed to select/examine mailbox");
+  log.LogData("mailbox", name.c_str());
+  logLastResponse("imapSelectResponse", log);
+  return false;
+}
+
+bool ClsImap::SelectMailbox(const XString& mailbox, ProgressEvent* events) {
+  ImapFrame frame(*this, "SelectMailbox", events, Needs::Login);
+  return frame.done(frame.begun() && selectOrExamineMailbox(mailbox.view(), false, frame.sp, frame.log));
+}
+
+bool ClsImap::ExamineMailbox(const XString& mailbox, ProgressEvent* events) {
+  ImapFrame frame(*this, "ExamineMailbox", events, Needs::Login);
+  return frame.done(frame.begun() && selectOrExamineMailbox(mailbox.view(), true, frame.sp, frame.log));
+}
+
+bool ClsImap::CloseMailbox(const XString& mailbox, ProgressEvent* events) {
+  ImapFrame frame(*this, "CloseMailbox", events, Needs::Mailbox);
+  if (!frame.begun()) return frame.done(false);
+  frame.log.LogDataX("mailbox", mailbox);
+  const bool closed = runCommand("CLOSE", "imapCloseResponse", frame.sp, frame.log);
+  forgetSelection();
+  return frame.done(closed);
+}
+
+bool ClsImap::Expunge(ProgressEvent* events) {
+  ImapFrame frame(*this, "Expunge", events, Needs::Mailbox);
+  if (!frame.begun()) return frame.done(false);
+  if (runCommand("EXPUNGE", "imapExpungeResponse", frame.sp, frame.log)) return frame.done(true);
+  if (m_lastResponse.containsSubstringNoCase("invalid state")) {
+    frame.log.LogError(
+        "The 'invalid state' error can happen if no mailbox is selected, or if the mailbox was selected for read-only "
+        "by calling ExamineMailbox.");
+  }
+  return frame.done(false);
+}
+
+bool ClsImap::ExpungeAndClose(ProgressEvent* events) {
+  ImapFrame frame(*this, "ExpungeAndClose", events, Needs::Mailbox);
+  if (!frame.begun()) return frame.done(false);
+  const bool closed = runCommand("CLOSE", "imapExpungeAndCloseResponse", frame.sp, frame.log);
+  forgetSelection();
+  return frame.done(closed);
+}
+
+// Opening the mailbox again tells which UID comes next, and removes nothing.
+ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
+  ImapFrame frame(*this, "CheckForNewEmail", events, Needs::Mailbox);
+  frame.quiet();
+  if (!frame.begun()) return nullptr;
+  LogBase& log = frame.log;
+  const uint32_t first = m_uidNext;
+  log.LogDataUint32("currentUidNext", first);
+  log.LogInfo("Re-selecting the mailbox to get an updated UIDNEXT...");
+  {
+    const LogContextExitor context(log, "selectOrExamineMailbox");
+    if (!selectOrExamineMailbox(m_selectedMailbox.view(), m_selectedReadOnly, frame.sp, log)) return nullptr;
+  }
+  log.LogDataUint32("newUidNext", m_uidNext);
+  if (first != 0 && m_uidNext == first) {
+    log.LogInfo("No new messages.");
+    return ClsMessageSet::createNew();
+  }
+  const LogContextExitor context(log, "search2");
+  const std::string criteria = first == 0 ? "RECENT" : "UID " + std::to_string(first) + ":*";
+  Ref<ClsMessageSet> found = searchToMessageSet(criteria, true, frame.sp, log);
+  if (!found) return nullptr;
+  ClsMessageSet::Ids ids = found->getIds();
+  std::erase_if(ids.list, [first](uint32_t id) { return id < first; });  // "*" always names the last message
+  found->setIds(std::move(ids));
+  return found.release();
+}
+
+// ---- managing ----
+
+bool ClsImap::runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
+                           bool (_qxImap::*command)(std::string_view, ImapResultSet&, LogBase&, SocketParams&),
+                           const char* error, const char* tag) {
+  ImapFrame frame(*this, method, events, Needs::Login);
+  frame.log.LogDataX("mailbox", mailbox);
+  if (!frame.begun()) return frame.done(false);
+  const std::string encoded = encodeMailboxName(mailbox.view());
+  frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
+  ImapResultSet answer;
+  const bool answered = (m_engine.*command)(encoded, answer, frame.log, frame.sp);
+  const Reply reply = replyTo(answered, answer, tag, frame.log);
+  if (reply == Reply::Refused) frame.log.LogError(error);
+  return frame.done(reply == Reply::Done);
+}
+
+bool ClsImap::CreateMailbox(const XString& mailbox, ProgressEvent* events) {
+  return runOnMailbox("CreateMailbox", mailbox, events, &_qxImap::createMailbox, "Failed to create mailbox",
+                      "imapCreateMailboxResponse");
+}
+bool ClsImap::Subscribe(const XString& mailbox, ProgressEvent* events) {
+  return runOnMailbox("Subscribe", mailbox, events, &_qxImap::subscribeMailbox, "Failed to subscribe to mailbox",
+                      "imapSubscribeResponse");
+}
+bool ClsImap::Unsubscribe(const XString& mailbox, ProgressEvent* events) {
+  return runOnMailbox("Unsubscribe", mailbox, events, &_qxImap::unsubscribeMailbox, "Failed to unsubscribe to mailbox",
+                      "imapUnsubscribeResponse");
+}
+
+// Also when the server doesn't tell: a mailbox with a similar name must not suffer for that.
+bool ClsImap::existsMailbox(std::string_view name, SocketParams& sp, LogBase& log) {
+  const StringBuffer response(m_lastResponse.view());
+  XString pattern;
+  pattern.setFromUtf8N(name.data(), name.size());
+  const StringBuffer separator(m_separatorChar.view());
+  const auto found = Ref<ClsMailboxes>::adopt(listMailboxes(false, XString(), pattern, sp, log));
+  m_separatorChar.setStringSb(separator);
+  setLastResponse(response.view());
+  if (!found) return true;
+  for (int32_t i = 0; i < found->get_Count(); ++i) {
+    XString listed;
+    if (found->GetName(i, listed) && listed.view() == name) return true;
+  }
+  return false;
+}
+
+bool ClsImap::DeleteMailbox(const XString& mailbox, ProgressEvent* events) {
+  ImapFrame frame(*this, "DeleteMailbox", events, Needs::Login);
+  if (!frame.begun()) return frame.done(false);
+  LogBase& log = frame.log;
+  const std::string name(mailbox.view());
+  const auto run = [&](const MailboxNames& names) {
+    log.LogData("mailbox", names[0].c_str());
+    log.LogDataSb("separatorChar", m_separatorChar);
+    const std::string encoded = encodeMailboxName(names[0]);
+    log.LogData("encodedMailbox", encoded.c_str());
+    ImapResultSet answer;
+    const bool answered = m_engine.deleteMailbox(encoded, answer, log, frame.sp);
+    const Reply reply = replyTo(answered, answer, "imapDeleteResponse", log);
+    if (reply == Reply::Refused) log.LogError("Failed to delete mailbox...");
+    return reply;
+  };
+  return frame.done(runWithSeparators(
+      {name}, run, [&] { return !existsMailbox(name, frame.sp, log); }, log));
+}
+
+bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEvent* events) {
+  ImapFrame frame(*this, "RenameMailbox", events, Needs::Login);
+  if (!frame.begun()) return frame.done(false);
+  LogBase& log = frame.log;
+  const std::string name(from.view());
+  const auto run = [&](const MailboxNames& names) {
+    log.LogData("fromMailbox", names[0].c_str());
+    log.LogData("toMailbox", names[1].c_str());
+    log.LogDataSb("separatorChar", m_separatorChar);
+    const std::string old = encodeMailboxName(names[0]), renamed = encodeMailboxName(names[1]);
+    log.LogData("utf7EncodedFromMbx", old.c_str());
+    log.LogData("utf7EncodedToMbx", renamed.c_str());
+    ImapResultSet answer;
+    const bool answered = m_engine.renameMailbox(old, renamed, answer, log, frame.sp);
+    const Reply reply = replyTo(answered, answer, "imapRenameResponse", log);
+    if (reply == Reply::Refused) log.LogError("Failed to rename mailbox...");
+    return reply;
+  };
+  return frame.done(runWithSeparators(
+      {name, std::string(to.view())}, run, [&] { return !existsMailbox(name, frame.sp, log); }, log));
+}
+
+// ---- status and quotas ----
+
+bool ClsImap::GetMailboxStatus(const XString& mailbox, XString& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "GetMailboxStatus", events, Needs::Login);
+  if (!frame.begun()) return frame.done(false);
+  LogBase& log = frame.log;
+  log.LogDataX("mailboxPath", mailbox);
+  const std::string encoded = encodeMailboxName(mailbox.view());
+  log.LogData("utf7EncodedMailboxPath", encoded.c_str());
+  ImapResultSet answer;
+  bool received = false;
+  m_engine.getMailboxStatus(encoded, answer, received, log, frame.sp);
+  if (replyTo(received, answer, "imapStatusResponse", log) != Reply::Done) return frame.done(false);
+
+  std::string xml = "<status";
+  ImapCursor line;
+  for (int i = 0; answer.nextAnswer(i, "STATUS", line);) {
+    StringBuffer name;
+    if (!line.captureToken(name) || !line.skip('(')) {
+      log.LogDataSb("responseLine", *answer.getArray().sbAt(i - 1));
+      return frame.done(refuse("unexpected response.", log));
+    }
+    static constexpr const char* kItems[] = {"messages", "recent", "uidnext", "uidvalidity", "unseen"};
+    std::string values[std::size(kItems)];
+    for (std::string_view item; line.nextItem(item);) {
+      const auto known =
+          std::find_if(std::begin(kItems), std::end(kItems), [&](auto n) { return sameNoCase(n, item); });
+      uint32_t value = 0;
+      if (!line.number(value)) {
+        if (!line.skipValue()) break;
+      } else if (known != std::end(kItems)) {
+        values[known - std::begin(kItems)] = std::to_string(value);
+      }
+    }
+    for (size_t n = 0; n < std::size(kItems); ++n) {
+      if (!values[n].empty()) xml.append(" ").append(kItems[n]).append("=\"").append(values[n]).append("\"");
+    }
+    break;
+  }
+  return frame.done(out.setFromUtf8((xml + " />").c_str()));
+}
+
+static void appendJsonText(const char* name, const StringBuffer& value, std::string& json) {
+  StringBuffer escaped(value.view());
+  escaped.jsonEscape();
+  json.append("\"").append(name).append("\":\"").append(escaped.view()).append("\"");
+}
+
+static bool isNumber(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), isAsciiDigit);
+}
+
+static std::string composeQuotaJson(const ImapResultSet& answer) {
+  std::string json = "{";
+  for (int i = 0; i < answer.getArray().getSize(); ++i) {
+    ImapCursor line(answer.getArray().sbAt(i)->view());
+    if (!line.skip('*')) continue;
+    const std::string_view kind = line.word();
+    const bool isRoot = sameNoCase(kind, "QUOTAROOT");
+    StringBuffer first, second;
+    if ((!isRoot && !sameNoCase(kind, "QUOTA")) || !line.captureToken(first) || line.atEnd()) continue;
+    if (json.size() > 1) json += ',';
+    if (isRoot) {
+      line.captureToken(second);
+      json += "\"QUOTAROOT\":{";
+      appendJsonText("mailbox", first, json);
+      json += ',';
+      appendJsonText("root", second, json);
+    } else {
+      json += "\"QUOTA\":{";
+      ImapCursor limits = line;
+      if (limits.skip('(') && limits.captureToken(second)) {
+        const std::string_view used = limits.word(), max = limits.word();
+        if (isNumber(used) && isNumber(max)) {
+          appendJsonText("root", first, json);
+          json += ',';
+          appendJsonText("resource", second, json);
+          json.append(",\"used\":").append(used).append(",\"max\":").append(max);
+        }
+      }
+    }
+    json += '}';
+  }
+  return json + "}";
+}
+
+bool ClsImap::askQuota(const std::string& command, XString& out, SocketParams& sp, LogBase& log) {
+  ImapResultSet answer;
+  setLastResponse({});
+  const bool answered = m_engine.simpleCommand(command.c_str(), answer, log, sp);
+  setLastResponseLines(answer);
+  return answered && out.setFromUtf8(composeQuotaJson(answer).c_str());  // a refusal gives no quotas
+}
+
+bool ClsImap::GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "GetQuota", events);
+  if (!frame.begun()) return frame.done(false);
+  return frame.done(askQuota("GETQUOTA \"" + escapeForQuotes(quotaRoot.view()) + "\"", out, frame.sp, frame.log));
+}
+
+bool ClsImap::GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* events) {
+  ImapFrame frame(*this, "GetQuotaRoot", events);
+  if (!frame.begun()) return frame.done(false);
+  // Callers may have quoted the name. What is one word goes as it is.
+  const std::string_view name = mailbox.view();
+  ImapCursor quoted(name);
+  const bool isQuoted = name.size() > 1 && name[0] == '"' && name.back() == '"' && quoted.skipValue() && quoted.atEnd();
+  const bool isAtom = !name.empty() && is7bit(name) && name.find_first_of("(){ %*\"\\") == name.npos;
+  return frame.done(
+      askQuota("GETQUOTAROOT " + (isQuoted || isAtom ? std::string(name) : "\"" + encodeMailboxName(name) + "\""), out,
+               frame.sp, frame.log));
+}
+
+bool ClsImap::SetQuota(const XString& quotaRoot, const XString& resource, int32_t limit, ProgressEvent* events) {
+  ImapFrame frame(*this, "SetQuota", events);
+  if (!frame.begun()) return frame.done(false);
+  const std::string command = "SETQUOTA \"" + escapeForQuotes(quotaRoot.view()) + "\" (" +
+                              std::string(resource.view()) + " " + std::to_string(limit) + ")";
+  return frame.done(runCommand(command, "imapSetQuotaResponse", frame.sp, frame.log) ||
+                    refuse("Response did not indicate success.", frame.log));
+}
+
+}  // namespace tolvane
