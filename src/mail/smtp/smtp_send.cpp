@@ -72,9 +72,9 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
   const bool pipelining = m_server.pipelining && send.pipelining && !send.allOrNone;
   const LogContextExitor context(log, pipelining ? "sendWithPipelining" : "sendNonPipelining");
   const std::vector<std::string>& commands = envelope.commands;
-  // Another session may do, unless it was the time or the application that ended this one.
+  // Where the server has closed, another session may do.
   const auto interrupted = [&] {
-    send.connectionDropped = send.connectionDropped || (!sp.m_timedOut && !sp.m_aborted);
+    if (sp.hasNonTimeoutError() && !sp.m_aborted) send.connectionDropped = true;
     return false;
   };
   SmtpResponse response;

@@ -123,6 +123,34 @@ test('no reply answers another command than its own', async (t) => {
   }
 });
 
+test('a session serves as long as it belongs to the settings', async (t) => {
+  const peer = await playServer(t, ...Array(7).fill(['220 hi\r\n', content]));
+  const mailman = sender(peer, { SmtpUsername: 'joe' });
+  const isKept = () => {
+    must(mailman, 'SmtpConnect');
+    return /Using existing/.test(mailman.LastErrorText);
+  };
+  assert.strictEqual(isKept(), false);
+  for (const [name, value, kept] of [['ReadTimeout', 1, true], ['SmtpPassword', 'x', false], ['SmtpPassword', 'x', true], ['SmtpHost', 'LOCALHOST', false],
+    ['SmtpHost', 'localhost', true], ['SmtpLoginDomain', 'd', false], ['OAuth2AccessToken', 't', false], ['AutoSmtpRset', true, true]]) {
+    mailman[name] = value;
+    assert.strictEqual(isKept(), kept, name);
+  }
+  mailman.StartTLS = true; // which this server says it can do, and then can't
+  assert.strictEqual(mailman.SmtpConnect(), false);
+  assert.match(mailman.LastErrorText, /Need new SMTP connection/);
+  assert.strictEqual(mailman.SmtpFailReason, 'StartTlsFailed');
+});
+
+test('ports and TLS are made to fit, and whoever asked for TLS keeps it', () => {
+  for (const [SmtpPort, SmtpSsl, StartTLS, ...expected] of [[25, true, false, 25, false, true], [110, true, false, 25, false, true], [143, false, false, 25, false, false],
+    [465, false, true, 465, true, false], [465, false, false, 465, true, false], [587, true, true, 587, false, true]]) {
+    const mailman = Object.assign(new MailMan(), { SmtpHost: '127.0.0.77', SmtpPort, SmtpSsl, StartTLS });
+    assert.strictEqual(mailman.SmtpConnect(), false); // nobody listens there
+    assert.deepStrictEqual([mailman.SmtpPort, mailman.SmtpSsl, mailman.StartTLS], expected);
+  }
+});
+
 test('what was said before TLS does not count, and a server may ask for TLS late', async (t) => {
   const injected = await playServer(t, [...hello('STARTTLS', 'AUTH LOGIN', 'PIPELINING'), /^STARTTLS\r\n/, '220 go\r\n250 AUTH LOGIN\r\n', tls,
     /^EHLO.*\r\n/, '250 AUTH PLAIN\r\n', /^AUTH PLAIN \S+\r\n/, '235 ok\r\n', ...bye]);
