@@ -3,6 +3,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_secure_string.h"
 #include "core/classes/cls_string_builder.h"
+#include "ssh/client/cls_ssh.h"
 #include "ssh/client/cls_ssh_key.h"
 #include "ssh/sftp/cls_sftp.h"
 #include "ssh/sftp/cls_sftp_dir.h"
@@ -49,6 +50,13 @@ struct JsSFtp : Bind<ClsSFtp> {
       prop<&ClsSFtp::get_ReadDirMustNotMatch, &ClsSFtp::put_ReadDirMustNotMatch>("ReadDirMustNotMatch"),
       prop<&ClsSFtp::get_ServerIdentifier>("ServerIdentifier"),
       prop<&ClsSFtp::get_SessionLog>("SessionLog"),
+      prop<&ClsSFtp::get_SyncCreateAllLocalDirs, &ClsSFtp::put_SyncCreateAllLocalDirs>("SyncCreateAllLocalDirs"),
+      prop<&ClsSFtp::get_SyncDirectives, &ClsSFtp::put_SyncDirectives>("SyncDirectives"),
+      prop<&ClsSFtp::get_SyncedFiles, &ClsSFtp::put_SyncedFiles>("SyncedFiles"),
+      prop<&ClsSFtp::get_SyncMustMatch, &ClsSFtp::put_SyncMustMatch>("SyncMustMatch"),
+      prop<&ClsSFtp::get_SyncMustMatchDir, &ClsSFtp::put_SyncMustMatchDir>("SyncMustMatchDir"),
+      prop<&ClsSFtp::get_SyncMustNotMatch, &ClsSFtp::put_SyncMustNotMatch>("SyncMustNotMatch"),
+      prop<&ClsSFtp::get_SyncMustNotMatchDir, &ClsSFtp::put_SyncMustNotMatchDir>("SyncMustNotMatchDir"),
       prop<&ClsSFtp::get_TcpNoDelay, &ClsSFtp::put_TcpNoDelay>("TcpNoDelay"),
       prop<&ClsSFtp::get_UncommonOptions, &ClsSFtp::put_UncommonOptions>("UncommonOptions"),
       prop<&ClsSFtp::get_UploadChunkSize, &ClsSFtp::put_UploadChunkSize>("UploadChunkSize"),
@@ -67,6 +75,7 @@ struct JsSFtp : Bind<ClsSFtp> {
       call<&ClsSFtp::ClearSessionLog>("ClearSessionLog"),
       method<&ClsSFtp::CloseHandle>("CloseHandle"),
       method<&ClsSFtp::Connect>("Connect"),
+      method<&ClsSFtp::ConnectThroughSsh>("ConnectThroughSsh"),
       method<&ClsSFtp::CopyFileAttr>("CopyFileAttr"),
       method<&ClsSFtp::CreateDir>("CreateDir"),
       call<&ClsSFtp::Disconnect>("Disconnect"),
@@ -122,6 +131,8 @@ struct JsSFtp : Bind<ClsSFtp> {
       method<&ClsSFtp::SetOwnerAndGroup>("SetOwnerAndGroup"),
       method<&ClsSFtp::SetPermissions>("SetPermissions"),
       method<&ClsSFtp::SymLink>("SymLink"),
+      method<&ClsSFtp::SyncTreeDownload>("SyncTreeDownload"),
+      method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload"),
       method<&ClsSFtp::UploadBd>("UploadBd"),
       method<&ClsSFtp::UploadFile>("UploadFile"),
       method<&ClsSFtp::UploadFileByName>("UploadFileByName"),

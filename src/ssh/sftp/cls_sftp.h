@@ -19,7 +19,10 @@ class ClsSFtpDir;
 class ClsSecureString;
 class ClsSshKey;
 class ClsStringBuilder;
+class ClsSsh;
 class SftpFrame;
+class SshLogin;
+struct SftpSyncOptions;
 
 class ClsSFtp : public _clsTcp {
  public:
@@ -70,6 +73,20 @@ class ClsSFtp : public _clsTcp {
   void put_ReadDirMustNotMatch(const XString& patterns) { write(m_client.settings.readDirMustNotMatch, patterns); }
   void get_ServerIdentifier(XString& out) { read(m_serverIdentifier, out); }
   void get_SessionLog(XString& out);
+  bool get_SyncCreateAllLocalDirs() { return read(m_syncCreateAllLocalDirs); }
+  void put_SyncCreateAllLocalDirs(bool on) { write(m_syncCreateAllLocalDirs, on); }
+  void get_SyncDirectives(XString& out) { read(m_syncDirectives, out); }
+  void put_SyncDirectives(const XString& words) { write(m_syncDirectives, words); }
+  void get_SyncedFiles(XString& out);  // by the last synchronisation, one a line
+  void put_SyncedFiles(const XString& text) { write(m_syncedFiles, text); }
+  void get_SyncMustMatch(XString& out) { read(m_syncFilter.m_mustMatchFiles, out); }
+  void put_SyncMustMatch(const XString& patterns) { write(m_syncFilter.m_mustMatchFiles, patterns); }
+  void get_SyncMustMatchDir(XString& out) { read(m_syncFilter.m_mustMatchDirs, out); }
+  void put_SyncMustMatchDir(const XString& patterns) { write(m_syncFilter.m_mustMatchDirs, patterns); }
+  void get_SyncMustNotMatch(XString& out) { read(m_syncFilter.m_mustNotMatchFiles, out); }
+  void put_SyncMustNotMatch(const XString& patterns) { write(m_syncFilter.m_mustNotMatchFiles, patterns); }
+  void get_SyncMustNotMatchDir(XString& out) { read(m_syncFilter.m_mustNotMatchDirs, out); }
+  void put_SyncMustNotMatchDir(const XString& patterns) { write(m_syncFilter.m_mustNotMatchDirs, patterns); }
   int32_t get_UploadChunkSize() { return int32_t(read(m_client.settings.uploadChunkSize)); }
   void put_UploadChunkSize(int32_t bytes);
   bool get_UtcMode() { return read(m_utcMode); }
@@ -89,6 +106,7 @@ class ClsSFtp : public _clsTcp {
   // ---- session ----
 
   bool Connect(const XString& hostname, int32_t port, ProgressEvent* events);
+  bool ConnectThroughSsh(ClsSsh* ssh, const XString& hostname, int32_t port, ProgressEvent* events);
   bool AuthenticatePw(const XString& login, const XString& password, ProgressEvent* events);
   bool AuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events);
   bool AuthenticatePwPk(const XString& login, const XString& password, ClsSshKey* key, ProgressEvent* events);
@@ -179,6 +197,13 @@ class ClsSFtp : public _clsTcp {
                         ProgressEvent* events);
   bool WriteFileBd(const XString& handle, ClsBinData* data, ProgressEvent* events);
 
+  // ---- trees. The mode says which files are moved ----
+
+  bool SyncTreeDownload(const XString& remoteRoot, const XString& localRoot, int32_t mode, bool recurse,
+                        ProgressEvent* events);
+  bool SyncTreeUpload(const XString& localRoot, const XString& remoteRoot, int32_t mode, bool recurse,
+                      ProgressEvent* events);
+
   // ---- whole files ----
 
   bool DownloadFile(const XString& handle, const XString& toFilename, ProgressEvent* events);
@@ -197,9 +222,8 @@ class ClsSFtp : public _clsTcp {
   friend class SftpFrame;
   using Time = SFtpFileAttr::Time SFtpFileAttr::*;
 
-  bool connect(const XString& hostname, int32_t port, SocketParams& sp, LogBase& log);
-  void configure(SshTransport& transport, std::string_view hostname, int32_t port);
-  bool authenticate(const XString& login, const XString* password, ClsSshKey* key, SocketParams& sp, LogBase& log);
+  bool connect(ClsSsh* outer, const XString& hostname, int32_t port, SocketParams& sp, LogBase& log);
+  bool authenticate(const SshLogin& login, SftpFrame& frame);
   bool initialize(SocketParams& sp, LogBase& log);
   void dropTransport();
   void closeTransport(LogBase& log);
@@ -207,6 +231,7 @@ class ClsSFtp : public _clsTcp {
   void afterFailure(LogBase& log);  // lets go of a connection or a session that has ended
   void endAfterAbort(LogBase& log);
 
+  void getSyncOptions(int32_t mode, bool recurse, SftpSyncOptions& out);
   bool getTime(const char* method, Time time, const XString& file, bool followLinks, bool isHandle, TolvaneSysTime& out,
                ProgressEvent* events);
   ClsDateTime* getDate(const char* method, Time time, const XString& file, bool followLinks, bool isHandle,
@@ -240,6 +265,10 @@ class ClsSFtp : public _clsTcp {
   bool m_enableCompression = true, m_keepSessionLog = false, m_utcMode = false;
   int32_t m_idleTimeoutMs = 30000;
   int32_t m_maxPacketSize = 32768;
+
+  FileMatchingSpec m_syncFilter;
+  bool m_syncCreateAllLocalDirs = false;
+  XString m_syncDirectives, m_syncedFiles;
 
   int32_t m_authFailReason = 0;
   bool m_passwordChangeRequested = false;

@@ -64,7 +64,7 @@ static bool parseOffset(const XString& text, int64_t& offset) {
 bool ClsSFtp::readBytes(const char* method, const XString& handle, int64_t offset, int32_t numBytes, DataBuffer& out,
                         ProgressEvent* events) {
   SftpFrame frame(*this, method, events);
-  m_client.xferByteCount = 0;
+  if (frame.begun()) m_client.xferByteCount = 0;
   if (!frame.ready()) return false;
   const bool ok = m_client.readFileBytes(std::string(handle.view()), offset, numBytes, out, frame.sp, frame.log);
   frame.endIfAborted();
@@ -139,7 +139,7 @@ int32_t ClsSFtp::AccumulateBytes(const XString& handle, int32_t maxBytes, Progre
 bool ClsSFtp::writeBytes(const char* method, const XString& handle, int64_t offset, const DataBuffer& data,
                          ProgressEvent* events) {
   SftpFrame frame(*this, method, events);
-  m_client.xferByteCount = 0;
+  if (frame.begun()) m_client.xferByteCount = 0;
   if (!frame.ready()) return false;
   const bool ok = m_client.writeFileBytes(std::string(handle.view()), offset, data, frame.sp, frame.log);
   frame.endIfAborted();
@@ -198,6 +198,7 @@ class TransferFrame : public SftpFrame {
  public:
   TransferFrame(ClsSFtp& sftp, SftpClient& client, const char* method, ProgressEvent* events)
       : SftpFrame(sftp, method, events) {
+    if (!begun()) return;
     client.xferByteCount = 0;
     client.uploadRate.resetPerformanceMon();
     client.downloadRate.resetPerformanceMon();

@@ -1,10 +1,10 @@
 // Connecting, logging in, and the SFTP session.
-#include "core/classes/cls_secure_string.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "net/socket/socket_wait.h"
 #include "net/socket/tolvane_socket.h"
-#include "ssh/client/cls_ssh_key.h"
+#include "ssh/client/cls_ssh.h"
+#include "ssh/client/cls_ssh_connect.h"
 #include "ssh/sftp/cls_sftp_frame.h"
 #include "ssh/sftp/sftp_channel.h"
 
@@ -12,26 +12,14 @@ namespace tolvane {
 
 // --- Connecting -----------------------------------------------------------------------------------------------------
 
-static std::string withoutScheme(const XString& hostname) {
+static void removeScheme(const XString& hostname, XString& out) {
   std::string name(trimmedView(hostname.view()));
   if (beginsNoCase(name, "sftp://")) name.erase(0, 7);
   if (const size_t at = name.find("ftp://"); at != name.npos) name.erase(at, 6);
-  return name;
+  out.setFromUtf8(name.c_str());
 }
 
-void ClsSFtp::configure(SshTransport& transport, std::string_view hostname, int32_t port) {
-  transport.setHostname(hostname);
-  transport.setPort(uint32_t(port));
-  transport.setCompression(m_enableCompression);
-  transport.setPreferRsa(m_preferRsa);
-  transport.setKeepSessionLog(m_keepSessionLog);
-  transport.setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
-  transport.setOldGexRequest(hasUncommonOption("KEX_DH_GEX_REQUEST_OLD"));
-  transport.setStringProp("forcecipher", m_forceCipher.view());
-  transport.setStringProp("clientversion", m_clientIdentifier.view());
-}
-
-bool ClsSFtp::connect(const XString& hostname, int32_t port, SocketParams& sp, LogBase& log) {
+bool ClsSFtp::connect(ClsSsh* outer, const XString& hostname, int32_t port, SocketParams& sp, LogBase& log) {
   if (port == 21) {
     const LogContextExitor warning(log, "warning");
     log.LogError("SFTP is a subsystem of SSH and requires connecting to an SSH server.");
@@ -43,19 +31,29 @@ bool ClsSFtp::connect(const XString& hostname, int32_t port, SocketParams& sp, L
   m_initializeFailCode = m_disconnectCode = 0;
   m_initializeFailReason.clear();
   m_disconnectReason.clear();
+  XString host;
+  removeScheme(hostname, host);
   const Ref<SshTransport> transport = SshTransport::createNew();
-  configure(*transport, withoutScheme(hostname), port);
-  const bool ok = transport->connectWithSettings(*this, sp, log);
-  if (ok) {
-    m_enableCompression = transport->getCompression();
-    m_preferRsa = transport->getPreferRsa();
-    transport->logSocketOptions(log);
-    // Requests leave as a whole, so that waiting for more to send would only cost time.
-    if (const auto socket = transport->getUnderlyingSocket()) socket->setTcpNoDelay(true, log);
-  }
+  transport->setCompression(m_enableCompression);
+  transport->setPreferRsa(m_preferRsa);
+  transport->setKeepSessionLog(m_keepSessionLog);
+  transport->setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
+  transport->setOldGexRequest(hasUncommonOption("KEX_DH_GEX_REQUEST_OLD"));
+  transport->setStringProp("forcecipher", m_forceCipher.view());
+  transport->setStringProp("clientversion", m_clientIdentifier.view());
+  const bool ok = outer ? connectSshThrough(*transport, outer, host, port, *this, sp, log)
+                        : connectSsh(*transport, host, port, *this, sp, log);
   m_sshTransport = transport;
-  if (!ok) dropTransport();
-  return ok;
+  if (!ok) {
+    dropTransport();
+    return false;
+  }
+  m_enableCompression = transport->getCompression();
+  m_preferRsa = transport->getPreferRsa();
+  transport->logSocketOptions(log);
+  // Requests leave as a whole, so that waiting for more to send would only cost time.
+  if (const auto socket = transport->getUnderlyingSocket()) socket->setTcpNoDelay(true, log);
+  return true;
 }
 
 // Servers that sometimes sign their key exchange wrongly.
@@ -70,10 +68,10 @@ bool ClsSFtp::Connect(const XString& hostname, int32_t port, ProgressEvent* even
   SftpFrame frame(*this, "Connect_SFtp", events);
   if (!frame.begun()) return frame.done(false);
   m_serverIdentifier.clear();
-  bool ok = connect(hostname, port, frame.sp, frame.log);
+  bool ok = connect(nullptr, hostname, port, frame.sp, frame.log);
   for (int i = 0; i < 3 && !ok && !frame.sp.m_aborted && mayWorkNextTime(frame.log); i++) {
     if (!sleepUnlessAborted(500, frame.sp, frame.log)) break;
-    ok = connect(hostname, port, frame.sp, frame.log);
+    ok = connect(nullptr, hostname, port, frame.sp, frame.log);
   }
   if (ok) {
     StringBuffer line;
@@ -81,6 +79,14 @@ bool ClsSFtp::Connect(const XString& hostname, int32_t port, ProgressEvent* even
     m_serverIdentifier.setFromSbUtf8(line);
   }
   return frame.done(ok);
+}
+
+bool ClsSFtp::ConnectThroughSsh(ClsSsh* ssh, const XString& hostname, int32_t port, ProgressEvent* events) {
+  SftpFrame frame(*this, "Connect_SFtp", events);
+  if (!frame.begun() || !checkObjectArg(ssh, frame.log)) return frame.done(false);
+  // Never directly instead, past the server that the script wants to go through.
+  if (!ssh->getSshTransport()) return frame.done(refuse("Must first connect to the SSH server.", frame.log));
+  return frame.done(connect(ssh, hostname, port, frame.sp, frame.log));
 }
 
 void ClsSFtp::Disconnect() {
@@ -105,70 +111,54 @@ bool ClsSFtp::SendIgnore(ProgressEvent* events) {
 
 // --- Logins ---------------------------------------------------------------------------------------------------------
 
-bool ClsSFtp::authenticate(const XString& login, const XString* password, ClsSshKey* key, SocketParams& sp,
-                           LogBase& log) {
+bool ClsSFtp::authenticate(const SshLogin& login, SftpFrame& frame) {
   m_passwordChangeRequested = false;
-  const auto fail = [&](int32_t reason, const char* why) {
-    m_authFailReason = reason;
-    return refuse(why, log);
-  };
-  if (!m_sshTransport) return fail(kAuthNotConnected, "Must first connect to the SSH server.");
-  _qxPublicKey publicKey;
-  if (key && !key->copyToPublicKey(publicKey, log))
-    return fail(kAuthUnusableKey, "The SSH key object did not contain a loaded private key.");
-  if (m_isAuthenticated) return fail(kAuthAlready, "Already authenticated.");
-  log.LogDataX("login", login);
-  if (key && !publicKey.isPrivateKey()) return fail(kAuthUnusableKey, "Requires a private key, not a public key.");
-
+  if (!frame.connected()) {
+    m_authFailReason = kAuthNotConnected;
+    return false;
+  }
+  if (m_isAuthenticated) {
+    m_authFailReason = kAuthAlready;
+    return frame.done(refuse("Already authenticated.", frame.log));
+  }
   const Ref<SshTransport> transport = m_sshTransport;
-  const std::string name(login.view());
-  XBurnAfterUsing secret;  // scripts may use theirs while we wait
-  if (password) secret.copyFromX(*password);
-  const std::string_view secretView = secret.view();
   int32_t reason = 0;
-  bool changeRequested = false;
-  m_isAuthenticated =
-      key ? transport->sshAuthenticatePk(name, password ? &secretView : nullptr, publicKey, reason, sp, log)
-          : transport->sshAuthenticatePw(name, secretView, reason, changeRequested, sp, log);
+  m_isAuthenticated = login.run(*transport, reason, frame.sp, frame.log);
   m_authFailReason = reason;
-  m_passwordChangeRequested = changeRequested;
-  return m_isAuthenticated;
+  m_passwordChangeRequested = reason == kAuthPasswordChange;
+  return frame.done(m_isAuthenticated);
 }
 
 bool ClsSFtp::AuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
   SftpFrame frame(*this, "AuthenticatePw", events);
-  return frame.done(frame.begun() && authenticate(login, &password, nullptr, frame.sp, frame.log));
+  return authenticate(SshLogin(login, &password), frame);
 }
 
 bool ClsSFtp::AuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events) {
   SftpFrame frame(*this, "AuthenticatePk", events);
-  return frame.done(frame.begun() && checkObjectArg(key, frame.log) &&
-                    authenticate(login, nullptr, key, frame.sp, frame.log));
+  SshLogin with(login);
+  with.setKey(key, frame.log);
+  return authenticate(with, frame);
 }
 
 bool ClsSFtp::AuthenticatePwPk(const XString& login, const XString& password, ClsSshKey* key, ProgressEvent* events) {
   SftpFrame frame(*this, "AuthenticatePwPk", events);
-  return frame.done(frame.begun() && checkObjectArg(key, frame.log) &&
-                    authenticate(login, &password, key, frame.sp, frame.log));
-}
-
-static bool readSecret(ClsSecureString* from, XString& to, LogBase& log) {
-  return ClsBase::checkObjectArg(from, log) && from->getSecureString(to, log);
+  SshLogin with(login, &password);
+  with.setKey(key, frame.log);
+  return authenticate(with, frame);
 }
 
 bool ClsSFtp::AuthenticateSecPw(ClsSecureString* login, ClsSecureString* password, ProgressEvent* events) {
   SftpFrame frame(*this, "AuthenticateSecPw", events);
-  XBurnAfterUsing name, secret;
-  return frame.done(frame.begun() && readSecret(login, name, frame.log) && readSecret(password, secret, frame.log) &&
-                    authenticate(name, &secret, nullptr, frame.sp, frame.log));
+  return authenticate(SshLogin(login, password, frame.log), frame);
 }
 
 bool ClsSFtp::AuthenticateSecPwPk(ClsSecureString* login, ClsSecureString* password, ClsSshKey* key,
                                   ProgressEvent* events) {
   SftpFrame frame(*this, "AuthenticateSecPwPk", events);
-  XBurnAfterUsing name, secret;
-  return frame.done(frame.begun() && checkObjectArg(key, frame.log) && readSecret(login, name, frame.log) &&
-                    readSecret(password, secret, frame.log) && authenticate(name, &secret, key, frame.sp, frame.log));
+  SshLogin with(login, password, frame.log);
+  with.setKey(key, frame.log);
+  return authenticate(with, frame);
 }
 
 // --- The SFTP session -----------------------------------------------------------------------------------------------

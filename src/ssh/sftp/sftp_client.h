@@ -130,6 +130,10 @@ class SftpClient {
   bool readFileBytes(std::string_view handle, int64_t offset, int64_t numBytes, DataBuffer& out, SocketParams& sp,
                      LogBase& log);
 
+  // Of a tree, quietly: what the server told of the file may have changed since then.
+  bool downloadListedFile(std::string_view remotePath, const SFtpFileAttr& listed, const XString& localPath,
+                          SocketParams& sp, LogBase& log);
+
   // ---- uploads ----
 
   bool writeDataSource(bool quiet, std::string_view handle, uint64_t offset, DataSource& source, SocketParams& sp,
@@ -139,6 +143,9 @@ class SftpClient {
                   SocketParams& sp, LogBase& log);
   bool uploadFileByName(std::string_view remotePath, const XString& localPath, bool quiet, bool& localOpenFailed,
                         SocketParams& sp, LogBase& log);
+  // Quietly. The remote file gets the time of the local one, or the upload fails.
+  bool uploadWithTime(std::string_view remotePath, const XString& localPath, bool& localOpenFailed, SocketParams& sp,
+                      LogBase& log);
   bool resumeUpload(std::string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log);
   bool uploadFileFromDb(std::string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
   bool writeFileBytes(std::string_view handle, int64_t offset, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
@@ -150,6 +157,7 @@ class SftpClient {
     uint32_t size;
   };
   class Download;
+  class Answers;
 
   int filenameCodePage() const;
   void putName(std::string_view path, DataBuffer& body) const;

@@ -1,0 +1,253 @@
+#include "ssh/sftp/sftp_sync.h"
+
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "io/file_list.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr int32_t kDeleteRemote = 99;
+
+static std::string withSlash(string_view path) {
+  return path.empty() || path.ends_with('/') ? std::string(path) : std::string(path) + "/";
+}
+
+// One step down, whatever the server calls its files.
+static bool isFileName(string_view name) {
+  return !name.empty() && name != "." && name != ".." && name.find_first_of(string_view("/\\\0", 3)) == name.npos;
+}
+
+bool SftpSync::isAborted() {
+  if (!m_sp.abortCheck(m_log)) return false;
+  m_sp.m_aborted = true;
+  return true;
+}
+
+// --- Downloads ------------------------------------------------------------------------------------------------------
+
+bool SftpSync::download(string_view remoteRoot, const XString& localRoot) {
+  const char* const text = m_options.mode == 0   ? "mode 0: Download all files."
+                           : m_options.mode == 1 ? "mode 1: Download only missing files."
+                           : m_options.mode == 2 ? "mode 2: Download missing and newer files."
+                           : m_options.mode == 3 ? "mode 3: Download only newer (already existing) files."
+                           : m_options.mode == 5 ? "mode 5: Download missing or files with size differences."
+                           : m_options.mode == 6 ? "mode 6: Download missing, newer, or files with size differences."
+                           : m_options.mode == kDeleteRemote
+                               ? "mode 99: Do not download files, but instead delete remote files that do not exist "
+                                 "locally."
+                               : nullptr;
+  if (!text) return refuse("Not a valid mode", m_log);
+  m_log.LogInfo(text);
+  m_localRoot.copyFromX(localRoot);
+  m_localRoot.replaceChar('\\', '/');
+  m_remoteRoot = withSlash(remoteRoot);
+  m_log.LogDataBracketed("localBaseDir", m_localRoot.getUtf8());
+  m_log.LogDataBracketed("remoteBaseDir", m_remoteRoot.c_str());
+  m_log.LogDataBool("recursiveDescend", m_options.recurse);
+  if (m_options.mode == kDeleteRemote) {
+    // A local folder that is not there, such as a disk that is not mounted, does not ask for an empty server.
+    bool failed = false;
+    if (!FileSys::IsExistingDirectory(m_localRoot, failed, &m_log))
+      return refuse("The local root directory does not exist.", m_log);
+  } else if (!FileSys::ensureDirUtf8(m_localRoot.getUtf8(), m_log)) {
+    return refuse("Failed to create local root directory.", m_log);
+  }
+  m_directories.push_back({m_remoteRoot, ""});
+  while (!m_directories.empty()) {
+    const Directory next = std::move(m_directories.back());
+    m_directories.pop_back();
+    if (!downloadDirectory(next)) return false;
+  }
+  return true;
+}
+
+bool SftpSync::downloadDirectory(const Directory& directory) {
+  tell("syncRemoteDir", directory.remotePath);
+  std::string handle;
+  std::vector<SftpEntry> entries;
+  if (!m_client.openDir(true, directory.remotePath, handle, m_sp, m_log)) {
+    m_log.LogData("remoteDir", directory.remotePath.c_str());
+    return refuse("Failed to open the remote directory.", m_log);
+  }
+  if (!m_client.readDir(true, handle, entries, m_sp, m_log)) {
+    m_log.LogData("remoteDir", directory.remotePath.c_str());
+    return refuse("Failed to read the remote directory.", m_log);
+  }
+  if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log))
+    return refuse("Failed to close remote directory handle.", m_log);
+  return std::all_of(entries.begin(), entries.end(),
+                     [&](const SftpEntry& entry) { return !isAborted() && downloadEntry(entry, directory); });
+}
+
+bool SftpSync::isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime,
+                        const char*& why) const {
+  const int32_t mode = m_options.mode;
+  if (mode == 0) {
+    why = "syncDownload.all";
+    return true;
+  }
+  if (!exists) {
+    why = "syncDownload.nonExist";
+    return mode != 3;
+  }
+  if (mode == 1) return false;
+  if ((mode == 5 || mode == 6) && entry.attr.size != localSize) {
+    why = "syncDownload.sizeDiff";
+    return true;
+  }
+  why = "syncDownload.newer";
+  return mode != 5 && entry.attr.modifyTime.seconds > localTime;
+}
+
+bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory) {
+  constexpr uint32_t kSparse = 0x80;
+  const bool isDirectory = entry.attr.fileType == kSftpDirectory;
+  if (entry.name == "." || entry.name == ".." || (entry.attr.attribBits & kSparse) ||
+      (!isDirectory && entry.attr.fileType != kSftpRegular))
+    return true;
+  const std::string relativePath = directory.relativePath + entry.name;
+  XString relative, local;
+  relative.setFromUtf8(relativePath.c_str());
+  if (!isFileName(entry.name) || !FileSys::combineInside(m_localRoot, relative, local)) {
+    m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
+    return true;
+  }
+  const StringBuffer name(entry.name);
+  if (isDirectory ? m_options.filter.skipDirectory(name) : m_options.filter.skipFile(name)) return true;
+
+  const std::string remotePath = directory.remotePath + entry.name;
+  qxFileInfo file;
+  const bool exists = file.loadFileInfo(local.getUtf8());
+  if (!exists && !file.doesNotExist) return file.loadFileInfo(local.getUtf8(), &m_log) || true;  // logs the reason
+  if (isDirectory) {
+    if (m_options.recurse) m_directories.push_back({remotePath + "/", relativePath + "/"});
+    if (exists || !m_options.createAllLocalDirs || m_options.mode == kDeleteRemote) return true;
+    tell("syncCreateLocalDir", local.getUtf8());
+    if (!FileSys::ensureDirUtf8(local.getUtf8(), m_log)) return refuse("Failed to create local directory.", m_log);
+    count(relativePath + "/");
+    return true;
+  }
+  if (m_options.mode == kDeleteRemote) {
+    if (exists) return true;
+    tell("syncDeleteRemoteFile", remotePath);
+    if (!m_client.removeFile(remotePath, true, m_sp, m_log)) return false;
+    count(relativePath);
+    return true;
+  }
+  const char* why = nullptr;
+  if (!isWanted(entry, exists, file.size, file.lastWrite.seconds, why)) return true;
+  tell(why, remotePath);
+  if (!exists && !FileSys::ensureFileUtf8(local.getUtf8(), m_log))
+    return refuse("Failed to create local directory.", m_log);
+  if (!m_client.downloadListedFile(remotePath, entry.attr, local, m_sp, m_log)) {
+    m_log.LogData("remotePath", remotePath.c_str());
+    return refuse("Failed to download a file.", m_log);
+  }
+  count(relativePath);
+  return true;
+}
+
+// --- Uploads --------------------------------------------------------------------------------------------------------
+
+bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
+  static constexpr const char* modes[] = {"mode 0: Upload all files.",
+                                          "mode 1: Upload only missing files.",
+                                          "mode 2: Upload missing and newer files.",
+                                          "mode 3: Upload only newer (already existing) files.",
+                                          "mode 4: Upload missing or files with size differences.",
+                                          "mode 5: Upload missing, newer, or files with size differences."};
+  if (m_options.mode >= 0 && m_options.mode <= 5) m_log.LogInfo(modes[m_options.mode]);
+  m_localRoot.copyFromX(localRoot);
+  m_localRoot.replaceChar('\\', '/');
+  m_remoteRoot = withSlash(remoteRoot);
+  m_log.LogDataBracketed("localBaseDir", m_localRoot.getUtf8());
+  m_log.LogDataBracketed("remoteBaseDir", m_remoteRoot.c_str());
+  m_log.LogDataLong("syncMode", m_options.mode);
+  m_log.LogDataBool("recursiveDescend", m_options.recurse);
+  bool failed = false;
+  if (!FileSys::IsExistingDirectory(m_localRoot, failed, &m_log))
+    return refuse("Local root directory not accessible. Check to make sure the local directory exists.", m_log);
+  std::string handle;
+  if (!m_client.openDir(true, m_remoteRoot, handle, m_sp, m_log))
+    return refuse("The remote base directory does not exist.", m_log);
+  if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log)) {
+    return refuse("Failed to close directory handle after test to determine remote base directory existence.", m_log);
+  }
+  if (m_sp.m_monitor) {
+    TreeSize size;
+    if (treeSize(m_localRoot.getUtf8(), m_options.recurse, m_options.filter, size, nullptr,
+                 m_sp.m_monitor->getProgressEvent(), m_sp.m_monitor->m_heartbeatMs, m_log)) {
+      m_sp.m_monitor->progressReset(int64_t(size.bytes), m_log);
+      m_log.LogDataInt64("totalSizeInBytes", int64_t(size.bytes));
+    } else if (size.aborted) {
+      return refuse("Aborted by application", m_log);
+    }
+  }
+
+  DirectoryWalk walk(m_localRoot.getUtf8(), 64);
+  while (walk.nextDirectory()) {
+    if (!walk.couldList()) {
+      m_log.LogData("localDir", walk.path().c_str());
+      return refuse("Failed to open directory", m_log);
+    }
+    while (const DirectoryWalk::Entry* const entry = walk.nextEntry()) {
+      if (isAborted()) return refuse("Aborted by application", m_log);
+      const std::string relativePath = walk.relativePath(*entry);
+      if (!entry->isDirectory()) {
+        if (m_options.filter.skipFile(StringBuffer(entry->name))) continue;
+        if (!uploadEntry(walk.fullPath(*entry), relativePath, entry->status)) return false;
+      } else if (m_options.recurse) {
+        const std::string remotePath = m_remoteRoot + relativePath;
+        if (m_client.createDir(remotePath, true, m_sp, m_log)) {
+          tell("createdRemoteDir", remotePath);
+          count(relativePath);
+        } else if (!m_client.isReady()) {
+          return false;
+        }
+        walk.enterLater(*entry);
+      }
+    }
+  }
+  return true;
+}
+
+bool SftpSync::isWantedThere(const std::string& remotePath, const FileStatus& file) {
+  const int32_t mode = m_options.mode;
+  if (mode == 0) return true;
+  SFtpFileAttr attr;
+  if (!m_client.fetchAttributes(true, remotePath, true, false, false, attr, m_sp, m_log)) return mode != 3;
+  if ((mode == 2 || mode == 3 || mode == 5) && file.modified > attr.modifyTime.seconds) return true;
+  return (mode == 4 || mode == 5) && attr.hasSize && attr.size != file.size;
+}
+
+bool SftpSync::uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& file) {
+  const std::string remotePath = m_remoteRoot + relativePath;
+  const bool isWanted = isWantedThere(remotePath, file);
+  if (m_sp.hasAnyError()) return false;  // nothing is known of the remote file
+  if (!isWanted) {
+    if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(file.size), m_log);
+    return true;
+  }
+  if (m_sp.m_monitor) {
+    StringBuffer from(fullPath), to(remotePath);
+    from.escapeXmlChars();
+    to.escapeXmlChars();
+    tell("syncUploadFile",
+         "<file localPath=\"" + std::string(from.view()) + "\" remotePath=\"" + std::string(to.view()) + "\" />");
+  }
+  XString local;
+  local.setFromUtf8(fullPath.c_str());
+  bool localOpenFailed = false;
+  if (!m_client.uploadWithTime(remotePath, local, localOpenFailed, m_sp, m_log)) {
+    if (localOpenFailed && m_options.ignoreLocalOpenFailures) return true;
+    m_log.LogData("localPath", fullPath.c_str());
+    return refuse("Failed to upload a file.", m_log);
+  }
+  count(relativePath);
+  return true;
+}
+
+}  // namespace tolvane

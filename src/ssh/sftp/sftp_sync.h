@@ -1,0 +1,53 @@
+// Brings a local tree and a remote one into line, in one direction. For one call.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "platform/file_api.h"
+#include "ssh/sftp/sftp_client.h"
+
+namespace tolvane {
+
+struct SftpSyncOptions {
+  FileMatchingSpec filter;  // its lists are built
+  int32_t mode = 0;
+  bool recurse = false;
+  bool createAllLocalDirs = false;  // also those without a file to download
+  bool ignoreLocalOpenFailures = false;
+};
+
+class SftpSync {
+ public:
+  SftpSync(SftpClient& client, const SftpSyncOptions& options, SocketParams& sp, LogBase& log)
+      : m_client(client), m_options(options), m_sp(sp), m_log(log) {}
+
+  bool download(std::string_view remoteRoot, const XString& localRoot);
+  bool upload(const XString& localRoot, std::string_view remoteRoot);
+
+  std::string syncedFiles;  // what was moved, below the roots, each with CR LF
+
+ private:
+  struct Directory {
+    std::string remotePath, relativePath;  // below the local root; each ends with "/" or is empty
+  };
+  bool downloadDirectory(const Directory& directory);
+  bool downloadEntry(const SftpEntry& entry, const Directory& directory);
+  bool isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime, const char*& why) const;
+  bool uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& file);
+  bool isWantedThere(const std::string& remotePath, const FileStatus& file);
+  bool isAborted();
+  void tell(const char* name, const std::string& value) {
+    if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
+  }
+  void count(const std::string& relativePath) { syncedFiles += relativePath + "\r\n"; }
+
+  SftpClient& m_client;
+  const SftpSyncOptions& m_options;
+  SocketParams& m_sp;
+  LogBase& m_log;
+  XString m_localRoot;
+  std::string m_remoteRoot;
+  std::vector<Directory> m_directories;  // still to visit
+};
+
+}  // namespace tolvane
