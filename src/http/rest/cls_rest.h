@@ -39,7 +39,9 @@ class ClsSocket;
 class ClsStream;
 class ClsStringBuilder;
 class ClsUrl;
+class HttpResponseHeader;
 class RestAnswer;
+struct HttpBodyTarget;
 struct RestBody;
 struct RestRequestPart;
 
@@ -173,9 +175,7 @@ class ClsRest : public _clsTls {
   struct Head {
     std::string hash;  // of the body, for the signature of Amazon
     uint64_t bodySize = 0;
-    bool sendsForm = false;
-    bool reportsProgress = true;
-    MimeHeader::HttpSkip skip = {};
+    MimeHeader::HttpSkip skip = {.transferEncoding = true};  // fields that are kept, but are not for this request
   };
   // Where the token for the Authorization field comes from.
   struct TokenSource {
@@ -203,8 +203,7 @@ class ClsRest : public _clsTls {
 
   // rest_head.cpp
   bool preparePath(const XString& given, StringBuffer& path, LogBase& log);
-  bool buildHead(std::string_view verb, std::string_view path, const Head& head, StringBuffer& out, SocketParams& sp,
-                 LogBase& log);
+  bool buildHead(std::string_view verb, std::string_view path, const Head& head, StringBuffer& out, LogBase& log);
   bool buildStartLine(std::string_view verb, std::string_view path, StringBuffer& out, LogBase& log);
   bool setHostHeader(LogBase& log);
   void setAuthBasic(LogBase& log);
@@ -214,7 +213,7 @@ class ClsRest : public _clsTls {
   // rest_auth.cpp
   void appendQueryParams(StringBuffer& path);
   bool addAuthOAuth1(std::string_view verb, std::string_view path, LogBase& log);
-  void addQueryParamsToOAuth1(ClsOAuth1& oauth, LogBase& log);
+  void addQueryParamsToOAuth1(ClsOAuth1& oauth, std::string_view query, LogBase& log);
   bool addAuthAws(std::string_view verb, std::string_view path, const std::string& hash, LogBase& log);
   bool addAuthAzureStorage(std::string_view verb, std::string_view path, uint64_t bodySize, const std::string& md5,
                            LogBase& log);
@@ -223,30 +222,40 @@ class ClsRest : public _clsTls {
 
   // rest_body.cpp, rest_multipart.cpp
   bool sendReqNoBody(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
-  bool sendReqBody(std::string_view verb, const XString& path, const DataBuffer& body, SocketParams& sp, LogBase& log);
-  bool sendReqForm(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
+  // What is encoded already goes out as it is; so does what is rendered, whose fields stand in its parts.
+  enum class Form : uint8_t { Plain, Encoded, Rendered };
+  bool sendReqBody(std::string_view verb, const XString& path, const DataBuffer& body, Form form, SocketParams& sp,
+                   LogBase& log);
   bool sendReqMultipart(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
   bool sendReqStreamBody(std::string_view verb, const XString& path, ClsStream& stream, SocketParams& sp, LogBase& log);
   bool sendRequest(std::string_view verb, const XString& path, Head& head, const RestBody& body, SocketParams& sp,
                    LogBase& log);
-  bool isExpect100Continue(LogBase& log);
+  bool mayContinue(SocketParams& sp, LogBase& log);
+  // rest_methods.cpp
   bool mayRepeat(std::string_view verb, const SocketParams& sp) const;
+  bool fullRequestBody(const char* method, const XString& verb, const XString& path, const DataBuffer* bytes,
+                       const XString* text, XString& answer, ProgressEvent* events);
+  bool sendReqStringBody(const char* method, const XString& verb, const XString& path, const XString& body,
+                         ProgressEvent* events);
+  bool readRespBody(const char* method, DataBuffer& bytes, XString* text, ProgressEvent* events);
 
   // rest_response.cpp
   bool readFinalHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
   int32_t readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
+  bool readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log);  // as it comes
   bool readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log);
   bool readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log);
   bool readToStream(RestAnswer& answer, ClsStream& stream, bool setCharset, SocketParams& sp, LogBase& log);
   bool bodyToString(DataBuffer& body, XString& out, LogBase& log);
-  bool fullRequestGetBinary(DataBuffer& out, bool& wentToStream, SocketParams& sp, LogBase& log);
+  bool readWholeAnswer(DataBuffer& body, bool& wentToStream, SocketParams& sp, LogBase& log);
   uint64_t getResponseContentLength() const;
 
   // The connection. With a lent socket it is the one of that socket.
   Ref<Socket2> m_connection;
   Ref<ClsSocket> m_lentSocket;
   Step m_step = Step::Ready;
-  XString m_host;  // without a scheme
+  bool m_ends = false;  // with the answer that was read last, or is to be read now
+  XString m_host;       // without a scheme
   uint32_t m_port = 443;
   bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
   TlsSessionInfo m_tlsSession;  // to resume
@@ -279,8 +288,7 @@ class ClsRest : public _clsTls {
   // Of the last answer.
   std::atomic<int32_t> m_statusCode{0};
   XString m_statusText;
-  std::unique_ptr<MimeHeader> m_responseHeader;
-  bool m_isHttp10 = false;
+  std::unique_ptr<HttpResponseHeader> m_responseHeader;  // none before the first one
   Ref<ClsStream> m_responseStream;
   int32_t m_streamFirstStatus = 0, m_streamLastStatus = 0;
   bool m_streamSetsCharset = true;

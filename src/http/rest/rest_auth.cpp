@@ -1,0 +1,348 @@
+// How the requests of ClsRest are signed: OAuth 1.0a, Amazon and Azure.
+#include <algorithm>
+
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/hmac.h"
+#include "http/message/response_header.h"
+#include "http/message/url_object.h"
+#include "http/rest/cls_rest.h"
+#include "http/rest/rest_parts.h"
+#include "http/socket/cls_socket.h"
+#include "net/login/cls_auth_aws.h"
+#include "net/login/cls_auth_azure_sas.h"
+#include "net/login/cls_auth_azure_storage.h"
+#include "net/login/cls_oauth1.h"
+#include "text/charset.h"
+#include "text/content_coding.h"
+#include "text/date_parser.h"
+#include "text/sys_time.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+static void nowInGmt(StringBuffer& out) {
+  DateParser::generateCurrentGmtDateRFC822(out);
+  out.replaceAllOccurrences("+0000", "GMT");
+}
+
+static void appendPercentEncoded(string_view text, StringBuffer& out) {
+  ContentCoding::percentEncodeRfc3986(text.data(), text.size(), out);
+}
+
+// ---- parameters in the path ----
+
+// What would end a name is encoded. Services have signs in theirs: "$filter", "a[b]".
+void appendParamName(string_view name, StringBuffer& out) {
+  for (const char c : name) {
+    if (uint8_t(c) <= ' ' || uint8_t(c) >= 0x7F || string_view("&=#+").find(c) != string_view::npos) {
+      out.appendChar('%');
+      out.appendHex(uint8_t(c), false, 2);
+    } else {
+      out.appendChar(c);
+    }
+  }
+}
+
+void ClsRest::appendQueryParams(StringBuffer& path) {
+  for (int i = 0; i < m_queryParams.getNumParams(); ++i) {
+    StringBuffer name, value;
+    m_queryParams.getParamByIndex(i, name, value);
+    if (name.isEmpty()) continue;
+    if (!path.containsChar('?')) {
+      path.appendChar('?');
+    } else if (path.lastChar() != '?') {
+      path.appendChar('&');
+    }
+    appendParamName(name.view(), path);
+    path.appendChar('=');
+    appendPercentEncoded(value.view(), path);
+  }
+}
+
+// ---- OAuth 1.0a ----
+
+void ClsRest::addQueryParamsToOAuth1(ClsOAuth1& oauth, string_view query, LogBase& log) {
+  const LogContextExitor context(log, "addQueryParamsToOAuth1", log.m_verboseLogging);
+  oauth.clearExtraParams();
+  StringBuffer charset;
+  m_header.getFieldAttribute("Content-Type", "charset", charset);
+  charset.trimWhitespace();
+  charset.toLowerCase();
+  const int codePage = charset.isEmpty() || charset.beginsWith("utf-8") ? 0 : codePageFromName(charset.getString());
+  const auto convert = [&](StringBuffer& text) {
+    if (codePage <= 0) return;
+    DataBuffer bytes;
+    const XString whole(text.getString());
+    if (whole.getConverted_cp(codePage, bytes)) text.takeDataBuffer(bytes);
+  };
+  _qxParamSet params;
+  params.copyFrom(m_queryParams);
+  params.loadUrlEncodedPairs(StringBuffer(query), false);  // what stands in the path is signed as well
+  for (int i = 0; i < params.getNumParams(); ++i) {
+    StringBuffer name, value;
+    params.getParamByIndex(i, name, value);
+    if (name.isEmpty() || name.equals("realm") || name.beginsWith("oauth_")) continue;
+    convert(name);
+    convert(value);
+    oauth.addExtraParam(name.view(), value.view());
+  }
+}
+
+bool ClsRest::addAuthOAuth1(string_view verb, string_view path, LogBase& log) {
+  const size_t mark = std::min(path.find('?'), path.size());
+  StringBuffer url(m_tls ? "https://" : "http://");
+  UrlObject::appendHost(m_host.view(), int32_t(m_port), m_tls ? 443 : 80, url);
+  url.append(path.substr(0, mark));
+  if (log.m_verboseLogging) log.LogDataSb("oauth1_url", url);
+
+  ClsOAuth1& oauth = *m_oauth1;
+  const CritSecExitor lock(&oauth);
+  OAuth1Params& params = oauth.params();
+  oauth.genNewNonce();
+  params.m_method.setString(verb);
+  params.setTimestampNow();
+  params.m_url.setStringSb(url);
+  addQueryParamsToOAuth1(oauth, path.substr(std::min(mark + 1, path.size())), log);
+  if (!oauth.generate(log)) return false;
+
+  struct Param {
+    const char* name;
+    const StringBuffer& value;
+    bool isSent;
+  };
+  const bool sendsCallback = !params.m_callback.isEmpty() && params.m_verifier.isEmpty();
+  const Param callback{"oauth_callback", params.m_callback, sendsCallback};
+  const Param consumer{"oauth_consumer_key", params.m_consumerKey, !params.m_consumerKey.isEmpty()};
+  const Param method{"oauth_signature_method", params.m_signatureMethod, true};
+  const Param nonce{"oauth_nonce", params.m_nonce, true};
+  const Param realm{"realm", params.m_realm, !params.m_realm.isEmpty()};
+  const Param signature{"oauth_signature", params.m_signature, true};
+  const Param timestamp{"oauth_timestamp", params.m_timestamp, true};
+  const Param token{"oauth_token", params.m_token, !params.m_token.isEmpty()};
+  const Param verifier{"oauth_verifier", params.m_verifier, !params.m_verifier.isEmpty()};
+  const Param version{"oauth_version", params.m_version, !params.m_version.isEmpty()};
+
+  for (const Param& old : {realm, callback, consumer, nonce, signature, method, timestamp, token, verifier, version})
+    m_queryParams.removeParam(old.name, true);
+  if (m_oauth1InQuery) {
+    for (const Param& param :
+         {realm, callback, consumer, nonce, signature, method, timestamp, token, verifier, version})
+      if (param.isSent) m_queryParams.addParam(param.name, param.value.getString(), false);
+    return true;
+  }
+  StringBuffer field("OAuth ");
+  bool isFirst = true;
+  for (const Param& param :
+       {token, nonce, consumer, method, timestamp, version, realm, callback, signature, verifier}) {
+    if (!param.isSent) continue;
+    if (!isFirst) field.append(param.name == realm.name ? ",  " : ", ");
+    isFirst = false;
+    field.append2(param.name, "=\"");
+    ContentCoding::urlEncode(param.value.getString(), param.value.getSize(), field);
+    field.appendChar('"');
+  }
+  LogNull noLog;
+  m_header.replaceField("Authorization", field.getString(), noLog);
+  return true;
+}
+
+// ---- Amazon ----
+
+std::string ClsRest::awsBodyHash(const DataBuffer* body) {
+  if (!m_authAws) return {};
+  const bool isV4 = m_authAws->get_SignatureVersion() == 4;
+  XString computed;
+  isV4 ? m_authAws->get_PrecomputedSha256(computed) : m_authAws->get_PrecomputedMd5(computed);
+  StringBuffer hash(trimmedView(computed.view()));
+  if (hash.isEmpty() && body) {
+    uint8_t digest[32];
+    hashBytes(body->getData(), body->getSize(), isV4 ? kHashSha256 : kHashMd5, digest);
+    isV4 ? DataBuffer::hexEncodeToSb(digest, 32, false, hash) : void(hash.appendBase64(digest, 16));
+  }
+  if (isV4) hash.toLowerCase();
+  return std::string(hash.view());
+}
+
+bool ClsRest::addAuthAws(string_view verb, string_view path, const std::string& hash, LogBase& log) {
+  const LogContextExitor context(log, "addAuthAws");
+  m_header.removeField("Date", true);
+  m_header.removeField("Authorization", true);
+  m_header.removeField("Content-MD5", true);
+  const std::string method(verb);
+  const size_t mark = std::min(path.find('?'), path.size());
+  const std::string uri(path.substr(0, mark));
+  StringBuffer date, value, hashUsed(hash);
+  nowInGmt(date);
+  _qxAwsS3 signer;
+  m_authAws->copyToSigner(signer);
+  log.LogDataLong("AwsSignatureVersion", signer.m_signatureVersion);
+  bool ok;
+  if (signer.m_signatureVersion == 2) {
+    if (!hash.empty()) m_header.appendField("Content-MD5", hash.c_str(), log);
+    XString resource;
+    m_authAws->get_CanonicalizedResourceV2(resource);
+    const std::string contentType(m_header.valueOf("Content-Type"));
+    ok = signer.awsAuthHeaderV2(method.c_str(), m_header, resource.isEmpty() ? uri.c_str() : resource.getUtf8(),
+                                nullptr, 0, hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value, log);
+  } else {
+    StringBuffer query;
+    buildAwsCanonicalQueryParams(path.substr(std::min(mark + 1, path.size())), query, log);
+    ok = signer.awsAuthHeaderV4(method.c_str(), uri.c_str(), query.getString(), m_header, nullptr, 0, hashUsed, value,
+                                log);
+  }
+  if (!ok) return refuse("Failed to add AWS authentication.", log);
+  LogNull noLog;
+  m_header.replaceField("Date", date.getString(), log);
+  m_header.replaceField("Authorization", value.getString(), noLog);
+  return true;
+}
+
+bool ClsRest::AddMwsSignature(const XString& verb, const XString& path, const XString& host, const XString& secretKey) {
+  MethodFrame frame(*this, "AddMwsSignature");
+  m_queryParams.removeParam("Signature", true);
+  m_queryParams.removeParam("Timestamp", true);
+  TolvaneSysTime now;
+  now.getCurrentGmt();
+  char timestamp[64];
+  snprintf(timestamp, sizeof timestamp, "%04d-%02d-%02dT%02d:%02d:%02dZ", now.year, now.month, now.day, now.hour,
+           now.minute, now.second);
+  frame.log.LogData("timestamp", timestamp);
+  m_queryParams.addParam("Timestamp", timestamp, false);
+  m_queryParams.sortByName(true);
+
+  StringBuffer text;
+  text.append3(verb.getUtf8(), "\n", host.getUtf8());
+  text.append3("\n", path.getUtf8(), "\n");
+  for (int i = 0; i < m_queryParams.getNumParams(); ++i) {
+    StringBuffer name, value;
+    m_queryParams.getParamByIndex(i, name, value);
+    if (i > 0) text.appendChar('&');
+    appendPercentEncoded(name.view(), text);
+    text.appendChar('=');
+    appendPercentEncoded(value.view(), text);
+  }
+  logMasked(frame.log, "stringToSign", text.view());
+  uint8_t mac[32];
+  if (!Hmac::sha256Hmac(secretKey.getUtf8(), secretKey.getSizeUtf8(), text.getString(), text.getSize(), mac))
+    return frame.done(false);
+  StringBuffer signature;
+  signature.appendBase64(mac, sizeof mac);
+  return frame.done(m_queryParams.addParam("Signature", signature.getString(), false));
+}
+
+// ---- Azure ----
+
+bool ClsRest::addAzureSasAuthorization(LogBase& log) {
+  const LogContextExitor context(log, "addAzureSasAuthorization");
+  log.LogInfo("Using Azure SAS Authorization...");
+  StringBuffer token, value("SharedAccessSignature ");
+  if (!m_authAzureSas->generateSasToken(token, log)) return refuse("Failed to generate SAS token.", log);
+  value.appendSb(token);
+  LogNull noLog;
+  m_header.replaceField("Authorization", value.getString(), noLog);
+  return true;
+}
+
+// What is asked for, as the signature names it: with all parameters, or only "comp".
+static void appendAzureResource(string_view account, string_view path, bool onlyComp, StringBuffer& out) {
+  const size_t mark = std::min(path.find('?'), path.size());
+  out.appendChar('/');
+  out.append(account);
+  out.append(path.substr(0, mark));
+  _qxParamSet params;
+  params.loadUrlEncodedPairs(StringBuffer(path.substr(std::min(mark + 1, path.size()))), true);
+  if (onlyComp) {
+    StringBuffer comp;
+    if (params.getParamValue("comp", comp) && !comp.isEmpty()) out.append2("?comp=", comp.getString());
+    return;
+  }
+  params.sortByName(true);
+  for (int i = 0; i < params.getNumParams(); ++i) {
+    StringBuffer name, value;
+    params.getParamByIndex(i, name, value);
+    if (name.isEmpty()) continue;
+    out.append2("\n", name.getString());
+    out.append2(":", value.getString());
+  }
+}
+
+static void appendAzureHeaders(const MimeHeader& header, StringBuffer& out) {
+  std::vector<std::string> names;
+  for (int i = 0; i < header.getNumFields(); ++i) {
+    StringBuffer name;
+    header.getFieldNameAt(i, name);
+    name.toLowerCase();
+    if (name.beginsWith("x-ms-")) names.emplace_back(trimmedView(name.view()));
+  }
+  std::ranges::sort(names);
+  for (const std::string& name : names) {
+    out.append2(name.c_str(), ":");
+    out.append(trimmedView(header.valueOf(name)));
+    out.appendChar('\n');
+  }
+}
+
+bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, uint64_t bodySize, const std::string& md5,
+                                  LogBase& log) {
+  const LogContextExitor context(log, "addAuthAzureStorage");
+  XString key, account, scheme, service, version;
+  key.setSecureX(true);
+  m_authAzureStorage->get_AccessKey(key);
+  m_authAzureStorage->get_Account(account);
+  m_authAzureStorage->get_Scheme(scheme);
+  m_authAzureStorage->get_Service(service);
+  m_authAzureStorage->get_XMsVersion(version);
+  StringBuffer date;
+  nowInGmt(date);
+  for (const char* name : {"Date", "Authorization", "Content-MD5"}) m_header.removeField(name, true);
+  m_header.replaceField("x-ms-date", date.getString(), log);
+  if (!version.isEmpty()) m_header.replaceField("x-ms-version", version.getUtf8(), log);
+
+  const bool isTable = !service.equalsIgnoreCaseUtf8("Blob") && !service.equalsIgnoreCaseUtf8("Queue") &&
+                       !service.equalsIgnoreCaseUtf8("File");
+  const bool isLite = !scheme.equalsIgnoreCaseUtf8("SharedKey");
+  StringBuffer method(trimmedView(verb)), text;
+  method.toUpperCase();
+  const auto line = [&](string_view value) {
+    text.append(value);
+    text.appendChar('\n');
+  };
+  if (!isTable || !isLite) line(method.view());
+  if (!isTable && !isLite) {
+    line(m_header.valueOf("Content-Encoding"));
+    line(m_header.valueOf("Content-Language"));
+    line(bodySize == 0 ? "" : std::to_string(bodySize));
+  }
+  if (!isTable || !isLite) {
+    line(md5);
+    line(m_header.valueOf("Content-Type"));
+  }
+  line(isTable ? date.view() : "");  // the others have it among the x-ms lines
+  if (!isTable && !isLite)
+    for (const char* name : {"If-Modified-Since", "If-Match", "If-None-Match", "If-Unmodified-Since", "Range"})
+      line(m_header.valueOf(name));
+  if (!isTable) appendAzureHeaders(m_header, text);
+  appendAzureResource(account.view(), path, isTable || isLite, text);
+  if (log.m_verboseLogging) logMasked(log, "stringToSign", text.view());
+
+  DataBuffer keyBytes;
+  keyBytes.setSecureFlag(true);
+  keyBytes.appendEncoded(key.getUtf8(), "base64");
+  if (keyBytes.isEmpty()) return refuse("No Azure storage access key.", log);
+  uint8_t mac[32];
+  if (!Hmac::sha256Hmac(keyBytes.getData(), keyBytes.getSize(), text.getString(), text.getSize(), mac))
+    return refuse("HMAC-SHA256 failed.", log);
+  StringBuffer value;
+  value.append3(scheme.getUtf8(), " ", account.getUtf8());
+  value.appendChar(':');
+  value.appendBase64(mac, sizeof mac);
+  LogNull noLog;
+  m_header.replaceField("Authorization", value.getString(), noLog);
+  return true;
+}
+
+}  // namespace tolvane

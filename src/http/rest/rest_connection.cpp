@@ -1,0 +1,318 @@
+#include <algorithm>
+
+#include "core/call/waiting_frame.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "http/message/response_header.h"
+#include "http/rest/cls_rest.h"
+#include "http/rest/rest_answer.h"
+#include "http/rest/rest_parts.h"
+#include "http/socket/cls_socket.h"
+#include "io/output.h"
+#include "net/login/cls_auth_aws.h"
+#include "net/login/cls_auth_azure_sas.h"
+#include "net/login/cls_auth_azure_storage.h"
+#include "net/login/cls_oauth1.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+bool ClsRest::Connect(const XString& host, int32_t port, bool tls, bool autoReconnect, ProgressEvent* events) {
+  CommandFrame frame(*this, "Connect", events);
+  if (!frame.begun()) return false;
+  string_view name = trimmedView(host.view());
+  for (const string_view scheme : {"https://", "http://"})
+    if (beginsNoCase(name, scheme)) name.remove_prefix(scheme.size());
+  if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
+  if (name != m_host.view()) m_tlsSession.clearSessionInfo();
+  m_host.setFromUtf8N(name.data(), name.size());
+  m_port = uint32_t(port);
+  m_tls = tls;
+  m_autoReconnect = autoReconnect;
+  checkAwsHost(frame.log);
+  m_header.removeField("Host", true);
+  m_connection = {};
+  m_lentSocket = {};
+  m_viaHttpProxy = false;
+  return frame.done(openConnection(false, frame.sp, frame.log));
+}
+
+bool ClsRest::openConnection(bool resume, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> connection = Socket2::createNew();
+  if (!connection) return refuse("Out of memory for a connection.", log);
+  m_tcpNoDelay = true;
+  connection->setTcpNoDelay(true, log);
+  if (resume && m_tls && m_tlsSession.canResume()) sp.m_tlsSession = &m_tlsSession;
+  const std::string host(m_host.view());
+  const bool connected = connection->socket2Connect(host, m_port, m_tls, *this, m_idleTimeoutMs, sp, log);
+  sp.m_tlsSession = nullptr;
+  m_connectFailReason = connected ? 0 : sp.m_failReason;
+  if (!connected) return false;
+  if (m_tls) connection->getTlsSessionInfo(m_tlsSession);
+  m_connection = connection;
+  m_step = Step::Ready;
+  return true;
+}
+
+bool ClsRest::Disconnect(int32_t maxWaitMs, ProgressEvent* events) {
+  endWaits();
+  CommandFrame frame(*this, "Disconnect", events);
+  if (!frame.begun()) return false;
+  if (m_connection) disconnect(uint32_t(std::max(maxWaitMs, 0)), frame.log);
+  return frame.done(true);
+}
+
+void ClsRest::disconnect(uint32_t maxWaitMs, LogBase& log) {
+  const LogContextExitor context(log, "disconnect");
+  if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
+    connection->sockClose(true, true, maxWaitMs, nullptr, log);
+  m_header.removeField("Host", true);
+}
+
+void ClsRest::dropConnection(LogBase& log) {
+  const Ref<Socket2> connection = std::exchange(m_connection, {});
+  if (connection && m_step != Step::Upgraded) connection->sockClose(true, false, 0, nullptr, log, true);
+}
+
+bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
+  CommandFrame frame(*this, "UseConnection", nullptr);
+  if (!frame.begun()) return false;
+  m_lentSocket = {};
+  if (!takeFromSocket(*socket)) return frame.done(refuse("The socket is not connected.", frame.log));
+  m_autoReconnect = autoReconnect;
+  m_lentSocket = Ref(socket);
+  m_tls = m_connection->isTls();
+  const ClsSocket::Target target = socket->getLastTarget();
+  string_view host = target.host;
+  if (std::ranges::count(host, ':') == 1) host = host.substr(0, host.find(':'));
+  m_host.setFromUtf8N(host.data(), host.size());
+  m_port = target.port;
+  frame.log.LogDataX("connectHostname", m_host);
+  frame.log.LogDataUint32("connectPort", m_port);
+  frame.log.LogDataBool("connectTls", m_tls);
+  checkAwsHost(frame.log);
+  return frame.done(true);
+}
+
+bool ClsRest::takeFromSocket(ClsSocket& socket) {
+  m_connection = socket.getSocket2();
+  m_step = Step::Ready;
+  const CritSecExitor lock(&socket);
+  // With SOCKS, or by CONNECT, the requests reach the server itself.
+  m_viaHttpProxy = socket.hasHttpProxy() && socket.m_httpProxyForHttp && socket.m_socksVersion == 0 &&
+                   !socket.isProxyAuthNtlmDigestNegotiate();
+  return bool(m_connection);
+}
+
+// What a script has left unread of the last answer.
+bool ClsRest::dropUnreadAnswer(SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "dropUnreadAnswer");
+  constexpr uint64_t kWorthReading = 1 << 20;  // a new connection costs less than more of it
+  class Nowhere : public _qxOutput {
+    bool _writeBytes(const void* /*bytes*/, uint32_t n, _qxIoParams& /*io*/, LogBase& /*log*/) override {
+      return (m_taken += n) <= kWorthReading;
+    }
+    uint64_t m_taken = 0;
+  } nowhere;
+  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  if (m_step == Step::HeaderToCome && !readFinalHeader(answer, sp, log)) return false;
+  if (m_step == Step::Ready) return true;
+  if (getResponseContentLength() > kWorthReading) return false;
+  return readBodyTo(answer, {nullptr, &nowhere, 0}, sp, log);
+}
+
+bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "checkEstablishConnection");
+  if (m_debugMode) {
+    log.LogInfo("In REST debug mode.  No need to actually connect to a server...");
+    return true;
+  }
+  if (m_connection) {
+    const bool inStep = m_step == Step::Ready || (m_step != Step::Upgraded && m_connection->isConnected(true, log) &&
+                                                  dropUnreadAnswer(sp, log) && m_connection);
+    // A server says nothing between two requests: what can be read now is the end of the connection, or worse.
+    if (inStep && m_connection->getReadAheadBuffer()->getViewSize() == 0 && m_connection->isConnected(true, log) &&
+        !m_connection->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError()) {
+      log.LogInfo("The connection already exists, as far as we know..");
+      sp.clearResults();
+      return true;
+    }
+    dropConnection(log);
+    sp.clearResults();
+  }
+  if (!m_autoReconnect) return refuse("Auto reconnect is not turned on.", log);
+  if (!m_lentSocket) {
+    if (log.m_verboseLogging) log.LogDataX("reconnectingTo", m_host);
+    return openConnection(true, sp, log);
+  }
+  const Ref<ClsSocket> socket = m_lentSocket;
+  const ClsSocket::Target target = socket->getLastTarget();
+  if (log.m_verboseLogging) log.LogData("reconnectingTo", target.host.c_str());
+  XString host(target.host.c_str());
+  return socket->clsSocketConnect(host, target.port, target.tls, m_idleTimeoutMs, sp, log) && takeFromSocket(*socket);
+}
+
+bool ClsRest::send(string_view bytes, SocketParams& sp, LogBase& log) {
+  if (m_debugMode) return m_debugRequest.append(bytes);
+  if (!m_connection) return refuse("No REST connection.", log);
+  const Ref<Socket2> connection = m_connection;
+  constexpr size_t kLargest = 1 << 30;
+  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000;
+  const uint32_t timeout = m_idleTimeoutMs == 0 ? 0 : std::max(m_idleTimeoutMs, kShortestTimeout);
+  for (; !bytes.empty(); bytes.remove_prefix(std::min(bytes.size(), kLargest))) {
+    uint32_t sent = 0;
+    if (connection->sendBytes2(bytes.data(), uint32_t(std::min(bytes.size(), kLargest)), kStep, false, timeout, sent,
+                               sp, log))
+      continue;
+    sp.logSocketResults("sendRequest", log);
+    dropConnection(log);
+    return false;
+  }
+  return true;
+}
+
+Ref<Socket2> ClsRest::getConnectionForWebSocket() {
+  const CritSecExitor lock(this);
+  return m_connection || !m_lentSocket ? m_connection : m_lentSocket->getSocket2();
+}
+
+// ---- Amazon ----
+
+// Settings that don't fit the host would only make signatures that the service refuses.
+void ClsRest::checkAwsHost(LogBase& log) {
+  if (!m_authAws || !m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
+  StringBuffer host(trimmedView(m_host.view()));
+  host.toLowerCase();
+  const auto correct = [&](const char* what, const char* error, const char* correction, string_view found, auto get,
+                           auto put) {
+    XString set;
+    (m_authAws.get()->*get)(set);
+    set.trim2();
+    set.toLowerCase();
+    if (set.view() == found || (set.isEmpty() && found == "us-east-1")) return;
+    log.LogError(error);
+    log.LogDataX(what, set);
+    log.LogDataSb("domain", host);
+    log.LogError(correction);
+    XString value;
+    value.setFromUtf8N(found.data(), found.size());
+    (m_authAws.get()->*put)(value);
+  };
+  if (!host.containsSubstring("dualstack")) {
+    const LogContextExitor context(log, "validateAwsRegionConsistency");
+    static constexpr string_view kRegions[] = {"us-east-1",      "us-east-2",      "us-west-1",      "us-west-2",
+                                               "ap-northeast-1", "ap-northeast-2", "ap-northeast-3", "ap-south-1",
+                                               "ap-southeast-1", "ap-southeast-2", "ca-central-1",   "eu-central-1",
+                                               "eu-west-1",      "eu-west-2",      "eu-west-3",      "eu-north-1",
+                                               "sa-east-1",      "us-gov-west-1",  "cn-north-1",     "cn-northwest-1"};
+    for (const string_view region : kRegions) {
+      if (host.view().find(region) == string_view::npos) continue;
+      correct("AwsAuth.Region", "Inconsistency between AwsAuth.Region and region in domain.",
+              "Auto-correcting AwsAuth.Region to match domain.", region, &ClsAuthAws::get_Region,
+              &ClsAuthAws::put_Region);
+      break;
+    }
+  }
+  const LogContextExitor context(log, "validateAwsServiceConsistency");
+  if (host.beginsWith("email.")) return m_authAws->put_ServiceName(XString("ses"));
+  static constexpr string_view kServices[] = {"apigateway.",
+                                              "autoscaling.",
+                                              "appstream.",
+                                              "appstream2.",
+                                              "athena.",
+                                              "awis.",
+                                              "batch.",
+                                              "acm.",
+                                              "clouddirectory.",
+                                              "cloudformation.",
+                                              "cloudhsmv2.",
+                                              "cloudhsm.",
+                                              "cloudsearch.",
+                                              "cloudtrail.",
+                                              "monitoring.",
+                                              "events.",
+                                              "logs.",
+                                              "codebuild.",
+                                              "codecommit.",
+                                              "codedeploy.",
+                                              "codepipeline.",
+                                              "codestar.",
+                                              "cognito-identity.",
+                                              "cognito-sync.",
+                                              "cognito.",
+                                              "config.",
+                                              "datapipeline.",
+                                              "dms.",
+                                              "devicefarm.",
+                                              "directconnect.",
+                                              "ds.",
+                                              "dynamodb.",
+                                              "streams.",
+                                              "ecr.",
+                                              "ecs.",
+                                              "ssm.",
+                                              "elasticbeanstalk-health.",
+                                              "elasticbeanstalk.",
+                                              "ec2.",
+                                              "elasticfilesystem.",
+                                              "elasticloadbalancing.",
+                                              "elasticcloudbalancing.",
+                                              "elastictranscoder.",
+                                              "elasticcache.",
+                                              "es.",
+                                              "elasticmaproduce.",
+                                              "gamelift.",
+                                              "glacier.",
+                                              "glue.",
+                                              "greengrass.",
+                                              "health.",
+                                              "iam.",
+                                              "importexport.",
+                                              "inspector.",
+                                              "iot.",
+                                              "kms.",
+                                              "kinesisanalytics.",
+                                              "firehose.",
+                                              "kinesis.",
+                                              "lambda.",
+                                              "lightsail.",
+                                              "machinelearning.",
+                                              "mturk.",
+                                              "mgh.",
+                                              "mobilityanalytics.",
+                                              "opsworks-cm.",
+                                              "opsworks.",
+                                              "pinpoint.",
+                                              "polly.",
+                                              "quicksight.",
+                                              "redshift.",
+                                              "rekognition.",
+                                              "rds.",
+                                              "route53.",
+                                              "route53domains.",
+                                              "sts.",
+                                              "servicecatalog.",
+                                              "sns.",
+                                              "sqs.",
+                                              "s3.",
+                                              "swf.",
+                                              "sdb.",
+                                              "snowball.",
+                                              "states.",
+                                              "storagegateway.",
+                                              "support.",
+                                              "waf.",
+                                              "workdocs.",
+                                              "workspaces.",
+                                              "xray."};
+  for (const string_view service : kServices) {
+    if (!host.view().starts_with(service)) continue;
+    correct("AwsAuth.ServiceName", "AwsAuth.ServiceName does not match the service sub-domain of the AWS host.",
+            "Auto-correcting AwsAuth.ServiceName to match domain.", service.substr(0, service.size() - 1),
+            &ClsAuthAws::get_ServiceName, &ClsAuthAws::put_ServiceName);
+    break;
+  }
+}
+
+}  // namespace tolvane

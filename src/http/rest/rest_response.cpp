@@ -1,0 +1,399 @@
+// How ClsRest reads answers.
+#include <charconv>
+
+#include "compress/gzip_stream.h"
+#include "core/call/waiting_frame.h"
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "http/message/response_header.h"
+#include "http/rest/cls_rest.h"
+#include "http/rest/rest_answer.h"
+#include "http/rest/rest_parts.h"
+#include "http/socket/cls_socket.h"
+#include "io/output.h"
+#include "net/login/cls_auth_aws.h"
+#include "net/login/cls_auth_azure_sas.h"
+#include "net/login/cls_auth_azure_storage.h"
+#include "net/login/cls_oauth1.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+// ---- the header ----
+
+// The number behind the first blank, or -1. A line that ends with it gets the blank that others have there.
+static int32_t readStatusLine(std::string& header, LogBase& log) {
+  const size_t end = std::min(header.find_first_of("\r\n"), header.size());
+  const string_view line(header.data(), end);
+  const size_t blank = line.find(' ');
+  int32_t status = -1;
+  const char* problem = "Unrecognized 1st response line.";
+  if (line.starts_with("HTTP")) {
+    problem = "Invalid 1st response line.";
+    if (blank != line.npos) {
+      problem = "Did not find response status code.";
+      std::from_chars(line.data() + blank + 1, line.data() + line.size(), status);
+    }
+  }
+  if (status < 0) {
+    log.LogError(problem);
+    log.LogData("firstLine", std::string(line).c_str());
+    return -1;
+  }
+  if (line.find(' ', blank + 1) == line.npos) header.insert(end, 1, ' ');
+  return status;
+}
+
+int32_t ClsRest::readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log) {
+  m_statusCode = -1;
+  m_statusText.clear();
+  if (!m_connection) return refuse("No socket connection object.", log) - 1;
+  StringBuffer text;
+  const auto failed = [&](const char* why) {
+    sp.logSocketResults("readResponseHeader", log);
+    dropConnection(log);
+    return refuse(why, log) - 1;
+  };
+  if (!answer.reader.readHeader(text, sp, log)) {
+    DataBuffer rest;
+    answer.reader.takeUnread(rest);
+    m_answered = !text.isEmpty() || !rest.isEmpty();
+    return failed(m_answered && !rest.beginsWith("HTTP", 4) ? "Unrecognized 1st response line." : "Failed.");
+  }
+  m_answered = true;
+  if (log.m_verboseLogging) logMasked(log, "responseHeader", text.view());
+  std::string whole(text.view());
+  const int32_t status = readStatusLine(whole, log);
+  auto header = std::make_unique<HttpResponseHeader>();
+  if (status < 0 || !header->parseHeader(whole, log)) return failed("Failed.");
+  StringBuffer reason;
+  header->getStatusText(reason);
+  m_responseHeader = std::move(header);
+  m_statusText.setFromSbUtf8(reason);
+  m_statusCode = status;
+  log.LogDataLong("responseStatusCode", status);
+
+  constexpr int32_t kSwitchingProtocols = 101, kNoContent = 204, kNotModified = 304;
+  if (status < 200) {
+    m_step = status == kSwitchingProtocols ? Step::Upgraded : Step::HeaderToCome;
+    return status;
+  }
+  m_ends = m_ends || !m_responseHeader->keepsConnection();
+  const bool isEmpty = m_responseHeader->hasContentLength() && m_responseHeader->getContentLength() == 0 &&
+                       !m_responseHeader->hasFieldMatching("Transfer-Encoding", "*chunked");
+  m_step = m_isHead || status == kNoContent || status == kNotModified || isEmpty ? Step::Ready : Step::BodyToCome;
+  return status;
+}
+
+int32_t ClsRest::readResponseHeader(SocketParams& sp, LogBase& log) {
+  const CritSecExitor lock(this);
+  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  return readHeader(answer, sp, log);
+}
+
+bool ClsRest::readFinalHeader(RestAnswer& answer, SocketParams& sp, LogBase& log) {
+  int32_t status;
+  do {
+    status = readHeader(answer, sp, log);
+  } while (m_step == Step::HeaderToCome && status > 0);
+  return status >= 0;
+}
+
+// ---- the body ----
+
+namespace {
+
+class MemorySink : public _qxOutput {
+ public:
+  explicit MemorySink(DataBuffer& out) : m_out(out) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& /*io*/, LogBase& log) override {
+    return m_out.append(bytes, n) || refuse("Response size is too large to hold entirely in memory.", log);
+  }
+
+ private:
+  DataBuffer& m_out;
+};
+
+class StreamSink : public _qxOutput {
+ public:
+  explicit StreamSink(ClsStream& stream) : m_stream(&stream) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    const LocksLent lent;  // until somebody has read enough of the stream
+    return m_stream->writeStreamBytes(bytes, n, io, log);
+  }
+
+ private:
+  const Ref<ClsStream> m_stream;
+};
+
+// Unpacks what passes. Bytes that are not packed, whatever the header says, pass as they are.
+class Unpacker : public _qxOutput {
+ public:
+  Unpacker(bool gzip, _qxOutput& out) : m_isGzip(gzip), m_out(out) {}
+
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    if (m_stage == Stage::Begin) {
+      if (!m_start.append(bytes, n)) return false;
+      if (m_start.getSize() < 2) return true;
+      begin(log);
+      return write(m_start.getData(), m_start.getSize(), io, log);
+    }
+    return write(static_cast<const uint8_t*>(bytes), n, io, log);
+  }
+  bool end(_qxIoParams& io, LogBase& log) {
+    if (m_stage == Stage::Begin) return m_start.isEmpty() || m_out.writeDb(m_start, io, log);
+    return m_stage == Stage::AsItIs || (m_isGzip ? m_gzip.end(log) : m_deflate.inflatedCompletely(log)) ||
+           refuse("The compressed response body is damaged.", log);
+  }
+
+ private:
+  enum class Stage : uint8_t { Begin, Packed, AsItIs };
+
+  void begin(LogBase& log) {
+    const uint32_t first = m_start.byteAt(0), second = m_start.byteAt(1);
+    const bool isPacked = m_isGzip ? first == 0x1F && second == 0x8B
+                                   : (first & 15) == 8 && (first * 256 + second) % 31 == 0;  // the header of zlib
+    m_stage = isPacked ? Stage::Packed : Stage::AsItIs;
+    DataBuffer none;
+    if (isPacked && m_isGzip) m_gzip.begin({});
+    if (isPacked && !m_isGzip) m_deflate.beginInflate(true, nullptr, 0, none, log, nullptr);
+  }
+  bool write(const uint8_t* bytes, size_t n, _qxIoParams& io, LogBase& log) {
+    if (m_stage == Stage::AsItIs) return m_out.writeBytes(bytes, n, io, log);
+    return m_isGzip ? m_gzip.more(bytes, n, m_out, io, log) : m_deflate.moreInflate(bytes, n, m_out, log, io.m_monitor);
+  }
+
+  const bool m_isGzip;
+  _qxOutput& m_out;
+  Stage m_stage = Stage::Begin;
+  DataBuffer m_start;
+  GzipDecoder m_gzip;
+  TolvaneDeflate m_deflate;
+};
+
+}  // namespace
+
+uint64_t ClsRest::getResponseContentLength() const {
+  return m_responseHeader && m_responseHeader->hasContentLength() ? uint64_t(m_responseHeader->getContentLength()) : 0;
+}
+
+// Leaves the connection ready for the next request, or closed.
+bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log) {
+  if (m_step == Step::BodyToCome) {
+    if (!m_connection) return refuse("No connection.", log);
+    const HttpResponseHeader& header = *m_responseHeader;
+    bool ok = true;
+    if (header.hasFieldMatching("Transfer-Encoding", "*chunked")) {
+      ok = answer.reader.readChunked(target, sp, log);
+    } else if (header.hasContentLength()) {
+      ok = answer.reader.readCounted(uint64_t(header.getContentLength()), target, sp, log);
+    } else if (m_ends) {
+      log.LogInfo("Reading response body until connection is closed..");
+      ok = answer.reader.readToEnd(target, sp, log);
+    } else {
+      log.LogError("No Content-Length header AND not a chunked response.  Assuming no response body.");
+    }
+    if (!ok) {
+      sp.logSocketResults("readResponseBody", log);
+      dropConnection(log);
+      return refuse("Failed to read response body.", log);
+    }
+    m_step = Step::Ready;
+  }
+  if (m_ends && m_step == Step::Ready) {
+    constexpr uint32_t kMaxWaitMs = 100;
+    if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
+      connection->sockClose(true, true, kMaxWaitMs, nullptr, log);
+  }
+  return true;
+}
+
+// Into the buffer, or else into the stream.
+bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "readResponseBody");
+  if (!m_responseHeader || m_step == Step::HeaderToCome)
+    return refuse("No response header has been previously received.", log);
+  const HttpResponseHeader& header = *m_responseHeader;
+  const bool isChunked = header.hasFieldMatching("Transfer-Encoding", "*chunked");
+  StringBuffer type, encoding;
+  header.getFieldValue("Content-Type", type);
+  if (m_step == Step::BodyToCome && !isChunked && !header.hasContentLength() &&
+      beginsNoCase(trimmedView(type.view()), "text/event-stream") && (stream || sp.m_monitor)) {
+    answer.giveBack();
+    return readEventStream(stream, sp, log);
+  }
+  header.getFieldValue("Content-Encoding", encoding);
+  // What goes into a stream as a whole is kept as the server has packed it.
+  const std::string compression = stream && !isChunked ? "" : bodyCompression(encoding.view(), log);
+  if (memory && !isChunked && getResponseContentLength() >= UINT32_MAX) {
+    log.LogDataInt64("contentLength", header.getContentLength());
+    dropConnection(log);
+    return refuse("Response size is too large to hold entirely in memory.", log);
+  }
+  if (memory && compression.empty()) return readBodyTo(answer, {memory, nullptr, 0}, sp, log);
+  std::unique_ptr<_qxOutput> sink;
+  if (memory) {
+    sink = std::make_unique<MemorySink>(*memory);
+  } else {
+    sink = std::make_unique<StreamSink>(*stream);
+  }
+  if (compression.empty()) return readBodyTo(answer, {nullptr, sink.get(), 0}, sp, log);
+  Unpacker unpacker(compression == "gzip", *sink);
+  return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
+}
+
+// Until the application aborts it or the server closes. Without a stream, the progress function gets the events.
+bool ClsRest::readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, stream ? "readEventStream" : "readEventStreamToCallbacks");
+  if (!sp.m_monitor)
+    return refuse("Internal error: reading an HTTP event stream requires a progress callback for abort/cancellation.",
+                  log);
+  constexpr uint32_t kWaitMs = 300, kHeartbeatMs = 250, kLargestEvent = 16 << 20;
+  uint32_t& heartbeat = sp.m_monitor->m_heartbeatMs;
+  const uint32_t heartbeatBefore = heartbeat;
+  if (heartbeat < 1 || heartbeat > kHeartbeatMs) heartbeat = kHeartbeatMs;
+  const Ref<Socket2> connection = m_connection;
+  DataBuffer received;
+  connection->takeReadAhead(received);
+  bool ok = true;
+  for (size_t searched = 0;;) {
+    // An event ends with an empty line.
+    const string_view text = received.view();
+    size_t end = text.find('\n', searched);
+    while (end != text.npos && !text.substr(end + 1).starts_with('\n') && !text.substr(end + 1).starts_with("\r\n"))
+      end = text.find('\n', end + 1);
+    if (end != text.npos) {
+      end += text[end + 1] == '\r' ? 3 : 2;
+      StringBuffer event(text.substr(0, end));
+      if (!event.containsChar('\r')) event.toCRLF();
+      received.removeHead(uint32_t(end));
+      searched = 0;
+      if (!stream) {
+        sp.m_monitor->eventStreamText(event.getString());
+        continue;
+      }
+      StreamSink sink(*stream);
+      if (!sink.writeSb(event, sp, log)) {
+        log.LogError("Unable to write event to output stream.");
+        break;
+      }
+      if (!stream->get_IsWriteClosed()) continue;
+      log.LogInfo("Stream is closed.");
+      break;
+    }
+    searched = text.size() < 2 ? 0 : text.size() - 2;
+    if (text.size() > kLargestEvent) {
+      ok = refuse("An event of the stream is too large.", log);
+      break;
+    }
+    bool ended = false;
+    sp.clearResults();
+    if (connection->readMoreForMatch(received, 65536, kWaitMs, ended, sp, log) || sp.isTimeoutOnly()) {
+      if (!sp.abortCheck(log)) continue;
+      break;
+    }
+    ok = sp.m_aborted || sp.m_connectionClosed || refuse("Failed to get event.", log);
+    break;
+  }
+  heartbeat = heartbeatBefore;
+  dropConnection(log);  // the stream of events has no other end
+  return ok;
+}
+
+bool ClsRest::readToStream(RestAnswer& answer, ClsStream& stream, bool setCharset, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "readResponseToStream");
+  if (setCharset && m_responseHeader) {
+    StringBuffer type, charset;
+    m_responseHeader->getFieldValue("Content-Type", type);
+    if (type.containsSubstringNoCase("json")) {
+      charset.setString("utf-8");
+    } else if (!type.beginsWithIgnoreCase("image/")) {
+      m_responseHeader->getCharset(charset);
+    }
+    if (!charset.isEmpty()) {
+      log.LogDataSb("settingStreamCharset", charset);
+      stream.put_StringCharset(XString(charset.getString()));
+    }
+  }
+  stream.beginEngineOutput(sp.isAsyncCall());
+  const bool ok = readBody(answer, nullptr, &stream, sp, log);
+  stream.endEngineOutput();
+  stream.WriteClose();
+  return ok;
+}
+
+// Appends.
+bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
+  if (body.isEmpty()) return true;
+  StringBuffer type, charset;
+  if (m_responseHeader) m_responseHeader->getFieldValue("Content-Type", type);
+  type.trimWhitespace();
+  type.toLowerCase();
+  if (type.beginsWith("image/")) {
+    log.LogError("Non-text response cannot be returned as a string.");
+    log.LogDataSb("ContentType", type);
+    return false;
+  }
+  if (type.containsSubstring("text/xml") || type.containsSubstring("application/xml")) {
+    body.convertXmlToUtf8(log);
+  } else if (!type.containsSubstring("json")) {
+    if (m_responseHeader) m_responseHeader->getCharset(charset);
+    if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8"))
+      return out.appendFromCharsetDb(body, charset.getString());
+  }
+  return out.isEmpty() ? out.takeUtf8Db(body)
+                       : out.appendUtf8N(reinterpret_cast<const char*>(body.getData()), body.getSize());
+}
+
+// ---- answers as a whole ----
+
+// The body of an answer that goes to the stream of SetResponseBodyStream isn't in the buffer.
+bool ClsRest::readWholeAnswer(DataBuffer& body, bool& wentToStream, SocketParams& sp, LogBase& log) {
+  wentToStream = false;
+  if (m_debugMode) {
+    log.LogInfo("In REST debug mode, not actually reading a response. Pretending we received a 201 response.");
+    m_statusCode = 201;
+    m_statusText.setFromUtf8("OK");
+    m_responseHeader = nullptr;
+    return true;
+  }
+  log.LogInfo("Reading response header...");
+  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  if (!readFinalHeader(answer, sp, log)) return refuse("Failed to read response header.", log);
+  log.LogInfo("Reading response body...");
+  const bool tellsProgress = sp.m_monitor && !(m_isFullRequest && m_percentDoneOnSend);
+  if (tellsProgress) sp.m_monitor->progressReset(int64_t(getResponseContentLength()), log);
+  const Ref<ClsStream> stream = m_responseStream;
+  wentToStream = stream && m_statusCode >= m_streamFirstStatus && m_statusCode <= m_streamLastStatus;
+  if (!(wentToStream ? readToStream(answer, *stream, m_streamSetsCharset, sp, log)
+                     : readBody(answer, &body, nullptr, sp, log)))
+    return refuse("Failed to read response body.", log);
+  if (tellsProgress) sp.m_monitor->consumeRemaining(log);
+  if (log.m_verboseLogging && m_statusCode >= 400 && !body.isEmpty())
+    logMasked(log, "responseBody", body.view().substr(0, 4000));
+  return true;
+}
+
+bool ClsRest::fullRequestGetResponse(XString& out, SocketParams& sp, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "fullRequestGetResponse");
+  out.clear();
+  DataBuffer body;
+  bool wentToStream;
+  const bool ok = readWholeAnswer(body, wentToStream, sp, log);
+  if (wentToStream) out.setFromUtf8(ok ? "OK" : "FAIL");
+  return ok && (wentToStream || bodyToString(body, out, log));
+}
+
+bool ClsRest::readRespBodyString(XString& out, SocketParams& sp, LogBase& log) {
+  const CritSecExitor lock(this);
+  const LogContextExitor context(log, "readRespBodyString");
+  out.clear();
+  DataBuffer body;
+  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  return readBody(answer, &body, nullptr, sp, log) && bodyToString(body, out, log);
+}
+
+}  // namespace tolvane
