@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "pki/certstore/cert_mgr.h"
 #include "pki/certstore/cert_store.h"
+#include "pki/certstore/trusted_path.h"
 #include "pki/certstore/trusted_roots.h"
 #include "pki/x509/cert_holder.h"
 
@@ -64,7 +65,10 @@ bool getKeyAndCert(Certificate* cert, DataBuffer& keyDer, DataBuffer* certDer, L
 
 bool SystemCerts::addCertificate_2(Certificate* cert, LogBase& log) {
   const CritSecExitor lock(this);
-  return cert && m_repository.addCertificate(*cert, log);
+  if (!cert) return false;
+  Certificate* const kept = m_repository.addCertificate(*cert, log);
+  if (!cert->cameWithMessage) kept->cameWithMessage = false;
+  return true;
 }
 
 void SystemCerts::addCertDer(std::string_view der, LogBase& log) {
@@ -75,7 +79,9 @@ void SystemCerts::addCertDer(std::string_view der, LogBase& log) {
 void SystemCerts::addFromMessage(Certificate& cert, LogBase& log) {
   const CritSecExitor lock(this);
   m_hasMetMessages = true;
-  if (!m_repository.hasNamesakeOf(cert.x509())) m_repository.addCertificate(cert, log);
+  if (m_repository.hasNamesakeOf(cert.x509())) return;
+  cert.cameWithMessage = true;
+  m_repository.addCertificate(cert, log);
 }
 
 bool SystemCerts::hasMetMessages() {
@@ -169,13 +175,19 @@ Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log, bool 
     return (cert.getSubjectPart(kOidEmail, address) && address.equalsIgnoreCaseUtf8(email)) ||
            (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
   };
+  // A message can bring a certificate for any address: only one that an authority vouches for is its owner's.
+  const auto isUsable = [&](Certificate& cert) {
+    if (mustHaveKey) return cert.hasPrivateKey();
+    const Ref<TolvaneX509> x509(&cert.x509());
+    std::vector<Ref<TolvaneX509>> path;
+    return !cert.cameWithMessage ||
+           findTrustedPath({.sent = {&x509, 1}, .purpose = CertPurpose::Mail, .known = this}, path, log);
+  };
   const CritSecExitor lock(this);
-  if (!mustHaveKey) {
-    if (Certificate* const known = m_repository.crpFindByEmailAddr(email)) return known;
-  } else {
-    // The first one for the address may have come with a message of its owner.
+  if (Certificate* const first = m_repository.crpFindByEmailAddr(email)) {
+    if (isUsable(*first)) return first;
     for (const Ref<Certificate>& known : m_repository.all()) {
-      if (isFor(known->x509()) && known->hasPrivateKey()) return known.get();
+      if (known.get() != first && isFor(known->x509()) && isUsable(*known)) return known.get();
     }
   }
   const auto match = [&](const TolvaneX509& cert) { return isFor(cert) ? matchIfValid(cert) : StoreMatch::No; };

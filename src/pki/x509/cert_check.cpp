@@ -154,15 +154,21 @@ bool mayIssue(const TolvaneX509& issuer, CertPath below, LogBase& log) {
 }
 
 bool fitsPurpose(CertPath path, CertPurpose purpose, LogBase& log) {
-  const bool server = purpose == CertPurpose::Server;
-  const char* const why = server ? "The certificate is not meant for server authentication."
-                                 : "The certificate is not meant for client authentication.";
+  struct Rule {
+    const char* why;
+    std::string_view oid;
+    int keyUsage;
+  };
+  const Rule rules[] = {
+      {"The certificate is not meant for server authentication.", kOidServerAuth, kKeyEncipherment},
+      {"The certificate is not meant for client authentication.", kOidClientAuth, 0},
+      {"The certificate is not meant for e-mail.", kOidSecureEmail, kKeyEncipherment},
+  };
+  const auto& [why, oid, keyUsage] = rules[int(purpose)];
   if (path.empty()) return refuse(why, log);
-  if (!allowsKeyUsage(*path[0], kDigitalSignature | kKeyAgreement | (server ? kKeyEncipherment : 0)))
-    return refuse(*path[0], why, log);
+  if (!allowsKeyUsage(*path[0], kDigitalSignature | kKeyAgreement | keyUsage)) return refuse(*path[0], why, log);
   for (const Ref<TolvaneX509>& cert : path) {
-    if (cert->getExtensionDer(kOidExtKeyUsage) && !cert->listsPurpose(server ? kOidServerAuth : kOidClientAuth) &&
-        !cert->listsPurpose(kOidAnyPurpose))
+    if (cert->getExtensionDer(kOidExtKeyUsage) && !cert->listsPurpose(oid) && !cert->listsPurpose(kOidAnyPurpose))
       return refuse(*cert, why, log);
   }
   return true;

@@ -22,7 +22,7 @@ bool mayIssue(const TolvaneX509& issuer, CertPath below, LogBase& log);
 
 // By the key usage of the first certificate and the extended key usage of all, which binds an authority too. What is
 // absent allows every purpose.
-enum class CertPurpose { Server, Client };
+enum class CertPurpose { Server, Client, Mail };
 bool fitsPurpose(CertPath path, CertPurpose purpose, LogBase& log);
 
 // The host is a name in any script (UTF-8), or an IP address, with or without brackets.

@@ -3,6 +3,8 @@
 //
 // Text outputs are replaced unless they are said to be appended.
 #pragma once
+#include <atomic>
+
 #include "crypto/keys/public_key.h"
 #include "pki/pkcs12/safe_bag_attributes.h"
 #include "pki/x509/x509.h"
@@ -60,6 +62,9 @@ class Certificate : public RefCountedObject {
   bool setPrivateKeyPem(const XString& pem, LogBase& log);
 
   SafeBagAttributes bagAttributes;  // under the object's lock
+
+  // Nobody but the sender of a message says that it is who it claims to be.
+  std::atomic<bool> cameWithMessage{false};
 
  private:
   explicit Certificate(Ref<TolvaneX509> x509) : m_x509(std::move(x509)) {}

@@ -8,6 +8,7 @@
 
 #include "core/log/log_base.h"
 #include "mail/email_support.h"
+#include "pki/certstore/trusted_roots.h"
 #include "pki/cms/cms_envelope.h"
 #include "pki/cms/cms_sign.h"
 
@@ -180,6 +181,27 @@ TEST_F(EmailPeers, WeReadWhatOpenSslSignsAndEncrypts) {
     EXPECT_EQ(email->common().m_signaturesValid, each.isValid) << each.command;
     EXPECT_EQ(email->common().m_decrypted, each.isDecrypted) << each.command;
   }
+}
+
+// Anybody can sign a message with a certificate for somebody else's address.
+TEST_F(EmailPeers, AMessageDoesNotSayWhoseCertificateItBrings) {
+  ASSERT_TRUE(run(
+      "openssl req -x509 -newkey rsa:2048 -nodes -keyout key -out cert -subj /CN=x/emailAddress=boss@x.test -days 2;"
+      "echo hello > part; openssl cms -sign -in part -signer cert -inkey key > mail"));
+  const Ref<SystemCerts> certs(new SystemCerts);
+  ASSERT_TRUE(load(content("mail"), certs.get())->common().m_signaturesValid);
+  const TestEmail email;
+  email->addRecipient(Email2::kTo, "", "boss@x.test", quiet);
+  const auto isEncrypted = [&] { return email->createPkcs7Mime({}, "smime.p7m", *certs, quiet) != nullptr; };
+  EXPECT_FALSE(isEncrypted());
+
+  const Ref<Certificate> cert = Certificate::createFromFile((folder / "cert").c_str(), nullptr, quiet);
+  setTrustedRoots({Ref<TolvaneX509>(&cert->x509())}, true);
+  EXPECT_TRUE(isEncrypted());
+  setTrustedRoots({}, false);
+  EXPECT_FALSE(isEncrypted());
+  ASSERT_TRUE(certs->addCertificate_2(cert.get(), quiet));  // the user knows better
+  EXPECT_TRUE(isEncrypted());
 }
 
 }  // namespace
