@@ -141,7 +141,9 @@ bool ClsSFtp::writeBytes(const char* method, const XString& handle, int64_t offs
   SftpFrame frame(*this, method, events);
   if (frame.begun()) m_client.xferByteCount = 0;
   if (!frame.ready()) return false;
-  const bool ok = m_client.writeFileBytes(std::string(handle.view()), offset, data, frame.sp, frame.log);
+  DataBuffer copy;  // the script may change its bytes during a wait
+  const bool ok =
+      copy.copyFrom(data) && m_client.writeFileBytes(std::string(handle.view()), offset, copy, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }

@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "io/file_list.h"
+#include "ssh/remote_name.h"
 
 namespace tolvane {
 
@@ -13,11 +14,6 @@ constexpr int32_t kDeleteRemote = 99;
 
 static std::string withSlash(string_view path) {
   return path.empty() || path.ends_with('/') ? std::string(path) : std::string(path) + "/";
-}
-
-// One step down, whatever the server calls its files.
-static bool isFileName(string_view name) {
-  return !name.empty() && name != "." && name != ".." && name.find_first_of(string_view("/\\\0", 3)) == name.npos;
 }
 
 bool SftpSync::isAborted() {
@@ -111,7 +107,7 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory)
   const std::string relativePath = directory.relativePath + entry.name;
   XString relative, local;
   relative.setFromUtf8(relativePath.c_str());
-  if (!isFileName(entry.name) || !FileSys::combineInside(m_localRoot, relative, local)) {
+  if (!isRemoteFileName(entry.name) || !FileSys::combineInside(m_localRoot, relative, local)) {
     m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
     return true;
   }
@@ -176,7 +172,7 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
   if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log)) {
     return refuse("Failed to close directory handle after test to determine remote base directory existence.", m_log);
   }
-  if (m_sp.m_monitor) {
+  if (m_sp.m_monitor && m_sp.m_monitor->getProgressEvent()->wantsPercent()) {
     TreeSize size;
     if (treeSize(m_localRoot.getUtf8(), m_options.recurse, m_options.filter, size, nullptr,
                  m_sp.m_monitor->getProgressEvent(), m_sp.m_monitor->m_heartbeatMs, m_log)) {

@@ -1,0 +1,156 @@
+#include "ssh/scp/scp_protocol.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "io/data_source.h"
+#include "io/file_sys.h"
+#include "io/output.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+bool appendShellWord(string_view path, std::string& command) {
+  if (path.empty()) return false;
+  std::string word(path);
+  if (word[0] == '-') word.insert(0, "./");  // else it would be an option
+  const bool isPlain = std::all_of(word.begin(), word.end(), [](char c) {
+    return isAsciiAlnum(c) || string_view("_./:,+=@-").find(c) != string_view::npos;
+  });
+  if (isPlain) {
+    command += word;
+    return true;
+  }
+  command += '\'';
+  for (const char c : word) c == '\'' ? command += "'\\''" : command += c;
+  command += '\'';
+  return true;
+}
+
+bool ScpProtocol::refuseLine(const char* why, string_view line) {
+  m_log.LogDataQP("responseLine", line.data(), line.size());
+  return refuse(why, m_log);
+}
+
+bool ScpProtocol::readReadyResponse() {
+  uint8_t byte = 0;
+  if (!m_channel.readByte(byte, m_sp, m_log)) return refuse("Failed to read SCP ready-to-receive response.", m_log);
+  if (byte == 0) return true;
+  std::string message;
+  if (byte == 1 || byte == 2 || isAsciiAlnum(char(byte))) m_channel.readLine(message, m_sp, m_log);
+  if (byte == 1 && message.find("set times:") != message.npos) {
+    m_log.LogInfo("Ignoring error that date/time could not be set...");
+    return true;
+  }
+  if (byte > 2) message.insert(0, 1, char(byte));
+  m_log.LogData(byte > 2 ? "serverMessage" : "scpError", message.c_str());
+  if (byte == 1) return false;
+  m_log.LogDataLong("statusByte", byte);
+  return refuse("Received unexpected byte for SCP ready-to-receive.", m_log);
+}
+
+void ScpProtocol::abortRemainder() { m_channel.send("\2abort\n", m_sp, m_log); }
+
+// --- Downloads ------------------------------------------------------------------------------------------------------
+
+bool ScpProtocol::receiveFileInfo(ScpFileInfo& entry) {
+  entry = {};
+  std::string line;
+  if (!m_channel.readLine(line, m_sp, m_log)) {
+    return line.empty() ? refuse("The server has ended the transfer too early.", m_log)
+                        : refuseLine("The server has ended the transfer too early.", line);
+  }
+  if (line.starts_with('T')) {
+    long long modified = 0, accessed = 0;
+    entry.hasTimes = sscanf(line.c_str(), "T%lld %*d %lld %*d", &modified, &accessed) == 2;
+    entry.lastModified = modified;
+    entry.lastAccess = accessed;
+    if (!entry.hasTimes) m_log.LogInfo("Failed to parse last-mod/last-access date/times");
+    if (!sendReady() || !m_channel.readLine(line, m_sp, m_log)) return false;
+  }
+  switch (line.empty() ? 0 : line[0]) {
+    case 'E':
+      entry.isEndOfDirectory = true;
+      return true;
+    case 'C':
+    case 'D':
+      return parseEntry(line, entry);
+    case 1:
+    case 2:
+      m_log.LogData("errorResponse", line.c_str() + 1);
+      return false;
+    default:
+      return refuseLine("Unrecognized response", line);
+  }
+}
+
+bool ScpProtocol::parseEntry(string_view line, ScpFileInfo& entry) {
+  entry.isDirectory = line[0] == 'D';
+  const char* const end = line.data() + line.size();
+  entry.permissions = 0;
+  std::from_chars(line.data() + 1, end, entry.permissions, 8);
+  const size_t first = line.find(' ');
+  if (first == line.npos) return refuseLine("Error parsing response line (1)", line);
+  const size_t second = line.find(' ', first + 1);
+  if (second == line.npos) return refuseLine("Error parsing response line (2)", line);
+  const auto [stop, error] = std::from_chars(line.data() + first + 1, end, entry.size);
+  if (error != std::errc() || stop != line.data() + second || entry.size < 0)
+    return refuseLine("The size of the file is not a number.", line);
+  entry.name = line.substr(second + 1);
+  return true;
+}
+
+bool ScpProtocol::receiveFileData(_qxOutput& out, const ScpFileInfo& entry) {
+  out.m_progressByBytes = true;
+  if (!m_channel.readTo(out, entry.size, m_sp, m_log))
+    return refuse("Failed to stream file data from SSH server to local file.", m_log);
+  return readReadyResponse() && sendReady();  // the server tells whether it could read all of the file
+}
+
+bool ScpProtocol::streamToFile(const XString& localPath, const ScpFileInfo& entry) {
+  OutputFile file;
+  uint32_t error = 0;
+  if (!file.open(localPath.getUtf8(), OutputFile::kReplace, error, m_log))
+    return refuse("Failed to open local file.", m_log);
+  if (!sendReady() || !receiveFileData(file, entry)) return false;
+  if (entry.hasTimes) file.setFileTimes(entry.lastAccess, entry.lastModified, m_log);
+  file.closeFile();
+  FileSys::applyPosixWriteBit(localPath.getUtf8(), uint8_t(entry.permissions & 0200));
+  return true;
+}
+
+// --- Uploads --------------------------------------------------------------------------------------------------------
+
+bool openedFileInfo(FileDataSource& source, uint32_t permissions, ScpFileInfo& entry, LogBase& log) {
+  int64_t created = 0;
+  source.m_progressByBytes = true;
+  entry.size = source.getFileSize64(log);
+  entry.permissions = permissions ? permissions : source.getPosixMode();
+  entry.hasTimes = source.getFileTimes(created, entry.lastAccess, entry.lastModified);
+  return entry.size >= 0 && entry.hasTimes;
+}
+
+static std::string entryLine(char type, uint32_t permissions, int64_t size, string_view name) {
+  char start[48];
+  snprintf(start, sizeof start, "%c%04o %lld ", type, permissions & 0777, static_cast<long long>(size));
+  std::string line = start;
+  for (const char c : name) c == '\n' ? line += "\\^J" : line += c;
+  return line + "\n";
+}
+
+bool ScpProtocol::sendFile(DataSource& source, const ScpFileInfo& entry) {
+  char times[64];
+  snprintf(times, sizeof times, "T%u 0 %u 0\n", uint32_t(entry.lastModified), uint32_t(entry.lastAccess));
+  return m_channel.send(times + entryLine('C', entry.permissions, entry.size, entry.name), m_sp, m_log) &&
+         readReadyResponse() && readReadyResponse() && m_channel.sendFrom(source, entry.size, m_sp, m_log) &&
+         (sendReady() || refuse("Failed to send the final 0 byte.", m_log)) && readReadyResponse();
+}
+
+bool ScpProtocol::sendDirInfo(uint32_t permissions, string_view name) {
+  return m_channel.send(entryLine('D', permissions, 0, name), m_sp, m_log) && readReadyResponse();
+}
+
+}  // namespace tolvane

@@ -1,0 +1,65 @@
+// Whole trees over SCP, in one direction. For one call.
+#pragma once
+#include "platform/file_api.h"
+#include "ssh/scp/scp_protocol.h"
+
+namespace tolvane {
+
+struct ScpTreeOptions {
+  FileMatchingSpec filter;  // its lists are built
+  int32_t mode = 0;
+  bool recurse = false;
+  uint32_t permissions = 0;  // of sent files; 0: their own
+};
+
+class ScpTree {
+ public:
+  // Makes the bytes of a command for the server's shell.
+  using ToBytes = std::function<bool(const std::string& command, DataBuffer& out)>;
+
+  ScpTree(Ref<SshTransport> transport, ToBytes toBytes, const ScpTreeOptions& options, SocketParams& sp, LogBase& log)
+      : m_transport(std::move(transport)), m_toBytes(std::move(toBytes)), m_options(options), m_sp(sp), m_log(log) {}
+
+  bool download(std::string_view remoteRoot, const XString& localRoot);
+  bool upload(const XString& localRoot, std::string_view remoteRoot);
+
+  std::string syncedFiles;  // what was moved, below the roots, each with CR LF
+
+ private:
+  enum class Purpose : uint8_t { Transfer, Count, List };
+  bool traverseRemote(std::string_view remoteRoot, Purpose purpose);
+  bool receiveTree(ScpProtocol& scp, Purpose purpose);
+  bool receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose, bool isUsable);
+  bool receiveDirectory(ScpProtocol& scp, const ScpFileInfo& entry, Purpose purpose);
+  bool getLocalPath(const ScpFileInfo& entry, XString& out) const;
+  bool needToDownload(const ScpFileInfo& entry, const XString& localPath) const;
+
+  struct Level {
+    std::string path, relativePath;  // the second ends with "/" or is empty
+    FileStatus status;
+    std::vector<DirectoryEntry> entries;
+    size_t next = 0;
+  };
+  bool walkLocal(ScpProtocol* scp);  // without one it only counts
+  bool enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels);
+  bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& relativePath);
+  bool needToUpload(const std::string& relativePath, const FileStatus& file) const;
+
+  bool isAborted();
+  void tell(const char* name, const std::string& value) {
+    if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
+  }
+  bool needsTotal() const;
+  void setTotal();
+
+  const Ref<SshTransport> m_transport;
+  const ToBytes m_toBytes;
+  const ScpTreeOptions& m_options;
+  SocketParams& m_sp;
+  LogBase& m_log;
+  XString m_localRoot;
+  int64_t m_numBytes = 0, m_numDirs = 0;        // that are to be moved
+  std::map<std::string, ScpFileInfo> m_remote;  // files that are there, by their relative paths
+};
+
+}  // namespace tolvane

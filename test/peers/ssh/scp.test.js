@@ -1,0 +1,120 @@
+'use strict';
+// Files and trees with the "scp" of a real server.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { tolvane, must, scratch, run, freePort, serve, lacks } = require('../../support');
+const { Scp, Ssh, BinData } = tolvane;
+
+const skip = lacks('sshd');
+const dir = scratch();
+fs.chmodSync(dir(), 0o777);
+run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', dir('host')]);
+
+// With a command, the server runs that instead of what it is asked for.
+async function connect(t, forced) {
+  const port = freePort();
+  const config = dir(`sshd_config${port}`, `Port ${port}
+ListenAddress 127.0.0.1
+HostKey ${dir('host')}
+UsePAM no
+PidFile none
+${forced ? `ForceCommand ${forced}` : ''}
+`);
+  await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from: 'sshd', users: { joe: 'Secret1' }, home: dir() });
+  const ssh = Object.assign(new Ssh(), { IdleTimeoutMs: 10e3 });
+  must(ssh, 'Connect', '127.0.0.1', port);
+  must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
+  const scp = new Scp();
+  assert.strictEqual(scp.DownloadFile('a', dir('a')), false);
+  assert.match(scp.LastErrorText, /Must call UseSsh first/);
+  must(scp, 'UseSsh', ssh);
+  return scp;
+}
+
+test('copies files, whatever their names are', { skip }, async (t) => {
+  const scp = await connect(t);
+  fs.mkdirSync(dir('names'));
+  fs.chmodSync(dir('names'), 0o777);
+  const names = ['plain.txt', 'a b', "it's", '$(touch hacked)', '-v', ';x', '*', '"quoted"', 'grün', '`id`', '~'];
+  for (const name of names) {
+    const content = `${name} `.repeat(20000);
+    const local = dir('local', content);
+    must(scp, 'UploadFile', local, `names/${name}`);
+    assert.strictEqual(fs.readFileSync(dir(`names/${name}`), 'utf8'), content);
+    must(scp, 'DownloadFile', `names/${name}`, dir('back'));
+    assert.strictEqual(fs.readFileSync(dir('back'), 'utf8'), content);
+  }
+  assert.deepStrictEqual(fs.readdirSync(dir('names')).sort(), names.slice().sort());
+  must(scp, 'UploadString', '-in home', '', 'utf-8');
+  assert.strictEqual(must(scp, 'DownloadString', '-in home', 'utf-8'), '');
+
+  scp.UnixPermOverride = 'rwx';
+  assert.strictEqual(scp.UnixPermOverride, '');
+  scp.UnixPermOverride = '750';
+  must(scp, 'UploadBinaryEncoded', 'names/bytes', '00ff0a', 'hex');
+  assert.strictEqual(fs.statSync(dir('names/bytes')).mode & 0o777, 0o750);
+  const bytes = new BinData();
+  bytes.AppendByte(1);
+  must(scp, 'DownloadBd', 'names/bytes', bytes);
+  assert.strictEqual(bytes.GetEncoded('hex').toLowerCase(), '0100ff0a');
+
+  // A failure leaves what is there, and many of them use up no channels.
+  fs.writeFileSync(dir('kept'), 'older copy');
+  for (let i = 0; i < 15; i++) assert.strictEqual(scp.DownloadFile('missing', dir('kept')), false);
+  assert.match(scp.LastErrorText, /No such file/);
+  assert.strictEqual(fs.readFileSync(dir('kept'), 'utf8'), 'older copy');
+  assert.strictEqual(scp.DownloadFile('names', dir('kept')), false);
+  assert.strictEqual(scp.UploadFile(dir('local'), '/dev/full/'), false);
+  assert.strictEqual(scp.UploadFile(dir('local'), 'nowhere/'), false);
+  assert.strictEqual(scp.DownloadFile('names/plain.txt', '/dev/full'), false);
+  must(scp, 'DownloadFile', 'names/plain.txt', dir('back'));
+});
+
+const modes = {
+  Download: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'newer', 5: 'missing size', 6: 'missing newer size' },
+  Upload: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'missing size', 5: 'missing newer size', 6: 'newer' },
+};
+test('brings trees into line', { skip }, async (t) => {
+  const scp = await connect(t);
+  for (const [direction, expectations] of Object.entries(modes)) {
+    for (const [mode, expected] of Object.entries(expectations)) {
+      const root = `${direction}${mode}`;
+      const put = (side, name, text, time) => fs.utimesSync(dir(`${root}/${side}/deep/a b/${name}`, text), time, time);
+      put('from', 'missing', 'new', 1e9);
+      put('from', 'skipped.tmp', 'new', 1e9);
+      for (const [name, time, text] of [['newer', 9e8, 'old'], ['older', 11e8, 'old'], ['size', 1e9, 'longer']]) {
+        put('from', name, 'new', 1e9);
+        put(direction === 'Upload' ? 'seed' : 'to', name, text, time);
+      }
+      fs.mkdirSync(dir(`${root}/to`), { recursive: true });
+      run('chmod', ['-R', 'a+rwX', dir(root)]);
+      if (direction === 'Upload') must(scp, 'SyncTreeUpload', dir(`${root}/seed`), `${root}/to`, 0, true);
+      scp.SyncMustNotMatch = '*.tmp';
+      const roots = [`${root}/from`, dir(`${root}/to`)];
+      if (direction === 'Upload') roots.splice(0, 2, dir(`${root}/from`), `${root}/to`);
+      must(scp, `SyncTree${direction}`, ...roots, +mode, true);
+      const moved = fs.readdirSync(dir(`${root}/to/deep/a b`)).filter((name) => fs.readFileSync(dir(`${root}/to/deep/a b/${name}`), 'utf8') === 'new');
+      assert.deepStrictEqual(moved.sort(), expected.split(' ').sort(), root);
+      assert.deepStrictEqual(scp.SyncedFiles.split('\r\n').sort(), moved.map((name) => `deep/a b/${name}`), root);
+      for (const name of moved) assert.strictEqual(fs.statSync(dir(`${root}/to/deep/a b/${name}`)).mtimeMs, 1e12);
+    }
+  }
+  assert.strictEqual(scp.SyncTreeUpload(dir('Upload0/from'), 'nowhere', 0, true), false);
+  assert.strictEqual(fs.existsSync(dir('nowhere')), false);
+  assert.strictEqual(scp.SyncTreeDownload('nowhere', dir('new'), 0, true), false);
+  must(scp, 'SyncTreeDownload', 'Upload0/from', dir('flat'), 0, false);
+  assert.deepStrictEqual(fs.readdirSync(dir('flat')), []);
+});
+
+test('keeps a hostile server inside the folder, and notices one that stops', { skip }, async (t) => {
+  const lines = (text) => `printf '${text}'; sleep 1`;
+  fs.mkdirSync(dir('inner/most'), { recursive: true });
+  let scp = await connect(t, lines('D0755 0 root\\nC0644 2 ../up\\nC0644 2 ..\\nD0755 0 ..\\nC0644 3 good\\nabc\\0E\\n'));
+  must(scp, 'SyncTreeDownload', 'any', dir('inner/most'), 0, true);
+  assert.deepStrictEqual([fs.readdirSync(dir('inner')), fs.readdirSync(dir('inner/most'))], [['most'], ['good']]);
+  for (const text of ['D0755 0 root\\nC0644 3 cut\\nab', 'D0755 0 root\\nC0644 3 cut\\nabc\\0', 'Welcome\\n', 'C0644 -1 x\\n', 'C0644 x\\n']) {
+    scp = await connect(t, `printf '${text}'`);
+    assert.strictEqual(scp.SyncTreeDownload('any', dir('inner/most'), 0, true), false, text);
+  }
+});
