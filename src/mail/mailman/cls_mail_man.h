@@ -148,7 +148,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void put_SizeLimit(int32_t bytes) { write(m_sizeLimit, uint32_t(bytes)); }
   bool get_UseApop() { return read(m_pop3.m_useApop); }
   void put_UseApop(bool on) { write(m_pop3.m_useApop, on); }
-  // In pop3_properties.cpp:
+  // In pop3_methods.cpp:
   bool get_IsPop3Connected();
   int32_t get_Pop3SessionId();
   bool get_Pop3SslServerCertVerified();
@@ -257,6 +257,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   ClsStringArray* TransferMultipleMime(ClsStringArray* uidls, ProgressEvent* events);
 
  private:
+  class Pop3Frame;
   class SmtpFrame;
   class ListOutcome;
 

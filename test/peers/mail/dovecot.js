@@ -2,7 +2,8 @@
 // A mail server of its own for a test file, with the user joe, whose password is "Secret1" and whose token is "tok":
 //
 //   const mail = await startDovecot();              // see servers.js; `skip` says why it can't run
-//   mail.port, mail.tlsPort                         // the first one with STARTTLS
+//   mail.port, mail.tlsPort                         // IMAP; the first one with STARTTLS
+//   mail.popPort, mail.popTlsPort                   // the same for POP3
 //   mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', file);
 const fs = require('node:fs');
 const { run, scratch, freePort, serve, lacks } = require('../../support');
@@ -11,21 +12,21 @@ const from = 'dovecot';
 
 async function startDovecot({ layout = 'sdbox' } = {}) {
   const dir = scratch();
-  const [port, tlsPort] = [freePort(), freePort()];
+  const [port, tlsPort, popPort, popTlsPort] = Array.from({ length: 4 }, freePort);
   run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=localhost', '-out', dir('c.pem'), '-keyout', dir('k.pem')]);
   dir('users', 'joe:{PLAIN}Secret1\n');
   fs.mkdirSync(dir('mail'));
   fs.chownSync(dir('mail'), 65534, 65534);
   fs.chmodSync(dir(), 0o755);
   const config = dir('d.conf', `
-protocols = imap
+protocols = imap pop3
 listen = 127.0.0.1
 base_dir = ${dir('run')}
 state_dir = ${dir('run')}
 log_path = ${dir('log')}
 ssl_cert = <${dir('c.pem')}
 ssl_key = <${dir('k.pem')}
-auth_mechanisms = plain cram-md5 digest-md5 xoauth2
+auth_mechanisms = plain cram-md5 digest-md5 apop xoauth2
 auth_failure_delay = 0
 mail_location = ${layout}:${dir('mail')}/%n
 mail_uid = 65534
@@ -61,6 +62,14 @@ service imap-login {
     port = ${tlsPort}
   }
 }
+service pop3-login {
+  inet_listener pop3 {
+    port = ${popPort}
+  }
+  inet_listener pop3s {
+    port = ${popTlsPort}
+  }
+}
 service anvil {
   unix_listener anvil-auth-penalty {
     mode = 0
@@ -68,7 +77,7 @@ service anvil {
 }
 `) || dir('d.conf');
   await serve(null, ['dovecot', '-F', '-c', config], { port, greets: true, from });
-  return { port, tlsPort, dir, doveadm: (...args) => `${run('doveadm', ['-c', config, ...args], { from })}` };
+  return { port, tlsPort, popPort, popTlsPort, dir, doveadm: (...args) => `${run('doveadm', ['-c', config, ...args], { from })}` };
 }
 
 module.exports = { startDovecot, skip: lacks(from) };

@@ -1,0 +1,329 @@
+// What a MailMan fetches from a POP3 server: single messages, headers, lists and whole mailboxes.
+#include <algorithm>
+#include <utility>
+
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_array.h"
+#include "mail/mailman/pop3_frame.h"
+#include "mail/message/cls_email.h"
+#include "mail/message/cls_email_bundle.h"
+
+namespace tolvane {
+
+constexpr int64_t kPerMessage = 300;  // of progress, beside its bytes
+
+// ---- one message ----
+
+// Whether the message is there, and how large it is. The UIDL comes along, so that the script can ask for it again.
+bool ClsMailMan::Pop3Frame::prepareFetch(int32_t number) {
+  if (!pop3.ensureSize(number, sp, log)) {
+    log.LogDataLong("msgNum", number);
+    return refuse("Failed to get message size.", log);
+  }
+  if (!pop3.ensureUidl(number, sp, log) && !pop3.isInTransaction()) return false;
+  progress.progressReset(std::max<int64_t>(pop3.getSize(number), 200), log);
+  return true;
+}
+
+int32_t ClsMailMan::Pop3Frame::openWith(const XString& uidl) {
+  log.LogDataX("uidl", uidl);
+  for (int attempt = 1; openSession(); ++attempt) {
+    const int32_t number = pop3.findUidl(std::string(uidl.view()), sp, log);
+    if (number >= 0) return number;
+    if (attempt == 2 || isAborted()) {
+      log.LogError("Failed to get message number by UIDL");
+      break;
+    }
+    // A message that has come since the session began is seen by the next one. What is marked would be lost by it.
+    if (pop3.hasDeletions()) ++attempt;
+    else pop3.closePopConnection(log);
+  }
+  return -1;
+}
+
+bool ClsMailMan::Pop3Frame::fetchMime(int32_t number, DataBuffer& out) {
+  out.clear();
+  return number >= 0 && prepareFetch(number) && pop3.fetchSingleMime(number, out, sp, log);
+}
+
+Ref<ClsEmail> ClsMailMan::Pop3Frame::fetchEmail(int32_t number) {
+  if (number < 0 || !prepareFetch(number)) return {};
+  return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
+}
+
+Ref<ClsEmail> ClsMailMan::Pop3Frame::fetchHeader(int32_t number, int32_t numBodyLines) {
+  if (number < 0) return {};
+  expect(3 * kCommand);
+  if (!pop3.ensureSize(number, sp, log) || (!pop3.ensureUidl(number, sp, log) && !pop3.isInTransaction())) return {};
+  return pop3.fetchSingleHeader(number, numBodyLines, sp, log);
+}
+
+ClsEmail* ClsMailMan::FetchByMsgnum(int32_t number, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchByMsgnum", events);
+  frame.log.LogDataLong("msgnum", number);
+  return frame.done(frame.hasSession() ? frame.fetchEmail(number).release() : nullptr);
+}
+
+ClsEmail* ClsMailMan::FetchEmail(const XString& uidl, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchEmail", events);
+  return frame.done(frame.fetchEmail(frame.openWith(uidl)).release());
+}
+
+ClsEmail* ClsMailMan::GetFullEmail(ClsEmail* header, ProgressEvent* events) {
+  Pop3Frame frame(*this, "GetFullEmail", events);
+  if (!checkObjectArg(header, frame.log)) return frame.done<ClsEmail*>(nullptr);
+  StringBuffer uidl;
+  header->getUidlUtf8(uidl);
+  uidl.trimWhitespace();
+  if (uidl.isEmpty()) {
+    frame.log.LogError("No X-UIDL header found");
+    return frame.done<ClsEmail*>(nullptr);
+  }
+  return frame.done(frame.fetchEmail(frame.openWith(XString(uidl.getString()))).release());
+}
+
+bool ClsMailMan::FetchMime(const XString& uidl, DataBuffer& out, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMime", events);
+  return frame.done(frame.fetchMime(frame.openWith(uidl), out));
+}
+
+bool ClsMailMan::FetchMimeBd(const XString& uidl, ClsBinData* out, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMimeBd", events);
+  DataBuffer mime;
+  return frame.done(checkObjectArg(out, frame.log) && frame.fetchMime(frame.openWith(uidl), mime) &&
+                    out->takeBytes(mime));
+}
+
+bool ClsMailMan::FetchMimeByMsgnum(int32_t number, DataBuffer& out, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMimeByMsgnum", events);
+  out.clear();
+  frame.log.LogDataLong("msgnum", number);
+  return frame.done(frame.hasSession() && frame.fetchMime(number, out));
+}
+
+ClsEmail* ClsMailMan::FetchSingleHeader(int32_t numBodyLines, int32_t number, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchSingleHeader", events);
+  frame.log.LogDataLong("msgNum", number);
+  return frame.done(frame.openSession() ? frame.fetchHeader(number, numBodyLines).release() : nullptr);
+}
+
+ClsEmail* ClsMailMan::FetchSingleHeaderByUidl(int32_t numBodyLines, const XString& uidl, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchSingleHeaderByUidl", events);
+  return frame.done(frame.fetchHeader(frame.openWith(uidl), numBodyLines).release());
+}
+
+// ---- lists. What came before a failure is the result, and the log has the reason ----
+
+// The sizes and the UIDLs of all messages. A server without UIDLs is good enough where nobody asks by them.
+bool ClsMailMan::Pop3Frame::listMessages(bool needsUidls) {
+  if (!pop3.ensureSizes(sp, log)) return refuse("Failed to get message sizes", log);
+  if (pop3.ensureUidls(sp, log) && !pop3.hasNoUidls()) return true;
+  if (needsUidls || !pop3.hasNoUidls()) return refuse("Failed to get UIDLs", log);
+  log.LogInfo("UIDL is not supported, continuing onward...");
+  return true;
+}
+
+Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::newBundle() {
+  auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
+  if (bundle) bundle->setSystemCerts(m_mailMan.getSystemCerts());
+  return bundle;
+}
+
+// After a failure in mid-talk: the same message in a new session, if its number still stands for it.
+bool ClsMailMan::Pop3Frame::reopenFor(int32_t number) {
+  const std::string uidl(pop3.getUidl(number));
+  const int64_t size = pop3.getSize(number);
+  pop3.closePopConnection(log);
+  if (!openSession() || !listMessages(false)) return false;
+  return (pop3.getUidl(number) == uidl && pop3.getSize(number) == size) ||
+         refuse("The messages of the mailbox have changed.", log);
+}
+
+Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(int32_t first, int32_t last, bool remove) {
+  const LogContextExitor context(log, "fetchFullEmails");
+  if (!listMessages(false)) return {};
+  const int64_t limit = m_mailMan.m_sizeLimit;
+  const auto isTooLarge = [&](int32_t number) { return limit != 0 && pop3.getSize(number) > limit; };
+  int64_t total = 0;
+  for (int32_t number = first; number <= last; ++number)
+    if (!isTooLarge(number)) total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
+  progress.progressReset(total, log);
+  const Ref<ClsEmailBundle> bundle = newBundle();
+  const Filter filter(m_mailMan.m_filter);
+  for (int32_t number = first; bundle && number <= last; ++number) {
+    if (isTooLarge(number)) {
+      log.LogDataLong("aboveSizeLimit", number);
+      continue;
+    }
+    const auto fetch = [&] {
+      return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
+    };
+    if (isAborted()) return bundle;
+    Ref<ClsEmail> email = fetch();
+    if (!email && !isAborted() && reopenFor(number)) email = fetch();
+    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return bundle;
+    if (remove && !pop3.markForDelete(number, sp, log)) return bundle;
+  }
+  if (remove) endDeleting();
+  return bundle;
+}
+
+ClsEmailBundle* ClsMailMan::Pop3Frame::fetchMailbox(bool remove) {
+  if (!openSession() || !pop3.sendStat(sp, log)) return nullptr;
+  const int32_t count = pop3.getCount();
+  log.LogDataLong("numMessages", count);
+  int32_t first = 1;
+  if (const uint32_t most = m_mailMan.m_maxCount; most != 0 && most < uint32_t(count)) {
+    log.LogInfo("Downloading last N messages according to MaxCount");
+    log.LogDataUint32("maxCount", most);
+    first = count - int32_t(most) + 1;
+  }
+  return (count == 0 ? newBundle() : fetchFullEmails(first, count, remove)).release();
+}
+
+ClsEmailBundle* ClsMailMan::CopyMail(ProgressEvent* events) {
+  Pop3Frame frame(*this, "CopyMail", events);
+  return frame.done(frame.fetchMailbox(false));
+}
+
+ClsEmailBundle* ClsMailMan::TransferMail(ProgressEvent* events) {
+  Pop3Frame frame(*this, "TransferMail", events);
+  return frame.done(frame.fetchMailbox(true));
+}
+
+Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchHeaders(int32_t numBodyLines, int32_t first, int32_t last) {
+  const LogContextExitor context(log, "fetchHeaders");
+  expect(kCommand * (int64_t(last) - first + 3));
+  if (!listMessages(false)) return {};
+  const Ref<ClsEmailBundle> bundle = newBundle();
+  const Filter filter(m_mailMan.m_filter);
+  for (int32_t number = first; bundle && number <= last && !isAborted(); ++number) {
+    const Ref<ClsEmail> email = pop3.fetchSingleHeader(number, numBodyLines, sp, log);
+    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
+  }
+  return bundle;
+}
+
+ClsEmailBundle* ClsMailMan::GetAllHeaders(int32_t numBodyLines, ProgressEvent* events) {
+  Pop3Frame frame(*this, "GetAllHeaders", events);
+  frame.log.LogDataLong("numBodyLines", numBodyLines);
+  if (!frame.openSession() || !m_pop3.sendStat(frame.sp, frame.log)) return frame.done<ClsEmailBundle*>(nullptr);
+  int32_t count = m_pop3.getCount();
+  frame.log.LogDataLong("numMessagesOnPopServer", count);
+  frame.log.LogDataUint32("maxCountProperty", m_maxCount);
+  if (m_maxCount != 0) count = int32_t(std::min(uint32_t(count), m_maxCount));
+  return frame.done((count == 0 ? frame.newBundle() : frame.fetchHeaders(numBodyLines, 1, count)).release());
+}
+
+ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int32_t last, ProgressEvent* events) {
+  Pop3Frame frame(*this, "GetHeaders", events);
+  if (!frame.openSession() || !m_pop3.sendStat(frame.sp, frame.log)) return frame.done<ClsEmailBundle*>(nullptr);
+  const int32_t count = m_pop3.getCount();
+  if (count == 0) return frame.done(frame.newBundle().release());
+  first = std::clamp(first, 0, count - 1);
+  last = std::clamp(last, first, count - 1);
+  return frame.done(frame.fetchHeaders(numBodyLines, first + 1, last + 1).release());
+}
+
+// `fetch` gets the number of each message that is there, and ends the list with false.
+template <class Fetch>
+bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Fetch fetch) {
+  if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return false;
+  const std::vector<std::string> uidls = textsOf(*list);
+  int64_t total = 0;
+  for (const std::string& uidl : uidls)
+    if (const int32_t number = pop3.lookupUidl(uidl); number >= 0)
+      total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
+  progress.progressReset(total, log);
+  for (const std::string& uidl : uidls) {
+    const int32_t number = pop3.lookupUidl(uidl);
+    if (number < 0) {
+      log.LogData("UidlNotFound", uidl.c_str());
+    } else if (isAborted() || !fetch(number)) {
+      break;
+    }
+  }
+  return true;
+}
+
+ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMultiple", events);
+  Ref<ClsEmailBundle> bundle = frame.newBundle();
+  const bool ok = bundle && frame.fetchByUidl(uidls, [&](int32_t number) {
+    return bundle->addEmailObject(
+        m_pop3.fetchSingleFull(number, m_autoUnwrapSecurity, *getSystemCerts(), frame.sp, frame.log));
+  });
+  return frame.done(ok ? bundle.release() : nullptr);
+}
+
+ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t numBodyLines, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMultipleHeaders", events);
+  Ref<ClsEmailBundle> bundle = frame.newBundle();
+  const bool ok = bundle && frame.fetchByUidl(uidls, [&](int32_t number) {
+    return bundle->addEmailObject(m_pop3.fetchSingleHeader(number, numBodyLines, frame.sp, frame.log));
+  });
+  return frame.done(ok ? bundle.release() : nullptr);
+}
+
+ClsStringArray* ClsMailMan::Pop3Frame::fetchMimeList(ClsStringArray* uidls, bool remove) {
+  auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
+  bool complete = true;
+  const bool ok = texts && fetchByUidl(uidls, [&](int32_t number) {
+    DataBuffer mime;
+    StringBuffer text;
+    complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());
+    if (complete) texts->appendReady(text);
+    return complete = complete && (!remove || pop3.markForDelete(number, sp, log));
+  });
+  if (ok && remove && complete && pop3.hasDeletions() && !isAborted()) endDeleting();
+  return ok ? texts.release() : nullptr;
+}
+
+ClsStringArray* ClsMailMan::FetchMultipleMime(ClsStringArray* uidls, ProgressEvent* events) {
+  Pop3Frame frame(*this, "FetchMultipleMime", events);
+  return frame.done(frame.fetchMimeList(uidls, false));
+}
+
+ClsStringArray* ClsMailMan::TransferMultipleMime(ClsStringArray* uidls, ProgressEvent* events) {
+  Pop3Frame frame(*this, "TransferMultipleMime", events);
+  return frame.done(frame.fetchMimeList(uidls, true));
+}
+
+// ---- what is there ----
+
+ClsStringArray* ClsMailMan::GetUidls(ProgressEvent* events) {
+  Pop3Frame frame(*this, "GetUidls", events);
+  std::string lines;
+  if (!frame.openSession() || !m_pop3.listUidls(frame.sp, frame.log, &lines))
+    return frame.done<ClsStringArray*>(nullptr);
+  auto uidls = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
+  if (uidls) {
+    uidls->put_Unique(true);
+    uidls->LoadFromText(XString(lines.c_str()));
+  }
+  return frame.done(uidls.release());
+}
+
+bool ClsMailMan::GetMailboxInfoXml(XString& out, ProgressEvent* events) {
+  Pop3Frame frame(*this, "GetMailboxInfoXml", events);
+  out.clear();
+  if (!frame.openSession()) return frame.done(false);
+  frame.expect(3 * Pop3Frame::kCommand);
+  if (!m_pop3.ensureStat(frame.sp, frame.log)) return frame.done(refuse("Failed to get mailbox stats", frame.log));
+  if (!frame.listMessages(false)) return frame.done(false);
+  const int32_t count = m_pop3.getCount();
+  std::string xml = "<mailbox count=\"" + std::to_string(count) + "\" size=\"" +
+                    std::to_string(m_pop3.getTotalSize()) + "\">\r\n";
+  for (int32_t number = 1; number <= count; ++number) {
+    const int64_t size = m_pop3.getSize(number);
+    StringBuffer uidl(m_pop3.getUidl(number));
+    if (size < 0 || uidl.isEmpty()) continue;
+    uidl.escapeXmlChars();
+    xml.append("<email uidl=\"").append(uidl.view()).append("\" size=\"") += std::to_string(size) + "\" />\r\n";
+  }
+  xml += "</mailbox>";
+  out.setFromUtf8N(xml.data(), xml.size());
+  return frame.done(true);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,82 @@
+// The frame of a MailMan's methods that talk to a POP3 server:
+//
+//   Pop3Frame frame(*this, "Pop3Noop", events);
+//   return frame.done(frame.openSession() && frame.pop3.sendNoop(frame.sp, frame.log));
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/log/refuse.h"
+#include "mail/mailman/cls_mail_man.h"
+#include "mail/message/cls_email.h"
+
+namespace tolvane {
+
+class ClsMailMan::Pop3Frame : public CommandFrame {
+ public:
+  Pop3Frame(ClsMailMan& mailMan, const char* method, ProgressEvent* events)
+      : CommandFrame(mailMan, method, events), pop3(mailMan.m_pop3), m_mailMan(mailMan) {}
+  ~Pop3Frame() {
+    if (begun()) pop3.m_unitsPerCommand = 0;
+  }
+
+  bool connect();       // without a login
+  bool openSession();   // the one that is there, or a new one
+  bool hasSession();    // for methods that never connect
+  void autoFixPop3();   // a port and TLS settings that fit each other
+  bool isAborted() { return sp.checkAborted(log) || sp.abortCheck(log); }
+  bool endDeleting() { return !m_mailMan.m_immediateDelete || pop3.sendQuit(sp, log); }  // if that is to be now
+
+  // How much the call will take: a command counts as kCommand, a message as its bytes.
+  static constexpr int64_t kCommand = 20;
+  void expect(int64_t total) {
+    progress.progressReset(total, log);
+    pop3.m_unitsPerCommand = kCommand;
+  }
+
+  template <class Result>
+  auto done(Result result) {
+    if (result) progress.consumeRemaining(log);
+    return CommandFrame::done(result);
+  }
+
+  // ---- for several methods each: pop3_methods.cpp, pop3_fetch.cpp. What fails has its reason in the log ----
+  bool deleteAll(const std::vector<std::string>& uidls);
+
+  int32_t openWith(const XString& uidl);  // a session, and the number of the message in it, or -1
+  bool fetchMime(int32_t number, DataBuffer& out);
+  Ref<ClsEmail> fetchEmail(int32_t number);
+  Ref<ClsEmail> fetchHeader(int32_t number, int32_t numBodyLines);
+
+  Ref<ClsEmailBundle> newBundle();
+  bool listMessages(bool needsUidls);
+  ClsEmailBundle* fetchMailbox(bool remove);
+  Ref<ClsEmailBundle> fetchHeaders(int32_t numBodyLines, int32_t first, int32_t last);
+  ClsStringArray* fetchMimeList(ClsStringArray* uidls, bool remove);
+  template <class Fetch>
+  bool fetchByUidl(ClsStringArray* list, Fetch fetch);
+
+  Pop3& pop3;
+
+ private:
+  class Filter {
+   public:
+    explicit Filter(const XString& text) : m_takesAll(text.isEmpty()), m_expression(text.view()) {}
+    bool accepts(ClsEmail& email) const {
+      const CritSecExitor lock(&email);
+      return m_takesAll || m_expression.evaluate(*email.getEmail2());
+    }
+
+   private:
+    const bool m_takesAll;
+    const _qxExpression m_expression;
+  };
+
+  bool prepareFetch(int32_t number);
+  bool reopenFor(int32_t number);
+  Ref<ClsEmailBundle> fetchFullEmails(int32_t first, int32_t last, bool remove);
+
+  ClsMailMan& m_mailMan;
+};
+
+}  // namespace tolvane

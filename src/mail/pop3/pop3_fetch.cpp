@@ -1,0 +1,121 @@
+// Messages of a POP3 server, as bytes and as e-mails.
+#include <algorithm>
+
+#include "core/call/percent_paused.h"
+#include "core/log/refuse.h"
+#include "core/string/finder.h"
+#include "mail/message/cls_email.h"
+#include "mail/pop3/pop3.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr int32_t kWhole = -1;
+
+// Ends with the line that has only a dot. Empty lines before it, of which servers add some, go: two at most.
+bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  out.clear();
+  if (m_mailbox.deleted.contains(number)) {
+    log.LogDataLong("msgNum", number);
+    return refuse("Message already marked for delete.", log);
+  }
+  const bool isWhole = numBodyLines == kWhole;
+  const std::string command = isWhole ? "RETR " + std::to_string(number)
+                                      : "TOP " + std::to_string(number) + " " + std::to_string(numBodyLines);
+  std::string reply;
+  if (!ask(command, reply, sp, log)) return false;
+  if (!reply.starts_with("+OK")) return loseStep("Non-success POP3 response status line", log);
+  if (!readMessage(out, isWhole ? getSize(number) : 0, sp, log)) return false;
+  constexpr string_view kEnd = "\r\n.\r\n";
+  for (const string_view blank : {"\r\n\r\n\r\n.\r\n", "\r\n\r\n.\r\n"}) {
+    if (!out.view().ends_with(blank)) continue;
+    out.shorten(uint32_t(blank.size()));
+    return out.append(kEnd);
+  }
+  return true;
+}
+
+// A line that began with a dot got a second one. In place.
+static void removeAddedDots(DataBuffer& mime) {
+  char* const begin = reinterpret_cast<char*>(mime.getData());
+  const string_view text = mime.view();
+  size_t from = text.starts_with("..") ? 1 : 0, to = 0;
+  for (size_t at; from < text.size(); from = at) {
+    at = findText(text, "\n..", from);
+    const size_t end = at == text.npos ? text.size() : at + 2;
+    if (from != to) std::copy(begin + from, begin + end, begin + to);
+    to += end - from;
+    at = at == text.npos ? text.size() : at + 3;
+  }
+  mime.setDataSize(uint32_t(to));
+}
+
+bool Pop3::fetchSingleMime(int32_t number, DataBuffer& mime, SocketParams& sp, LogBase& log) {
+  mime.clear();
+  if (!m_inTransaction) return refuse("Not in transaction state.", log);
+  if (!retrOrTop(number, kWhole, mime, sp, log)) {
+    mime.clear();  // half a message is none
+    log.LogDataLong("FailedMsgNum", number);
+    return false;
+  }
+  mime.shorten(3);
+  removeAddedDots(mime);
+  return true;
+}
+
+Ref<ClsEmail> Pop3::fetchSingleFull(int32_t number, bool unwrap, SystemCerts& certs, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "fetchSingleFull");
+  DataBuffer data;
+  if (m_inTransaction && retrOrTop(number, kWhole, data, sp, log))
+    return rawMimeToEmail(number, false, data, unwrap, certs, sp, log);
+  log.LogError(m_inTransaction ? "Failed to fetch POP3 email" : "Not in transaction state.");
+  log.LogDataLong("msgNum", number);
+  return {};
+}
+
+Ref<ClsEmail> Pop3::fetchSingleHeader(int32_t number, int32_t numBodyLines, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "fetchSingleHeader");
+  const PercentPaused paused(sp.m_monitor);
+  DataBuffer data;
+  if (m_inTransaction && retrOrTop(number, std::max(numBodyLines, 1), data, sp, log)) {
+    const Ref<SystemCerts> certs(new SystemCerts);
+    return rawMimeToEmail(number, true, data, false, *certs, sp, log);
+  }
+  if (!m_inTransaction) log.LogError("Not in transaction state.");
+  log.LogDataLong("FailedMsgNum", number);
+  return {};
+}
+
+Ref<ClsEmail> Pop3::rawMimeToEmail(int32_t number, bool headerOnly, const DataBuffer& data, bool unwrap,
+                                   SystemCerts& certs, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "rawMimeToEmail");
+  const Ref<_qxEmailCommon> common(new _qxEmailCommon);
+  Email2::Part email = Email2::createFromPop3(*common, data.view(), unwrap, certs, log);
+  if (!email) return {};
+  common->m_pop3MessageNumber = number;
+  if (headerOnly) {
+    email->setHeaderField("QXZ-HeaderOnly", "true", false, log);
+    if (const int64_t size = getSize(number); size > 0)
+      email->setHeaderField("QXZ-Size", std::to_string(size).c_str(), false, log);
+  }
+  // By this field the script will fetch and delete the message. What its sender has put there could name another one.
+  if (const std::string uidl(getUidl(number)); uidl.empty()) {
+    email->removeHeaderField("X-UIDL");
+  } else if (email->header().valueOf("X-UIDL") != uidl) {
+    email->setHeaderField("X-UIDL", uidl.c_str(), false, log);
+  }
+  if (ProgressEvent* const events = sp.m_monitor ? sp.m_monitor->getProgressEvent() : nullptr) {
+    StringBuffer fromName;
+    email->getFromName(fromName, log);
+    const auto field = [&](const char* name) { return std::string(email->header().valueOf(name)); };
+    events->EmailReceived(field("Subject").c_str(), email->from().m_address.getUtf8(), fromName.getString(),
+                          field("Return-Path").c_str(), field("Date").c_str(), field("X-UIDL").c_str(),
+                          uint32_t(std::min<int64_t>(email->getEmailSize(log), UINT32_MAX)));
+  }
+  auto made = Ref<ClsEmail>::adopt(ClsEmail::createNewFromEmail2(std::move(email)));
+  if (made) made->setSystemCerts(&certs);
+  return made;
+}
+
+}  // namespace tolvane

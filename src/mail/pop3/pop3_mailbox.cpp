@@ -1,0 +1,187 @@
+// What a POP3 server tells about its messages: how many, how large, and their lasting names.
+#include <charconv>
+
+#include "core/call/percent_paused.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "mail/pop3/pop3.h"
+
+namespace tolvane {
+
+using std::string_view;
+
+constexpr int32_t kMaxNumber = 4999999;
+
+static string_view nextWord(string_view& line) {
+  line = trimmedView(line);
+  const string_view word = line.substr(0, line.find_first_of(" \t"));
+  line.remove_prefix(word.size());
+  return word;
+}
+
+template <class Number>
+static bool readNumber(string_view& line, Number& number) {
+  const string_view word = nextWord(line);
+  return std::from_chars(word.data(), word.data() + word.size(), number).ec == std::errc();
+}
+
+// `use` gets the number of a message and the rest of its line.
+template <class Use>
+static void forEachMessage(string_view listing, Use use) {
+  while (!listing.empty()) {
+    const size_t end = std::min(listing.find_first_of("\r\n"), listing.size());
+    string_view line = listing.substr(0, end);
+    listing.remove_prefix(std::min(end + 1, listing.size()));
+    if (int32_t number; readNumber(line, number) && number >= 0 && number <= kMaxNumber) use(number, line);
+  }
+}
+
+// ---- how many ----
+
+bool Pop3::sendStat(SocketParams& sp, LogBase& log) {
+  constexpr size_t kMaxReply = 300;
+  std::string reply;
+  if (!ask("STAT", reply, sp, log)) return refuse("Failed to get STAT response", log);
+  if (reply.size() > kMaxReply) return refuse("STAT response too long", log);
+  string_view rest = reply;
+  nextWord(rest);
+  int32_t count = -1;
+  int64_t size = 0;
+  if (!readNumber(rest, count) || count < 0 || !readNumber(rest, size) || size < 0)
+    return refuse("Failed to parse STAT response", log);
+  m_mailbox.count = count;
+  m_mailbox.totalSize = size;
+  return true;
+}
+
+// ---- sizes ----
+
+int64_t Pop3::getSize(int32_t number) const {
+  const auto size = m_mailbox.sizes.find(number);
+  return size == m_mailbox.sizes.end() ? -1 : size->second;
+}
+
+static void readSizes(string_view listing, std::unordered_map<int32_t, int64_t>& sizes) {
+  sizes.clear();
+  forEachMessage(listing, [&](int32_t number, string_view rest) {
+    if (int64_t size; readNumber(rest, size) && size >= 0) sizes[number] = size;
+  });
+}
+
+bool Pop3::ensureSizes(SocketParams& sp, LogBase& log) {
+  if (m_mailbox.hasAllSizes) return true;
+  std::string reply;
+  DataBuffer listing;
+  if (!ask("LIST", reply, sp, log) || !readLines(listing, sp, log)) return false;
+  readSizes(listing.view(), m_mailbox.sizes);
+  return m_mailbox.hasAllSizes = true;
+}
+
+bool Pop3::ensureSize(int32_t number, SocketParams& sp, LogBase& log) {
+  if (getSize(number) >= 0) return true;
+  std::string reply;
+  if (!ask("LIST " + std::to_string(number), reply, sp, log)) return false;
+  if (reply.find("messages") != reply.npos) {  // some servers list them all
+    DataBuffer listing;
+    if (!readLines(listing, sp, log)) return false;
+    readSizes(listing.view(), m_mailbox.sizes);
+    m_mailbox.hasAllSizes = true;
+    return getSize(number) >= 0;
+  }
+  string_view rest = reply;
+  nextWord(rest);
+  int32_t answered;
+  int64_t size;
+  if (!readNumber(rest, answered) || !readNumber(rest, size) || size < 0) {
+    log.LogDataSbTrimEnd("response", StringBuffer(reply));
+    return refuse("Failed to parse POP3 LIST response", log);
+  }
+  m_mailbox.sizes[number] = size;
+  return true;
+}
+
+// ---- lasting names ----
+
+string_view Pop3::getUidl(int32_t number) const {
+  const auto uidl = m_mailbox.uidls.find(number);
+  return uidl == m_mailbox.uidls.end() ? string_view() : uidl->second;
+}
+
+int32_t Pop3::lookupUidl(const std::string& uidl) const {
+  const auto number = m_mailbox.numbers.find(uidl);
+  return number == m_mailbox.numbers.end() ? -1 : number->second;
+}
+
+bool Pop3::listUidls(SocketParams& sp, LogBase& log, std::string* lines) {
+  const LogContextExitor context(log, "pop3_getAllUidls");
+  if (!m_inTransaction) return refuse("Not in transaction state.", log);
+  if (m_mailbox.noUidls) return refuse("The POP3 server does not support UIDL.", log);
+  std::string reply;
+  if (!ask("UIDL", reply, sp, log)) {
+    m_mailbox.noUidls = m_inTransaction;  // it was refused, and the session goes on
+    return false;
+  }
+  DataBuffer listing;
+  if (!readLines(listing, sp, log)) return false;
+  m_mailbox.uidls.clear();
+  m_mailbox.numbers.clear();
+  forEachMessage(listing.view(), [&](int32_t number, string_view rest) {
+    const std::string uidl(nextWord(rest));
+    if (uidl.empty()) return;
+    if (lines) lines->append(uidl).append("\r\n");
+    m_mailbox.numbers[uidl] = number;
+    m_mailbox.uidls[number] = uidl;
+  });
+  return m_mailbox.hasAllUidls = true;
+}
+
+bool Pop3::ensureUidl(int32_t number, SocketParams& sp, LogBase& log) {
+  if (!getUidl(number).empty()) return true;
+  if (m_mailbox.noUidls) return false;
+  std::string reply;
+  if (!ask("UIDL " + std::to_string(number), reply, sp, log)) return false;
+  string_view rest = reply;
+  nextWord(rest);
+  int32_t answered;
+  const bool isForIt = readNumber(rest, answered) && answered == number;
+  const std::string uidl(nextWord(rest));
+  if (!isForIt || uidl.empty()) {
+    log.LogDataSbTrimEnd("response", StringBuffer(reply));
+    return loseStep("Failed to parse POP3 UIDL response", log);
+  }
+  m_mailbox.numbers[uidl] = number;
+  m_mailbox.uidls[number] = uidl;
+  return true;
+}
+
+int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, bool* refetched) {
+  if (refetched) *refetched = false;
+  if (const int32_t known = lookupUidl(uidl); known >= 0 || m_mailbox.noUidls) return known;
+  if (!listUidls(sp, log)) return -1;
+  if (refetched) *refetched = true;
+  const int32_t number = lookupUidl(uidl);
+  if (number >= 0) return number;
+  log.LogError("UIDL not found on POP3 server");
+  log.LogData("uidl", uidl.c_str());
+  return -1;
+}
+
+// ---- deleting ----
+
+bool Pop3::markForDelete(int32_t number, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "markForDelete");
+  if (m_mailbox.deleted.contains(number)) {
+    log.LogDataLong("msgNum", number);
+    return refuse("Message already marked for delete", log);
+  }
+  std::string reply;
+  if (!ask("DELE " + std::to_string(number), reply, sp, log)) {
+    log.LogInfo("message may not have been successfully marked for delete");
+    return false;
+  }
+  log.LogInfo("message successfully marked for delete");
+  m_mailbox.deleted.insert(number);
+  return true;
+}
+
+}  // namespace tolvane
