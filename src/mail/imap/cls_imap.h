@@ -33,6 +33,8 @@ class ClsSshKey;
 class ClsStringArray;
 class ClsStringBuilder;
 class ClsXmlCertVault;
+class ImapFrame;
+struct ImapIds;
 
 class ClsImap : public _clsTls {
  public:
@@ -255,6 +257,43 @@ class ClsImap : public _clsTls {
 
   // cls_imap_search.cpp
   Ref<ClsMessageSet> searchToMessageSet(std::string_view criteria, bool uid, SocketParams& sp, LogBase& log);
+
+  // cls_imap_fetch.cpp. The sizes make the total of the call's progress.
+  struct FetchPlan {
+    struct Message {
+      uint32_t id;
+      bool uid;
+      ImapMsgSummary* summary;  // null: unknown
+    };
+    std::vector<Message> messages;
+    ExtPtrArray summaries;
+    bool withSummaries = false;
+  };
+  bool fetchSize(const ImapIds& ids, ImapFrame& frame);
+  bool fetchSummaries(const ImapMessages& messages, const char* items, ExtPtrArray& summaries,
+                      std::vector<uint32_t>* numbers, SocketParams& sp, LogBase& log);
+  bool planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, ImapFrame& frame);
+  template <class Use>
+  bool fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use);
+  bool fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,
+                           LogBase& log);
+  bool fetchSingleToDb(int32_t id, bool uid, DataBuffer& out, ImapFrame& frame, ProgressEvent* events);
+  ClsEmailBundle* fetchSequence(const char* method, int32_t first, int32_t count, ClsMessageSet* failed,
+                                ClsMessageSet* fetched, ProgressEvent* events);
+  bool fetchSummary(int32_t id, bool uid, ImapMsgSummary& summary, SocketParams& sp, LogBase& log);
+  bool fetchFlags(uint32_t id, bool uid, ImapFlags& flags, SocketParams& sp, LogBase& log);
+  ClsEmailBundle* fetchHeaders(const ImapIds& ids, const char* error, ImapFrame& frame);
+  bool fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& out, ImapFrame& frame);
+  bool fetchAttachmentText(ClsEmail& email, int32_t index, const XString& charset, XString& out, ImapFrame& frame);
+
+  // cls_imap_store.cpp
+  bool judgeStrictly(bool answered, const ImapResultSet& answer, LogBase& log);  // an untagged NO is a refusal, too
+  bool storeSingleFlag(uint32_t id, bool uid, const std::string& flag, bool on, ImapFrame& frame);
+  bool copyMessages(const ImapMessages& messages, const XString& mailbox, const char* tag, ImapFrame& frame);
+  bool appendMessage(const XString& mailbox, std::string_view mime, std::string_view date,
+                     const _qxImap::AppendFlags& flags, ImapFrame& frame);
+  bool appendMimeTakingDate(const char* method, const XString& mailbox, std::string_view mime,
+                            const _qxImap::AppendFlags& flags, ProgressEvent* events);
 
   // The session. Those on the left of a login or a selection are cleared with it.
   bool m_connectedBefore = false;

@@ -280,7 +280,7 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
   const std::string criteria = first == 0 ? "RECENT" : "UID " + std::to_string(first) + ":*";
   Ref<ClsMessageSet> found = searchToMessageSet(criteria, true, frame.sp, log);
   if (!found) return nullptr;
-  ClsMessageSet::Ids ids = found->getIds();
+  ImapIds ids = found->getIds();
   std::erase_if(ids.list, [first](uint32_t id) { return id < first; });  // "*" always names the last message
   found->setIds(std::move(ids));
   return found.release();

@@ -64,19 +64,19 @@ void ClsMessageSet::RemoveId(int32_t id) {
   m_seen.erase(uint32_t(id));
 }
 
-ClsMessageSet::Ids ClsMessageSet::getIds() {
+ImapIds ClsMessageSet::getIds() {
   const CritSecExitor lock(this);
   return m_ids;
 }
 
-void ClsMessageSet::setIds(Ids ids) {
+void ClsMessageSet::setIds(ImapIds ids) {
   const CritSecExitor lock(this);
   m_ids = std::move(ids);
   changed();
 }
 
 void ClsMessageSet::setIds(const ExtIntArray& ids, bool uids) {
-  Ids copy{.list = {}, .uids = uids};
+  ImapIds copy{.list = {}, .uids = uids};
   copy.list.reserve(size_t(ids.getSize()));
   for (int i = 0; i < ids.getSize(); ++i) copy.list.push_back(uint32_t(ids.elementAt(i)));
   setIds(std::move(copy));

@@ -17,6 +17,11 @@ namespace tolvane {
 
 class ExtIntArray;
 
+struct ImapIds {
+  std::vector<uint32_t> list;
+  bool uids = true;  // else sequence numbers
+};
+
 class ClsMessageSet : public ClsBase {
  public:
   static constexpr uint32_t kClassCode = 12;
@@ -36,13 +41,9 @@ class ClsMessageSet : public ClsBase {
   bool FromCompactString(const XString& text);
 
   // For other classes: copies, taken and put under the lock.
-  struct Ids {
-    std::vector<uint32_t> list;
-    bool uids = true;
-  };
-  Ids getIds();
+  ImapIds getIds();
   void setIds(const ExtIntArray& ids, bool uids);
-  void setIds(Ids ids);
+  void setIds(ImapIds ids);
   static std::string compact(const uint32_t* ids, size_t count);
   static std::string compact(const std::vector<uint32_t>& ids) { return compact(ids.data(), ids.size()); }
 
@@ -54,7 +55,7 @@ class ClsMessageSet : public ClsBase {
   bool contains(uint32_t id);  // these two need the lock
   void changed();
 
-  Ids m_ids;
+  ImapIds m_ids;
   std::unordered_set<uint32_t> m_seen;  // all of them, once the list is long and somebody asks; else empty
   std::atomic<int64_t> m_heapBytes{0};
 };

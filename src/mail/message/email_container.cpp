@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/string/text_view.h"
 #include "mail/mime/line_ends.h"
 
 namespace tolvane {
@@ -42,17 +43,13 @@ void _clsEmailContainer::setBccAddresses(ClsEmail& email) {
   }
 }
 
-Ref<ClsEmail> _clsEmailContainer::make(std::string_view mime, bool unwrap, SystemCerts& certs, LogBase& log) const {
+Ref<ClsEmail> _clsEmailContainer::make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const {
   auto made = Ref<ClsEmail>::adopt(ClsEmail::createNew());
   if (!made) return made;
   const CritSecExitor lock(made.get());
-  made->setSystemCerts(&certs);
-  DataBuffer bytes;
-  if (!mime.empty() && bytes.append(mime)) {
-    made->setFromMimeBytes(bytes, m_isText ? "utf-8" : nullptr, unwrap, certs, log);
-  }
+  if (!mime.isEmpty() && !made->setFromMimeBytes(mime, m_isText ? "utf-8" : nullptr, unwrap, certs, log)) return {};
   Email2* const email = made->getEmail2();
-  if (!email) return made;
+  if (!email) return {};
   LogNull quiet;
   if (m_isReceived) email->removeControlFields();
   for (const auto& [name, value] : m_fields) email->setHeaderField(name.c_str(), value.c_str(), false, quiet);
@@ -62,20 +59,24 @@ Ref<ClsEmail> _clsEmailContainer::make(std::string_view mime, bool unwrap, Syste
   return made;
 }
 
+static size_t endOfHeader(std::string_view mime) { return std::min(findBlankLine(mime), findBlankCrLine(mime)); }
+
 Ref<ClsEmail> _clsEmailContainer::getFromEmailContainer(SystemCerts& certs, LogBase& log) {
   if (m_email) return m_email;
   const LogContextExitor context(log, "getFromEmailContainer");
-  const Ref<ClsEmail> made = make(m_mime.view(), true, certs, log);
+  const size_t end = endOfHeader(m_mime.view());
+  const bool hasBody = end != std::string_view::npos && !trimmedView(m_mime.view().substr(end)).empty();
+  const Ref<ClsEmail> made = make(m_mime, hasBody, certs, log);
   if (made) setEmailObject(made);
   return made;
 }
 
 Ref<ClsEmail> _clsEmailContainer::getHeaderOrFullEmail(SystemCerts& certs, LogBase& log) {
   if (m_email || m_headerEmail) return m_email ? m_email : m_headerEmail;
-  const std::string_view mime = m_mime.view();
-  const size_t end = std::min(findBlankLine(mime), findBlankCrLine(mime));
-  if (end == mime.npos) return getFromEmailContainer(certs, log);
-  const std::string header = std::string(mime.substr(0, end)) + "\r\n\r\n";
+  const size_t end = endOfHeader(m_mime.view());
+  if (end == std::string_view::npos) return getFromEmailContainer(certs, log);
+  DataBuffer header;
+  if (!header.append(m_mime.view().substr(0, end)) || !header.append("\r\n\r\n")) return {};
   return m_headerEmail = make(header, false, certs, log);
 }
 

@@ -25,13 +25,13 @@ class _clsEmailContainer : public TolvaneObject {
   void setEmailObject(Ref<ClsEmail> email);
   void setBccAddresses(ClsEmail& email);  // which are in no message; takes the lock of the e-mail
 
-  // Null when memory runs out. All callers get the same object.
+  // Null when memory runs out, or with the reason in the log. All callers get the same object.
   Ref<ClsEmail> getFromEmailContainer(SystemCerts& certs, LogBase& log);
   Ref<ClsEmail> getHeaderOrFullEmail(SystemCerts& certs, LogBase& log);
 
  private:
   void clear();
-  Ref<ClsEmail> make(std::string_view mime, bool unwrap, SystemCerts& certs, LogBase& log) const;
+  Ref<ClsEmail> make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const;
 
   DataBuffer m_mime;
   bool m_isText = false, m_isReceived = false;

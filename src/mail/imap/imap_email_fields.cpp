@@ -1,0 +1,108 @@
+#include "mail/imap/imap_email_fields.h"
+
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+
+namespace tolvane {
+
+std::string attachmentField(const char* what, int32_t index) {
+  return "qxx-imap-attach-" + std::string(what) + "-" + std::to_string(int64_t(index) + 1);
+}
+
+std::string cleanFlagName(std::string_view flag) {
+  std::string name(flag);
+  std::erase_if(name, [](char c) { return c == '\\' || c == '/' || c == '"'; });
+  return std::string(trimmedView(name));
+}
+
+// ---- writing ----
+
+ClientFields placeFields(uint32_t id, bool uid) {
+  return {{"qxx-imap-uid", std::to_string(int32_t(id))}, {"qxx-imap-isUid", uid ? "YES" : "NO"}};
+}
+
+void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
+  static constexpr std::pair<const char*, const char*> kFlags[] = {{"qxx-imap-seen", "\\Seen"},
+                                                                   {"qxx-imap-answered", "\\Answered"},
+                                                                   {"qxx-imap-deleted", "\\Deleted"},
+                                                                   {"qxx-imap-flagged", "\\Flagged"},
+                                                                   {"qxx-imap-draft", "\\Draft"}};
+  for (const auto& [field, flag] : kFlags) fields.emplace_back(field, flags.hasFlag(flag) ? "YES" : "NO");
+  StringBuffer all;
+  flags.toString(all);
+  fields.emplace_back("qxx-imap-flags", all.view());
+}
+
+// Servers pass on what the sender wrote, which may decode to line ends.
+static std::string oneLine(const StringBuffer& text) {
+  std::string line(text.view());
+  std::erase_if(line, [](char c) { return c == '\r' || c == '\n' || c == 0; });
+  return line;
+}
+
+void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields) {
+  int32_t count = 0;
+  for (int i = 0; i < summary.m_attachments.getSize(); ++i) {
+    const ImapAttachment& attachment = *summary.attachmentAt(i);
+    if (!withSignatures && attachment.m_filename.endsWith(".p7s")) continue;
+    fields.emplace_back(attachmentField("nm", count), oneLine(attachment.m_filename));
+    fields.emplace_back(attachmentField("sz", count), std::to_string(uint32_t(attachment.m_size)));
+    fields.emplace_back(attachmentField("pt", count), oneLine(attachment.m_partNumber));
+    fields.emplace_back(attachmentField("enc", count), oneLine(attachment.m_encoding));
+    ++count;
+  }
+  fields.emplace_back("qxx-imap-numAttach", std::to_string(count));
+}
+
+ClientFields summaryFields(const ImapMsgSummary& summary, bool withSignatures) {
+  ClientFields fields = placeFields(summary.m_uid, true);
+  addFlagFields(summary.m_flags, fields);
+  if (summary.m_size != 0) fields.emplace_back("qxx-imap-totalSize", std::to_string(summary.m_size));
+  addAttachmentFields(summary, withSignatures, fields);
+  return fields;
+}
+
+void setClientFields(ClsEmail& email, const ClientFields& fields) {
+  const CritSecExitor lock(&email);
+  LogNull quiet;
+  Email2* const content = email.getEmail2();
+  for (const auto& [name, value] : fields) {
+    if (content) content->setHeaderField(name.c_str(), value.c_str(), false, quiet);
+  }
+}
+
+// ---- reading ----
+
+bool getUidFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log) {
+  StringBuffer id, isUid;
+  if (!email.getHeaderFieldNoLog("qxx-imap-uid", id)) return refuse("qxx-imap-uid header field not found.", log);
+  place.id = uint32_t(id.int64Value());
+  place.uid = !email.getHeaderFieldNoLog("qxx-imap-isUid", isUid) || isUid.equalsIgnoreCase("YES");
+  return true;
+}
+
+bool getAttachmentInfo(ClsEmail& email, int32_t index, ImapAttachmentInfo& info, LogBase& log) {
+  const auto get = [&](const char* what, std::string& out) {
+    const std::string field = attachmentField(what, index);
+    StringBuffer value;
+    if (!email.getHeaderFieldNoLog(field.c_str(), value)) {
+      log.LogError("Header field not found.");
+      log.LogData("headerFieldName", field.c_str());
+      return false;
+    }
+    out = value.view();
+    return true;
+  };
+  std::string size;
+  const bool hasAll =
+      get("pt", info.partNumber) & get("nm", info.filename) & get("sz", size) & get("enc", info.encoding);
+  if (!hasAll) return false;
+  info.size = StringBuffer(size).uintValue();
+  // It becomes a part of a command.
+  return (!info.partNumber.empty() && info.partNumber.find_first_not_of("0123456789.") == std::string::npos) ||
+         refuse("The part number of the attachment is invalid.", log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,38 @@
+// What a fetched e-mail knows of its place on the server, in header fields of the module's own: id, flags, size, and
+// the attachments that were left there. Methods read them back when the e-mail returns. Any thread; the functions take
+// the lock of the e-mail.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "mail/imap/imap_summary.h"
+#include "mail/message/email_container.h"
+
+namespace tolvane {
+
+ClientFields placeFields(uint32_t id, bool uid);
+void addFlagFields(const ImapFlags& flags, ClientFields& fields);
+// Without the signatures, when they don't count as attachments.
+void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields);
+ClientFields summaryFields(const ImapMsgSummary& summary, bool withSignatures);  // all of them
+
+void setClientFields(ClsEmail& email, const ClientFields& fields);  // an empty value stays as a field
+
+struct ImapPlace {
+  uint32_t id = 0;
+  bool uid = true;
+};
+bool getUidFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log);  // false for an e-mail from elsewhere
+
+struct ImapAttachmentInfo {
+  std::string partNumber, filename, encoding;
+  uint32_t size = 0;
+};
+bool getAttachmentInfo(ClsEmail& email, int32_t index, ImapAttachmentInfo& info, LogBase& log);
+
+std::string cleanFlagName(std::string_view flag);  // "Seen" of "\Seen"
+// The field of an attachment, which are counted from 0: what is "nm", "sz", "pt" or "enc".
+std::string attachmentField(const char* what, int32_t index);
+
+}  // namespace tolvane
