@@ -8,6 +8,7 @@
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "http/message/header_line.h"
 #include "http/message/response_header.h"
 #include "http/rest/rest_parts.h"
 #include "http/socket/cls_socket.h"
@@ -64,6 +65,7 @@ bool ClsRest::AddHeader(const XString& name, const XString& value) {
 
 bool ClsRest::addHeader(string_view name, const char* value, bool allowDuplicates, LogBase& log) {
   const CritSecExitor lock(this);
+  if (!isHttpToken(name)) return refuse("This is no name for a header field.", log);
   allowDuplicates ? targetHeader().appendField(name, value, log) : targetHeader().replaceField(name, value, log);
   return true;
 }

@@ -144,11 +144,6 @@ bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, St
     log.LogData("verb", std::string(verb).c_str());
     return refuse("This is no HTTP verb.", log);
   }
-  for (int i = 0; i < m_header.getNumFields(); ++i) {
-    if (isHttpToken(m_header.fieldAt(i)->name().view())) continue;
-    log.LogDataSb("name", m_header.fieldAt(i)->name());
-    return refuse("This is no name for a header field.", log);
-  }
   // A field that is not sent must not be signed.
   StringBuffer contentType;
   m_header.getFieldValue("Content-Type", contentType);

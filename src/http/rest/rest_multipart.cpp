@@ -4,7 +4,6 @@
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "http/message/header_line.h"
 #include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_parts.h"
@@ -54,8 +53,6 @@ class PartWriter {
 
  private:
   bool writePart(RestRequestPart& part) {
-    for (int i = 0; i < part.header.getNumFields(); ++i)
-      if (!isHttpToken(part.header.fieldAt(i)->name().view())) return refuse("This is no name for a field.", m_log);
     const bool hasParts = beginsNoCase(trimmedView(part.header.valueOf("Content-Type")), "multipart");
     StringBuffer boundary, fields;
     if (hasParts) part.header.getAddBoundary(boundary, m_log);

@@ -1,0 +1,320 @@
+'use strict';
+const assert = require('node:assert');
+const { before, test } = require('node:test');
+const fs = require('node:fs');
+const zlib = require('node:zlib');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer } = require('../../support');
+const { file } = require('./node_server');
+
+const dir = scratch();
+const port = freePort();
+before(() => serve(null, [process.execPath, require.resolve('./node_server'), port], { port }));
+
+const make = (name, settings) => Object.assign(new tolvane[name](), settings);
+function connect(to = port, autoReconnect = false) {
+  const rest = make('Rest', { IdleTimeoutMs: 5000 });
+  must(rest, 'Connect', '127.0.0.1', to, false, autoReconnect);
+  return rest;
+}
+const builder = (text) => {
+  const sb = new tolvane.StringBuilder();
+  sb.Append(text);
+  return sb;
+};
+const bytes = (data) => {
+  const bd = new tolvane.BinData();
+  bd.AppendBinary(Buffer.from(data));
+  return bd;
+};
+const stream = (text) => {
+  const s = new tolvane.Stream();
+  s.SetSourceString(text, 'utf-8');
+  return s;
+};
+const finished = (task) => new Promise((resolve) => assert.ok(task.Run(resolve)));
+
+test('each method sends what its name says', () => {
+  const rest = connect();
+  const outSb = new tolvane.StringBuilder(), outBd = new tolvane.BinData();
+  const big = 'b'.repeat(300000);
+  for (const [method, args, verb, body, fields, result] of [
+    ['NoBody', ['get'], 'GET', '', { 'content-length': undefined }],
+    ['NoBody', ['POST'], 'POST', '', { 'content-length': '0' }],
+    ['NoBodySb', ['DELETE', outSb], 'DELETE', '', {}, () => outSb.GetAsString()],
+    ['NoBodyBd', ['GET', outBd], 'GET', '', {}, () => outBd.GetString('utf-8')],
+    ['String', ['PUT', 'ü'], 'PUT', '\xC3\xBC', { 'content-length': '2' }],
+    ['Sb', ['PATCH', builder('ü'), outSb], 'PATCH', '\xC3\xBC', {}, () => outSb.GetAsString()],
+    ['Binary', ['PUT', Buffer.from(big)], 'PUT', big, { 'content-length': '300000' }],
+    ['Bd', ['PUT', bytes('\xFF\0'), outSb], 'PUT', '\xC3\xBF\0', {}, () => outSb.GetAsString()],
+    ['Stream', ['PUT', stream('text')], 'PUT', 'text', { 'content-length': '4', 'transfer-encoding': undefined }],
+    ['FormUrlEncoded', ['POST'], 'POST', 'q=a%26b%25+%C3%BC&$top=1', { 'content-type': 'application/x-www-form-urlencoded' }],
+  ]) {
+    rest.ClearAllQueryParams();
+    must(rest, 'AddQueryParams', 'q=a%26b%25 ü&$top=1');
+    const got = must(rest, `FullRequest${method}`, args[0], '/x y?z=0', ...args.slice(1));
+    const echo = JSON.parse(result ? result() : got);
+    const url = method === 'FormUrlEncoded' ? '/x%20y?z=0' : '/x%20y?z=0&q=a%26b%25%20%C3%BC&$top=1';
+    assert.deepStrictEqual([echo.verb, echo.url, echo.body], [verb, url, body], method);
+    for (const [name, value] of Object.entries(fields)) assert.strictEqual(echo.headers[name], value, `${method} ${name}`);
+    assert.strictEqual(echo.headers.host, `127.0.0.1:${port}`);
+  }
+});
+
+test('bodies are packed and encoded as their header says', () => {
+  const rest = connect();
+  const send = (body) => JSON.parse(must(rest, 'FullRequestString', 'POST', '/', body));
+  rest.AddHeader('Content-Type', 'text/plain; charset=iso-8859-1');
+  assert.strictEqual(send('é').body, '\xE9');
+  rest.AddHeader('Content-Encoding', 'GZIP');
+  assert.strictEqual(zlib.gunzipSync(Buffer.from(send('é').body, 'latin1')).toString('latin1'), '\xE9');
+  rest.AddHeader('Content-Transfer-Encoding', 'base64');
+  assert.strictEqual(zlib.gunzipSync(Buffer.from(send('é').body, 'base64')).toString('latin1'), '\xE9');
+  rest.RemoveHeader('Content-Transfer-Encoding');
+  rest.StreamNonChunked = false;
+  for (const [encoding, unpack] of [['gzip', zlib.gunzipSync], ['deflate', zlib.inflateSync]]) {
+    rest.AddHeader('Content-Encoding', encoding);
+    const echo = JSON.parse(must(rest, 'FullRequestStream', 'PUT', '/', stream('text'.repeat(50000))));
+    assert.strictEqual(echo.headers['transfer-encoding'], 'chunked');
+    assert.strictEqual(unpack(Buffer.from(echo.body, 'latin1')).toString(), 'text'.repeat(50000));
+  }
+});
+
+test('parts, also in parts and from streams, with a length or in chunks', async () => {
+  const rest = connect();
+  const part = (selector, fields, body, method = 'String') => {
+    rest.PartSelector = selector;
+    for (const [name, value] of Object.entries(fields)) rest.AddHeader(name, value);
+    if (body !== undefined) must(rest, `SetMultipartBody${method}`, body);
+  };
+  part('1', { 'Content-Disposition': 'form-data; name="é"; filename="é.txt"' }, 'text');
+  part('3', { 'Content-Type': 'multipart/mixed; boundary=in' });
+  part('3.2', { 'X-N': '2' }, Buffer.from('two'), 'Binary');
+  const inner = '--in\r\nX-N: 2\r\n\r\ntwo\r\n--in--\r\n';
+  const check = (last = '', answer = must(rest, 'FullRequestMultipart', 'POST', '/')) => {
+    const { headers, body } = JSON.parse(answer);
+    const b = `--${headers['content-type'].match(/^multipart\/form-data; boundary="?([^"]+)/)[1]}`;
+    const disposition = 'Content-Disposition: form-data; name="\xC3\xA9"; filename="\xC3\xA9.txt"';
+    assert.strictEqual(body, `${b}\r\n${disposition}\r\n\r\ntext\r\n${b}\r\nContent-Type: multipart/mixed; boundary=in\r\n\r\n${inner}\r\n${last && `${b}\r\n\r\n${last}\r\n`}${b}--\r\n`);
+    return headers;
+  };
+  assert.ok(check()['content-length']);
+  const source = make('Stream', { SourceFile: dir('part', 'from a file') });
+  part('4', {}, source, 'Stream');
+  assert.ok(check('from a file')['content-length']);
+  const live = new tolvane.Stream(); // what a script writes while it is sent
+  part('4', {}, live, 'Stream');
+  const task = finished(rest.FullRequestMultipartAsync('POST', '/'));
+  must(live, 'WriteString', 'li');
+  must(live, 'WriteString', 've');
+  live.WriteClose();
+  assert.strictEqual(check('live', (await task).GetResultString())['transfer-encoding'], 'chunked');
+  rest.ClearAllParts();
+  assert.strictEqual(rest.SetMultipartBodyString('x'), false);
+  assert.match(rest.LastErrorText, /Must first set the PartSelector property/);
+});
+
+test('reads every kind of answer, and stays in step', async (t) => {
+  const gzip = (text) => zlib.gzipSync(text);
+  const answer = (head, body = '') => Buffer.concat([Buffer.from(`HTTP/1.1 ${head}\r\n\r\n`), Buffer.from(body)]);
+  const chunked = (...chunks) => Buffer.concat([...chunks, ''].flatMap((c) => [Buffer.from(`${c.length.toString(16)};x=1\r\n`), Buffer.from(c), Buffer.from(c.length ? '\r\n' : 'X-End: 1\r\n\r\n')]));
+  const packed = gzip('packed');
+  const next = [/\r\n\r\n/, answer('200 OK\r\nContent-Length: 4', 'next')];
+  for (const [what, data, text, status, verb = 'GET'] of [
+    ['a length', answer('200 OK\r\nContent-Length: 2', 'ab'), 'ab', 200],
+    ['no reason', answer('201\r\nContent-Length: 0'), '', 201],
+    ['no content', answer('204 No Content'), '', 204],
+    ['HEAD', answer('200 OK\r\nContent-Length: 9'), '', 200, 'HEAD'],
+    ['early hints', Buffer.concat([answer('103 Early Hints\r\nLink: x'), answer('200 OK\r\nContent-Length: 2', 'ab')]), 'ab', 200],
+    ['chunks with trailers, whatever the length says', answer('200 OK\r\nContent-Length: 1\r\nTransfer-Encoding: chunked', chunked('ab', 'c'.repeat(26))), `ab${'c'.repeat(26)}`, 200],
+    ['packed chunks', answer('200 OK\r\nContent-Encoding: gzip\r\nTransfer-Encoding: chunked', chunked(packed.subarray(0, 1), packed.subarray(1))), 'packed', 200],
+    ['not packed at all', answer('200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 5', 'plain'), 'plain', 200],
+    ['no body, no length', answer('200 OK'), '', 200],
+  ]) {
+    const peer = await playServer(t, [/\r\n\r\n/, data, ...next]);
+    const rest = connect(peer.port);
+    assert.strictEqual(must(rest, 'FullRequestNoBody', verb, '/'), text, what);
+    assert.strictEqual(rest.ResponseStatusCode, status, what);
+    assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'next', what);
+  }
+  // The end of the connection is the end of these, and the next request makes a new one.
+  for (const head of ['HTTP/1.0 200 OK', 'HTTP/1.1 200 OK\r\nConnection: Close', 'HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 4']) {
+    const peer = await playServer(t, [/\r\n\r\n/, `${head}\r\n\r\nbody`], next);
+    const rest = connect(peer.port, true);
+    assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'body', head);
+    assert.strictEqual(must(rest, 'FullRequestNoBody', 'POST', '/'), 'next', head);
+  }
+  // None of these leaves a connection that another request could use.
+  for (const [data, why] of [
+    ['ICY 200 OK\r\n\r\n', /Unrecognized 1st response line/],
+    ['HTTP/1.1 OK\r\n\r\n', /Did not find response status code/],
+    [answer('200 OK\r\nTransfer-Encoding: chunked', 'x\r\n'), /size of a chunk is not a number/],
+    [answer('200 OK\r\nContent-Length: 5000000000', 'x'), /too large to hold entirely in memory/],
+    [answer('200 OK\r\nContent-Length: 4', 'x'), /Failed to read response body/],
+    [answer(`200 OK\r\nX: ${'x'.repeat(1100000)}`), /header is too large/],
+    [answer('200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 20', packed.subarray(0, 20)), /damaged/],
+  ]) {
+    const rest = connect((await playServer(t, [/\r\n\r\n/, data])).port);
+    assert.strictEqual(rest.FullRequestNoBody('GET', '/'), null);
+    assert.match(rest.LastErrorText, why);
+  }
+});
+
+test('what a script leaves unread does not reach the next request', async (t) => {
+  const rest = connect();
+  must(rest, 'SendReqNoBody', 'GET', '/gzip'); // neither header nor body
+  must(rest, 'SendReqStringBody', 'POST', '/status/404', 'x');
+  assert.strictEqual(rest.ReadResponseHeader(), 404); // no body
+  assert.strictEqual(JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/here')).url, '/here');
+  must(rest, 'SendReqSb', 'PUT', '/', builder('sb'));
+  assert.strictEqual(rest.ReadResponseHeader(), 200);
+  const out = builder('before ');
+  must(rest, 'ReadRespSb', out);
+  assert.match(out.GetAsString(), /^before {.*"body":"sb"/);
+  // A server that says more than it was asked for.
+  const peer = await playServer(t, [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\naHTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil', Infinity],
+    [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ngood']);
+  const asks = connect(peer.port, true);
+  assert.strictEqual(must(asks, 'FullRequestNoBody', 'GET', '/'), 'a');
+  assert.strictEqual(must(asks, 'FullRequestNoBody', 'GET', '/'), 'good');
+});
+
+test('a request that may have been carried out is not sent twice', async (t) => {
+  const ok = [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok'];
+  for (const [verb, autoReconnect, result] of [['GET', true, 'ok'], ['GET', false, null], ['POST', true, null]]) {
+    const peer = await playServer(t, [/\r\n\r\n/], ok);
+    const rest = connect(peer.port, autoReconnect);
+    assert.strictEqual(rest.FullRequestString(verb, '/', 'body'), result, verb);
+    if (verb === 'POST') assert.strictEqual(must(rest, 'FullRequestString', verb, '/', 'body'), 'ok'); // as the script wants
+  }
+});
+
+test('waits for "100 Continue"', async (t) => {
+  const peer = await playServer(t, [/\r\n\r\n$/, 100, 'HTTP/1.1 100 Continue\r\n\r\n', /^body$/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok', /\r\n\r\n$/, 'HTTP/1.1 417 No\r\nContent-Length: 0\r\n\r\n', Infinity]);
+  const rest = connect(peer.port);
+  rest.AddHeader('Expect', '100-continue');
+  assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', 'body'), 'ok');
+  assert.strictEqual(rest.FullRequestString('PUT', '/', 'never'), null);
+  assert.strictEqual(rest.ResponseStatusCode, 417);
+  rest.Disconnect(0);
+  assert.doesNotMatch(await peer.heard(), /never/);
+});
+
+test('nothing in a path, a parameter or a field adds to the request', () => {
+  const rest = connect();
+  const url = (path) => JSON.parse(must(rest, 'FullRequestNoBody', 'GET', path)).url;
+  assert.strictEqual(url('/a HTTP/1.1\r\nX: y\r\n\r\nü%20'), '/a%20HTTP/1.1%0D%0AX:%20y%0D%0A%0D%0A%C3%BC%20');
+  rest.AddPathParam('{id}', 'x?admin=1#{no}');
+  rest.AddPathParam('{no}', '7');
+  assert.strictEqual(url('/{id}/{no}?a=1'), '/x%3Fadmin=1%23{no}/7?a=1');
+  rest.AddPathParam('{id}', 'x/%2E%2e/y');
+  assert.strictEqual(rest.FullRequestNoBody('GET', '/{id}'), null);
+  rest.ClearAllPathParams();
+  rest.AddQueryParam('a&b=c #', '1');
+  assert.strictEqual(url('/'), '/?a%26b%3Dc%20%23=1');
+  rest.AddHeader('X-A', 'a\r\nX-B: b');
+  const { headers } = JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/'));
+  assert.ok(headers['x-a'] && !headers['x-b']);
+  assert.strictEqual(rest.FullRequestNoBody('GET / HTTP/1.1\r\nX: y\r\n\r\nGET', '/'), null);
+  assert.strictEqual(rest.AddHeader('X C: y', 'z'), false);
+});
+
+test('answers into streams', async () => {
+  const rest = connect();
+  const sink = () => make('Stream', { SinkFile: dir('sink') });
+  must(rest, 'SetResponseBodyStream', -200, true, sink());
+  assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/file/'), 'OK');
+  assert.ok(fs.readFileSync(dir('sink')).equals(file));
+  assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/status/404'), 'page 404');
+  rest.ClearResponseBodyStream();
+  // A script reads what a task receives.
+  must(rest, 'SendReqNoBody', 'GET', '/file/');
+  assert.strictEqual(rest.ReadResponseHeader(), 200);
+  const pipe = new tolvane.Stream();
+  const task = finished(rest.ReadRespBodyStreamAsync(pipe, true));
+  let text = '';
+  while (!pipe.EndOfStream) text += pipe.ReadString() ?? '';
+  assert.ok((await task).GetResultBool());
+  assert.strictEqual(text, file.toString());
+});
+
+test('events come until the server closes or the script has enough', async (t) => {
+  const head = 'HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n';
+  const peer = await playServer(t, [/\r\n\r\n/, `${head}data: 1\n`, 50, '\ndata: 2\n\n'], [/\r\n\r\n/, `${head}data: 3\n\n`, Infinity]);
+  const rest = connect(peer.port, true);
+  const read = (events) => {
+    must(rest, 'SendReqNoBody', 'GET', '/');
+    assert.strictEqual(rest.ReadResponseHeader(), 200);
+    return rest.ReadRespBodyStreamAsync(events, false);
+  };
+  const events = new tolvane.Stream();
+  await finished(read(events));
+  assert.strictEqual(events.ReadString(), 'data: 1\r\n\r\ndata: 2\r\n\r\n');
+  const more = new tolvane.Stream();
+  const task = read(more);
+  const done = finished(task);
+  assert.strictEqual(more.ReadUntilMatch('\r\n\r\n'), 'data: 3\r\n\r\n');
+  task.Cancel();
+  await done;
+});
+
+test('Disconnect ends a request that waits, and others wait for their turn', async (t) => {
+  const peer = await playServer(t, [/\r\n\r\n/, 300, 'HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\none', /\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\ntwo', /\r\n\r\n/, Infinity]);
+  const rest = connect(peer.port);
+  const first = finished(rest.FullRequestNoBodyAsync('GET', '/1'));
+  const second = finished(rest.FullRequestNoBodyAsync('GET', '/2'));
+  assert.strictEqual(rest.DebugMode, false); // needs no turn
+  assert.deepStrictEqual([(await first).GetResultString(), (await second).GetResultString()].sort(), ['one', 'two']);
+  const waiting = finished(rest.FullRequestNoBodyAsync('GET', '/3'));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  const start = Date.now();
+  must(rest, 'Disconnect', 100);
+  assert.ok(Date.now() - start < 3000);
+  assert.strictEqual((await waiting).TaskSuccess, false);
+});
+
+test('logins go where they are safe, and into no log', () => {
+  const rest = make('Rest', { DebugMode: true, VerboseLogging: true });
+  must(rest, 'SetAuthBasic', 'joe', 'Secret1');
+  rest.AddQueryParam('client_secret', 'Secret2');
+  rest.AddHeader('X-A', 'a');
+  rest.AddHeader('Accept', '*/*');
+  assert.strictEqual(must(rest, 'FullRequestFormUrlEncoded', 'POST', '/token'), '');
+  assert.strictEqual(rest.ResponseStatusCode, 201);
+  const request = new tolvane.BinData();
+  must(rest, 'GetLastDebugRequest', request);
+  const login = Buffer.from('joe:Secret1').toString('base64');
+  assert.strictEqual(request.GetString('utf-8'), `POST /token HTTP/1.1\r\nAccept: */*\r\nHost: api.example.com\r\nX-A: a\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 21\r\nAuthorization: Basic ${login}\r\n\r\nclient_secret=Secret2`);
+  assert.doesNotMatch(rest.LastErrorText, new RegExp(`Secret|${login}`));
+  must(rest, 'ClearAuth');
+  assert.strictEqual(rest.Authorization, '');
+});
+
+test('a Socket lends its connection', async (t) => {
+  const tlsPort = freePort();
+  await serve(t, ['openssl', 's_server', '-accept', tlsPort, '-cert', dataFile('tls/server.pem'), '-key', dataFile('tls/peer.key'), '-www', '-quiet'], { port: tlsPort });
+  const socket = make('Socket', { MaxReadIdleMs: 5000 }), rest = make('Rest', { IdleTimeoutMs: 5000 });
+  assert.strictEqual(rest.UseConnection(socket, true), false);
+  must(socket, 'Connect', '127.0.0.1', tlsPort, true, 5000);
+  must(rest, 'UseConnection', socket, true);
+  must(rest, 'SetAuthBasic', 'joe', 'pw');
+  for (let i = 0; i < 2; ++i) { // the server closes each time
+    assert.match(must(rest, 'FullRequestNoBody', 'GET', '/'), /Ciphers supported/);
+  }
+  assert.match(rest.LastRequestHeader, /^Authorization: Basic /m);
+  must(socket, 'Connect', '127.0.0.1', port, false, 5000);
+  must(rest, 'UseConnection', socket, false);
+  assert.strictEqual(JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/x')).url, '/x');
+});
+
+test('where a redirect leads', async (t) => {
+  for (const [to, url] of [['/next?a=1', 'http://127.0.0.1:PORT/next'], ['//cdn/x', 'http://cdn/x'], ['https://h:8443/y', 'https://h:8443/y']]) {
+    const peer = await playServer(t, [/\r\n\r\n/, `HTTP/1.1 302 Found\r\nContent-Length: 0\r\nLocation: ${to}\r\n\r\n`]);
+    const rest = connect(peer.port);
+    must(rest, 'FullRequestNoBody', 'GET', '/');
+    const target = must(rest, 'RedirectUrl');
+    const { protocol, hostname, pathname } = new URL(url.replace('PORT', peer.port));
+    assert.deepStrictEqual([target.Ssl, target.Host, target.Path], [protocol === 'https:', hostname, pathname]);
+    assert.strictEqual(must(rest, 'ResponseHdrByName', 'location'), to);
+    assert.deepStrictEqual([rest.NumResponseHeaders, rest.ResponseHdrName(1), rest.ResponseHdrValue(1)], [2, 'Location', to]);
+  }
+});
