@@ -204,6 +204,46 @@ test('brings trees into line', { skip }, async (t) => {
   assert.strictEqual(sftp.SyncedFiles, 'deep/er/older');
 });
 
+test('speaks every version of the protocol', { skip: lacks('gesftpserver') }, async (t) => {
+  const content = sample(100000);
+  const local = dir('versions.bin', content);
+  fs.utimesSync(local, 1e9, 1e9);
+  for (const version of [3, 4, 5, 6]) {
+    // The server takes the version that it is asked for, so the question is changed on its way.
+    const script = dir(`version${version}.sh`, `{
+  head -c 9 >/dev/null
+  printf '\\0\\0\\0\\5\\1\\0\\0\\0\\${version}'
+  exec cat
+} | /usr/libexec/gesftpserver`);
+    const port = await sshd(t, `sh ${script}`, 'gesftpserver');
+    const sftp = connect(port, { ForceV3: false, PreserveDate: true, UtcMode: true });
+    assert.strictEqual(sftp.ProtocolVersion, version);
+    const folder = `version${version}`;
+    must(sftp, 'CreateDir', folder);
+    must(sftp, 'UploadFileByName', `${folder}/a`, local);
+    must(sftp, 'DownloadFileByName', `${folder}/a`, dir('versions.back'));
+    assert.ok(fs.readFileSync(dir('versions.back')).equals(content));
+    assert.deepStrictEqual([dir(`${folder}/a`), dir('versions.back')].map((file) => fs.statSync(file).mtimeMs), [1e12, 1e12]);
+    must(sftp, 'SetPermissions', `${folder}/a`, false, 0o640);
+    must(sftp, 'SetLastAccessTimeStr', `${folder}/a`, false, 'Thu, 21 Mar 2019 10:15:00 +0100');
+    assert.strictEqual(fs.statSync(dir(`${folder}/a`)).atimeMs, Date.parse('2019-03-21T09:15:00Z'));
+    must(sftp, 'SymLink', ...(version < 6 ? ['a', `${folder}/link`].reverse() : ['a', `${folder}/link`])); // as this server has it
+    assert.strictEqual(must(sftp, 'ReadLink', `${folder}/link`), 'a');
+    must(sftp, 'RenameFileOrDir', `${folder}/link`, `${folder}/b`);
+    const handle = must(sftp, 'OpenDir', folder);
+    const listing = must(sftp, 'ReadDir', handle);
+    assert.deepStrictEqual(names(listing), ['a', 'b']);
+    const file = listing.GetFileObject(listing.GetFilename(0) === 'a' ? 0 : 1);
+    assert.deepStrictEqual([file.IsRegular, file.Size64, file.Permissions & 0o777], [true, 100000, 0o640]);
+    fs.mkdirSync(dir(`${folder}.tree`));
+    must(sftp, 'SyncTreeDownload', folder, dir(`${folder}.tree`), 2, true);
+    assert.strictEqual(sftp.SyncedFiles, 'a');
+    must(sftp, 'SyncTreeUpload', dir(`${folder}.tree`), folder, 2, true);
+    assert.strictEqual(sftp.SyncedFiles, '');
+    assert.strictEqual(sftp.GetFileSize64(`${folder}/none`, true, false), -1);
+  }
+});
+
 // Does what its files' names say. It runs in a process of its own.
 function oddServer() {
   const number = (n) => Buffer.from([n >>> 24, n >>> 16, n >>> 8, n]);
