@@ -1,0 +1,337 @@
+// The control connection: commands, replies, connecting and TLS.
+#include <algorithm>
+
+#include "core/log/mask.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "ftp/ftp_engine.h"
+#include "net/socket/tolvane_socket.h"
+#include "platform/system.h"
+#include "text/encoding_convert.h"
+
+namespace tolvane {
+
+static constexpr uint32_t kMaxReply = 1 << 20;
+static constexpr int kMaxProvisional = 1000;  // replies before the one that ends a command
+
+void FtpSecret::set(const XString& text) {
+  LogNull noLog;
+  if (text.isEmpty()) return m_value.secureClear();
+  m_value.setSecString(m_key, text.getUtf8(), noLog);
+}
+
+void FtpSecret::get(XString& out) const {
+  LogNull noLog;
+  out.setSecureX(true);
+  out.clear();
+  m_value.getSecString(m_key, out, noLog);
+}
+
+_qxFtp2::~_qxFtp2() {
+  if (m_control) m_control->sockCloseNoLog(true, true, 60, nullptr);
+}
+
+void _qxFtp2::forgetState() {
+  m_type = 0;
+  if (!m_control || m_control->isTls()) m_protection = 0;  // after CCC the server keeps what was agreed
+  dropListing();
+}
+
+// ---- sending ----
+
+void _qxFtp2::record(std::string_view text) {
+  constexpr uint32_t kCutAbove = 25000000, kKept = 20000000;
+  if (!m_keepSessionLog) return;
+  m_sessionLog.append(text);
+  m_sessionLog.appendCRLF();
+  if (m_sessionLog.getSize() > kCutAbove) m_sessionLog.removeRange(0, m_sessionLog.getSize() - kKept);
+}
+
+uint32_t _qxFtp2::commandCodePage() const {
+  XString charset;
+  charset.setFromSbUtf8(m_commandCharset);
+  return uint32_t(XString::codePageOfCharsetX(charset));
+}
+
+// What follows a line end would be a command of its own.
+bool _qxFtp2::isOneLine(std::string_view line, LogBase& log) {
+  return line.find_first_of(std::string_view("\r\n\0", 3)) == line.npos ||
+         refuse("An FTP command may not have several lines.", log);
+}
+
+bool _qxFtp2::encode(std::string_view text, DataBuffer& out, LogBase& log) {
+  const uint32_t codePage = commandCodePage();
+  if (codePage == CodePage::utf8) return out.append(text);
+  // Without one of its letters a name would be that of another file.
+  DataBuffer encoded, back;
+  encoded.setSecureFlag(true);
+  back.setSecureFlag(true);
+  LogNull noLog;
+  if (EncodingConvert().EncConvert(CodePage::utf8, codePage, text.data(), text.size(), encoded, noLog) &&
+      EncodingConvert().EncConvert(codePage, CodePage::utf8, encoded.getData(), encoded.getSize(), back, noLog) &&
+      back.view() == text) {
+    return out.appendDb(encoded);
+  }
+  log.LogDataSb("commandCharset", m_commandCharset);
+  return refuse("The text has characters that the CommandCharset lacks.", log);
+}
+
+bool _qxFtp2::toServer(std::string_view text, std::string& out, LogBase& log) {
+  DataBuffer bytes;
+  const bool ok = encode(text, bytes, log);
+  out = bytes.view();
+  return ok;
+}
+
+bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
+  if (!m_control) return refuse("Not connected.", log);
+  if (!isOneLine(line, log)) return false;
+  if (!dropUnaskedReplies(sp, log)) return false;
+  const std::string shown = maskCommand(line, "****");
+  record(shown);
+  if (log.m_verboseLogging) log.LogData("cmdSent", shown.c_str());
+  if (sp.m_monitor) sp.m_monitor->progressInfo("FtpCmdSent", shown.c_str());
+  DataBuffer bytes;
+  bytes.setSecureFlag(true);  // a password may be in it
+  if (!bytes.ensureBuffer(uint32_t(line.size() + 2)) || !bytes.append(line) || !bytes.append("\r\n")) return false;
+  const Ref<Socket2> control = m_control;
+  sp.clearResults();
+  const bool sent = control->sendBytesChecked(bytes.getData(), bytes.getSize(), m_idleTimeoutMs, sp, log);
+  m_lastCommandMs = monotonicMs();
+  if (sent) return true;
+  sp.logSocketResults("sendCommand", log);
+  closeQuietly();
+  return refuse("Failed to send the FTP command.", log);
+}
+
+// ---- replies ----
+
+bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> control = m_control;
+  if (!control) return refuse("Not connected.", log);
+  FtpReply reply;
+  DataBuffer received;
+  control->takeReadAhead(received);
+  const char* failure = nullptr;
+  for (size_t start = 0, looked = 0; !failure;) {
+    const std::string_view all = received.view();
+    const size_t end = all.find('\n', looked);
+    if (end == all.npos) {
+      looked = all.size();
+      sp.clearResults();
+      if (looked > kMaxReply)
+        failure = "The reply of the FTP server is too long.";
+      else if (!control->receiveBytes(received, 16384, timeoutMs, sp, log))
+        failure = "Failed to read the FTP reply.";
+      continue;
+    }
+    const FtpReply::State state = reply.addLine(all.substr(start, end - start));
+    start = looked = end + 1;
+    if (state == FtpReply::State::Unfinished) continue;
+    record(reply.text);
+    if (log.m_verboseLogging) log.LogData("replyReceived", reply.text.c_str());
+    if (sp.m_monitor) sp.m_monitor->progressInfo("FtpReply", reply.text.c_str());
+    if (state == FtpReply::State::Malformed) {
+      log.LogData("reply", reply.text.substr(0, 200).c_str());
+      failure = "This is no reply of an FTP server.";
+      continue;
+    }
+    control->pushBackReadAhead(all.data() + start, uint32_t(all.size() - start));
+    m_lastReply = std::move(reply);
+    if (m_lastReply.code == 421) closeQuietly();
+    return true;
+  }
+  sp.logSocketResults("readReply", log);
+  m_lastReply = {};
+  closeQuietly();  // or the next command would read the answer to this one
+  return refuse(failure, log);
+}
+
+bool _qxFtp2::readFinalReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+  for (int i = 0; i < kMaxProvisional; ++i) {
+    if (!readReply(timeoutMs, sp, log)) return false;
+    if (!m_lastReply.isProvisional()) return true;
+  }
+  closeQuietly();
+  return refuse("The FTP server does not come to an end.", log);
+}
+
+// A server may say that it is about to close. Nothing of that answers the next command.
+bool _qxFtp2::dropUnaskedReplies(SocketParams& sp, LogBase& log) {
+  LogNull noLog;
+  for (;;) {
+    const Ref<Socket2> control = m_control;
+    DataBuffer ahead;
+    if (control) control->takeReadAhead(ahead);
+    if (control && !ahead.isEmpty()) control->pushBackReadAhead(ahead.getData(), ahead.getSize());
+    if (!control || (ahead.isEmpty() && !control->pollDataAvailable(sp, noLog))) break;
+    if (!readReply(m_readTimeoutMs, sp, log)) return false;
+    log.LogData("unaskedReply", m_lastReply.text.c_str());
+  }
+  sp.clearResults();
+  return m_control || refuse("The FTP server has closed the connection.", log);
+}
+
+bool _qxFtp2::command(std::string_view line, SocketParams& sp, LogBase& log) {
+  return send(line, sp, log) && readFinalReply(m_readTimeoutMs, sp, log);
+}
+
+bool _qxFtp2::accepted(std::string_view line, SocketParams& sp, LogBase& log) {
+  if (!command(line, sp, log)) return false;
+  if (m_lastReply.ok()) return true;
+  log.LogData("command", maskCommand(line, "****").c_str());
+  log.LogData("reply", m_lastReply.text.c_str());
+  return false;
+}
+
+bool _qxFtp2::scriptCommand(const XString& text, SocketParams& sp, LogBase& log) {
+  std::string_view line = text.view();
+  while (!line.empty() && isTextSpace(line.back())) line.remove_suffix(1);
+  DataBuffer bytes;
+  bytes.setSecureFlag(true);
+  if (line.empty()) return refuse("The command is empty.", log);
+  const bool answered = encode(line, bytes, log) && command(bytes.view(), sp, log);
+  forgetState();
+  return answered;
+}
+
+bool _qxFtp2::keepAlive(SocketParams& sp, LogBase& log) {
+  return monotonicMs() - m_lastCommandMs < 30000 || command("NOOP", sp, log);
+}
+
+// ---- connecting ----
+
+void _qxFtp2::fixSettings(LogBase& log) {
+  if (!m_autoFix) return;
+  const auto tell = [&](const char* what) {
+    log.LogInfo(what);
+    log.LogInfo("To prevent auto-fix, set the AutoFix property = False/0");
+  };
+  if (m_port == 990) {
+    if (!m_ssl || m_authTls || m_authSsl) tell("AutoFix: Using implicit SSL/TLS because port is 990.");
+    m_ssl = true;
+    m_authTls = m_authSsl = false;
+  } else if (m_port == 21 && m_ssl) {
+    tell("AutoFix: Port is 21, thefore should not be implicit SSL/TLS.");
+    m_ssl = false;
+    m_authTls = true;  // whoever wants TLS gets it
+  }
+}
+
+void _qxFtp2::applyCertRequirements(Socket2& connection) const {
+  for (const auto& [name, value] : m_certRequirements) connection.setServerCertRequirement(name.c_str(), value.c_str());
+}
+
+bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
+  closeQuietly();
+  forgetState();
+  m_features = {};
+  m_greeting = m_lastReply = {};
+  m_modeZ = m_hadTls = m_connectVerified = m_loginVerified = false;
+  m_tlsSession.clearSessionInfo();
+  fixSettings(log);
+  if (m_settings.hasHttpProxy()) {
+    if (!m_passive) log.LogInfo("Forcing passive mode because an HTTP proxy is used.");
+    m_passive = true;
+  }
+  if (m_settings.m_socksVersion != 0 && !m_settings.m_socksHostname.isEmpty()) m_passive = true;
+
+  const bool viaProxy = usesFtpProxy();
+  const std::string host(trimmedView(viaProxy ? m_proxyHost.view() : m_host.view()));
+  const uint32_t port = viaProxy ? m_proxyPort : m_port;
+  log.LogData("hostname", host.c_str());
+  log.LogDataUint32("port", port);
+  const Ref<Socket2> control = Socket2::createNew();
+  m_control = control;
+  applyCertRequirements(*control);
+  sp.m_tcpNoDelay = true;
+  if (!control->socket2Connect(host, port, m_ssl, m_settings, m_idleTimeoutMs, sp, log)) {
+    sp.logSocketResults("connect", log);
+    const uint32_t reason = sp.m_failReason;
+    closeQuietly();
+    sp.m_failReason = reason == kConnected ? uint32_t(kFailInternal) : reason;
+    return refuse("Failed to connect to the FTP server.", log);
+  }
+  control->setKeepAlive(true);
+  control->setTcpNoDelay(true, log);
+  StringBuffer address;
+  uint32_t peerPort;
+  m_isIpv6 = control->getPeerName(address, peerPort) && address.containsChar(':');
+  const auto fail = [&](const char* why) {
+    if (sp.m_failReason == kConnected) sp.m_failReason = sp.m_aborted ? kFailAborted : kFailInternal;
+    closeQuietly();
+    return refuse(why, log);
+  };
+  if (!readFinalReply(m_readTimeoutMs, sp, log)) return fail("Failed to get the greeting of the FTP server.");
+  m_greeting = m_lastReply;
+  if (!m_greeting.ok()) {
+    log.LogData("greeting", m_greeting.text.c_str());
+    return fail("The FTP server refuses the connection.");
+  }
+  if (!m_ssl && (m_authTls || m_authSsl)) {
+    const bool secured = (m_authTls && convertToTls("AUTH TLS", sp, log)) ||
+                         (m_authSsl && m_control && !m_control->isTls() && convertToTls("AUTH SSL", sp, log));
+    if (!secured) return fail("Failed to secure the connection with TLS.");
+  }
+  if (control->isTls()) {
+    control->getTlsSessionInfo(m_tlsSession);
+    m_hadTls = true;
+  }
+  m_connectVerified = true;
+  return true;
+}
+
+bool _qxFtp2::convertToTls(const char* request, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> control = m_control;
+  if (!control) return refuse("Not connected.", log);
+  if (control->isTls()) return refuse("This connection is encrypted already.", log);
+  if (!accepted(request, sp, log)) return refuse("The FTP server refuses TLS.", log);
+  StringBuffer host;
+  control->getConnectedHostname(host);
+  if (!control->convertToTls(host.view(), m_settings, m_idleTimeoutMs, sp, log)) {
+    sp.logSocketResults("convertToTls", log);
+    closeQuietly();
+    return refuse("The TLS handshake failed.", log);
+  }
+  control->getTlsSessionInfo(m_tlsSession);
+  m_hadTls = true;
+  m_protection = 0;
+  return true;
+}
+
+bool _qxFtp2::clearControl(SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> control = m_control;
+  if (!control) return refuse("Not connected.", log);
+  if (!control->isTls()) return refuse("Not a TLS connection.", log);
+  // Afterwards the server takes no order about the data connections.
+  if (!protect(sp, log) || !accepted("CCC", sp, log)) return false;
+  if (control->ConvertFromTls(m_idleTimeoutMs, sp, log)) return true;
+  closeQuietly();
+  return false;
+}
+
+void _qxFtp2::disconnect(SocketParams& sp, LogBase& log) {
+  if (m_control) {
+    LogNull noLog;
+    if (isConnected() && send("QUIT", sp, noLog)) readFinalReply(1000, sp, noLog);
+    const Ref<Socket2> control = m_control;
+    if (control) control->sockClose(true, true, 100, sp.m_monitor, log);
+  }
+  closeQuietly();
+}
+
+void _qxFtp2::closeQuietly() {
+  LogNull noLog;
+  const Ref<Socket2> control = m_control;
+  m_control = {};
+  if (control) control->sockClose(true, false, 100, nullptr, noLog, true);
+}
+
+bool _qxFtp2::isConnected() {
+  LogNull noLog;
+  const Ref<Socket2> control = m_control;
+  if (control && !control->isConnected(true, noLog) && m_control.get() == control.get()) m_control = {};
+  return bool(m_control);
+}
+
+}  // namespace tolvane

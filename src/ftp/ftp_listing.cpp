@@ -1,0 +1,116 @@
+// Directories on the server: where we are, and what they hold.
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "ftp/ftp_data.h"
+#include "io/output.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+bool _qxFtp2::currentDir(std::string& path, SocketParams& sp, LogBase& log) {
+  if (!accepted("PWD", sp, log)) return false;
+  return parseQuotedPath(m_lastReply.message(), path) ||
+         refuse("The FTP server does not tell the current directory.", log);
+}
+
+bool _qxFtp2::changeDir(std::string_view path, SocketParams& sp, LogBase& log) {
+  dropListing();
+  return accepted(std::string("CWD ").append(path), sp, log);
+}
+
+bool _qxFtp2::isDirectory(std::string_view path, bool& answer, SocketParams& sp, LogBase& log) {
+  std::string here;
+  if (!currentDir(here, sp, log) || !command(std::string("CWD ").append(path), sp, log)) return false;
+  answer = m_lastReply.ok();
+  // Behind a link, ".." is another directory.
+  if (!answer || accepted("CWD " + here, sp, log)) return true;
+  closeQuietly();  // or later commands would hit the wrong files
+  return refuse("Failed to go back to the directory.", log);
+}
+
+bool _qxFtp2::leadsToDirectory(const FtpEntry& entry, SocketParams& sp, LogBase& log) {
+  if (entry.kind != FtpEntry::Link && entry.kind != FtpEntry::Open) return entry.kind == FtpEntry::Directory;
+  if (entry.target != FtpEntry::Unknown) return entry.target == FtpEntry::ToDirectory;
+  bool answer = false;
+  if (!entry.isSafeInCommands() || !isDirectory(entry.sent(), answer, sp, log)) return false;
+  if (const auto* known = entryNamed(entry.name)) {  // the listing may be another one by now
+    m_listing.entries[size_t(known - m_listing.entries.data())].target =
+        answer ? FtpEntry::ToDirectory : FtpEntry::ToFile;
+  }
+  return answer;
+}
+
+uint32_t _qxFtp2::listingCodePage() const {
+  XString charset;
+  charset.setFromSbUtf8(m_listingCharset);
+  return uint32_t(XString::codePageOfCharsetX(charset));
+}
+
+bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  OutputDataBuffer sink(out);
+  Transfer transfer;
+  const bool begun = beginTransfer(transfer, line, m_wantedType, 0, sp, log);
+  if (transfer.refused) {
+    if (m_lastReply.code == 450 || m_lastReply.ok()) return true;  // there is nothing to list
+    log.LogData("reply", m_lastReply.text.c_str());
+    return false;
+  }
+  return endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log);
+}
+
+bool _qxFtp2::fetchEntries(FtpListing& out, bool withHidden, SocketParams& sp, LogBase& log) {
+  DataBuffer text;
+  FtpListForm form = FtpListForm::List;
+  const bool names = m_preferNlst && !withHidden;
+  if (m_allowMlsd && m_features.mlst && !names) {
+    if (receiveText("MLSD", text, sp, log)) {
+      form = FtpListForm::Facts;
+    } else if (m_control && m_lastReply.code >= 500 && m_lastReply.code <= 504) {
+      m_features.mlst = false;
+    } else {
+      return false;
+    }
+  }
+  if (form == FtpListForm::List) {
+    const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
+    if (names) form = FtpListForm::Names;
+    if (!receiveText(names ? "NLST" : withHidden && isUnix ? "LIST -a" : "LIST", text, sp, log)) return false;
+  }
+  out.parse(text.view(), form, listingCodePage(), currentUnixTime());
+  return true;
+}
+
+// ---- the listing that questions by index ask ----
+
+void _qxFtp2::dropListing() {
+  m_names.clear();
+  m_listing = {};
+  m_listingLoaded = m_listingChanged = false;
+}
+
+bool _qxFtp2::loadListing(SocketParams& sp, LogBase& log) {
+  if (m_listingLoaded) return true;
+  FtpListing found;
+  if (!fetchEntries(found, false, sp, log)) return refuse("Failed to get directory contents", log);
+  dropListing();
+  std::erase_if(found.entries, [&](const FtpEntry& entry) { return !found.matches(entry, m_listPattern); });
+  m_listing = std::move(found);
+  m_listingLoaded = true;
+  return true;
+}
+
+FtpEntry* _qxFtp2::entryAt(int32_t index) {
+  return index >= 0 && index < listingSize() ? &m_listing.entries[size_t(index)] : nullptr;
+}
+
+const FtpEntry* _qxFtp2::entryNamed(std::string_view name) {
+  if (!m_listingLoaded || m_listingChanged) return nullptr;
+  if (m_names.empty()) {
+    m_names.reserve(m_listing.entries.size());
+    for (size_t i = 0; i < m_listing.entries.size(); ++i) m_names.emplace(m_listing.entries[i].name, i);
+  }
+  const auto found = m_names.find(name);
+  return found == m_names.end() ? nullptr : &m_listing.entries[found->second];
+}
+
+}  // namespace tolvane

@@ -1,0 +1,296 @@
+// Files on their way: downloads, uploads, and what is asked about a single file.
+#include <algorithm>
+
+#include "compress/deflate.h"
+#include "core/log/refuse.h"
+#include "core/string/number_text.h"
+#include "core/string/text_view.h"
+#include "ftp/ftp_data.h"
+#include "io/data_source.h"
+#include "io/file_sys.h"
+#include "io/output.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+namespace {
+
+// Counts for scripts that ask during the transfer.
+class CountingSink : public _qxOutput {
+ public:
+  CountingSink(_qxOutput& next, std::atomic<uint64_t>& count) : m_next(next), m_count(count) {
+    m_progressByBytes = true;
+  }
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    m_count.fetch_add(n, std::memory_order_relaxed);
+    return m_next.writeBytes(bytes, n, io, log);
+  }
+
+ private:
+  _qxOutput& m_next;
+  std::atomic<uint64_t>& m_count;
+};
+
+class CountingSend : public _qxSendOnSocketCb {
+ public:
+  CountingSend(const Socket2::SendFigures& figures, std::atomic<uint64_t>& count)
+      : m_figures(figures), m_count(count) {}
+  bool onChunkSent(SocketParams&, LogBase&) override {
+    m_count = m_figures.totalSent;
+    return true;
+  }
+
+ private:
+  const Socket2::SendFigures& m_figures;
+  std::atomic<uint64_t>& m_count;
+};
+
+// A text on its way to a server that wants every line to end with CR LF.
+class TextSource : public DataSource {
+ public:
+  explicit TextSource(DataSource& source) : m_source(source), m_converted(m_ready) {
+    m_lines.setMode(OutputPipeCrlf::kBareLfToCrlf);
+    m_lines.setNextSink(&m_converted);
+  }
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t timeoutMs,
+                  LogBase& log) override {
+    numRead = 0;
+    if (m_taken == m_ready.getSize()) {
+      m_converted.resetOutput(log);
+      m_taken = 0;
+      bool atEnd = false;
+      uint32_t n = 0;
+      if (!m_source.endOfStream() && !m_source.readSource(m_piece, sizeof m_piece, n, atEnd, io, timeoutMs, log)) {
+        return false;
+      }
+      if (n != 0 && !m_lines.writeBytes(m_piece, n, io, log)) return false;
+    }
+    numRead = std::min(maxBytes, m_ready.getSize() - m_taken);
+    if (numRead != 0) memcpy(out, m_ready.getData() + m_taken, numRead);
+    m_taken += numRead;
+    ended = endOfStream();
+    return true;
+  }
+  bool endOfStream() override { return m_taken == m_ready.getSize() && m_source.endOfStream(); }
+
+ private:
+  DataSource& m_source;
+  DataBuffer m_ready;
+  OutputDataBuffer m_converted;
+  OutputPipeCrlf m_lines;
+  uint32_t m_taken = 0;
+  uint8_t m_piece[32768];
+};
+
+uint32_t rateOf(uint64_t bytes, int64_t startMs) {
+  return uint32_t(
+      std::min<uint64_t>(bytes * 1000 / uint64_t(std::max<int64_t>(monotonicMs() - startMs, 1)), INT32_MAX));
+}
+
+}  // namespace
+
+// ---- downloads ----
+
+bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> data = transfer.data;
+  if (m_modeZ) {
+    InflateReport report;
+    const bool ok = TolvaneDeflate::inflateFromSource(true, *data, out, false, sp, m_readTimeoutMs, log, &report);
+    return ok && (report.bytesIn == 0 || report.checkFinished(log));
+  }
+  bool writeFailed = false;
+  uint32_t rate = 0;
+  uint64_t total = 0;
+  data->receiveToOutput(out, 0, 1 << 18, nullptr, writeFailed, rate, total, m_readTimeoutMs, sp, log);
+  if (writeFailed) return refuse("Failed to write what the FTP server sends.", log);
+  if (!sp.m_aborted && !sp.m_timedOut && !sp.m_fatalError) return true;  // the server has closed
+  sp.logSocketResults("receiveData", log);
+  return false;
+}
+
+bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log) {
+  m_bytesReceived = 0;
+  m_partialTransfer = false;
+  m_downloadRate = 0;
+  if (start == 0 && m_autoGetSize) {
+    if (!getSize(path, m_expectedSize, sp, log)) {
+      log.LogError("Could not get size by name.");
+      m_expectedSize = 0;
+    }
+    if (!m_control) return false;
+  }
+  if (sp.m_monitor) {
+    sp.m_monitor->progressReset(std::max<int64_t>(m_expectedSize, 0), log);
+    sp.m_monitor->m_preConsumedAmount = start;
+  }
+  const int64_t began = monotonicMs();
+  Transfer transfer;
+  bool moved = false;
+  if (beginTransfer(transfer, std::string("RETR ").append(path), start != 0 ? 'I' : m_wantedType, start, sp, log)) {
+    if (_qxOutput* target = open(log)) {
+      OutputPipeCrlf lines;
+      lines.setMode(m_type == 'A' ? m_crlfMode : uint32_t(OutputPipeCrlf::kUnchanged));
+      lines.setNextSink(target);
+      const bool convert = m_type == 'A' && m_crlfMode != 0;
+      CountingSink sink(convert ? static_cast<_qxOutput&>(lines) : *target, m_bytesReceived);
+      moved = receiveAll(transfer, sink, sp, log);
+    }
+  } else if (transfer.refused) {
+    log.LogData("reply", m_lastReply.text.c_str());
+    return refuse("The FTP server refuses the download.", log);
+  }
+  const bool ok = endTransfer(transfer, moved, sp, log);
+  m_downloadRate = rateOf(m_bytesReceived, began);
+  m_partialTransfer = !ok && m_bytesReceived != 0;
+  if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  return ok;
+}
+
+bool _qxFtp2::downloadToMemory(std::string_view path, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  OutputDataBuffer sink(out);
+  return download(
+      path, std::exchange(m_nextStart, 0), [&](LogBase&) { return &sink; }, sp, log);
+}
+
+bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log) {
+  int64_t start = std::exchange(m_nextStart, 0);
+  const std::string local(localPath.view());
+  bool resumes = false;
+  FileStatus status;
+  if (std::exchange(m_restartNext, false) && FileSys::status(local.c_str(), status) && status.size > 0) {
+    const auto have = int64_t(status.size);
+    int64_t size = -1;
+    const bool known = getSize(path, size, sp, log);
+    if (!m_control) return false;
+    if (known && size == have) {
+      log.LogInfo("The local file is complete already.");
+      return true;
+    }
+    if (known && size < have) return refuse("The local file is larger than the one on the server.", log);
+    start = have;
+    resumes = true;
+  }
+  OutputFile file;
+  const auto open = [&](LogBase& fileLog) -> _qxOutput* {
+    uint32_t error = 0;
+    return file.open(local.c_str(), resumes ? OutputFile::kAppend : OutputFile::kReplace, error, fileLog) ? &file
+                                                                                                          : nullptr;
+  };
+  return download(path, start, open, sp, log);
+}
+
+// ---- uploads ----
+
+bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, SocketParams& sp, LogBase& log) {
+  const Ref<Socket2> data = transfer.data;
+  source.m_progressByBytes = true;
+  if (m_modeZ) {
+    if (!data->deflateFromSource(source, sp, log)) return false;
+    m_bytesSent = source.m_bytesRead;
+    return true;
+  }
+  Socket2::SendFigures figures;
+  CountingSend count(figures, m_bytesSent);
+  return data->sendOnSocketFromSource(source, size, m_idleTimeoutMs, nullptr, false, figures, nullptr, &count, sp, log);
+}
+
+bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log) {
+  m_bytesSent = 0;
+  m_uploadRate = 0;
+  if (path.empty()) return refuse("Remote filename argument is an empty string!", log);
+  if (const int64_t room = std::exchange(m_allocateSize, 0); room > 0) {
+    if (!accepted("ALLO " + std::to_string(room), sp, log)) return refuse("ALLO command failed", log);
+  }
+  const char type = how.binary ? 'I' : m_wantedType;
+  const bool check = m_autoXcrc && m_features.xcrc && !how.append && type == 'I';
+  if (check) log.LogInfo("XCRC enabled for this upload.");
+  source.m_computeCrc = check;
+  if (sp.m_monitor && !how.keepsProgress) sp.m_monitor->progressReset(how.size, log);
+  const int64_t began = monotonicMs();
+  markListingChanged();
+  Transfer transfer;
+  bool moved = false;
+  if (beginTransfer(transfer, std::string(how.append ? "APPE " : "STOR ").append(path), type, 0, sp, log)) {
+    if (type == 'A') {
+      TextSource text(source);
+      moved = sendAll(transfer, text, 0, sp, log);
+    } else {
+      moved = sendAll(transfer, source, uint64_t(how.size), sp, log);
+    }
+  } else if (transfer.refused) {
+    log.LogData("reply", m_lastReply.text.c_str());
+    return refuse("The FTP server refuses the upload.", log);
+  }
+  const bool ok = endTransfer(transfer, moved, sp, log);
+  m_uploadRate = rateOf(m_bytesSent, began);
+  return ok && (!check || checkCrc(path, source.getFinalCrc(), sp, log));
+}
+
+bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload how, SocketParams& sp, LogBase& log) {
+  if (path.empty()) return refuse("Remote filename argument is an empty string!", log);
+  FileDataSource file;
+  if (!file.openDataSourceFile(localPath, log)) return false;
+  how.size = file.getFileSize64(log);
+  if (how.size < 0) {
+    log.LogDataX("localFilePath", localPath);
+    return refuse("Failed to get local file size.", log);
+  }
+  if (!how.append && !how.keepsProgress && std::exchange(m_restartNext, false)) {
+    int64_t there = 0;
+    if (!getSize(path, there, sp, log)) {
+      if (m_lastReply.code != 550) return refuse("Unable to resume upload.", log);
+      there = 0;
+    }
+    if (there > how.size) return refuse("The file on the server is larger than the local one.", log);
+    if (there != 0) {
+      if (there == how.size) return true;
+      if (!file.seekSource(there, log)) return false;
+      how.append = how.binary = true;
+      how.size -= there;
+    }
+  }
+  return upload(path, file, how, sp, log);
+}
+
+bool _qxFtp2::checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log) {
+  const auto compare = [&] {
+    if (!accepted("XCRC \"" + std::string(path) + "\"", sp, log)) return false;
+    const std::string_view text = m_lastReply.text, word = text.substr(text.find_last_of(" \n") + 1);
+    uint64_t value = 0;
+    for (const char c : word) {
+      const int digit = hexDigitValue(c);
+      if (digit < 0 || value > UINT32_MAX) return false;
+      value = value * 16 + uint64_t(digit);
+    }
+    return !word.empty() && value == crc;
+  };
+  return compare() || refuse("XCRC failed", log);
+}
+
+// ---- questions about a file ----
+
+bool _qxFtp2::getSize(std::string_view path, int64_t& size, SocketParams& sp, LogBase& log) {
+  // Some servers count nothing in the other type.
+  if (!sendType('I', sp, log) || !accepted(std::string("SIZE ").append(path), sp, log)) return false;
+  const std::string text(trimmedView(m_lastReply.message()));
+  if (text.empty() || !isAsciiDigit(text[0])) return refuse("The FTP server tells no size.", log);
+  size = parseInt64(text.c_str());
+  return true;
+}
+
+bool _qxFtp2::getModified(std::string_view path, int64_t& time, SocketParams& sp, LogBase& log) {
+  if (!accepted(std::string("MDTM ").append(path), sp, log)) return false;
+  time = parseFtpTime(trimmedView(m_lastReply.message()));
+  return time != FtpEntry::kNoTime;
+}
+
+bool _qxFtp2::setModified(std::string_view path, int64_t time, SocketParams& sp, LogBase& log) {
+  const std::string rest = " " + formatFtpTime(time) + " " + std::string(path);
+  markListingChanged();
+  if (!command("MFMT" + rest, sp, log)) return false;
+  if (m_lastReply.code >= 500 && m_lastReply.code <= 504) return accepted("MDTM" + rest, sp, log);
+  if (!m_lastReply.ok()) log.LogData("reply", m_lastReply.text.c_str());
+  return m_lastReply.ok();
+}
+
+}  // namespace tolvane

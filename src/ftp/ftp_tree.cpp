@@ -1,0 +1,455 @@
+#include "ftp/ftp_tree.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_map>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "io/file_list.h"
+#include "io/file_sys.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+static constexpr int kMaxDepth = 200;
+
+// ---- modes ----
+
+struct NumberedMode {
+  int32_t number;
+  FtpTree::Mode mode;
+  const char* text;
+};
+
+template <size_t n>
+static bool findMode(const NumberedMode (&modes)[n], int32_t number, FtpTree::Mode& mode, LogBase& log) {
+  for (const NumberedMode& one : modes) {
+    if (one.number != number) continue;
+    mode = one.mode;
+    log.LogInfo(one.text);
+    return true;
+  }
+  log.LogDataLong("mode", number);
+  return refuse("Not a valid mode", log);
+}
+
+bool FtpTree::downloadMode(int32_t number, Mode& mode, LogBase& log) {
+  static constexpr NumberedMode kModes[] = {
+      {0, {.all = true}, "mode 0: Download all files."},
+      {1, {.missing = true}, "mode 1: Download only missing files."},
+      {2, {.missing = true, .newer = true}, "mode 2: Download missing and newer files."},
+      {3, {.newer = true}, "mode 3: Download only newer (already existing) files."},
+      {5, {.missing = true, .otherSize = true}, "mode 5: Download missing or files with size differences."},
+      {6,
+       {.missing = true, .newer = true, .otherSize = true},
+       "mode 6: Download missing, newer, or files with size differences."}};
+  return findMode(kModes, number, mode, log);
+}
+
+bool FtpTree::uploadMode(int32_t number, Mode& mode, LogBase& log) {
+  static constexpr NumberedMode kModes[] = {
+      {0, {.all = true}, "mode 0: Upload all files."},
+      {1, {.missing = true}, "mode 1: Upload only missing files."},
+      {2, {.missing = true, .newer = true}, "mode 2: Upload missing and newer files."},
+      {3, {.newer = true}, "mode 3: Upload only newer (already existing) files."},
+      {4, {.missing = true, .otherSize = true}, "mode 4: Upload missing or files with size differences."},
+      {5,
+       {.missing = true, .newer = true, .otherSize = true},
+       "mode 5: Upload missing, newer, or files with size differences."}};
+  return findMode(kModes, number, mode, log);
+}
+
+// ---- walking on the server ----
+
+bool FtpTree::aborted() {
+  if (!m_sp.m_aborted && !m_sp.abortCheck(m_log)) return false;
+  m_log.LogError("Aborted by application.");
+  return true;
+}
+
+bool FtpTree::failed(const char* what, const std::string& path) {
+  m_log.LogData(what, path.c_str());
+  if (m_ftp.m_lastReply.code != 0) m_log.LogData("reply", m_ftp.m_lastReply.text.c_str());
+  return false;
+}
+
+template <class Work>
+bool FtpTree::fromStart(Work work) {
+  if (!m_ftp.currentDir(m_start, m_sp, m_log)) return false;
+  m_filter.rebuildPatternLists();
+  const bool ok = work();
+  // Later commands name files of the start.
+  if (m_ftp.connection() && !m_ftp.changeDir(m_start, m_sp, m_log)) {
+    m_ftp.closeQuietly();
+    return refuse("Failed to go back to the directory.", m_log);
+  }
+  return ok && !m_leftSomething;
+}
+
+bool FtpTree::enter(const Dir& dir) {
+  std::string path = m_start;
+  if (!dir.bytes.empty()) {
+    if (!path.ends_with('/')) path += '/';
+    path.append(dir.bytes, 0, dir.bytes.size() - 1);
+  }
+  if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("syncRemoteDir", dir.path.empty() ? "." : dir.path.c_str());
+  return m_ftp.changeDir(path, m_sp, m_log);
+}
+
+template <class Visit>
+bool FtpTree::walk(Visit visit) {
+  m_pending.assign(1, {});
+  while (!m_pending.empty()) {
+    const Dir dir = std::move(m_pending.back());
+    m_pending.pop_back();
+    FtpListing listing;
+    if (aborted()) return false;
+    if (!enter(dir) || !m_ftp.fetchEntries(listing, true, m_sp, m_log)) return failed("remoteDir", dir.path);
+    if (!visit(dir, listing)) return false;
+  }
+  return true;
+}
+
+bool FtpTree::enterLater(const Dir& dir, const FtpEntry& entry) {
+  if (dir.depth >= kMaxDepth) return refuse("The directories on the server are nested too deeply.", m_log);
+  m_pending.push_back({dir.path + entry.name + "/", dir.bytes + std::string(entry.sent()) + "/", dir.depth + 1});
+  return true;
+}
+
+bool FtpTree::isUsable(const FtpEntry& entry, bool safe) {
+  if (safe) return true;
+  m_log.LogError("Unsafe name in listing.");
+  m_log.LogData("name", entry.name.c_str());
+  m_leftSomething = true;
+  return false;
+}
+
+// Links never count as what they lead to.
+bool FtpTree::settleKind(FtpEntry& entry) {
+  if (entry.kind != FtpEntry::Open) return true;
+  bool isDirectory = false;
+  if (!m_ftp.isDirectory(entry.sent(), isDirectory, m_sp, m_log)) return false;
+  entry.kind = isDirectory ? FtpEntry::Directory : FtpEntry::File;
+  return true;
+}
+
+int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact) {
+  int64_t time = FtpEntry::kNoTime;
+  if (isExact && entry.modified != FtpEntry::kNoTime) return entry.modified;
+  LogNull noLog;
+  return m_ftp.connection() && m_ftp.getModified(entry.sent(), time, m_sp, noLog) ? time : entry.modified;
+}
+
+// ---- downloads ----
+
+bool FtpTree::download(const XString& localRoot, const Mode& mode) {
+  if (localRoot.isEmpty() || !FileSys::ensureDirUtf8(localRoot.getUtf8(), m_log)) {
+    m_log.LogDataX("localRoot", localRoot);
+    return refuse("Failed to create local root", m_log);
+  }
+  return fromStart([&] {
+    return walk([&](const Dir& dir, FtpListing& listing) {
+      for (FtpEntry& entry : listing.entries) {
+        if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special) continue;
+        XString relative, localPath;
+        relative.setFromUtf8((dir.path + entry.name).c_str());
+        if (!isUsable(entry, entry.isSafeLocally() && FileSys::combineInside(localRoot, relative, localPath))) continue;
+        if (aborted() || !settleKind(entry)) return false;
+        const StringBuffer name(entry.name);
+        if (entry.kind == FtpEntry::File) {
+          if (!m_filter.skipFile(name) && !downloadFile(dir, entry, listing.exactTimes, localPath, mode)) return false;
+        } else if (m_recurse && !m_filter.skipDirectory(name)) {
+          if (m_filter.m_createAllLocalDirs && !FileSys::ensureDirUtf8(localPath.getUtf8(), m_log)) return false;
+          if (!enterLater(dir, entry)) return false;
+        }
+      }
+      return true;
+    });
+  });
+}
+
+bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
+                           const Mode& mode) {
+  const std::string path = dir.path + entry.name;
+  int64_t time = FtpEntry::kNoTime;
+  const auto timeThere = [&] { return time == FtpEntry::kNoTime ? time = timeOf(entry, exactTimes) : time; };
+  qxFileInfo local;
+  const bool exists = local.loadFileInfo(localPath.getUtf8());
+  if (!exists && !local.doesNotExist) {
+    local.loadFileInfo(localPath.getUtf8(), &m_log);
+    return true;
+  }
+  const bool wanted =
+      mode.all || (!exists ? mode.missing
+                           : (mode.otherSize && entry.size >= 0 && uint64_t(entry.size) != local.size) ||
+                                 (mode.newer && timeThere() > local.lastWrite.seconds));
+  if (!wanted) return true;
+  if (m_oldest != FtpEntry::kNoTime && timeThere() != FtpEntry::kNoTime && time < m_oldest) {
+    m_log.LogInfo("Skipping because remote file on server is too old according to SetOldestDate.");
+    m_log.LogData("remoteFile", path.c_str());
+    return true;
+  }
+  if (!m_ftp.connection()) return refuse("The connection to the FTP server is lost.", m_log);
+  if (m_keepTimes) timeThere();
+  m_log.pushNullLogging(true);
+  const bool ok =
+      FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) && m_ftp.downloadToFile(entry.sent(), localPath, m_sp, m_log);
+  // Or the file would seem newer than the one that it was made from.
+  if (ok && m_keepTimes && time != FtpEntry::kNoTime) FileSys::setAllFileTimes(localPath.getUtf8(), time, m_log);
+  m_log.popNullLogging();
+  if (!ok) return failed("failedFile", path);
+  m_moved.append(path).append("\r\n");
+  return true;
+}
+
+// ---- uploads ----
+
+namespace {
+
+class KeepAlive : public _qxTreeSizeCb {  // while the disk is searched
+ public:
+  KeepAlive(_qxFtp2& ftp, SocketParams& sp) : m_ftp(ftp), m_sp(sp) {}
+  bool treeSizeCallback(LogBase& log) override { return m_ftp.keepAlive(m_sp, log); }
+
+ private:
+  _qxFtp2& m_ftp;
+  SocketParams& m_sp;
+};
+
+}  // namespace
+
+bool FtpTree::upload(const XString& localRoot, const Mode& mode) {
+  FileStatus root;
+  if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory) {
+    m_log.LogDataX("localRoot", localRoot);
+    return refuse("Local root directory not accessible. Check to make sure the local directory exists.", m_log);
+  }
+  return fromStart([&] {
+    if (m_sp.m_monitor) {
+      KeepAlive keepAlive(m_ftp, m_sp);
+      TreeSize total;
+      if (!treeSize(localRoot.getUtf8(), m_recurse, m_filter, total, &keepAlive, m_sp.m_monitor->getProgressEvent(),
+                    m_sp.m_monitor->m_heartbeatMs, m_log)) {
+        return refuse("Failed to get summed size of directory tree.", m_log);
+      }
+      m_sp.m_monitor->progressReset(int64_t(total.bytes), m_log);
+    }
+    for (DirectoryWalk local(localRoot.getUtf8()); local.nextDirectory();) {
+      if (!local.couldList()) {
+        m_log.LogData("localDir", local.path().c_str());
+        return refuse("Failed to list the local directory.", m_log);
+      }
+      Dir dir;
+      dir.path = local.path().substr(
+          std::min(FileSys::joinName(nativePath(localRoot.getUtf8()), "").size(), local.path().size()));
+      if (!dir.path.empty()) dir.path += '/';
+      dir.depth = int(std::count(dir.path.begin(), dir.path.end(), '/'));
+      if (dir.depth > kMaxDepth) return refuse("The local directories are nested too deeply.", m_log);
+      if (!m_ftp.toServer(dir.path, dir.bytes, m_log) || !uploadDir(dir, local, mode))
+        return failed("localDir", local.path());
+    }
+    return true;
+  });
+}
+
+// The directory may be one that the server lacks. A preview leaves it so.
+bool FtpTree::makeAndEnter(const Dir& dir, bool& isThere, bool& isNew) {
+  isThere = true;
+  isNew = false;
+  if (!dir.bytes.empty() && !m_previewOnly) {
+    std::string path = m_start;
+    if (!path.ends_with('/')) path += '/';
+    path.append(dir.bytes, 0, dir.bytes.size() - 1);
+    if (!m_ftp.command("MKD " + path, m_sp, m_log)) return false;
+    isNew = m_ftp.m_lastReply.ok();
+  }
+  LogNull noLog;
+  const bool entered = enter(dir);
+  if (!entered && m_previewOnly && m_ftp.connection()) {
+    isThere = false;
+    return true;
+  }
+  return entered;
+}
+
+bool FtpTree::wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const Mode& mode) {
+  if (mode.all) return true;
+  if (!there) return mode.missing;
+  if (mode.otherSize && there->size >= 0 && uint64_t(there->size) != local.size) return true;
+  return mode.newer && local.modified > timeOf(*there, exactTimes);
+}
+
+bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode) {
+  bool isThere, isNew;
+  if (!makeAndEnter(dir, isThere, isNew)) return false;
+  FtpListing listing;
+  if (!mode.all && isThere && !isNew && !m_ftp.fetchEntries(listing, true, m_sp, m_log)) return false;
+  const auto keyOf = [&](std::string name) {
+    if (listing.ignoresCase) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
+    return name;
+  };
+  std::unordered_map<std::string, const FtpEntry*> there;
+  for (const FtpEntry& entry : listing.entries) there.emplace(keyOf(std::string(entry.sent())), &entry);
+
+  while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
+    if (aborted()) return false;
+    const StringBuffer name(entry->name);
+    if (entry->isDirectory()) {
+      if (m_recurse && !m_filter.skipDirectory(name)) local.enterLater(*entry);
+      continue;
+    }
+    if (m_filter.skipFile(name)) continue;
+    const std::string path = dir.path + entry->name;
+    std::string bytes;
+    if (!m_ftp.toServer(entry->name, bytes, m_log)) return failed("failedFile", path);
+    const auto found = there.find(keyOf(bytes));
+    if (!wantsUpload(entry->status, found == there.end() ? nullptr : found->second, listing.exactTimes, mode)) {
+      if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(entry->status.size), m_log);
+      continue;
+    }
+    if (!m_previewOnly) {
+      XString localPath;
+      localPath.setFromUtf8(local.fullPath(*entry).c_str());
+      m_log.pushNullLogging(true);
+      const bool ok = m_ftp.uploadFile(localPath, bytes, {.keepsProgress = true}, m_sp, m_log);
+      m_log.popNullLogging();
+      if (!ok) return failed("failedFile", path);
+    }
+    m_moved.append(path).append("\r\n");
+  }
+  return true;
+}
+
+// ---- deletions ----
+
+bool FtpTree::deleteMissing(const XString& localRoot) {
+  // With a mistyped root everything would be missing.
+  FileStatus root;
+  if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory) {
+    m_log.LogDataX("localRoot", localRoot);
+    return refuse("Failed to create local root", m_log);
+  }
+  const auto isMissing = [&](const std::string& relative) {
+    const std::string path = FileSys::joinName(nativePath(localRoot.getUtf8()), relative);
+    LogNull noLog;
+    return FileSys::getPathKind(path.c_str(), noLog) == FileSys::kMissing;
+  };
+  return fromStart([&] {
+    return walk([&](const Dir& dir, FtpListing& listing) {
+      for (FtpEntry& entry : listing.entries) {
+        if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special) continue;
+        if (!isUsable(entry, entry.isSafeLocally())) continue;
+        if (aborted() || !settleKind(entry)) return false;
+        const StringBuffer name(entry.name);
+        if (entry.kind == FtpEntry::Directory) {
+          if (!m_filter.skipDirectory(name) && !enterLater(dir, entry)) return false;
+          continue;
+        }
+        // A name in another charset may lie on the disk as it came.
+        if (m_filter.skipFile(name) || !isMissing(dir.path + entry.name) ||
+            !isMissing(dir.bytes + std::string(entry.sent()))) {
+          continue;
+        }
+        const std::string path = dir.path + entry.name;
+        if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("syncDeleteRemoteFile", path.c_str());
+        if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) return failed("failedFile", path);
+        m_moved.append(path).append("\r\n");
+      }
+      return true;
+    });
+  });
+}
+
+bool FtpTree::deleteAll() {
+  return fromStart([&] {
+    std::vector<Dir> emptied;
+    const bool ok = walk([&](const Dir& dir, FtpListing& listing) {
+      for (const FtpEntry& entry : listing.entries) {
+        if (!isUsable(entry, entry.isSafeInCommands())) continue;
+        if (aborted()) return false;
+        if (entry.kind == FtpEntry::Directory) {
+          if (!enterLater(dir, entry)) return false;
+          emptied.push_back(m_pending.back());
+        } else if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+          // Where the listing doesn't tell, it may be a directory or a link to one. Never enter that.
+          return failed("failedFile", dir.path + entry.name);
+        }
+      }
+      return true;
+    });
+    if (!ok || !enter({})) return false;
+    // Each stands behind the one that holds it.
+    for (; !emptied.empty(); emptied.pop_back()) {
+      std::string path = emptied.back().bytes;
+      path.pop_back();
+      if (aborted()) return false;
+      if (!m_ftp.accepted("RMD " + path, m_sp, m_log)) return failed("failedDir", emptied.back().path);
+    }
+    return true;
+  });
+}
+
+// ---- as XML ----
+
+static void appendAttribute(const char* name, const std::string& value, StringBuffer& out) {
+  StringBuffer text(value);
+  text.escapeXmlChars();
+  out.append3(" ", name, "=\"");
+  out.append(text.view());
+  out.append("\"");
+}
+
+void FtpTree::entryToXml(const FtpEntry& entry, bool close, StringBuffer& out) {
+  const bool isDirectory = entry.kind == FtpEntry::Directory;
+  out.append(isDirectory ? "<dir" : "<file");
+  appendAttribute("name", entry.name, out);
+  if (!isDirectory) {
+    if (entry.size >= 0) appendAttribute("size", std::to_string(entry.size), out);
+    if (entry.modified != FtpEntry::kNoTime) {
+      const std::string t = formatFtpTime(entry.modified);
+      appendAttribute("modified",
+                      t.substr(0, 4) + "-" + t.substr(4, 2) + "-" + t.substr(6, 2) + "T" + t.substr(8, 2) + ":" +
+                          t.substr(10, 2) + ":" + t.substr(12, 2) + "Z",
+                      out);
+    }
+  }
+  out.append(isDirectory && !close ? ">" : "/>");
+}
+
+bool FtpTree::toXml(StringBuffer& out) {
+  std::unordered_map<std::string, std::vector<FtpEntry>> content;  // of each directory
+  const bool ok = fromStart([&] {
+    return walk([&](const Dir& dir, FtpListing& listing) {
+      for (FtpEntry& entry : listing.entries) {
+        if (!entry.isSafeInCommands()) continue;
+        if (!settleKind(entry) || (entry.kind == FtpEntry::Directory && !enterLater(dir, entry))) return false;
+      }
+      content[dir.path] = std::move(listing.entries);
+      return true;
+    });
+  });
+  if (!ok) return false;
+  struct Level {
+    std::string path;
+    size_t next = 0;
+  };
+  std::vector<Level> levels{{}};
+  out.append("<dirTree>");
+  while (!levels.empty()) {
+    Level& level = levels.back();
+    const auto& entries = content[level.path];
+    if (level.next == entries.size()) {
+      levels.pop_back();
+      out.append(levels.empty() ? "</dirTree>" : "</dir>");
+      continue;
+    }
+    const FtpEntry& entry = entries[level.next++];
+    const bool isOpen = entry.kind == FtpEntry::Directory && entry.isSafeInCommands();
+    entryToXml(entry, !isOpen, out);
+    if (isOpen) levels.push_back({level.path + entry.name + "/"});
+  }
+  return true;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,73 @@
+// Directories of an FTP session with all that they hold: transfers, comparisons with a local tree, deletions. All start
+// in the session's current directory and end there, also after a failure. Links on the server are neither entered nor
+// transferred. Belongs to one call.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/lists/pairs.h"
+#include "ftp/ftp_engine.h"
+#include "io/dir_walk.h"
+
+namespace tolvane {
+
+class FtpTree {
+ public:
+  // Which files move. Missing are those that the other side lacks.
+  struct Mode {
+    bool all = false, missing = false, newer = false, otherSize = false;
+  };
+  static bool downloadMode(int32_t number, Mode& mode, LogBase& log);
+  static bool uploadMode(int32_t number, Mode& mode, LogBase& log);
+
+  FtpTree(_qxFtp2& ftp, SocketParams& sp, LogBase& log) : m_ftp(ftp), m_sp(sp), m_log(log) {}
+
+  // ---- settings ----
+  FileMatchingSpec m_filter;  // empty: everything
+  bool m_recurse = true;
+  int64_t m_oldest = FtpEntry::kNoTime;  // files on the server that are older stay there
+  bool m_keepTimes = false;              // a downloaded file gets the time that it has on the server
+  bool m_previewOnly = false;
+
+  std::string m_moved;  // the files, below the start, each with CR LF
+
+  bool download(const XString& localRoot, const Mode& mode);
+  bool upload(const XString& localRoot, const Mode& mode);
+  bool deleteMissing(const XString& localRoot);  // files that the local tree lacks
+  bool deleteAll();
+  bool toXml(StringBuffer& out);
+
+  static void entryToXml(const FtpEntry& entry, bool close, StringBuffer& out);  // a directory may get children
+
+ private:
+  struct Dir {          // below the start
+    std::string path;   // UTF-8, "" or "sub/deeper/"
+    std::string bytes;  // the same for commands
+    int depth = 0;
+  };
+
+  template <class Work>
+  bool fromStart(Work work);  // and back to it
+  bool enter(const Dir& dir);
+  template <class Visit>
+  bool walk(Visit visit);  // all directories, each with its listing
+  bool enterLater(const Dir& dir, const FtpEntry& entry);
+  bool isUsable(const FtpEntry& entry, bool safe);
+  bool settleKind(FtpEntry& entry);
+  bool aborted();
+  bool failed(const char* what, const std::string& path);
+  int64_t timeOf(const FtpEntry& entry, bool isExact);
+  bool downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath, const Mode& mode);
+  bool uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode);
+  bool makeAndEnter(const Dir& dir, bool& isThere, bool& isNew);
+  bool wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const Mode& mode);
+
+  _qxFtp2& m_ftp;
+  SocketParams& m_sp;
+  LogBase& m_log;
+  std::string m_start;
+  std::vector<Dir> m_pending;
+  bool m_leftSomething = false;  // an entry that can't be used: the call goes on, and fails
+};
+
+}  // namespace tolvane
