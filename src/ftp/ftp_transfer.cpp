@@ -253,8 +253,13 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
 }
 
 bool _qxFtp2::checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log) {
+  std::string line = "XCRC \"";  // servers split it into words
+  for (const char c : path) {
+    if (c == '"' || c == '\\') line.push_back('\\');
+    line.push_back(c);
+  }
   const auto compare = [&] {
-    if (!accepted("XCRC \"" + std::string(path) + "\"", sp, log)) return false;
+    if (!accepted(line + "\"", sp, log)) return false;
     const std::string_view text = m_lastReply.text, word = text.substr(text.find_last_of(" \n") + 1);
     uint64_t value = 0;
     for (const char c : word) {
