@@ -223,7 +223,8 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
   }
   const bool ok = endTransfer(transfer, moved, sp, log);
   m_uploadRate = rateOf(m_bytesSent, began);
-  return ok && (!check || checkCrc(path, source.getFinalCrc(), sp, log));
+  const bool hasCrc = check && source.m_bytesRead != 0;  // servers give none for an empty file
+  return ok && (!hasCrc || checkCrc(path, source.getFinalCrc(), sp, log));
 }
 
 bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload how, SocketParams& sp, LogBase& log) {
