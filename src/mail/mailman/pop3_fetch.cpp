@@ -35,8 +35,10 @@ int32_t ClsMailMan::Pop3Frame::openWith(const XString& uidl) {
       break;
     }
     // A message that has come since the session began is seen by the next one. What is marked would be lost by it.
-    if (pop3.hasDeletions()) ++attempt;
-    else pop3.closePopConnection(log);
+    if (pop3.hasDeletions())
+      ++attempt;
+    else
+      pop3.closePopConnection(log);
   }
   return -1;
 }
@@ -129,10 +131,8 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::newBundle() {
   return bundle;
 }
 
-// After a failure in mid-talk: the same message in a new session, if its number still stands for it.
-bool ClsMailMan::Pop3Frame::reopenFor(int32_t number) {
-  const std::string uidl(pop3.getUidl(number));
-  const int64_t size = pop3.getSize(number);
+// After a failure: a new session, if the number still stands for the same message there.
+bool ClsMailMan::Pop3Frame::reopenFor(int32_t number, const std::string& uidl, int64_t size) {
   pop3.closePopConnection(log);
   if (!openSession() || !listMessages(false)) return false;
   return (pop3.getUidl(number) == uidl && pop3.getSize(number) == size) ||
@@ -159,8 +159,10 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(int32_t first, int32_
       return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
     };
     if (isAborted()) return bundle;
+    const std::string uidl(pop3.getUidl(number));
+    const int64_t size = pop3.getSize(number);
     Ref<ClsEmail> email = fetch();
-    if (!email && !isAborted() && reopenFor(number)) email = fetch();
+    if (!email && !isAborted() && reopenFor(number, uidl, size)) email = fetch();
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return bundle;
     if (remove && !pop3.markForDelete(number, sp, log)) return bundle;
   }
@@ -269,12 +271,12 @@ ClsStringArray* ClsMailMan::Pop3Frame::fetchMimeList(ClsStringArray* uidls, bool
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   bool complete = true;
   const bool ok = texts && fetchByUidl(uidls, [&](int32_t number) {
-    DataBuffer mime;
-    StringBuffer text;
-    complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());
-    if (complete) texts->appendReady(text);
-    return complete = complete && (!remove || pop3.markForDelete(number, sp, log));
-  });
+                    DataBuffer mime;
+                    StringBuffer text;
+                    complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());
+                    if (complete) texts->appendReady(text);
+                    return complete = complete && (!remove || pop3.markForDelete(number, sp, log));
+                  });
   if (ok && remove && complete && pop3.hasDeletions() && !isAborted()) endDeleting();
   return ok ? texts.release() : nullptr;
 }
@@ -312,8 +314,8 @@ bool ClsMailMan::GetMailboxInfoXml(XString& out, ProgressEvent* events) {
   if (!m_pop3.ensureStat(frame.sp, frame.log)) return frame.done(refuse("Failed to get mailbox stats", frame.log));
   if (!frame.listMessages(false)) return frame.done(false);
   const int32_t count = m_pop3.getCount();
-  std::string xml = "<mailbox count=\"" + std::to_string(count) + "\" size=\"" +
-                    std::to_string(m_pop3.getTotalSize()) + "\">\r\n";
+  std::string xml =
+      "<mailbox count=\"" + std::to_string(count) + "\" size=\"" + std::to_string(m_pop3.getTotalSize()) + "\">\r\n";
   for (int32_t number = 1; number <= count; ++number) {
     const int64_t size = m_pop3.getSize(number);
     StringBuffer uidl(m_pop3.getUidl(number));

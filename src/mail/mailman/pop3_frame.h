@@ -20,10 +20,10 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
     if (begun()) pop3.m_unitsPerCommand = 0;
   }
 
-  bool connect();       // without a login
-  bool openSession();   // the one that is there, or a new one
-  bool hasSession();    // for methods that never connect
-  void autoFixPop3();   // a port and TLS settings that fit each other
+  bool connect();      // without a login
+  bool openSession();  // the one that is there, or a new one
+  bool hasSession();   // for methods that never connect
+  void autoFixPop3();  // a port and TLS settings that fit each other
   bool isAborted() { return sp.checkAborted(log) || sp.abortCheck(log); }
   bool endDeleting() { return !m_mailMan.m_immediateDelete || pop3.sendQuit(sp, log); }  // if that is to be now
 
@@ -73,7 +73,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   };
 
   bool prepareFetch(int32_t number);
-  bool reopenFor(int32_t number);
+  bool reopenFor(int32_t number, const std::string& uidl, int64_t size);
   Ref<ClsEmailBundle> fetchFullEmails(int32_t first, int32_t last, bool remove);
 
   ClsMailMan& m_mailMan;

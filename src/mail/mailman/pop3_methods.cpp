@@ -61,8 +61,7 @@ void ClsMailMan::Pop3Frame::autoFixPop3() {
   }
   if (!pop3.m_ssl || !pop3.m_stls) return;
   log.LogInfo("AutoFix: Application is requesting both implicit and explicit SSL/TLS.  Must choose one...");
-  log.LogInfo(
-      "(The Pop3Stls property is for explicit SSL/TLS.  The PopSsl property is for implicit SSL/TLS.)");
+  log.LogInfo("(The Pop3Stls property is for explicit SSL/TLS.  The PopSsl property is for implicit SSL/TLS.)");
   if (pop3.m_port == kTlsPort) {
     pop3.m_stls = false;
     tell("AutoFix: Port 995 is for POP3 implicit SSL/TLS.  Turning off Pop3Stls.");
@@ -203,7 +202,7 @@ uint32_t ClsMailMan::GetMailboxSize(ProgressEvent* events) {
   Pop3Frame frame(*this, "GetMailboxSize", events);
   const bool known = frame.openSession() && m_pop3.ensureStat(frame.sp, frame.log);
   frame.done(known);
-  return known ? uint32_t(std::min<int64_t>(m_pop3.getTotalSize(), UINT32_MAX)) : 0;
+  return known ? uint32_t(std::min<int64_t>(m_pop3.getTotalSize(), INT32_MAX)) : 0;  // what scripts can read
 }
 
 int32_t ClsMailMan::GetSizeByUidl(const XString& uidl, ProgressEvent* events) {

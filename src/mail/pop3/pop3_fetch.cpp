@@ -21,8 +21,8 @@ bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, Sock
     return refuse("Message already marked for delete.", log);
   }
   const bool isWhole = numBodyLines == kWhole;
-  const std::string command = isWhole ? "RETR " + std::to_string(number)
-                                      : "TOP " + std::to_string(number) + " " + std::to_string(numBodyLines);
+  const std::string command =
+      isWhole ? "RETR " + std::to_string(number) : "TOP " + std::to_string(number) + " " + std::to_string(numBodyLines);
   std::string reply;
   if (!ask(command, reply, sp, log)) return false;
   if (!reply.starts_with("+OK")) return loseStep("Non-success POP3 response status line", log);

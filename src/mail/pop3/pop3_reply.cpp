@@ -24,7 +24,8 @@ void Pop3::record(Direction direction, string_view bytes) {
   static constexpr const char* kMarkers[] = {"", "\r\n---- Sending ----\r\n", "\r\n---- Received ----\r\n"};
   LoggedSocket2 file;
   file.logToFile(XString(m_receivedMailLog.c_str()));
-  if (m_lastRecorded != direction) file.recordBytes(kMarkers[direction], uint32_t(string_view(kMarkers[direction]).size()));
+  if (m_lastRecorded != direction)
+    file.recordBytes(kMarkers[direction], uint32_t(string_view(kMarkers[direction]).size()));
   m_lastRecorded = direction;
   file.recordBytes(bytes.data(), uint32_t(bytes.size()));
 }
@@ -98,8 +99,7 @@ bool Pop3::readReply(std::string& reply, SocketParams& sp, LogBase& log, Expect 
   record(kReceived, reply);
   noteLine("PopCmdResp", reply, sp, log);
   if (sp.m_monitor && m_unitsPerCommand != 0) sp.m_monitor->consumeProgressForced(m_unitsPerCommand, log);
-  if (reply.starts_with("* OK"))
-    return loseStep("This seems to be an IMAP server, and not a POP3 server...", log);
+  if (reply.starts_with("* OK")) return loseStep("This seems to be an IMAP server, and not a POP3 server...", log);
   if (reply.size() > kMaxReplyLine) return loseStep("Unrecognized response from POP3 server", log);
   if (reply.starts_with("+OK")) return true;
   if (beginsNoCase(reply, "-ERR")) {
@@ -127,7 +127,8 @@ bool Pop3::endsWithBareDot(string_view text, int64_t expectedSize, SocketParams&
   if (!text.ends_with("\n.\r\n")) return false;
   const Ref<Socket2> connection = m_connection;
   const bool isAll = expectedSize > 0 && int64_t(text.size() - kEnd.size()) >= expectedSize;
-  const bool goesOn = !connection || connection->waitReadable(isAll ? ReadUntilMatchSrc::kNoWaiting : kMaxPauseMs, sp, log);
+  const bool goesOn =
+      !connection || connection->waitReadable(isAll ? ReadUntilMatchSrc::kNoWaiting : kMaxPauseMs, sp, log);
   return !goesOn && !sp.hasNonTimeoutError();
 }
 
@@ -189,7 +190,8 @@ bool Pop3::readMessage(DataBuffer& out, int64_t expectedSize, SocketParams& sp, 
     complete = out.append("\r\n.\r\n");
   }
   // Some servers put the dot right behind a last line that has no end, such as "</html>".
-  if (!complete && sp.isTimeoutOnly() && out.endsWithStr(">.\r\n") && int64_t(out.getSize() - kEnd.size()) >= expectedSize) {
+  if (!complete && sp.isTimeoutOnly() && out.endsWithStr(">.\r\n") &&
+      int64_t(out.getSize() - kEnd.size()) >= expectedSize) {
     sp.clearResults();
     out.shorten(uint32_t(kEnd.size()));
     complete = out.append("\r\n.\r\n");

@@ -150,9 +150,8 @@ bool Pop3::pop3Authenticate(SocketParams& sp, LogBase& log) {
   if (!(m_useSpa ? authNtlm(sp, log) : loginWithPassword(sp, log))) {
     if (!m_useSpa && findNoCase(m_host, "pop.gmail.com") != m_host.npos)
       log.LogInfo("The provider may want to be asked first, on its web site, to allow this program to log in.");
-    return refuse(findNoCase(m_loginReply, "requires SSL") != m_loginReply.npos
-                      ? "POP3 authentication requires SSL/TLS"
-                      : "POP3 authentication failed",
+    return refuse(findNoCase(m_loginReply, "requires SSL") != m_loginReply.npos ? "POP3 authentication requires SSL/TLS"
+                                                                                : "POP3 authentication failed",
                   log);
   }
   log.LogInfo("POP3 authentication success");

@@ -1,0 +1,177 @@
+'use strict';
+// Fetching over POP3, from peers that play a part. Real servers: test/peers/mail/pop3_dovecot.test.js.
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, must, playServer, run, scratch } = require('../../support');
+
+const { MailMan, Ntlm, StringArray } = tolvane;
+const dir = scratch();
+
+const user = [/^USER joe\r\n/, '+OK\r\n', /^PASS Secret1\r\n/];
+const login = ['+OK hi\r\n', ...user, '+OK\r\n'];
+const bye = [/^QUIT\r\n/, '+OK bye\r\n'];
+const list = (command, ...lines) => [new RegExp(`^${command}\\r\\n`), `+OK\r\n${lines.map((line) => `${line}\r\n`).join('')}.\r\n`];
+const mime = (name) => `Subject: ${name}\r\n\r\n${name}\r\n`;
+const retr = (number, text) => [new RegExp(`^RETR ${number}\\r\\n`), `+OK\r\n${text}.\r\n`];
+
+function reader(peer, settings = {}) {
+  return Object.assign(new MailMan(), { MailHost: '127.0.0.1', MailPort: peer.port, PopUsername: 'joe', PopPassword: 'Secret1', ReadTimeout: 5, ...settings });
+}
+const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject).join(' ');
+
+test('after a time-out nobody reads the late answer', async (t) => {
+  // The rest of the first message is itself a message, with answers that would delete and lose others.
+  const late = 'b\r\n.\r\n+OK\r\nSubject: wrong\r\n\r\n.\r\n+OK\r\n+OK\r\n';
+  const peer = await playServer(t,
+    [...login, ...list('UIDL', '1 one', '2 two'), /^LIST 1\r\n/, '+OK 1 500\r\n', /^RETR 1\r\n/, '+OK\r\nSubject: a\r\n', 1500, late, Infinity],
+    [...login, ...list('UIDL', '1 two'), /^LIST 1\r\n/, '+OK 1 20\r\n', ...retr(1, mime('two')), ...bye]);
+  const mailman = reader(peer, { ReadTimeout: 1 });
+  assert.strictEqual(mailman.FetchMime('one').length, 0);
+  assert.strictEqual(mailman.DeleteByMsgnum(2), false);
+  assert.strictEqual(`${must(mailman, 'FetchMime', 'two')}`, mime('two'));
+  must(mailman, 'Pop3EndSession');
+  assert.doesNotMatch(await peer.heard(), /DELE|QUIT/);
+});
+
+test('an abort ends the session, and the next call begins a new one', async (t) => {
+  const peer = await playServer(t, [...login, /^STAT\r\n/, Infinity], [...login, /^STAT\r\n/, '+OK 3 5000000000\r\n', ...bye]);
+  const mailman = reader(peer, { ReadTimeout: 30 });
+  const task = mailman.CheckMailAsync();
+  const ended = new Promise((resolve) => assert.ok(task.Run(resolve)));
+  while (!/STAT/.test(mailman.Pop3SessionLog)) await new Promise((resolve) => setTimeout(resolve, 5));
+  mailman.AbortCurrent = true;
+  await ended;
+  assert.strictEqual(task.GetResultInt(), -1);
+  assert.strictEqual(must(mailman, 'CheckMail'), 3);
+  assert.strictEqual(mailman.GetMailboxSize(), 0x7FFFFFFF);
+  must(mailman, 'Pop3EndSession');
+});
+
+test('a mailbox that changes while it is transferred: nothing is deleted that the script did not get', async (t) => {
+  const lists = (...uidls) => [...list('LIST', ...uidls.map((_, i) => `${i + 1} 20`)), ...list('UIDL', ...uidls.map((uidl, i) => `${i + 1} ${uidl}`))];
+  const begin = [...login, /^STAT\r\n/, '+OK 3 60\r\n', ...lists('a', 'b', 'c'), ...retr(1, mime('a')), /^DELE 1\r\n/, '+OK\r\n', /^RETR 2\r\n/, '+OK\r\nSubj', { reset: true }];
+  const same = await playServer(t, begin, [...login, ...lists('a', 'b', 'c'), ...retr(2, mime('b')), /^DELE 2\r\n/, '+OK\r\n', ...retr(3, mime('c')), /^DELE 3\r\n/, '+OK\r\n', ...bye]);
+  assert.strictEqual(subjects(must(reader(same), 'TransferMail')), 'a b c');
+  await same.heard(1);
+
+  const other = await playServer(t, begin, [...login, ...lists('b', 'c', 'd'), Infinity]);
+  const mailman = reader(other);
+  assert.strictEqual(subjects(must(mailman, 'TransferMail')), 'a');
+  assert.match(mailman.LastErrorText, /have changed/);
+  must(mailman, 'Pop3EndSessionNoQuit');
+  assert.doesNotMatch(await other.heard(1), /RETR|DELE|QUIT/);
+});
+
+test('odd servers', async (t) => {
+  const cases = [
+    ['closes while nobody asks', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', '-ERR Disconnected for inactivity.\r\n'], [...login, ...retr(1, mime('x'))]],
+      (mailman) => {
+        must(mailman, 'CheckMail');
+        run('sleep', ['0.1']);
+        must(mailman, 'Pop3BeginSession');
+        return `${mailman.Pop3SessionId}`;
+      }, '2'],
+    ['refuses LIST', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', /^LIST\r\n/, '-ERR no\r\n']], (mailman) => mailman.CopyMail(), null],
+    ['has no UIDLs', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), /^UIDL\r\n/, '-ERR no\r\n', ...retr(1, `X-UIDL: forged\r\n${mime('x')}`)]],
+      (mailman) => must(mailman, 'CopyMail').GetEmail(0).Uidl + mailman.GetUidls(), 'null'],
+    ['names another message', [[...login, /^LIST 1\r\n/, '+OK 1 20\r\n', /^UIDL 1\r\n/, '+OK 2 two\r\n', Infinity]],
+      (mailman) => must(mailman, 'Pop3BeginSession') && `${mailman.FetchByMsgnum(1)}${mailman.IsPop3Connected}`, 'nullfalse'],
+    ['is an IMAP server', [['* OK hi\r\n', Infinity]], (mailman) => `${mailman.Pop3Connect()}${/IMAP server/.test(mailman.LastErrorText)}`, 'falsetrue'],
+    ['says nothing sensible', [[...login, /^NOOP\r\n/, 'what?\r\n+OK\r\n', Infinity]], (mailman) => `${mailman.Pop3Noop()}${mailman.IsPop3Connected}`, 'falsefalse'],
+  ];
+  for (const [name, dialogues, use, expected] of cases) {
+    const peer = await playServer(t, ...dialogues);
+    const mailman = reader(peer);
+    assert.strictEqual(use(mailman), expected, `${name}\n${mailman.LastErrorText}`);
+    mailman.Pop3EndSessionNoQuit();
+  }
+});
+
+test('where a message ends', async (t) => {
+  const forged = 'Subject: x\r\n\r\na\n.\r\n+OK\r\nnot the end\r\n';
+  const cases = [
+    ['', ''], ['..\r\n...a\r\n..\r\n', '.\r\n..a\r\n.\r\n'], ['a\r\n\r\n\r\n', 'a\r\n'], ['a\nb\n', 'a\nb\r\n'],
+    [forged, forged], ['</html>', '</html>\r\n'],
+  ];
+  const peer = await playServer(t, [...login, ...cases.flatMap(([sent], i) => [/^LIST \d\r\n/, `+OK ${i + 1} ${Math.min(sent.length, 7)}\r\n`,
+    /^UIDL \d\r\n/, `+OK ${i + 1} u${i}\r\n`, ...retr(i + 1, sent)]), ...bye]);
+  const mailman = reader(peer, { ReadTimeout: 1 });
+  must(mailman, 'Pop3BeginSession');
+  for (const [i, [, expected]] of cases.entries()) assert.strictEqual(`${must(mailman, 'FetchMimeByMsgnum', i + 1)}`, expected || '\r\n');
+  must(mailman, 'Pop3EndSession');
+});
+
+test('TLS that was asked for and refused sends no login', async (t) => {
+  const capa = list('CAPA', 'TOP', 'IMPLEMENTATION a.', 'STLS');
+  for (const answer of ['-ERR no\r\n', '+OK\r\n+OK\r\n+OK\r\n']) { // the latter speaks on in the clear
+    const peer = await playServer(t, ['+OK hi\r\n', ...capa, /^STLS\r\n/, answer, Infinity]);
+    const mailman = reader(peer, { Pop3Stls: true, ReadTimeout: 1 });
+    assert.strictEqual(mailman.Pop3BeginSession(), false);
+    assert.doesNotMatch(await peer.heard(), /USER|Secret1/);
+  }
+  const peer = await playServer(t, ['+OK hi\r\n', Infinity]);
+  const mailman = reader(peer);
+  must(mailman, 'Pop3Connect');
+  mailman.PopSsl = true;
+  assert.strictEqual(mailman.Pop3Authenticate(), false, 'the connection is from before');
+  mailman.Pop3EndSessionNoQuit();
+  mailman.MailPort = 110;
+  mailman.ConnectTimeout = 1;
+  mailman.VerifyPopLogin();
+  assert.deepStrictEqual([mailman.PopSsl, mailman.Pop3Stls], [false, true], 'in the way that the port knows');
+
+  const strict = await playServer(t, ['+OK hi\r\n', ...user, '-ERR [AUTH] Login requires SSL\r\n', Infinity], ['+OK hi\r\n', ...capa, /^STLS\r\n/, '-ERR\r\n', Infinity]);
+  const late = reader(strict);
+  assert.strictEqual(late.Pop3BeginSession(), false);
+  assert.strictEqual(late.Pop3Stls, false);
+  await strict.heard(1);
+});
+
+test('no setting adds a command, and no log has a password', async (t) => {
+  const cases = [{ PopUsername: 'joe\r\nDELE 1' }, { PopPassword: 'x\r\nDELE 1' }];
+  for (const settings of cases) {
+    const peer = await playServer(t, ['+OK hi\r\n', /^USER joe\r\n/, '+OK\r\n', Infinity]);
+    assert.strictEqual(reader(peer, settings).Pop3BeginSession(), false);
+  }
+  const peer = await playServer(t, [...login, /^AUTH PLAIN\r\n/, '+ \r\n', /^c2VjcmV0\r\n/, '+OK\r\n', /^pass secret\r\n/, '-ERR no\r\n', /^XTND x\r\n/, '+OK yes\r\n', ...bye]);
+  const mailman = reader(peer, { LogMailReceivedFilename: dir('received') });
+  let logs = '';
+  for (const [command, answer] of [['AUTH PLAIN\r\n', '+ \r\n'], ['c2VjcmV0', '+OK\r\n'], ['pass secret', null], ['XTND x', '+OK yes\r\n'], ['a\r\nDELE 1', null]]) {
+    assert.strictEqual(mailman.Pop3SendRawCommand(command, ''), answer);
+    logs += mailman.LastErrorText;
+  }
+  must(mailman, 'Pop3EndSession');
+  const received = fs.readFileSync(dir('received'), 'latin1');
+  assert.match(received, /XTND x/);
+  assert.strictEqual(fs.statSync(dir('received')).mode & 0o777, 0o600);
+  assert.doesNotMatch(logs + mailman.Pop3SessionLog + received, /secret|c2VjcmV0/i);
+});
+
+test('logs in with NTLM', async (t) => {
+  new tolvane.Global().DefaultNtlmVersion = 1; // whose answers can be made again
+  const server = Object.assign(new Ntlm(), { TargetName: 'T', NetBiosComputerName: 'C', NetBiosDomainName: 'D', ServerChallenge: 'MTIzNDU2Nzg=' });
+  const challenge = must(server, 'GenType2', must(new Ntlm(), 'GenType1'));
+  const peer = await playServer(t, ['+OK hi\r\n', /^AUTH NTLM\r\n/, '+OK\r\n', /^TlRMTVNTUAAB\S+\r\n/, `+ ${challenge}\r\n`, /^TlRMTVNTUAAD\S+\r\n/, '+OK\r\n', ...bye]);
+  const mailman = reader(peer, { Pop3SPA: true });
+  must(mailman, 'Pop3BeginSession');
+  assert.doesNotMatch(mailman.Pop3SessionLog, /> TlRM/);
+  must(mailman, 'Pop3EndSession');
+  const answer = (await peer.heard()).match(/TlRMTVNTUAAD\S+/)[0];
+  const twin = new Ntlm();
+  must(twin, 'LoadType3', answer);
+  assert.strictEqual(twin.UserName, 'joe');
+  Object.assign(twin, { Password: 'Secret1', NtlmVersion: 1 });
+  assert.ok(twin.CompareType3(answer, must(twin, 'GenType3', challenge)));
+});
+
+test('a list keeps the bytes of its messages', async (t) => {
+  const text = `${mime('x')}Gr\u00fc\u00dfe\r\n`;
+  const peer = await playServer(t, [...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), ...list('UIDL', '1 a&amp;"'), ...retr(1, text), ...bye]);
+  const mailman = reader(peer);
+  const uidls = new StringArray();
+  uidls.Append('a&amp;"');
+  assert.strictEqual(must(mailman, 'FetchMultipleMime', uidls).GetString(0), text);
+  assert.match(must(mailman, 'GetMailboxInfoXml'), /uidl="a&amp;amp;&quot;" size="20"/);
+  must(mailman, 'Pop3EndSession');
+});
