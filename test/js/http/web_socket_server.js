@@ -1,0 +1,34 @@
+'use strict';
+// The server of web_socket.test.js: node web_socket_server.js PORT. It sends back what it gets, but for some texts that
+// ask for something else.
+const { WebSocketServer } = require('ws');
+
+const tricks = {
+  // A message in three parts, cut within a character, with control frames between them.
+  parts(socket) {
+    const [first, second, third] = [Buffer.from('Gr\xC3', 'latin1'), Buffer.from('\xBC\xC3', 'latin1'), Buffer.from('\x9Fe', 'latin1')];
+    socket.send(first, { binary: false, fin: false });
+    socket.ping('p1');
+    socket.send(second, { fin: false });
+    socket.pong('p2');
+    socket.send(third, { fin: true });
+  },
+  close: (socket) => socket.close(4001, 'b\u00FCe'),
+  cut: (socket) => socket.terminate(),
+  heard: (socket, heard) => socket.send(JSON.stringify(heard)),
+};
+
+const lastOnes = []; // what was heard on the connection before
+new WebSocketServer({ port: process.argv[2], host: '127.0.0.1', perMessageDeflate: false, maxPayload: 2 ** 30 }).on('connection', (socket, request) => {
+  if (request.url === '/early') socket.send('early');
+  const heard = [];
+  socket.on('message', (data, isBinary) => {
+    const name = data.length < 10 && data.toString();
+    if (name === 'before') socket.send(JSON.stringify(lastOnes.pop()));
+    else if (Object.hasOwn(tricks, name)) tricks[name](socket, heard);
+    else socket.send(data, { binary: isBinary });
+  });
+  for (const event of ['ping', 'pong']) socket.on(event, (data) => heard.push(`${event} ${data}`));
+  socket.on('error', (error) => heard.push(`error ${error.message}`));
+  socket.on('close', (code, reason) => lastOnes.push([...heard, `close ${code} ${reason}`]));
+});
