@@ -106,13 +106,13 @@ void SshChannels::sendClose(SshChannel& channel) {
 }
 
 void SshChannels::giveWindowBack(SshChannel& channel) {
-  if (channel.windowLeft > channel.window / 2 || channel.receivedEof || channel.receivedClose || channel.isOpening)
-    return;
+  const int64_t kept = channel.windowLeft + (channel.isBounded ? channel.data.getSize() : 0);
+  if (kept > channel.window / 2 || channel.receivedEof || channel.receivedClose || channel.isOpening) return;
   DataBuffer message;
   message.appendChar(kSshChannelWindow);
   message.appendUint32_be(channel.serverNumber);
-  message.appendUint32_be(uint32_t(channel.window - channel.windowLeft));
-  channel.windowLeft = channel.window;
+  message.appendUint32_be(uint32_t(channel.window - kept));
+  channel.windowLeft += channel.window - kept;
   m_engine.send(message.view());
 }
 
@@ -177,6 +177,7 @@ bool SshChannels::handleForChannel(uint8_t type, SshChannel& channel, std::strin
       break;
     case kSshChannelWindow:
       channel.serverWindow = std::min<uint64_t>(channel.serverWindow + fields.number(), UINT32_MAX);
+      channel.hasNews = true;
       return fields.ok() || refuse("The server sent a malformed message for a channel.", log);
     case kSshChannelData:
       if (!takeData(channel, fields.string(), false, log)) return false;

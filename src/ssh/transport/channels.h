@@ -25,6 +25,7 @@ struct SshChannel {
   uint32_t port = 0;
   StringBuffer originHost{"127.0.0.1"};
   uint32_t originPort = 0;
+  bool isBounded = false;      // no more data waits for a slow reader than the window allows
   bool mergeExtended = false;  // what the server marks as errors joins the rest, in order of arrival
 
   // What has come. Readers take the data from here.
@@ -32,7 +33,7 @@ struct SshChannel {
   bool receivedEof = false, receivedClose = false;
   bool hasExitStatus = false;
   uint32_t exitStatus = 0;  // 128 and the number of the signal for a program that was killed
-  bool hasNews = false;     // a message that changed something; cleared by whoever asks for news
+  bool hasNews = false;     // a message has changed something; cleared by whoever asks for news
 
   // What the two sides told each other.
   uint32_t number = 0, serverNumber = 0;
