@@ -7,6 +7,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
 const { scratch, run, dataFile, freePort, serve, playServer } = require('../support');
+const dovecot = require('./mail/dovecot');
 
 const dir = scratch();
 const folder = path.join(__dirname, '../../examples');
@@ -81,6 +82,19 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     assert.strictEqual(example(letter, '127.0.0.1', peer.port), 'sent to 1\n');
     assert.throws(() => example(letter, '127.0.0.1', freePort()), /Cannot send .*: ConnectFailed/);
   },
+  async 'save-mailbox'(example, t) {
+    if (dovecot.skip) return t.skip(dovecot.skip);
+    const mail = await dovecot.startDovecot();
+    const save = () => example('localhost', mail.port, 'joe', 'INBOX', 'saved');
+    const add = (text) => mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', mail.dir('new.eml', text));
+    process.env.IMAP_PASSWORD = 'Secret1';
+    ['Subject: one\n\nText\n', 'Subject: two\n\nText\n'].forEach(add);
+    assert.strictEqual(save(), 'saved 2 of 2\n');
+    add('Subject: three\n\nText\n');
+    assert.strictEqual(save(), 'saved 1 of 3\n');
+    const [first] = fs.readdirSync(dir('saved')).sort();
+    assert.strictEqual(fs.readFileSync(dir(`saved/${first}`), 'utf8'), 'Subject: one\r\n\r\nText\r\n');
+  },
   'read-mail'(example) {
     const sender = ['-signer', 'cert.pem', '-inkey', 'key.pem', '-subject', 'Hello', '-from', 'Ada'];
     dir('text', 'Content-Type: text/plain\n\nHi Grace\n');
@@ -105,5 +119,5 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
 };
 
 for (const file of fs.readdirSync(folder)) {
-  test(file, () => checks[path.parse(file).name]((...args) => program(process.execPath, path.join(folder, file), ...args)));
+  test(file, (t) => checks[path.parse(file).name]((...args) => program(process.execPath, path.join(folder, file), ...args), t));
 }
