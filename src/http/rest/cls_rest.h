@@ -199,7 +199,7 @@ class ClsRest : public _clsTls {
   void dropConnection(LogBase& log);  // at once: it is out of step, or dead
   void disconnect(uint32_t maxWaitMs, LogBase& log);
   void checkAwsHost(LogBase& log);
-  bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
+  bool send(std::string_view bytes, RestAnswer& early, SocketParams& sp, LogBase& log);
 
   // rest_head.cpp
   bool preparePath(const XString& given, StringBuffer& path, LogBase& log);
@@ -279,7 +279,8 @@ class ClsRest : public _clsTls {
 
   // Of the request that is under way, or was the last one.
   bool m_isFullRequest = false;
-  bool m_isHead = false;     // there will be no body
+  bool m_isHead = false;  // there will be no body
+  bool m_sentSome = false;
   bool m_sentWhole = false;  // the server may have carried it out
   bool m_answered = false;   // a part of the answer came
   StringBuffer m_lastStartLine, m_lastHeader;

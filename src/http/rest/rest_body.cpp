@@ -192,7 +192,7 @@ bool ClsRest::mayContinue(SocketParams& sp, LogBase& log) {
 bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, const RestBody& body, SocketParams& sp,
                           LogBase& log) {
   if (body.failed) return refuse("Out of memory for the request body.", log);
-  m_sentWhole = m_answered = false;
+  m_sentSome = m_sentWhole = m_answered = false;
   StringBuffer target, text;
   if (!preparePath(path, target, log)) return false;
   if (!checkEstablishConnection(sp, log)) return refuse("Unable to establish connection.", log);
@@ -208,7 +208,8 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   m_ends = false;
   if (!m_debugMode) m_step = Step::HeaderToCome;
   const bool waits = !head.skip.expect && m_header.hasField("Expect");
-  Collector out([&](string_view bytes) { return send(bytes, sp, log); });
+  RestAnswer early(m_connection, m_idleTimeoutMs);
+  Collector out([&](string_view bytes) { return send(bytes, early, sp, log); });
   const auto sendPiece = [&](const RestBody::Piece& piece) {
     if (piece.stream)
       return readStream(piece, m_idleTimeoutMs, sp, log, [&](const DataBuffer& bytes) {
@@ -222,8 +223,11 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   if (monitor) monitor->m_suppressPercent = false;
   m_sentWhole = ok;
   if (ok && tellsProgress) monitor->consumeRemaining(log);
-  if (!ok && !m_ends) dropConnection(log);  // the server has a part of the request
-  return ok;
+  if (ok) return true;
+  if (m_ends) return m_isFullRequest && !waits;  // there is an answer
+  sp.logSocketResults("sendRequest", log);
+  dropConnection(log);  // the server has a part of the request
+  return false;
 }
 
 bool ClsRest::sendReqNoBody(string_view verb, const XString& path, SocketParams& sp, LogBase& log) {

@@ -13,6 +13,7 @@
 #include "net/login/cls_auth_azure_sas.h"
 #include "net/login/cls_auth_azure_storage.h"
 #include "net/login/cls_oauth1.h"
+#include "net/socket/socket_wait.h"
 
 namespace tolvane {
 
@@ -153,21 +154,32 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
   return socket->clsSocketConnect(host, target.port, target.tls, m_idleTimeoutMs, sp, log) && takeFromSocket(*socket);
 }
 
-bool ClsRest::send(string_view bytes, SocketParams& sp, LogBase& log) {
+// While a large body is on its way, the server may refuse it, or wait for us to take its answer.
+bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBase& log) {
   if (m_debugMode) return m_debugRequest.append(bytes);
-  if (!m_connection) return refuse("No REST connection.", log);
   const Ref<Socket2> connection = m_connection;
-  constexpr size_t kLargest = 1 << 30;
-  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000;
-  const uint32_t timeout = m_idleTimeoutMs == 0 ? 0 : std::max(m_idleTimeoutMs, kShortestTimeout);
-  for (; !bytes.empty(); bytes.remove_prefix(std::min(bytes.size(), kLargest))) {
+  if (!connection) return refuse("No REST connection.", log);
+  constexpr size_t kPiece = 1 << 18;
+  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000, kHours = 6 * 60 * 60 * 1000;
+  const uint32_t timeout = m_idleTimeoutMs == 0 ? kHours : std::max(m_idleTimeoutMs, kShortestTimeout);
+  const bool isPlain = !connection->isTls() && !connection->isSshTunnel();
+  while (!bytes.empty()) {
+    if (m_sentSome && connection->pollDataAvailable(sp, log)) {
+      const bool received = early.reader.receiveEarly(sp, log);
+      m_ends = early.reader.earlyStatus() >= 300;
+      if (m_ends) return refuse("The server has answered before it got the whole request.", log);
+      if (!received) return false;
+    }
     uint32_t sent = 0;
-    if (connection->sendBytes2(bytes.data(), uint32_t(std::min(bytes.size(), kLargest)), kStep, false, timeout, sent,
-                               sp, log))
-      continue;
-    sp.logSocketResults("sendRequest", log);
-    dropConnection(log);
-    return false;
+    const auto size = uint32_t(std::min(bytes.size(), kPiece));
+    const bool ok = connection->sendBytes2(bytes.data(), size, kStep, isPlain, timeout, sent, sp, log);
+    bytes.remove_prefix(sent);
+    m_sentSome = m_sentSome || sent > 0;
+    if (ok) continue;
+    if (!sp.m_sendWouldBlock) return false;
+    SocketWait wait{connection->getSocketHandle(), true, true};
+    sp.clearResults();
+    if (waitForSockets(&wait, 1, timeout, sp, log) != WaitResult::Ready) return false;
   }
   return true;
 }

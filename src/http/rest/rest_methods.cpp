@@ -220,8 +220,9 @@ int32_t ClsRest::ReadResponseHeader(ProgressEvent* events) {
 }
 
 bool ClsRest::readRespBody(const char* method, DataBuffer& bytes, XString* text, ProgressEvent* events) {
-  CommandFrame frame(*this, method, events, int64_t(getResponseContentLength()));
+  CommandFrame frame(*this, method, events);
   if (!frame.begun()) return false;
+  frame.progress.progressReset(int64_t(getResponseContentLength()), frame.log);
   RestAnswer answer(m_connection, m_idleTimeoutMs);
   const bool ok =
       readBody(answer, &bytes, nullptr, frame.sp, frame.log) && (!text || bodyToString(bytes, *text, frame.log));
@@ -253,8 +254,9 @@ bool ClsRest::ReadRespBd(ClsBinData* out, ProgressEvent* events) {
 }
 
 bool ClsRest::ReadRespBodyStream(ClsStream* out, bool setCharset, ProgressEvent* events) {
-  CommandFrame frame(*this, "ReadRespBodyStream", events, int64_t(getResponseContentLength()));
+  CommandFrame frame(*this, "ReadRespBodyStream", events);
   if (!frame.begun()) return false;
+  frame.progress.progressReset(int64_t(getResponseContentLength()), frame.log);
   RestAnswer answer(m_connection, m_idleTimeoutMs);
   const bool ok = readToStream(answer, *out, setCharset, frame.sp, frame.log);
   if (ok) frame.progress.consumeRemaining(frame.log);

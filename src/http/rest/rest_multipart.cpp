@@ -29,7 +29,7 @@ Ref<ClsStream> readableStream(ClsStream& stream) {
 
 class PartWriter {
  public:
-  PartWriter(RestBody& body, ProgressMonitor* monitor, LogBase& log) : m_body(body), m_monitor(monitor), m_log(log) {}
+  PartWriter(RestBody& body, LogBase& log) : m_body(body), m_log(log) {}
 
   // All parts of one level, between the boundaries that their parent's header names.
   bool writeParts(MimeHeader& parent, const std::vector<std::unique_ptr<RestRequestPart>>& parts) {
@@ -74,15 +74,15 @@ class PartWriter {
       return true;
     }
     DataBuffer bytes;
+    // No progress is told, since a progress function could change the parts.
     const bool ok = part.kind == RestRequestPart::kText ? textBodyToBinary(part.header, part.text, bytes, m_log)
                                                         : bytes.appendDb(part.bytes);
-    if (!ok || !encodeBody(part.header, bytes, m_monitor, m_log)) return false;
+    if (!ok || !encodeBody(part.header, bytes, nullptr, m_log)) return false;
     m_body.add(bytes.view());
     return true;
   }
 
   RestBody& m_body;
-  ProgressMonitor* const m_monitor;
   LogBase& m_log;
 };
 
@@ -113,8 +113,7 @@ bool ClsRest::sendReqMultipart(string_view verb, const XString& path, SocketPara
   if (!beginsNoCase(trimmedView(m_header.valueOf("Content-Type")), "multipart"))
     m_header.replaceField("Content-Type", "multipart/form-data", log);
   RestBody body;
-  if (!PartWriter(body, sp.m_monitor, log).writeParts(m_header, m_parts))
-    return refuse("Failed to render multipart body.", log);
+  if (!PartWriter(body, log).writeParts(m_header, m_parts)) return refuse("Failed to render multipart body.", log);
 
   bool ok;
   const bool hasStream = std::ranges::any_of(body.pieces, [](const auto& piece) { return bool(piece.stream); });

@@ -188,6 +188,23 @@ test('a request that may have been carried out is not sent twice', async (t) => 
   }
 });
 
+test('sees an answer that comes before the whole request was sent', async (t) => {
+  const refuse = (peer) => {
+    peer.socket.pause(); // and never reads the rest
+    peer.send('HTTP/1.1 413 Too much\r\nContent-Length: 3\r\n\r\nbig');
+    return new Promise(() => {});
+  };
+  const peer = await playServer(t, [/\r\n\r\n/, refuse]);
+  const rest = connect(peer.port);
+  const body = 'x'.repeat(3e7);
+  assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', body), 'big');
+  assert.strictEqual(rest.ResponseStatusCode, 413);
+  // This one takes no more of the request than the client does of the answer.
+  const echoPort = freePort();
+  await serve(t, [process.execPath, '-e', `require('http').createServer((req, res) => req.pipe(res)).listen(${echoPort}, '127.0.0.1')`], { port: echoPort });
+  assert.ok(must(connect(echoPort), 'FullRequestString', 'PUT', '/', body) === body);
+});
+
 test('waits for "100 Continue"', async (t) => {
   const peer = await playServer(t, [/\r\n\r\n$/, 100, 'HTTP/1.1 100 Continue\r\n\r\n', /^body$/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok', /\r\n\r\n$/, 'HTTP/1.1 417 No\r\nContent-Length: 0\r\n\r\n', Infinity]);
   const rest = connect(peer.port);
