@@ -14,50 +14,45 @@ constexpr int64_t kPerMessage = 300;  // of progress, beside its bytes
 
 // ---- one message ----
 
-// Whether the message is there, and how large it is. The UIDL comes along, so that the script can ask for it again.
-bool ClsMailMan::Pop3Frame::prepareFetch(int32_t number) {
-  if (!pop3.ensureSize(number, sp, log)) {
-    log.LogDataLong("msgNum", number);
-    return refuse("Failed to get message size.", log);
-  }
-  if (!pop3.ensureUidl(number, sp, log) && !pop3.isInTransaction()) return false;
-  progress.progressReset(std::max<int64_t>(pop3.getSize(number), 200), log);
-  return true;
+// How large the message is, for the progress, and its UIDL, so that the script can ask for it again. A server that does
+// not tell gives the message all the same.
+bool ClsMailMan::Pop3Frame::prepareFetch(int32_t number, bool withUidl) {
+  if (number < 0) return false;
+  pop3.ensureSize(number, sp, log);
+  if (withUidl) pop3.ensureUidl(number, sp, log);
+  return pop3.isInTransaction();
 }
 
 int32_t ClsMailMan::Pop3Frame::openWith(const XString& uidl) {
   log.LogDataX("uidl", uidl);
-  for (int attempt = 1; openSession(); ++attempt) {
+  for (bool isFirst = true; openSession(); isFirst = false) {
     const int32_t number = pop3.findUidl(std::string(uidl.view()), sp, log);
     if (number >= 0) return number;
-    if (attempt == 2 || isAborted()) {
+    if (!isFirst || pop3.hasDeletions() || isAborted()) {
       log.LogError("Failed to get message number by UIDL");
       break;
     }
-    // A message that has come since the session began is seen by the next one. What is marked would be lost by it.
-    if (pop3.hasDeletions())
-      ++attempt;
-    else
-      pop3.closePopConnection(log);
+    pop3.closePopConnection(log);  // a message that has come since the session began is seen by the next one
   }
   return -1;
 }
 
 bool ClsMailMan::Pop3Frame::fetchMime(int32_t number, DataBuffer& out) {
   out.clear();
-  return number >= 0 && prepareFetch(number) && pop3.fetchSingleMime(number, out, sp, log);
+  if (!prepareFetch(number, false)) return false;
+  progress.progressReset(std::max(pop3.getSize(number), kPerMessage), log);
+  return pop3.fetchSingleMime(number, out, sp, log);
 }
 
 Ref<ClsEmail> ClsMailMan::Pop3Frame::fetchEmail(int32_t number) {
-  if (number < 0 || !prepareFetch(number)) return {};
+  if (!prepareFetch(number, true)) return {};
+  progress.progressReset(std::max(pop3.getSize(number), kPerMessage), log);
   return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
 }
 
 Ref<ClsEmail> ClsMailMan::Pop3Frame::fetchHeader(int32_t number, int32_t numBodyLines) {
-  if (number < 0) return {};
   expect(3 * kCommand);
-  if (!pop3.ensureSize(number, sp, log) || (!pop3.ensureUidl(number, sp, log) && !pop3.isInTransaction())) return {};
-  return pop3.fetchSingleHeader(number, numBodyLines, sp, log);
+  return prepareFetch(number, true) ? pop3.fetchSingleHeader(number, numBodyLines, sp, log) : Ref<ClsEmail>();
 }
 
 ClsEmail* ClsMailMan::FetchByMsgnum(int32_t number, ProgressEvent* events) {
@@ -139,18 +134,18 @@ bool ClsMailMan::Pop3Frame::reopenFor(int32_t number, const std::string& uidl, i
          refuse("The messages of the mailbox have changed.", log);
 }
 
-Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(int32_t first, int32_t last, bool remove) {
+Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> numbers, bool remove) {
   const LogContextExitor context(log, "fetchFullEmails");
-  if (!listMessages(false)) return {};
   const int64_t limit = m_mailMan.m_sizeLimit;
   const auto isTooLarge = [&](int32_t number) { return limit != 0 && pop3.getSize(number) > limit; };
   int64_t total = 0;
-  for (int32_t number = first; number <= last; ++number)
+  for (const int32_t number : numbers)
     if (!isTooLarge(number)) total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
   progress.progressReset(total, log);
   const Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter);
-  for (int32_t number = first; bundle && number <= last; ++number) {
+  if (!bundle) return bundle;
+  for (const int32_t number : numbers) {
     if (isTooLarge(number)) {
       log.LogDataLong("aboveSizeLimit", number);
       continue;
@@ -170,17 +165,23 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(int32_t first, int32_
   return bundle;
 }
 
+bool ClsMailMan::Pop3Frame::openMailbox(std::vector<int32_t>& numbers) {
+  if (!openSession() || !pop3.sendStat(sp, log) || !listMessages(false)) return false;
+  numbers = pop3.getNumbers();
+  log.LogDataUint32("numMessages", uint32_t(numbers.size()));
+  return true;
+}
+
 ClsEmailBundle* ClsMailMan::Pop3Frame::fetchMailbox(bool remove) {
-  if (!openSession() || !pop3.sendStat(sp, log)) return nullptr;
-  const int32_t count = pop3.getCount();
-  log.LogDataLong("numMessages", count);
-  int32_t first = 1;
-  if (const uint32_t most = m_mailMan.m_maxCount; most != 0 && most < uint32_t(count)) {
+  std::vector<int32_t> numbers;
+  if (!openMailbox(numbers)) return nullptr;
+  std::span<const int32_t> wanted = numbers;
+  if (const uint32_t most = m_mailMan.m_maxCount; most != 0 && most < numbers.size()) {
     log.LogInfo("Downloading last N messages according to MaxCount");
     log.LogDataUint32("maxCount", most);
-    first = count - int32_t(most) + 1;
+    wanted = wanted.last(most);
   }
-  return (count == 0 ? newBundle() : fetchFullEmails(first, count, remove)).release();
+  return fetchFullEmails(wanted, remove).release();
 }
 
 ClsEmailBundle* ClsMailMan::CopyMail(ProgressEvent* events) {
@@ -193,38 +194,37 @@ ClsEmailBundle* ClsMailMan::TransferMail(ProgressEvent* events) {
   return frame.done(frame.fetchMailbox(true));
 }
 
-Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchHeaders(int32_t numBodyLines, int32_t first, int32_t last) {
+ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines) {
   const LogContextExitor context(log, "fetchHeaders");
-  expect(kCommand * (int64_t(last) - first + 3));
-  if (!listMessages(false)) return {};
-  const Ref<ClsEmailBundle> bundle = newBundle();
+  expect(kCommand * int64_t(numbers.size() + 1));
+  Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter);
-  for (int32_t number = first; bundle && number <= last && !isAborted(); ++number) {
+  for (const int32_t number : numbers) {
+    if (!bundle || isAborted()) break;
     const Ref<ClsEmail> email = pop3.fetchSingleHeader(number, numBodyLines, sp, log);
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
   }
-  return bundle;
+  return bundle.release();
 }
 
 ClsEmailBundle* ClsMailMan::GetAllHeaders(int32_t numBodyLines, ProgressEvent* events) {
   Pop3Frame frame(*this, "GetAllHeaders", events);
-  frame.log.LogDataLong("numBodyLines", numBodyLines);
-  if (!frame.openSession() || !m_pop3.sendStat(frame.sp, frame.log)) return frame.done<ClsEmailBundle*>(nullptr);
-  int32_t count = m_pop3.getCount();
-  frame.log.LogDataLong("numMessagesOnPopServer", count);
-  frame.log.LogDataUint32("maxCountProperty", m_maxCount);
-  if (m_maxCount != 0) count = int32_t(std::min(uint32_t(count), m_maxCount));
-  return frame.done((count == 0 ? frame.newBundle() : frame.fetchHeaders(numBodyLines, 1, count)).release());
+  std::vector<int32_t> numbers;
+  if (!frame.openMailbox(numbers)) return frame.done<ClsEmailBundle*>(nullptr);
+  if (m_maxCount != 0 && m_maxCount < numbers.size()) numbers.resize(m_maxCount);
+  return frame.done(frame.fetchHeaders(numbers, numBodyLines));
 }
 
 ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int32_t last, ProgressEvent* events) {
   Pop3Frame frame(*this, "GetHeaders", events);
-  if (!frame.openSession() || !m_pop3.sendStat(frame.sp, frame.log)) return frame.done<ClsEmailBundle*>(nullptr);
-  const int32_t count = m_pop3.getCount();
+  std::vector<int32_t> numbers;
+  if (!frame.openMailbox(numbers)) return frame.done<ClsEmailBundle*>(nullptr);
+  const int32_t count = int32_t(numbers.size());
   if (count == 0) return frame.done(frame.newBundle().release());
   first = std::clamp(first, 0, count - 1);
   last = std::clamp(last, first, count - 1);
-  return frame.done(frame.fetchHeaders(numBodyLines, first + 1, last + 1).release());
+  return frame.done(frame.fetchHeaders(
+      std::span<const int32_t>(numbers).subspan(size_t(first), size_t(last - first) + 1), numBodyLines));
 }
 
 // `fetch` gets the number of each message that is there, and ends the list with false.

@@ -3,6 +3,7 @@
 //   Pop3Frame frame(*this, "Pop3Noop", events);
 //   return frame.done(frame.openSession() && frame.pop3.sendNoop(frame.sp, frame.log));
 #pragma once
+#include <span>
 #include <string>
 #include <vector>
 
@@ -50,8 +51,9 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
   Ref<ClsEmailBundle> newBundle();
   bool listMessages(bool needsUidls);
+  bool openMailbox(std::vector<int32_t>& numbers);
   ClsEmailBundle* fetchMailbox(bool remove);
-  Ref<ClsEmailBundle> fetchHeaders(int32_t numBodyLines, int32_t first, int32_t last);
+  ClsEmailBundle* fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines);
   ClsStringArray* fetchMimeList(ClsStringArray* uidls, bool remove);
   template <class Fetch>
   bool fetchByUidl(ClsStringArray* list, Fetch fetch);
@@ -72,9 +74,9 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
     const _qxExpression m_expression;
   };
 
-  bool prepareFetch(int32_t number);
+  bool prepareFetch(int32_t number, bool withUidl);
   bool reopenFor(int32_t number, const std::string& uidl, int64_t size);
-  Ref<ClsEmailBundle> fetchFullEmails(int32_t first, int32_t last, bool remove);
+  Ref<ClsEmailBundle> fetchFullEmails(std::span<const int32_t> numbers, bool remove);
 
   ClsMailMan& m_mailMan;
 };

@@ -18,6 +18,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "core/bytes/secure_data.h"
 #include "core/string/xstring.h"
@@ -79,7 +80,8 @@ class Pop3 {
 
   bool ensureSizes(SocketParams& sp, LogBase& log);  // of all messages
   bool hasAllSizes() const { return m_mailbox.hasAllSizes; }
-  int64_t getSize(int32_t number) const;  // -1: not listed
+  std::vector<int32_t> getNumbers() const;  // of those listed, in order, but for those that are marked for deletion
+  int64_t getSize(int32_t number) const;    // -1: not listed
   bool ensureSize(int32_t number, SocketParams& sp, LogBase& log);
 
   bool listUidls(SocketParams& sp, LogBase& log, std::string* lines = nullptr);
@@ -107,6 +109,7 @@ class Pop3 {
     int32_t count = -1;
     int64_t totalSize = 0;
     bool hasAllSizes = false, hasAllUidls = false, noUidls = false;
+    uint32_t numSizeQuestions = 0, numUidlQuestions = 0;  // for single messages
     std::unordered_map<int32_t, int64_t> sizes;
     std::unordered_map<int32_t, std::string> uidls;
     std::unordered_map<std::string, int32_t> numbers;  // by UIDL

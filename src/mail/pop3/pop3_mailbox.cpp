@@ -1,4 +1,5 @@
 // What a POP3 server tells about its messages: how many, how large, and their lasting names.
+#include <algorithm>
 #include <charconv>
 
 #include "core/call/percent_paused.h"
@@ -11,6 +12,7 @@ namespace tolvane {
 using std::string_view;
 
 constexpr int32_t kMaxNumber = 4999999;
+constexpr uint32_t kMaxSingleQuestions = 3;  // from then on a list of all messages is quicker
 
 static string_view nextWord(string_view& line) {
   line = trimmedView(line);
@@ -61,6 +63,15 @@ int64_t Pop3::getSize(int32_t number) const {
   return size == m_mailbox.sizes.end() ? -1 : size->second;
 }
 
+std::vector<int32_t> Pop3::getNumbers() const {
+  std::vector<int32_t> numbers;
+  numbers.reserve(m_mailbox.sizes.size());
+  for (const auto& [number, size] : m_mailbox.sizes)
+    if (!m_mailbox.deleted.contains(number)) numbers.push_back(number);
+  std::ranges::sort(numbers);
+  return numbers;
+}
+
 static void readSizes(string_view listing, std::unordered_map<int32_t, int64_t>& sizes) {
   sizes.clear();
   forEachMessage(listing, [&](int32_t number, string_view rest) {
@@ -79,6 +90,8 @@ bool Pop3::ensureSizes(SocketParams& sp, LogBase& log) {
 
 bool Pop3::ensureSize(int32_t number, SocketParams& sp, LogBase& log) {
   if (getSize(number) >= 0) return true;
+  if (m_mailbox.hasAllSizes) return false;
+  if (++m_mailbox.numSizeQuestions > kMaxSingleQuestions) return ensureSizes(sp, log) && getSize(number) >= 0;
   std::string reply;
   if (!ask("LIST " + std::to_string(number), reply, sp, log)) return false;
   if (reply.find("messages") != reply.npos) {  // some servers list them all
@@ -137,7 +150,8 @@ bool Pop3::listUidls(SocketParams& sp, LogBase& log, std::string* lines) {
 
 bool Pop3::ensureUidl(int32_t number, SocketParams& sp, LogBase& log) {
   if (!getUidl(number).empty()) return true;
-  if (m_mailbox.noUidls) return false;
+  if (!needsUidls()) return false;
+  if (++m_mailbox.numUidlQuestions > kMaxSingleQuestions) return listUidls(sp, log) && !getUidl(number).empty();
   std::string reply;
   if (!ask("UIDL " + std::to_string(number), reply, sp, log)) return false;
   string_view rest = reply;

@@ -94,8 +94,9 @@ test('where a message ends', async (t) => {
     ['', ''], ['..\r\n...a\r\n..\r\n', '.\r\n..a\r\n.\r\n'], ['a\r\n\r\n\r\n', 'a\r\n'], ['a\nb\n', 'a\nb\r\n'],
     [forged, forged], ['</html>', '</html>\r\n'],
   ];
-  const peer = await playServer(t, [...login, ...cases.flatMap(([sent], i) => [/^LIST \d\r\n/, `+OK ${i + 1} ${Math.min(sent.length, 7)}\r\n`,
-    /^UIDL \d\r\n/, `+OK ${i + 1} u${i}\r\n`, ...retr(i + 1, sent)]), ...bye]);
+  const sizes = cases.map(([sent], i) => `${i + 1} ${Math.min(sent.length, 7)}`);
+  const sizeOf = (i) => (i < 3 ? [/^LIST \d\r\n/, `+OK ${sizes[i]}\r\n`] : i === 3 ? list('LIST', ...sizes) : []); // enough asked one by one
+  const peer = await playServer(t, [...login, ...cases.flatMap(([sent], i) => [...sizeOf(i), ...retr(i + 1, sent)]), ...bye]);
   const mailman = reader(peer, { ReadTimeout: 1 });
   must(mailman, 'Pop3BeginSession');
   for (const [i, [, expected]] of cases.entries()) assert.strictEqual(`${must(mailman, 'FetchMimeByMsgnum', i + 1)}`, expected || '\r\n');

@@ -105,6 +105,9 @@ test('deletes what was asked for, when it was asked for', { skip }, async () => 
   const first = must(mailman, 'FetchEmail', uidls.GetString(0));
   must(mailman, 'DeleteEmail', first);
   assert.strictEqual(mailman.DeleteEmail(first), false, 'marked already');
+  assert.strictEqual(subjects(must(mailman, 'CopyMail')), '1 2 3 4 5 6 7 8');
+  assert.strictEqual(mailman.FetchEmail('none'), null);
+  assert.strictEqual(mailman.Pop3SessionId, 1, 'what is marked is not forgotten');
   must(mailman, 'Pop3EndSessionNoQuit');
   assert.strictEqual(left(), '0 1 2 3 4 5 6 7 8');
   must(mailman, 'DeleteByMsgnum', 2);
