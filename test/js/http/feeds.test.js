@@ -1,0 +1,87 @@
+'use strict';
+const assert = require('node:assert');
+const test = require('node:test');
+const { tolvane, must, playServer } = require('../../support');
+
+test('Rss: a feed is built, written and read again', () => {
+  const rss = new tolvane.Rss();
+  rss.NewRss();
+  const channel = must(rss, 'AddNewChannel');
+  channel.SetString('title', 'Tea & more');
+  channel.SetString('title', 'Tea & cakes'); // changes the one element
+  channel.SetInt('ttl', 60);
+  for (const title of ['one', 'two', 'three']) {
+    const item = must(channel, 'AddNewItem');
+    item.SetString('title', title);
+    item.SetString('category', `about ${title}`);
+    item.SetAttr('category', 'domain', 'x"y');
+    item.SetDateStr('pubDate', 'Thu, 21 Mar 2019 10:15:00 +0200');
+  }
+  const copy = new tolvane.Rss();
+  must(copy, 'LoadRssString', must(rss, 'ToXmlString'));
+  assert.strictEqual(copy.NumChannels, 1);
+  const read = must(copy, 'GetChannel', 0);
+  assert.deepStrictEqual([read.GetString('title'), read.GetInt('ttl'), read.NumItems, read.GetCount('title')], ['Tea & cakes', 60, 3, 1]);
+  const item = must(read, 'GetItem', 1);
+  assert.strictEqual(item.MGetString('category', 0), 'about two');
+  assert.strictEqual(item.GetAttr('category', 'domain'), 'x"y');
+  assert.strictEqual(Date.parse(item.GetDateStr('pubDate')), Date.UTC(2019, 2, 21, 8, 15));
+  assert.deepStrictEqual([item.GetString('none'), item.GetInt('none'), item.GetDateStr('title')], ['', 0, '']);
+  assert.strictEqual(item.MGetString('category', 1), null);
+  assert.strictEqual(read.GetItem(3), null);
+  read.Remove('item');
+  assert.strictEqual(read.NumItems, 0);
+});
+
+test('Atom: elements of every kind come back as they went in', () => {
+  const feed = new tolvane.Atom();
+  feed.NewFeed();
+  assert.deepStrictEqual([feed.AddElement('title', 'a < b'), feed.AddElement('title', 'second')], [0, 1]);
+  assert.strictEqual(feed.AddElementHtml('summary', '<b>bold</b> &amp; more'), 0);
+  assert.strictEqual(feed.AddElementXHtml('content', '<div><p>text</p></div>'), 0);
+  assert.strictEqual(feed.AddElementXHtml('content', 'no markup'), -1);
+  assert.strictEqual(feed.AddElementDateStr('updated', 'Thu, 21 Mar 2019 10:15:00 +0200'), 0);
+  feed.AddLink('self', 'http://a.test/?a=1&b=2', '', '');
+  feed.AddPerson('author', 'Zoë', '', 'zoe@a.test');
+  assert.strictEqual(feed.GetElement('title', 0), 'a < b');
+  assert.strictEqual(feed.GetElement('summary', 0), '<b>bold</b> &amp; more');
+  assert.strictEqual(feed.GetElementAttr('summary', 0, 'type'), 'html');
+  assert.strictEqual(feed.GetElement('content', 0), '<div><p>text</p></div>');
+  assert.strictEqual(feed.GetElement('updated', 0), '2019-03-21T08:15:00Z');
+  assert.strictEqual(feed.GetElementDt('updated', 0).GetAsUnixTime64(false), Date.UTC(2019, 2, 21, 8, 15) / 1000);
+  assert.strictEqual(feed.GetLinkHref('self'), 'http://a.test/?a=1&b=2');
+  assert.deepStrictEqual([feed.GetPersonInfo('author', 0, 'name'), feed.GetPersonInfo('author', 0, 'uri')], ['Zoë', null]);
+
+  feed.UpdateElement('content', 0, 'plain');
+  assert.deepStrictEqual([feed.GetElement('content', 0), feed.GetElementAttr('content', 0, 'type')], ['plain', null]);
+  feed.UpdateElement('rights', 1, 'not made');
+  assert.strictEqual(feed.HasElement('rights'), false);
+  feed.UpdateElement('rights', 0, 'made');
+  assert.strictEqual(feed.GetElementCount('rights'), 1);
+
+  feed.AddEntry('<entry><title>first</title></entry>');
+  feed.AddEntry('no entry');
+  assert.strictEqual(feed.NumEntries, 1);
+  feed.GetEntry(0).UpdateElement('title', 0, 'changed'); // in the feed's own document
+  assert.match(feed.ToXmlString(), /<title>changed<\/title>/);
+  assert.strictEqual(feed.GetEntry(1), null);
+  feed.DeleteElement('title', 0);
+  assert.strictEqual(feed.GetElement('title', 0), 'second');
+});
+
+test('feeds are fetched; a page that is no feed leaves the document, a failure of Atom empties it', async (t) => {
+  const answer = (status, body) => [/^GET [^]*?\r\n\r\n/, `HTTP/1.1 ${status}\r\nContent-Length: ${body.length}\r\nConnection: close\r\n\r\n${body}`];
+  const peer = await playServer(t, answer('200 OK', '<rss version="2.0"><channel><title>News</title></channel></rss>'),
+    answer('200 OK', 'sorry'), answer('200 OK', '<feed><entry/><entry/></feed>'), answer('404 Not Found', '<feed/>'));
+  const url = `http://127.0.0.1:${peer.port}/feed.xml`;
+  const rss = new tolvane.Rss();
+  for (let i = 0; i < 2; i++) {
+    must(rss, 'DownloadRss', url);
+    assert.strictEqual(rss.GetChannel(0).GetString('title'), 'News');
+  }
+  const atom = new tolvane.Atom();
+  must(atom, 'DownloadAtom', url);
+  assert.strictEqual(atom.NumEntries, 2);
+  assert.strictEqual(atom.DownloadAtom(url), false);
+  assert.strictEqual(atom.NumEntries, 0);
+});
