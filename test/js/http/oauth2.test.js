@@ -1,0 +1,175 @@
+'use strict';
+// OAuth2 as scripts use it. The provider is the package "oauth2-mock-server", the browser is fetch; both live in this
+// process, since nothing that is tested here blocks it.
+const test = require('node:test');
+const assert = require('node:assert');
+const http = require('node:http');
+const net = require('node:net');
+const os = require('node:os');
+const { once } = require('node:events');
+const { tolvane, must, dataFile, freePort } = require('../../support');
+const { OAuth2, Socket } = tolvane;
+
+const succeeds = (task) => new Promise((resolve) => assert.ok(task.Run(() => resolve(task.GetResultBool()))));
+const secrets = { ClientId: 'app', ClientSecret: 'secret-of-the-app' };
+
+async function provider(t, ...credentials) {
+  const { OAuth2Server } = await import('oauth2-mock-server');
+  const server = new OAuth2Server(...credentials);
+  await server.issuer.keys.generate('RS256');
+  await server.start(undefined, '127.0.0.1');
+  t.after(() => server.stop());
+  return { server, endpoints: { AuthorizationEndpoint: `${server.issuer.url}/authorize`, TokenEndpoint: `${server.issuer.url}/token` } };
+}
+
+// A token endpoint that gives the answers one by one and keeps what it was asked.
+async function tokenEndpoint(t, ...answers) {
+  const asked = [];
+  const server = http.createServer(async (req, res) => {
+    const form = Object.fromEntries(new URLSearchParams(Buffer.concat(await req.toArray()).toString()));
+    asked.push({ url: req.url, headers: req.headers, form });
+    const { status = 200, type = 'application/json', body } = answers.shift();
+    res.writeHead(status, { 'Content-Type': type }).end(typeof body === 'string' ? body : JSON.stringify(body));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => server.closeAllConnections() || server.close());
+  return { asked, AuthorizationEndpoint: 'http://localhost/', TokenEndpoint: `http://127.0.0.1:${server.address().port}/token?tenant=1` };
+}
+
+async function ended(oauth2) {
+  assert.ok(await succeeds(oauth2.MonitorAsync()));
+  return oauth2.AuthFlowState;
+}
+
+// Where the provider would send the browser, with these parameters. STATE stands for the right state.
+function redirect(url, query) {
+  const params = new URL(url).searchParams;
+  return fetch(`${params.get('redirect_uri')}?${query.replaceAll('STATE', params.get('state'))}`).then((answer) => answer.text());
+}
+
+test('signs in with a challenge, and refreshes', async (t) => {
+  const { server, endpoints } = await provider(t);
+  const seen = [];
+  server.service.on('beforeResponse', (response, request) => seen.push(request.body, response.body));
+  for (const method of ['S256', 's256', 'plain']) {
+    const oauth2 = Object.assign(new OAuth2(), { ...endpoints, ...secrets, Scope: 'a b/c', CodeChallenge: true, CodeChallengeMethod: method, VerboseLogging: true });
+    const url = must(oauth2, 'StartAuth');
+    let logs = oauth2.LastErrorText;
+    assert.match(url, /^[^?]*\?response_type=code&scope=a%20b%2Fc&redirect_uri=http%3A%2F%2Flocalhost%3A\d+%2F&client_id=app&state=[-\w]{43}&code_challenge=[-\w]{43}&code_challenge_method=(S256|plain)$/);
+    assert.strictEqual(oauth2.AuthFlowState, 1);
+    const page = await fetch(url);
+    assert.match(await page.text(), /Thank you for allowing access/);
+    assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
+    const [form, tokens] = seen.splice(0);
+    assert.deepStrictEqual([oauth2.AccessToken, oauth2.RefreshToken, oauth2.TokenType], [tokens.access_token, tokens.refresh_token, 'Bearer']);
+    assert.deepStrictEqual(JSON.parse(oauth2.AccessTokenResponse), tokens);
+    assert.strictEqual(form.client_secret, secrets.ClientSecret);
+    logs += oauth2.FailureInfo;
+
+    const before = oauth2.RefreshToken;
+    assert.ok(await succeeds(oauth2.RefreshAccessTokenAsync()), oauth2.LastErrorText);
+    logs += oauth2.LastErrorText;
+    const [, renewed] = seen.splice(0);
+    assert.strictEqual(oauth2.AccessToken, renewed.access_token);
+    for (const secret of [form.code, form.code_verifier, secrets.ClientSecret, before, tokens.access_token, renewed.access_token, new URL(url).searchParams.get('state')]) {
+      assert.ok(secret.length > 5 && !logs.includes(secret), `${secret} in ${logs}`);
+    }
+  }
+});
+
+test('a redirect counts only with its state', async (t) => {
+  const { asked, ...endpoint } = await tokenEndpoint(t);
+  const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, RedirectDenyHtml: 'D\u00E9nied' });
+  for (const [query, state] of [
+    ['error=access_denied&state=STATE', 4], ['state=STATE', 4], ['', 4],
+    ['code=x', 5], ['code=x&state=', 5], ['code=x&state=STATEx', 5], ['code=x&state=STATE&state=STATE', 5], ['code=x&State=STATE', 5],
+  ]) {
+    const url = must(oauth2, 'StartAuth');
+    assert.strictEqual(await redirect(url, query), 'D\u00E9nied', query);
+    assert.strictEqual(await ended(oauth2), state, query);
+    assert.strictEqual(/state in the redirect/.test(oauth2.FailureInfo), state === 5);
+    assert.strictEqual(oauth2.GetRedirectRequestParam('error'), query.startsWith('error') ? 'access_denied' : null);
+  }
+  assert.strictEqual(asked.length, 0);
+});
+
+test('other machines cannot reach the listener', async () => {
+  const outer = Object.values(os.networkInterfaces()).flat().find((address) => !address.internal && address.family === 'IPv4');
+  for (const LocalHost of ['localhost', '127.0.0.1', 'none', '']) {
+    const oauth2 = Object.assign(new OAuth2(), { LocalHost, ListenPort: freePort() });
+    must(oauth2, 'StartAuth');
+    const reaches = (host) => new Promise((resolve) => {
+      const socket = net.connect(oauth2.ListenPort, host, () => resolve(true)).on('error', () => resolve(false));
+      socket.on('connect', () => socket.destroy());
+    });
+    if (outer) assert.strictEqual(await reaches(outer.address), false, LocalHost);
+    assert.strictEqual(await reaches('127.0.0.1'), true);
+    must(oauth2, 'Cancel');
+    assert.strictEqual(await ended(oauth2), 5);
+  }
+});
+
+test('a flow ends when it is cancelled, and when another one begins', async () => {
+  const port = freePort();
+  const oauth2 = Object.assign(new OAuth2(), { AuthorizationEndpoint: 'https://Google.test/a?b=c', ListenPort: port, AppCallbackUrl: 'http://localhost/' });
+  const first = must(oauth2, 'StartAuth');
+  assert.ok(first.startsWith('https://Google.test/a?b=c&response_type=code&access_type=offline&prompt=consent&redirect_uri=http%3A%2F%2Flocalhost%2F&client_id=&state='), first);
+  assert.notStrictEqual(must(oauth2, 'StartAuth'), first); // at the same port
+  must(oauth2, 'Cancel');
+  assert.strictEqual(await ended(oauth2), 5);
+  assert.match(oauth2.FailureInfo, /Application cancelled/);
+
+  const taken = net.createServer().listen(port, '127.0.0.1');
+  await once(taken, 'listening');
+  assert.strictEqual(oauth2.StartAuth(), null);
+  Object.assign(oauth2, { ListenPortRangeEnd: port + 3, AppCallbackUrl: '' });
+  assert.match(must(oauth2, 'StartAuth'), new RegExp(`localhost%3A(${port + 1}|${port + 2}|${port + 3})%2F`));
+  must(oauth2, 'Cancel');
+  taken.close();
+});
+
+test('what the token endpoint may answer', async (t) => {
+  const { asked, ...endpoint } = await tokenEndpoint(t,
+    { type: 'text/plain', body: 'access_token=a%26b&Token_Type=bearer' },
+    { status: 400, body: { error: 'invalid_grant', refresh_token: 'hidden-one' } },
+    { type: 'application/octet-stream', body: ' {"access_token":"n\\u0065w","refresh_token":""}' },
+    { status: 500, body: { access_token: 'even so' } },
+    { body: { access_token: 1, x: 'y' } });
+  const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, UseBasicAuth: true });
+  let url = must(oauth2, 'StartAuth');
+  await redirect(url, 'code=a%2Bb&state=STATE');
+  assert.strictEqual(await ended(oauth2), 3);
+  assert.deepStrictEqual([oauth2.AccessToken, oauth2.TokenType, oauth2.RefreshToken], ['a&b', 'bearer', '']);
+  assert.strictEqual(asked[0].url, '/token?tenant=1');
+  assert.strictEqual(asked[0].headers.authorization, `Basic ${btoa(`${secrets.ClientId}:${secrets.ClientSecret}`)}`);
+  assert.deepStrictEqual(asked[0].form, { code: 'a+b', redirect_uri: new URL(url).searchParams.get('redirect_uri'), scope: '', grant_type: 'authorization_code' });
+
+  url = must(oauth2, 'StartAuth');
+  await redirect(url, 'code=x&state=STATE');
+  assert.strictEqual(await ended(oauth2), 5);
+  assert.match(oauth2.FailureInfo, /Response status code: 400[^]*invalid_grant/);
+  assert.ok(!oauth2.FailureInfo.includes('hidden-one'));
+
+  // A refresh keeps the refresh token when none comes back.
+  oauth2.RefreshToken = ' keep me\n';
+  must(oauth2, 'SetRefreshHeader', 'X-One', '1');
+  must(oauth2, 'SetRefreshHeader', 'X-Two', '2');
+  must(oauth2, 'SetRefreshHeader', 'X-One', '');
+  for (const [ok, token] of [[true, 'new'], [true, 'even so'], [false, '']]) {
+    assert.deepStrictEqual([await succeeds(oauth2.RefreshAccessTokenAsync()), oauth2.AccessToken, oauth2.RefreshToken], [ok, token, 'keep me']);
+  }
+  assert.deepStrictEqual(asked[2].form, { refresh_token: 'keep me', scope: '', grant_type: 'refresh_token', client_id: 'app', client_secret: secrets.ClientSecret });
+  assert.deepStrictEqual([asked[2].headers['x-one'], asked[2].headers['x-two']], [undefined, '2']);
+});
+
+test('tokens go only to a server with a good certificate, unless the script lends a connection', async (t) => {
+  const { endpoints } = await provider(t, dataFile('tls/peer.key'), dataFile('tls/server.pem'));
+  const oauth2 = Object.assign(new OAuth2(), { ...endpoints, ...secrets });
+  await redirect(must(oauth2, 'StartAuth'), 'code=x&state=STATE');
+  assert.strictEqual(await ended(oauth2), 5);
+  assert.match(oauth2.FailureInfo, /Connect to token endpoint failed/);
+
+  must(oauth2, 'UseConnection', new Socket());
+  await redirect(must(oauth2, 'StartAuth'), 'code=x&state=STATE');
+  assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
+});
