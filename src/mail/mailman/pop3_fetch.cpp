@@ -161,7 +161,7 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return bundle;
     if (remove && !pop3.markForDelete(number, sp, log)) return bundle;
   }
-  if (remove) endDeleting();
+  if (remove && !isAborted()) endDeleting();  // an aborted call may have nobody left who takes its result
   return bundle;
 }
 

@@ -262,7 +262,7 @@ bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
 bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
   if (!openSession()) return false;
   expect(kCommand * (int64_t(uidls.size()) + 2));
-  if (!pop3.ensureUidls(sp, log) && !pop3.hasNoUidls()) return false;
+  if (!pop3.ensureUidls(sp, log) || pop3.hasNoUidls()) return refuse("Failed to get UIDLs", log);
   for (const std::string& uidl : uidls) {
     const int32_t number = pop3.lookupUidl(uidl);
     if (number < 1) {

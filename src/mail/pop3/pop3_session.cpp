@@ -268,10 +268,18 @@ bool Pop3::sendRset(SocketParams& sp, LogBase& log) {
   return true;
 }
 
+// Gives the first line of the reply. What the command does to the session counts for the other methods too.
 bool Pop3::sendRawCommand(string_view command, std::string& reply, SocketParams& sp, LogBase& log) {
   if (command.ends_with("\r\n")) command.remove_suffix(2);
-  command.remove_prefix(std::min(command.find_first_not_of(' '), command.size()));
-  return ask(command, reply, sp, log, Expect::Challenge);
+  command = command.substr(std::min(command.find_first_not_of(' '), command.size()));
+  const string_view word = command.substr(0, command.find(' ')), argument = trimmedView(command.substr(word.size()));
+  const auto is = [word](string_view name) { return sameNoCase(word, name); };
+  if (!ask(command, reply, sp, log, Expect::Challenge)) return false;
+  if (is("RSET")) m_mailbox.deleted.clear();
+  if (is("DELE")) m_mailbox.deleted.insert(StringBuffer(argument).intValue());
+  DataBuffer lines;
+  const bool hasLines = is("RETR") || is("TOP") || is("CAPA") || (argument.empty() && (is("LIST") || is("UIDL")));
+  return !hasLines || readMessage(lines, 0, sp, log);
 }
 
 }  // namespace tolvane

@@ -63,6 +63,26 @@ test('a mailbox that changes while it is transferred: nothing is deleted that th
   assert.doesNotMatch(await other.heard(1), /RETR|DELE|QUIT/);
 });
 
+test('an aborted transfer deletes nothing, and the next one goes on', async (t) => {
+  const text = mime('x'.repeat(3000));
+  const peer = await playServer(t, [...login, /^STAT\r\n/, '+OK 3 9000\r\n', ...list('LIST', '1 6000', '2 6000', '3 6000'), ...list('UIDL', '1 a', '2 b', '3 c'),
+    ...retr(1, text), /^DELE 1\r\n/, '+OK\r\n', Infinity],
+  [...login, /^STAT\r\n/, '+OK 3 9000\r\n', ...list('LIST', '1 6000', '2 6000', '3 6000'), ...list('UIDL', '1 a', '2 b', '3 c'),
+    ...[1, 2, 3].flatMap((i) => [...retr(i, text), new RegExp(`^DELE ${i}\\r\\n`), '+OK\r\n']), ...bye]);
+  const mailman = reader(peer, { HeartbeatMs: 1 });
+  mailman.AbortCheck = () => /DELE 1/.test(mailman.Pop3SessionLog);
+  const first = must(mailman, 'TransferMail');
+  assert.strictEqual(first.MessageCount, 1);
+  must(mailman, 'Pop3EndSessionNoQuit');
+  let percent = 0;
+  mailman.AbortCheck = () => false;
+  mailman.PercentDone = (now) => { percent = now; };
+  assert.strictEqual(must(mailman, 'TransferMail').MessageCount, 3);
+  assert.strictEqual(percent, 100);
+  assert.doesNotMatch(await peer.heard(), /QUIT/);
+  await peer.heard(1);
+});
+
 test('odd servers', async (t) => {
   const cases = [
     ['closes while nobody asks', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', '-ERR Disconnected for inactivity.\r\n'], [...login, ...retr(1, mime('x'))]],
@@ -135,13 +155,16 @@ test('no setting adds a command, and no log has a password', async (t) => {
     const peer = await playServer(t, ['+OK hi\r\n', /^USER joe\r\n/, '+OK\r\n', Infinity]);
     assert.strictEqual(reader(peer, settings).Pop3BeginSession(), false);
   }
-  const peer = await playServer(t, [...login, /^AUTH PLAIN\r\n/, '+ \r\n', /^c2VjcmV0\r\n/, '+OK\r\n', /^pass secret\r\n/, '-ERR no\r\n', /^XTND x\r\n/, '+OK yes\r\n', ...bye]);
+  const peer = await playServer(t, [...login, /^AUTH PLAIN\r\n/, '+ \r\n', /^c2VjcmV0\r\n/, '+OK\r\n', /^pass secret\r\n/, '-ERR no\r\n', /^XTND x\r\n/, '+OK yes\r\n',
+    ...list('LIST', '1 2'), /^dele 1\r\n/, '+OK\r\n', ...bye]);
   const mailman = reader(peer, { LogMailReceivedFilename: dir('received') });
   let logs = '';
-  for (const [command, answer] of [['AUTH PLAIN\r\n', '+ \r\n'], ['c2VjcmV0', '+OK\r\n'], ['pass secret', null], ['XTND x', '+OK yes\r\n'], ['a\r\nDELE 1', null]]) {
+  for (const [command, answer] of [['AUTH PLAIN\r\n', '+ \r\n'], ['c2VjcmV0', '+OK\r\n'], ['pass secret', null], ['XTND x', '+OK yes\r\n'],
+    ['LIST', '+OK\r\n'], ['dele 1', '+OK\r\n'], ['a\r\nDELE 1', null]]) {
     assert.strictEqual(mailman.Pop3SendRawCommand(command, ''), answer);
     logs += mailman.LastErrorText;
   }
+  assert.strictEqual(mailman.DeleteByMsgnum(1), false, 'marked already');
   must(mailman, 'Pop3EndSession');
   const received = fs.readFileSync(dir('received'), 'latin1');
   assert.match(received, /XTND x/);
