@@ -175,6 +175,7 @@ class ClsRest : public _clsTls {
   struct Head {
     std::string hash;  // of the body, for the signature of Amazon
     uint64_t bodySize = 0;
+    bool sendsForm = false;                                  // the query parameters are the body
     MimeHeader::HttpSkip skip = {.transferEncoding = true};  // fields that are kept, but are not for this request
   };
   // Where the token for the Authorization field comes from.
@@ -254,8 +255,9 @@ class ClsRest : public _clsTls {
   Ref<Socket2> m_connection;
   Ref<ClsSocket> m_lentSocket;
   Step m_step = Step::Ready;
-  bool m_ends = false;  // with the answer that was read last, or is to be read now
-  XString m_host;       // without a scheme
+  bool m_ends = false;       // with the answer that was read last, or is to be read now
+  XString m_host;            // without a scheme
+  StringBuffer m_hostField;  // as it was made for this host
   uint32_t m_port = 443;
   bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
   TlsSessionInfo m_tlsSession;  // to resume

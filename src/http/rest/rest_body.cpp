@@ -313,6 +313,7 @@ bool ClsRest::sendReqFormUrlEncoded(const XString& verb, const XString& path, So
   Head head;
   head.skip = {.expect = true, .transferEncoding = true, .contentEncoding = true, .contentTransferEncoding = true};
   head.hash = awsBodyHash(&body);
+  head.sendsForm = true;
   RestBody pieces;
   pieces.lend(body);
   return sendRequest(verb.view(), path, head, pieces, sp, log);

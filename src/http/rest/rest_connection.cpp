@@ -53,6 +53,7 @@ bool ClsRest::openConnection(bool resume, SocketParams& sp, LogBase& log) {
   if (m_tls) connection->getTlsSessionInfo(m_tlsSession);
   m_connection = connection;
   m_step = Step::Ready;
+  m_ends = false;
   return true;
 }
 
@@ -84,6 +85,8 @@ bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
   m_autoReconnect = autoReconnect;
   m_lentSocket = Ref(socket);
   m_tls = m_connection->isTls();
+  // That of the last host goes; one that the script has set stays.
+  if (!m_hostField.isEmpty() && m_header.valueOf("Host") == m_hostField.view()) m_header.removeField("Host", true);
   const ClsSocket::Target target = socket->getLastTarget();
   string_view host = target.host;
   if (std::ranges::count(host, ':') == 1) host = host.substr(0, host.find(':'));
@@ -99,6 +102,7 @@ bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
 bool ClsRest::takeFromSocket(ClsSocket& socket) {
   m_connection = socket.getSocket2();
   m_step = Step::Ready;
+  m_ends = false;
   const CritSecExitor lock(&socket);
   // With SOCKS, or by CONNECT, the requests reach the server itself.
   m_viaHttpProxy = socket.hasHttpProxy() && socket.m_httpProxyForHttp && socket.m_socksVersion == 0 &&
@@ -133,8 +137,8 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
     const bool inStep = m_step == Step::Ready || (m_step != Step::Upgraded && m_connection->isConnected(true, log) &&
                                                   dropUnreadAnswer(sp, log) && m_connection);
     // A server says nothing between two requests: what can be read now is the end of the connection, or worse.
-    if (inStep && m_connection->getReadAheadBuffer()->getViewSize() == 0 && m_connection->isConnected(true, log) &&
-        !m_connection->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError()) {
+    if (inStep && !m_ends && m_connection->getReadAheadBuffer()->getViewSize() == 0 &&
+        m_connection->isConnected(true, log) && !m_connection->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError()) {
       log.LogInfo("The connection already exists, as far as we know..");
       sp.clearResults();
       return true;

@@ -100,6 +100,7 @@ bool ClsRest::setHostHeader(LogBase& log) {
   }
   m_header.removeField("Host", true);
   m_header.addField("Host", host.getString(), true, log);
+  m_hostField.setStringSb(host);
   return true;
 }
 
@@ -148,8 +149,11 @@ bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, St
   StringBuffer contentType;
   m_header.getFieldValue("Content-Type", contentType);
   if (head.skip.contentType) m_header.removeField("Content-Type", true);
-  const bool isForm =
-      !head.skip.contentType && contentType.containsSubstringNoCase("application/x-www-form-urlencoded");
+  // Who sends a form of his own has no use for them either, but a signature among them must arrive.
+  const bool signsQuery = m_oauth1 && m_oauth1InQuery && !head.sendsForm;
+  const bool leavesParamsOut =
+      head.sendsForm ||
+      (!signsQuery && head.bodySize > 0 && contentType.containsSubstringNoCase("application/x-www-form-urlencoded"));
 
   const auto sign = [&] {
     StringBuffer whole(path);
@@ -157,8 +161,8 @@ bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, St
       m_header.removeField("Authorization", true);
       return addAuthOAuth1(verb, path, log);
     };
-    if (m_oauth1 && m_oauth1InQuery && !isForm && !signOAuth1()) return refuse("Unable to add OAuth1 header.", log);
-    if (!isForm) appendQueryParams(whole);
+    if (signsQuery && !signOAuth1()) return refuse("Unable to add OAuth1 header.", log);
+    if (!leavesParamsOut) appendQueryParams(whole);
     m_lastHeader.clear();
     if (!setHostHeader(log)) return refuse("Unable to set Host header.", log);
     if (!buildStartLine(verb, whole.view(), m_lastStartLine, log)) return false;

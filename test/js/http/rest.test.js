@@ -58,6 +58,7 @@ test('each method sends what its name says', () => {
     for (const [name, value] of Object.entries(fields)) assert.strictEqual(echo.headers[name], value, `${method} ${name}`);
     assert.strictEqual(echo.headers.host, `127.0.0.1:${port}`);
   }
+  assert.match(must(rest, 'FullRequestNoBody', 'GET', '/x'), /"url":"\/x\?q=/); // no form any more
 });
 
 test('bodies are packed and encoded as their header says', () => {
@@ -212,7 +213,7 @@ test('waits for "100 Continue"', async (t) => {
   assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', 'body'), 'ok');
   assert.strictEqual(rest.FullRequestString('PUT', '/', 'never'), null);
   assert.strictEqual(rest.ResponseStatusCode, 417);
-  rest.Disconnect(0);
+  assert.strictEqual(rest.FullRequestNoBody('GET', '/'), null); // the server may still wait for that body
   assert.doesNotMatch(await peer.heard(), /never/);
 });
 
@@ -233,6 +234,24 @@ test('nothing in a path, a parameter or a field adds to the request', () => {
   assert.ok(headers['x-a'] && !headers['x-b']);
   assert.strictEqual(rest.FullRequestNoBody('GET / HTTP/1.1\r\nX: y\r\n\r\nGET', '/'), null);
   assert.strictEqual(rest.AddHeader('X C: y', 'z'), false);
+});
+
+test('tells how far it is, and can be stopped', () => {
+  const rest = connect();
+  const percent = [];
+  rest.PercentDone = (n) => percent.push(n) && false;
+  const check = (what) => {
+    assert.ok(percent.length > 2 && percent.at(-1) === 100 && percent.every((n, i) => !i || n > percent[i - 1]), `${what}: ${percent}`);
+    percent.length = 0;
+  };
+  must(rest, 'FullRequestNoBody', 'GET', '/file/');
+  check('down');
+  rest.PercentDoneOnSend = true;
+  must(rest, 'FullRequestBinary', 'PUT', '/status/200', Buffer.alloc(3e6));
+  check('up');
+  Object.assign(rest, { HeartbeatMs: 20, AbortCheck: () => true });
+  assert.strictEqual(rest.FullRequestNoBody('GET', '/slow/5000'), null);
+  assert.match(rest.LastErrorText, /[Aa]borted/);
 });
 
 test('answers into streams', async () => {
@@ -320,7 +339,8 @@ test('a Socket lends its connection', async (t) => {
   assert.match(rest.LastRequestHeader, /^Authorization: Basic /m);
   must(socket, 'Connect', '127.0.0.1', port, false, 5000);
   must(rest, 'UseConnection', socket, false);
-  assert.strictEqual(JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/x')).url, '/x');
+  const { url, headers } = JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/x'));
+  assert.deepStrictEqual([url, headers.host], ['/x', `127.0.0.1:${port}`]);
 });
 
 test('where a redirect leads', async (t) => {
