@@ -39,6 +39,9 @@ TEST(EmailAddress, ReadsLists) {
       {"=?utf-8?Q?J=C3=BC,_<x?= =?utf-8?Q?y?= Doe <a@b>", "=?utf-8?Q?J=C3=BC,_<x?= =?utf-8?Q?y?= Doe|a@b\n"},
       {"joe@x.test (Joe Doe), \"joe doe\"@x.test", "|joe@x.test\n|\"joe doe\"@x.test\n"},
       {"joe@x.test <joe@x.test>, \"x\\\\\\\"\" <a@b>", "joe@x.test|joe@x.test\nx\\\"|a@b\n"},
+      {"undisclosed-recipients:;", ""},
+      {"a@b, \"My friends\" : Joe: <c@d>, e@f;, Info: Joe <g@[IPv6:::1]>",
+       "|a@b\nJoe:|c@d\n|e@f\nInfo: Joe|g@[IPv6:::1]\n"},
       {"Joe \"Doe <a@b>, =? <c@d>, <>, <e@f, <g@h>", "Joe Doe|a@b\n=?|c@d\n|e@f\n|g@h\n"},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(List(text).all(), expected) << text;

@@ -34,9 +34,11 @@ std::string withoutLineEnds(std::string_view text) {
 // The words of an address field, one after the other.
 class AddressReader {
  public:
-  enum Token { end, comma, angle, word, phrase };
+  enum Token { end, comma, angle, word, phrase, group };
 
-  explicit AddressReader(std::string_view text) : m_text(text), m_words(text) {}
+  // A group such as "Friends: joe@a.test, jim@a.test;" may have no members: "undisclosed-recipients:;".
+  explicit AddressReader(std::string_view text, bool withGroups = false)
+      : m_text(text), m_words(text), m_lastGroupEnd(withGroups ? text.rfind(';') : text.npos) {}
 
   Token next() {
     for (;;) {
@@ -44,9 +46,15 @@ class AddressReader {
       text.clear();
       if (m_at >= m_text.size() || m_text[m_at] == 0) return end;
       const char c = m_text[m_at];
-      if (c == ',') {
+      if (c == ',' || endsGroup(c)) {
+        m_inGroup = m_inGroup && c == ',';
         ++m_at;
         return comma;
+      }
+      if (beginsGroup(c)) {
+        m_inGroup = true;
+        ++m_at;
+        return group;
       }
       if (c == '<') {
         if (readAngle()) return angle;
@@ -89,6 +97,11 @@ class AddressReader {
   std::string text;  // of the last token
 
  private:
+  bool beginsGroup(char c) const {
+    return c == ':' && !m_inGroup && m_lastGroupEnd != m_text.npos && m_lastGroupEnd > m_at;
+  }
+  bool endsGroup(char c) const { return c == ';' && m_inGroup; }
+
   // 0 when the quote never closes: it counts as nothing then, as do all that follow.
   size_t behindQuoted(size_t at) {
     for (++at; m_quotesClose && at < m_text.size(); ++at) {
@@ -116,7 +129,8 @@ class AddressReader {
 
   void readWord() {
     bool isAddress = false;
-    for (; m_at < m_text.size() && !endsWord(m_text[m_at]) && !(isAddress && m_text[m_at] == '('); ++m_at) {
+    for (; m_at < m_text.size() && !endsWord(m_text[m_at]) && !endsGroup(m_text[m_at]); ++m_at) {
+      if (isAddress ? m_text[m_at] == '(' : beginsGroup(m_text[m_at])) break;
       isAddress = isAddress || m_text[m_at] == '@';
       text += m_text[m_at];
     }
@@ -139,8 +153,8 @@ class AddressReader {
 
   std::string_view m_text;
   EncodedWords m_words;
-  size_t m_at = 0;
-  bool m_quotesClose = true, m_remarksClose = true;
+  size_t m_at = 0, m_lastGroupEnd;
+  bool m_inGroup = false, m_quotesClose = true, m_remarksClose = true;
 };
 
 }  // namespace
@@ -183,7 +197,7 @@ void addToName(std::string_view piece, std::string& name) {
 bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log) {
   const LogContextExitor context(log, "parseEmailAddressList");
   if (!text) return false;
-  AddressReader reader(text);
+  AddressReader reader(text, true);
   std::string name;
   const int most = list.getSize() + kMostMailboxes;
   const auto append = [&](std::string_view friendlyName, std::string_view address) {
@@ -198,6 +212,8 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
     if (token == AddressReader::end || token == AddressReader::comma) {
       if (!name.empty() && !append({}, name)) return false;  // a name alone stands for an address
       if (token == AddressReader::end) return true;
+      name.clear();
+    } else if (token == AddressReader::group) {
       name.clear();
     } else if (token == AddressReader::angle ||
                (token == AddressReader::word && looksLikeAddress(reader.text) && !reader.isBeforeAngle())) {
