@@ -187,6 +187,7 @@ bool _qxFtp2::secureData(Transfer& transfer, SocketParams& sp, LogBase& log) {
 bool _qxFtp2::beginTransfer(Transfer& transfer, std::string_view line, char type, int64_t start, SocketParams& sp,
                             LogBase& log) {
   if (!m_control) return refuse("Not connected.", log);
+  if (!isOneLine(line, log)) return false;
   if (!protect(sp, log) || !sendType(type, sp, log)) return false;
   if (!(m_passive ? connectPassive(transfer, sp, log) : listenActive(transfer, sp, log))) return false;
   if (start != 0 && (!command("REST " + std::to_string(start), sp, log) || m_lastReply.code != 350)) {

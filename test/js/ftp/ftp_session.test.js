@@ -1,0 +1,181 @@
+'use strict';
+// Ftp2 with servers that play their parts: late, odd and hostile ones.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { tolvane, scratch, must, dataFile, freePort, playServer } = require('../../support');
+const { Ftp2 } = tolvane;
+
+const dir = scratch();
+const pem = Object.fromEntries(['cert', 'key'].map((name, i) => [name, fs.readFileSync(dataFile(`pki/signers/rsa.${['pem', 'key'][i]}`))]));
+const login = ['220 hello\r\n', /^USER joe\r\n/, '331 go on\r\n', /^PASS Secret1\r\n/, '230 in\r\n'];
+const quiet = { AutoFeat: false, AutoSyst: false, AutoOptsUtf8: false };
+
+// One dialogue with a client, behind the login.
+async function session(t, steps, settings = {}) {
+  const peer = await playServer(t, [...login, ...steps, Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'Secret1', ReadTimeout: 5, KeepSessionLog: true }, settings);
+  must(ftp, 'Connect');
+  return { ftp, peer };
+}
+
+// The data connection of a passive transfer, which brings `text`. It listens until somebody has called.
+const offers = (text, before = '') => [/^PASV\r\n/, `async (peer) => {
+  const server = require('net').createServer((socket) => { socket.on('error', () => {}); socket.end(Buffer.from(${JSON.stringify(text)}, 'latin1')); server.close(); });
+  await new Promise((listening) => server.listen(0, '127.0.0.1', listening));
+  const port = server.address().port;
+  await peer.send('${before}227 (127,0,0,1,' + (port >> 8) + ',' + (port & 255) + ')\\r\\n');
+}`];
+// A function step travels as its text.
+const steps = (...list) => list.flat().map((step) => (typeof step === 'string' && step.startsWith('async (peer)') ? Object.assign(() => {}, { toString: () => step }) : step));
+
+test('no command reads the answer to an earlier one', async (t) => {
+  const cases = {
+    late: [[/^NOOP\r\n/, 1500, '200 late\r\n'], { ReadTimeout: 1 }],
+    malformed: [[/^NOOP\r\n/, 'hello\r\n250 ok\r\n'], {}],
+    'too long': [[/^NOOP\r\n/, `200-${'x'.repeat(1.2e6)}\r\n`], {}],
+    'closing': [[/^NOOP\r\n/, '421 bye\r\n'], {}],
+  };
+  for (const [name, [dialogue, settings]] of Object.entries(cases)) {
+    const { ftp } = await session(t, dialogue, settings);
+    assert.strictEqual(ftp.Noop(), false, name);
+    assert.strictEqual(ftp.DeleteRemoteFile('a'), false, name);
+    assert.match(ftp.LastErrorText, /Not connected/, name);
+    assert.strictEqual(ftp.IsConnected, false);
+  }
+  // In pieces, after provisional ones, and with one that nobody has asked for.
+  const { ftp } = await session(t, [/^NOOP\r\n/, '150 a\r\n12', 20, '0 b\r\n200-c\r\n 200 d\n20', 20, '0 e\r\n', '250 extra\r\n', /^DELE a\r\n/, '550 no\r\n']);
+  must(ftp, 'Noop');
+  assert.strictEqual(ftp.LastReply, '200-c\r\n 200 d\r\n200 e');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  assert.strictEqual(ftp.DeleteRemoteFile('a'), false);
+  assert.strictEqual(ftp.LastReply, '550 no');
+});
+
+test('an abort ends the wait, and the session', async (t) => {
+  const { ftp } = await session(t, [/^NOOP\r\n/]);
+  const task = ftp.NoopAsync();
+  const ended = new Promise((resolve) => task.Run(resolve));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  assert.strictEqual(ftp.Hostname, '127.0.0.1'); // properties answer meanwhile
+  ftp.AbortCurrent = true;
+  await ended;
+  assert.strictEqual(task.GetResultBool(), false);
+  assert.strictEqual(ftp.IsConnected, false);
+});
+
+test('a refused TLS never goes on in the clear', async (t) => {
+  const refuses = [
+    [['220 hi\r\n', /^AUTH TLS\r\n/, '502 no\r\n', Infinity], { AuthTls: true }],
+    [['220 hi\r\n', /^AUTH TLS\r\n/, '502 no\r\n', /^AUTH SSL\r\n/, '502 no\r\n', Infinity], { AuthTls: true, AuthSsl: true }],
+    [['220 hi\r\n', /^AUTH TLS\r\n/, '234 go\r\n331 password?\r\n', Infinity], { AuthTls: true, ReadTimeout: 1, IdleTimeoutMs: 1000 }],
+  ];
+  for (const [dialogue, settings] of refuses) {
+    const peer = await playServer(t, dialogue);
+    const ftp = Object.assign(new Ftp2(), quiet, { Hostname: 'localhost', Port: peer.port, Username: 'joe', Password: 'Secret1' }, settings);
+    assert.strictEqual(ftp.Connect(), false);
+    assert.notStrictEqual(ftp.ConnectFailReason, 0);
+    assert.doesNotMatch(await peer.heard(), /USER|PASS/);
+  }
+  // The same for data: the listing isn't even asked for.
+  const peer = await playServer(t, ['220 hi\r\n', /^AUTH TLS\r\n/, '234 go\r\n', { tls: pem }, ...login.slice(1), /^PBSZ 0\r\n/, '200 ok\r\n', /^PROT P\r\n/, '534 no\r\n', Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'Secret1', AuthTls: true });
+  must(ftp, 'Connect');
+  assert.strictEqual(ftp.GetDirCount(), -1);
+  assert.match(ftp.LastErrorText, /refuses the protection/);
+  const { ftp: clear } = await session(t, [], { DataProtection: 'private' });
+  assert.strictEqual(clear.GetDirCount(), -1);
+});
+
+test('no name adds a command, or loses a letter', async (t) => {
+  const { ftp, peer } = await session(t, [/^DELE b \r\n/, '250 ok\r\n', /^SITE x\r\n/, '200 ok\r\n']);
+  for (const name of ['a\r\nDELE b', 'a\nDELE b', 'a\rb']) {
+    assert.strictEqual(ftp.DeleteRemoteFile(name), false);
+    assert.strictEqual(ftp.RenameRemoteFile('a', name), false);
+    assert.strictEqual(ftp.Quote(`NOOP ${name}`), false);
+    assert.strictEqual(ftp.PutFileFromTextData(name, 'x', 'utf-8'), false);
+  }
+  ftp.CommandCharset = 'iso-8859-1';
+  assert.strictEqual(ftp.DeleteRemoteFile('Жa'), false);
+  must(ftp, 'DeleteRemoteFile', 'b ');
+  must(ftp, 'Site', 'x \r\n');
+  ftp.Disconnect();
+  assert.deepStrictEqual((await peer.heard()).split('\r\n').slice(2), ['DELE b ', 'SITE x', 'QUIT', '']);
+});
+
+test('names from a server stay in the local folder', async (t) => {
+  const list = ['../out', '/etc/x', 'a\\..\\b', '..', 'good'].map((name) => `-rw-r--r-- 1 a b 4 Jan  1  2020 ${name}\r\n`).join('');
+  const transfer = (command, text) => steps(offers(text), command, '150 here\r\n226 done\r\n');
+  const { ftp, peer } = await session(t, [
+    /^PWD\r\n/, '257 "/home"\r\n', /^CWD \/home\r\n/, '250 ok\r\n', /^TYPE I\r\n/, '200 ok\r\n', ...transfer(/^LIST\r\n/, list), ...transfer(/^RETR good\r\n/, 'text'),
+    /^CWD \/home\r\n/, '250 ok\r\n', ...transfer(/^LIST\r\n/, list), ...transfer(/^RETR good\r\n/, 'text'),
+  ]);
+  assert.strictEqual(ftp.DownloadTree(dir('in/tree')), false);
+  assert.match(ftp.LastErrorText, /Unsafe name in listing/);
+  assert.strictEqual(ftp.SyncedFiles, 'good');
+  assert.strictEqual(ftp.MGetFiles('*', dir('in/files')), -1);
+  assert.deepStrictEqual(fs.readdirSync(dir('in'), { recursive: true }).sort(), ['files', 'files/good', 'tree', 'tree/good']);
+  ftp.Disconnect();
+  await peer.heard();
+});
+
+test('a server sends nobody to other machines', async (t) => {
+  // It names an address of its own network, or one of somebody else. The data comes from the server all the same.
+  for (const [settings, address] of [[{}, '8,8,8,8'], [{ PassiveUseHostAddr: false }, '127,0,0,1']]) {
+    const [command, offer] = steps(offers('data'));
+    const other = Object.assign(() => {}, { toString: () => `${offer}`.replace("'227 (127,0,0,1,", `'227 (${address},`) });
+    const { ftp } = await session(t, [/^TYPE I\r\n/, '200 ok\r\n', command, other, /^RETR a\r\n/, '150 x\r\n226 y\r\n'], settings);
+    assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'a'), 'data');
+  }
+});
+
+test('one-time passwords and accounts', async (t) => {
+  // RFC 2289: "This is a test.", seed TeSt, count 0 with MD5.
+  const peer = await playServer(t, ['220 hi\r\n', /^USER joe\r\n/, '331 otp-md5 0 TeSt ext\r\n', /^PASS 9E87 6134 D904 99DD\r\n/i, '332 account?\r\n', /^ACCT sales\r\n/, '230 in\r\n', Infinity],
+    ['220 hi\r\n', /^USER joe\r\n/, '331 otp-md5 999999999 TeSt\r\n', Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'This is a test.', Account: 'sales', KeepSessionLog: true });
+  must(ftp, 'Connect');
+  assert.match(ftp.SessionLog, /PASS \*{4}\r\n[^]*ACCT \*{4}\r\n/);
+  assert.strictEqual(ftp.Connect(), false); // a count that would take minutes
+});
+
+test('FTP proxies', async (t) => {
+  const userPass = (user, pass) => [new RegExp(`^USER ${user}\r\n`), '331 ?\r\n', new RegExp(`^PASS ${pass}\r\n`), '230 ok\r\n'];
+  const host = 'ftp.example.com:2121';
+  const methods = {
+    1: [...userPass('pu', 'pp'), new RegExp(`^SITE ${host}\r\n`), '220 ok\r\n', ...userPass('joe', 'Secret1')],
+    2: [...userPass('pu', 'pp'), ...userPass(`joe@${host}`, 'Secret1')],
+    3: userPass(`joe@${host}`, 'Secret1'),
+    4: [...userPass('pu', 'pp'), new RegExp(`^OPEN ${host}\r\n`), '220 ok\r\n', ...userPass('joe', 'Secret1')],
+    5: userPass(`joe@pu@${host}`, 'Secret1@pp'),
+    6: [...userPass(`pu@${host}`, 'pp'), ...userPass('joe', 'Secret1')],
+    7: [new RegExp(`^USER joe@${host} pu\r\n`), '331 ?\r\n', /^PASS Secret1\r\n/, '332 ?\r\n', /^ACCT pp\r\n/, '230 ok\r\n'],
+    8: [new RegExp(`^OPEN ${host}\r\n`), '220 ok\r\n', ...userPass('joe', 'Secret1')],
+  };
+  const settings = { Hostname: 'ftp.example.com', Port: 2121, Username: 'joe', Password: 'Secret1', ProxyHostname: '127.0.0.1', ProxyUsername: 'pu', ProxyPassword: 'pp', ReadTimeout: 5 };
+  for (const [method, dialogue] of Object.entries(methods)) {
+    const peer = await playServer(t, ['220 proxy\r\n', ...dialogue, Infinity]);
+    const ftp = Object.assign(new Ftp2(), quiet, settings, { ProxyPort: peer.port, ProxyMethod: Number(method) });
+    must(ftp, 'Connect');
+    assert.strictEqual(ftp.LoginVerified, true);
+  }
+  const refuses = (user) => ['220 proxy\r\n', new RegExp(`^USER ${user}\r\n`), '530 no\r\n', Infinity];
+  const peer = await playServer(t, refuses('joe@.*'), refuses('pu'), ['220 proxy\r\n', ...methods[2], Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, settings, { ProxyPort: peer.port });
+  assert.strictEqual(ftp.DetermineProxyMethod(), 2);
+  assert.deepStrictEqual([ftp.ProxyMethod, ftp.IsConnected], [2, true]);
+  ftp.ProxyPort = freePort();
+  assert.strictEqual(ftp.DetermineProxyMethod(), -1);
+});
+
+test('settings are tidied, secrets stay secret', () => {
+  const ftp = new Ftp2();
+  Object.assign(ftp, { Hostname: ' FTP://Example.com/ ', ProxyHostname: 'http://Proxy/', CommandCharset: ' UTF8', CrlfMode: 9, DataProtection: ' Clear ', ForcePortIpAddress: 'bind-1.2.3.4', ProgressMonSize64: 5e9, Password: 'Secret1' });
+  assert.deepStrictEqual([ftp.Hostname, ftp.ProxyHostname, ftp.CommandCharset, ftp.CrlfMode, ftp.DataProtection, ftp.ForcePortIpAddress, ftp.ProgressMonSize, ftp.Password],
+    ['example.com', 'proxy', 'utf-8', 0, 'clear', '1.2.3.4', -1, 'Secret1']);
+  ftp.DataProtection = 'nonsense';
+  assert.deepStrictEqual([ftp.DataProtection, ftp.IdleTimeoutMs, ftp.ReadTimeout, ftp.Username], ['clear', 60000, 60, 'anonymous']);
+  assert.deepStrictEqual([ftp.SetOption('microsoft-tls-1.2-workaround'), ftp.SetOption('x')], [true, false]);
+  assert.strictEqual(ftp.Noop(), false);
+  assert.match(ftp.LastErrorText, /Not connected\./);
+});
