@@ -5,6 +5,7 @@
 // in hexadecimal. Where a function is quiet, it logs only what went wrong, since a tree has many files.
 #pragma once
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -130,8 +131,14 @@ class SftpClient {
   bool readFileBytes(std::string_view handle, int64_t offset, int64_t numBytes, DataBuffer& out, SocketParams& sp,
                      LogBase& log);
 
-  // Of a tree, quietly: what the server told of the file may have changed since then.
-  bool downloadListedFile(std::string_view remotePath, const SFtpFileAttr& listed, const XString& localPath,
+  // Files of a tree, quietly. What the server told of them may have changed since then.
+  struct ListedFile {
+    std::string remotePath, localPath;
+    std::string relativePath;  // for the caller
+    bool isMissing = false;    // surely, on the server
+  };
+  bool isSmall(const SFtpFileAttr& listed) const;
+  bool downloadSmallFiles(const std::vector<ListedFile>& files, const std::function<void(const ListedFile&)>& whenDone,
                           SocketParams& sp, LogBase& log);
 
   // ---- uploads ----
@@ -146,6 +153,12 @@ class SftpClient {
   // Quietly. The remote file gets the time of the local one, or the upload fails.
   bool uploadWithTime(std::string_view remotePath, const XString& localPath, bool& localOpenFailed, SocketParams& sp,
                       LogBase& log);
+  // Many at once: new files, or ones that are replaced, which lose their content first. Those that could not be stored
+  // so, since they exist or for any other reason, are named to the caller.
+  bool sendsSmall(uint64_t size) const;
+  bool uploadSmallFiles(const std::vector<ListedFile>& files, bool replaces,
+                        const std::function<void(const ListedFile&)>& whenDone, std::vector<const ListedFile*>& others,
+                        SocketParams& sp, LogBase& log);
   bool resumeUpload(std::string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log);
   bool uploadFileFromDb(std::string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
   bool writeFileBytes(std::string_view handle, int64_t offset, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
@@ -178,6 +191,8 @@ class SftpClient {
                 const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log);
   bool takeHandle(const SftpAnswer& answer, bool quiet, std::string_view dirPath, std::string& handle, LogBase& log);
   bool loadSshFxpName(std::string_view body, std::vector<SftpEntry>& out, uint32_t& count, bool filtered, LogBase& log);
+  bool saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, std::string_view content, SocketParams& sp,
+                     LogBase& log);
   bool getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log);
   const char* accessForUpload() const;
   bool setLocalTimes(const SFtpFileAttr& attr, const XString& localPath, LogBase& log) const;

@@ -1,8 +1,8 @@
-// Small files of a tree: what follows the opening of a file goes out at once, so that each costs two round trips.
+// Small files of a tree. Requests go out together, for many files where nothing can be lost by that.
 #include "core/log/refuse.h"
 #include "crypto/keys/ssh_wire.h"
 #include "io/data_source.h"
-#include "io/file_list.h"
+#include "io/file_sys.h"
 #include "io/output.h"
 #include "ssh/sftp/sftp_client.h"
 
@@ -12,134 +12,231 @@ using std::string_view;
 
 constexpr uint32_t kSmall = 16371;  // what every server gives and takes at once
 
-// The answers to requests that went out together, in their order.
+// The answers to requests that went out together. Some servers give them in another order.
 class SftpClient::Answers {
  public:
   Answers(SftpStream& stream, SocketParams& sp, LogBase& log) : m_stream(stream), m_sp(sp), m_log(log) {}
   ~Answers() {
-    for (const uint32_t id : m_ids) m_stream.forget(id);
+    for (const uint32_t id : m_awaited) m_stream.forget(id);
   }
-  void expect(uint32_t id) { m_ids.push_back(id); }
+  void expect(uint32_t id) {
+    m_awaited.insert(id);
+    m_order.push_back(id);
+  }
+  // That to the next request.
   bool next(SftpAnswer& answer) {
-    const uint32_t id = m_ids.front();
-    m_ids.pop_front();
-    return m_stream.readAnswer(id, answer, m_sp, m_log) && (answer.id == id || refuse("Unexpected response.", m_log));
+    const uint32_t id = m_order.front();
+    m_order.pop_front();
+    while (m_awaited.contains(id)) {
+      if (!m_stream.readAnswer(id, answer, m_sp, m_log)) return false;
+      if (m_awaited.erase(answer.id) == 0) return refuse("Unexpected response.", m_log);
+      if (answer.id == id) return true;
+      m_early[answer.id] = {answer.type, std::string(answer.body)};
+    }
+    m_current = std::move(m_early[id]);
+    m_early.erase(id);
+    answer = {m_current.type, id, m_current.body};
+    return true;
   }
 
  private:
+  struct Early {
+    uint8_t type = 0;
+    std::string body;
+  };
   SftpStream& m_stream;
   SocketParams& m_sp;
   LogBase& m_log;
-  std::deque<uint32_t> m_ids;
+  std::set<uint32_t> m_awaited;
+  std::deque<uint32_t> m_order;
+  std::map<uint32_t, Early> m_early;
+  Early m_current;
 };
 
-bool SftpClient::downloadListedFile(string_view remotePath, const SFtpFileAttr& listed, const XString& localPath,
-                                    SocketParams& sp, LogBase& log) {
-  const auto anyFile = [&] { return downloadFileByName(true, remotePath, localPath, false, sp, log); };
-  if (isCoZServer || !listed.hasSize || listed.size > kSmall) return anyFile();
-  Opened remote;
-  if (!sftpOpenFile(true, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
-  DataBuffer handle;
-  putHandle(remote.handle, handle);
-  m_handles.erase(remote.handle);
+bool SftpClient::isSmall(const SFtpFileAttr& listed) const {
+  return !isCoZServer && listed.hasSize && listed.size <= kSmall;
+}
+
+bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
+                                    const std::function<void(const ListedFile&)>& whenDone, SocketParams& sp,
+                                    LogBase& log) {
+  Answers answers(m_stream, sp, log);
   SFtpFileAttr attr;
-  DataBuffer content;
-  {
-    Answers answers(m_stream, sp, log);
+  attr.fileType = kSftpRegular;
+  for (const ListedFile& file : files) {
+    DataBuffer& open = m_stream.begin(kFxpOpen);
+    putName(file.remotePath, open);
+    if (m_version >= 5) open.appendUint32_be(0x81);  // reads data and attributes
+    open.appendUint32_be(m_version >= 5 ? 2 : 1);    // what exists; reads
+    attr.packFileAttr(m_version, open);
+    answers.expect(m_stream.end());
+  }
+  if (!m_stream.flush(sp, log)) return false;
+
+  std::vector<const ListedFile*> opened, others;
+  SftpAnswer answer;
+  for (const ListedFile& file : files) {
+    if (!answers.next(answer)) return false;
+    (answer.type == kFxpHandle ? opened : others).push_back(&file);
+    if (answer.type != kFxpHandle) continue;
+    const std::string handle(SshFields(answer.body).string());
     DataBuffer& stat = m_stream.begin(kFxpFstat);
-    stat.appendDb(handle);
+    sshPutString(handle, stat);
     if (m_version >= 4) stat.appendUint32_be(m_version == 4 ? 0xFD : 0x8000FFFD);
     answers.expect(m_stream.end());
     DataBuffer& read = m_stream.begin(kFxpRead);
-    read.appendDb(handle);
+    sshPutString(handle, read);
     read.appendInt64_be(0);
     read.appendUint32_be(kSmall);
     answers.expect(m_stream.end());
-    m_stream.begin(kFxpClose).appendDb(handle);
+    sshPutString(handle, m_stream.begin(kFxpClose));
     answers.expect(m_stream.end());
-    SftpAnswer answer;
-    if (!m_stream.flush(sp, log) || !answers.next(answer)) return false;
+  }
+  if (!m_stream.flush(sp, log)) return false;
+
+  for (const ListedFile* const file : opened) {
+    if (!answers.next(answer)) return false;
     SshFields fields(answer.body);
     const bool hasAttr = answer.type == kFxpAttrs && attr.unpackFileAttr(m_version, fields, log);
     if (!answers.next(answer)) return false;
     SshFields data(answer.body);
-    if (answer.type == kFxpData) content.append(data.string());
-    const bool isWhole = hasAttr && attr.hasSize && attr.size == content.getSize() && data.ok() &&
+    const string_view content = answer.type == kFxpData ? data.string() : string_view();
+    const bool isWhole = hasAttr && attr.hasSize && attr.size == content.size() && data.ok() &&
                          (answer.type == kFxpData || (answer.type == kFxpStatus && data.number() == kFxEof));
+    if (isWhole && !saveSmallFile(*file, attr, content, sp, log)) return false;
+    isWhole ? whenDone(*file) : others.push_back(file);  // it is another file by now
     if (!answers.next(answer)) return false;
-    if (!isWhole) return anyFile();  // it is another file by now
   }
+  for (const ListedFile* const file : others) {
+    XString localPath;
+    localPath.setFromUtf8(file->localPath.c_str());
+    if (!downloadFileByName(true, file->remotePath, localPath, false, sp, log)) return false;
+    whenDone(*file);
+  }
+  return true;
+}
+
+bool SftpClient::saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, string_view content,
+                               SocketParams& sp, LogBase& log) {
   OutputFile file;
   uint32_t error = 0;
-  if (!file.open(localPath.getUtf8(), OutputFile::kReplace, error, log))
+  if (!file.open(listed.localPath.c_str(), OutputFile::kReplace, error, log))
     return refuse("Failed to create output file on local filesystem.", log);
   file.m_progressByBytes = true;
-  if (!file.writeDb(content, sp, log)) return false;
-  xferByteCount += content.getSize();
+  if (!file.writeBytes(content.data(), content.size(), sp, log)) return false;
+  xferByteCount += content.size();
   file.closeFile();
-  if (settings.preserveDate) setLocalTimes(attr, localPath, log);
+  if (settings.preserveDate) setLocalTimes(attr, file.path(), log);
   return true;
 }
 
 bool SftpClient::uploadWithTime(string_view remotePath, const XString& localPath, bool& localOpenFailed,
                                 SocketParams& sp, LogBase& log) {
-  FileDataSource source;
   int64_t created = 0, accessed = 0, modified = 0;
-  localOpenFailed = !source.openDataSourceFile(localPath, log);
-  if (localOpenFailed) return refuse("The local file to be uploaded could not be opened.", log);
-  if (!source.getFileTimes(created, accessed, modified))
-    return refuse("Failed to get local file's last-mod date/time.", log);
-  uint8_t content[kSmall + 1];
+  {
+    FileDataSource source;
+    localOpenFailed = !source.openDataSourceFile(localPath, log);
+    if (localOpenFailed) return refuse("The local file to be uploaded could not be opened.", log);
+    if (!source.getFileTimes(created, accessed, modified))
+      return refuse("Failed to get local file's last-mod date/time.", log);
+  }
+  return uploadFileByName(remotePath, localPath, true, localOpenFailed, sp, log) &&
+         setLastModifiedTime(false, remotePath, false, modified, sp, log);
+}
+
+bool SftpClient::sendsSmall(uint64_t size) const {
+  return size <= kSmall && settings.sendAhead && settings.uploadChunkSize >= kSmall &&
+         (m_serverWindow == 0 || m_serverWindow >= 120000);
+}
+
+// The whole of a file, unless it can't be read or has grown.
+static bool readSmallFile(const std::string& path, DataBuffer& out, int64_t& modified) {
+  LogNull quiet;
+  TolvaneHandle file;
+  FileStatus status;
   uint32_t size = 0;
-  bool isSmall = source.getFileSize64(log) <= int64_t(kSmall) && settings.sendAhead &&
-                 settings.uploadChunkSize >= kSmall && (m_serverWindow == 0 || m_serverWindow >= 120000);
-  while (isSmall && !source.endOfStream()) {
-    uint32_t n = 0;
-    bool isEnd = false;
-    if (!source.readSource(content + size, uint32_t(sizeof content) - size, n, isEnd, sp, 0, log))
-      return refuse("Failed to get next chunk from data source.", log);
-    if (n == 0) break;
-    size += n;
-    isSmall = size <= kSmall;  // it may be growing
-  }
-  source.closeFileDataSource();
-  if (!isSmall) {
-    return uploadFileByName(remotePath, localPath, true, localOpenFailed, sp, log) &&
-           setLastModifiedTime(false, remotePath, false, modified, sp, log);
-  }
-  Opened remote;
-  if (!sftpOpenFile(true, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log)) return false;
-  DataBuffer handle;
-  putHandle(remote.handle, handle);
-  m_handles.erase(remote.handle);
-  clearCache();
-  SFtpFileAttr attr;
-  attr.fileType = kSftpUnknown;
-  attr.validFlags = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
-  attr.accessTime.seconds = attr.modifyTime.seconds = modified;
+  bool isEnd = false;
+  if (!out.ensureBuffer(kSmall + 1) || !FileSys::openRegularFileInto(file, path.c_str(), status, quiet) ||
+      !file.readBytes(out.getData(), kSmall + 1, size, isEnd, quiet) || size > kSmall)
+    return false;
+  out.setDataSize(size);
+  modified = status.modified;
+  return true;
+}
+
+// A file that is made here counts as very old until it is complete, so that the next synchronisation uploads it again
+// if this one is cut off.
+bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool replaces,
+                                  const std::function<void(const ListedFile&)>& whenDone,
+                                  std::vector<const ListedFile*>& others, SocketParams& sp, LogBase& log) {
+  const uint32_t timeFlag = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
   Answers answers(m_stream, sp, log);
-  if (size > 0) {
-    DataBuffer& write = m_stream.begin(kFxpWrite);
-    write.appendDb(handle);
-    write.appendInt64_be(0);
-    sshPutString({reinterpret_cast<const char*>(content), size}, write);
+  SFtpFileAttr none, old, whole;
+  none.fileType = kSftpRegular;
+  old.fileType = whole.fileType = kSftpUnknown;
+  old.validFlags = timeFlag;
+  old.accessTime.seconds = old.modifyTime.seconds = 1;
+  whole.validFlags = timeFlag;
+  for (const ListedFile& file : files) {
+    DataBuffer& open = m_stream.begin(kFxpOpen);
+    putName(file.remotePath, open);
+    // Write data and attributes; make the file, which either must be new or is emptied.
+    if (m_version >= 5) open.appendUint32_be(0x102);
+    open.appendUint32_be(m_version >= 5 ? replaces : replaces ? 0x1A : 0x2A);
+    none.packFileAttr(m_version, open);
+    answers.expect(m_stream.end());
+    if (!file.isMissing) continue;
+    DataBuffer& setTime = m_stream.begin(kFxpSetstat);
+    putName(file.remotePath, setTime);
+    old.packFileAttr(m_version, setTime);
     answers.expect(m_stream.end());
   }
-  DataBuffer& setTime = m_stream.begin(kFxpFsetstat);
-  setTime.appendDb(handle);
-  attr.packFileAttr(m_version, setTime);
-  answers.expect(m_stream.end());
-  m_stream.begin(kFxpClose).appendDb(handle);
-  answers.expect(m_stream.end());
-  SftpAnswer answer;
   if (!m_stream.flush(sp, log)) return false;
-  if (size > 0 && !(answers.next(answer) && checkStatus("SSH_FXP_WRITE", false, answer, log))) return false;
-  xferByteCount += size;
-  if (sp.m_monitor && sp.m_monitor->consumeProgress(size, log)) sp.m_aborted = true;
-  if (!answers.next(answer)) return false;
-  const bool hasTime = checkStatus("SetLastModifiedTime", true, answer, log);
-  if (!answers.next(answer) || !checkStatus("FXP_CLOSE", false, answer, log)) return false;
-  return hasTime || setLastModifiedTime(false, remote.path, false, modified, sp, log);
+
+  std::vector<const ListedFile*> opened;
+  SftpAnswer answer;
+  for (const ListedFile& file : files) {
+    if (!answers.next(answer)) return false;
+    const std::string handle(answer.type == kFxpHandle ? SshFields(answer.body).string() : string_view());
+    if (file.isMissing && !answers.next(answer)) return false;
+    if (handle.empty()) {
+      others.push_back(&file);
+      continue;
+    }
+    DataBuffer content;
+    if (readSmallFile(file.localPath, content, whole.modifyTime.seconds)) {
+      opened.push_back(&file);
+      DataBuffer& write = m_stream.begin(kFxpWrite);
+      sshPutString(handle, write);
+      write.appendInt64_be(0);
+      sshPutString(content.view(), write);
+      answers.expect(m_stream.end());
+      whole.accessTime = whole.modifyTime;
+      DataBuffer& finish = m_stream.begin(kFxpFsetstat);
+      sshPutString(handle, finish);
+      whole.packFileAttr(m_version, finish);
+      answers.expect(m_stream.end());
+      xferByteCount += content.getSize();
+      if (sp.m_monitor && sp.m_monitor->consumeProgress(content.getSize(), log)) sp.m_aborted = true;
+    } else {
+      others.push_back(&file);
+    }
+    sshPutString(handle, m_stream.begin(kFxpClose));
+    const uint32_t id = m_stream.end();
+    opened.empty() || opened.back() != &file ? m_stream.forget(id) : answers.expect(id);
+  }
+  clearCache();
+  if (!m_stream.flush(sp, log)) return false;
+
+  for (const ListedFile* const file : opened) {
+    bool isStored = true;
+    for (const char* const request : {"SSH_FXP_WRITE", "FXP_FSETSTAT", "FXP_CLOSE"}) {
+      if (!answers.next(answer)) return false;
+      if (!checkStatus(request, true, answer, log)) isStored = false;
+    }
+    isStored ? whenDone(*file) : others.push_back(file);
+  }
+  return true;
 }
 
 }  // namespace tolvane

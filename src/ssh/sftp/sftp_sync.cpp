@@ -11,6 +11,7 @@ namespace tolvane {
 using std::string_view;
 
 constexpr int32_t kDeleteRemote = 99;
+constexpr size_t kTogether = 32;
 
 static std::string withSlash(string_view path) {
   return path.empty() || path.ends_with('/') ? std::string(path) : std::string(path) + "/";
@@ -75,7 +76,31 @@ bool SftpSync::downloadDirectory(const Directory& directory) {
   if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log))
     return refuse("Failed to close remote directory handle.", m_log);
   return std::all_of(entries.begin(), entries.end(),
-                     [&](const SftpEntry& entry) { return !isAborted() && downloadEntry(entry, directory); });
+                     [&](const SftpEntry& entry) { return !isAborted() && downloadEntry(entry, directory); }) &&
+         downloadWaiting();
+}
+
+bool SftpSync::downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& listed) {
+  if (m_client.isSmall(listed)) {
+    m_waiting.push_back(std::move(file));
+    return m_waiting.size() < kTogether || downloadWaiting();
+  }
+  XString localPath;
+  localPath.setFromUtf8(file.localPath.c_str());
+  if (!m_client.downloadFileByName(true, file.remotePath, localPath, false, m_sp, m_log)) {
+    m_log.LogData("remotePath", file.remotePath.c_str());
+    return refuse("Failed to download a file.", m_log);
+  }
+  count(file.relativePath);
+  return true;
+}
+
+bool SftpSync::downloadWaiting() {
+  const std::vector<SftpClient::ListedFile> files = std::move(m_waiting);
+  m_waiting.clear();
+  const auto whenDone = [this](const SftpClient::ListedFile& file) { count(file.relativePath); };
+  return files.empty() || m_client.downloadSmallFiles(files, whenDone, m_sp, m_log) ||
+         refuse("Failed to download files.", m_log);
 }
 
 bool SftpSync::isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime,
@@ -138,12 +163,7 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory)
   tell(why, remotePath);
   if (!exists && !FileSys::ensureFileUtf8(local.getUtf8(), m_log))
     return refuse("Failed to create local directory.", m_log);
-  if (!m_client.downloadListedFile(remotePath, entry.attr, local, m_sp, m_log)) {
-    m_log.LogData("remotePath", remotePath.c_str());
-    return refuse("Failed to download a file.", m_log);
-  }
-  count(relativePath);
-  return true;
+  return downloadFile({remotePath, std::string(local.view()), relativePath}, entry.attr);
 }
 
 // --- Uploads --------------------------------------------------------------------------------------------------------
@@ -207,43 +227,69 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
       }
     }
   }
-  return true;
+  return uploadWaiting();
 }
 
-bool SftpSync::isWantedThere(const std::string& remotePath, const FileStatus& file) {
+bool SftpSync::isWantedThere(const std::string& remotePath, const FileStatus& file, bool& isMissing) {
   const int32_t mode = m_options.mode;
+  isMissing = false;
   if (mode == 0) return true;
   SFtpFileAttr attr;
-  if (!m_client.fetchAttributes(true, remotePath, true, false, false, attr, m_sp, m_log)) return mode != 3;
+  isMissing = !m_client.fetchAttributes(true, remotePath, true, false, false, attr, m_sp, m_log);
+  if (isMissing) return mode != 3;
   if ((mode == 2 || mode == 3 || mode == 5) && file.modified > attr.modifyTime.seconds) return true;
   return (mode == 4 || mode == 5) && attr.hasSize && attr.size != file.size;
 }
 
-bool SftpSync::uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& file) {
-  const std::string remotePath = m_remoteRoot + relativePath;
-  const bool isWanted = isWantedThere(remotePath, file);
+bool SftpSync::uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& status) {
+  SftpClient::ListedFile file = {m_remoteRoot + relativePath, fullPath, relativePath};
+  const bool isWanted = isWantedThere(file.remotePath, status, file.isMissing);
   if (m_sp.hasAnyError()) return false;  // nothing is known of the remote file
   if (!isWanted) {
-    if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(file.size), m_log);
+    if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(status.size), m_log);
     return true;
   }
   if (m_sp.m_monitor) {
-    StringBuffer from(fullPath), to(remotePath);
+    StringBuffer from(fullPath), to(file.remotePath);
     from.escapeXmlChars();
     to.escapeXmlChars();
     tell("syncUploadFile",
          "<file localPath=\"" + std::string(from.view()) + "\" remotePath=\"" + std::string(to.view()) + "\" />");
   }
+  if (!m_client.sendsSmall(status.size)) return uploadFile(file);
+  if (m_options.mode != 0 && !file.isMissing) return uploadSmall({file}, true);
+  m_waiting.push_back(std::move(file));
+  return m_waiting.size() < kTogether || uploadWaiting();
+}
+
+bool SftpSync::uploadFile(const SftpClient::ListedFile& file) {
   XString local;
-  local.setFromUtf8(fullPath.c_str());
+  local.setFromUtf8(file.localPath.c_str());
   bool localOpenFailed = false;
-  if (!m_client.uploadWithTime(remotePath, local, localOpenFailed, m_sp, m_log)) {
+  if (!m_client.uploadWithTime(file.remotePath, local, localOpenFailed, m_sp, m_log)) {
     if (localOpenFailed && m_options.ignoreLocalOpenFailures) return true;
-    m_log.LogData("localPath", fullPath.c_str());
+    m_log.LogData("localPath", file.localPath.c_str());
     return refuse("Failed to upload a file.", m_log);
   }
-  count(relativePath);
+  count(file.relativePath);
   return true;
+}
+
+bool SftpSync::uploadSmall(const std::vector<SftpClient::ListedFile>& files, bool replaces) {
+  std::vector<const SftpClient::ListedFile*> others;
+  const auto whenDone = [this](const SftpClient::ListedFile& file) { count(file.relativePath); };
+  if (!m_client.uploadSmallFiles(files, replaces, whenDone, others, m_sp, m_log))
+    return refuse("Failed to upload files.", m_log);
+  // Those that exist are replaced one by one, so that a cut connection costs no more than one of them.
+  return std::all_of(others.begin(), others.end(), [&](const SftpClient::ListedFile* file) {
+    return !isAborted() && (replaces ? uploadFile(*file) : uploadSmall({*file}, true));
+  });
+}
+
+bool SftpSync::uploadWaiting() {
+  const std::vector<SftpClient::ListedFile> files = std::move(m_waiting);
+  m_waiting.clear();
+  return files.empty() || uploadSmall(files, false);
 }
 
 }  // namespace tolvane

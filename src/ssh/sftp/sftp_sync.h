@@ -32,9 +32,14 @@ class SftpSync {
   };
   bool downloadDirectory(const Directory& directory);
   bool downloadEntry(const SftpEntry& entry, const Directory& directory);
+  bool downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& listed);
+  bool downloadWaiting();
   bool isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime, const char*& why) const;
   bool uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& file);
-  bool isWantedThere(const std::string& remotePath, const FileStatus& file);
+  bool isWantedThere(const std::string& remotePath, const FileStatus& file, bool& isMissing);
+  bool uploadFile(const SftpClient::ListedFile& file);
+  bool uploadSmall(const std::vector<SftpClient::ListedFile>& files, bool replaces);
+  bool uploadWaiting();
   bool isAborted();
   void tell(const char* name, const std::string& value) {
     if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
@@ -47,7 +52,8 @@ class SftpSync {
   LogBase& m_log;
   XString m_localRoot;
   std::string m_remoteRoot;
-  std::vector<Directory> m_directories;  // still to visit
+  std::vector<Directory> m_directories;           // still to visit
+  std::vector<SftpClient::ListedFile> m_waiting;  // small files, which are moved together
 };
 
 }  // namespace tolvane
