@@ -1,0 +1,362 @@
+#include "http/feeds/cls_spider.h"
+
+#include <algorithm>
+
+#include "core/call/light_frame.h"
+#include "core/call/waiting_frame.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "docs/html/html_help.h"
+#include "http/message/canonical_url.h"
+#include "http/message/url_object.h"
+#include "text/content_coding.h"
+
+namespace tolvane {
+namespace {
+
+bool contains(std::string_view text, std::string_view part) { return findNoCase(text, part) != text.npos; }
+
+bool matchesAny(const std::string& url, const std::vector<std::string>& patterns) {
+  return std::ranges::any_of(patterns,
+                             [&](const std::string& p) { return wildcardMatch(url.c_str(), p.c_str(), false); });
+}
+
+std::string hostOf(std::string_view url) {
+  StringBuffer host;
+  UrlObject::getDomain(url, host);
+  return std::string(trimmedView(host.view()));
+}
+
+// What is no page, or belongs to advertising.
+bool isSkipped(std::string_view url) {
+  for (const std::string_view start : {"mailto:", "ftp:", "javascript"})
+    if (beginsNoCase(url, start)) return true;
+  for (const std::string_view part : {"google", "overture", "doubleclick", "2o7.net"})
+    if (contains(url, part)) return true;
+  constexpr std::string_view kFiles[] = {".zip", ".exe", ".jpg", ".gif", ".jar", ".msi",
+                                         ".doc", ".pdf", ".cab", ".psd", ".eps"};
+  return std::ranges::any_of(kFiles, [&](std::string_view end) {
+    return url.size() > end.size() && findNoCase(url, end) == url.size() - end.size();
+  });
+}
+
+// Links of a portal that lead through its counter of clicks.
+std::string unwrapRedirectLink(const std::string& link) {
+  const auto behind = [&](std::string_view mark) {
+    const size_t at = link.find(mark);
+    if (at == link.npos) return link;
+    StringBuffer target(std::string_view(link).substr(at + mark.size()));
+    ContentCoding::urlDecodeSb(target);
+    return std::string(target.view());
+  };
+  for (const std::string_view portal : {"http://rds.yahoo.com/", "http://us.rd.yahoo.com/"})
+    if (link.starts_with(portal)) return behind("/*");
+  return link.starts_with("/redir.php?") ? behind("url=") : link;
+}
+
+}  // namespace
+
+ClsSpider::ClsSpider() : m_seen(StringSeen::createNewObject(1000)) {
+  put_ReadTimeout(10);
+  put_ConnectTimeout(10);
+  put_MimicFireFox(true);
+  put_FollowRedirects(true);
+  put_MaxResponseSize(300000);
+  put_UpdateCache(true);
+  put_FetchFromCache(true);
+  put_MaxUrlLen(300);
+}
+
+void ClsSpider::setUserAgent(const char* name) {
+  _clsHttp::setUserAgent(name);
+  put_MimicFireFox(false);
+  put_MimicIE(false);
+}
+
+void ClsSpider::releaseResources() {
+  const CritSecExitor lock(this);
+  _clsHttp::releaseResources();
+  for (Texts* list :
+       {&m_spidered, &m_failed, &m_outbound, &m_avoidPatterns, &m_avoidOutboundPatterns, &m_mustMatchPatterns})
+    list->clear();
+  m_unspidered.clear();
+}
+
+// ---- Lists and properties ----
+
+void ClsSpider::add(Texts& list, const XString& text) {
+  const CritSecExitor lock(this);
+  list.emplace_back(text.view());
+}
+
+void ClsSpider::textOf(const std::string& text, XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromUtf8N(text.data(), text.size());
+}
+
+void ClsSpider::get_CacheDir(XString& out) { GetCacheRoot(0, out); }
+
+void ClsSpider::get_LastHtml(XString& out) {
+  const CritSecExitor lock(this);
+  out.copyFromX(m_lastHtml);
+}
+
+static void takeText(StringBuffer& text, XString& out) { out.takeUtf8Sb(text); }
+
+void ClsSpider::get_LastHtmlTitle(XString& out) {
+  const CritSecExitor lock(this);
+  StringBuffer title;
+  _qxHtmlHelp::getTitle(m_lastHtml.view(), title);
+  takeText(title, out);
+}
+
+void ClsSpider::get_LastHtmlDescription(XString& out) {
+  const CritSecExitor lock(this);
+  StringBuffer description;
+  _qxHtmlHelp::getDescription(m_lastHtml.view(), description);
+  takeText(description, out);
+}
+
+void ClsSpider::get_LastHtmlKeywords(XString& out) {
+  const CritSecExitor lock(this);
+  StringBuffer keywords;
+  _qxHtmlHelp::getKeywords(m_lastHtml.view(), keywords);
+  takeText(keywords, out);
+}
+
+void ClsSpider::ClearSpideredUrls() {
+  const LightFrame frame(*this, "ClearSpideredUrls");
+  m_spidered.clear();
+}
+
+void ClsSpider::ClearFailedUrls() {
+  const LightFrame frame(*this, "ClearFailedUrls");
+  m_failed.clear();
+}
+
+void ClsSpider::ClearOutboundLinks() {
+  const CritSecExitor lock(this);
+  m_outbound.clear();
+}
+
+void ClsSpider::SkipUnspidered(int32_t index) {
+  const CritSecExitor lock(this);
+  if (index >= 0 && size_t(index) < m_unspidered.size()) m_unspidered.erase(m_unspidered.begin() + index);
+}
+
+// ---- URLs ----
+
+bool ClsSpider::GetUrlDomain(const XString& url, XString& out) {
+  StringBuffer domain;
+  UrlObject::getDomain(url.view(), domain);
+  return !domain.isEmpty() && out.takeUtf8Sb(domain);
+}
+
+bool ClsSpider::GetBaseDomain(const XString& domain, XString& out) {
+  StringBuffer base;
+  UrlObject::getBaseDomain(domain.view(), base);
+  return out.takeUtf8Sb(base);
+}
+
+bool ClsSpider::CanonicalizeUrl(const XString& url, XString& out) {
+  WaitingFrame frame(*this, "CanonicalizeUrl", nullptr);
+  StringBuffer canonical;
+  canonicalizeUrl(url.view(), frame.sp, frame.log, canonical);
+  return frame.done(out.takeUtf8Sb(canonical));
+}
+
+bool ClsSpider::isOutbound(std::string_view url) const {
+  return beginsNoCase(url, "http") && !contains(hostOf(url), m_domain);
+}
+
+// ---- The queue ----
+
+void ClsSpider::Initialize(const XString& domainOrUrl) {
+  const LightFrame frame(*this, "Initialize");
+  frame.log.LogDataX("domain", domainOrUrl);
+  m_unspidered.clear();
+  for (Texts* list : {&m_outbound, &m_spidered, &m_failed}) list->clear();
+  m_seen.reset(StringSeen::createNewObject(1000));
+  m_robotsFetched = false;
+  const std::string_view text = domainOrUrl.view();
+  const bool isUrl = beginsNoCase(text, "http");
+  m_domain = isUrl ? hostOf(text) : std::string(text);
+  if (isUrl) queue(text);
+}
+
+void ClsSpider::AddUnspidered(const XString& url) {
+  MethodFrame frame(*this, "AddUnspidered");
+  frame.log.LogDataX("url", url);
+  frame.done(queue(url.view()) || refuse("The URL leads out of the domain.", frame.log));
+}
+
+bool ClsSpider::queue(std::string_view url) {
+  const std::string host = hostOf(url);
+  if (m_domain.empty()) m_domain = host;
+  if (!host.empty() && !contains(host, m_domain)) return false;
+  m_unspidered.emplace_back(url);
+  m_seen->addString(StringBuffer(url));
+  return true;
+}
+
+// ---- Crawling ----
+
+bool ClsSpider::CrawlNext(ProgressEvent* events) {
+  CommandFrame frame(*this, "CrawlNext", events);
+  return frame.done(frame.begun() && crawl(0, frame.sp, frame.log));
+}
+
+bool ClsSpider::RecrawlLast(ProgressEvent* events) {
+  CommandFrame frame(*this, "RecrawlLast", events);
+  if (!frame.begun()) return frame.done(false);
+  if (m_lastUrl.empty()) return frame.done(refuse("No URL to re-crawl", frame.log));
+  queue(std::string(m_lastUrl));
+  return frame.done(crawl(m_unspidered.empty() ? 0 : m_unspidered.size() - 1, frame.sp, frame.log));
+}
+
+bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "_crawl");
+  m_lastHtml.clear();
+  if (!m_robotsFetched) fetchRobots(sp, log);
+  m_lastUrl.clear();
+  while (position < m_unspidered.size()) {
+    if (sp.m_aborted) return false;
+    const std::string url = m_lastUrl = m_unspidered[position];
+    m_unspidered.erase(m_unspidered.begin() + ptrdiff_t(position));
+    m_lastModDate.clear();
+    log.LogData("url", url.c_str());
+    XString html;
+    if (!httpRequestStr("GET", XString(url.c_str()), html, sp, log)) {
+      m_failed.push_back(url);
+      continue;
+    }
+    m_spidered.push_back(url);
+    StringBuffer date, finalUrl;
+    if (m_lastResult.m_responseHeader.getFieldValue("Last-Modified", date)) m_lastModDate = date.getString();
+    if (m_lastResult.wasRedirected()) m_lastResult.getFinalRedirectUrl(finalUrl);
+    if (const std::string target(finalUrl.view()); isOutbound(target)) {
+      if (!matchesAny(target, m_avoidOutboundPatterns)) m_outbound.push_back(target);
+    } else {
+      processPage(url, html.view(), sp, log);
+    }
+    m_lastHtml.copyFromX(html);
+    return true;
+  }
+  return refuse("No unspidered URLs remaining.", log);
+}
+
+void ClsSpider::processPage(const std::string& url, std::string_view html, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "processPage");
+  const bool mayQueue = m_windDownCount == 0 || int64_t(m_spidered.size()) <= m_windDownCount;
+  if (!m_robotsFetched) fetchRobots(sp, log);  // Initialize was called meanwhile
+  for (const std::string& link : collectLinks(html, log)) sortLink(url, link, mayQueue, log);
+}
+
+ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) const {
+  const LogContextExitor context(log, "collectHyperlinks");
+  Texts links;
+  const std::unique_ptr<StringSeen> found(StringSeen::createNewObject(100));
+  for (size_t at; (at = findNoCase(html, "<a ")) != html.npos;) {
+    html.remove_prefix(at);
+    const size_t end = html.find('>');
+    if (end == html.npos) break;
+    StringBuffer tag, value;
+    _qxHtmlHelp::cleanTagText(html.substr(0, end + 1), tag, log);
+    _qxHtmlHelp::getAttrValue(tag.view(), "href", value);
+    html.remove_prefix(end + 1);
+    value.replaceAllOccurrences("&amp;", "&");
+    std::string link(value.view());
+    if (link.starts_with('#') || matchesAny(link, m_avoidPatterns) || contains(link, "ftp:")) continue;
+    link.resize(std::min(link.find_first_of(m_chopAtQuery ? "#?" : "#"), link.size()));
+    if (m_avoidHttps && contains(link, "https:")) continue;
+    link = unwrapRedirectLink(std::string(trimmedView(link)));
+    if (!link.empty() && found->addString(StringBuffer(link))) links.push_back(std::move(link));
+  }
+  return links;
+}
+
+void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bool mayQueue, LogBase& log) {
+  if (isSkipped(link)) return;
+  std::string url = link;
+  if (!beginsNoCase(link, "http:") && !beginsNoCase(link, "https:")) {
+    StringBuffer whole;
+    UrlObject::combineUrl(pageUrl, link, whole);
+    if (whole.isEmpty()) {
+      refuse("Failed to get the full URL.", log);
+      return;
+    }
+    url = whole.getString();
+  }
+  if (matchesAny(url, m_avoidPatterns)) return;
+  if (!m_mustMatchPatterns.empty() && !matchesAny(url, m_mustMatchPatterns)) return;
+  url.resize(std::min(url.find('#'), url.size()));
+  if (!m_seen->addString(StringBuffer(url))) return;
+  if (isOutbound(url)) {
+    if (!matchesAny(url, m_avoidOutboundPatterns)) m_outbound.push_back(url);
+    return;
+  }
+  if (!isDisallowed(url) && mayQueue && !wasSeenWithOrWithoutWww(url)) m_unspidered.push_back(url);
+}
+
+bool ClsSpider::wasSeenWithOrWithoutWww(const std::string& url) const {
+  std::string other = url;
+  if (const size_t www = url.find("//www."); www != url.npos)
+    other.erase(www + 2, 4);
+  else if (const size_t slashes = url.find("//"); slashes != url.npos)
+    other.insert(slashes + 2, "www.");
+  else
+    return false;
+  return wasSeen(other);
+}
+
+// ---- robots.txt ----
+
+bool ClsSpider::FetchRobotsText(XString& out, ProgressEvent* events) {
+  CommandFrame frame(*this, "FetchRobotsText", events);
+  const bool ok = frame.begun() && fetchRobots(frame.sp, frame.log);
+  if (ok) textOf(m_robots, out);
+  return frame.done(ok);
+}
+
+bool ClsSpider::fetchRobots(SocketParams& sp, LogBase& log) {
+  if (m_robotsFetched) {
+    log.LogInfo("Returning cached-in-memory robots.txt");
+    return !m_robots.empty();
+  }
+  m_robotsFetched = true;
+  const XString url(("http://" + m_domain + "/robots.txt").c_str());
+  log.LogDataX("robotsUrl", url);
+  const CacheControl kept = m_control.m_cacheControl;
+  m_control.m_cacheControl.m_fetchFromCache = m_control.m_cacheControl.m_updateCache = false;
+  XString text;
+  const bool ok = httpRequestStr("GET", url, text, sp, log);
+  m_control.m_cacheControl.m_fetchFromCache = kept.m_fetchFromCache;
+  m_control.m_cacheControl.m_updateCache = kept.m_updateCache;
+  m_robots = ok ? trimmedView(text.view()) : "";
+  log.LogInfo(ok ? "Fetched robots.txt" : "No robots.txt found");
+  return !m_robots.empty();
+}
+
+bool ClsSpider::isDisallowed(const std::string& url) {
+  StringBuffer path;
+  UrlObject::getUrlPath(url, path);
+  XString ownName;
+  get_UserAgent(ownName);
+  std::string_view agent = "*", rest = m_robots;
+  while (!rest.empty()) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    line = trimmedView(line.substr(0, line.find('#')));
+    const size_t colon = line.find(':');
+    if (colon == line.npos) continue;
+    const std::string_view value = trimmedView(line.substr(colon + 1));
+    if (contains(line, "user-agent:"))
+      agent = value;
+    else if ((agent == "*" || sameNoCase(agent, ownName.view())) && contains(line, "disallow:") && !value.empty() &&
+             beginsNoCase(path.view(), value))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace tolvane

@@ -1,0 +1,53 @@
+'use strict';
+const assert = require('node:assert');
+const { before, test } = require('node:test');
+const { tolvane, must, freePort, serve } = require('../../support');
+
+// The crawler asks for robots.txt at port 80, which nobody here serves: it finds no rules, and goes on.
+const port = freePort();
+const site = `http://127.0.0.1:${port}`;
+const pages = {
+  '/': `<title>Start</title><meta name="description" content="all of it"><a href="/a?x=1&amp;y=2">a</a> <a href='b.html#top'>b</a>
+    <A HREF="b.html">again</A> <a href="http://other.test/x">away</a> <a href="http://other.test/?from=127.0.0.1/">away</a>
+    <a href="mailto:joe@a.test">m</a> <a href="/manual.PDF">p</a> <a href="/archive.zip/index">i</a> <a href="#top">t</a>
+    <a href="/private/c">no</a>`,
+  '/a?x=1&y=2': '<a href="/">back</a><a href="/d">d</a>',
+  '/b.html': 'no links',
+};
+before(() => serve(null, [process.execPath, '-e', `
+  const pages = ${JSON.stringify(pages)};
+  require('http').createServer((q, r) => {
+    if (q.url === '/archive.zip/index') return r.writeHead(302, { location: 'http://127.0.0.1:${port}/b.html' }).end();
+    r.writeHead(pages[q.url] ? 200 : 404, { 'content-type': 'text/html', 'last-modified': 'Thu, 21 Mar 2019 10:15:00 GMT' });
+    r.end(pages[q.url]);
+  }).listen(${port}, '127.0.0.1')`], { port }));
+
+const list = (spider, count, get) => Array.from({ length: spider[count] }, (_, i) => spider[get](i).replace(site, ''));
+
+test('a crawl goes through the pages of its domain, once each', () => {
+  const spider = new tolvane.Spider();
+  spider.AddAvoidPattern('*/private/*');
+  spider.Initialize(`${site}/`);
+  assert.strictEqual(spider.Domain, '127.0.0.1');
+  assert.ok(spider.CrawlNext(), spider.LastErrorText);
+  assert.deepStrictEqual([spider.LastHtmlTitle, spider.LastHtmlDescription, spider.LastUrl, spider.LastModDateStr],
+    ['Start', 'all of it', `${site}/`, 'Thu, 21 Mar 2019 10:15:00 GMT']);
+  assert.deepStrictEqual(list(spider, 'NumUnspidered', 'GetUnspideredUrl'), ['/a?x=1&y=2', '/b.html', '/archive.zip/index']);
+  assert.deepStrictEqual(list(spider, 'NumOutboundLinks', 'GetOutboundLink'), ['http://other.test/x', 'http://other.test/?from=127.0.0.1/']);
+  let pages = 1;
+  while (spider.CrawlNext()) pages++;
+  assert.match(spider.LastErrorText, /No unspidered URLs remaining/);
+  assert.strictEqual(pages, 4);
+  assert.deepStrictEqual(list(spider, 'NumFailed', 'GetFailedUrl'), ['/d']);
+  assert.strictEqual(spider.GetUnspideredUrl(0), null);
+
+  spider.AddUnspidered('http://other.test/');
+  assert.strictEqual(spider.NumUnspidered, 0);
+  assert.match(spider.LastErrorText, /leads out of the domain/);
+});
+
+test('names of hosts', () => {
+  const spider = new tolvane.Spider();
+  assert.strictEqual(must(spider, 'GetUrlDomain', 'http://www.a.co.uk/x'), 'www.a.co.uk');
+  assert.strictEqual(must(spider, 'GetBaseDomain', 'www.a.co.uk'), 'a.co.uk');
+});
