@@ -95,6 +95,14 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     const [first] = fs.readdirSync(dir('saved')).sort();
     assert.strictEqual(fs.readFileSync(dir(`saved/${first}`), 'utf8'), 'Subject: one\r\n\r\nText\r\n');
   },
+  async 'collect-mail'(example) {
+    const peer = await playServer(null, ['+OK hi\r\n', /USER joe\r\n/, '+OK\r\n', /PASS Secret1\r\n/, '+OK\r\n', /UIDL\r\n/, '+OK\r\n1 a/../b\r\n.\r\n',
+      /LIST 1\r\n/, '+OK 1 9\r\n', /RETR 1\r\n/, '+OK\r\nA: b\r\n\r\nc\r\n.\r\n', /DELE 1\r\n/, '+OK\r\n', /QUIT\r\n/, '+OK\r\n']);
+    process.env.POP3_PASSWORD = 'Secret1';
+    assert.strictEqual(example('localhost', peer.port, 'joe', 'collected'), 'collected 1\n');
+    assert.strictEqual(fs.readFileSync(dir('collected/a%2F..%2Fb.eml'), 'utf8'), 'A: b\r\n\r\nc\r\n');
+    await peer.heard();
+  },
   'read-mail'(example) {
     const sender = ['-signer', 'cert.pem', '-inkey', 'key.pem', '-subject', 'Hello', '-from', 'Ada'];
     dir('text', 'Content-Type: text/plain\n\nHi Grace\n');

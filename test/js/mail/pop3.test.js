@@ -137,10 +137,17 @@ test('TLS that was asked for and refused sends no login', async (t) => {
   mailman.PopSsl = true;
   assert.strictEqual(mailman.Pop3Authenticate(), false, 'the connection is from before');
   mailman.Pop3EndSessionNoQuit();
-  mailman.MailPort = 110;
-  mailman.ConnectTimeout = 1;
-  mailman.VerifyPopLogin();
-  assert.deepStrictEqual([mailman.PopSsl, mailman.Pop3Stls], [false, true], 'in the way that the port knows');
+
+  // A port that is known for one way of TLS gets that one.
+  for (const [settings, fixed] of [
+    [[110, true, false], [110, false, true]], [[993, false, true], [995, true, false]], [[143, false, false], [110, false, false]],
+    [[25, true, false], [110, false, true]], [[peer.port, true, true], [peer.port, false, true]],
+  ]) {
+    const fixing = reader(peer, { ConnectTimeout: 1, MailHost: '' });
+    [fixing.MailPort, fixing.PopSsl, fixing.Pop3Stls] = settings;
+    assert.strictEqual(fixing.Pop3BeginSession(), false);
+    assert.deepStrictEqual([fixing.MailPort, fixing.PopSsl, fixing.Pop3Stls], fixed);
+  }
 
   const strict = await playServer(t, ['+OK hi\r\n', ...user, '-ERR [AUTH] Login requires SSL\r\n', Infinity], ['+OK hi\r\n', ...capa, /^STLS\r\n/, '-ERR\r\n', Infinity]);
   const late = reader(strict);
