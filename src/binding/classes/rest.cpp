@@ -5,6 +5,9 @@
 #include "http/message/cls_url.h"
 #include "http/rest/cls_rest.h"
 #include "http/socket/cls_socket.h"
+#include "http/streams/cls_auth_azure_ad.h"
+#include "http/streams/cls_auth_google.h"
+#include "http/streams/cls_oauth2.h"
 #include "io/cls_stream.h"
 #include "net/login/cls_auth_aws.h"
 #include "net/login/cls_auth_azure_sas.h"
@@ -79,11 +82,14 @@ struct JsRest : Bind<ClsRest> {
       method<&ClsRest::SendReqStreamBody>("SendReqStreamBody"),
       method<&ClsRest::SendReqStringBody>("SendReqStringBody"),
       method<&ClsRest::SetAuthAws>("SetAuthAws"),
+      method<&ClsRest::SetAuthAzureAD>("SetAuthAzureAD"),
       method<&ClsRest::SetAuthAzureSas>("SetAuthAzureSas"),
       method<&ClsRest::SetAuthAzureStorage>("SetAuthAzureStorage"),
       method<&ClsRest::SetAuthBasic>("SetAuthBasic"),
       method<&ClsRest::SetAuthBasicSecure>("SetAuthBasicSecure"),
+      method<&ClsRest::SetAuthGoogle>("SetAuthGoogle"),
       method<&ClsRest::SetAuthOAuth1>("SetAuthOAuth1"),
+      method<&ClsRest::SetAuthOAuth2>("SetAuthOAuth2"),
       method<&ClsRest::SetMultipartBodyBd>("SetMultipartBodyBd"),
       method<&ClsRest::SetMultipartBodyBinary>("SetMultipartBodyBinary"),
       method<&ClsRest::SetMultipartBodySb>("SetMultipartBodySb"),

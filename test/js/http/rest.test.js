@@ -321,8 +321,17 @@ test('logins go where they are safe, and into no log', () => {
   const login = Buffer.from('joe:Secret1').toString('base64');
   assert.strictEqual(request.GetString('utf-8'), `POST /token HTTP/1.1\r\nAccept: */*\r\nHost: api.example.com\r\nX-A: a\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 21\r\nAuthorization: Basic ${login}\r\n\r\nclient_secret=Secret2`);
   assert.doesNotMatch(rest.LastErrorText, new RegExp(`Secret|${login}`));
-  must(rest, 'ClearAuth');
-  assert.strictEqual(rest.Authorization, '');
+  for (const [method, name] of [['SetAuthOAuth2', 'OAuth2'], ['SetAuthGoogle', 'AuthGoogle'], ['SetAuthAzureAD', 'AuthAzureAD']]) {
+    must(rest, 'ClearAuth');
+    assert.strictEqual(rest.Authorization, '');
+    const tokens = new tolvane[name]();
+    must(rest, method, tokens);
+    assert.strictEqual(rest.FullRequestNoBody('GET', '/'), null); // no token yet
+    tokens.AccessToken = 'Secret3';
+    must(rest, 'FullRequestNoBody', 'GET', '/');
+    assert.strictEqual(rest.Authorization, 'Bearer Secret3');
+    assert.doesNotMatch(rest.LastErrorText, /Secret/);
+  }
 });
 
 test('a Socket lends its connection', async (t) => {
