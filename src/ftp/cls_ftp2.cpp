@@ -394,7 +394,7 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* events) {
         loggedIn = connected && m_ftp.login(frame.sp, frame.log);
         FtpListing listing;
         m_ftp.m_passive = passive;
-        listed = loggedIn && m_ftp.fetchEntries(listing, false, frame.sp, frame.log);
+        listed = loggedIn && m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log);
         aborted = frame.sp.m_aborted || frame.sp.abortCheck(frame.log);
         m_ftp.disconnect(frame.sp, frame.log);
         anyConnected |= connected;

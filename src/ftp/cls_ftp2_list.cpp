@@ -99,7 +99,7 @@ int32_t ClsFtp2::DeleteMatching(const XString& pattern, ProgressEvent* events) {
     return -1;
   }
   FtpListing listing;
-  if (!m_ftp.fetchEntries(listing, false, frame.sp, frame.log)) return -1;
+  if (!m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log)) return -1;
   m_ftp.dropListing();
   const std::string wanted(pattern.view());
   int32_t numDeleted = 0;
@@ -239,7 +239,7 @@ int64_t ClsFtp2::sizeNamed(const XString& name, SocketParams& sp, LogBase& log) 
   if (size < 0 && m_ftp.toServer(name.view(), bytes, log) && !m_ftp.getSize(bytes, size, sp, log) &&
       m_ftp.connection() && m_ftp.m_lastReply.code != 550) {  // it knows no SIZE
     FtpListing listing;
-    if (m_ftp.fetchEntries(listing, false, sp, log)) {
+    if (m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
       const auto found = std::find_if(listing.entries.begin(), listing.entries.end(),
                                       [&](const FtpEntry& entry) { return entry.name == name.view(); });
       if (found != listing.entries.end()) size = found->size;
@@ -294,7 +294,7 @@ bool ClsFtp2::timeOf(Time which, const XString& name, TolvaneSysTime& out, Socke
   log.LogDataX("fileName", name);
   const FtpEntry* entry = m_ftp.entryNamed(name.view());
   FtpListing listing;
-  if (!entry && m_ftp.fetchEntries(listing, false, sp, log)) {
+  if (!entry && m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
     for (const FtpEntry& one : listing.entries) {
       if (one.name == name.view()) entry = &one;
     }
@@ -382,7 +382,8 @@ bool ClsFtp2::GetXmlDirListing(const XString& pattern, XString& out, ProgressEve
   frame.log.LogDataSb("dirListingCharset", m_ftp.m_listingCharset);
   frame.log.LogDataX("pattern", pattern);
   FtpListing listing;
-  if (!frame.begun() || !m_ftp.fetchEntries(listing, false, frame.sp, frame.log)) return frame.done(false);
+  if (!frame.begun() || !m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log))
+    return frame.done(false);
   StringBuffer xml("<remoteDir>");
   for (const FtpEntry& entry : listing.entries) {
     if (listing.matches(entry, pattern.view())) FtpTree::entryToXml(entry, true, xml);

@@ -115,7 +115,7 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
   const int64_t began = monotonicMs();
   FtpListing listing;
   if (!frame.begun() || !FileSys::ensureDirUtf8(localDir.getUtf8(), log) ||
-      !m_ftp.fetchEntries(listing, false, sp, log)) {
+      !m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
     return -1;
   }
   int32_t numFiles = 0;

@@ -315,7 +315,7 @@ class Parser {
     setTime(entry, time);
     entry.permissions = words[0];
     entry.permissionType = "unix";
-    if (words[sizeAt - 1].ends_with(',')) --sizeAt;  // a device has two numbers in place of the size
+    if (words[sizeAt - 1].ends_with(',')) --sizeAt;                // a device has two numbers in place of the size
     size_t ownerAt = number(words[1]) >= 0 && sizeAt > 1 ? 2 : 1;  // behind the number of links
     if (ownerAt < sizeAt) {
       const size_t groupAt = ownerAt + 1;

@@ -58,11 +58,12 @@ bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& 
   return endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log);
 }
 
-bool _qxFtp2::fetchEntries(FtpListing& out, bool withHidden, SocketParams& sp, LogBase& log) {
+bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log) {
   DataBuffer text;
   FtpListForm form = FtpListForm::List;
-  const bool names = m_preferNlst && !withHidden;
-  if (m_allowMlsd && m_features.mlst && !names) {
+  const bool names = m_preferNlst && purpose == For::Reading;
+  const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
+  if (m_allowMlsd && m_features.mlst && !names && !(isUnix && purpose == For::Deletion)) {
     if (receiveText("MLSD", text, sp, log)) {
       form = FtpListForm::Facts;
     } else if (m_control && m_lastReply.code >= 500 && m_lastReply.code <= 504) {
@@ -72,9 +73,9 @@ bool _qxFtp2::fetchEntries(FtpListing& out, bool withHidden, SocketParams& sp, L
     }
   }
   if (form == FtpListForm::List) {
-    const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
     if (names) form = FtpListForm::Names;
-    if (!receiveText(names ? "NLST" : withHidden && isUnix ? "LIST -a" : "LIST", text, sp, log)) return false;
+    if (!receiveText(names ? "NLST" : isUnix && purpose != For::Reading ? "LIST -a" : "LIST", text, sp, log))
+      return false;
   }
   out.parse(text.view(), form, listingCodePage(), currentUnixTime());
   return true;
@@ -91,7 +92,7 @@ void _qxFtp2::dropListing() {
 bool _qxFtp2::loadListing(SocketParams& sp, LogBase& log) {
   if (m_listingLoaded) return true;
   FtpListing found;
-  if (!fetchEntries(found, false, sp, log)) return refuse("Failed to get directory contents", log);
+  if (!fetchEntries(found, For::Reading, sp, log)) return refuse("Failed to get directory contents", log);
   dropListing();
   std::erase_if(found.entries, [&](const FtpEntry& entry) { return !found.matches(entry, m_listPattern); });
   m_listing = std::move(found);

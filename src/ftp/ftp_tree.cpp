@@ -98,14 +98,14 @@ bool FtpTree::enter(const Dir& dir) {
 }
 
 template <class Visit>
-bool FtpTree::walk(Visit visit) {
+bool FtpTree::walk(_qxFtp2::For purpose, Visit visit) {
   m_pending.assign(1, {});
   while (!m_pending.empty()) {
     const Dir dir = std::move(m_pending.back());
     m_pending.pop_back();
     FtpListing listing;
     if (aborted()) return false;
-    if (!enter(dir) || !m_ftp.fetchEntries(listing, true, m_sp, m_log)) return failed("remoteDir", dir.path);
+    if (!enter(dir) || !m_ftp.fetchEntries(listing, purpose, m_sp, m_log)) return failed("remoteDir", dir.path);
     if (!visit(dir, listing)) return false;
   }
   return true;
@@ -149,7 +149,7 @@ bool FtpTree::download(const XString& localRoot, const Mode& mode) {
     return refuse("Failed to create local root", m_log);
   }
   return fromStart([&] {
-    return walk([&](const Dir& dir, FtpListing& listing) {
+    return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
         if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special) continue;
         XString relative, localPath;
@@ -284,7 +284,7 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode) 
   bool isThere, isNew;
   if (!makeAndEnter(dir, isThere, isNew)) return false;
   FtpListing listing;
-  if (!mode.all && isThere && !isNew && !m_ftp.fetchEntries(listing, true, m_sp, m_log)) return false;
+  if (!mode.all && isThere && !isNew && !m_ftp.fetchEntries(listing, _qxFtp2::For::Tree, m_sp, m_log)) return false;
   const auto keyOf = [&](std::string name) {
     if (listing.ignoresCase) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
     return name;
@@ -336,7 +336,7 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
     return FileSys::getPathKind(path.c_str(), noLog) == FileSys::kMissing;
   };
   return fromStart([&] {
-    return walk([&](const Dir& dir, FtpListing& listing) {
+    return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
         if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special) continue;
         if (!isUsable(entry, entry.isSafeLocally())) continue;
@@ -364,7 +364,7 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
 bool FtpTree::deleteAll() {
   return fromStart([&] {
     std::vector<Dir> emptied;
-    const bool ok = walk([&](const Dir& dir, FtpListing& listing) {
+    const bool ok = walk(_qxFtp2::For::Deletion, [&](const Dir& dir, FtpListing& listing) {
       for (const FtpEntry& entry : listing.entries) {
         if (!isUsable(entry, entry.isSafeInCommands())) continue;
         if (aborted()) return false;
@@ -420,7 +420,7 @@ void FtpTree::entryToXml(const FtpEntry& entry, bool close, StringBuffer& out) {
 bool FtpTree::toXml(StringBuffer& out) {
   std::unordered_map<std::string, std::vector<FtpEntry>> content;  // of each directory
   const bool ok = fromStart([&] {
-    return walk([&](const Dir& dir, FtpListing& listing) {
+    return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
         if (!entry.isSafeInCommands()) continue;
         if (!settleKind(entry) || (entry.kind == FtpEntry::Directory && !enterLater(dir, entry))) return false;

@@ -50,7 +50,7 @@ class FtpTree {
   bool fromStart(Work work);  // and back to it
   bool enter(const Dir& dir);
   template <class Visit>
-  bool walk(Visit visit);  // all directories, each with its listing
+  bool walk(_qxFtp2::For purpose, Visit visit);  // all directories, each with its listing
   bool enterLater(const Dir& dir, const FtpEntry& entry);
   bool isUsable(const FtpEntry& entry, bool safe);
   bool settleKind(FtpEntry& entry);
