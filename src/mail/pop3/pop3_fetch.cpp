@@ -3,9 +3,9 @@
 
 #include "core/call/percent_paused.h"
 #include "core/log/refuse.h"
-#include "core/string/finder.h"
 #include "mail/message/cls_email.h"
 #include "mail/pop3/pop3.h"
+#include "mail/pop3/pop3_text.h"
 
 namespace tolvane {
 
@@ -34,21 +34,6 @@ bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, Sock
     return out.append(kEnd);
   }
   return true;
-}
-
-// A line that began with a dot got a second one. In place.
-static void removeAddedDots(DataBuffer& mime) {
-  char* const begin = reinterpret_cast<char*>(mime.getData());
-  const string_view text = mime.view();
-  size_t from = text.starts_with("..") ? 1 : 0, to = 0;
-  for (size_t at; from < text.size(); from = at) {
-    at = findText(text, "\n..", from);
-    const size_t end = at == text.npos ? text.size() : at + 2;
-    if (from != to) std::copy(begin + from, begin + end, begin + to);
-    to += end - from;
-    at = at == text.npos ? text.size() : at + 3;
-  }
-  mime.setDataSize(uint32_t(to));
 }
 
 bool Pop3::fetchSingleMime(int32_t number, DataBuffer& mime, SocketParams& sp, LogBase& log) {

@@ -1,42 +1,15 @@
 // What a POP3 server tells about its messages: how many, how large, and their lasting names.
 #include <algorithm>
-#include <charconv>
 
-#include "core/call/percent_paused.h"
 #include "core/log/refuse.h"
-#include "core/string/text_view.h"
 #include "mail/pop3/pop3.h"
+#include "mail/pop3/pop3_text.h"
 
 namespace tolvane {
 
 using std::string_view;
 
-constexpr int32_t kMaxNumber = 4999999;
 constexpr uint32_t kMaxSingleQuestions = 3;  // from then on a list of all messages is quicker
-
-static string_view nextWord(string_view& line) {
-  line = trimmedView(line);
-  const string_view word = line.substr(0, line.find_first_of(" \t"));
-  line.remove_prefix(word.size());
-  return word;
-}
-
-template <class Number>
-static bool readNumber(string_view& line, Number& number) {
-  const string_view word = nextWord(line);
-  return std::from_chars(word.data(), word.data() + word.size(), number).ec == std::errc();
-}
-
-// `use` gets the number of a message and the rest of its line.
-template <class Use>
-static void forEachMessage(string_view listing, Use use) {
-  while (!listing.empty()) {
-    const size_t end = std::min(listing.find_first_of("\r\n"), listing.size());
-    string_view line = listing.substr(0, end);
-    listing.remove_prefix(std::min(end + 1, listing.size()));
-    if (int32_t number; readNumber(line, number) && number >= 0 && number <= kMaxNumber) use(number, line);
-  }
-}
 
 // ---- how many ----
 
@@ -45,14 +18,11 @@ bool Pop3::sendStat(SocketParams& sp, LogBase& log) {
   std::string reply;
   if (!ask("STAT", reply, sp, log)) return refuse("Failed to get STAT response", log);
   if (reply.size() > kMaxReply) return refuse("STAT response too long", log);
-  string_view rest = reply;
-  nextWord(rest);
-  int32_t count = -1;
-  int64_t size = 0;
-  if (!readNumber(rest, count) || count < 0 || !readNumber(rest, size) || size < 0)
-    return refuse("Failed to parse STAT response", log);
+  int32_t count;
+  string_view size;
+  if (!readListed(reply, count, size) || listedSize(size) < 0) return refuse("Failed to parse STAT response", log);
   m_mailbox.count = count;
-  m_mailbox.totalSize = size;
+  m_mailbox.totalSize = listedSize(size);
   return true;
 }
 
@@ -67,16 +37,15 @@ std::vector<int32_t> Pop3::getNumbers() const {
   std::vector<int32_t> numbers;
   numbers.reserve(m_mailbox.sizes.size());
   for (const auto& [number, size] : m_mailbox.sizes)
-    if (!m_mailbox.deleted.contains(number)) numbers.push_back(number);
+    if (number > 0 && !m_mailbox.deleted.contains(number)) numbers.push_back(number);
   std::ranges::sort(numbers);
   return numbers;
 }
 
-static void readSizes(string_view listing, std::unordered_map<int32_t, int64_t>& sizes) {
+static void readSizes(string_view list, std::unordered_map<int32_t, int64_t>& sizes) {
   sizes.clear();
-  forEachMessage(listing, [&](int32_t number, string_view rest) {
-    if (int64_t size; readNumber(rest, size) && size >= 0) sizes[number] = size;
-  });
+  int32_t number;
+  for (string_view size; nextListed(list, number, size);) sizes[number] = std::max<int64_t>(listedSize(size), 0);
 }
 
 bool Pop3::ensureSizes(SocketParams& sp, LogBase& log) {
@@ -101,15 +70,13 @@ bool Pop3::ensureSize(int32_t number, SocketParams& sp, LogBase& log) {
     m_mailbox.hasAllSizes = true;
     return getSize(number) >= 0;
   }
-  string_view rest = reply;
-  nextWord(rest);
   int32_t answered;
-  int64_t size;
-  if (!readNumber(rest, answered) || !readNumber(rest, size) || size < 0) {
+  string_view size;
+  if (!readListed(reply, answered, size) || listedSize(size) < 0) {
     log.LogDataSbTrimEnd("response", StringBuffer(reply));
     return refuse("Failed to parse POP3 LIST response", log);
   }
-  m_mailbox.sizes[number] = size;
+  m_mailbox.sizes[number] = listedSize(size);
   return true;
 }
 
@@ -138,13 +105,13 @@ bool Pop3::listUidls(SocketParams& sp, LogBase& log, std::string* lines) {
   if (!readLines(listing, sp, log)) return false;
   m_mailbox.uidls.clear();
   m_mailbox.numbers.clear();
-  forEachMessage(listing.view(), [&](int32_t number, string_view rest) {
-    const std::string uidl(nextWord(rest));
-    if (uidl.empty()) return;
+  string_view list = listing.view(), word;
+  for (int32_t number; nextListed(list, number, word);) {
+    const std::string uidl(word);
     if (lines) lines->append(uidl).append("\r\n");
     m_mailbox.numbers[uidl] = number;
     m_mailbox.uidls[number] = uidl;
-  });
+  }
   return m_mailbox.hasAllUidls = true;
 }
 
@@ -154,17 +121,14 @@ bool Pop3::ensureUidl(int32_t number, SocketParams& sp, LogBase& log) {
   if (++m_mailbox.numUidlQuestions > kMaxSingleQuestions) return listUidls(sp, log) && !getUidl(number).empty();
   std::string reply;
   if (!ask("UIDL " + std::to_string(number), reply, sp, log)) return false;
-  string_view rest = reply;
-  nextWord(rest);
   int32_t answered;
-  const bool isForIt = readNumber(rest, answered) && answered == number;
-  const std::string uidl(nextWord(rest));
-  if (!isForIt || uidl.empty()) {
+  string_view word;
+  if (!readListed(reply, answered, word) || answered != number) {
     log.LogDataSbTrimEnd("response", StringBuffer(reply));
     return loseStep("Failed to parse POP3 UIDL response", log);
   }
-  m_mailbox.numbers[uidl] = number;
-  m_mailbox.uidls[number] = uidl;
+  m_mailbox.uidls[number] = word;
+  m_mailbox.numbers[std::string(word)] = number;
   return true;
 }
 
