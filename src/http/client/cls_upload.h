@@ -1,0 +1,102 @@
+// The public class Upload: posts form parameters and files to a web server, as a browser's form does, while the caller
+// waits or while he looks on. Any thread may call it. Its settings and figures can be read during an upload.
+#pragma once
+#include <atomic>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/bytes/data_buffer.h"
+#include "core/object/ref.h"
+#include "http/message/http_request_data.h"
+#include "net/connection/cls_tls.h"
+
+namespace tolvane {
+
+class HttpReader;
+class ProgressEvent;
+class Socket2;
+class SocketParams;
+
+class ClsUpload : public _clsTls {
+ public:
+  static ClsUpload* createNew() { return new ClsUpload; }
+  ClsUpload();
+  ~ClsUpload() override;
+
+  void AddParam(const XString& name, const XString& value);
+  void AddFileReference(const XString& name, const XString& path);  // the file is opened when it is sent
+  void AddCustomHeader(const XString& name, const XString& value);  // an empty value removes it
+  void ClearParams();
+  void ClearFileReferences();
+
+  bool BlockingUpload(ProgressEvent* events);
+  bool BeginUpload();  // goes on in the background: UploadInProgress tells until when, UploadSuccess how it ended
+  void AbortUpload();
+  bool UploadToMemory(DataBuffer& out);  // the whole request, as it would be sent
+
+  void get_Hostname(XString& out) { read(m_hostname, out); }
+  void put_Hostname(const XString& host);  // a URL gives its host
+  int32_t get_Port() { return read(m_port); }
+  void put_Port(int32_t port) { write(m_port, port); }
+  bool get_Ssl() { return read(m_ssl); }
+  void put_Ssl(bool ssl) { write(m_ssl, ssl); }
+  void get_Path(XString& out) { read(m_path, out); }
+  void put_Path(const XString& path) { write(m_path, path); }
+  void get_Login(XString& out) { read(m_login, out); }
+  void put_Login(const XString& login) { write(m_login, login); }
+  void get_Password(XString& out) { read(m_password, out); }
+  void put_Password(const XString& password) { write(m_password, password); }
+  void get_ProxyDomain(XString& out) { read(m_proxyHost, out); }
+  void put_ProxyDomain(const XString& host) { write(m_proxyHost, host); }
+  int32_t get_ProxyPort() { return read(m_proxyPort); }
+  void put_ProxyPort(int32_t port) { write(m_proxyPort, port); }
+  void get_ProxyLogin(XString& out) { read(m_proxyLogin, out); }
+  void put_ProxyLogin(const XString& login) { write(m_proxyLogin, login); }
+  void get_ProxyPassword(XString& out) { read(m_proxyPassword, out); }
+  void put_ProxyPassword(const XString& password) { write(m_proxyPassword, password); }
+  bool get_Expect100Continue() { return read(m_expect100Continue); }
+  void put_Expect100Continue(bool expect) { write(m_expect100Continue, expect); }
+  int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
+  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  int32_t get_ChunkSize() { return int32_t(read(m_chunkSize)); }
+  void put_ChunkSize(int32_t bytes);  // of the pieces that are sent at once: 300 to 3000000
+  void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
+
+  // Of the upload that runs, or of the last one.
+  bool get_UploadInProgress() const { return m_inProgress; }
+  bool get_UploadSuccess() const { return m_success; }
+  uint32_t get_TotalUploadSize() const { return in32Bits(m_totalSize); }  // of the header and the body
+  uint32_t get_NumBytesSent() const { return in32Bits(m_numSent); }
+  int32_t get_PercentUploaded() const;
+  int32_t get_ResponseStatus() { return read(m_responseStatus); }
+  void get_ResponseHeader(XString& out) { read(m_responseHeader, out); }
+  void get_ResponseBody(DataBuffer& out);
+
+ private:
+  struct Request;
+  class Sink;
+
+  static uint32_t in32Bits(uint64_t n) { return uint32_t(std::min<uint64_t>(n, UINT32_MAX)); }
+  bool buildRequest(Request& request, LogBase& log);
+  void buildHead(Request& request, LogBase& log) const;
+  bool uploadToServer(SocketParams& sp, LogBase& log);
+  bool sendAndReceive(Socket2& connection, Request& request, SocketParams& sp, LogBase& log);
+  bool readAnswer(HttpReader& reader, bool isInterimExpected, SocketParams& sp, LogBase& log);
+
+  XString m_hostname, m_path, m_login, m_proxyHost, m_proxyLogin, m_userAgent;
+  XBurnAfterUsing m_password, m_proxyPassword;
+  int32_t m_port = 80, m_proxyPort = 80;
+  bool m_ssl = false, m_expect100Continue = true;
+  uint32_t m_idleTimeoutMs = 30000, m_chunkSize = 65535;
+  std::vector<std::pair<std::string, std::string>> m_params, m_files, m_customHeaders;
+
+  Ref<Socket2> m_connection;  // of the upload that runs
+  std::atomic<bool> m_inProgress{false}, m_success{false}, m_abortWanted{false};
+  std::atomic<uint64_t> m_totalSize{0}, m_numSent{0};
+  int32_t m_responseStatus = 0;
+  XString m_responseHeader;
+  DataBuffer m_responseBody;
+};
+
+}  // namespace tolvane
