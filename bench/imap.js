@@ -23,6 +23,13 @@ const { compareAsync } = require('./bench');
   await compareAsync('UIDs of 20,000 messages / imapflow', { calls: 1 }, () => must(imap, 'GetAllUids'), async () => {
     for await (const each of flow.fetch('1:*', { uid: true, flags: true })) each.uid;
   });
+  const all = must(imap, 'GetAllUids');
+  await compareAsync('20,000 headers / imapflow', {}, () => {
+    const headers = must(imap, 'FetchHeaders', all);
+    for (let i = 0; i < all.Count; i++) headers.GetEmail(i);
+  }, async () => {
+    for await (const each of flow.fetch('1:*', { uid: true, flags: true, size: true, bodyStructure: true, headers: true })) each.uid;
+  });
   await compareAsync('a message of 5 KB / imapflow', { calls: 2000 }, () => {
     for (let i = 1; i <= 2000; i++) must(imap, 'FetchSingleBd', i, true, new tolvane.BinData());
   }, async () => {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/string/text_view.h"
 #include "mail/mime/line_ends.h"
 
 namespace tolvane {
@@ -45,27 +44,28 @@ void _clsEmailContainer::setBccAddresses(ClsEmail& email) {
 
 Ref<ClsEmail> _clsEmailContainer::make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const {
   auto made = Ref<ClsEmail>::adopt(ClsEmail::createNew());
-  if (!made) return made;
-  const CritSecExitor lock(made.get());
+  if (!made || !made->getEmail2()) return {};
   if (!mime.isEmpty() && !made->setFromMimeBytes(mime, m_isText ? "utf-8" : nullptr, unwrap, certs, log)) return {};
-  Email2* const email = made->getEmail2();
-  if (!email) return {};
+  Email2& email = *made->getEmail2();
   LogNull quiet;
-  if (m_isReceived) email->removeControlFields();
-  for (const auto& [name, value] : m_fields) email->setHeaderField(name.c_str(), value.c_str(), false, quiet);
-  for (const auto& [name, address] : m_bcc) {
-    email->addRecipient(Email2::kBcc, name.c_str(), address.c_str(), quiet);
-  }
+  if (m_isReceived) email.removeControlFields();
+  for (const auto& [name, value] : m_fields) email.setHeaderField(name.c_str(), value.c_str(), false, quiet);
+  for (const auto& [name, address] : m_bcc) email.addRecipient(Email2::kBcc, name.c_str(), address.c_str(), quiet);
   return made;
 }
 
-static size_t endOfHeader(std::string_view mime) { return std::min(findBlankLine(mime), findBlankCrLine(mime)); }
+// How long the header is, with the empty line behind it; 0 for a text without one.
+static size_t headerLength(std::string_view mime) {
+  size_t end = std::min(findBlankLine(mime), findBlankCrLine(mime));
+  if (end == mime.npos) return 0;
+  for (int i = 0; i < 2; ++i) end += lineEndLength(mime.substr(end));
+  return end;
+}
 
 Ref<ClsEmail> _clsEmailContainer::getFromEmailContainer(SystemCerts& certs, LogBase& log) {
   if (m_email) return m_email;
   const LogContextExitor context(log, "getFromEmailContainer");
-  const size_t end = endOfHeader(m_mime.view());
-  const bool hasBody = end != std::string_view::npos && !trimmedView(m_mime.view().substr(end)).empty();
+  const bool hasBody = headerLength(m_mime.view()) < m_mime.getSize();
   const Ref<ClsEmail> made = make(m_mime, hasBody, certs, log);
   if (made) setEmailObject(made);
   return made;
@@ -73,10 +73,10 @@ Ref<ClsEmail> _clsEmailContainer::getFromEmailContainer(SystemCerts& certs, LogB
 
 Ref<ClsEmail> _clsEmailContainer::getHeaderOrFullEmail(SystemCerts& certs, LogBase& log) {
   if (m_email || m_headerEmail) return m_email ? m_email : m_headerEmail;
-  const size_t end = endOfHeader(m_mime.view());
-  if (end == std::string_view::npos) return getFromEmailContainer(certs, log);
+  const size_t length = headerLength(m_mime.view());
+  if (length == 0 || length == m_mime.getSize()) return getFromEmailContainer(certs, log);
   DataBuffer header;
-  if (!header.append(m_mime.view().substr(0, end)) || !header.append("\r\n\r\n")) return {};
+  header.borrowData(m_mime.getData(), uint32_t(length));
   return m_headerEmail = make(header, false, certs, log);
 }
 

@@ -1,0 +1,100 @@
+'use strict';
+// Imap with an open mailbox, where Dovecot can't be asked to answer like this. The servers play their parts.
+const test = require('node:test');
+const assert = require('node:assert');
+const { tolvane, must, playServer } = require('../../support');
+const { Imap, MessageSet, Email } = tolvane;
+
+// Commands with their answers, "@" being the tag. `selected` is for a mailbox that is open, with these answers to SELECT.
+async function session(t, dialogue, { selected, ...settings } = {}) {
+  let tag = 0;
+  const steps = ['* OK hello\r\n'];
+  const expect = (command, ...answers) => {
+    const name = `aaa${String.fromCharCode(98 + tag++)}`;
+    const text = `${name} ${command}\r\n`.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+    steps.push(new RegExp(`^${text}`), answers.map((line) => `${line.replace(/^@/, name)}\r\n`).join(''));
+  };
+  expect('LOGIN "joe" "x"', '@ OK in');
+  if (selected) expect('SELECT "INBOX"', ...selected, '@ OK open');
+  for (const step of dialogue) expect(...step);
+  const peer = await playServer(t, [...steps, Infinity]);
+  const imap = Object.assign(new Imap(), { Port: peer.port, ReadTimeout: 5 }, settings);
+  must(imap, 'Connect', '127.0.0.1');
+  must(imap, 'Login', 'joe', 'x');
+  if (selected) must(imap, 'SelectMailbox', 'INBOX');
+  return imap;
+}
+
+test('names of mailboxes in every form that a server may choose', async (t) => {
+  const imap = await session(t, [['LIST "" "*"', '* LIST (\\Noselect \\NOSELECT \\Marked) NIL "a\\\\b \\"c\\""', '* LIST () "\\\\" {5}\r\nd (e)',
+    '* 5 EXISTS', '* LIST (\\Noinferiors) "/" &U,BTFw-/x/', '* LIST () "/" &bad', '@ OK (0.001 secs)']]);
+  const list = must(imap, 'ListMailboxes', '', '*');
+  const rows = Array.from({ length: list.Count }, (_, i) => [list.GetName(i), list.GetFlags(i)]);
+  assert.deepStrictEqual(rows, [['a\\b "c"', '\\Noselect,\\Marked'], ['d (e)', ''], ['台北/x', '\\Noinferiors'], ['&bad', '']]);
+  assert.deepStrictEqual([list.GetNthFlag(0, 1), list.GetNthFlag(0, 2), list.IsMarked(0), list.HasInferiors(2)], ['\\Marked', null, true, false]);
+  assert.strictEqual(imap.SeparatorChar, '/');
+});
+
+test('a refused command is tried with the other separator, but never on another mailbox than the one that is there', async (t) => {
+  const imap = await session(t, [
+    ['SELECT "a/b"', '@ NO what'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],
+    ['DELETE "a.b"', '@ NO in use'], ['DELETE "a.b"', '@ NO in use'], ['LIST "" "a.b"', '* LIST () "/" "a.b"', '@ OK'],
+    ['RENAME "a.b" "c"', '@ NO what'], ['RENAME "a.b" "c"', '@ NO what'], ['LIST "" "a.b"', '@ OK'], ['RENAME "a/b" "c"', '@ OK']]);
+  must(imap, 'SelectMailbox', 'a/b');
+  assert.deepStrictEqual([imap.SeparatorChar, imap.UidNext, imap.UidValidity], ['/', -1, 7]);
+  assert.strictEqual(imap.DeleteMailbox('a.b'), false);
+  assert.match(imap.LastResponse, /in use/);
+  must(imap, 'RenameMailbox', 'a.b', 'c');
+});
+
+test('UIDs of 32 bits', async (t) => {
+  const fetched = '* 1 FETCH (UID 2147483649 FLAGS (\\Seen))';
+  const imap = await session(t, [['UID SEARCH ALL', '* SEARCH 2147483649 4294967294', '@ OK'], ['UID FETCH 2147483649 (FLAGS)', fetched, '@ OK'],
+    ['UID FETCH 1:* (FLAGS)', fetched, '* 2 FETCH (FLAGS ())', '@ OK UID FETCH completed'],
+    ['UID COPY 2147483649,4294967294 "x"', '@ OK']], { selected: [] });
+  const found = must(imap, 'Search', 'ALL', true);
+  assert.strictEqual(found.ToCommaSeparatedStr(), '-2147483647,-2');
+  assert.strictEqual(must(imap, 'FetchFlags', found.GetId(0), true), '\\Seen');
+  assert.strictEqual(must(imap, 'GetAllUids').ToCompactString(), '2147483649');
+  must(imap, 'CopyMultiple', found, 'x');
+});
+
+test('what a server refuses is no success', async (t) => {
+  const imap = await session(t, [
+    ['SORT (DATE) UTF-8 ALL', '@ BAD no SORT'], ['THREAD REFERENCES UTF-8 ALL', '@ NO'], ['SEARCH ALL', '@ NO'],
+    ['UID STORE 1 +FLAGS.SILENT (\\seen)', '* NO not you', '@ OK'], ['UID MOVE 1 "x"', '@ BAD no MOVE'],
+    ['UID FETCH 1 (UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])', '@ NO'],
+    ['THREAD REFERENCES UTF-8 ALL', '* THREAD (2)(3 6 (4 23)(44 7 96))', '@ OK (0.001 + 0.000 secs)'],
+    ['GETQUOTA "a\\"b"', '* QUOTA "a\\"b" (STORAGE 1 5000000000 MESSAGE 2 3)', '* QUOTA "" (X evil,"y":1 2)', '@ OK'],
+    ['STATUS "s"', '* STATUS "s (MESSAGES 9)" (UNSEEN 1 MESSAGES 4294967295)', '@ OK'],
+  ].map(([command, ...rest]) => [command === 'STATUS "s"' ? `${command} (MESSAGES RECENT UIDNEXT UIDVALIDITY UNSEEN)` : command, ...rest]), { selected: [] });
+  const one = new MessageSet();
+  one.InsertId(1);
+  assert.strictEqual(imap.Sort('DATE', '', 'ALL', false), null);
+  assert.strictEqual(imap.ThreadCmd('REFERENCES', '', 'ALL', false), null);
+  assert.strictEqual(imap.Search('ALL', false), null);
+  assert.strictEqual(imap.SetFlag(1, true, 'seen', 1), false);
+  assert.strictEqual(imap.MoveMessages(one, 'x'), false);
+  assert.strictEqual(imap.FetchHeaders(one), null);
+  assert.strictEqual(must(imap, 'ThreadCmd', 'REFERENCES', '', 'ALL', false).Emit(), '{"threads":[[2],[3,6,[4,23],[44,7,96]]]}');
+  assert.strictEqual(must(imap, 'GetQuota', 'a"b'),
+    '{"QUOTA":{"root":"a\\"b","resource":"STORAGE","used":1,"max":5000000000},"QUOTA":{}}');
+  assert.strictEqual(must(imap, 'GetMailboxStatus', 's'), '<status messages="4294967295" unseen="1" />');
+});
+
+test('a bundle in a task, with its progress; the e-mails that came before the line broke', async (t) => {
+  const mail = (n) => `* ${n} FETCH (UID ${n} FLAGS () INTERNALDATE "05-Mar-2019 10:00:00 +0000" BODY[] {14}\r\nSubject: ${n}\r\n\r\n)`;
+  const body = '(FLAGS INTERNALDATE BODY[])';
+  const imap = await session(t, [['UID FETCH 1:3 RFC822.SIZE', '* 1 FETCH (UID 1 RFC822.SIZE 14)', '* 2 FETCH (UID 2 RFC822.SIZE 14)', '@ OK'],
+    [`UID FETCH 1 ${body}`, mail(1), '@ OK'], [`UID FETCH 2 ${body}`, mail(2), '@ OK'], [`UID FETCH 3 ${body}`, '* BYE']], { selected: [], ReadTimeout: 1 });
+  const three = new MessageSet();
+  three.FromCompactString('1:3');
+  const task = imap.FetchBundleAsync(three);
+  await new Promise((resolve) => assert.ok(task.Run(resolve)));
+  const bundle = new tolvane.EmailBundle();
+  bundle.LoadTaskResult(task);
+  assert.deepStrictEqual([0, 1].map((i) => must(bundle, 'GetEmail', i).Subject), ['1', '2']);
+  assert.deepStrictEqual([bundle.MessageCount, imap.IsConnected()], [2, false]);
+  assert.strictEqual(imap.SetMailFlag(must(bundle, 'GetEmail', 0), 'Seen', 1), false);
+  assert.strictEqual(imap.AppendMail('INBOX', new Email()), false);
+});
