@@ -6,17 +6,12 @@
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
 #include "http/rest/rest_parts.h"
-#include "http/socket/cls_socket.h"
 #include "net/login/cls_auth_aws.h"
-#include "net/login/cls_auth_azure_sas.h"
-#include "net/login/cls_auth_azure_storage.h"
 #include "net/login/cls_oauth1.h"
 #include "text/charset.h"
-#include "text/content_coding.h"
 
 namespace tolvane {
 

@@ -3,16 +3,11 @@
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
-#include "http/rest/rest_parts.h"
 #include "http/socket/cls_socket.h"
 #include "io/output.h"
 #include "net/login/cls_auth_aws.h"
-#include "net/login/cls_auth_azure_sas.h"
-#include "net/login/cls_auth_azure_storage.h"
-#include "net/login/cls_oauth1.h"
 #include "net/socket/socket_wait.h"
 
 namespace tolvane {
@@ -104,9 +99,11 @@ bool ClsRest::takeFromSocket(ClsSocket& socket) {
   m_step = Step::Ready;
   m_ends = false;
   const CritSecExitor lock(&socket);
-  // With SOCKS, or by CONNECT, the requests reach the server itself.
-  m_viaHttpProxy = socket.hasHttpProxy() && socket.m_httpProxyForHttp && socket.m_socksVersion == 0 &&
-                   !socket.isProxyAuthNtlmDigestNegotiate();
+  // The proxy itself forwards requests. Through it, or past it, they reach the server.
+  const ClsSocket::Target target = socket.getLastTarget();
+  m_viaHttpProxy = socket.hasHttpProxy() && socket.m_httpProxyForHttp &&
+                   int32_t(target.port) == socket.m_httpProxyPort &&
+                   socket.m_httpProxyHostname.equalsIgnoreCaseUtf8(target.host.c_str());
   return bool(m_connection);
 }
 

@@ -11,11 +11,6 @@
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
 #include "http/rest/rest_parts.h"
-#include "http/socket/cls_socket.h"
-#include "net/login/cls_auth_aws.h"
-#include "net/login/cls_auth_azure_sas.h"
-#include "net/login/cls_auth_azure_storage.h"
-#include "net/login/cls_oauth1.h"
 
 namespace tolvane {
 

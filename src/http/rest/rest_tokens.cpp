@@ -1,8 +1,5 @@
 // The logins of ClsRest with tokens that other objects get and renew.
-#include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
-#include "http/rest/rest_parts.h"
-#include "http/socket/cls_socket.h"
 #include "http/streams/cls_auth_azure_ad.h"
 #include "http/streams/cls_auth_google.h"
 #include "http/streams/cls_oauth2.h"

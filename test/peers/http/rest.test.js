@@ -87,6 +87,32 @@ test('OAuth 1.0a in the header, in the query and in a form', () => {
   }
 });
 
+test('requests to the marketplace of Amazon', () => {
+  const rest = make('Rest', { DebugMode: true, Host: 'mws.amazonservices.com' });
+  rest.AddQueryParam('b', 'x y*');
+  rest.AddQueryParam('Action', 'List');
+  for (let i = 0; i < 2; ++i) must(rest, 'AddMwsSignature', 'POST', '/Orders', 'mws.amazonservices.com', 'key');
+  must(rest, 'FullRequestFormUrlEncoded', 'POST', '/Orders');
+  const sent = new tolvane.BinData();
+  rest.GetLastDebugRequest(sent);
+  const [, query, signature] = sent.GetString('utf-8').match(/\r\n\r\n(Action=List&Timestamp=[^&]*&b=x%20y%2A)&Signature=([^&]*)$/);
+  const mac = crypto.createHmac('sha256', 'key').update(`POST\nmws.amazonservices.com\n/Orders\n${query}`);
+  assert.strictEqual(decodeURIComponent(signature), mac.digest('base64'));
+});
+
+test('through a proxy', { skip: lacks('tinyproxy') }, async (t) => {
+  const [port, proxyPort] = [freePort(), freePort()];
+  await serve(t, [process.execPath, '-e', `require('http').createServer((req, res) => res.end(req.url + ' ' + req.headers.via)).listen(${port}, '127.0.0.1')`], { port });
+  await serve(t, ['tinyproxy', '-d', '-c', dir('tinyproxy.conf', `Port ${proxyPort}\nListen 127.0.0.1\nMaxClients 10\nTimeout 60\n`)], { port: proxyPort, from: 'tinyproxy' });
+  for (const [HttpProxyForHttp, to, via] of [[false, port, 'undefined'], [true, proxyPort, '1.1 ']]) { // a tunnel, and a proxy that forwards
+    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxyPort, HttpProxyForHttp, MaxReadIdleMs: 5000 });
+    must(socket, 'Connect', '127.0.0.1', to, false, 5000);
+    const rest = make('Rest', { Host: `127.0.0.1:${port}` });
+    must(rest, 'UseConnection', socket, true);
+    assert.ok(must(rest, 'FullRequestNoBody', 'GET', '/x').startsWith(`/x ${via}`));
+  }
+});
+
 test('storage like that of Azure', async (t) => {
   const [blob, queue, table] = [freePort(), freePort(), freePort()];
   const account = 'devstoreaccount1';
