@@ -234,7 +234,8 @@ bool sendDatagram(SocketHandle socket, const void* bytes, size_t n, const Socket
 static constexpr struct {
   int level, name;
 } kOptions[] = {{IPPROTO_TCP, TCP_NODELAY}, {SOL_SOCKET, SO_KEEPALIVE}, {SOL_SOCKET, SO_REUSEADDR},
-                {SOL_SOCKET, SO_BROADCAST}, {SOL_SOCKET, SO_SNDBUF},    {SOL_SOCKET, SO_RCVBUF}};
+                {SOL_SOCKET, SO_BROADCAST}, {SOL_SOCKET, SO_SNDBUF},    {SOL_SOCKET, SO_RCVBUF},
+                {IPPROTO_TCP, TCP_QUICKACK}};
 
 bool setSocketOption(SocketHandle socket, SocketOption option, int value) {
   const auto [level, name] = kOptions[static_cast<int>(option)];

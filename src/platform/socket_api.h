@@ -74,7 +74,8 @@ int64_t receiveFromSocket(SocketHandle socket, void* out, size_t n, bool peek = 
 int64_t sendToSocket(SocketHandle socket, const void* bytes, size_t n);
 bool sendDatagram(SocketHandle socket, const void* bytes, size_t n, const SocketAddress& to);
 
-enum class SocketOption : uint8_t { NoDelay, KeepAlive, ReuseAddress, Broadcast, SendBuffer, ReceiveBuffer };
+// AckNow confirms what has come without the usual delay, and holds only for a moment.
+enum class SocketOption : uint8_t { NoDelay, KeepAlive, ReuseAddress, Broadcast, SendBuffer, ReceiveBuffer, AckNow };
 bool setSocketOption(SocketHandle socket, SocketOption option, int value);
 bool getSocketOption(SocketHandle socket, SocketOption option, int& value);
 

@@ -11,7 +11,8 @@
 namespace tolvane {
 
 constexpr uint32_t kReceived = 65536;  // at once
-constexpr uint32_t kSlice = 66;        // of a wait for another thread
+constexpr uint32_t kSmall = 4096;
+constexpr uint32_t kSlice = 66;  // of a wait for another thread
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
@@ -48,6 +49,9 @@ SshTransport::State::Step SshTransport::State::receive(Guard& guard, uint32_t wa
   bool received = endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
   if (!received && sp.isTimeoutOnly() && waitMs != 0)
     received = endpoint.waitReadable(waitMs, sp, log) && endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
+  // Servers may hold a small packet back until the one before is confirmed, and the system would take 40 ms for that.
+  const auto socket = received && bytes.getSize() <= kSmall ? endpoint.getSocket() : nullptr;
+  if (socket) setSocketOption(socket->getSocketHandle(), SocketOption::AckNow, 1);
   guard.lock();
   hasReader = false;
   changed.notify_all();
