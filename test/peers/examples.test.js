@@ -6,7 +6,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
-const { scratch, run, dataFile, freePort, serve, playServer } = require('../support');
+const { scratch, run, dataFile, freePort, serve, lacks, playServer } = require('../support');
 const dovecot = require('./mail/dovecot');
 
 const dir = scratch();
@@ -123,6 +123,16 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     assert.ok(fs.readFileSync(dir('got.bin')).equals(page));
     assert.throws(() => example(`${url}x`, 'none'), /Cannot fetch .*: the server says 404 File not found/);
     await server.stop();
+  },
+  async 'run-command'(example, t) {
+    if (lacks('sshd')) return t.skip(lacks('sshd'));
+    const { dir: keys, startSshd } = require('./ssh/ssh_peer');
+    const { port } = await startSshd(t);
+    const fingerprint = program('ssh-keygen', '-l', '-E', 'md5', '-f', keys('host.pub')).match(/MD5:(\S+)/)[1];
+    const call = (known, command) => example('127.0.0.1', port, `ssh-rsa 2048 ${known}`, 'joe', keys('user'), command);
+    assert.strictEqual(call(fingerprint, 'echo hello; sleep 0.1; echo $USER'), 'hello\njoe\n');
+    assert.throws(() => call(fingerprint, 'exit 3'), /3 !== 0/);
+    assert.throws(() => call('00:11', 'true'), new RegExp(`has the key ssh-rsa 2048 ${fingerprint}`));
   },
 };
 
