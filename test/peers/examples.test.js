@@ -124,6 +124,19 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     assert.throws(() => example(`${url}x`, 'none'), /Cannot fetch .*: the server says 404 File not found/);
     await server.stop();
   },
+  async 'mirror-folder'(example, t) {
+    if (lacks('vsftpd')) return t.skip(lacks('vsftpd'));
+    const { port, root } = await require('./ftp/servers').start('vsftpd', t);
+    const mirror = (from = 'mirrored') => example(from, '127.0.0.1', port, 'anonymous', 'x', 'backup');
+    dir('mirrored/a.txt', 'a');
+    dir('mirrored/sub/b.txt', 'b');
+    dir('mirrored/c.tmp', 'c');
+    assert.strictEqual(mirror(), 'sent a.txt\nsent sub/b.txt\n');
+    fs.rmSync(dir('mirrored/a.txt'));
+    assert.strictEqual(mirror(), 'deleted a.txt\n');
+    assert.throws(() => mirror('mistyped'), /SyncRemoteTree failed/);
+    assert.strictEqual(fs.readFileSync(path.join(root, 'backup/sub/b.txt'), 'utf8'), 'b');
+  },
   async 'run-command'(example, t) {
     if (lacks('sshd')) return t.skip(lacks('sshd'));
     const { dir: keys, startSshd } = require('./ssh/ssh_peer');
