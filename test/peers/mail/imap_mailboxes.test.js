@@ -86,7 +86,7 @@ test('new mail, status, quotas, expunging, and IDLE', { skip }, async () => {
 
   must(imap, 'IdleStart');
   save(mail, 'INBOX', 'Subject: four', '', 'text');
-  assert.match(must(imap, 'IdleCheck', 40000), /<exists>3<\/exists>/); // where inotify has no room left, Dovecot looks every 30 seconds
+  assert.match(must(imap, 'IdleCheck', 40000), /<exists>3<\/exists>/);
   must(imap, 'IdleDone');
   must(imap, 'SendRawCommand', 'STORE 1 +FLAGS (\\Deleted)');
   must(imap, 'ExpungeAndClose');
