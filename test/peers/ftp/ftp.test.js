@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
-const { tolvane, scratch, must, lacks } = require('../../support');
+const { tolvane, scratch, must, lacks, freePort, serve } = require('../../support');
 const { start } = require('./servers');
 
 const dir = scratch();
@@ -127,4 +127,24 @@ test('ProFTPD: compressed data, checksums and text files', { skip: lacks('proftp
   assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'none'), '');
   assert.strictEqual(ftp.GetDirCount(), 2);
   must(ftp, 'Quote', 'MODE S');
+});
+
+test('IPv6, SOCKS and HTTP proxies carry the data too', { skip: lacks('proftpd') || lacks('microsocks') || lacks('tinyproxy') }, async (t) => {
+  const overV6 = await start('proftpd', t, { UseIPv6: 'on', DefaultAddress: '::1' });
+  overV6.login.Hostname = '::1';
+  const server = await start('proftpd', t);
+  const [socks, http] = [freePort(), freePort()];
+  await serve(t, ['microsocks', '-i', '127.0.0.1', '-p', socks], { port: socks, from: 'microsocks' });
+  const config = dir('tinyproxy.conf', `Port ${http}\nListen 127.0.0.1\nTimeout 60\nAllow 127.0.0.1\n`);
+  await serve(t, ['tinyproxy', '-d', '-c', config], { port: http, from: 'tinyproxy' });
+  const roads = [
+    [overV6, {}], [overV6, { Passive: false }],
+    [server, { SocksHostname: '127.0.0.1', SocksPort: socks, SocksVersion: 5, Passive: false }],
+    [server, { HttpProxyHostname: '127.0.0.1', HttpProxyPort: http }],
+  ];
+  for (const [peer, settings] of roads) {
+    const ftp = connect(peer, { AuthTls: true, ...settings });
+    must(ftp, 'PutFileFromBinaryData', 'a', content);
+    assert.ok(must(ftp, 'GetRemoteFileBinaryData', 'a').equals(content));
+  }
 });
