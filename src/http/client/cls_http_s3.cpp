@@ -1,0 +1,460 @@
+// Amazon S3, and stores that speak as it does.
+#include <algorithm>
+#include <string>
+
+#include "core/classes/cls_bin_data.h"
+#include "core/classes/cls_string_array.h"
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "crypto/hash/hash_registry.h"
+#include "crypto/hash/hmac.h"
+#include "http/client/cls_http_frame.h"
+#include "http/client/cls_http_response.h"
+#include "http/client/http_client.h"
+#include "io/data_source.h"
+#include "platform/system.h"
+#include "text/cls_date_time.h"
+#include "text/content_coding.h"
+#include "text/date_parser.h"
+#include "xml/cls_xml.h"
+
+namespace tolvane {
+namespace {
+
+using std::string_view;
+
+std::string bucketName(const XString& bucket) {
+  std::string name(trimmedView(bucket.view()));
+  std::ranges::transform(name, name.begin(), asciiLower);
+  return name;
+}
+
+// A name as it is sent and signed: nothing in it ends the path. Escapes stay.
+std::string inPath(string_view name, string_view plain = "-._~/") {
+  std::string path;
+  for (size_t i = 0; i < name.size(); ++i) {
+    const char c = name[i];
+    const bool isEscape =
+        c == '%' && i + 2 < name.size() && hexDigitValue(name[i + 1]) >= 0 && hexDigitValue(name[i + 2]) >= 0;
+    if (isAsciiAlnum(c) || plain.find(c) != plain.npos || isEscape) {
+      path += c;
+    } else {
+      path += {'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]};
+    }
+  }
+  return path;
+}
+
+string_view withoutSlashes(string_view name) { return name.substr(std::min(name.find_first_not_of('/'), name.size())); }
+
+std::string hexOf(string_view bytes) {
+  std::string hex;
+  for (const char c : bytes) hex += {kHexLower[uint8_t(c) >> 4], kHexLower[uint8_t(c) & 15]};
+  return hex;
+}
+
+std::string hmacSha256(string_view key, string_view text) {
+  std::string mac(32, '\0');
+  Hmac::sha256Hmac(key.data(), key.size(), text.data(), text.size(), reinterpret_cast<uint8_t*>(mac.data()));
+  return mac;
+}
+
+// What a request is about. The query is sent; version 2 signs it only if it names a part of the store.
+struct S3Target {
+  std::string bucket, object, query;
+  bool isQuerySigned = true;
+};
+
+struct S3Body {
+  string_view bytes = {}, contentType = {};
+  std::string fileHash = {};  // of a file that is the body: SHA-256 in hex, or MD5 in base64
+};
+
+// One request. It signs through the fields that go along with each request of the object, and puts them all back: the
+// signature must not reach another site.
+class S3Request {
+ public:
+  S3Request(ClsHttp& http, SocketParams& sp, LogBase& log)
+      : m_http(http), m_options(http.m_control), m_sp(sp), m_log(log) {
+    m_headers.copyFrom(m_options.m_defaultHeaders);
+  }
+  ~S3Request() {
+    m_options.m_defaultHeaders.copyFrom(m_headers);
+    m_options.m_addHostHeader = m_addHost;
+    m_options.m_followRedirects = m_follow;
+    m_options.m_s3Encoding = false;
+  }
+
+  bool sign(const char* verb, const S3Target& target, const S3Body& body = {}) {
+    const auto isLegal = [](char c) { return isAsciiAlnum(c) || c == '-' || c == '.' || c == '_'; };
+    if (!std::ranges::all_of(target.bucket, isLegal)) {
+      m_log.LogData("bucketName", target.bucket.c_str());
+      return refuse("A bucket's name has only letters, digits, dots and hyphens.", m_log);
+    }
+    m_target = target;
+    m_host = (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());
+    m_options.m_s3Encoding = true;
+    return signFor(verb, body);
+  }
+
+  XString url() const {
+    const std::string query = m_target.query.empty() ? "" : "?" + m_target.query;
+    return XString(((m_http.m_s3Ssl ? "https://" : "http://") + m_host + "/" + m_target.object + query).c_str());
+  }
+  int32_t status() const { return m_http.m_lastResult.m_responseHeader.getStatusCode(); }
+
+  // Without a body. False when there is no whole answer.
+  bool send(const char* verb, DataBuffer& answer) {
+    if (!m_http.quickRequestDb(verb, url(), m_http.m_lastResult, answer, m_sp, m_log)) return false;
+    logError(answer);
+    return true;
+  }
+  bool upload(const S3Body& body, string_view path) {
+    const LogContextExitor context(m_log, "s3__uploadData");
+    m_options.m_followRedirects = false;
+    DataBuffer bytes, answer;
+    bytes.borrowData(const_cast<char*>(body.bytes.data()), uint32_t(body.bytes.size()));
+    XString address = url();
+    m_http.binaryRequest({"PUT", address, body.contentType, false, false, path}, bytes, m_http.m_lastResult, answer,
+                         m_sp, m_log);
+    // A young bucket lives elsewhere for a while.
+    if (StringBuffer location, other;
+        status() == 307 && m_http.m_lastResult.getRedirectUrl(address.view(), location, other, m_log)) {
+      if (!isSameOwner(other.view())) return refuse("The store redirects to a host of somebody else.", m_log);
+      address.setFromUtf8(other.getString());
+      answer.clear();
+      if (!signFor("PUT", body)) return false;
+      m_http.binaryRequest({"PUT", address, body.contentType, false, false, path}, bytes, m_http.m_lastResult, answer,
+                           m_sp, m_log);
+    }
+    m_log.LogData("responseBody", std::string(answer.view().substr(0, 8192)).c_str());
+    return status() == 200;
+  }
+
+ private:
+  bool signFor(const char* verb, const S3Body& body) {
+    MimeHeader& fields = m_options.m_defaultHeaders;
+    for (const char* name : {"Content-Type", "Content-MD5", "Authorization", "x-amz-date", "x-amz-content-sha256"})
+      m_options.setDefaultHeader(name, "", m_log);
+    m_options.m_addHostHeader = false;
+    fields.replaceField("Host", m_host.c_str(), m_log);
+
+    StringBuffer date, authorization, md5, hash(body.fileHash);
+    DateParser::generateCurrentGmtDateRFC822(date);
+    if (m_http.m_s3.m_signatureVersion == 2) {
+      std::string resource = m_target.bucket.empty() ? "/" : "/" + m_target.bucket + "/" + m_target.object;
+      if (m_target.isQuerySigned && !m_target.query.empty()) resource += "?" + m_target.query;
+      if (!m_http.m_s3.awsAuthHeaderV2(verb, fields, resource.c_str(), body.bytes.data(), body.bytes.size(),
+                                       body.fileHash.c_str(), std::string(body.contentType).c_str(), date.getString(),
+                                       md5, authorization, m_log))
+        return false;
+      if (!body.fileHash.empty()) md5.setString(body.fileHash);
+      if (!md5.isEmpty()) fields.replaceField("Content-MD5", md5.getString(), m_log);
+    } else if (!m_http.m_s3.awsAuthHeaderV4(verb, ("/" + m_target.object).c_str(), m_target.query.c_str(), fields,
+                                            body.bytes.data(), body.bytes.size(), hash, authorization, m_log)) {
+      return false;
+    }
+    fields.replaceField("Authorization", authorization.getString(), m_log);
+    fields.replaceField("Date", date.getString(), m_log);
+    return true;
+  }
+
+  bool isSameOwner(string_view url) {
+    StringBuffer host, owner, ours;
+    UrlObject::getDomain(url, host);
+    UrlObject::getBaseDomain(host.view(), owner);
+    UrlObject::getBaseDomain(m_host, ours);
+    m_host = host.getString();
+    return owner.equals(ours.getString()) && (!m_http.m_s3Ssl || beginsNoCase(url, "https:"));
+  }
+
+  void logError(const DataBuffer& answer) {
+    if (status() < 300) return;
+    m_log.LogDataUint32("responseBodySize", answer.getSize());
+    if (!answer.isEmpty() && (m_log.m_verboseLogging || answer.getSize() <= 8192))
+      m_log.LogData("errResponseBody", std::string(answer.view()).c_str());
+  }
+
+  ClsHttp& m_http;
+  HttpControl& m_options;
+  SocketParams& m_sp;
+  LogBase& m_log;
+  MimeHeader m_headers;
+  const bool m_addHost = m_options.m_addHostHeader, m_follow = m_options.m_followRedirects;
+  S3Target m_target;
+  std::string m_host;
+};
+
+}  // namespace
+
+// ---- What the methods share ----
+
+static S3Target targetOf(const ClsHttp& http, const XString& bucket, string_view object, LogBase& log) {
+  log.LogDataX("bucketName", bucket);
+  if (!object.empty()) log.LogData("objectName", std::string(object).c_str());
+  return {bucketName(bucket), inPath(withoutSlashes(object)), std::string(http.m_s3SubResources.view())};
+}
+
+// A request without a body, whose answer has to have this status; 0: any below 400.
+static bool s3Request(ClsHttp& http, HttpFrame& frame, const char* verb, const S3Target& target, int32_t wanted,
+                      DataBuffer& answer) {
+  S3Request request(http, frame.sp, frame.log);
+  if (!frame.begun() || !request.sign(verb, target) || !request.send(verb, answer)) return frame.done(false);
+  frame.log.LogDataLong("responseStatus", request.status());
+  return frame.done(wanted ? request.status() == wanted : request.status() < 400);
+}
+
+static bool s3Upload(ClsHttp& http, HttpFrame& frame, const S3Target& target, const S3Body& body,
+                     string_view path = {}) {
+  S3Request request(http, frame.sp, frame.log);
+  return frame.done(frame.begun() && request.sign("PUT", target, body) && request.upload(body, path));
+}
+
+// ---- Buckets ----
+
+bool ClsHttp::S3_CreateBucket(const XString& bucket, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_CreateBucket", events);
+  DataBuffer answer;
+  return s3Request(*this, frame, "PUT", targetOf(*this, bucket, "", frame.log), 0, answer);
+}
+
+bool ClsHttp::S3_DeleteBucket(const XString& bucket, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DeleteBucket", events);
+  DataBuffer answer;
+  return s3Request(*this, frame, "DELETE", targetOf(*this, bucket, "", frame.log), 204, answer);
+}
+
+bool ClsHttp::S3_ListBuckets(XString& out, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_ListBuckets", events);
+  DataBuffer answer;
+  if (!s3Request(*this, frame, "GET", {}, 0, answer)) return false;
+  out.takeDbWithCharset(answer, "utf-8");
+  return true;
+}
+
+bool ClsHttp::S3_ListBucketObjects(const XString& bucketAndQuery, XString& out, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_ListBucketObjects", events);
+  const string_view text = bucketAndQuery.view();
+  const size_t mark = text.find('?');
+  S3Target target = targetOf(*this, XString(std::string(text.substr(0, mark)).c_str()), "", frame.log);
+  if (mark != text.npos) {
+    target.query = text.substr(mark + 1);
+    target.isQuerySigned = false;
+    frame.log.LogInfo("Using params...");
+    frame.log.LogData("params", target.query.c_str());
+  }
+  DataBuffer answer;
+  if (!s3Request(*this, frame, "GET", target, 200, answer)) return false;
+  out.takeDbWithCharset(answer, "utf-8");
+  return true;
+}
+
+// ---- Objects ----
+
+bool ClsHttp::S3_DeleteObject(const XString& bucket, const XString& name, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DeleteObject", events);
+  DataBuffer answer;
+  return s3Request(*this, frame, "DELETE", targetOf(*this, bucket, name.view(), frame.log), 204, answer);
+}
+
+int32_t ClsHttp::S3_FileExists(const XString& bucket, const XString& name, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_FileExists", events);
+  S3Request request(*this, frame.sp, frame.log);
+  DataBuffer answer;
+  clearLastResult();
+  if (!frame.begun() || !request.sign("HEAD", targetOf(*this, bucket, name.view(), frame.log)) ||
+      !request.send("HEAD", answer))
+    return -1;
+  frame.done(true);
+  return request.status() >= 200 && request.status() < 400;
+}
+
+bool ClsHttp::S3_DownloadBytes(const XString& bucket, const XString& name, DataBuffer& out, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DownloadBytes", events);
+  const bool ok = s3Request(*this, frame, "GET", targetOf(*this, bucket, name.view(), frame.log), 200, out);
+  if (!ok) out.clear();  // which holds the store's complaint
+  return ok;
+}
+
+bool ClsHttp::S3_DownloadBd(const XString& bucket, const XString& name, ClsBinData* out, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DownloadBd", events);
+  DataBuffer bytes;
+  return checkObjectArg(out, frame.log) &&
+         s3Request(*this, frame, "GET", targetOf(*this, bucket, name.view(), frame.log), 200, bytes) &&
+         frame.done(out->takeBytes(bytes));
+}
+
+bool ClsHttp::S3_DownloadString(const XString& bucket, const XString& name, const XString& charset, XString& out,
+                                ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DownloadString", events);
+  DataBuffer bytes;
+  if (!s3Request(*this, frame, "GET", targetOf(*this, bucket, name.view(), frame.log), 200, bytes)) return false;
+  frame.log.LogDataUint32("numContentBytes", bytes.getSize());
+  return frame.done(appendBytesInCharsetName(charset, bytes, out, frame.log));
+}
+
+bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& name, const XString& path, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DownloadFile", events);
+  S3Request request(*this, frame.sp, frame.log);
+  return frame.done(frame.begun() && request.sign("GET", targetOf(*this, bucket, name.view(), frame.log)) &&
+                    downloadTo(request.url(), path, HttpFileMode::Replace, frame.sp, frame.log) &&
+                    request.status() == 200);
+}
+
+bool ClsHttp::S3_UploadBytes(const DataBuffer& bytes, const XString& contentType, const XString& bucket,
+                             const XString& name, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_UploadBytes", events, HttpFrame::OfRequest);
+  frame.log.LogDataUint32("numBytes", bytes.getSize());
+  return s3Upload(*this, frame, targetOf(*this, bucket, name.view(), frame.log), {bytes.view(), contentType.view()});
+}
+
+bool ClsHttp::S3_UploadBd(ClsBinData* data, const XString& contentType, const XString& bucket, const XString& name,
+                          ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_UploadBd", events, HttpFrame::OfRequest);
+  DataBuffer bytes;
+  if (!checkObjectArg(data, frame.log) || !data->GetBinary(bytes)) return false;
+  frame.log.LogDataUint32("numBytes", bytes.getSize());
+  return s3Upload(*this, frame, targetOf(*this, bucket, name.view(), frame.log), {bytes.view(), contentType.view()});
+}
+
+bool ClsHttp::S3_UploadString(const XString& text, const XString& charset, const XString& contentType,
+                              const XString& bucket, const XString& name, ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_UploadString", events, HttpFrame::OfRequest);
+  DataBuffer bytes;
+  if (!convertStringToCharsetName(charset, text, bytes, frame.log)) return false;
+  frame.log.LogDataUint32("numBytesToUpload", bytes.getSize());
+  return s3Upload(*this, frame, targetOf(*this, bucket, name.view(), frame.log), {bytes.view(), contentType.view()});
+}
+
+// The hash goes into the signature, so the file is read twice.
+static bool hashOfFile(const XString& path, int version, std::string& out, ProgressMonitor* monitor, LogBase& log) {
+  const LogContextExitor context(log, "hashFile");
+  FileDataSource file;
+  DataBuffer digest;
+  if (!file.openDataSourceFile(path, log) ||
+      !hashDataSource(file, version == 2 ? kHashMd5 : kHashSha256, nullptr, digest, monitor, log))
+    return false;
+  StringBuffer base64;
+  base64.appendBase64(digest.getData(), digest.getSize());
+  out = version == 2 ? base64.getString() : hexOf(digest.view());
+  log.LogData(version == 2 ? "fileMd5" : "fileSha256", out.c_str());
+  return true;
+}
+
+bool ClsHttp::S3_UploadFile(const XString& path, const XString& contentType, const XString& bucket, const XString& name,
+                            ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_UploadFile", events, HttpFrame::OfRequest);
+  constexpr int64_t kServersPatienceMs = 8000;
+  const int64_t start = monotonicMs();
+  frame.log.LogDataX("localFilePath", path);
+  S3Body body{.bytes = {}, .contentType = contentType.view()};
+  if (!frame.begun() || !hashOfFile(path, m_s3.m_signatureVersion, body.fileHash, nullptr, frame.log)) return false;
+  const S3Target target = targetOf(*this, bucket, name.view(), frame.log);
+  if (monotonicMs() - start > kServersPatienceMs)
+    m_pool.closeConnectionForDomain(target.bucket + "." + std::string(m_s3Endpoint.view()), frame.log);
+  return s3Upload(*this, frame, target, body, path.view());
+}
+
+static bool deletionXml(ClsStringArray& names, StringBuffer& out, LogBase& log) {
+  const XmlPtr xml(ClsXml::createNew());
+  xml->setTagUtf8("Delete");
+  xml->newChild2("Quiet", "true");
+  for (int32_t i = 0; i < names.get_Count(); ++i) {
+    StringBuffer name;
+    names.getStringUtf8(i, name);
+    std::string key(name.view()), version;
+    if (const size_t mark = key.find(';'); mark != key.npos && key.find("VersionId=", mark) != key.npos) {
+      version = trimmedView(string_view(key).substr(key.find('=', mark) + 1));
+      std::erase(version, '"');
+      key.resize(mark);
+    }
+    const XmlPtr object(xml->newChild("Object", "", log));
+    if (!object) return false;
+    object->newChild2("Key", key.c_str());
+    if (!version.empty()) object->newChild2("VersionId", version.c_str());
+  }
+  return xml->getXml(false, out, log);
+}
+
+ClsHttpResponse* ClsHttp::S3_DeleteMultipleObjects(const XString& bucket, ClsStringArray* names,
+                                                   ProgressEvent* events) {
+  HttpFrame frame(*this, "S3_DeleteMultipleObjects", events);
+  StringBuffer xml;
+  if (!frame.begun() || !checkObjectArg(names, frame.log) || !deletionXml(*names, xml, frame.log)) return nullptr;
+  frame.log.LogDataSb("xmlBody", xml);
+  S3Target target = targetOf(*this, bucket, "", frame.log);
+  target.query = "delete";
+  DataBuffer body, md5, answer;
+  body.append(xml.view());
+  hashBytesToDb(body.getData(), body.getSize(), kHashMd5, md5);
+  S3Request request(*this, frame.sp, frame.log);
+  if (!request.sign("POST", target, {body.view(), "application/xml"})) return nullptr;
+  auto response = Ref<ClsHttpResponse>::adopt(ClsHttpResponse::createNew());
+  // Every such request needs the field Content-MD5, which version 4 does not sign.
+  const bool isV4 = m_s3.m_signatureVersion != 2;
+  binaryRequest({"POST", request.url(), "application/xml", isV4}, body, response->result(), answer, frame.sp,
+                frame.log);
+  if (response->get_StatusCode() == 0) return nullptr;
+  response->takeBody(answer);
+  frame.done(true);
+  return response.release();
+}
+
+// ---- URLs that carry their signature ----
+
+bool ClsHttp::S3_GenerateUrl(const XString& bucket, const XString& path, ClsDateTime* expires, XString& out) {
+  MethodFrame frame(*this, "S3_GenerateUrl");
+  frame.log.LogDataX("bucketName", bucket);
+  frame.log.LogDataX("path", path);
+  if (!checkObjectArg(expires, frame.log)) return false;
+  if (m_s3.m_accessKey.isEmpty() || m_s3.m_secretKey.isEmpty())
+    return frame.done(refuse("AwsAccessKey and AwsSecretKey properties must be set.", frame.log));
+  const std::string name = bucketName(bucket), endpoint(m_s3Endpoint.view());
+  std::string object(path.view());
+  std::ranges::replace(object, ' ', '+');
+  object = inPath(object, "-._~/+:@!$&'()*,;=");
+  const std::string time = std::to_string(expires->GetAsUnixTime64(false));
+  const std::string toSign = "GET\n\n\n" + time + "\n/" + name + "/" + object;
+  DataBuffer mac;
+  Hmac::doHmacToDb(toSign.data(), toSign.size(), m_s3.m_secretKey.getString(), m_s3.m_secretKey.getSize(), kHashSha1,
+                   mac);
+  StringBuffer signature, encoded;
+  signature.appendBase64(mac.getData(), mac.getSize());
+  ContentCoding::urlEncode(signature.getString(), signature.getSize(), encoded);
+  const std::string place = name.find('.') == name.npos ? name + "." + endpoint + "/" : endpoint + "/" + name + "/";
+  out.setFromUtf8(("https://" + place + object + "?AWSAccessKeyId=" + m_s3.m_accessKey.getString() +
+                   "&Expires=" + time + "&Signature=" + encoded.getString())
+                      .c_str());
+  return frame.done(true);
+}
+
+bool ClsHttp::S3_GenerateUrlV4(bool useHttps, const XString& bucket, const XString& path, int32_t numSeconds,
+                               const XString& service, XString& out) {
+  MethodFrame frame(*this, "S3_GenerateUrlV4");
+  const std::string name = bucketName(bucket), endpoint(m_s3Endpoint.view()), time = _qxAwsS3::timeNow();
+  const bool isInPath = name.find('.') != name.npos;
+  const std::string host = isInPath ? endpoint : name + "." + endpoint;
+  const std::string object = (isInPath ? name + "/" : "") + inPath(withoutSlashes(path.view()));
+  const std::string day = time.substr(0, 8), region = m_s3.m_region.getString();
+  const std::string scope = day + "/" + region + "/" + std::string(service.view()) + "/aws4_request";
+  std::string credential;
+  for (const char c : scope) credential += c == '/' ? "%2F" : std::string(1, c);
+  const std::string query =
+      "X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Credential=" + std::string(m_s3.m_accessKey.view()) + "%2F" + credential +
+      "&X-Amz-Date=" + time + "&X-Amz-Expires=" + std::to_string(numSeconds) + "&X-Amz-SignedHeaders=host";
+  const std::string request = "GET\n/" + object + "\n" + query + "\nhost:" + host + "\n\nhost\nUNSIGNED-PAYLOAD";
+  const std::string toSign =
+      "AWS4-HMAC-SHA256\n" + time + "\n" + scope + "\n" + hexOf(HashAlgorithm::withId(kHashSha256)->digestOf(request));
+  StringBuffer secret;
+  secret.setSecureFlag(true);
+  secret.append2("AWS4", m_s3.m_secretKey.getString());
+  std::string key = hmacSha256(secret.view(), day);
+  for (const string_view part : {string_view(region), service.view(), string_view("aws4_request")})
+    key = hmacSha256(key, part);
+  out.setFromUtf8(((useHttps ? "https://" : "http://") + host + "/" + object + "?" + query +
+                   "&X-Amz-Signature=" + hexOf(hmacSha256(key, toSign)))
+                      .c_str());
+  return frame.done(true);
+}
+
+}  // namespace tolvane
