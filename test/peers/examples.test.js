@@ -2,6 +2,7 @@
 // Every program in examples/ does what its first line says.
 const test = require('node:test');
 const assert = require('node:assert');
+const { spawn } = require('node:child_process');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
@@ -81,6 +82,28 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
       /RCPT.*\r\n/, '550 who?\r\n', /DATA\r\n/, '354 go\r\n', /\r\n\.\r\n/, '250 ok\r\n', /QUIT\r\n/, '221 bye\r\n']);
     assert.strictEqual(example(letter, '127.0.0.1', peer.port), 'sent to 1\n');
     assert.throws(() => example(letter, '127.0.0.1', freePort()), /Cannot send .*: ConnectFailed/);
+  },
+  async 'web-socket'(example) {
+    const port = freePort();
+    await serve(null, [process.execPath, path.join(__dirname, '../js/http/web_socket_server.js'), port], { port });
+    assert.strictEqual(example(`http://127.0.0.1:${port}/`, 'hello', 'parts'), 'hello\nGrüße\n');
+    assert.throws(() => example(`http://127.0.0.1:${freePort()}/`), /cannot be reached/);
+  },
+  async 'sign-in'() {
+    const { OAuth2Server } = await import('oauth2-mock-server');
+    const provider = new OAuth2Server();
+    await provider.issuer.keys.generate('RS256');
+    await provider.start(undefined, '127.0.0.1');
+    const { url } = provider.issuer;
+    const child = spawn(process.execPath, [path.join(folder, 'sign-in.js'), `${url}/authorize`, `${url}/token`, 'app'], { cwd: dir(), env: process.env });
+    let output = '';
+    for await (const text of child.stdout.setEncoding('utf8')) {
+      output += text;
+      const page = /^http.*(?=\n)/m.exec(text);
+      if (page) assert.match(await (await fetch(page[0])).text(), /Thank you/);
+    }
+    assert.match(output, /signed in, for 3600 seconds/);
+    await provider.stop();
   },
   async 'save-mailbox'(example, t) {
     if (dovecot.skip) return t.skip(dovecot.skip);
