@@ -11,6 +11,7 @@ const dir = scratch();
 fs.chmodSync(dir(), 0o777);
 run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', dir('host')]);
 
+const servers = new Map();
 async function sshd(t, subsystem = '/usr/lib/openssh/sftp-server', from = 'sshd') {
   const port = freePort();
   const config = dir(`sshd_config${port}`, `Port ${port}
@@ -20,7 +21,8 @@ Subsystem sftp ${subsystem}
 UsePAM no
 PidFile none
 `);
-  await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from, users: { joe: 'Secret1' }, home: dir() });
+  const server = await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from, users: { joe: 'Secret1' }, home: dir() });
+  servers.set(port, server);
   return port;
 }
 
@@ -352,4 +354,44 @@ test('refuses a login script that prints, and starts anew after an end or an abo
   assert.ok(fs.readFileSync(dir('big.back')).equals(fs.readFileSync(big)));
   sftp.Disconnect();
   assert.deepStrictEqual([sftp.IsConnected, sftp.FileExists('big.bin', true)], [false, -1]);
+});
+
+test('a cut connection fails the call, and other threads can end it', { skip }, async (t) => {
+  const content = sample(8e6);
+  fs.writeFileSync(dir('slow.bin'), content);
+  const port = await sshd(t);
+  const begin = async (sftp) => {
+    const received = () => fs.statSync(dir('slow.back'), { throwIfNoEntry: false })?.size || 0;
+    fs.rmSync(dir('slow.back'), { force: true });
+    sftp.BandwidthThrottleDown = 2e6;
+    const task = sftp.DownloadFileByNameAsync('slow.bin', dir('slow.back'));
+    const ended = new Promise((resolve) => assert.ok(task.Run(resolve)));
+    while (received() < 1e5) await new Promise((resolve) => setTimeout(resolve, 10));
+    return async () => {
+      const start = Date.now();
+      await ended;
+      assert.ok(Date.now() - start < 3000);
+      assert.strictEqual(task.GetResultBool(), false);
+      assert.ok(received() < content.length);
+    };
+  };
+  let sftp = connect(port);
+  let failed = await begin(sftp);
+  sftp.AbortCurrent = true;
+  await failed();
+  sftp.BandwidthThrottleDown = 0;
+  must(sftp, 'ResumeDownloadFileByName', 'slow.bin', dir('slow.back'));
+  assert.ok(fs.readFileSync(dir('slow.back')).equals(content));
+
+  failed = await begin(sftp);
+  sftp.Disconnect();
+  await failed();
+  assert.strictEqual(sftp.IsConnected, false);
+
+  sftp = connect(port);
+  failed = await begin(sftp);
+  await servers.get(port).stop();
+  await failed();
+  assert.strictEqual(sftp.FileExists('slow.bin', true), -1);
+  assert.match(sftp.LastErrorText, /Must first connect/);
 });
