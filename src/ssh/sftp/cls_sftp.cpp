@@ -74,9 +74,9 @@ void ClsSFtp::afterFailure(LogBase& log) {
   dropTransport();
 }
 
-void ClsSFtp::endAfterAbort(LogBase& log) {
+void ClsSFtp::endAfterAbort(bool isUpload, LogBase& log) {
   if (!m_sshTransport) return;
-  log.LogInfo("The transfer was aborted by an application callback.");
+  if (isUpload) log.LogInfo("The upload was aborted by an application callback.");
   log.LogInfo("disconnecting..");
   log.LogInfo("The application must reconnect and re-authenticate after aborting.");
   closeTransport(log);

@@ -229,7 +229,7 @@ class ClsSFtp : public _clsTcp {
   void closeTransport(LogBase& log);
   void beginCall();                 // takes over what the script may have changed
   void afterFailure(LogBase& log);  // lets go of a connection or a session that has ended
-  void endAfterAbort(LogBase& log);
+  void endAfterAbort(bool isUpload, LogBase& log);
 
   void getSyncOptions(int32_t mode, bool recurse, SftpSyncOptions& out);
   bool getTime(const char* method, Time time, const XString& file, bool followLinks, bool isHandle, TolvaneSysTime& out,

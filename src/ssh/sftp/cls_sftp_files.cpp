@@ -67,7 +67,7 @@ bool ClsSFtp::readBytes(const char* method, const XString& handle, int64_t offse
   if (frame.begun()) m_client.xferByteCount = 0;
   if (!frame.ready()) return false;
   const bool ok = m_client.readFileBytes(std::string(handle.view()), offset, numBytes, out, frame.sp, frame.log);
-  frame.endIfAborted();
+  frame.endIfAborted(false);
   return frame.done(ok);
 }
 

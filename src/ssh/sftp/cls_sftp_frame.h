@@ -19,8 +19,8 @@ class SftpFrame : public CommandFrame {
   bool connected();  // else the log has the reason
   bool ready();      // and there is an SFTP session
   // For calls that move data, before done(): a transfer that was aborted half-way ends the connection.
-  void endIfAborted() {
-    if (sp.m_aborted || progress.get_Aborted(log)) m_sftp.endAfterAbort(log);
+  void endIfAborted(bool isUpload = true) {
+    if (sp.m_aborted || progress.get_Aborted(log)) m_sftp.endAfterAbort(isUpload, log);
   }
   template <class Result>
   Result done(Result result) {

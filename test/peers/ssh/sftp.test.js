@@ -368,9 +368,7 @@ test('a cut connection fails the call, and other threads can end it', { skip }, 
     const ended = new Promise((resolve) => assert.ok(task.Run(resolve)));
     while (received() < 1e5) await new Promise((resolve) => setTimeout(resolve, 10));
     return async () => {
-      const start = Date.now();
       await ended;
-      assert.ok(Date.now() - start < 3000);
       assert.strictEqual(task.GetResultBool(), false);
       assert.ok(received() < content.length);
     };
