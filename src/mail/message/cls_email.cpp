@@ -46,7 +46,7 @@ bool ClsEmail::take(Email2::Part email) {
 
 bool ClsEmail::checkEmail(LogBase& log) {
   if (!m_email) log.LogError("No internal email object");
-  return m_email != nullptr;
+  return bool(m_email);
 }
 
 bool ClsEmail::toXString(XString& out) {

@@ -398,6 +398,36 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   const SecuritySettings& securitySettings() const { return m_security; }
 
  private:
+  // The e-mail, and the list of its attachments as long as it is asked for nothing but them: whoever else gets at the
+  // e-mail may change it.
+  class HeldEmail {
+   public:
+    explicit HeldEmail(Email2::Part email) : m_part(std::move(email)) {}
+    void operator=(Email2::Part email) {
+      m_attachments.clear();
+      m_part = std::move(email);
+    }
+    explicit operator bool() const { return m_part != nullptr; }
+    Email2* get() const {
+      m_attachments.clear();
+      return m_part.get();
+    }
+    Email2& operator*() const { return *get(); }
+    Email2* operator->() const { return get(); }
+
+    Email2* getAttachment(int32_t index);
+    struct Asked {
+      explicit Asked(HeldEmail& email) : held(email) { held.m_isAsked = true; }
+      ~Asked() { held.m_isAsked = false; }
+      HeldEmail& held;
+    };
+
+   private:
+    Email2::Part m_part;
+    mutable std::vector<Email2*> m_attachments;
+    bool m_isAsked = false;
+  };
+
   // The e-mail is there unless memory ran out. These begin a method that needs it, and do nothing without it. `use`
   // gets the e-mail and the log.
   bool checkEmail(LogBase& log);  // logs the error
@@ -441,6 +471,24 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     StringBuffer text;
     look([&](Email2& email) { use(email, text); });
     out.takeUtf8Sb(text);
+  }
+
+  // The methods that ask for one attachment and change nothing. A script that asks for all of them, one by one, finds
+  // the list that was made for the first.
+  template <class Use, class Result = std::invoke_result_t<Use, LogBase&>>
+  Result ask(const char* method, bool quietly, Use use) {
+    MethodFrame frame(*this, method);
+    if (quietly) frame.quiet();
+    if (!checkEmail(frame.log)) return Result();
+    const HeldEmail::Asked asked(m_email);
+    return quietly ? use(frame.log) : frame.done(use(frame.log));
+  }
+  template <class Use>
+  bool askText(const char* method, bool quietly, XString& out, Use use) {
+    return ask(method, quietly, [&](LogBase& log) {
+      StringBuffer text;
+      return use(text, log) && out.takeUtf8Sb(text);
+    });
   }
 
   template <class T>
@@ -498,7 +546,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   ClsEmail* createReportEmail(const char* reportType, const char* reportContentType, const XString& explanation,
                               const XString& fieldsXml, bool headersOnly, LogBase& log);
 
-  Email2::Part m_email;
+  HeldEmail m_email;
   CryptoSettings2 m_cryptoSettings;
   bool m_prependHeaders = false;
   bool m_unpackUseRelPaths = true;

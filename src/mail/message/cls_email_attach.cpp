@@ -93,9 +93,16 @@ void ClsEmail::logAttachmentIndexOutOfRange(int32_t index, LogBase& log) {
   log.LogDataLong("numAttachments", m_email ? m_email->getNumAttachments(quiet) : 0);
 }
 
+Email2* ClsEmail::HeldEmail::getAttachment(int32_t index) {
+  if (!m_isAsked) return get()->getAttachment(index);
+  LogNull quiet;
+  if (m_attachments.empty()) m_attachments = m_part->getAttachments(quiet);
+  return size_t(index) < m_attachments.size() ? m_attachments[size_t(index)] : nullptr;
+}
+
 Email2* ClsEmail::attachmentAt(int32_t index, LogBase& log) {
   if (!checkEmail(log)) return nullptr;
-  Email2* const part = m_email->getAttachment(index);
+  Email2* const part = m_email.getAttachment(index);
   if (!part) logAttachmentIndexOutOfRange(index, log);
   return part;
 }
@@ -305,27 +312,25 @@ bool ClsEmail::getAttachmentString(int32_t index, const char* charset, bool crlf
 }
 
 bool ClsEmail::GetAttachmentData(int32_t index, DataBuffer& out) {
-  return run("GetAttachmentData", [&](Email2&, LogBase& log) {
+  return ask("GetAttachmentData", false, [&](LogBase& log) {
     StringBuffer type;
     return getAttachmentData(index, out, type, log);
   });
 }
 bool ClsEmail::GetAttachmentBd(int32_t index, ClsBinData* out) {
-  return run("GetAttachmentBd", [=, this](Email2&, LogBase& log) {
+  return ask("GetAttachmentBd", false, [=, this](LogBase& log) {
     DataBuffer bytes;
     StringBuffer type;
     return checkObjectArg(out, log) && getAttachmentData(index, bytes, type, log) && out->takeBytes(bytes);
   });
 }
 bool ClsEmail::GetAttachmentString(int32_t index, const XString& charset, XString& out) {
-  return run("GetAttachmentString", [&](Email2&, LogBase& log) {
-    return getAttachmentString(index, trimmed(charset).c_str(), false, out, log);
-  });
+  return ask("GetAttachmentString", false,
+             [&](LogBase& log) { return getAttachmentString(index, trimmed(charset).c_str(), false, out, log); });
 }
 bool ClsEmail::GetAttachmentStringCrLf(int32_t index, const XString& charset, XString& out) {
-  return run("GetAttachmentStringCrLf", [&](Email2&, LogBase& log) {
-    return getAttachmentString(index, trimmed(charset).c_str(), true, out, log);
-  });
+  return ask("GetAttachmentStringCrLf", false,
+             [&](LogBase& log) { return getAttachmentString(index, trimmed(charset).c_str(), true, out, log); });
 }
 
 bool ClsEmail::getAttachmentFilename(int32_t index, XString& out, LogBase& log) {
@@ -339,7 +344,7 @@ bool ClsEmail::getAttachmentFilename(int32_t index, XString& out, LogBase& log) 
   return out.takeUtf8Sb(name) && hasName;
 }
 bool ClsEmail::GetAttachmentFilename(int32_t index, XString& out) {
-  return run("GetAttachmentFilename", [&](Email2&, LogBase& log) { return getAttachmentFilename(index, out, log); });
+  return ask("GetAttachmentFilename", false, [&](LogBase& log) { return getAttachmentFilename(index, out, log); });
 }
 
 int32_t ClsEmail::getAttachmentSize(int32_t index, LogBase& log) {
@@ -347,9 +352,8 @@ int32_t ClsEmail::getAttachmentSize(int32_t index, LogBase& log) {
   return part ? int32_t(std::min<uint32_t>(part->getBodyRef().getSize(), INT32_MAX)) : -1;
 }
 int32_t ClsEmail::GetAttachmentSize(int32_t index) {
-  MethodFrame frame(*this, "GetAttachmentSize");
-  frame.quiet();
-  return getAttachmentSize(index, frame.log);
+  const auto size = [=, this](LogBase& log) { return getAttachmentSize(index, log); };
+  return m_email ? ask("GetAttachmentSize", true, size) : -1;
 }
 
 bool ClsEmail::SetAttachmentCharset(int32_t index, const XString& charset) {

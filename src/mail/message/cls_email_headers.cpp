@@ -243,7 +243,7 @@ void ClsEmail::AddRelatedHeader(int32_t index, const XString& name, const XStrin
   });
 }
 bool ClsEmail::GetAttachmentHeader(int32_t index, const XString& name, XString& out) {
-  return readText("GetAttachmentHeader", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetAttachmentHeader", true, out, [&](StringBuffer& text, LogBase& log) {
     const Email2* const part = attachmentAt(index, log);
     return part && part->header().getFieldValue(trimmed(name), text) && !text.isEmpty();
   });
@@ -271,7 +271,7 @@ bool ClsEmail::getPartAttribute(const Email2* part, const XString& field, const 
   return false;
 }
 bool ClsEmail::GetAttachmentAttr(int32_t index, const XString& field, const XString& attribute, XString& out) {
-  return runForText("GetAttachmentAttr", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetAttachmentAttr", false, out, [&](StringBuffer& text, LogBase& log) {
     return getPartAttribute(attachmentAt(index, log), field, attribute, text, log);
   });
 }
@@ -284,13 +284,13 @@ bool ClsEmail::GetRelatedAttr(int32_t index, const XString& field, const XString
 // ---- Identifiers and types of the parts ----
 
 bool ClsEmail::GetAttachmentContentType(int32_t index, XString& out) {
-  return readText("GetAttachmentContentType", out, [=, this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetAttachmentContentType", true, out, [=, this](StringBuffer& text, LogBase& log) {
     const Email2* const part = attachmentAt(index, log);
     return part && text.append(part->getContentType());
   });
 }
 bool ClsEmail::GetAttachmentContentID(int32_t index, XString& out) {
-  return readText("GetAttachmentContentID", out, [=, this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetAttachmentContentID", true, out, [=, this](StringBuffer& text, LogBase& log) {
     const Email2* const part = attachmentAt(index, log);
     return part && text.append(withoutBrackets(part->getContentId()));
   });
