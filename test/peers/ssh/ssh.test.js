@@ -161,6 +161,7 @@ test('what came before the connection broke can still be read', { skip }, async 
   const channel = start(ssh, 'echo first; sleep 60');
   const other = start(ssh, 'echo second; exit 5');
   must(ssh, 'ChannelReceiveToClose', other);
+  must(ssh, 'ChannelReceiveUntilMatch', channel, 'first\n', 'utf-8', true);
   const reading = runs(ssh.ChannelReceiveToCloseAsync(channel));
   await server.stop();
   assert.ok(!(await reading).GetResultBool());
