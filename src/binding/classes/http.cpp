@@ -178,6 +178,7 @@ struct JsHttp : Bind<ClsHttp> {
       call<&ClsHttp::SetRequestHeader>("SetRequestHeader"),
       method<&ClsHttp::SetSecurePassword>("SetSecurePassword"),
       method<&ClsHttp::SetUrlVar>("SetUrlVar"),
+      method<&ClsHttp::SharePointOnlineAuth>("SharePointOnlineAuth"),
       call<&ClsHttp::SleepMs>("SleepMs"),
       method<&ClsHttp::SynchronousRequest>("SynchronousRequest"),
       method<&ClsHttp::UrlDecode>("UrlDecode"),
