@@ -137,8 +137,7 @@ bool GzipDecoder::end(LogBase& log) {
       return m_inflater.report().checkFinished(log);
     case Stage::Trailer:
       if (m_stageBytes == 0) log.LogInfo("End of stream encountered prior to CRC32 and ISIZE.");
-      log.LogDataInt64("nReceived", int64_t(m_stageBytes));
-      return refuse("Failed to get CRC32 and ISIZE", log);
+      return refuse("Failed to get CRC32 and ISIZE", "nReceived", int64_t(m_stageBytes), log);
     case Stage::Examined:
       return true;
     default:

@@ -137,10 +137,7 @@ bool Unshrink::Decode(std::span<const uint8_t> bytes, uint64_t size, DataBuffer&
     const uint32_t added = previous == kNone ? kNone : table.nextFree();
     table.define(added, previous, firstByte);
     const std::span<const uint8_t> string = table.expand(code);
-    if (string.empty()) {
-      log.LogDataUint32("code", code);
-      return refuse("The shrunk data uses a code that stands for nothing.", log);
-    }
+    if (string.empty()) return refuse("The shrunk data uses a code that stands for nothing.", "code", code, log);
     firstByte = string[0];
     table.define(added, previous, firstByte);
     previous = code;

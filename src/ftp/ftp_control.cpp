@@ -72,8 +72,7 @@ bool _qxFtp2::encode(std::string_view text, DataBuffer& out, LogBase& log) {
       back.view() == text) {
     return out.appendDb(encoded);
   }
-  log.LogDataSb("commandCharset", m_commandCharset);
-  return refuse("The text has characters that the CommandCharset lacks.", log);
+  return refuse("The text has characters that the CommandCharset lacks.", "commandCharset", m_commandCharset, log);
 }
 
 bool _qxFtp2::toServer(std::string_view text, std::string& out, LogBase& log) {

@@ -76,18 +76,14 @@ bool _qxFtp2::connectPassive(Transfer& transfer, SocketParams& sp, LogBase& log)
   if (m_useEpsv || m_isIpv6) {
     if (!command("EPSV", sp, log)) return false;
     if (m_lastReply.code == 229) port = parseExtendedPassive(m_lastReply.message());
-    if (port == 0 && (m_isIpv6 || m_lastReply.ok())) {
-      log.LogData("reply", m_lastReply.text.c_str());
-      return refuse("The FTP server opens no port for the data.", log);
-    }
+    if (port == 0 && (m_isIpv6 || m_lastReply.ok()))
+      return refuse("The FTP server opens no port for the data.", "reply", m_lastReply.text.c_str(), log);
   }
   if (port == 0) {
     std::string address;
     if (!command("PASV", sp, log)) return false;
-    if (m_lastReply.code != 227 || !parsePassive(m_lastReply.message(), address, port)) {
-      log.LogData("reply", m_lastReply.text.c_str());
-      return refuse("The FTP server opens no port for the data.", log);
-    }
+    if (m_lastReply.code != 227 || !parsePassive(m_lastReply.message(), address, port))
+      return refuse("The FTP server opens no port for the data.", "reply", m_lastReply.text.c_str(), log);
     // A server behind a router often tells an address that only its own network knows.
     StringBuffer peer;
     uint32_t peerPort;
@@ -101,8 +97,7 @@ bool _qxFtp2::connectPassive(Transfer& transfer, SocketParams& sp, LogBase& log)
   if (transfer.data->socket2Connect(target, port, false, m_settings, m_idleTimeoutMs, sp, log)) return true;
   sp.logSocketResults("dataConnect", log);
   log.LogData("dataHost", target.c_str());
-  log.LogDataUint32("dataPort", port);
-  return refuse("Failed to connect to the data port of the FTP server.", log);
+  return refuse("Failed to connect to the data port of the FTP server.", "dataPort", port, log);
 }
 
 bool _qxFtp2::listenActive(Transfer& transfer, SocketParams& sp, LogBase& log) {
@@ -113,10 +108,8 @@ bool _qxFtp2::listenActive(Transfer& transfer, SocketParams& sp, LogBase& log) {
   std::string address(own.view());
   if (!m_forcedAddress.empty() && !sameNoCase(m_forcedAddress, "control")) address = m_forcedAddress;
   const std::string ip = ipAddressBytes(address.c_str());
-  if (ip.size() != (m_isIpv6 ? 16u : 4u)) {
-    log.LogData("address", address.c_str());
-    return refuse("Not an address for an active data connection.", log);
-  }
+  if (ip.size() != (m_isIpv6 ? 16u : 4u))
+    return refuse("Not an address for an active data connection.", "address", address.c_str(), log);
   transfer.listener = Socket2::createNew();
   {
     const SetForNow family(m_settings.m_preferIpv6, m_isIpv6);
@@ -220,8 +213,7 @@ bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogB
   }
   if (!readFinalReply(m_readTimeoutMs, sp, log)) return false;
   if (m_lastReply.ok()) return moved;
-  log.LogData("reply", m_lastReply.text.c_str());
-  return refuse("The FTP server reports that the transfer failed.", log);
+  return refuse("The FTP server reports that the transfer failed.", "reply", m_lastReply.text.c_str(), log);
 }
 
 }  // namespace tolvane

@@ -61,8 +61,7 @@ bool _qxFtp2::logInAs(std::string_view user, const XString& password, const XStr
     if (!sendSecret("ACCT", account, sp, log)) return false;
   }
   if (m_lastReply.ok()) return true;
-  log.LogData("loginReply", m_lastReply.text.c_str());
-  return refuse("The FTP server refuses the login.", log);
+  return refuse("The FTP server refuses the login.", "loginReply", m_lastReply.text.c_str(), log);
 }
 
 bool _qxFtp2::logInThroughProxy(const XString& password, SocketParams& sp, LogBase& log) {

@@ -136,8 +136,7 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
       moved = receiveAll(transfer, sink, sp, log);
     }
   } else if (transfer.refused) {
-    log.LogData("reply", m_lastReply.text.c_str());
-    return refuse("The FTP server refuses the download.", log);
+    return refuse("The FTP server refuses the download.", "reply", m_lastReply.text.c_str(), log);
   }
   const bool ok = endTransfer(transfer, moved, sp, log);
   m_downloadRate = rateOf(m_bytesReceived, began);
@@ -218,8 +217,7 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
       moved = sendAll(transfer, source, uint64_t(how.size), sp, log);
     }
   } else if (transfer.refused) {
-    log.LogData("reply", m_lastReply.text.c_str());
-    return refuse("The FTP server refuses the upload.", log);
+    return refuse("The FTP server refuses the upload.", "reply", m_lastReply.text.c_str(), log);
   }
   const bool ok = endTransfer(transfer, moved, sp, log);
   m_uploadRate = rateOf(m_bytesSent, began);
@@ -232,10 +230,7 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
   FileDataSource file;
   if (!file.openDataSourceFile(localPath, log)) return false;
   how.size = file.getFileSize64(log);
-  if (how.size < 0) {
-    log.LogDataX("localFilePath", localPath);
-    return refuse("Failed to get local file size.", log);
-  }
+  if (how.size < 0) return refuse("Failed to get local file size.", "localFilePath", localPath, log);
   if (!how.append && !how.keepsProgress && std::exchange(m_restartNext, false)) {
     int64_t there = 0;
     if (!getSize(path, there, sp, log)) {

@@ -30,8 +30,7 @@ static bool findMode(const NumberedMode (&modes)[n], int32_t number, FtpTree::Mo
     log.LogInfo(one.text);
     return true;
   }
-  log.LogDataLong("mode", number);
-  return refuse("Not a valid mode", log);
+  return refuse("Not a valid mode", "mode", number, log);
 }
 
 bool FtpTree::downloadMode(int32_t number, Mode& mode, LogBase& log) {
@@ -144,10 +143,8 @@ int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact) {
 // ---- downloads ----
 
 bool FtpTree::download(const XString& localRoot, const Mode& mode) {
-  if (localRoot.isEmpty() || !FileSys::ensureDirUtf8(localRoot.getUtf8(), m_log)) {
-    m_log.LogDataX("localRoot", localRoot);
-    return refuse("Failed to create local root", m_log);
-  }
+  if (localRoot.isEmpty() || !FileSys::ensureDirUtf8(localRoot.getUtf8(), m_log))
+    return refuse("Failed to create local root", "localRoot", localRoot, m_log);
   return fromStart([&] {
     return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
@@ -222,8 +219,8 @@ class KeepAlive : public _qxTreeSizeCb {  // while the disk is searched
 bool FtpTree::upload(const XString& localRoot, const Mode& mode) {
   FileStatus root;
   if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory) {
-    m_log.LogDataX("localRoot", localRoot);
-    return refuse("Local root directory not accessible. Check to make sure the local directory exists.", m_log);
+    return refuse("Local root directory not accessible. Check to make sure the local directory exists.", "localRoot",
+                  localRoot, m_log);
   }
   return fromStart([&] {
     if (m_sp.m_monitor) {
@@ -236,10 +233,8 @@ bool FtpTree::upload(const XString& localRoot, const Mode& mode) {
       m_sp.m_monitor->progressReset(int64_t(total.bytes), m_log);
     }
     for (DirectoryWalk local(localRoot.getUtf8()); local.nextDirectory();) {
-      if (!local.couldList()) {
-        m_log.LogData("localDir", local.path().c_str());
-        return refuse("Failed to list the local directory.", m_log);
-      }
+      if (!local.couldList())
+        return refuse("Failed to list the local directory.", "localDir", local.path().c_str(), m_log);
       Dir dir;
       dir.path = local.path().substr(
           std::min(FileSys::joinName(nativePath(localRoot.getUtf8()), "").size(), local.path().size()));
@@ -326,10 +321,8 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode) 
 bool FtpTree::deleteMissing(const XString& localRoot) {
   // With a mistyped root everything would be missing.
   FileStatus root;
-  if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory) {
-    m_log.LogDataX("localRoot", localRoot);
-    return refuse("Failed to create local root", m_log);
-  }
+  if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory)
+    return refuse("Failed to create local root", "localRoot", localRoot, m_log);
   const auto isMissing = [&](const std::string& relative) {
     const std::string path = FileSys::joinName(nativePath(localRoot.getUtf8()), relative);
     LogNull noLog;

@@ -219,8 +219,7 @@ bool ClsFileAccess::ReadBlock(int32_t index, int32_t blockSize, DataBuffer& out)
   log.LogDataLong("blockIndex", index);
   log.LogDataLong("blockSize", blockSize);
   log.LogDataUint32("szToRead32", wanted);
-  log.LogDataUint32("numBytesRead", out.getSize());
-  return refuse("Did not read the entire block.", log);
+  return refuse("Did not read the entire block.", "numBytesRead", out.getSize(), log);
 }
 
 // ---- writing ----

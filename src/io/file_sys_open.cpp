@@ -143,8 +143,7 @@ bool FileSys::openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& l
 // ---- whole files ----
 
 static bool writeFailed(const char* path, const char* message, LogBase& log) {
-  log.LogData("filename", path);
-  return refuse(message, log);
+  return refuse(message, "filename", path, log);
 }
 
 bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {

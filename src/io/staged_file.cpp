@@ -49,10 +49,7 @@ bool StagedFile::begin(const XString& path, const XString& inputPath, LogBase& l
     const bool staged = !(isInput && isWriteProtected(m_old)) && beginBeside(path.getUtf8());
     m_isOnlyCopy = isInput;
     if (staged) return true;
-    if (isInput) {
-      log.LogDataX("path", path);
-      return refuse("The output file is the input file, and it cannot be replaced.", log);
-    }
+    if (isInput) return refuse("The output file is the input file, and it cannot be replaced.", "path", path, log);
   }
   uint32_t error = kOpenOk;
   if (!open(path.getUtf8(), kReplace, error, log)) return false;

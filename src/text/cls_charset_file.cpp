@@ -37,8 +37,7 @@ bool ClsCharset::saveFile(const XString& path, std::string_view mark, const Data
   DataBuffer header;
   if (!bytes.view().starts_with(mark)) header.append(mark);
   if (FileSys::writeFileWithHeader(path.getUtf8(), header, bytes, &log)) return true;
-  log.LogDataX("filename", path);
-  return refuse("Failed to write output file", log);
+  return refuse("Failed to write output file", "filename", path, log);
 }
 
 bool ClsCharset::ConvertFile(const XString& inPath, const XString& outPath) {

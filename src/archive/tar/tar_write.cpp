@@ -70,8 +70,7 @@ bool visitRoot(const std::string& root, const std::string& prefix, const TarFilt
   for (DirectoryWalk walk(root.c_str()); walk.nextDirectory();) {
     if (!walk.couldList()) {
       log.LogLastWindowsError();
-      log.LogData("dirPath", walk.path().c_str());
-      return refuse("Failed to read the directory.", log);
+      return refuse("Failed to read the directory.", "dirPath", walk.path().c_str(), log);
     }
     while (const DirectoryWalk::Entry* entry = walk.nextEntry()) {
       if (entry->isDirectory()) walk.enterLater(*entry);
@@ -294,8 +293,7 @@ bool Writer::copyContent(const Input& input) {
   const TolvaneHandle file(input.directory == kNoFile ? openFile(path, kHow) : openFileAt(input.directory, name, kHow));
   if (!file.isHandleOpen()) {
     m_log.LogLastWindowsError();
-    m_log.LogData("fullPath", path);
-    return refuse("Failed to open source file for TAR archive.", m_log);
+    return refuse("Failed to open source file for TAR archive.", "fullPath", path, m_log);
   }
   int64_t missing = 0;
   const bool copied = m_sink.produce(input.status.size, [&](std::span<char> room) {

@@ -283,10 +283,8 @@ bool ClsZip::appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogB
     return addFile(nameInZip(path.inZipBase, baseHasName ? "" : finalPart(path.full)) + '/', path.file, events);
   }
   FileStatus status;
-  if (!FileSys::checkRegularFile(path.full.c_str(), status, log)) {
-    log.LogData("currentWorkingDirectory", currentDirectory().c_str());
-    return refuse("File or directory not found.", log);
-  }
+  if (!FileSys::checkRegularFile(path.full.c_str(), status, log))
+    return refuse("File or directory not found.", "currentWorkingDirectory", currentDirectory().c_str(), log);
   qxFileInfo file;
   file.setFrom(path.full, status);
   applicationSkips(file, events);  // told, not asked: the file was named

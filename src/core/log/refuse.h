@@ -1,5 +1,8 @@
-// The end of a function that fails with one line in the log: `if (...) return refuse("The key is empty.", log);`
+// The end of a function that fails: `if (...) return refuse("The key is empty.", log);`
+// A value that explains the failure gets a line of its own: `return refuse("No such host.", "hostname", host, log);`
 #pragma once
+#include <type_traits>
+
 #include "core/log/log_base.h"
 
 namespace tolvane {
@@ -7,6 +10,25 @@ namespace tolvane {
 inline bool refuse(const char* why, LogBase& log) {
   log.LogError(why);
   return false;
+}
+
+inline bool refuse(const char* why, const char* tag, const char* value, LogBase& log) {
+  log.LogData(tag, value);
+  return refuse(why, log);
+}
+inline bool refuse(const char* why, const char* tag, const StringBuffer& value, LogBase& log) {
+  log.LogDataSb(tag, value);
+  return refuse(why, log);
+}
+inline bool refuse(const char* why, const char* tag, const XString& value, LogBase& log) {
+  log.LogDataX(tag, value);
+  return refuse(why, log);
+}
+template <class Number>
+requires std::is_integral_v<Number>
+bool refuse(const char* why, const char* tag, Number value, LogBase& log) {
+  log.LogDataInt64(tag, int64_t(value));
+  return refuse(why, log);
 }
 
 }  // namespace tolvane

@@ -210,10 +210,8 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
   if (!unpackDsaSig(sig, sigLen, signature.r, signature.s, log))
     return refuse("Failed to unpack ASN.1 DSA/ECC signature.", log);
   const bool isInRange = signature.isInRange(toMpInt(engine->order));
-  if (!isInRange && !isKoblitz) {
-    log.LogDataLong("EccVerifyError", 1);
-    return refuse("r and s must lie between 0 and the order of the curve.", log);
-  }
+  if (!isInRange && !isKoblitz)
+    return refuse("r and s must lie between 0 and the order of the curve.", "EccVerifyError", 1, log);
   mp_int e;
   if (!leftmostBits(hash, hashLen, engine->orderBits, e)) return false;
   EcCoordinates point;

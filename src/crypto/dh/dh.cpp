@@ -161,10 +161,8 @@ bool TolvaneDh::get_pge_bytes(DataBuffer& p, DataBuffer& g, DataBuffer& e) const
 bool TolvaneDh::create_E(int bits, LogBase& log) {
   const LogContextExitor context(log, "create_E");
   m_E.clear();
-  if (bits < 1 || bits > kMaxExponentBits) {
-    log.LogDataLong("numBits", bits);
-    return refuse("The exponent must have 1 to 60000 bits.", log);
-  }
+  if (bits < 1 || bits > kMaxExponentBits)
+    return refuse("The exponent must have 1 to 60000 bits.", "numBits", bits, log);
   mp_int p, g, q, low, high, e;
   if (!m_p.toMpInt(p) || !m_g.toMpInt(g) || mp_int::div2(p, q)) return false;
   if (mp_int::compareDigit(q, 2) <= 0) return refuse("No Diffie-Hellman group has been set.", log);

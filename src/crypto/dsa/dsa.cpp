@@ -49,8 +49,7 @@ static bool hasBearableSize(const dsa_key& key, LogBase& log) {
   if (key.p.limbCount() <= limbs::kMaxLimbs && uint32_t(mp_int::unsignedByteLength(key.q)) <= kMaxGroupSize)
     return true;
   log.LogDataLong("pBits", mp_int::countBits(key.p));
-  log.LogDataLong("qBits", mp_int::countBits(key.q));
-  return refuse("The DSA key is too large.", log);
+  return refuse("The DSA key is too large.", "qBits", mp_int::countBits(key.q), log);
 }
 
 static bool hasUsableGroup(const dsa_key& key, LogBase& log) {
@@ -165,8 +164,7 @@ static bool loadHex(const char* name, const char* hex, mp_int& out, LogBase& log
   if (bytes.appendEncoded(hex, "hex") && !bytes.isEmpty()) {
     return mp_int::loadUnsignedBytes(out, bytes.getData(), bytes.getSize());
   }
-  log.LogData("number", name);
-  return refuse("Invalid hex input.", log);
+  return refuse("Invalid hex input.", "number", name, log);
 }
 
 static bool setGroup(uint32_t groupSize, const char* p, const char* q, const char* g, dsa_key& key, LogBase& log) {

@@ -135,10 +135,7 @@ bool dsa_key::toDsaPublicKeyPem(StringBuffer& out, LogBase& log) const {
 }
 
 static bool appendElement(const char* tag, const mp_int& number, bool withSignByte, StringBuffer& out, LogBase& log) {
-  if (number.isZero()) {
-    log.LogData("element", tag);
-    return refuse("The DSA key lacks a number.", log);
-  }
+  if (number.isZero()) return refuse("The DSA key lacks a number.", "element", tag, log);
   SecretBytes bytes;
   return mp_int::appendPaddedBytes(number, size_t(mp_int::countBits(number) + withSignByte + 7) / 8, bytes) &&
          out.append3("<", tag, ">") && out.appendBase64(bytes.getData(), bytes.getSize()) &&

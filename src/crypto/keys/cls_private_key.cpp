@@ -1,7 +1,7 @@
 #include "crypto/keys/cls_private_key.h"
 
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_public_key.h"
@@ -225,8 +225,7 @@ bool ClsPrivateKey::matchesPubKey(const DataBuffer& publicKeyDer, LogBase& log) 
   if (!m_key.getFingerprint(ours, log)) return refuse("Failed to get private key fingerprint.", log);
   if (ours.equalsSb(theirs)) return true;
   log.LogDataSb("privKeyFingerprint", ours);
-  log.LogDataSb("pubKeyFingerprint", theirs);
-  return refuse("Public key fingerprint differs from private key fingerprint.", log);
+  return refuse("Public key fingerprint differs from private key fingerprint.", "pubKeyFingerprint", theirs, log);
 }
 
 }  // namespace tolvane

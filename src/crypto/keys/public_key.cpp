@@ -136,10 +136,7 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
   StringBuffer jwk;
   if (!toPubKeyJwk(true, jwk, log)) return false;
   const int hashId = hashIdFromLooseName(hashName);
-  if (!hashEngineFor(hashId)) {
-    log.LogData("hashAlgorithm", hashName);
-    return refuse("This hash algorithm is not available.", log);
-  }
+  if (!hashEngineFor(hashId)) return refuse("This hash algorithm is not available.", "hashAlgorithm", hashName, log);
   DataBuffer digest;
   hashBytesToDb(jwk.getString(), jwk.getSize(), hashId, digest);
   return digest.encodeDB("base64url", out);

@@ -1,6 +1,6 @@
 // The key holder: telling the forms of key files apart, and finding the kind of key in DER, XML and JSON.
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
@@ -131,8 +131,7 @@ bool _qxPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
   if (!json.sbOfPath("kty", type, log)) return refuse("kty member is missing.", log);
   if (type.equals("RSA")) return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log));
   if (type.equals("EC")) return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyJwk(json, log));
-  log.LogDataSb("kty", type);
-  return refuse("Unsupported JWK key type.", log);
+  return refuse("Unsupported JWK key type.", "kty", type, log);
 }
 
 }  // namespace tolvane

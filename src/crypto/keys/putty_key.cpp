@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/keys/key_cipher.h"
@@ -67,8 +67,8 @@ class Lines {
   bool header(std::string_view name, std::string_view& value) {
     value = takeLine(m_rest);
     if (trimmedView(takeUntil(":", value)) != name) {
-      m_log.LogData("expectedHeader", StringBuffer(name).getString());
-      return refuse("A line of the PuTTY key file is missing.", m_log);
+      return refuse("A line of the PuTTY key file is missing.", "expectedHeader", StringBuffer(name).getString(),
+                    m_log);
     }
     if (value.starts_with(' ')) value.remove_prefix(1);  // further blanks belong to a comment
     return true;

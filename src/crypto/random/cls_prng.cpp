@@ -42,10 +42,7 @@ static bool appendSystemEntropy(int32_t count, DataBuffer& out, LogBase& log) {
   if (log.m_verboseLogging) log.LogDataLong("numBytes", count);
   out.setSecureFlag(true);
   uint8_t* const room = out.getAppendPtr(uint32_t(count));
-  if (!room) {
-    log.LogDataLong("numBytes", count);
-    return refuse("Memory alloc failure.", log);
-  }
+  if (!room) return refuse("Memory alloc failure.", "numBytes", count, log);
   return getEntropy(room, uint32_t(count)) && out.addToSize(uint32_t(count));
 }
 

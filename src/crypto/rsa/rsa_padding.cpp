@@ -179,13 +179,11 @@ bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t bloc
   const size_t digestLen = hashDigestLength(hashId), length = pssLength(modBits);
   if (digestLen != hashLen) {
     log.LogDataLong("hashAlg", hashId);
-    log.LogDataUint32("hashLen", uint32_t(hashLen));
-    return refuse("Incorrect hash algorithm for PSS verify.", log);
+    return refuse("Incorrect hash algorithm for PSS verify.", "hashLen", uint32_t(hashLen), log);
   }
   if (length < digestLen + 2) {
     log.LogDataUint32("emLen", uint32_t(length));
-    log.LogDataUint32("mHashLen", uint32_t(hashLen));
-    return refuse("Inconsistent PSS verify params.", log);
+    return refuse("Inconsistent PSS verify params.", "mHashLen", uint32_t(hashLen), log);
   }
   // Back to the exact length: numbers lose their leading zeros, or were filled up to the modulus.
   std::string_view given = bytesOf(block, blockLen);

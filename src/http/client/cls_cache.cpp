@@ -51,10 +51,8 @@ bool isInvalid(const char* message, const std::string& path, const DataBuffer& h
 
 bool loadHeader(const std::string& path, const char* message, ClsCache::Item& item, LogBase& log) {
   DataBuffer header;
-  if (!header.loadFileHeader(path.c_str(), kMaxHeader, &log)) {
-    log.LogData("filename", path.c_str());
-    return refuse("Failed to load cache file header", log);
-  }
+  if (!header.loadFileHeader(path.c_str(), kMaxHeader, &log))
+    return refuse("Failed to load cache file header", "filename", path.c_str(), log);
   return readHeader(header, item) || isInvalid(message, path, header, log);
 }
 
@@ -255,8 +253,7 @@ bool ClsCache::updateExpiry(string_view key, const TolvaneSysTime& expires, LogB
       : !file.writeBytes(&date, sizeof date, log)          ? "Failed to update cache file."
                                                            : nullptr;
   if (!failure) return true;
-  log.LogData("filename", path.c_str());
-  return refuse(failure, log);
+  return refuse(failure, "filename", path.c_str(), log);
 }
 
 bool ClsCache::SaveToCacheDt(const XString& key, ClsDateTime* expires, const XString& etag, const DataBuffer& bytes) {

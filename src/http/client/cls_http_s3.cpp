@@ -88,8 +88,8 @@ class S3Request {
   bool sign(const char* verb, const S3Target& target, const S3Body& body = {}) {
     const auto isLegal = [](char c) { return isAsciiAlnum(c) || c == '-' || c == '.' || c == '_'; };
     if (!std::ranges::all_of(target.bucket, isLegal)) {
-      m_log.LogData("bucketName", target.bucket.c_str());
-      return refuse("A bucket's name has only letters, digits, dots and hyphens.", m_log);
+      return refuse("A bucket's name has only letters, digits, dots and hyphens.", "bucketName", target.bucket.c_str(),
+                    m_log);
     }
     m_target = target;
     m_host = (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());

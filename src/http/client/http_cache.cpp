@@ -94,8 +94,7 @@ bool checkHttpCache(string_view url, HttpControl& options, CachedResponse& out, 
   const uint32_t offset = readUint32(true, item.bytes.getData());
   if (offset < kOffsetSize || offset > item.bytes.getSize()) {
     log.LogDataUint32("cacheEntryOffset", offset);
-    log.LogDataUint32("cacheEntrySize", item.bytes.getSize());
-    return refuse("Bad offset in cache file", log);
+    return refuse("Bad offset in cache file", "cacheEntrySize", item.bytes.getSize(), log);
   }
   out.header.setString(item.bytes.view().substr(kOffsetSize, offset - kOffsetSize));
   out.isExpired = item.isExpired();

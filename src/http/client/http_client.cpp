@@ -50,8 +50,7 @@ bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole
     return true;
   }
   log.LogDataSb("contentRange", range);
-  log.LogDataInt64("resumePoint", offset);
-  return refuse("The server does not go on where the download has ended.", log);
+  return refuse("The server does not go on where the download has ended.", "resumePoint", offset, log);
 }
 
 bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
@@ -149,10 +148,8 @@ bool HttpClient::run(Job& job) {
 
 // One request with its answer, over a kept connection if there is one.
 bool HttpClient::exchange(Job& job) {
-  if (!job.request && job.url.m_url.getSize() > uint32_t(std::max(m_options.m_maxUrlLen, 0))) {
-    m_log.LogDataLong("maxUrlLen", m_options.m_maxUrlLen);
-    return refuse("URL is longer than the maximum allowed length.", m_log);
-  }
+  if (!job.request && job.url.m_url.getSize() > uint32_t(std::max(m_options.m_maxUrlLen, 0)))
+    return refuse("URL is longer than the maximum allowed length.", "maxUrlLen", m_options.m_maxUrlLen, m_log);
   for (int proxyTries = 0;;) {
     if (!m_connection) {
       m_connection = m_pool.findAddHttpConn(
@@ -364,8 +361,7 @@ bool HttpClient::hasRequiredContentType() {
   m_result.m_responseHeader.getFieldValue("Content-Type", received);
   if (sameNoCase(typeOf(received.view()), typeOf(m_options.m_requiredContentType.view()))) return true;
   m_log.LogDataX("requiredContentType", m_options.m_requiredContentType);
-  m_log.LogDataSb("receivedContentType", received);
-  return refuse("Content-Type does not match the required content type", m_log);
+  return refuse("Content-Type does not match the required content type", "receivedContentType", received, m_log);
 }
 
 bool HttpClient::saveCookies(const Job& job) {

@@ -162,10 +162,7 @@ bool HttpReader::readCounted(uint64_t size, const HttpBodyTarget& target, Socket
   if (tooLarge(target, size, log)) return false;
   if (target.memory) {
     const uint64_t total = target.memory->getSize() + size;
-    if (total >= UINT32_MAX) {
-      log.LogDataInt64("responseSize", int64_t(size));
-      return refuse("Response is too large for memory.", log);
-    }
+    if (total >= UINT32_MAX) return refuse("Response is too large for memory.", "responseSize", int64_t(size), log);
     // The length is only a promise.
     if (!target.memory->ensureBuffer(std::min(total, kFirstReserve) + 1))
       return refuse("Failed to allocate memory for HTTP response data.", log);

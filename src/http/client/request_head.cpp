@@ -101,10 +101,7 @@ bool genStartLine(string_view verb, string_view version, const RequestTarget& ta
                   string_view params, const HttpControl& options, RequestHead& out, LogBase& log) {
   out.startLine.clear();
   out.fields.clear();
-  if (!isHttpToken(verb)) {
-    log.LogData("verb", std::string(verb).c_str());
-    return refuse("This is no HTTP verb.", log);
-  }
+  if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
   StringBuffer text;
   if (target.viaProxy) {
     text.append("http://");

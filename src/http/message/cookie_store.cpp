@@ -134,10 +134,8 @@ bool CookieMgr::isInMemory() const { return m_memory && (m_dir.empty() || sameNo
 
 bool CookieMgr::locate(string_view host, std::string& place, LogBase& log) const {
   StringBuffer file;
-  if (!getCookieFilename(host, file)) {
-    log.LogData("BaseDomain", std::string(host).c_str());
-    return refuse("Failed to get cookie filename.", log);
-  }
+  if (!getCookieFilename(host, file))
+    return refuse("Failed to get cookie filename.", "BaseDomain", std::string(host).c_str(), log);
   XString path(file.getString());
   if (!isInMemory()) FileSys::combineDirAndFilename(XString(m_dir.c_str()), XString(file.getString()), path);
   place = path.view();

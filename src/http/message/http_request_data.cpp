@@ -237,8 +237,7 @@ class HttpRequestData::Writer {
     if (file.openDataSourceFileUtf8(path.c_str(), m_log) && (offset == 0 || file.seekSource(offset, m_log)) &&
         file.copyNToOutput(*m_out, size, *m_io, 0, m_log))
       return true;
-    m_log.LogData("filename", path.c_str());
-    return refuse("Failed to copy file data to output.", m_log);
+    return refuse("Failed to copy file data to output.", "filename", path.c_str(), m_log);
   }
   bool flush() {
     const bool ok = m_pending.empty() || m_out->writeBytes(m_pending.data(), m_pending.size(), *m_io, m_log);

@@ -183,8 +183,7 @@ bool _qxHttpRequest::buildBinaryRequest(string_view verb, const UrlObject& url, 
   }
   DataBuffer copy;
   if (copy.appendDb(body)) return takeBody(copy, options, log);
-  log.LogDataUint32("requestBodySize", body.getSize());
-  return refuse("Failed to copy request body into HTTP request.", log);
+  return refuse("Failed to copy request body into HTTP request.", "requestBodySize", body.getSize(), log);
 }
 
 bool _qxHttpRequest::buildTextRequest(string_view verb, const UrlObject& url, const XString& text,
@@ -197,8 +196,7 @@ bool _qxHttpRequest::buildTextRequest(string_view verb, const UrlObject& url, co
   m_charset = charset.view();
   DataBuffer body;
   if (text.getConverted(charset.getUtf8(), body)) return takeBody(body, options, log);
-  log.LogDataX("charset", charset);
-  return refuse("Character encoding conversion failed.", log);
+  return refuse("Character encoding conversion failed.", "charset", charset, log);
 }
 
 void _qxHttpRequest::logRequest(LogBase& log) const {

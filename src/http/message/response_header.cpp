@@ -105,8 +105,7 @@ bool HttpResponseHeader::loadFields(string_view text, LogBase& log) {
       m_contentLength = length;
       continue;
     }
-    log.LogDataSb("contentLength", field.value());
-    return refuse("The Content-Length of the response is not one number.", log);
+    return refuse("The Content-Length of the response is not one number.", "contentLength", field.value(), log);
   }
   return true;
 }

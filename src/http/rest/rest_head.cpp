@@ -56,10 +56,8 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
     i += name.getSize();
   }
   path.setString(requestLineText(path.view()));
-  if (countStepsUp(path.view()) > countStepsUp(text)) {
-    log.LogDataSb("path", path);
-    return refuse("A path parameter may not lead to another folder.", log);
-  }
+  if (countStepsUp(path.view()) > countStepsUp(text))
+    return refuse("A path parameter may not lead to another folder.", "path", path, log);
   if (!path.beginsWith("/") && !path.equals("*") && !path.containsSubstring("://")) path.prepend("/");
   return true;
 }
@@ -138,10 +136,7 @@ bool ClsRest::setBearerToken(const TokenSource& source, const char* missing, Log
 // Start line, fields and the empty line. The logins are not exclusive: the last one that is set stands.
 bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "sendReqHeader");
-  if (!isHttpToken(verb)) {
-    log.LogData("verb", std::string(verb).c_str());
-    return refuse("This is no HTTP verb.", log);
-  }
+  if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
   // A field that is not sent must not be signed.
   StringBuffer contentType;
   m_header.getFieldValue("Content-Type", contentType);

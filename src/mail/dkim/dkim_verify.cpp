@@ -258,8 +258,7 @@ static bool verifySignature(const char* fieldName, const char* countTag, int ind
   if (count == 0) return refuse((std::string("No ") + fieldName + " header fields are present.").c_str(), log);
   if (index < 0 || index >= count) {
     log.LogDataLong(countTag, count);
-    log.LogDataLong("index", index);
-    return refuse("Index out of range.", log);
+    return refuse("Index out of range.", "index", index, log);
   }
   info.appendChar('{');
   const bool verified = (Verification(text, fieldName, index, info, log).*verify)(keys, sp);

@@ -79,10 +79,8 @@ bool _qxImap::beginCommand(const char* keyword, std::string_view text, const cha
   line.append(" ").append(text);
   m_lastCommand.setString(line);
   // What follows would be a command of its own.
-  if (text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos) {
-    log.LogDataSb("ImapCommand", m_lastCommand);
-    return refuse("An argument of an IMAP command may not have several lines.", log);
-  }
+  if (text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos)
+    return refuse("An argument of an IMAP command may not have several lines.", "ImapCommand", m_lastCommand, log);
   if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
   line.append("\r\n");
   sessionLogRequest(line);

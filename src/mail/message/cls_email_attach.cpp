@@ -249,8 +249,7 @@ bool ClsEmail::DropSingleAttachment(int32_t index) {
     if (email.getAttachment(index) && email.dropSingleAttachment(index, log)) return true;
     LogNull quiet;
     log.LogDataLong("index", index);
-    log.LogDataLong("num_attachments", email.getNumAttachments(quiet));
-    return refuse("No attachment at the given index.", log);
+    return refuse("No attachment at the given index.", "num_attachments", email.getNumAttachments(quiet), log);
   });
 }
 void ClsEmail::DropRelatedItem(int32_t index) {

@@ -181,8 +181,7 @@ bool ClsEmail::getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& 
   if (field.empty()) return refuse("Field name is missing", log);
   if (!m_email) return refuse("This is an empty email object.", log);
   if (m_email->header().getFieldValue(field, out)) return true;
-  log.LogDataSb("fieldName", StringBuffer(field));
-  return refuse("Header field does not exist", log);
+  return refuse("Header field does not exist", "fieldName", StringBuffer(field), log);
 }
 bool ClsEmail::getHeaderFieldNoLog(const char* name, StringBuffer& out) {
   LogNull quiet;
@@ -253,13 +252,9 @@ bool ClsEmail::GetAltHeaderField(int32_t index, const XString& name, XString& ou
     const std::string field = trimmed(name);
     if (field.empty()) return refuse("Field name is missing", log);
     const Email2* const part = email.getAlternativePart(index);
-    if (!part) {
-      log.LogDataLong("index", index);
-      return refuse("Alternative does not exist", log);
-    }
+    if (!part) return refuse("Alternative does not exist", "index", index, log);
     if (part->header().getFieldValue(field, text)) return true;
-    log.LogData("fieldName", field.c_str());
-    return refuse("Header field does not exist", log);
+    return refuse("Header field does not exist", "fieldName", field.c_str(), log);
   });
 }
 

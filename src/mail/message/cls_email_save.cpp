@@ -81,10 +81,8 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
   log.LogData("dir", folder.c_str());
   XString path;
   const XString target(folder.empty() ? "." : folder.c_str());
-  if (!FileSys::ensureDirUtf8(target.getUtf8(), log)) {
-    log.LogData("directory", folder.c_str());
-    return refuse("Directory does not exist and cannot be created.", log);
-  }
+  if (!FileSys::ensureDirUtf8(target.getUtf8(), log))
+    return refuse("Directory does not exist and cannot be created.", "directory", folder.c_str(), log);
   if (!FileSys::combineInside(target, XString(clean.c_str()), path)) {
     if (!FileSys::combineInside(target, XString(otherName), path)) return false;
   }

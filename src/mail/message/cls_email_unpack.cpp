@@ -141,10 +141,8 @@ bool ClsEmail::ZipAttachments(const XString& zipFilename) {
       StringBuffer name;
       part->getPartFilename(name, log);
       const DataBuffer& body = part->getBodyRef();
-      if (!zip->appendData(XString(name.getString()), body.getData(), body.getSize(), log)) {
-        log.LogDataSb("failed_filename", name);
-        return refuse("Failed to add file to Zip archive", log);
-      }
+      if (!zip->appendData(XString(name.getString()), body.getData(), body.getSize(), log))
+        return refuse("Failed to add file to Zip archive", "failed_filename", name, log);
       log.LogDataSb("zippingAttachment", name);
     }
     DataBuffer bytes;

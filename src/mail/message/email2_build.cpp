@@ -120,8 +120,7 @@ bool loadBody(const char* path, const char* context, DataBuffer& body, LogBase& 
 
 bool fileExists(const char* path, LogBase& log) {
   if (path && *path && FileSys::fileExistsUtf8(path, &log)) return true;
-  log.LogData("filename", path ? path : "");
-  return refuse("File does not exist, or cannot open file.", log);
+  return refuse("File does not exist, or cannot open file.", "filename", path ? path : "", log);
 }
 
 }  // namespace

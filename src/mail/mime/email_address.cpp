@@ -269,8 +269,7 @@ bool _qxEmailAddress::getEmailDomain(const char* text, StringBuffer& out, LogBas
   if (!mailbox.loadSingleEmailAddr(text, log)) return false;
   const std::string_view address = mailbox.m_address.view();
   if (const size_t at = address.rfind('@'); at != address.npos) return out.setString(address.substr(at + 1));
-  log.LogDataX("emailAddress", mailbox.m_address);
-  return refuse("Email address not formatted properly", log);
+  return refuse("Email address not formatted properly", "emailAddress", mailbox.m_address, log);
 }
 
 void _qxEmailAddress::collectAddresses(const ExtPtrArray& list, ExtPtrArraySb& out) {

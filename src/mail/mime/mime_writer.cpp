@@ -273,10 +273,8 @@ class BodySaver {
     }
     makeUnique(name);
     XString path;
-    if (!FileSys::combineInside(m_directory, XString(name.getString()), path)) {
-      m_log.LogDataSb("filename", name);
-      return refuse("A file name leads out of the directory.", m_log);
-    }
+    if (!FileSys::combineInside(m_directory, XString(name.getString()), path))
+      return refuse("A file name leads out of the directory.", "filename", name, m_log);
     m_log.LogDataX("savingFile", path);
     m_paths.appendString(path.getUtf8());
     DataBuffer converted;

@@ -16,10 +16,7 @@ constexpr int32_t kWhole = -1;
 // Ends with the line that has only a dot. Empty lines before it, of which servers add some, go: two at most.
 bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, SocketParams& sp, LogBase& log) {
   out.clear();
-  if (m_mailbox.deleted.contains(number)) {
-    log.LogDataLong("msgNum", number);
-    return refuse("Message already marked for delete.", log);
-  }
+  if (m_mailbox.deleted.contains(number)) return refuse("Message already marked for delete.", "msgNum", number, log);
   const bool isWhole = numBodyLines == kWhole;
   const std::string command =
       isWhole ? "RETR " + std::to_string(number) : "TOP " + std::to_string(number) + " " + std::to_string(numBodyLines);

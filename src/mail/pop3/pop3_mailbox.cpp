@@ -148,10 +148,7 @@ int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, 
 
 bool Pop3::markForDelete(int32_t number, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "markForDelete");
-  if (m_mailbox.deleted.contains(number)) {
-    log.LogDataLong("msgNum", number);
-    return refuse("Message already marked for delete", log);
-  }
+  if (m_mailbox.deleted.contains(number)) return refuse("Message already marked for delete", "msgNum", number, log);
   std::string reply;
   if (!ask("DELE " + std::to_string(number), reply, sp, log)) {
     log.LogInfo("message may not have been successfully marked for delete");

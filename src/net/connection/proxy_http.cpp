@@ -251,8 +251,8 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
     }
     if (status == 401) m_sp.m_failReason = kFailProxyLogin;  // what some say to a wrong password
     if (status != 407) {
-      m_log.LogData("firstResponseLine", std::string(m_answer.firstLine()).c_str());
-      return refuse("Non-success CONNECT response.", m_log);
+      return refuse("Non-success CONNECT response.", "firstResponseLine", std::string(m_answer.firstLine()).c_str(),
+                    m_log);
     }
     m_sp.m_failReason = kFailProxyLogin;
     m_log.LogInfo("Proxy authentication is required.");

@@ -69,8 +69,7 @@ bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs
   uint8_t* const room = out.getAppendPtr(count);
   if (!room) {
     sp.m_otherFailure = true;
-    log.LogDataUint32("bufSize", count);
-    return refuse("Unable to allocate memory for reading the socket.", log);
+    return refuse("Unable to allocate memory for reading the socket.", "bufSize", count, log);
   }
   const bool received = m_socket->receiveBytes(room, count, timeoutMs, sp, log);
   return out.addToSize(count) && received;
@@ -217,8 +216,7 @@ bool Socket2::sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs,
   const bool ok = sendBytes2(data, n, 2048, false, timeout, sent, sp, log);
   if (sent == n) return ok;
   log.LogDataUint32("numBytesToSend", n);
-  log.LogDataUint32("numActuallySent", sent);
-  return refuse("Did not send all of the bytes.", log);
+  return refuse("Did not send all of the bytes.", "numActuallySent", sent, log);
 }
 
 static void logPartialSend(uint32_t sent, uint32_t n, LogBase& log) {

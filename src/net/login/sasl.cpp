@@ -36,15 +36,11 @@ bool digestMd5_calc(std::string_view user, std::string_view password, std::strin
   const std::string realm = params.valueOf("realm"), nonce = params.valueOf("nonce"), offered = params.valueOf("qop");
   const std::string algorithm = params.valueOf("algorithm"), charset = params.valueOf("charset");
   const std::string_view qop = chooseQop(offered);
-  if (!offered.empty() && qop.empty()) {
-    log.LogData("qop", offered.c_str());
-    return refuse("The server wants a protection that is not supported.", log);
-  }
+  if (!offered.empty() && qop.empty())
+    return refuse("The server wants a protection that is not supported.", "qop", offered.c_str(), log);
   const bool isSession = sameNoCase(algorithm, "MD5-sess");
-  if (!isSession && !algorithm.empty() && !sameNoCase(algorithm, "MD5")) {
-    log.LogData("algorithm", algorithm.c_str());
-    return refuse("The server wants an algorithm that is not supported.", log);
-  }
+  if (!isSession && !algorithm.empty() && !sameNoCase(algorithm, "MD5"))
+    return refuse("The server wants an algorithm that is not supported.", "algorithm", algorithm.c_str(), log);
 
   StringBuffer clientNonce;
   if (isSession && !(cnonce ? clientNonce.append(cnonce) : globalRandomEncoded(16, "base64", clientNonce)))

@@ -19,8 +19,7 @@ static bool cleanHost(std::string_view host, StringBuffer& out, LogBase& log) {
   out.truncateAtFirstChar(':');
   out.trimWhitespace();
   if (!out.isEmpty()) return true;
-  log.LogData("hostname", std::string(host).c_str());
-  return refuse("Invalid hostname for resolving hostname to IP address.", log);
+  return refuse("Invalid hostname for resolving hostname to IP address.", "hostname", std::string(host).c_str(), log);
 }
 
 bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeoutMs, bool& cached, SocketParams& sp,
@@ -51,8 +50,7 @@ bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeout
     return true;
   }
   TolvaneSocket::logSocketError(answer->error, &sp, log);
-  log.LogDataSb("hostOrIpAddr", cleaned);
-  return refuse("Failed to get host address info. (3)", log);
+  return refuse("Failed to get host address info. (3)", "hostOrIpAddr", cleaned, log);
 }
 
 static bool findIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address) {
@@ -96,8 +94,7 @@ bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogB
   if (name.equalsIgnoreCase("localhost")) return address.setString("127.0.0.1");
   if (ipAddressBytes(name.getString()).size() == 4) return address.setStringSb(name);
   if (domainLookupIpv4(name.view(), timeoutMs, sp, log, address)) return true;
-  log.LogDataSb("domain", name);
-  return refuse("DNS lookup failed.", log);
+  return refuse("DNS lookup failed.", "domain", name, log);
 }
 
 }  // namespace tolvane

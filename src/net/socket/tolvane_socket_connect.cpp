@@ -69,8 +69,7 @@ bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp&
   if (!normalizeHostname(name, sp, log)) return false;
   if (port == 0 || port > 65535) {
     sp.m_failReason = kFailInternal;
-    log.LogDataUint32("port", port);
-    return refuse("This is no port number.", log);
+    return refuse("This is no port number.", "port", port, log);
   }
 
   bool cached = true;
@@ -117,8 +116,8 @@ bool TolvaneSocket::bindTo(const OpenSocket& socket, _clsTcp& settings, uint32_t
   if (!settings.m_clientIpAddress.isEmpty()) address.ip = ipAddressBytes(settings.m_clientIpAddress.getString());
   if (address.ip.size() != (socket.isIpv6 ? 16u : 4u)) {
     setLastError(kSocketInvalid);
-    log.LogDataSb(socket.isIpv6 ? "ipv6Addr" : "ipAddr", settings.m_clientIpAddress);
-    return refuse(socket.isIpv6 ? "Invalid IPv6 address" : "Invalid IPv4 address", log);
+    return refuse(socket.isIpv6 ? "Invalid IPv6 address" : "Invalid IPv4 address",
+                  socket.isIpv6 ? "ipv6Addr" : "ipAddr", settings.m_clientIpAddress, log);
   }
   if (bindSocket(socket.handle, address)) return true;
   const KeepLastError keep;

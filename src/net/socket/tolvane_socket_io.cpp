@@ -226,8 +226,7 @@ bool TolvaneSocket::sendBytes(const void* data, uint32_t n, uint32_t chunkSize, 
     if (!waitWriteableSocket(idleTimeoutMs, sp, log)) {
       if (!sp.m_timedOut)
         return refuse(sp.m_aborted ? "Socket send aborted by application" : "Socket send failed.", log);
-      log.LogDataUint32("idleTimeoutMs_wf", idleTimeoutMs);
-      return refuse("Socket send idle timeout", log);
+      return refuse("Socket send idle timeout", "idleTimeoutMs_wf", idleTimeoutMs, log);
     }
   }
   return true;

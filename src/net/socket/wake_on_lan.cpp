@@ -26,17 +26,13 @@ bool sendWakeOnLan(const XString& macHex, int port, const XString& broadcastIp, 
                    LogBase& log) {
   const LogContextExitor context(log, "sendWakeOnLan");
   DataBuffer mac, password, packet;
-  if (!mac.appendEncoded(macHex.getUtf8(), "hex") || mac.getSize() != 6) {
-    log.LogDataX("macAddrHex", macHex);
-    return refuse("MAC address must be 6 bytes in length", log);
-  }
+  if (!mac.appendEncoded(macHex.getUtf8(), "hex") || mac.getSize() != 6)
+    return refuse("MAC address must be 6 bytes in length", "macAddrHex", macHex, log);
   password.setSecureFlag(true);
   packet.setSecureFlag(true);
   password.appendEncoded(passwordHex.getUtf8(), "hex");
-  if (const uint32_t n = password.getSize(); n != 4 && n != 6 && !passwordHex.isEmpty()) {
-    log.LogDataUint32("passwordLen", n);
-    return refuse("The SecureOn password for the Wake-on-LAN should be 0, 4, or 6 bytes.", log);
-  }
+  if (const uint32_t n = password.getSize(); n != 4 && n != 6 && !passwordHex.isEmpty())
+    return refuse("The SecureOn password for the Wake-on-LAN should be 0, 4, or 6 bytes.", "passwordLen", n, log);
   packet.appendCharN(0xFF, 6);
   for (int i = 0; i < 16; ++i) packet.appendDb(mac);
   packet.appendDb(password);

@@ -27,8 +27,7 @@ bool TlsProtocol::verifyServerKeyExchange(LogBase& log) {
   };
   if (m_minorVersion >= 3 && std::ranges::none_of(kOfferedSignatures, isUsed)) {
     log.LogDataUint32("sigAlg", message.m_sigAlg);
-    log.LogDataUint32("hashAlg", message.m_hashAlg);
-    return refuse("Unsupported kex signature algorithm.", log);
+    return refuse("Unsupported kex signature algorithm.", "hashAlg", message.m_hashAlg, log);
   }
   DataBuffer hash;
   int hashId;

@@ -177,10 +177,7 @@ static bool buildClientKeyExchangeECDHE(TlsProtocol& tls, DataBuffer& exchangeKe
   const LogContextExitor context(log, "buildClientKeyExchangeECDHE");
   const TlsServerKeyExchange& server = *tls.m_serverKeyExchange;
   const char* const curve = namedCurveName(server.m_namedCurve);
-  if (!curve) {
-    log.LogDataUint32("namedCurveId", server.m_namedCurve);
-    return refuse("Unsupported ECDHE curve.", log);
-  }
+  if (!curve) return refuse("Unsupported ECDHE curve.", "namedCurveId", server.m_namedCurve, log);
   _qxEccKey own, peer;
   _qxPrngR250 prng;
   if (!own.generateNewKey_ecc(curve, prng, log)) return refuse("Failed to generate new ECC key.", log);

@@ -259,8 +259,7 @@ bool TlsProtocol::composeVerifyData(uint32_t sigAlg, DataBuffer& hash, int& hash
     hashId = code < std::size(hashes) ? hashes[code] : 0;
     if (!hashId) {
       log.LogDataUint32("sigAlg", sigAlg);
-      log.LogDataUint32("serverKeyExchangeHashAlg", code);
-      return refuse("Unsupported server key exchange hash algorithm", log);
+      return refuse("Unsupported server key exchange hash algorithm", "serverKeyExchangeHashAlg", code, log);
     }
   }
   DataBuffer data;

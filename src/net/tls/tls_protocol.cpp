@@ -242,8 +242,7 @@ bool TlsProtocol::getServerRandom(const DataBuffer*& random, LogBase& log) const
   if (!m_serverHello) return refuse("ServerHello is missing.", log);
   random = &m_serverHello->m_random;
   if (random->getSize() == 32) return true;
-  log.LogDataUint32("serverRandomSize", random->getSize());
-  return refuse("Server random is not 32 bytes.", log);
+  return refuse("Server random is not 32 bytes.", "serverRandomSize", random->getSize(), log);
 }
 
 bool TlsProtocol::getServerCertPublicKey(_qxPublicKey& key, LogBase& log) const {

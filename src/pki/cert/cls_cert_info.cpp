@@ -119,8 +119,7 @@ bool ClsCert::GetExtensionAsXml(const XString& oid, XString& out) {
 static bool digestAsText(std::string_view bytes, const XString& hashAlg, const XString& encoding, XString& out,
                          LogBase& log) {
   if (encodeDigestOf(bytes, hashAlg.getUtf8(), encoding.getUtf8(), out)) return true;
-  log.LogDataX("encoding", encoding);
-  return refuse("The encoding is unknown.", log);
+  return refuse("The encoding is unknown.", "encoding", encoding, log);
 }
 
 bool ClsCert::GetSpkiFingerprint(const XString& hashAlg, const XString& encoding, XString& out) {

@@ -229,8 +229,7 @@ bool CertMgr::saveXml(const char* path, LogBase& log) {
   // A file that exists would keep its permissions.
   if (FileStatus old;
       FileSys::status(path, old) && old.kind == FileKind::File && !setFileMode(nativePath(path).c_str(), kOwnerOnly)) {
-    log.LogData("path", path);
-    return refuse("The file cannot be closed to other users.", log);
+    return refuse("The file cannot be closed to other users.", "path", path, log);
   }
   return FileSys::writeFileUtf8(path, text.getUtf8(), text.getSizeUtf8(), &log, {.ownerOnly = true});
 }

@@ -14,8 +14,7 @@ namespace tolvane {
 
 static bool decodeArgument(const XString& encoded, const XString& encoding, DataBuffer& out, LogBase& log) {
   if (out.appendEncoded(encoded.getUtf8(), encoding.getUtf8()) && !out.isEmpty()) return true;
-  log.LogDataX("encoding", encoding);
-  return refuse("0 bytes after decoding..", log);
+  return refuse("0 bytes after decoding..", "encoding", encoding, log);
 }
 
 ClsXmlCertVault::ClsXmlCertVault() = default;

@@ -38,8 +38,7 @@ class PathSearch {
     if (m_isTooLong) return refuse("The chain of authentication is too long.  This is likely an infinite loop..", log);
     XString issuer;
     m_deadEnd->getDN(false, {}, issuer, log);
-    log.LogDataX("issuerDN_notFound", issuer);
-    return refuse("Unable to build certificate chain to root..", log);
+    return refuse("Unable to build certificate chain to root..", "issuerDN_notFound", issuer, log);
   }
 
  private:

@@ -111,10 +111,8 @@ bool ContentCipher::setContentEncryptionAlg(int cipherId, int keyBits, LogBase& 
     log.LogDataLong("encryptionAlgId", cipherId);
     return false;
   }
-  if (!fixedBytes && (keyBits < 8 || keyBits > kLongestKeyBits)) {
-    log.LogDataLong("keyLength", keyBits);
-    return refuse("The key length must be between 8 and 1024 bits.", log);
-  }
+  if (!fixedBytes && (keyBits < 8 || keyBits > kLongestKeyBits))
+    return refuse("The key length must be between 8 and 1024 bits.", "keyLength", keyBits, log);
   m_keyBytes = fixedBytes ? fixedBytes : uint32_t(keyBits) / 8;
   // Of the lengths below 256 bits only a few have a version number.
   const uint32_t bits = uint32_t(keyBits);

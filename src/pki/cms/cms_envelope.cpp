@@ -16,8 +16,8 @@ bool buildKeyEncryptionAlgorithm(const EnvelopeOptions& options, std::string& ou
   const HashAlgorithm *hash = HashAlgorithm::withId(options.oaepHash),
                       *maskHash = HashAlgorithm::withId(options.mgfHash);
   if (!options.usePkcs15 && (!hash || !maskHash)) {
-    log.LogDataLong("hashAlg", hash ? options.mgfHash : options.oaepHash);
-    return refuse("The OAEP hash algorithm cannot be used in a PKCS7 message.", log);
+    return refuse("The OAEP hash algorithm cannot be used in a PKCS7 message.", "hashAlg",
+                  hash ? options.mgfHash : options.oaepHash, log);
   }
   out = options.usePkcs15 ? buildSigAlgIdAsn(kOidRsaEncryption, true) : buildOaepAlgIdAsn(hash->oid, maskHash->oid);
   return true;

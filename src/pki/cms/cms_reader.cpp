@@ -199,8 +199,7 @@ bool Pkcs7::pkcs7_passwordDecrypt(const DerItem& content, const PbePassword* pas
   if (!password) return refuse("The message is encrypted with a password, and none was given.", log);
   int failPoint;
   if (pbeDecrypt(algorithm, *password, cipherText, m_data, failPoint, log)) return true;
-  log.LogDataLong("failPoint", failPoint);
-  return refuse("Failed to decrypt the PKCS7 EncryptedData.", log);
+  return refuse("Failed to decrypt the PKCS7 EncryptedData.", "failPoint", failPoint, log);
 }
 
 void Pkcs7::extractCertsFromSignedData(SystemCerts& repository, LogBase& log) {

@@ -115,8 +115,8 @@ HashId hashOfLength(size_t length) {
 bool buildSignaturePolicy(const CadesSettings& settings, std::string& out, LogBase& log) {
   DataBuffer id, hash;
   if (!oidFromText(settings.policyId, id)) {
-    log.LogData("CadesSigPolicyId", settings.policyId.c_str());
-    return refuse("The signature policy ID is not an object identifier.", log);
+    return refuse("The signature policy ID is not an object identifier.", "CadesSigPolicyId", settings.policyId.c_str(),
+                  log);
   }
   hash.appendEncoded(settings.policyHash.c_str(), "base64");
   const std::string algorithm = buildSigAlgIdAsn(HashAlgorithm::withId(hashOfLength(hash.getSize()))->oid, false);

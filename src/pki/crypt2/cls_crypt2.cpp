@@ -332,8 +332,8 @@ bool ClsCrypt2::bytesToText(const DataBuffer& bytes, XString& out, LogBase& log)
 // A charset drops the characters that it lacks, up to all of them: other passwords would then give the same key.
 bool ClsCrypt2::secretToBytes(const XString& secret, DataBuffer& out, LogBase& log) const {
   if (secret.isEmpty() || secret.getConverted_cp(m_charset.getCodePage(), out)) return true;
-  log.LogDataLong("charsetCodePage", m_charset.getCodePage());
-  return refuse("The password has characters that the Charset lacks. Set Charset to utf-8.", log);
+  return refuse("The password has characters that the Charset lacks. Set Charset to utf-8.", "charsetCodePage",
+                m_charset.getCodePage(), log);
 }
 
 bool ClsCrypt2::encodeResult(const DataBuffer& bytes, XString& out, LogBase& log) const {

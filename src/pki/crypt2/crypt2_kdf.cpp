@@ -122,8 +122,7 @@ static bool passwordBytes(const XString& password, const XString& form, DataBuff
   const bool ok = isName(form, "hex") || isName(form, "base64") ? NamedEncoding(form).decode(password, out, log)
                                                                 : password.getConverted(form.getUtf8(), out);
   if (ok || password.isEmpty()) return true;
-  log.LogDataX("passwordForm", form);
-  return refuse("The password cannot be read in this charset or encoding.", log);
+  return refuse("The password cannot be read in this charset or encoding.", "passwordForm", form, log);
 }
 
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
@@ -177,8 +176,7 @@ bool ClsCrypt2::getPbesPassword(Direction direction, DataBuffer& out, LogBase& l
   if (out.view().find('\0') != std::string_view::npos)
     return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);
   if (m_cipherId == kCipherPbes1 || get_KeyLength() >= CHAR_BIT) return true;
-  log.LogDataLong("keyLength", get_KeyLength());
-  return refuse("With this KeyLength nothing of the password would reach the key.", log);
+  return refuse("With this KeyLength nothing of the password would reach the key.", "keyLength", get_KeyLength(), log);
 }
 
 bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log) {

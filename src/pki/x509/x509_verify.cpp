@@ -90,8 +90,7 @@ bool acceptsRoot(const TolvaneX509& root, LogBase& log) {
   const Ref<TolvaneX509> listed = findTrustedRootBySubjectDN(root.subjectValues());
   if (!listed) {
     if (isTrustedRoot(root)) return true;
-    log.LogData("certSubject", root.subjectValues().c_str());
-    return refuse("This is not a trusted root certificate.", log);
+    return refuse("This is not a trusted root certificate.", "certSubject", root.subjectValues().c_str(), log);
   }
   if (!listed->hasSameKey(root)) {
     return refuse(
@@ -118,8 +117,7 @@ bool TolvaneX509::loadPublicKey(_qxPublicKey& key, LogBase& log) const {
       !m_keyAlgorithm.starts_with(kOidPkcs1)) {
     StringBuffer oid;
     oidToText(m_keyAlgorithm, oid);
-    log.LogDataSb("publicKeyAlgOid", oid);
-    return refuse("Unrecognized public key type.", log);
+    return refuse("Unrecognized public key type.", "publicKeyAlgOid", oid, log);
   }
   DataBuffer der;
   return der.append(x509_getPublicKey()) && key.loadAnyDer(der, log);

@@ -23,8 +23,7 @@ ClsSsh::Channel* ClsSsh::find(int32_t number) {
 
 bool ClsSsh::isInList(int32_t number, const char* otherwise, LogBase& log) {
   if (find(number)) return true;
-  log.LogDataLong("channel", number);
-  return refuse(otherwise, log);
+  return refuse(otherwise, "channel", number, log);
 }
 
 uint64_t ClsSsh::numArrived(const SshChannel& channel, const Channel& own) {

@@ -48,8 +48,7 @@ bool ScpProtocol::readReadyResponse() {
   if (byte > 2) message.insert(0, 1, char(byte));
   m_log.LogData(byte > 2 ? "serverMessage" : "scpError", message.c_str());
   if (byte == 1) return false;
-  m_log.LogDataLong("statusByte", byte);
-  return refuse("Received unexpected byte for SCP ready-to-receive.", m_log);
+  return refuse("Received unexpected byte for SCP ready-to-receive.", "statusByte", byte, m_log);
 }
 
 void ScpProtocol::abortRemainder() { m_channel.send("\2abort\n", m_sp, m_log); }

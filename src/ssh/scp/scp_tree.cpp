@@ -170,10 +170,8 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
 
 bool ScpTree::enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels) {
   Level level{std::move(path), std::move(relativePath), status, {}, 0};
-  if (!listDirectory(level.path.c_str(), level.entries)) {
-    m_log.LogData("curLocalPath", level.path.c_str());
-    return refuse("Failed to open directory", m_log);
-  }
+  if (!listDirectory(level.path.c_str(), level.entries))
+    return refuse("Failed to open directory", "curLocalPath", level.path.c_str(), m_log);
   levels.push_back(std::move(level));
   return true;
 }

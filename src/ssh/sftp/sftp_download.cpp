@@ -52,8 +52,7 @@ class SftpClient::Download {
       } else if (head.type == kFxpStatus) {
         if (!takeStatus(head.id)) return false;
       } else {
-        m_log.LogData("fxpMsgType", sftpTypeName(head.type));
-        return refuse("Unexpected FXP message.", m_log);
+        return refuse("Unexpected FXP message.", "fxpMsgType", sftpTypeName(head.type), m_log);
       }
     }
   }
@@ -83,10 +82,7 @@ class SftpClient::Download {
     return std::find_if(m_sent.begin(), m_sent.end(), [&](const ReadRequest& request) { return request.id == id; });
   }
 
-  bool refuseId(const char* why, uint32_t id) {
-    m_log.LogDataUint32("fxpRequestId", id);
-    return refuse(why, m_log);
-  }
+  bool refuseId(const char* why, uint32_t id) { return refuse(why, "fxpRequestId", id, m_log); }
 
   bool takeData(uint32_t id) {
     const Place place = find(id);
@@ -99,21 +95,20 @@ class SftpClient::Download {
     const uint32_t rest = m_stream.sizeOfRest();
     if (size > rest || rest - size > 1) {  // the last byte can tell that this is the end
       m_log.LogDataUint32("szFxpData", size);
-      m_log.LogDataUint32("fxpPacketMsgDataLen", rest);
-      return refuse("Inconsistent FX_DATA message", m_log);
+      return refuse("Inconsistent FX_DATA message", "fxpPacketMsgDataLen", rest, m_log);
     }
     const bool tellsEnd = rest > size;
     if (size > request.size || (size < request.size && !m_range.shortRepliesAllowed)) {
       m_log.LogDataUint32("numBytesRequested", request.size);
-      m_log.LogDataUint32("fxpMsgDataLen", size);
-      return refuse("Number of bytes in FXP_DATA is not equal to the number of bytes requested.", m_log);
+      return refuse("Number of bytes in FXP_DATA is not equal to the number of bytes requested.", "fxpMsgDataLen", size,
+                    m_log);
     }
     for (uint32_t left = size; left > 0;) {
       string_view bytes;
       if (!m_stream.readSome(bytes, left, m_sp, m_log)) return false;
       if (!m_output.writeBytes(bytes.data(), bytes.size(), m_sp, m_log)) {
-        m_log.LogDataUint32("szFxpMsgDataRemaining", left);
-        return refuse("The entire FXP_DATA message was not emitted to the output.", m_log);
+        return refuse("The entire FXP_DATA message was not emitted to the output.", "szFxpMsgDataRemaining", left,
+                      m_log);
       }
       left -= uint32_t(bytes.size());
       m_received.numBytes += bytes.size();
@@ -153,8 +148,8 @@ class SftpClient::Download {
       return true;
     }
     logSftpStatusName(code, m_log);
-    m_log.LogData("FXP_status_message", std::string(fields.string()).c_str());
-    return refuse("The server could not read the file.", m_log);
+    return refuse("The server could not read the file.", "FXP_status_message", std::string(fields.string()).c_str(),
+                  m_log);
   }
 
   SftpClient& m_client;
@@ -187,8 +182,8 @@ bool SftpClient::downloadToOutput(string_view handle, const Range& range, _qxOut
 static bool isComplete(const SftpClient::Range& range, const SftpClient::Received& received, LogBase& log) {
   if (range.untilEnd || received.numBytes == range.numBytes) return true;
   log.LogDataInt64("numBytesExpected", int64_t(range.numBytes));
-  log.LogDataInt64("numBytesSentToOutput", int64_t(received.numBytes));
-  return refuse("Num bytes sent to output was not equal to the expected number.", log);
+  return refuse("Num bytes sent to output was not equal to the expected number.", "numBytesSentToOutput",
+                int64_t(received.numBytes), log);
 }
 
 static void restartProgress(const SftpClient::Range& range, SocketParams& sp, LogBase& log) {
@@ -261,8 +256,8 @@ bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XS
     const int64_t size = file.getFileSize64(log);
     if (!range.untilEnd && size >= 0 && uint64_t(size) != attr.size) {
       log.LogDataInt64("localFileSizeAfterDownload", size);
-      log.LogDataInt64("expectedFileSizeAfterDownload", int64_t(attr.size));
-      return refuse("Local file size not equal to the expected size!", log);
+      return refuse("Local file size not equal to the expected size!", "expectedFileSizeAfterDownload",
+                    int64_t(attr.size), log);
     }
     file.closeFile();
     if (preservesDate && hasAttr) setLocalTimes(attr, localPath, log);

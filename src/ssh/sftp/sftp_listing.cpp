@@ -57,10 +57,7 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
   const LogContextExitor context(log, "readDir", !quiet || log.m_verboseLogging);
   const std::string text(handle);
   if (!quiet) log.LogData("handle", text.c_str());
-  if (!findHandle(handle)) {
-    log.LogData("handle", text.c_str());
-    return refuse("Invalid handle.", log);
-  }
+  if (!findHandle(handle)) return refuse("Invalid handle.", "handle", text.c_str(), log);
   const auto request = [&] {
     putHandle(text, m_stream.begin(kFxpReaddir));
     const uint32_t id = m_stream.end();
@@ -93,10 +90,7 @@ bool SftpClient::loadSshFxpName(string_view body, std::vector<SftpEntry>& out, u
   if (!fields.ok()) return refuse("Failed to parse count in FXP Name message.", log);
   const Patterns mustMatch(settings.readDirMustMatch), mustNotMatch(settings.readDirMustNotMatch);
   for (uint32_t i = 0; i < count; i++) {
-    const auto refuseEntry = [&](const char* why) {
-      log.LogDataUint32("index", i);
-      return refuse(why, log);
-    };
+    const auto refuseEntry = [&](const char* why) { return refuse(why, "index", i, log); };
     const StringBuffer name(fields.string());
     if (!fields.ok()) return refuseEntry("Failed to parse Nth filename in FXP Name message");
     if (m_version < 4) fields.string();  // as "ls -l" shows it

@@ -65,14 +65,10 @@ bool SftpSync::downloadDirectory(const Directory& directory) {
   tell("syncRemoteDir", directory.remotePath);
   std::string handle;
   std::vector<SftpEntry> entries;
-  if (!m_client.openDir(true, directory.remotePath, handle, m_sp, m_log)) {
-    m_log.LogData("remoteDir", directory.remotePath.c_str());
-    return refuse("Failed to open the remote directory.", m_log);
-  }
-  if (!m_client.readDir(true, handle, entries, m_sp, m_log)) {
-    m_log.LogData("remoteDir", directory.remotePath.c_str());
-    return refuse("Failed to read the remote directory.", m_log);
-  }
+  if (!m_client.openDir(true, directory.remotePath, handle, m_sp, m_log))
+    return refuse("Failed to open the remote directory.", "remoteDir", directory.remotePath.c_str(), m_log);
+  if (!m_client.readDir(true, handle, entries, m_sp, m_log))
+    return refuse("Failed to read the remote directory.", "remoteDir", directory.remotePath.c_str(), m_log);
   if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log))
     return refuse("Failed to close remote directory handle.", m_log);
   return std::all_of(entries.begin(), entries.end(),
@@ -87,10 +83,8 @@ bool SftpSync::downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& l
   }
   XString localPath;
   localPath.setFromUtf8(file.localPath.c_str());
-  if (!m_client.downloadFileByName(true, file.remotePath, localPath, false, m_sp, m_log)) {
-    m_log.LogData("remotePath", file.remotePath.c_str());
-    return refuse("Failed to download a file.", m_log);
-  }
+  if (!m_client.downloadFileByName(true, file.remotePath, localPath, false, m_sp, m_log))
+    return refuse("Failed to download a file.", "remotePath", file.remotePath.c_str(), m_log);
   count(file.relativePath);
   return true;
 }
@@ -205,10 +199,7 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
 
   DirectoryWalk walk(m_localRoot.getUtf8(), 64);
   while (walk.nextDirectory()) {
-    if (!walk.couldList()) {
-      m_log.LogData("localDir", walk.path().c_str());
-      return refuse("Failed to open directory", m_log);
-    }
+    if (!walk.couldList()) return refuse("Failed to open directory", "localDir", walk.path().c_str(), m_log);
     while (const DirectoryWalk::Entry* const entry = walk.nextEntry()) {
       if (isAborted()) return refuse("Aborted by application", m_log);
       const std::string relativePath = walk.relativePath(*entry);
@@ -268,8 +259,7 @@ bool SftpSync::uploadFile(const SftpClient::ListedFile& file) {
   bool localOpenFailed = false;
   if (!m_client.uploadWithTime(file.remotePath, local, localOpenFailed, m_sp, m_log)) {
     if (localOpenFailed && m_options.ignoreLocalOpenFailures) return true;
-    m_log.LogData("localPath", file.localPath.c_str());
-    return refuse("Failed to upload a file.", m_log);
+    return refuse("Failed to upload a file.", "localPath", file.localPath.c_str(), m_log);
   }
   count(file.relativePath);
   return true;

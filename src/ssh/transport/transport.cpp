@@ -190,10 +190,8 @@ bool SshTransport::sshSetupConnection(_clsTcp&, SocketParams& sp, LogBase& log) 
   State::Guard guard(s.lock);
   sp.clearResults();
   if (!isClientLine(s.offer.clientLine)) return refuse("The client identifier is not valid.", log);
-  if (s.offer.ciphers().empty()) {
-    log.LogData("forceCipher", s.offer.forceCipher.c_str());
-    return refuse("There is no such cipher.", log);
-  }
+  if (s.offer.ciphers().empty())
+    return refuse("There is no such cipher.", "forceCipher", s.offer.forceCipher.c_str(), log);
   s.forget(guard);
   s.begin();
   s.engine->start();

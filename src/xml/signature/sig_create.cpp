@@ -48,8 +48,7 @@ SignatureMethod::Scheme schemeOf(const SigPlan& plan) {
 }
 
 bool refuseDigest(const std::string& name, LogBase& log) {
-  log.LogData("digestMethod", name.c_str());
-  return refuse("XML signatures have no identifier for this use of the digest.", log);
+  return refuse("XML signatures have no identifier for this use of the digest.", "digestMethod", name.c_str(), log);
 }
 
 // The settings that a signing call changes for good.
@@ -108,8 +107,8 @@ bool Signer::findSlot() {
   }
   const Index location = findLocation(m_scan, m_plan.location);
   if (location == SigScan::kNone) {
-    m_log.LogData("sigLocation", m_plan.location.c_str());
-    return refuse("The location of where to insert the Signature was not found.", m_log);
+    return refuse("The location of where to insert the Signature was not found.", "sigLocation",
+                  m_plan.location.c_str(), m_log);
   }
   const SigScan::Element& element = m_scan[location];
   if (m_plan.placement != SigPlan::kLastChild) {
@@ -197,10 +196,8 @@ std::optional<SigTarget> Signer::findTarget(const PlannedReference& planned, con
 
 bool Signer::digestInternal(DigestedReference& reference, SigTarget target, SigDigester& digester) {
   const std::string& id = reference.planned->target;
-  if (reference.transforms.base64 && std::ranges::count(m_plan.objects, id, &PlannedObject::id) == 0) {
-    m_log.LogData("objectId", id.c_str());
-    return refuse("Unable to find the Base64 referenced object.", m_log);
-  }
+  if (reference.transforms.base64 && std::ranges::count(m_plan.objects, id, &PlannedObject::id) == 0)
+    return refuse("Unable to find the Base64 referenced object.", "objectId", id.c_str(), m_log);
   // A reference into its own document never covers comments, whatever its transform is called.
   SigTransforms transforms = reference.transforms;
   if (transforms.canon) transforms.canon->withComments = false;

@@ -215,8 +215,7 @@ void SigKeyInfo::addFound(const Certificate* found) {
 bool SigKeyInfo::addToken(const Texts& texts, const IsSigner& isSigner, LogBase& log) {
   if (!texts.tokenUri.starts_with('#') || !hasPart(texts.tokenType, "#X509")) {
     log.LogData("uri", texts.tokenUri.c_str());
-    log.LogData("valueType", texts.tokenType.c_str());
-    return refuse("Unhandled security token reference.", log);
+    return refuse("Unhandled security token reference.", "valueType", texts.tokenType.c_str(), log);
   }
   log.LogInfo("Need to locate BinarySecurityToken within XML...");
   log.LogData("URI", texts.tokenUri.c_str());

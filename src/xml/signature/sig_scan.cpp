@@ -197,8 +197,7 @@ bool SigScan::hasSignatureParts(Index element) const {
 bool SigScan::checkWellFormed(LogBase& log) const {
   if (!m_fault) return true;
   log.LogError("The XML is not well-formed, or not safe to verify.");
-  log.LogDataInt64("offset", int64_t(m_faultOffset));
-  return refuse(m_fault, log);
+  return refuse(m_fault, "offset", int64_t(m_faultOffset), log);
 }
 
 std::vector<SigScan::Index> SigScan::childrenOf(Index element) const {

@@ -234,10 +234,8 @@ bool SigText::writeKeyInfoContent(std::string_view type, LogBase& log) {
     return true;
   }
   const bool withKeyValue = sameNoCase(type, "X509Data+KeyValue");
-  if (!withKeyValue && !sameNoCase(type, "X509Data")) {
-    log.LogData("keyInfoType", m_plan.keyInfoType.c_str());
-    return refuse("Unrecognized KeyInfoType", log);
-  }
+  if (!withKeyValue && !sameNoCase(type, "X509Data"))
+    return refuse("Unrecognized KeyInfoType", "keyInfoType", m_plan.keyInfoType.c_str(), log);
   const LogContextExitor context(log, "buildX509Data");
   if (!m_plan.cert)
     return refuse("The SetX509Cert method needs to be called to provide a certificate for the KeyInfo.", log);

@@ -32,10 +32,8 @@ bool decodeElement(DataBuffer& canonical, DataBuffer& decoded, LogBase& log) {
   const LogContextExitor context(log, "base64Transform");
   const NodeRef element = TreeNode::parseXmlDb(canonical, true);
   if (!element) return false;
-  if (element->getNumChildren() > 0) {
-    log.LogDataLong("numChildren", element->getNumChildren());
-    return refuse("Expected 0 XML children.", log);
-  }
+  if (element->getNumChildren() > 0)
+    return refuse("Expected 0 XML children.", "numChildren", element->getNumChildren(), log);
   const StringBuffer text(resolveXmlReferences(element->storedContent()));
   log.LogDataUint32("base64_string_length", text.getSize());
   if (!decodeWholeBase64(text.view(), decoded)) {

@@ -185,10 +185,8 @@ bool ClsXmlDSig::verifyReferences(const Signature& signature, LogBase& log) {
 
 bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
   const SignedInfo& info = signature.info;
-  if (!info.canonUri) {
-    log.LogData("childNotFound", "*:CanonicalizationMethod");
-    return refuse("Unable to get SignedInfo CanonicalizationMethod.", log);
-  }
+  if (!info.canonUri)
+    return refuse("Unable to get SignedInfo CanonicalizationMethod.", "childNotFound", "*:CanonicalizationMethod", log);
   if (!CanonMethod::ofUri(*info.canonUri)) log.LogError("Unrecognized canonicalization method.");
   log.LogData("canonicalizationMethod", info.canonUri->c_str());
 
@@ -196,8 +194,8 @@ bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
   if (signature.value.empty()) return refuse("Unable to find the SignatureValue element.", log);
   if (!decodeWholeBase64(signature.value, value)) return refuse("Failed to decode base64 SignatureValue.", log);
   if (!info.signatureUri) {
-    log.LogData("childNotFound", "SignatureMethod");
-    return refuse("Unable to location the SignatureMethod algorithm within the SignedInfo.", log);
+    return refuse("Unable to location the SignatureMethod algorithm within the SignedInfo.", "childNotFound",
+                  "SignatureMethod", log);
   }
   log.LogData("SignatureMethod", info.signatureUri->c_str());
   const std::optional<SignatureMethod> method = SignatureMethod::ofUri(*info.signatureUri, log);

@@ -48,8 +48,8 @@ bool checkName(const XString& name, LogBase& log) {
   const size_t colon = text.find(':');
   if (colon != text.npos && xml::isLocalName(text.substr(0, colon)) && xml::isLocalName(text.substr(colon + 1)))
     return true;
-  log.LogDataX("invalidName", name);
-  return refuse("The name of a property must be a prefix, a colon and an XML name, such as dc:title.", log);
+  return refuse("The name of a property must be a prefix, a colon and an XML name, such as dc:title.", "invalidName",
+                name, log);
 }
 
 // The same holds for the characters that XML has no way to write.

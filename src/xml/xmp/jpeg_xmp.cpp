@@ -63,8 +63,7 @@ bool appendPacket(std::string_view identifier, std::string_view packet, const ch
                   LogBase& log) {
   const size_t length = 2 + identifier.size() + 1 + packet.size();
   if (length > UINT16_MAX) {
-    log.LogDataInt64("segmentSize", int64_t(length));
-    return refuse(tooLarge, log);
+    return refuse(tooLarge, "segmentSize", int64_t(length), log);
   }
   out += {'\xFF', char(kApp1), char(length >> 8), char(length)};
   out.append(identifier).append(1, '\0').append(packet);

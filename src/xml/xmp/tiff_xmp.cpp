@@ -78,10 +78,7 @@ class TiffFile {
   size_t offsetOf(std::string_view part) const { return size_t(part.data() - m_file.data()); }
   uint16_t tagOf(std::string_view entry) const { return readUint16(m_little, entry.data()); }
 
-  bool refuseAt(const char* error, size_t offset) {
-    m_log.LogDataInt64("offset", int64_t(offset));
-    return refuse(error, m_log);
-  }
+  bool refuseAt(const char* error, size_t offset) { return refuse(error, "offset", int64_t(offset), m_log); }
 
   bool readIfd(Directory& directory) {
     for (size_t i = 0; i < directory.entryCount() && directory.packets.size() < kMaxPacketsInDirectory; i++) {
@@ -89,10 +86,8 @@ class TiffFile {
       if (tagOf(entry) != kXmpTag) continue;
       const size_t size = readUint32(m_little, &entry[4]);
       const size_t at = size <= kInlineSize ? offsetOf(entry) + 8 : readUint32(m_little, &entry[8]);
-      if (size > kMaxPacketSize || (m_packetBytes += size) > kMaxPacketBytes) {
-        m_log.LogDataInt64("count", int64_t(size));
-        return refuse("Invalid XMP byte count", m_log);
-      }
+      if (size > kMaxPacketSize || (m_packetBytes += size) > kMaxPacketBytes)
+        return refuse("Invalid XMP byte count", "count", int64_t(size), m_log);
       if (at + size > m_file.size()) return refuseAt("Failed to read XMP data.", at);
       directory.packets.push_back(m_file.substr(at, size));
     }
