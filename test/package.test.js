@@ -32,7 +32,7 @@ test('programs find the module, with require and with import', () => {
 test('it holds the module, its sources and what the README points to', () => {
   const list = (folder) => fs.readdirSync(path.join(installed, folder)).sort().join(' ');
   assert.strictEqual(list('.'),
-    'CMakeLists.txt CMakePresets.json README.md docs examples index.js index.mjs package.json prebuilt src test tools');
+    'CMakeLists.txt CMakePresets.json README.md docs examples index.d.ts index.js index.mjs package.json prebuilt src test tools');
   assert.strictEqual(list('tools'), 'build install packages.txt setup');
   assert.strictEqual(`${list('test')}/${list('test/data')}`, 'data/classes.json');
   for (const [, link] of fs.readFileSync(path.join(installed, 'README.md'), 'utf8').matchAll(/\]\(([^)#]+)/g)) {

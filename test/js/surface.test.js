@@ -102,6 +102,8 @@ if (process.argv[2]) {
     const there = api.filter((c) => c.name in m || !isUnfinished(c));
     compare(Object.keys(m), there.map((c) => c.name));
     const coming = Object.fromEntries(api.map((c) => [c.name, undefined]));
+    const reference = fs.readFileSync(path.join(__dirname, '../../index.d.ts'), 'utf8');
+    assert.ok(reference === require('../../tools/types')(), 'index.d.ts is out of date: run tools/types');
     assert.deepStrictEqual({ ...(await import('../../index.mjs')) }, { ...coming, ...m, default: m }, 'index.mjs names every class');
     await Promise.all(there.map((c) => t.test(c.name, () => new Promise((resolve, reject) => {
       execFile(process.execPath, [...process.execArgv, __filename, c.name], { timeout: 120e3 }, (error, stdout, stderr) => {
