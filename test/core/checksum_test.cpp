@@ -48,7 +48,7 @@ TEST(Checksum, FastPathsAgreeWithTheDefinition) {
     const uint32_t a = ((adlers.back() & 0xFFFF) + from[n]) % 65521, b = ((adlers.back() >> 16) + a) % 65521;
     adlers.push_back(b << 16 | a);
   }
-  for (uint32_t allowed : {0u, uint32_t(kCpuPclmul | kCpuSse41 | kCpuAvx2), ~0u}) {
+  for (uint32_t allowed : {0u, uint32_t(kCpuPclmul | kCpuSse41 | kCpuAvx2), ~uint32_t(kCpuAvx512), ~0u}) {
     CpuMask mask(allowed);
     for (size_t n = 0; n <= 11000; n += n < 1500 ? 1 : 97) {
       ASSERT_EQ(crc32Register(crcs[0], from, n), crcs[n]) << n << " bytes, features " << allowed;

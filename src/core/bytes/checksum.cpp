@@ -9,6 +9,10 @@
 namespace tolvane {
 namespace {
 
+__attribute__((target("avx2"))) inline __m256i load256(const uint8_t* p) {
+  return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+}
+
 // --- CRC-32 ---------------------------------------------------------------------------------------------------------
 // Registers and polynomials are bit-reversed, as the bytes come: the lowest bit is the highest power of x.
 
@@ -55,57 +59,134 @@ struct Factor {
   int64_t early, late;
 };
 constexpr Factor factorFor(int bytes) { return {power(bytes * 8 + 32), power(bytes * 8 - 32)}; }
-constexpr Factor kBy16 = factorFor(16), kBy64 = factorFor(64), kBy256 = factorFor(256);
+constexpr Factor kBy16 = factorFor(16), kBy32 = factorFor(32), kBy48 = factorFor(48), kBy64 = factorFor(64),
+                 kBy256 = factorFor(256), kBy512 = factorFor(512);
 
-// The kernels fold all whole blocks into the last one (64 or 256 bytes), which then stands for everything before it:
-// its CRC, begun with an empty register, is that of the message.
+// With a 33rd bit: the polynomial, and by what one multiplies to divide by it.
+constexpr int64_t kWholePolynomial = int64_t{kPolynomial} << 1 | 1;
+constexpr int64_t kReciprocal = [] {
+  uint64_t quotient = 0, rest = 1;
+  for (int i = 0; i <= 32; i++)
+    if (rest >> i & 1) quotient |= uint64_t{1} << i, rest ^= uint64_t{kWholePolynomial} << i;
+  return int64_t(quotient);
+}();
 
-__attribute__((target("pclmul,sse4.1"))) inline __m128i fold(__m128i x, __m128i factor, __m128i next) {
+#define TARGET_PCLMUL __attribute__((target("pclmul,sse4.1")))
+#define TARGET_VPCLMUL __attribute__((target("vpclmulqdq,avx2,pclmul,sse4.1")))
+#define TARGET_VPCLMUL512 __attribute__((target("avx512f,avx512vl,avx512dq,vpclmulqdq,avx2,pclmul,sse4.1")))
+
+TARGET_PCLMUL inline __m128i toVector(Factor factor) { return _mm_set_epi64x(factor.late, factor.early); }
+TARGET_PCLMUL inline __m128i loadBlock(const uint8_t* p) {
+  return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+}
+
+TARGET_PCLMUL inline __m128i fold(__m128i x, __m128i factor, __m128i next) {
   return _mm_xor_si128(_mm_xor_si128(_mm_clmulepi64_si128(x, factor, 0x00), _mm_clmulepi64_si128(x, factor, 0x11)),
                        next);
 }
 
-// Needs 64 bytes.
-__attribute__((target("pclmul,sse4.1"))) uint32_t crcPclmul(uint32_t crc, const uint8_t* p, size_t n) {
-  const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
-  const __m128i by64 = _mm_set_epi64x(kBy64.late, kBy64.early), by16 = _mm_set_epi64x(kBy16.late, kBy16.early);
-  __m128i a = _mm_xor_si128(load(p), _mm_cvtsi32_si128(int(crc)));
-  __m128i b = load(p + 16), c = load(p + 32), d = load(p + 48);
-  for (p += 64, n -= 64; n >= 64; p += 64, n -= 64) {
-    a = fold(a, by64, load(p));
-    b = fold(b, by64, load(p + 16));
-    c = fold(c, by64, load(p + 32));
-    d = fold(d, by64, load(p + 48));
+// The kernels fold everything into 16 bytes, whose CRC, begun with an empty register, is that of the message. This goes
+// on behind them: 128 bits become 96, then 64, then the remainder.
+TARGET_PCLMUL inline uint32_t finishCrc(__m128i x, const uint8_t* p, size_t n) {
+  const __m128i by16 = toVector(kBy16);
+  for (; n >= 16; p += 16, n -= 16) x = fold(x, by16, loadBlock(p));
+  if (n) {  // the first n of the 16 bytes go in front of the last 16 of the message
+    static constexpr auto kShifts = [] {
+      std::array<uint8_t, 48> shifts{};
+      for (int i = 0; i < 48; i++) shifts[i] = uint8_t(i >= 16 && i < 32 ? i - 16 : 0x80);
+      return shifts;
+    }();
+    const __m128i toEnd = loadBlock(&kShifts[n]), toStart = loadBlock(&kShifts[16 + n]);
+    x = fold(_mm_shuffle_epi8(x, toEnd), by16,
+             _mm_blendv_epi8(loadBlock(p + n - 16), _mm_shuffle_epi8(x, toStart), toEnd));
   }
-  a = fold(fold(fold(a, by16, b), by16, c), by16, d);
-  for (; n >= 16; p += 16, n -= 16) a = fold(a, by16, load(p));
-  uint8_t rest[16];
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(rest), a);
-  return crcPlain(crcPlain(0, rest, 16), p, n);
+  const __m128i powers = _mm_set_epi64x(power(96), power(64)), division = _mm_set_epi64x(kWholePolynomial, kReciprocal);
+  const __m128i low = _mm_cvtsi32_si128(-1);
+  x = _mm_xor_si128(_mm_clmulepi64_si128(x, powers, 0x10), _mm_srli_si128(x, 8));
+  x = _mm_xor_si128(_mm_clmulepi64_si128(_mm_and_si128(x, low), powers, 0x00), _mm_srli_si128(x, 4));
+  const __m128i quotient = _mm_clmulepi64_si128(_mm_and_si128(x, low), division, 0x00);
+  return uint32_t(
+      _mm_extract_epi32(_mm_xor_si128(x, _mm_clmulepi64_si128(_mm_and_si128(quotient, low), division, 0x10)), 1));
+}
+
+// Needs 16 bytes.
+TARGET_PCLMUL uint32_t crcPclmul(uint32_t crc, const uint8_t* p, size_t n) {
+  __m128i a = _mm_xor_si128(loadBlock(p), _mm_cvtsi32_si128(int(crc)));
+  if (n < 64) return finishCrc(a, p + 16, n - 16);
+  const __m128i by64 = toVector(kBy64);
+  __m128i b = loadBlock(p + 16), c = loadBlock(p + 32), d = loadBlock(p + 48);
+  for (p += 64, n -= 64; n >= 64; p += 64, n -= 64) {
+    a = fold(a, by64, loadBlock(p));
+    b = fold(b, by64, loadBlock(p + 16));
+    c = fold(c, by64, loadBlock(p + 32));
+    d = fold(d, by64, loadBlock(p + 48));
+  }
+  a = fold(a, toVector(kBy48), fold(b, toVector(kBy32), fold(c, toVector(kBy16), d)));
+  return finishCrc(a, p, n);
+}
+
+TARGET_VPCLMUL inline __m256i fold(__m256i x, __m256i factor, __m256i next) {
+  return _mm256_xor_si256(
+      _mm256_xor_si256(_mm256_clmulepi64_epi128(x, factor, 0x00), _mm256_clmulepi64_epi128(x, factor, 0x11)), next);
 }
 
 // Needs 256 bytes.
-__attribute__((target("avx512f,avx512vl,vpclmulqdq,pclmul,sse4.1"))) uint32_t crcAvx512(uint32_t crc, const uint8_t* p,
-                                                                                        size_t n) {
-  const __m512i by256 = _mm512_broadcast_i32x4(_mm_set_epi64x(kBy256.late, kBy256.early));
-  __m512i x[4];
-  for (int i = 0; i < 4; i++) x[i] = _mm512_loadu_si512(p + 64 * i);
-  x[0] = _mm512_xor_si512(x[0], _mm512_zextsi128_si512(_mm_cvtsi32_si128(int(crc))));
+TARGET_VPCLMUL uint32_t crcVpclmul(uint32_t crc, const uint8_t* p, size_t n) {
+  const __m256i by256 = _mm256_broadcastsi128_si256(toVector(kBy256)),
+                by32 = _mm256_broadcastsi128_si256(toVector(kBy32));
+  __m256i x[8];
+  for (int i = 0; i < 8; i++) x[i] = load256(p + 32 * i);
+  x[0] = _mm256_xor_si256(x[0], _mm256_zextsi128_si256(_mm_cvtsi32_si128(int(crc))));
   for (p += 256, n -= 256; n >= 256; p += 256, n -= 256)
-    for (int i = 0; i < 4; i++)
-      x[i] =
-          _mm512_ternarylogic_epi64(_mm512_clmulepi64_epi128(x[i], by256, 0x00),
-                                    _mm512_clmulepi64_epi128(x[i], by256, 0x11), _mm512_loadu_si512(p + 64 * i), 0x96);
-  uint8_t rest[256];
-  for (int i = 0; i < 4; i++) _mm512_storeu_si512(rest + 64 * i, x[i]);
-  crc = crcPclmul(0, rest, 256);
-  return n >= 64 ? crcPclmul(crc, p, n) : crcPlain(crc, p, n);
+    for (int i = 0; i < 8; i++) x[i] = fold(x[i], by256, load256(p + 32 * i));
+  for (int i = 1; i < 8; i++) x[i] = fold(x[i - 1], by32, x[i]);
+  for (; n >= 32; p += 32, n -= 32) x[7] = fold(x[7], by32, load256(p));
+  return finishCrc(fold(_mm256_castsi256_si128(x[7]), toVector(kBy16), _mm256_extracti128_si256(x[7], 1)), p, n);
 }
+
+TARGET_VPCLMUL512 inline __m512i fold(__m512i x, __m512i factor, __m512i next) {
+  return _mm512_ternarylogic_epi64(_mm512_clmulepi64_epi128(x, factor, 0x00), _mm512_clmulepi64_epi128(x, factor, 0x11),
+                                   next, 0x96);
+}
+
+// Needs 256 bytes.
+TARGET_VPCLMUL512 uint32_t crcVpclmul512(uint32_t crc, const uint8_t* p, size_t n) {
+  const __m512i by64 = _mm512_broadcast_i32x4(toVector(kBy64));
+  __m512i x[8];
+  x[0] = _mm512_xor_si512(_mm512_loadu_si512(p), _mm512_zextsi128_si512(_mm_cvtsi32_si128(int(crc))));
+  const auto joinAll = [&](int count, __m512i factor) TARGET_VPCLMUL512 {
+    for (int i = 0; i < count; i++) x[i] = fold(x[i], factor, _mm512_loadu_si512(p + 64 * i));
+  };
+  if (n >= 1024) {
+    const __m512i by512 = _mm512_broadcast_i32x4(toVector(kBy512));
+    for (int i = 1; i < 8; i++) x[i] = _mm512_loadu_si512(p + 64 * i);
+    for (p += 512, n -= 512; n >= 512; p += 512, n -= 512) joinAll(8, by512);
+    for (int i = 1; i < 8; i++) x[i] = fold(x[i - 1], by64, x[i]);
+    x[0] = x[7];
+  } else {
+    const __m512i by256 = _mm512_broadcast_i32x4(toVector(kBy256));
+    for (int i = 1; i < 4; i++) x[i] = _mm512_loadu_si512(p + 64 * i);
+    for (p += 256, n -= 256; n >= 256; p += 256, n -= 256) joinAll(4, by256);
+    for (int i = 1; i < 4; i++) x[i] = fold(x[i - 1], by64, x[i]);
+    x[0] = x[3];
+  }
+  for (; n >= 64; p += 64, n -= 64) joinAll(1, by64);
+  const __m128i last = _mm512_extracti32x4_epi32(x[0], 3);
+  const __m512i toLast =
+      _mm512_set_epi64(0, 0, kBy16.late, kBy16.early, kBy32.late, kBy32.early, kBy48.late, kBy48.early);
+  const __m512i moved = fold(x[0], toLast, _mm512_zextsi128_si512(last));
+  const __m256i halves = _mm256_xor_si256(_mm512_castsi512_si256(moved), _mm512_extracti64x4_epi64(moved, 1));
+  return finishCrc(_mm_xor_si128(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1)), p, n);
+}
+
+#undef TARGET_PCLMUL
+#undef TARGET_VPCLMUL
+#undef TARGET_VPCLMUL512
 
 // --- Adler-32 -------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kAdlerBase = 65521;
-constexpr size_t kAdlerRun = 5552;  // so many bytes fit into 32-bit sums before they must be reduced
+constexpr size_t kAdlerRun = 5504;  // so many bytes fit into 32-bit sums before they must be reduced
 
 struct AdlerSums {
   uint32_t a, b;
@@ -115,73 +196,104 @@ void adlerPlain(AdlerSums& s, const uint8_t* p, size_t n) {
   for (; n; p++, n--) s.b += s.a += *p;
 }
 
-// The kernels take whole blocks, together no more than a run. A block of n bytes adds to b: n times the a before it,
-// and its first byte n times, its second n - 1 times, and so on.
+// The kernels take a run at most. A block of n bytes adds to b: n times the a before it, and its first byte n times,
+// its second n - 1 times, and so on. A block is two vectors, whose products fit into 16 bits together when none is
+// above 32: the rest of the weights comes from the plain sums. Where the last block is short, zeros stand in front of
+// it; so it reads back as far as a block is long.
 
-__attribute__((target("avx2"))) void adlerAvx2(AdlerSums& s, const uint8_t* p, size_t blocks) {
+__attribute__((target("avx2"))) inline uint32_t sumOf(__m256i x) {
+  __m128i sum = _mm_add_epi32(_mm256_castsi256_si128(x), _mm256_extracti128_si256(x, 1));
+  sum = _mm_add_epi32(sum, _mm_shuffle_epi32(sum, 0x4E));
+  return uint32_t(_mm_cvtsi128_si32(_mm_add_epi32(sum, _mm_shuffle_epi32(sum, 0xB1))));
+}
+
+__attribute__((target("avx2"))) void adlerAvx2(AdlerSums& s, const uint8_t* p, size_t n) {
+  static constexpr auto kMask = [] {
+    std::array<uint8_t, 96> mask{};
+    for (int i = 32; i < 96; i++) mask[i] = 0xFF;
+    return mask;
+  }();
   const __m256i weights = _mm256_setr_epi8(32, 31, 30, 29, 28, 27, 26, 25, 24, 23, 22, 21, 20, 19, 18, 17, 16, 15, 14,
                                            13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1);
   const __m256i zero = _mm256_setzero_si256(), ones = _mm256_set1_epi16(1);
-  __m256i a = zero, before = zero, b = zero;
-  s.b += uint32_t(blocks * 32) * s.a;
-  for (; blocks; p += 32, blocks--) {
-    const __m256i x = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+  __m256i a = zero, before = zero, firsts = zero, b = zero;
+  const auto add = [&](__m256i x, __m256i y) __attribute__((target("avx2"))) {
+    const __m256i first = _mm256_sad_epu8(x, zero);
+    firsts = _mm256_add_epi32(firsts, first);
+    a = _mm256_add_epi32(a, _mm256_add_epi32(first, _mm256_sad_epu8(y, zero)));
+    const __m256i products = _mm256_add_epi16(_mm256_maddubs_epi16(x, weights), _mm256_maddubs_epi16(y, weights));
+    b = _mm256_add_epi32(b, _mm256_madd_epi16(products, ones));
+  };
+  const auto start = uint32_t(n) * s.a;
+  for (; n >= 64; p += 64, n -= 64) {
     before = _mm256_add_epi32(before, a);
-    a = _mm256_add_epi32(a, _mm256_sad_epu8(x, zero));
-    b = _mm256_add_epi32(b, _mm256_madd_epi16(_mm256_maddubs_epi16(x, weights), ones));
+    add(load256(p), load256(p + 32));
   }
-  b = _mm256_add_epi32(b, _mm256_slli_epi32(before, 5));
-  uint32_t sums[2][8];
-  _mm256_storeu_si256(reinterpret_cast<__m256i*>(sums[0]), a);
-  _mm256_storeu_si256(reinterpret_cast<__m256i*>(sums[1]), b);
-  for (int i = 0; i < 8; i++) s.a += sums[0][i], s.b += sums[1][i];
+  s.b += start + 64 * sumOf(before);
+  if (n) {
+    s.b += uint32_t(n) * sumOf(a);
+    const uint8_t* const mask = &kMask[n < 32 ? n : 32];
+    add(n > 32 ? _mm256_and_si256(load256(p + n - 64), load256(&kMask[n - 32])) : zero,
+        _mm256_and_si256(load256(p + n - 32), load256(mask)));
+  }
+  s.a += sumOf(a);
+  s.b += 32 * sumOf(firsts) + sumOf(b);
 }
 
-__attribute__((target("avx512f,avx512bw"))) void adlerAvx512(AdlerSums& s, const uint8_t* p, size_t blocks) {
+__attribute__((target("avx512f,avx512bw"))) void adlerAvx512(AdlerSums& s, const uint8_t* p, size_t n) {
   alignas(64) static constexpr auto kWeights = [] {
     std::array<uint8_t, 64> w{};
-    for (int i = 0; i < 64; i++) w[i] = uint8_t(64 - i);
+    for (int i = 0; i < 64; i++) w[i] = uint8_t(32 - i % 32);
     return w;
   }();
   const __m512i weights = _mm512_load_si512(kWeights.data());
   const __m512i zero = _mm512_setzero_si512(), ones = _mm512_set1_epi16(1);
-  __m512i a = zero, before = zero, b = zero;
-  s.b += uint32_t(blocks * 64) * s.a;
-  for (; blocks; p += 64, blocks--) {
-    const __m512i x = _mm512_loadu_si512(p);
+  __m512i a = zero, before = zero, firsts = zero, b = zero;
+  const auto add = [&](__m512i x, __m512i y) __attribute__((target("avx512f,avx512bw"))) {
+    const __m512i first = _mm512_sad_epu8(x, zero);
+    firsts = _mm512_add_epi32(firsts, first);
+    a = _mm512_add_epi32(a, _mm512_add_epi32(first, _mm512_sad_epu8(y, zero)));
+    const __m512i products = _mm512_add_epi16(_mm512_maddubs_epi16(x, weights), _mm512_maddubs_epi16(y, weights));
+    b = _mm512_add_epi32(b, _mm512_madd_epi16(products, ones));
+  };
+  const auto start = uint32_t(n) * s.a;
+  for (; n >= 128; p += 128, n -= 128) {
     before = _mm512_add_epi32(before, a);
-    a = _mm512_add_epi32(a, _mm512_sad_epu8(x, zero));
-    b = _mm512_add_epi32(b, _mm512_madd_epi16(_mm512_maddubs_epi16(x, weights), ones));
+    add(_mm512_loadu_si512(p), _mm512_loadu_si512(p + 64));
   }
-  uint32_t sums[2][16];
-  _mm512_storeu_si512(sums[0], a);
-  _mm512_storeu_si512(sums[1], _mm512_add_epi32(b, _mm512_slli_epi32(before, 6)));
-  for (int i = 0; i < 16; i++) s.a += sums[0][i], s.b += sums[1][i];
+  s.b += start + 128 * uint32_t(_mm512_reduce_add_epi32(before));
+  if (n) {
+    s.b += uint32_t(n) * uint32_t(_mm512_reduce_add_epi32(a));
+    const auto lastOf = [](size_t count) { return count >= 64 ? ~uint64_t{0} : ~(~uint64_t{0} >> count); };
+    add(n > 64 ? _mm512_maskz_loadu_epi8(lastOf(n - 64), p + n - 128) : zero,
+        _mm512_maskz_loadu_epi8(lastOf(n), p + n - 64));
+  }
+  const __m512i firstHalves = _mm512_maskz_mov_epi64(0x0F, a);
+  s.a += uint32_t(_mm512_reduce_add_epi32(a));
+  s.b += uint32_t(_mm512_reduce_add_epi32(
+      _mm512_add_epi32(b, _mm512_slli_epi32(_mm512_add_epi32(_mm512_slli_epi32(firsts, 1), firstHalves), 5))));
 }
 
 }  // namespace
 
 uint32_t crc32Register(uint32_t crc, const uint8_t* data, size_t length) {
-  if (length >= 1024 && cpuHas(kCpuAvx512 | kCpuVpclmul)) return crcAvx512(crc, data, length);
-  if (length >= 64 && cpuHas(kCpuPclmul | kCpuSse41)) return crcPclmul(crc, data, length);
+  if (length >= 256 && cpuHas(kCpuAvx512 | kCpuVpclmul | kCpuPclmul)) return crcVpclmul512(crc, data, length);
+  if (length >= 512 && cpuHas(kCpuAvx2 | kCpuVpclmul | kCpuPclmul)) return crcVpclmul(crc, data, length);
+  if (length >= 16 && cpuHas(kCpuPclmul | kCpuSse41)) return crcPclmul(crc, data, length);
   return crcPlain(crc, data, length);
 }
 
 uint32_t adler32(uint32_t adler, const uint8_t* data, size_t length) {
   if (!data) return 1;
-  const size_t block = length < 64 ? 0 : cpuHas(kCpuAvx512) ? 64 : cpuHas(kCpuAvx2) ? 32 : 0;
+  // Longer input than this lies outside the near caches, and there the wide loads wait longer.
+  constexpr size_t kWideFrom = 1024, kWideTo = 1 << 19;
+  const auto add = length < 64 || !cpuHas(kCpuAvx2)                                 ? adlerPlain
+                   : length >= kWideFrom && length <= kWideTo && cpuHas(kCpuAvx512) ? adlerAvx512
+                                                                                    : adlerAvx2;
   AdlerSums s{adler & 0xFFFF, adler >> 16};
-  while (length) {
-    size_t run = length < kAdlerRun ? length : kAdlerRun;
-    length -= run;
-    if (block) {
-      const size_t blocks = run / block;
-      block == 64 ? adlerAvx512(s, data, blocks) : adlerAvx2(s, data, blocks);
-      data += blocks * block;
-      run -= blocks * block;
-    }
-    adlerPlain(s, data, run);
-    data += run;
+  for (size_t run; length; data += run, length -= run) {
+    run = length < kAdlerRun ? length : kAdlerRun;
+    add(s, data, run);
     s.a %= kAdlerBase;
     s.b %= kAdlerBase;
   }
