@@ -46,6 +46,7 @@ class DirectoryWalk {
   // Of the current directory, and of names in it.
   const std::string& path() const { return m_current.path; }
   int descriptor() const { return m_handle.descriptor(); }
+  bool isAtBase() const { return !m_current.identity->above; }
   std::string fullPath(const Entry& entry) const;
   std::string relativePath(const Entry& entry) const;  // below the base
 

@@ -91,7 +91,7 @@ class _qxFileList2::Collector {
   }
 
   bool passOverUnreadable() {
-    if (!m_list.recurse || (m_list.skipUnreadableDirs && getLastError() == kErrorAccessDenied)) return true;
+    if (!m_walk.isAtBase() && m_list.skipUnreadableDirs && getLastError() == kErrorAccessDenied) return true;
     m_log.LogError("FindFirst on sub-directory failed.");
     m_log.LogData("dir", m_walk.path().c_str());
     m_log.LogData("winError", getLastErrorText());
@@ -99,6 +99,7 @@ class _qxFileList2::Collector {
   }
 
   bool isExcluded(const DirectoryWalk::Entry& entry) const {
+    if (!m_list.includeHidden && entry.name.starts_with('.')) return true;
     const StringBuffer name(entry.name);
     if (!entry.isDirectory()) return m_filter.skipFile(name);
     return m_filter.skipDirectory(name) || (m_excludedDirs && m_excludedDirs->containsStr(name.getString(), true));
@@ -108,7 +109,6 @@ class _qxFileList2::Collector {
     if (m_monitor && m_monitor->abortCheck(m_log)) return refuse("Aborted by application callback.", m_log);
     --m_left;
     if ((found.isDirectory() && !m_extension.matches(found.name)) || isExcluded(found)) return true;
-    if (!m_list.includeHidden && found.name.starts_with('.')) return true;
     Entry& entry = m_list.entries.emplace_back();
     entry.setFrom(m_walk.fullPath(found), found.status);
     entry.name = found.name;

@@ -43,8 +43,8 @@ class _qxFileList2 {
   std::string pattern;  // see NamePattern. One that ends in a fixed extension also keeps directories out of the list
   bool recurse = false;
   bool dirsOnly = false;            // the pattern chooses directories instead of files
-  bool includeHidden = true;        // names that begin with "."
-  bool skipUnreadableDirs = false;  // else one that may not be read fails a recursive walk
+  bool includeHidden = true;        // names that begin with ".", and what lies in such directories
+  bool skipUnreadableDirs = false;  // else one that may not be read fails the walk, as baseDir always does
   std::vector<Entry> entries;
 
   // Appends to `entries`. Directories that the filter or the list of names excludes are neither listed nor entered.
