@@ -95,6 +95,8 @@ void ClsZip::put_ZipxDefaultAlg(const XString& name) {
     if (known == plain.view()) put(&ZipSettings::zipxMethod, method);
 }
 
+int64_t ClsZip::heapBytes() const { return m_system->heapBytes(); }
+
 int32_t ClsZip::get_NumEntries() {
   const CritSecExitor lock(this);
   return int32_t(m_system->getEntryCount());
@@ -102,7 +104,7 @@ int32_t ClsZip::get_NumEntries() {
 
 int32_t ClsZip::get_FileCount() {
   const CritSecExitor lock(this);
-  return int32_t(std::ranges::count_if(m_system->entries(), [](const auto& entry) { return !entry->isDirectory(); }));
+  return int32_t(m_system->getFileCount());
 }
 
 void ClsZip::SetCompressionLevel(int32_t level) {
@@ -194,13 +196,14 @@ ZipListener ClsZip::listener(ProgressEvent* events) const { return {events, m_he
 bool ClsZip::WriteZip(ProgressEvent* events) {
   MethodFrame frame(*this, "WriteZip");
   const std::string path = m_system->settings()->targetPath;
-  if (!writeZipToFile(*m_system, listener(events), frame.log)) return false;
-  m_system->clear();
-  return frame.done(m_system->addArchive(path.c_str(), frame.log));
+  const ZipSystem::Frozen entries(*m_system);
+  return frame.done(writeZipToFile(*m_system, listener(events), frame.log) &&
+                    m_system->reopen(path.c_str(), frame.log));
 }
 
 bool ClsZip::WriteZipAndClose(ProgressEvent* events) {
   MethodFrame frame(*this, "WriteZipAndClose");
+  const ZipSystem::Frozen entries(*m_system);
   if (!writeZipToFile(*m_system, listener(events), frame.log)) return false;
   m_system->clear();
   return frame.done(true);

@@ -72,6 +72,7 @@ class ClsZip : public ClsBase {
   void put_ZipxDefaultAlg(const XString& name);
   int32_t get_FileCount();  // the entries that are no directories
   int32_t get_NumEntries();
+  int64_t heapBytes() const override;
   bool get_HasZipFormatErrors() { return false; }  // an archive that has any does not open
 
   void SetCompressionLevel(int32_t level);    // 0 stores the present entries for good
@@ -88,7 +89,9 @@ class ClsZip : public ClsBase {
   bool OpenFromByteData(const DataBuffer& bytes);
   bool OpenFromMemory(const DataBuffer& bytes);
   void CloseZip();
-  bool WriteZip(ProgressEvent* events);  // and opens what was written
+  // Writes the file and opens it. A program in front of the opened archive stays there, a file that OpenZip could not
+  // read is not replaced, and the entries refuse changes meanwhile.
+  bool WriteZip(ProgressEvent* events);
   bool WriteZipAndClose(ProgressEvent* events);
   bool WriteBd(ClsBinData* out, ProgressEvent* events);  // appends
   bool WriteToMemory(DataBuffer& out, ProgressEvent* events);

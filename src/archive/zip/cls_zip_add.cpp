@@ -25,7 +25,8 @@ static ClsZipEntry* noEntry(const char* why, LogBase& log) {
 constexpr const char* kNoName = "No filename was provided";
 
 ClsZipEntry* ClsZip::appendDataEntry(const XString& name, DataBuffer& bytes, LogBase& log) {
-  return name.isEmpty() ? noEntry(kNoName, log) : handleOn(m_system->addData(name.getUtf8(), bytes));
+  if (name.isEmpty()) return noEntry(kNoName, log);
+  return m_system->mayChange(log) ? handleOn(m_system->addData(name.getUtf8(), bytes)) : nullptr;
 }
 
 ClsZipEntry* ClsZip::appendDeflatedEntry(const XString& name, const DataBuffer& deflated, LogBase& log) {
@@ -332,6 +333,7 @@ bool ClsZip::appendFileEx(const XString& pattern, Walk& walk, LogBase& log) {
 
 bool ClsZip::appendAll(const char* method, const std::vector<std::string>& patterns, Walk walk) {
   MethodFrame frame(*this, method);
+  if (!m_system->mayChange(frame.log)) return false;
   if (walk.events) {
     walk.events->AddFilesBegin();
     walk.events->ProgressInfo("addFilesBegin", "addFilesBegin");
@@ -361,7 +363,8 @@ bool ClsZip::AppendMultiple(ClsStringArray* patterns, bool recurse, ProgressEven
 
 bool ClsZip::AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* events) {
   MethodFrame frame(*this, "AppendOneFileOrDir");
-  return frame.done(appendOneFileOrDir(AddPath(path, saveExtraPath, *m_system->settings()), events, frame.log));
+  return frame.done(m_system->mayChange(frame.log) &&
+                    appendOneFileOrDir(AddPath(path, saveExtraPath, *m_system->settings()), events, frame.log));
 }
 
 }  // namespace tolvane

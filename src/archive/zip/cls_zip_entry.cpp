@@ -34,7 +34,10 @@ auto ClsZipEntry::ask(Get get) const {
 }
 
 void ClsZipEntry::change(const std::function<void(ZipEntryBase&)>& change) {
-  if (m_system) m_system->changeEntry(m_id, change);
+  if (!m_system || m_system->changeEntry(m_id, change)) return;
+  MethodFrame frame(*this, "changeEntry");
+  if (m_system->mayChange(frame.log)) findOrTell(frame.log);
+  put_LastMethodSuccess(false);
 }
 
 static int32_t shortLength(uint64_t length) { return int32_t(std::min<uint64_t>(length, UINT32_MAX)); }
@@ -83,7 +86,7 @@ void ClsZipEntry::put_TextFlag(bool on) {
 }
 
 void ClsZipEntry::put_FileName(const XString& name) {
-  if (m_system) m_system->renameEntry(m_id, name.view());
+  if (m_system && !m_system->renameEntry(m_id, name.view())) change([](ZipEntryBase&) {});
 }
 
 // ---- the time ----
@@ -240,7 +243,7 @@ bool ClsZipEntry::CopyToHex(XString& out) {
 bool ClsZipEntry::replaceEntryData(DataBuffer& bytes, LogBase& log) {
   const ZipEntryPtr entry = findOrTell(log);
   if (entry) log.LogData("filePath", entry->getFileName().c_str());
-  return entry && m_system->replaceData(m_id, bytes);
+  return entry && m_system->mayChange(log) && m_system->replaceData(m_id, bytes);
 }
 
 bool ClsZipEntry::append(const DataBuffer& bytes, ProgressEvent* events, LogBase& log) {

@@ -134,6 +134,25 @@ bool ZipArchive::readDirectory(LogBase& log) {
   return true;
 }
 
+bool ZipArchive::findFront(uint64_t& size, LogBase& log) const {
+  constexpr char kMark[] = {'P', 'K'};  // the marks of split archives, and what is left of a removed entry
+  size = count() ? m_end.directoryOffset : m_endOffset;
+  for (uint32_t i = 0; i < count(); ++i) size = std::min(size, header(i).localOffset);
+  char start[sizeof kMark];
+  if (size < sizeof start) return true;
+  if (!m_data.readAt(0, start, sizeof start, log)) return false;
+  if (std::ranges::equal(start, kMark)) size = 0;
+  return true;
+}
+
+// A script that opens many archives has to give them back before the process has no handles left. Nothing but memory
+// hurries the collector, so a handle counts as much.
+int64_t ZipArchive::heapBytes() const {
+  constexpr int64_t kOfHandle = 1 << 20;
+  return int64_t(m_directory.getCapacity() + m_records.capacity() * sizeof m_records[0]) +
+         (m_data.isFileBacked() ? kOfHandle : m_data.getSize64());
+}
+
 // ---- where entries end ----
 
 void ZipArchive::findLimits() const {

@@ -24,8 +24,11 @@ class ZipArchive {
   // Whether bytes of no known use lie between the directory and the records at the end.
   bool hasGapBeforeEnd() const { return m_end.directoryOffset + m_end.directorySize < m_endOffset; }
   std::string_view directory() const { return m_directory.view(); }
+  // How many bytes stand in front of the first entry: a program, most often, which runs with the archive behind it.
+  bool findFront(uint64_t& size, LogBase& log) const;
   const MemoryData& data() const { return m_data; }
   bool isFile(const FileStatus& file) const { return m_data.isFileBacked() && m_file.isSameFile(file); }
+  int64_t heapBytes() const;
 
   // Where the next entry or the directory begins. Entries that shared bytes could hold terabytes in a few kilobytes.
   uint64_t limitOf(uint32_t index) const;

@@ -40,6 +40,7 @@ class ZipEntryBase {
   virtual int32_t getCompressionMethod() const { return method; }
   virtual zip::Protection getProtection() const { return formerProtection; }
   zip::DosTime getLastModTime() const { return time ? *time : getFileTime(); }
+  virtual int64_t heapBytes() const { return sizeof(ZipEntryBase) + 64; }
 
   uint64_t id = 0;  // given by the list, in which the ids ascend
   // What was set by the application.
@@ -134,6 +135,7 @@ class ZipEntryData : public ZipEntryNew {
   Kind kind() const override { return kData; }
   uint64_t getUncompressedSize64() const override { return m_bytes.size(); }
   uint32_t getFileAttributes() const override;
+  int64_t heapBytes() const override { return ZipEntryBase::heapBytes() + (m_buffer ? m_buffer->getCapacity() : 0); }
   ZipContent openContent(LogBase& log) const override;
 
  private:

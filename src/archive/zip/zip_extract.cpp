@@ -78,7 +78,9 @@ const char* ZipExtractor::reasonToKeepTarget(const ZipEntryBase& entry, std::str
   if ((m_settings.overwriteExisting && !m_selection.onlyNewer) || entry.isDirectory() || !placeOf(name, place) ||
       !m_folder.status(place, target))
     return nullptr;
-  if (m_selection.onlyNewer && entry.asMapped() && entry.getLastModTime().toUnixTime() <= target.modified)
+  // In the archive's steps of two seconds: a file that was edited within the same one is not older than the entry.
+  if (m_selection.onlyNewer && entry.asMapped() &&
+      entry.getLastModTime().toUnixTime() <= zip::DosTime::fromUnixTime(target.modified).toUnixTime())
     return "excludeNotNewer";
   return m_settings.overwriteExisting ? nullptr : "excludeNoOverwrite";
 }

@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "io/file_sys.h"
 
 namespace tolvane {
 
@@ -54,18 +55,27 @@ static int32_t detectEncryption(const ZipArchive& archive, LogBase& log) {
   return kZipPlain;
 }
 
-std::shared_ptr<ZipArchive> ZipSystem::readArchive(const char* path, LogBase& log) const {
+std::shared_ptr<ZipArchive> ZipSystem::readArchive(const char* path, LogBase& log) {
   LogContextExitor context(log, "openZip");
   log.LogData("zipPath", path);
   log.LogDataLong("oemCodePage", settings()->nameCodePage);
   const uint32_t start = getTickCount();
   auto archive = ZipArchive::openFile(path, log);
   log.LogElapsedMs("timeToOpenMillisec", start);
+  FileStatus file;
+  const bool holdsData = !archive && FileSys::status(path, file) && file.kind == FileKind::File && file.size > 0;
+  const std::lock_guard lock(m_lock);
+  if (holdsData)
+    m_unreadable.emplace(path);
+  else
+    m_unreadable.erase(path);
   return archive;
 }
 
 void ZipSystem::addEntries(const std::shared_ptr<ZipArchive>& archive) {
   const std::lock_guard lock(m_lock);
+  m_fileCount.reset();
+  m_heapBytes += archive->heapBytes();
   archive->m_nameCodePage = m_settings->nameCodePage;
   m_archives.push_back(archive);
   if (m_entries.empty()) m_entries.reserve(archive->count());
@@ -73,6 +83,7 @@ void ZipSystem::addEntries(const std::shared_ptr<ZipArchive>& archive) {
   for (uint32_t i = 0; i < archive->count(); ++i) {
     auto entry = std::make_shared<ZipEntryMapped>(archive, i);
     entry->id = firstId + i;
+    m_heapBytes += entry->heapBytes();
     m_entries.push_back(std::move(entry));
   }
 }
@@ -80,6 +91,10 @@ void ZipSystem::addEntries(const std::shared_ptr<ZipArchive>& archive) {
 bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) {
   if (!archive) return false;
   addEntries(archive);
+  {
+    const std::lock_guard lock(m_lock);
+    m_opened = archive;
+  }
   const int32_t encryption = detectEncryption(*archive, log);
   changeSettings([&](ZipSettings& settings) {
     settings.encryption = encryption;
@@ -94,8 +109,19 @@ bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) 
 }
 
 bool ZipSystem::openZip(const char* path, LogBase& log) {
-  startNewZip(path);
+  clear();
+  changeSettings([&](ZipSettings& settings) { settings.targetPath = path; });
   return adopt(readArchive(path, log), log);
+}
+
+bool ZipSystem::reopen(const char* path, LogBase& log) {
+  clear();
+  const auto archive = readArchive(path, log);
+  if (!archive) return false;
+  addEntries(archive);
+  const std::lock_guard lock(m_lock);
+  m_opened = archive;
+  return true;
 }
 
 bool ZipSystem::openFromMemory(DataBuffer& bytes, LogBase& log) {
@@ -106,6 +132,7 @@ bool ZipSystem::openFromMemory(DataBuffer& bytes, LogBase& log) {
 }
 
 bool ZipSystem::addArchive(const char* path, LogBase& log) {
+  if (!mayChange(log)) return false;
   const auto archive = readArchive(path, log);
   if (archive) addEntries(archive);
   return archive != nullptr;
@@ -115,20 +142,61 @@ void ZipSystem::clear() {
   const std::lock_guard lock(m_lock);
   m_entries.clear();
   m_archives.clear();
+  m_opened = nullptr;
+  m_fileCount = 0;
+  m_heapBytes = 0;
   forgetNames();
 }
 
 void ZipSystem::startNewZip(std::string_view path) {
   clear();
   changeSettings([&](ZipSettings& settings) { settings.targetPath = path; });
+  const std::lock_guard lock(m_lock);
+  m_unreadable.clear();
+}
+
+std::shared_ptr<const ZipArchive> ZipSystem::openedArchive() const {
+  const std::lock_guard lock(m_lock);
+  return m_opened;
+}
+
+bool ZipSystem::mayReplace(const char* path, LogBase& log) const {
+  const std::lock_guard lock(m_lock);
+  if (std::ranges::none_of(m_unreadable, [&](auto& other) { return FileSys::isSameFile(other.c_str(), path); }))
+    return true;
+  return refuse("This file could not be opened as an archive, and is not replaced. NewZip begins a new one.", "path",
+                path, log);
+}
+
+void ZipSystem::freeze(int change) {
+  const std::lock_guard lock(m_lock);
+  m_frozen += change;
+}
+
+bool ZipSystem::mayChange(LogBase& log) const {
+  const std::lock_guard lock(m_lock);
+  return !m_frozen || refuse("The archive is being written, and its entries cannot change.", log);
 }
 
 // ---- changes to the list ----
 
+void ZipSystem::count(const ZipEntryBase& entry, int change) {
+  m_heapBytes += change * entry.heapBytes();
+  if (m_fileCount && !entry.isDirectory()) *m_fileCount += change;
+}
+
+void ZipSystem::replaceEntry(Position position, std::shared_ptr<ZipEntryBase> entry) {
+  count(**position, -1);
+  count(*entry, 1);
+  m_entries[position - m_entries.begin()] = std::move(entry);
+}
+
 uint64_t ZipSystem::addEntry(std::shared_ptr<ZipEntryBase> entry) {
   const std::lock_guard lock(m_lock);
+  if (m_frozen) return 0;
   if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
   entry->id = drawIds(1);
+  count(*entry, 1);
   return m_entries.emplace_back(std::move(entry))->id;
 }
 
@@ -140,7 +208,8 @@ uint64_t ZipSystem::addData(std::string name, DataBuffer& bytes) {
 bool ZipSystem::removeEntry(uint64_t id) {
   const std::lock_guard lock(m_lock);
   const Position position = positionOf(id);
-  if (position == m_entries.end()) return false;
+  if (m_frozen || position == m_entries.end()) return false;
+  count(**position, -1);
   if (id <= m_lastIndexedId) m_names.erase(nameKeyOf(**position));
   m_entries.erase(position);
   return true;
@@ -149,10 +218,10 @@ bool ZipSystem::removeEntry(uint64_t id) {
 bool ZipSystem::changeEntry(uint64_t id, const std::function<void(ZipEntryBase&)>& change) {
   const std::lock_guard lock(m_lock);
   const Position position = positionOf(id);
-  if (position == m_entries.end()) return false;
+  if (m_frozen || position == m_entries.end()) return false;
   auto changed = (*position)->clone();
   change(*changed);
-  m_entries[position - m_entries.begin()] = std::move(changed);
+  replaceEntry(position, std::move(changed));
   return true;
 }
 
@@ -167,7 +236,7 @@ bool ZipSystem::renameEntry(uint64_t id, std::string_view name) {
 bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   const std::lock_guard lock(m_lock);
   const Position position = positionOf(id);
-  if (position == m_entries.end()) return false;
+  if (m_frozen || position == m_entries.end()) return false;
   const ZipEntryBase& old = **position;
   auto entry = std::make_shared<ZipEntryData>(old.getFileName());
   if (!entry->take(bytes)) return false;
@@ -178,7 +247,7 @@ bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   entry->level = old.level;
   entry->formerProtection = old.getProtection();
   if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
-  m_entries[position - m_entries.begin()] = std::move(entry);
+  replaceEntry(position, std::move(entry));
   return true;
 }
 
@@ -192,6 +261,12 @@ std::vector<ZipEntryPtr> ZipSystem::entries() const {
 size_t ZipSystem::getEntryCount() const {
   const std::lock_guard lock(m_lock);
   return m_entries.size();
+}
+
+size_t ZipSystem::getFileCount() const {
+  const std::lock_guard lock(m_lock);
+  if (!m_fileCount) m_fileCount = std::ranges::count_if(m_entries, [](auto& entry) { return !entry->isDirectory(); });
+  return *m_fileCount;
 }
 
 ZipEntryPtr ZipSystem::entryAt(size_t index) const {

@@ -47,10 +47,27 @@ class ZipSystem {
   bool openZip(const char* path, LogBase& log);
   bool openFromMemory(DataBuffer& bytes, LogBase& log);  // takes them over
   bool addArchive(const char* path, LogBase& log);       // its entries alone, behind the present ones
+  bool reopen(const char* path, LogBase& log);           // what was written, in place of all entries
   void clear();
   void startNewZip(std::string_view path);
+  std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
+  // False for a file that could not be read when it was to be opened: its entries are not among these.
+  bool mayReplace(const char* path, LogBase& log) const;
 
-  // ---- the list; null where there is no such entry ----
+  // Stands for a write after which the entries are replaced by those of the file. Until then they do not change: what
+  // somebody changed would be lost.
+  class Frozen {
+   public:
+    explicit Frozen(ZipSystem& system) : m_system(system) { m_system.freeze(1); }
+    Frozen(const Frozen&) = delete;
+    ~Frozen() { m_system.freeze(-1); }
+
+   private:
+    ZipSystem& m_system;
+  };
+  bool mayChange(LogBase& log) const;
+
+  // ---- the list; null where there is no such entry. No change succeeds while it is frozen ----
 
   uint64_t addEntry(std::shared_ptr<ZipEntryBase> entry);  // gives its id
   uint64_t addData(std::string name, DataBuffer& bytes);   // takes them over; 0 when memory runs out
@@ -62,6 +79,8 @@ class ZipSystem {
 
   std::vector<ZipEntryPtr> entries() const;
   size_t getEntryCount() const;
+  size_t getFileCount() const;  // without the directories
+  int64_t heapBytes() const { return m_heapBytes; }
   ZipEntryPtr entryAt(size_t index) const;
   ZipEntryPtr findEntry(uint64_t id) const;
   ZipEntryPtr findEntryByShortId(uint32_t id) const;  // scripts see the lower half of an id
@@ -73,10 +92,13 @@ class ZipSystem {
   using Position = std::vector<ZipEntryPtr>::const_iterator;
   using NameKey = std::pair<std::string, uint64_t>;  // the name as searches fold it, and the id
 
-  std::shared_ptr<ZipArchive> readArchive(const char* path, LogBase& log) const;
+  std::shared_ptr<ZipArchive> readArchive(const char* path, LogBase& log);
   bool adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log);
   void addEntries(const std::shared_ptr<ZipArchive>& archive);
+  void freeze(int change);
   // These need the lock.
+  void count(const ZipEntryBase& entry, int change);
+  void replaceEntry(Position position, std::shared_ptr<ZipEntryBase> entry);
   Position positionOf(uint64_t id) const;
   Position firstBehind(uint64_t id) const;
   NameKey nameKeyOf(const ZipEntryBase& entry) const;
@@ -86,6 +108,11 @@ class ZipSystem {
   std::shared_ptr<const ZipSettings> m_settings = std::make_shared<ZipSettings>();
   std::vector<ZipEntryPtr> m_entries;
   std::vector<std::shared_ptr<ZipArchive>> m_archives;
+  std::shared_ptr<const ZipArchive> m_opened;
+  std::set<std::string> m_unreadable;  // the files that could not be opened
+  int m_frozen = 0;
+  mutable std::optional<size_t> m_fileCount;  // once somebody has asked
+  std::atomic<int64_t> m_heapBytes{0};
   // The entries up to an id, by name; of equal names the earlier comes first. Searches carry it on as far as they need.
   mutable std::set<NameKey> m_names;
   mutable uint64_t m_lastIndexedId = 0;

@@ -82,6 +82,7 @@ bool writeZipToFile(ZipSystem& system, const ZipListener& listener, LogBase& log
   log.LogDataX("targetZipPath", path);
   FileStatus old;
   const bool exists = FileSys::status(path.getUtf8(), old);
+  if (exists && !system.mayReplace(path.getUtf8(), log)) return false;
   StagedFile file;
   if (!(exists ? beginReplacing(file, path.getUtf8(), settings->tempDir, log) : file.begin(path, XString(), log)))
     return refuse("Failed to create output file.", log);

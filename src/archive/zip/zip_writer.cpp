@@ -79,11 +79,27 @@ bool ZipWriter::write(const ZipArchive* before) {
   if (!before && m_settings->comment.size() > kMax16)
     return refuse("The comment of the archive is longer than 65535 bytes.", m_log);
   m_log.LogDataInt64("totalSize64", totalSize(m_entries));
-  if (!writeEntries() || !writeEnd(before)) return false;
+  if ((!before && !copyFront()) || !writeEntries() || !writeEnd(before)) return false;
   m_progress.consumeRemaining(m_log);
   if (!before && !m_password->isEmpty())
     m_system.changeSettings(
         [this](ZipSettings& settings) { settings.decryptPassword = settings.encryptPassword = m_password; });
+  return true;
+}
+
+// A program that runs with the archive behind it still does when entries were changed.
+bool ZipWriter::copyFront() {
+  const auto archive = m_system.openedArchive();
+  uint64_t size = 0;
+  if (!archive) return true;
+  if (!archive->findFront(size, m_log)) return false;
+  if (size) m_log.LogDataInt64("keptInFrontOfTheArchive", int64_t(size));
+  std::string piece;
+  for (uint64_t at = 0; at < size; at += piece.size()) {
+    piece.resize(std::min<uint64_t>(size - at, kLargePiece));
+    if (!archive->data().readAt(int64_t(at), piece.data(), uint32_t(piece.size()), m_log) || !m_out.write(piece, m_log))
+      return false;
+  }
   return true;
 }
 

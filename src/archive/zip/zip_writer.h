@@ -50,6 +50,7 @@ class ZipWriter {
 
   bool checkSettings();
   zip::Protection protectionFor(const ZipEntryBase& entry) const;
+  bool copyFront();
   bool writeEntries();
   bool announceAndWrite(const ZipEntryBase& entry);
   Outcome writeNew(const ZipEntryNew& entry);

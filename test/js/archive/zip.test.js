@@ -341,3 +341,81 @@ test('ZipCrc', () => {
   assert.strictEqual(crc.FileCrc(dir('none')), 0);
   assert.match(crc.LastErrorText, /Failed\./);
 });
+
+test('what could not be opened is not replaced', () => {
+  const file = dir('damaged.zip', bytesOf({ a: 'x' }).subarray(0, -1));
+  const before = fs.readFileSync(file);
+  const attempts = {
+    OpenZip: (zip) => zip.OpenZip(file),
+    AppendZip: (zip) => zip.NewZip(file) && zip.AppendZip(file),
+  };
+  for (const [method, attempt] of Object.entries(attempts)) {
+    const zip = make();
+    assert.strictEqual(attempt(zip), false, method);
+    must(zip, 'AppendString', 'b', 'new');
+    fails(zip, 'WriteZip', [], /could not be opened/);
+    fails(zip, 'WriteZipAndClose', [], /could not be opened/);
+    assert.ok(fs.readFileSync(file).equals(before), method);
+    must(zip, 'NewZip', file);
+    must(zip, 'WriteZip');
+    fs.writeFileSync(file, before);
+  }
+  const zip = make();
+  assert.strictEqual(zip.OpenZip(dir('not-there.zip')), false);
+  must(zip, 'WriteZip');
+});
+
+test('while an archive is being written its entries refuse changes', () => {
+  for (const method of ['WriteZip', 'WriteZipAndClose']) {
+    const zip = make({ FileName: dir('busy.zip') });
+    const entry = must(zip, 'AppendString', 'a', 'old');
+    const changes = [
+      () => entry.ReplaceString('new', 'utf-8'),
+      () => entry.AppendString('new', 'utf-8'),
+      () => ((entry.Comment = 'new'), entry.LastMethodSuccess),
+      () => zip.AppendString('b', 'new') !== null,
+      () => zip.AppendFiles(__filename, false),
+      () => zip.DeleteEntry(entry),
+    ];
+    let outcome;
+    zip.PercentDone = () => void (outcome = changes.map((change) => change()));
+    must(zip, method);
+    assert.deepStrictEqual(outcome, changes.map(() => false));
+    const written = opened(dir('busy.zip'));
+    assert.deepStrictEqual([names(written), textOf(written, 'a')], [['a'], 'old']);
+  }
+});
+
+test('only entries that are newer than the files replace them, in steps of two seconds', () => {
+  const target = dir('newer/a');
+  for (const [stored, ofFile, count] of [[1e9, 1e9 - 2, 1], [1e9, 1e9 - 1, 0], [1e9, 1e9, 0], [1e9 + 1, 1e9 + 1, 0], [1e9 + 2, 1e9 + 1, 0]]) {
+    const zip = make({ FileName: dir('newer.zip') });
+    must(zip, 'AppendData', 'a', Buffer.from('x')).FileDateTimeStr = new Date(stored * 1000).toUTCString();
+    must(zip, 'WriteZip');
+    dir('newer/a', 'edited');
+    fs.utimesSync(target, ofFile, ofFile);
+    assert.strictEqual(must(zip, 'UnzipNewer', dir('newer')), count, `${stored} ${ofFile}`);
+  }
+});
+
+test('folders that are missing, hidden or empty', () => {
+  for (const name of ['a.txt', '.env', '.ssh/keys/id', 'sub/.cache/b', 'sub/c.txt']) dir(`hidden/${name}`, name);
+  const zip = make();
+  for (const recurse of [false, true]) {
+    fails(zip, 'AppendFiles', [dir('no-folder/*'), recurse], /Failed to add files/);
+    must(zip, 'AppendFiles', dir('hidden/*.none'), recurse);
+  }
+  assert.strictEqual(zip.NumEntries, 0);
+  must(zip, 'AppendFilesEx', dir('hidden'), true, false, false, false, false);
+  assert.deepStrictEqual(names(zip), ['a.txt', 'sub', 'sub/c.txt']);
+});
+
+test('archives that nobody closed are given back with their memory and handles', () => {
+  const file = dir('small.zip', bytesOf({ a: 'x', 'd/': '' }));
+  const script = `
+    const { Zip } = require(${JSON.stringify(path.resolve(__dirname, '../../..'))});
+    for (let i = 0; i < 1000; i++) if (!new Zip().OpenZip(${JSON.stringify(file)})) throw new Error('opened ' + i);
+    for (let i = 0; i < 1000; i++) new Zip().AppendData('a', Buffer.alloc(2e6, 1));
+    if (process.memoryUsage().rss > 1e9) throw new Error(process.memoryUsage().rss);`;
+  run('sh', ['-c', 'ulimit -n 400; exec "$0" -e "$1"', process.execPath, script]);
+});

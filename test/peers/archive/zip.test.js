@@ -206,3 +206,32 @@ test('entries behind 5 GiB', () => {
   must(zip, 'WriteZip');
   check(file, { ours: Buffer.from('ours'), theirs: Buffer.from('theirs') }, ALL);
 });
+
+test('a program in front of an archive still runs after it was written', () => {
+  dir('app/__main__.py', 'import sys; print("ran")');
+  const zipapp = fresh('.pyz');
+  run('python3', ['-m', 'zipapp', dir('app'), '-p', '/usr/bin/env python3', '-o', zipapp]);
+  const installer = fresh('.sh');
+  sh('printf "echo ran; exit\\n" > "$1"; zip -qj "$1.zip" "$2/__main__.py"; cat "$1.zip" >> "$1"', installer, dir('app'));
+  const unread = fs.readFileSync(installer);
+  const zip = new tolvane.Zip();
+  assert.strictEqual(zip.OpenZip(installer), false); // its offsets do not count the program
+  assert.strictEqual(zip.WriteZip(), false);
+  assert.ok(fs.readFileSync(installer).equals(unread));
+  sh('zip -qA "$1"', installer);
+  for (const [file, program] of [[zipapp, 'python3'], [installer, 'sh']]) {
+    must(zip, 'OpenZip', file);
+    for (const name of ['one', 'two']) {
+      must(zip, 'AppendString', name, name);
+      must(zip, 'WriteZip');
+      assert.strictEqual(`${run(program, [file])}`, 'ran\n');
+      sh('unzip -tq "$1"', file);
+    }
+    const copy = fresh();
+    fs.writeFileSync(copy, must(zip, 'WriteToMemory'));
+    assert.strictEqual(`${run(program, [copy])}`, 'ran\n');
+    must(zip, 'DeleteEntry', zip.GetEntryByName('one'));
+    must(zip, 'WriteZip');
+    assert.strictEqual(must(opened(file), 'GetDirectoryAsXML').includes('one'), false);
+  }
+});
