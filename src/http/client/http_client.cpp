@@ -77,6 +77,8 @@ bool HttpClient::loadUrl(string_view text, UrlObject& url) {
   return true;
 }
 
+void HttpClient::keepLoginsFor(string_view host, bool tls) { m_home = Home{std::string(host), tls}; }
+
 bool HttpClient::quickRequest(string_view verb, UrlObject& url, DataBuffer& out) {
   const LogContextExitor context(m_log, "quickHttpRequest");
   logMasked(m_log, "url", url.m_url.view());
@@ -88,6 +90,7 @@ bool HttpClient::quickRequest(string_view verb, UrlObject& url, DataBuffer& out)
   }
   Job job(verb, url, out);
   job.maxRedirects = 16;
+  if (m_home) job.beginAwayFrom(m_home->host, m_home->tls);
   return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
                                          m_sp.m_monitor, m_log);
 }

@@ -16,6 +16,7 @@
 // the script along.
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -45,6 +46,10 @@ class HttpClient {
 
   // The parts of a URL. A login in it becomes that of the options.
   bool loadUrl(std::string_view text, UrlObject& url);
+  // For requests to addresses that somebody else has chosen: what the options hold of logins, tokens and cookies is for
+  // this host only, and never leaves https. A login in such an address serves its request alone, so the address is
+  // taken apart by UrlObject::loadUrl. Without a call, the host of each request is the right one.
+  void keepLoginsFor(std::string_view host, bool tls);
 
   // A request that is a verb and a URL. The body of the answer, unpacked, replaces what out holds. Redirects change the
   // URL.
@@ -96,6 +101,11 @@ class HttpClient {
   LogBase& m_log;
   std::shared_ptr<HttpConnection> m_connection;
   HttpLogin m_login;
+  struct Home {
+    std::string host;
+    bool tls;
+  };
+  std::optional<Home> m_home;  // the host that the logins are for
 };
 
 }  // namespace tolvane

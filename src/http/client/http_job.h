@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "core/string/text_view.h"
 #include "http/client/http_cache.h"
 #include "http/client/http_client.h"
 #include "http/client/http_file.h"
@@ -15,6 +16,18 @@ struct HttpClient::Job {
   Job(std::string_view verb, UrlObject& url, DataBuffer& out)
       : verb(verb), url(url), out(out), firstHost(url.m_host.view()), sawTls(url.m_ssl) {
     password.setSecureFlag(true);
+  }
+  // As if a redirect of that host had led to the URL.
+  void beginAwayFrom(std::string_view host, bool tls) {
+    firstHost = host;
+    sawTls = sawTls || tls;
+    enterHost();
+  }
+  void enterHost() {
+    sawTls = sawTls || url.m_ssl;
+    isStranger = !sameNoCase(url.m_host.view(), firstHost) || (sawTls && !url.m_ssl);
+    login.setStringSb(url.m_login);
+    password.setStringSb(url.m_password);
   }
 
   std::string verb;
@@ -33,10 +46,10 @@ struct HttpClient::Job {
   std::string sentPath;  // with the query, as in the last start line
 
   int maxRedirects = 0, redirects = 0;
-  const std::string firstHost;
+  std::string firstHost;
   bool sawTls;
   bool isStranger = false;       // to the script: it gets nothing of what is meant for the first host
-  StringBuffer login, password;  // from the URL of the last redirect
+  StringBuffer login, password;  // from a URL that somebody else has chosen
 };
 
 }  // namespace tolvane

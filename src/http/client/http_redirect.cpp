@@ -94,10 +94,7 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   if (!job.url.loadUrl(target.view(), m_log)) return fail("Redirect URL is invalid.");
   logMasked(m_log, "redirectUrl", job.url.m_url.view());
   ++job.redirects;
-  job.sawTls = job.sawTls || job.url.m_ssl;
-  job.isStranger = !sameNoCase(job.url.m_host.view(), job.firstHost) || (job.sawTls && !job.url.m_ssl);
-  job.login.setStringSb(job.url.m_login);
-  job.password.setStringSb(job.url.m_password);
+  job.enterHost();
   if (!job.isDownload && !sameNoCase(job.url.m_host.view(), host)) {
     m_log.LogInfo("Redirecting to a different host...");
     if (m_options.m_defaultHeaders.hasField("Authorization")) {
