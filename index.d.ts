@@ -2932,6 +2932,87 @@ export class MessageSet extends TolvaneObject {
   ToCompactString(): string | null;
 }
 
+export class Mht extends ReportingObject {
+  AbortCurrent: boolean;
+  BaseUrl: string;
+  ConnectTimeout: number;
+  DebugHtmlAfter: string;
+  DebugHtmlBefore: string;
+  DebugTagCleaning: boolean;
+  EmbedImages: boolean;
+  EmbedLocalOnly: boolean;
+  FetchFromCache: boolean;
+  HeartbeatMs: number;
+  IgnoreMustRevalidate: boolean;
+  IgnoreNoCache: boolean;
+  NoScripts: boolean;
+  NtlmAuth: boolean;
+  NumCacheLevels: number;
+  readonly NumCacheRoots: number;
+  PreferIpv6: boolean;
+  PreferMHTScripts: boolean;
+  Proxy: string;
+  ProxyLogin: string;
+  ProxyPassword: string;
+  ReadTimeout: number;
+  RequireSslCertVerify: boolean;
+  SocksHostname: string;
+  SocksPassword: string;
+  SocksPort: number;
+  SocksUsername: string;
+  SocksVersion: number;
+  UnpackDirect: boolean;
+  UnpackUseRelPaths: boolean;
+  UpdateCache: boolean;
+  UseCids: boolean;
+  UseFilename: boolean;
+  UseIEProxy: boolean;
+  UseInline: boolean;
+  WebSiteLogin: string;
+  WebSiteLoginDomain: string;
+  WebSitePassword: string;
+  AddCacheRoot(directory: string): void;
+  AddCustomHeader(name: string, value: string): void;
+  AddExternalStyleSheet(url: string): void;
+  ClearCustomHeaders(): void;
+  ExcludeImagesMatching(pattern: string): void;
+  GetAndSaveEML(page: string, path: string): boolean;
+  /** `GetAndSaveEML` as a task. `GetResultBool()` of the task gives the result. */
+  GetAndSaveEMLAsync(page: string, path: string): Task;
+  GetAndSaveMHT(page: string, path: string): boolean;
+  /** `GetAndSaveMHT` as a task. `GetResultBool()` of the task gives the result. */
+  GetAndSaveMHTAsync(page: string, path: string): Task;
+  GetAndZipEML(page: string, entryName: string, zipPath: string): boolean;
+  /** `GetAndZipEML` as a task. `GetResultBool()` of the task gives the result. */
+  GetAndZipEMLAsync(page: string, entryName: string, zipPath: string): Task;
+  GetAndZipMHT(page: string, entryName: string, zipPath: string): boolean;
+  /** `GetAndZipMHT` as a task. `GetResultBool()` of the task gives the result. */
+  GetAndZipMHTAsync(page: string, entryName: string, zipPath: string): Task;
+  GetCacheRoot(index: number): string | null;
+  GetEML(page: string): string | null;
+  /** `GetEML` as a task. `GetResultString()` of the task gives the result. */
+  GetEMLAsync(page: string): Task;
+  GetMHT(page: string): string | null;
+  /** `GetMHT` as a task. `GetResultString()` of the task gives the result. */
+  GetMHTAsync(page: string): Task;
+  HtmlToEML(html: string): string | null;
+  /** `HtmlToEML` as a task. `GetResultString()` of the task gives the result. */
+  HtmlToEMLAsync(html: string): Task;
+  HtmlToEMLFile(html: string, path: string): boolean;
+  /** `HtmlToEMLFile` as a task. `GetResultBool()` of the task gives the result. */
+  HtmlToEMLFileAsync(html: string, path: string): Task;
+  HtmlToMHT(html: string): string | null;
+  /** `HtmlToMHT` as a task. `GetResultString()` of the task gives the result. */
+  HtmlToMHTAsync(html: string): Task;
+  HtmlToMHTFile(html: string, path: string): boolean;
+  /** `HtmlToMHTFile` as a task. `GetResultBool()` of the task gives the result. */
+  HtmlToMHTFileAsync(html: string, path: string): Task;
+  RemoveCustomHeader(name: string): void;
+  RestoreDefaults(): void;
+  UnpackMHT(path: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
+  UnpackMHTString(mht: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
+}
+
 export class Mime extends LoggingObject {
   Boundary: string;
   Charset: string;
