@@ -105,12 +105,14 @@ void ClsTask::pushStringArg(const XString& text) {
   auto copy = std::make_unique<XString>();
   copy->setSecureX(text.isSecureX());
   copy->copyFromX(text);
+  m_argBytes += copy->getSizeUtf8();
   m_args.emplace_back(std::move(copy));
 }
 
 void ClsTask::pushBinaryArg(const DataBuffer& bytes) {
   auto copy = std::make_unique<DataBuffer>();
   copy->append(bytes.getData(), bytes.getSize());
+  m_argBytes += copy->getSize();
   m_args.emplace_back(std::move(copy));
 }
 
@@ -164,6 +166,7 @@ ClsBase* ClsTask::getObjectArg(int i) const {
 void ClsTask::setResult(_qxTaskArg&& value) {
   m_result = std::move(value);
   m_resultKind = static_cast<uint8_t>(m_result.index());
+  m_resultBytes = 0;
   m_resultHasStatus = false;
 }
 
@@ -186,13 +189,17 @@ void ClsTask::setStringResult(bool ok, XString& text) {
     taken->setSecureX(text.isSecureX());
     taken->takeUtf8Sb(text.getUtf8Sb_rw());
   }
+  const int64_t size = taken ? taken->getSizeUtf8() : 0;
   setStatusResult(std::move(taken), ok);
+  m_resultBytes = size;
 }
 
 void ClsTask::setBinaryResult(bool ok, DataBuffer& bytes) {
   auto taken = std::make_unique<DataBuffer>();
   taken->takeData(bytes);
+  const int64_t size = taken->getSize();
   setStatusResult(std::move(taken), ok);
+  m_resultBytes = size;
 }
 
 void ClsTask::setObjectResult(ClsBase* object) { setStatusResult(Ref<ClsBase>::adopt(object), object != nullptr); }
@@ -227,6 +234,7 @@ bool ClsTask::GetResultBytes(DataBuffer& out) {
   const auto* value = std::get_if<std::unique_ptr<DataBuffer>>(&m_result);
   if (!value || !*value) return false;
   out.takeData(**value);
+  m_resultBytes = 0;
   return true;
 }
 

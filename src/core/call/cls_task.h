@@ -126,6 +126,8 @@ class ClsTask : public _clsTaskBase {
   bool ProgressInfoValue(int32_t index, XString& out) const { return m_event.progressInfoValue(index, out); }
   void RemoveProgressInfo(int32_t index) { m_event.removeProgressInfo(index); }
 
+  int64_t heapBytes() const override { return m_argBytes + m_resultBytes; }
+
  private:
   friend class ClsTaskChain;
   ClsTask();
@@ -143,6 +145,7 @@ class ClsTask : public _clsTaskBase {
   std::function<void(int32_t)> m_tellOfRun;
   std::vector<_qxTaskArg> m_args;
   _qxTaskArg m_result;
+  std::atomic<int64_t> m_argBytes{0}, m_resultBytes{0};  // of texts and bytes
   std::atomic<uint8_t> m_resultKind{0};
   bool m_resultHasStatus = false;
   bool m_resultStatus = true;
