@@ -14,13 +14,6 @@ namespace {
 using CodeLengths = std::array<uint8_t, kNumLitLen + kNumDistances>;
 constexpr uint32_t kBlockTypeBits = 3, kStoredHeaderBytes = 5;
 
-constexpr auto kSymbolOfLength = [] {
-  std::array<uint16_t, kMaxMatch + 1> symbols{};
-  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
-    for (uint32_t length = lengthBase(s); length <= kMaxMatch; length++) symbols[length] = uint16_t(s);
-  return symbols;
-}();
-
 constexpr auto kExtraBits = [] {
   CodeLengths bits{};
   for (uint32_t s = kFirstLength; s <= kLastLength; s++) bits[s] = uint8_t(lengthExtraBits(s));
@@ -79,7 +72,7 @@ class TokenCodes {
     };
     for (uint32_t s = 0; s < kEndOfBlock; s++) m_values[s] = codeOf(s, 0);
     for (uint32_t length = kMinMatch; length <= kMaxMatch; length++) {
-      const uint32_t s = kSymbolOfLength[length];
+      const uint32_t s = symbolOfLength(length);
       m_values[length + kTokenLengthOffset] = codeOf(s, length - lengthBase(s));
     }
     for (uint32_t s = 0; s < kUsedDistances; s++) m_distances[s] = codeOf(kNumLitLen + s, 0);
@@ -208,10 +201,6 @@ float entropy(const uint32_t* counts) {
   return timesLog2(total) - sum;
 }
 
-float estimatedCost(const SymbolCounts& counts) {
-  return entropy<kNumLitLen>(counts.data()) + entropy<kNumDistances>(counts.data() + kNumLitLen);
-}
-
 constexpr uint32_t kHighestPrice = 8 * 8;
 
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
@@ -224,24 +213,27 @@ TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) 
   return {price, price >= kNoisePrice && numTokens - numLiterals < kNoiseMatches};
 }
 
-// What a further block costs: its header, and what a short run seems to gain by chance.
-float costOfNewBlock(const SymbolCounts& counts) {
-  constexpr float kFixedPart = 100, kPerSymbol = 4.5;
-  return kFixedPart + kPerSymbol * float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
-}
+size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
+
+}  // namespace
 
 SymbolCounts toSymbols(const TokenRun::Counts& run) {
   SymbolCounts counts{};
   std::copy_n(run.values, kEndOfBlock, counts.begin());
   for (uint32_t length = kMinMatch; length <= kMaxMatch; length++)
-    if (const uint32_t n = run.values[length + kTokenLengthOffset]) counts[kSymbolOfLength[length]] += n;
+    if (const uint32_t n = run.values[length + kTokenLengthOffset]) counts[symbolOfLength(length)] += n;
   std::copy_n(run.distances, kNumDistances, counts.begin() + kNumLitLen);
   return counts;
 }
 
-size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
+float estimatedCost(const SymbolCounts& counts) {
+  return entropy<kNumLitLen>(counts.data()) + entropy<kNumDistances>(counts.data() + kNumLitLen);
+}
 
-}  // namespace
+float costOfNewBlock(const SymbolCounts& counts) {
+  constexpr float kFixedPart = 100, kPerSymbol = 4.5;
+  return kFixedPart + kPerSymbol * float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
+}
 
 void BlockWriter::begin() {
   m_pending = {};

@@ -56,6 +56,12 @@ struct TokenRun {
 // How often each symbol occurs: literals and lengths, then distances.
 using SymbolCounts = std::array<uint32_t, kNumLitLen + kNumDistances>;
 
+SymbolCounts toSymbols(const TokenRun::Counts& run);
+// The bits that the best code for these symbols would take, without their extra bits.
+float estimatedCost(const SymbolCounts& counts);
+// What a further block costs: its header, and what a short run seems to gain by chance.
+float costOfNewBlock(const SymbolCounts& counts);
+
 // Bits that do not fill a byte yet.
 struct PendingBits {
   uint64_t bits = 0;
@@ -77,7 +83,8 @@ class BlockWriter {
   bool writeStored(const uint8_t* bytes, size_t n, bool last, DataBuffer& out);  // between blocks
 
  private:
-  static constexpr uint32_t kMaxTokens = 60000;  // a block of literals stays within what the caller keeps
+  static constexpr uint32_t kMaxTokens = 65000;  // a block of literals stays within what the caller keeps
+  static constexpr uint32_t kLongestRun = kMaxTokens / 2 + kMaxMatch + TokenRun::kRoom;
 
   bool writeBlock(bool last, Input input, DataBuffer& out);
 
@@ -88,7 +95,7 @@ class BlockWriter {
   TokenRun::Forecast m_forecast;
   size_t m_numBytes;
   TokenRun::Counts m_runCounts;
-  Token m_tokens[kMaxTokens + TokenRun::kRoom];
+  Token m_tokens[kMaxTokens + kLongestRun];
 };
 
 }  // namespace tolvane::deflate

@@ -31,6 +31,13 @@ constexpr uint32_t lengthBase(uint32_t symbol) {
   if (symbol == kLastLength) return kMaxMatch;
   return kMinMatch + (index < 8 ? index : (4 + index % 4) << lengthExtraBits(symbol));
 }
+inline constexpr auto kSymbolOfLength = [] {
+  std::array<uint16_t, kMaxMatch + 1> symbols{};
+  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
+    for (uint32_t length = lengthBase(s); length <= kMaxMatch; length++) symbols[length] = uint16_t(s);
+  return symbols;
+}();
+constexpr uint32_t symbolOfLength(uint32_t length) { return kSymbolOfLength[length]; }
 constexpr uint32_t distanceExtraBits(uint32_t symbol) { return symbol < 4 ? 0 : symbol / 2 - 1; }
 constexpr uint32_t distanceBase(uint32_t symbol) {
   return 1 + (symbol < 4 ? symbol : (2 + symbol % 2) << distanceExtraBits(symbol));

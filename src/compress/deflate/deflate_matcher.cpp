@@ -13,8 +13,8 @@ struct Effort {
   uint32_t depth, lazyDepth;  // candidates for a match, and for a better one at the next byte
   uint32_t goodLength;        // ends the search
 };
-constexpr Effort kEfforts[] = {{0, 0, 0},   {1, 0, 16},   {3, 0, 32},    {8, 0, 32},     {6, 3, 32},
-                               {10, 5, 64}, {16, 8, 128}, {48, 24, 258}, {160, 80, 258}, {600, 600, 258}};
+constexpr Effort kEfforts[] = {{0, 0, 0},   {1, 0, 16},   {3, 0, 32},    {8, 0, 32},    {6, 3, 32},
+                               {10, 5, 64}, {16, 8, 128}, {48, 24, 258}, {24, 64, 258}, {150, 130, 258}};
 
 constexpr uint32_t kHashedBytes = 4;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
@@ -48,6 +48,7 @@ void Matcher::begin() {
   if (m_origin < kLastOrigin) return;
   std::ranges::fill(m_heads, 0);
   std::ranges::fill(m_shortHeads, 0);
+  std::ranges::fill(m_longHeads, 0);
   m_origin = kRingSize;
 }
 
@@ -56,7 +57,7 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   m_linked -= distance;
 }
 
-[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop) {
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, bool allMatches) {
   const auto link = [&](uint32_t* heads, uint16_t* links, uint32_t factor, uint32_t hashBits) {
     const auto origin = uint32_t(m_origin);
 #pragma GCC unroll 4
@@ -67,7 +68,8 @@ void Matcher::bytesMovedDown(uint32_t distance) {
       head = here;
     }
   };
-  const bool hadShortLinks = std::exchange(m_shortMatches, wantsShortMatches(data + m_linked, stop - m_linked));
+  const bool hadShortLinks =
+      std::exchange(m_shortMatches, allMatches || wantsShortMatches(data + m_linked, stop - m_linked));
   if (m_shortMatches && !hadShortLinks)
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
@@ -86,6 +88,12 @@ class Parser {
   __attribute__((target("avx2,bmi,bmi2,lzcnt"))) uint32_t parseAvx2(uint32_t position, uint32_t stop,
                                                                     TokenRun& run) const {
     return parse(position, stop, run);
+  }
+
+  void findAllPlain(uint32_t position, uint32_t stop, Candidates& found) const { findAll(position, stop, found); }
+  __attribute__((target("avx2,bmi,bmi2,lzcnt"))) void findAllAvx2(uint32_t position, uint32_t stop,
+                                                                  Candidates& found) const {
+    findAll(position, stop, found);
   }
 
  private:
@@ -146,6 +154,75 @@ class Parser {
     return int(4 * (later.length - now.length)) + __builtin_clz(later.distance) - __builtin_clz(now.distance) > 2;
   }
 
+  // The last place with the same eight bytes; more than a window: nowhere. It finds long matches where the chains are
+  // too long to be followed to their end, as in data with few different bytes.
+  [[gnu::always_inline]] uint32_t lastLong(uint32_t position) const {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+    uint32_t& head =
+        m_matcher.m_longHeads[load<uint64_t>(m_data + position) * kFactor >> (64 - Matcher::kLongHashBits)];
+    const uint32_t here = uint32_t(m_matcher.m_origin) + position;
+    return here - std::exchange(head, here);
+  }
+
+  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, uint32_t lastLong,
+                                                      Candidates::Match* const first) const {
+    const uint8_t* const here = m_data + position;
+    const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
+    const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
+    Candidates::Match* next = first;
+    if (const uint32_t distance = m_matcher.m_shortLinks[uint16_t(position)];
+        distance <= reach && limit >= kMinMatch && (head ^ load<uint32_t>(here - distance)) << 8 == 0)
+      *next++ = {kMinMatch, uint16_t(distance - 1)};
+    uint32_t longest = kMinMatch, depth = m_effort.depth;
+    const auto add = [&](uint32_t length, uint32_t distance) {
+      if (next != first && next[-1].offset >= distance - 1) next--;
+      *next++ = {uint16_t(length), uint16_t(distance - 1)};
+      longest = length;
+    };
+    while (longest < good) {
+      const uint32_t offset = longest + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
+      for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
+        if (distance > reach) return next;
+        if (depth-- == 0) {
+          if (lastLong <= reach)
+            if (const uint32_t length = commonLength(here, here - lastLong, limit); length > longest)
+              add(length, lastLong);
+          return next;
+        }
+        const uint8_t* const there = here - distance;
+        if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
+        if (const uint32_t length = commonLength(here, there, limit); length > longest) {
+          add(length, distance);
+          break;
+        }
+      }
+    }
+    return next;
+  }
+
+  // A long match is taken whole, so nothing is looked for within it.
+  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, Candidates& found) const {
+    const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
+    const uint32_t start = position;
+    Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
+    for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
+      found.first[position - start] = uint32_t(next - found.matches);
+      const uint32_t farther = lastLong(position);
+      if (skipped) {
+        skipped--;
+        continue;
+      }
+      const uint32_t& linked = m_matcher.m_linked;
+      if (linked < hashable && linked <= position + kLinksAhead)
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), true);
+      Candidates::Match* const first = next;
+      next = searchAll(position, farther, first);
+      if (next != first && next[-1].length >= m_effort.lazyDepth) skipped = next[-1].length - 1u;
+    }
+    found.count = position - start;
+    found.first[found.count] = uint32_t(next - found.matches);
+  }
+
   [[gnu::always_inline]] uint32_t parse(uint32_t position, uint32_t stop, TokenRun& result) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
     TokenRun run = result;
@@ -194,6 +271,12 @@ class Parser {
 uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run) {
   const Parser parser(*this, data, end, kEfforts[level]);
   return cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.parseAvx2(position, stop, run) : parser.parsePlain(position, stop, run);
+}
+
+void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
+                      Candidates& found) {
+  const Parser parser(*this, data, end, kEfforts[level]);
+  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, found) : parser.findAllPlain(position, stop, found);
 }
 
 }  // namespace tolvane::deflate

@@ -10,6 +10,20 @@
 
 namespace tolvane::deflate {
 
+// All that is worth a thought at each position of a stretch: longer and longer matches, each at its nearest place.
+struct Candidates {
+  static constexpr uint32_t kMaxPositions = 32500, kMaxMatches = 12 * kMaxPositions;
+  static constexpr uint32_t kRoom = kMaxPositions + kMaxMatch;
+
+  struct Match {
+    uint16_t length, offset;  // one less than the distance
+  };
+
+  uint32_t count;  // of the positions; a long match at the end may go beyond the stretch
+  uint32_t first[kRoom + 1];
+  Match matches[kMaxMatches + kMaxMatch];
+};
+
 // Positions count from the start of the caller's buffer. An object begins as zeroed memory.
 class Matcher {
  public:
@@ -23,17 +37,19 @@ class Matcher {
   // Adds tokens for the bytes from position on, until the run is full or about stop is reached, and gives the new
   // position. The input goes on to end. Levels are 1 to 9.
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
+  // Instead of that: all candidates from position on, up to stop or as many as there is room for.
+  void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, Candidates& candidates);
 
  private:
   friend class Parser;
-  static constexpr uint32_t kHashBits = 16, kShortHashBits = 15;
+  static constexpr uint32_t kHashBits = 16, kShortHashBits = 15, kLongHashBits = 15;
 
-  void linkUpTo(const uint8_t* data, uint32_t stop);
+  void linkUpTo(const uint8_t* data, uint32_t stop, bool allMatches = false);
 
   uint64_t m_origin;  // position 0 as the heads count; it only grows, which puts old heads out of reach
   uint32_t m_linked;  // positions below have their links
   bool m_shortMatches;
-  uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits];
+  uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits], m_longHeads[1 << kLongHashBits];
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
   uint16_t m_links[kRingSize], m_shortLinks[kRingSize];
 };

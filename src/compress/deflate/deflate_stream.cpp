@@ -4,6 +4,7 @@
 
 #include "compress/deflate/deflate_blocks.h"
 #include "compress/deflate/deflate_matcher.h"
+#include "compress/deflate/deflate_prices.h"
 
 namespace tolvane {
 
@@ -12,6 +13,8 @@ using deflate::Matcher;
 // When the buffer is full, all but the last kKept bytes go.
 constexpr uint32_t kKept = Matcher::kRingSize, kCapacity = 5 * Matcher::kRingSize;
 
+constexpr int kFirstPricedLevel = 8;
+
 struct ZeeStream::Memory {
   uint8_t* data() { return padded + kFront; }
 
@@ -19,6 +22,7 @@ struct ZeeStream::Memory {
   Matcher matcher;
   deflate::BlockWriter blocks;
   uint8_t padded[kFront + kCapacity + Matcher::kOverread];
+  deflate::PricedParser priced;
 };
 
 static int validLevel(int level) {
@@ -42,6 +46,7 @@ bool ZeeStream::setLevel(int level, DataBuffer& out) {
 
 void ZeeStream::forgetInput() {
   m_memory->matcher.begin();
+  m_memory->priced.forget();
   m_position = m_size = 0;
 }
 
@@ -88,7 +93,7 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
     part = std::min(n, room().size());
     std::copy_n(bytes, part, room().data());
     m_size += uint32_t(part);
-    deflate::store(data + m_size, uint32_t{0});
+    deflate::store(data + m_size, uint64_t{0});
     m_open = compress(m_size, out) && blocks.endBlock(false, {data, data + m_size}, out);
   }
   return m_open = m_open && blocks.writeStored(nullptr, 0, false, out);
@@ -96,6 +101,16 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
 
 bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   const uint8_t* const data = m_memory->data();
+  while (m_position < stop && m_level >= kFirstPricedLevel) {
+    m_memory->priced.begin(m_memory->matcher, data, m_position, stop, m_size, m_level);
+    for (;;) {
+      deflate::TokenRun run = m_memory->blocks.openRun();
+      const uint32_t n = m_memory->priced.parseBlock(run);
+      if (n == 0) break;
+      m_position += n;
+      if (!m_memory->blocks.closeRun(run, n, {data, data + m_position}, out)) return false;
+    }
+  }
   while (m_position < stop) {
     const uint32_t start = m_position;
     deflate::TokenRun run = m_memory->blocks.openRun();
@@ -107,7 +122,7 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
 
 bool ZeeStream::endBlock(bool last, DataBuffer& out) {
   uint8_t* const data = m_memory->data();
-  deflate::store(data + m_size, uint32_t{0});  // the last positions are hashed with these
+  deflate::store(data + m_size, uint64_t{0});  // the last positions are hashed with these
   const bool ok = m_level == 0 ? m_memory->blocks.writeStored(data, m_size, last, out)
                                : compress(m_size, out) && m_memory->blocks.endBlock(last, {data, data + m_size}, out);
   forgetInput();
