@@ -25,7 +25,7 @@ for (let i = 0; i < uidls.Count; i++) {
   const message = new BinData();
   must(mailman.FetchMimeBd(uidl, message));
   const file = path.join(folder, `${encodeURIComponent(uidl)}.eml`); // the server chose it: no path may come of it
-  if (!message.WriteFile(file)) throw new Error(message.LastErrorText);
+  if (!message.WriteFile(file)) throw new Error(`${file} can't be written`);
   saved.Append(uidl);
 }
 must(mailman.DeleteMultiple(saved));

@@ -5,7 +5,7 @@ const { Ssh, SshKey } = require('tolvane');
 const [host, port, fingerprint, user, keyFile, command] = process.argv.slice(2);
 
 const ssh = new Ssh();
-const must = (ok, object = ssh) => ok || (() => { throw new Error(object.LastErrorText); })();
+const must = (ok, { LastErrorText } = ssh) => ok || (() => { throw new Error(LastErrorText); })();
 must(ssh.Connect(host, +port));
 // Anybody could answer there. So compare the server's key with the one you know, before you log in.
 if (ssh.HostKeyFingerprint !== fingerprint) throw new Error(`This server has the key ${ssh.HostKeyFingerprint}`);

@@ -26,7 +26,7 @@ for (let i = 0; i < uids.Count; i++) {
   if (fs.existsSync(file)) continue;
   const message = new BinData();
   must(imap.FetchSingleBd(uid, true, message));
-  if (!message.WriteFile(file)) throw new Error(message.LastErrorText);
+  if (!message.WriteFile(file)) throw new Error(`${file} can't be written`);
   saved++;
 }
 console.log(`saved ${saved} of ${uids.Count}`);

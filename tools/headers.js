@@ -7,7 +7,7 @@ const src = path.join(__dirname, '../src');
 const defined = {};
 for (const file of fs.readdirSync(src, { recursive: true }).filter((f) => f.endsWith('.h')).sort()) {
   const text = fs.readFileSync(path.join(src, file), 'utf8');
-  for (const [, about, cls, bases, body] of text.matchAll(/((?:^\/\/\/.*\n)*)^class (\w+)(?: final)?(?: : ([^{;]*))? \{\n(.*?)^\};/gms)) {
+  for (const [, about, cls, bases, body] of text.matchAll(/((?:^\/\/\/[^\n]*\n)*)^class (\w+)(?: final)?(?: : ([^{;]*))? \{\n(.*?)^\};/gms)) {
     defined[cls] = { file, about, body, bases: (bases || '').match(/\w+/g) || [] };
   }
 }

@@ -35,28 +35,41 @@ class ClsBase : public RefCountedObject {
   ClsBase() { incRefCount(); }  // one reference, the creator's
   ~ClsBase() override;
 
-  // What scripts see. The last call's log is there until the next call begins.
+  /// The log of the last call, as text: the reason of a failure stands in its innermost part. Read it at once.
   virtual void get_LastErrorText(XString& out);
+  /// The log of the last call, as XML.
   virtual void get_LastErrorXml(XString& out);
+  /// The log of the last call, as HTML.
   virtual void get_LastErrorHtml(XString& out);
+  /// Writes the log of the last call to a file, as XML.
   virtual bool SaveLastError(const XString& path);
+  /// Adds details to the logs of all calls from now on.
   bool get_VerboseLogging();
   void put_VerboseLogging(bool on);
+  /// A file to which the logs of all calls are appended; empty: none.
   void get_DebugLogFilePath(XString& out);
   void put_DebugLogFilePath(const XString& path);
+  /// The version of this module.
   void get_Version(XString& out);
+  /// Keywords that change rare details of this object; empty at first.
   void get_UncommonOptions(XString& out);
   void put_UncommonOptions(const XString& options);
+  /// Details about the last call as JSON, where it has some.
   ClsJsonObject* LastJsonData();
+  /// Waits that many milliseconds and blocks the script meanwhile.
   void SleepMs(int32_t ms);  // without the lock; nothing below 1
 
   // These take no lock, so that they work while a call is running.
+  /// Whether the last call succeeded: the way to ask after methods that give a `Buffer` or nothing.
   bool get_LastMethodSuccess() const { return m_lastMethodSuccess; }
   void put_LastMethodSuccess(bool ok) { m_lastMethodSuccess.store(ok, std::memory_order_relaxed); }
+  /// Milliseconds between two calls of `AbortCheck`; 0: it is never called.
   int32_t get_HeartbeatMs() const { return static_cast<int32_t>(m_heartbeatMs); }
   void put_HeartbeatMs(int32_t ms) { m_heartbeatMs = ms; }
+  /// What `PercentDone` counts to: 100, or up to 100000 for finer steps.
   int32_t get_PercentDoneScale() const { return m_percentDoneScale; }
   void put_PercentDoneScale(int32_t scale);  // 10 to 100000
+  /// Set it to true to end the call that runs on this object now, for example in a task.
   bool get_AbortCurrent() const { return m_log.m_abortCurrent; }
   void put_AbortCurrent(bool abort);
   void endWaits();  // of all calls that run on this object now, as Close does before anything else

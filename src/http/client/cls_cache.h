@@ -15,43 +15,71 @@ namespace tolvane {
 
 class ClsDateTime;
 
+/// Files with expiry dates, under keys such as URLs, in one or more folders.
 class ClsCache : public ClsBase {
  public:
   static ClsCache* createNew() { return new ClsCache; }
 
-  int32_t get_Level();  // 0 to 2 numbered directories below a root
+  /// How deep the numbered folders below a root go: 0 to 2 levels.
+  int32_t get_Level();
   void put_Level(int32_t level);
+  /// The number of folders that `AddRoot` has added.
   int32_t get_NumRoots();
+  /// Adds a folder. With several, the files are spread over them.
   void AddRoot(const XString& directory);
+  /// The path of a root folder by its index.
   bool GetRoot(int32_t index, XString& out);
 
-  // The last fetch; empty when it failed.
+  /// The key of the item that was fetched last; empty when the fetch failed.
   void get_LastKeyFetched(XString& out);
+  /// The ETag of the item that was fetched last.
   void get_LastEtagFetched(XString& out);
+  /// When the item that was fetched last expires.
   void get_LastExpirationFetchedStr(XString& out);
+  /// Whether the item that was fetched last is out of date.
   bool get_LastHitExpired();
 
+  /// The path of the file for a key, whether there is one or not.
   bool GetFilename(const XString& key, XString& out);
+  /// Whether there is an item for the key.
   bool IsCached(const XString& key);
-  bool FetchFromCache(const XString& key, DataBuffer& out);  // also when it is out of date
+  /// The bytes of an item, also when it is out of date: `LastHitExpired` tells.
+  bool FetchFromCache(const XString& key, DataBuffer& out);
+  /// The text of an item, also when it is out of date: `LastHitExpired` tells.
   bool FetchText(const XString& key, XString& out);
+  /// The ETag of an item.
   bool GetEtag(const XString& key, XString& out);
+  /// When an item expires.
   ClsDateTime* GetExpirationDt(const XString& key);
+  /// When an item expires, as text.
   bool GetExpirationStr(const XString& key, XString& out);
 
+  /// Stores bytes that expire at a time.
   bool SaveToCacheDt(const XString& key, ClsDateTime* expires, const XString& etag, const DataBuffer& bytes);
+  /// Stores bytes that expire at a time such as `Tue, 20 Jan 2026 10:00:00 GMT`.
   bool SaveToCacheStr(const XString& key, const XString& expires, const XString& etag, const DataBuffer& bytes);
+  /// Stores bytes that never expire.
   bool SaveToCacheNoExpire(const XString& key, const XString& etag, const DataBuffer& bytes);
+  /// Stores a text that expires at a time.
   bool SaveTextDt(const XString& key, ClsDateTime* expires, const XString& etag, const XString& text);
+  /// Stores a text that expires at a time such as `Tue, 20 Jan 2026 10:00:00 GMT`.
   bool SaveTextStr(const XString& key, const XString& expires, const XString& etag, const XString& text);
+  /// Stores a text that never expires.
   bool SaveTextNoExpire(const XString& key, const XString& etag, const XString& text);
+  /// Changes when an item expires.
   bool UpdateExpirationDt(const XString& key, ClsDateTime* expires);
+  /// Changes when an item expires, with a time as text.
   bool UpdateExpirationStr(const XString& key, const XString& expires);
 
+  /// Deletes an item.
   bool DeleteFromCache(const XString& key);
-  int32_t DeleteAll();  // these give the number of files
+  /// Deletes all items and gives their number.
+  int32_t DeleteAll();
+  /// Deletes the items that are out of date and gives their number.
   int32_t DeleteAllExpired();
-  int32_t DeleteOlderDt(ClsDateTime* time);  // by the time of their last change
+  /// Deletes the items that were last changed before a time, and gives their number.
+  int32_t DeleteOlderDt(ClsDateTime* time);
+  /// The same as `DeleteOlderDt`, with a time such as `Tue, 20 Jan 2026 10:00:00 GMT`.
   int32_t DeleteOlderStr(const XString& time);
 
   // ---- for HTTP clients. They take the lock ----

@@ -18,59 +18,86 @@ class SocketParams;
 
 class _clsHttp : public _clsTls {
  public:
+  /// A token that goes along as `Authorization: Bearer ...`.
   void get_AuthToken(XString& out) { read(m_control.m_accessToken, out); }
   void put_AuthToken(const XString& token) { write(m_control.m_accessToken, token); }
+  /// The login for the server.
   void get_Login(XString& out) { read(m_control.m_login, out); }
   void put_Login(const XString& login) { write(m_control.m_login, login); }
+  /// The Windows domain of the login, for NTLM.
   void get_LoginDomain(XString& out) { read(m_control.m_loginDomain, out); }
   void put_LoginDomain(const XString& domain) { write(m_control.m_loginDomain, domain); }
+  /// The password for the server.
   void get_Password(XString& out);
   void put_Password(const XString& password);
+  /// The same as `Password`, from a `SecureString`.
   bool SetSecurePassword(ClsSecureString* password);
 
+  /// The HTTP proxy's host name; empty: none.
   void get_ProxyDomain(XString& out) { get_HttpProxyHostname(out); }
   void put_ProxyDomain(const XString& host) { put_HttpProxyHostname(host); }
+  /// The port of the HTTP proxy, 80 at first.
   int32_t get_ProxyPort() { return get_HttpProxyPort(); }
   void put_ProxyPort(int32_t port) { put_HttpProxyPort(port); }
+  /// How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`.
   void get_ProxyAuthMethod(XString& out) { get_HttpProxyAuthMethod(out); }
   void put_ProxyAuthMethod(const XString& method) { put_HttpProxyAuthMethod(method); }
+  /// The login for the HTTP proxy.
   void get_ProxyLogin(XString& out) { get_HttpProxyUsername(out); }
   void put_ProxyLogin(const XString& login) { put_HttpProxyUsername(login); }
+  /// The Windows domain of the proxy login, for NTLM.
   void get_ProxyLoginDomain(XString& out) { get_HttpProxyDomain(out); }
   void put_ProxyLoginDomain(const XString& domain) { put_HttpProxyDomain(domain); }
+  /// The password for the HTTP proxy.
   void get_ProxyPassword(XString& out) { get_HttpProxyPassword(out); }
   void put_ProxyPassword(const XString& password) { put_HttpProxyPassword(password); }
 
+  /// Goes on to where a redirect points, as at first.
   bool get_FollowRedirects() { return read(m_control.m_followRedirects); }
   void put_FollowRedirects(bool follow) { write(m_control.m_followRedirects, follow); }
+  /// Longer URLs are refused.
   int32_t get_MaxUrlLen() { return read(m_control.m_maxUrlLen); }
   void put_MaxUrlLen(int32_t bytes) { write(m_control.m_maxUrlLen, bytes); }
-  int32_t get_MaxResponseSize() { return int32_t(read(m_control.m_maxResponseSize)); }  // 0: no limit
+  /// The most bytes that a response may have; 0: no limit.
+  int32_t get_MaxResponseSize() { return int32_t(read(m_control.m_maxResponseSize)); }
   void put_MaxResponseSize(int32_t bytes) { write(m_control.m_maxResponseSize, uint32_t(bytes)); }
-  int32_t get_ReadTimeout() { return read(m_control.m_readTimeoutMs) / 1000; }  // in seconds
+  /// Seconds without a byte from the server after which a call gives up, 60 at first.
+  int32_t get_ReadTimeout() { return read(m_control.m_readTimeoutMs) / 1000; }
   void put_ReadTimeout(int32_t seconds);
 
+  /// What the client calls itself.
   void get_UserAgent(XString& out) { getDefaultHeader("User-Agent", out); }
   void put_UserAgent(const XString& name);
+  /// Sends the header fields of a Firefox browser.
   bool get_MimicFireFox() { return read(m_mimicFireFox); }
   void put_MimicFireFox(bool mimic);
+  /// Sends the header fields of an Internet Explorer.
   bool get_MimicIE() { return read(m_mimicIE); }
   void put_MimicIE(bool mimic);
 
+  /// Takes fresh responses from the cache. It needs a cache root.
   bool get_FetchFromCache() { return read(m_control.m_cacheControl.m_fetchFromCache); }
   void put_FetchFromCache(bool fetch) { write(m_control.m_cacheControl.m_fetchFromCache, fetch); }
+  /// Puts responses into the cache. It needs a cache root.
   bool get_UpdateCache() { return read(m_control.m_cacheControl.m_updateCache); }
   void put_UpdateCache(bool update) { write(m_control.m_cacheControl.m_updateCache, update); }
+  /// How deep the folders below a cache root go: 0 to 2 levels.
   int32_t get_NumCacheLevels();
   void put_NumCacheLevels(int32_t levels);
+  /// The number of folders that `AddCacheRoot` has added.
   int32_t get_NumCacheRoots();
+  /// Adds a folder for the cache. With several, the files are spread over them.
   void AddCacheRoot(const XString& directory);
+  /// The path of a cache root.
   bool GetCacheRoot(int32_t index, XString& out);
-  void put_CacheDir(const XString& directory);  // in place of all others
+  /// The folder for the cache, in place of all others.
+  void put_CacheDir(const XString& directory);
 
-  // The last request.
+  /// Whether the last request was redirected.
   bool get_WasRedirected() { return m_lastResult.wasRedirected(); }
+  /// The URL that the last redirect led to.
   void get_FinalRedirectUrl(XString& out);
+  /// Whether the last response came from the cache.
   bool get_LastFromCache() { return m_lastResult.isFromCache(); }
 
   // ---- for the classes and engines. The caller holds the lock ----

@@ -15,47 +15,74 @@ namespace tolvane {
 class ClsBinData;
 class ClsStringBuilder;
 
+/// What a web server has answered: status, header, cookies and body.
 class ClsHttpResponse : public ClsBase {
  public:
   static constexpr uint32_t kClassCode = 10;
   ClsHttpResponse() { m_classCode = kClassCode; }
   static ClsHttpResponse* createNew() { return new ClsHttpResponse; }
 
-  int32_t get_StatusCode() { return m_result.m_responseHeader.getStatusCode(); }  // 0: nobody has answered
+  /// The status, such as 200 or 404; 0: nobody has answered.
+  int32_t get_StatusCode() { return m_result.m_responseHeader.getStatusCode(); }
+  /// The first line of the response, such as `HTTP/1.1 200 OK`.
   void get_StatusLine(XString& out);
+  /// The words beside the status, such as `Not Found`.
   void get_StatusText(XString& out);
-  void get_Domain(XString& out);  // the host that has answered
+  /// The host that has answered.
+  void get_Domain(XString& out);
+  /// The URL that the last redirect led to; empty: there was none.
   void get_FinalRedirectUrl(XString& out);
-  void get_DateStr(XString& out);  // now, when the server doesn't say
+  /// The date that the server gives, or now.
+  void get_DateStr(XString& out);
 
-  // The body as bytes, and as a text by the charset that the header or the document itself names.
+  /// The body as bytes.
   void get_Body(DataBuffer& out);
+  /// The body as text, by the charset that the header or the document itself names.
   void get_BodyStr(XString& out);
+  /// The body in the encoding quoted-printable.
   void get_BodyQP(XString& out);
-  int32_t get_ContentLength();      // as announced; 2147483647 stands for more
-  void get_Charset(XString& out);   // "us-ascii" when the header names none
-  bool GetBodyBd(ClsBinData* out);  // these two replace
+  /// The length of the body that the server has announced; 2147483647 stands for more.
+  int32_t get_ContentLength();  // as announced; 2147483647 stands for more
+  /// The charset that the header names, or `us-ascii`.
+  void get_Charset(XString& out);  // "us-ascii" when the header names none
+  /// Puts the body into a `BinData`, in place of what it holds.
+  bool GetBodyBd(ClsBinData* out);
+  /// Puts the text of the body into a `StringBuilder`, in place of what it holds.
   bool GetBodySb(ClsStringBuilder* out);
+  /// Writes the body to a file as it came.
   bool SaveBodyBinary(const XString& path);
-  bool SaveBodyText(bool crlf, const XString& path);  // changes only the line ends
+  /// Writes the body to a file with line ends of one kind: CR LF, or LF alone.
+  bool SaveBodyText(bool crlf, const XString& path);
 
-  // The header.
-  void get_Header(XString& out);    // without the status line
-  void get_FullMime(XString& out);  // with the body as a text
+  /// The header fields, without the status line.
+  void get_Header(XString& out);  // without the status line
+  /// The header and the body as text.
+  void get_FullMime(XString& out);
+  /// The number of header fields.
   int32_t get_NumHeaderFields() { return m_result.m_responseHeader.getNumFields(); }
+  /// The value of a header field.
   bool GetHeaderField(const XString& name, XString& out);
+  /// An attribute in a header field, such as `charset` in `Content-Type`.
   bool GetHeaderFieldAttr(const XString& field, const XString& attribute, XString& out);
+  /// The name of a header field by its index.
   bool GetHeaderName(int32_t index, XString& out);
+  /// The value of a header field by its index.
   bool GetHeaderValue(int32_t index, XString& out);
 
-  // The cookies that the response sets.
+  /// The number of cookies that the response sets.
   int32_t get_NumCookies();
+  /// The hosts that a cookie is for.
   bool GetCookieDomain(int32_t index, XString& out);
+  /// When a cookie ends.
   bool GetCookieExpiresStr(int32_t index, XString& out);
-  bool GetCookieName(int32_t index, XString& out);  // these two are false for an empty one
+  /// The name of a cookie by its index.
+  bool GetCookieName(int32_t index, XString& out);
+  /// The paths that a cookie is for.
   bool GetCookiePath(int32_t index, XString& out);
+  /// The value of a cookie by its index.
   bool GetCookieValue(int32_t index, XString& out);
 
+  /// The value of a parameter in a text such as `a=1&b=2`.
   bool UrlEncParamValue(const XString& encodedParams, const XString& name, XString& out);
 
   // ---- for engines, until a script has the object ----

@@ -18,59 +18,89 @@ class ProgressEvent;
 class Socket2;
 class SocketParams;
 
+/// Posts parameters and files to a web server, as a browser's form does, while you wait or in the background.
 class ClsUpload : public _clsTls {
  public:
   static ClsUpload* createNew() { return new ClsUpload; }
   ClsUpload();
   ~ClsUpload() override;
 
+  /// Adds a form field.
   void AddParam(const XString& name, const XString& value);
-  void AddFileReference(const XString& name, const XString& path);  // the file is opened when it is sent
-  void AddCustomHeader(const XString& name, const XString& value);  // an empty value removes it
+  /// Adds a file under the name of a form field. It is opened when it is sent.
+  void AddFileReference(const XString& name, const XString& path);
+  /// Sets a header field; an empty value removes it.
+  void AddCustomHeader(const XString& name, const XString& value);
+  /// Removes the form fields.
   void ClearParams();
+  /// Removes the files.
   void ClearFileReferences();
 
+  /// Uploads and waits for the answer.
   bool BlockingUpload(ProgressEvent* events);
-  bool BeginUpload();  // goes on in the background: UploadInProgress tells until when, UploadSuccess how it ended
+  /// Starts the upload in the background: `UploadInProgress` tells until when, `UploadSuccess` how it ended.
+  bool BeginUpload();
+  /// Ends an upload that runs in the background.
   void AbortUpload();
-  bool UploadToMemory(DataBuffer& out);  // the whole request, as it would be sent
+  /// The whole request as it would be sent.
+  bool UploadToMemory(DataBuffer& out);
 
+  /// The host to upload to.
   void get_Hostname(XString& out) { read(m_hostname, out); }
   void put_Hostname(const XString& host);  // a URL gives its host
+  /// The port of the server.
   int32_t get_Port() { return read(m_port); }
   void put_Port(int32_t port) { write(m_port, port); }
+  /// Uses TLS.
   bool get_Ssl() { return read(m_ssl); }
   void put_Ssl(bool ssl) { write(m_ssl, ssl); }
+  /// The path on the server.
   void get_Path(XString& out) { read(m_path, out); }
   void put_Path(const XString& path) { write(m_path, path); }
+  /// The login for the server.
   void get_Login(XString& out) { read(m_login, out); }
   void put_Login(const XString& login) { write(m_login, login); }
+  /// The password for the server.
   void get_Password(XString& out) { read(m_password, out); }
   void put_Password(const XString& password) { write(m_password, password); }
+  /// The HTTP proxy's host name; empty: none.
   void get_ProxyDomain(XString& out) { read(m_proxyHost, out); }
   void put_ProxyDomain(const XString& host) { write(m_proxyHost, host); }
+  /// The port of the HTTP proxy.
   int32_t get_ProxyPort() { return read(m_proxyPort); }
   void put_ProxyPort(int32_t port) { write(m_proxyPort, port); }
+  /// The login for the HTTP proxy.
   void get_ProxyLogin(XString& out) { read(m_proxyLogin, out); }
   void put_ProxyLogin(const XString& login) { write(m_proxyLogin, login); }
+  /// The password for the HTTP proxy.
   void get_ProxyPassword(XString& out) { read(m_proxyPassword, out); }
   void put_ProxyPassword(const XString& password) { write(m_proxyPassword, password); }
+  /// Asks the server whether it wants the upload before the body is sent.
   bool get_Expect100Continue() { return read(m_expect100Continue); }
   void put_Expect100Continue(bool expect) { write(m_expect100Continue, expect); }
+  /// Milliseconds without progress after which the upload gives up.
   int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
   void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  /// The size of the pieces that are sent at once, in bytes.
   int32_t get_ChunkSize() { return int32_t(read(m_chunkSize)); }
   void put_ChunkSize(int32_t bytes);  // of the pieces that are sent at once: 300 to 3000000
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
 
-  // Of the upload that runs, or of the last one.
+  /// Whether the upload still runs.
   bool get_UploadInProgress() const { return m_inProgress; }
+  /// Whether the last upload arrived.
   bool get_UploadSuccess() const { return m_success; }
-  uint32_t get_TotalUploadSize() const { return in32Bits(m_totalSize); }  // of the header and the body
+  /// The bytes of the whole upload, header and body.
+  uint32_t get_TotalUploadSize() const { return in32Bits(m_totalSize); }
+  /// How many bytes of the upload were sent.
   uint32_t get_NumBytesSent() const { return in32Bits(m_numSent); }
+  /// How much of the upload was sent, from 0 to 100.
   int32_t get_PercentUploaded() const;
+  /// The status of the answer, such as 200.
   int32_t get_ResponseStatus() { return read(m_responseStatus); }
+  /// The header of the answer.
   void get_ResponseHeader(XString& out) { read(m_responseHeader, out); }
+  /// The body of the answer.
   void get_ResponseBody(DataBuffer& out);
 
  private:

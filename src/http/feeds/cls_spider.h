@@ -15,55 +15,90 @@ namespace tolvane {
 
 class ProgressEvent;
 
+/// Walks through the pages of a website, link by link.
 class ClsSpider : public _clsHttp {
  public:
   static ClsSpider* createNew() { return new ClsSpider; }
 
+  /// Begins with a host, or with a page of it.
   void Initialize(const XString& domainOrUrl);
-  void AddUnspidered(const XString& url);  // refused when it leads out of the domain
-  // Goes on through the queue until a page came; false when the queue is empty.
+  /// Puts a page of the same host into the queue.
+  void AddUnspidered(const XString& url);
+  /// Fetches the next page of the queue and queues its links. False when the queue is empty.
   bool CrawlNext(ProgressEvent* events);
+  /// Fetches the last page once more.
   bool RecrawlLast(ProgressEvent* events);
+  /// The `robots.txt` of the host, with its rules for programs such as this one.
   bool FetchRobotsText(XString& out, ProgressEvent* events);
+  /// Takes a page out of the queue.
   void SkipUnspidered(int32_t index);
 
-  // Patterns have "*" for any characters, and cover a whole URL.
+  /// URLs that fit the pattern are passed over. `*` stands for any characters, and the pattern covers the whole URL.
   void AddAvoidPattern(const XString& pattern) { add(m_avoidPatterns, pattern); }
+  /// Links to other hosts that fit the pattern are not listed.
   void AddAvoidOutboundLinkPattern(const XString& pattern) { add(m_avoidOutboundPatterns, pattern); }
+  /// Only URLs that fit one of these patterns are fetched.
   void AddMustMatchPattern(const XString& pattern) { add(m_mustMatchPatterns, pattern); }
 
+  /// A pattern of `AddAvoidPattern` by its index.
   bool GetAvoidPattern(int32_t index, XString& out) { return at(m_avoidPatterns, index, out); }
+  /// A page that waits in the queue, by its index.
   bool GetUnspideredUrl(int32_t index, XString& out) { return at(m_unspidered, index, out); }
+  /// A page that was fetched, by its index.
   bool GetSpideredUrl(int32_t index, XString& out) { return at(m_spidered, index, out); }
+  /// A page that could not be fetched, by its index.
   bool GetFailedUrl(int32_t index, XString& out) { return at(m_failed, index, out); }
+  /// A link to another host by its index.
   bool GetOutboundLink(int32_t index, XString& out) { return at(m_outbound, index, out); }
+  /// Forgets the pages that were fetched.
   void ClearSpideredUrls();
+  /// Forgets the pages that could not be fetched.
   void ClearFailedUrls();
+  /// Forgets the links to other hosts.
   void ClearOutboundLinks();
 
+  /// The host in a URL.
   bool GetUrlDomain(const XString& url, XString& out);
+  /// The last two or three parts of a host name, such as `example.co.uk`.
   bool GetBaseDomain(const XString& domain, XString& out);
+  /// A URL in the form in which the queue keeps it.
   bool CanonicalizeUrl(const XString& url, XString& out);
 
+  /// Passes over pages that need TLS.
   bool get_AvoidHttps() { return read(m_avoidHttps); }
   void put_AvoidHttps(bool avoid) { write(m_avoidHttps, avoid); }
+  /// Cuts URLs at `?`, so that a page counts once.
   bool get_ChopAtQuery() { return read(m_chopAtQuery); }
   void put_ChopAtQuery(bool chop) { write(m_chopAtQuery, chop); }
-  int32_t get_WindDownCount() { return read(m_windDownCount); }  // after so many pages nothing is queued any more
+  /// After so many pages no new ones are queued; 0: no limit.
+  int32_t get_WindDownCount() { return read(m_windDownCount); }
   void put_WindDownCount(int32_t pages) { write(m_windDownCount, pages); }
+  /// A folder that keeps the pages for the next time.
   void get_CacheDir(XString& out);
 
+  /// The host that is walked through.
   void get_Domain(XString& out) { textOf(m_domain, out); }
+  /// Its URL.
   void get_LastUrl(XString& out) { textOf(m_lastUrl, out); }
+  /// When it changed last, as the server says.
   void get_LastModDateStr(XString& out) { textOf(m_lastModDate, out); }
+  /// The page that was fetched last.
   void get_LastHtml(XString& out);
+  /// Its title.
   void get_LastHtmlTitle(XString& out);
+  /// The description in its head.
   void get_LastHtmlDescription(XString& out);
+  /// The keywords in its head.
   void get_LastHtmlKeywords(XString& out);
+  /// How many pages wait in the queue.
   int32_t get_NumUnspidered() { return count(m_unspidered); }
+  /// How many pages were fetched.
   int32_t get_NumSpidered() { return count(m_spidered); }
+  /// How many pages could not be fetched.
   int32_t get_NumFailed() { return count(m_failed); }
+  /// How many links to other hosts were found.
   int32_t get_NumOutboundLinks() { return count(m_outbound); }
+  /// The number of patterns of `AddAvoidPattern`.
   int32_t get_NumAvoidPatterns() { return count(m_avoidPatterns); }
 
   void setUserAgent(const char* name) override;

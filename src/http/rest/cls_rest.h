@@ -45,6 +45,8 @@ struct HttpBodyTarget;
 struct RestBody;
 struct RestRequestPart;
 
+/// Requests to a web service over one connection that is kept. Header fields, parameters, parts and logins stay for the
+/// next request. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
 class ClsRest : public _clsTls {
  public:
   ClsRest();
@@ -52,109 +54,186 @@ class ClsRest : public _clsTls {
   static ClsRest* createNew();
 
   // ---- the connection ----
+  /// Connects to a server. With `autoReconnect`, later requests connect again when the server has closed the
+  /// connection.
   bool Connect(const XString& host, int32_t port, bool tls, bool autoReconnect, ProgressEvent* events);
+  /// Closes the connection, and ends a request that waits.
   bool Disconnect(int32_t maxWaitMs, ProgressEvent* events);
-  bool UseConnection(ClsSocket* socket, bool autoReconnect);  // which goes on to share it
+  /// Uses the connection of a `Socket`, with its proxies and TLS settings.
+  bool UseConnection(ClsSocket* socket, bool autoReconnect);
 
   // ---- what requests are made of ----
   // With PartSelector, the fields are those of that part.
-  bool AddHeader(const XString& name, const XString& value);  // replaces; without a value, the field goes
+  /// Sets a header field, of the part that `PartSelector` names if there is one. Without a value, the field goes.
+  bool AddHeader(const XString& name, const XString& value);
+  /// Removes a header field.
   bool RemoveHeader(const XString& name);
+  /// Removes the header fields.
   bool ClearAllHeaders();
-  bool AddQueryParam(const XString& name, const XString& value);  // replaces
+  /// Sets a query parameter. Give it plain text: it is encoded on its way.
+  bool AddQueryParam(const XString& name, const XString& value);
+  /// Sets a query parameter to the text of a `StringBuilder`.
   bool AddQueryParamSb(const XString& name, ClsStringBuilder* value);
+  /// Adds parameters from a text such as `a=1&b=2`.
   bool AddQueryParams(const XString& query);
+  /// Removes a query parameter.
   bool RemoveQueryParam(const XString& name);
+  /// Removes the query parameters.
   bool ClearAllQueryParams();
-  bool AddPathParam(const XString& name, const XString& value);  // what the name in a path stands for
+  /// The name, wherever it stands in a path, is replaced by the value.
+  bool AddPathParam(const XString& name, const XString& value);
+  /// Removes the path parameters.
   bool ClearAllPathParams();
+  /// The bytes of a `BinData` become the body of the part that `PartSelector` names.
   bool SetMultipartBodyBd(ClsBinData* body);
+  /// Bytes become the body of the part that `PartSelector` names.
   bool SetMultipartBodyBinary(const DataBuffer& body);
+  /// The text of a `StringBuilder` becomes the body of the part that `PartSelector` names.
   bool SetMultipartBodySb(ClsStringBuilder* body);
+  /// A text becomes the body of the part that `PartSelector` names.
   bool SetMultipartBodyString(const XString& body);
+  /// What a stream brings becomes the body of the part that `PartSelector` names.
   bool SetMultipartBodyStream(ClsStream* body);
+  /// Removes the parts of the `multipart` body.
   bool ClearAllParts();
 
   // ---- logins ----
+  /// Signs requests as Amazon's services want it.
   bool SetAuthAws(ClsAuthAws* settings);
+  /// Sends the access token of that object.
   bool SetAuthAzureAD(ClsAuthAzureAD* tokens);
+  /// Adds the shared access signature of that object.
   bool SetAuthAzureSas(ClsAuthAzureSAS* settings);
+  /// Signs requests as Azure Storage wants it.
   bool SetAuthAzureStorage(ClsAuthAzureStorage* settings);
+  /// Sends a login and a password.
   bool SetAuthBasic(const XString& login, const XString& password);
+  /// The same as `SetAuthBasic`, from `SecureString` objects.
   bool SetAuthBasicSecure(ClsSecureString* login, ClsSecureString* password);
+  /// Sends the access token of that object.
   bool SetAuthGoogle(ClsAuthGoogle* tokens);
+  /// Signs requests by OAuth 1.0a, in a header field or in the query.
   bool SetAuthOAuth1(ClsOAuth1* settings, bool useQueryParams);
+  /// Sends the access token of that object.
   bool SetAuthOAuth2(ClsOAuth2* tokens);
+  /// Forgets the login.
   bool ClearAuth();
+  /// Signs the request with the query parameters that a marketplace asks for.
   bool AddMwsSignature(const XString& verb, const XString& path, const XString& host, const XString& secretKey);
 
   // ---- a request with its answer. The status of the answer is no part of the result ----
+  /// Sends a request without a body and gives the text of the answer.
   bool FullRequestNoBody(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  /// Sends a request without a body and gets the bytes of the answer.
   bool FullRequestNoBodyBd(const XString& verb, const XString& path, ClsBinData* answer, ProgressEvent* events);
+  /// Sends a request without a body and gets the text of the answer.
   bool FullRequestNoBodySb(const XString& verb, const XString& path, ClsStringBuilder* answer, ProgressEvent* events);
+  /// Sends a text and gives the text of the answer.
   bool FullRequestString(const XString& verb, const XString& path, const XString& body, XString& answer,
                          ProgressEvent* events);
+  /// Sends bytes and gives the text of the answer.
   bool FullRequestBinary(const XString& verb, const XString& path, const DataBuffer& body, XString& answer,
                          ProgressEvent* events);
+  /// Sends the bytes of a `BinData` and gets the text of the answer.
   bool FullRequestBd(const XString& verb, const XString& path, ClsBinData* body, ClsStringBuilder* answer,
                      ProgressEvent* events);
+  /// Sends the text of a `StringBuilder` and gets the text of the answer.
   bool FullRequestSb(const XString& verb, const XString& path, ClsStringBuilder* body, ClsStringBuilder* answer,
                      ProgressEvent* events);
+  /// Sends the query parameters as a form and gives the text of the answer.
   bool FullRequestFormUrlEncoded(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  /// Sends the parts and gives the text of the answer.
   bool FullRequestMultipart(const XString& verb, const XString& path, XString& answer, ProgressEvent* events);
+  /// Sends what a stream brings and gives the text of the answer.
   bool FullRequestStream(const XString& verb, const XString& path, ClsStream* body, XString& answer,
                          ProgressEvent* events);
 
   // ---- a request alone ----
+  /// Sends a request without a body, and does not wait for the answer: call `ReadResponseHeader` next.
   bool SendReqNoBody(const XString& verb, const XString& path, ProgressEvent* events);
+  /// Sends a request with a text, and does not wait for the answer.
   bool SendReqStringBody(const XString& verb, const XString& path, const XString& body, ProgressEvent* events);
+  /// Sends a request with the text of a `StringBuilder`, and does not wait for the answer.
   bool SendReqSb(const XString& verb, const XString& path, ClsStringBuilder* body, ProgressEvent* events);
+  /// Sends a request with bytes, and does not wait for the answer.
   bool SendReqBinaryBody(const XString& verb, const XString& path, const DataBuffer& body, ProgressEvent* events);
+  /// Sends a request with the bytes of a `BinData`, and does not wait for the answer.
   bool SendReqBd(const XString& verb, const XString& path, ClsBinData* body, ProgressEvent* events);
+  /// Sends the query parameters as a form, and does not wait for the answer.
   bool SendReqFormUrlEncoded(const XString& verb, const XString& path, ProgressEvent* events);
+  /// Sends a request with the parts, and does not wait for the answer.
   bool SendReqMultipart(const XString& verb, const XString& path, ProgressEvent* events);
+  /// Sends a request with what a stream brings, and does not wait for the answer.
   bool SendReqStreamBody(const XString& verb, const XString& path, ClsStream* body, ProgressEvent* events);
 
   // ---- its answer: first the header, then the body ----
-  int32_t ReadResponseHeader(ProgressEvent* events);  // the status, or -1
+  /// Waits for the answer to a `SendReq...` method and gives its status, or -1. Then read the body.
+  int32_t ReadResponseHeader(ProgressEvent* events);
+  /// Reads the body of the answer as text.
   bool ReadRespBodyString(XString& out, ProgressEvent* events);
-  bool ReadRespSb(ClsStringBuilder* out, ProgressEvent* events);  // appends
+  /// Reads the text of the answer and appends it to a `StringBuilder`.
+  bool ReadRespSb(ClsStringBuilder* out, ProgressEvent* events);
+  /// Reads the body of the answer as bytes.
   bool ReadRespBodyBinary(DataBuffer& out, ProgressEvent* events);
+  /// Reads the body of the answer into a `BinData`.
   bool ReadRespBd(ClsBinData* out, ProgressEvent* events);
+  /// Reads the body of the answer into a stream. With `setCharset`, the stream's charset becomes that of the answer.
   bool ReadRespBodyStream(ClsStream* out, bool setCharset, ProgressEvent* events);
-  // Where the bodies of full requests go, by their status: -200 stands for 200 to 299, -210 for 210 to 219.
+  /// Bodies of answers with this status go into a stream: 200, or -200 for all from 200 to 299, or -210 for 210 to 219.
   bool SetResponseBodyStream(int32_t expectedStatus, bool setCharset, ClsStream* out);
+  /// Answers go to the results of the methods again.
   void ClearResponseBodyStream();
 
+  /// The status of the last answer, such as 200 or 404.
   int32_t get_ResponseStatusCode() const { return m_statusCode; }
+  /// The words beside the status, such as `Not Found`.
   void get_ResponseStatusText(XString& out) { read(m_statusText, out); }
+  /// The header of the last answer.
   void get_ResponseHeader(XString& out);
+  /// The number of header fields of the last answer.
   int32_t get_NumResponseHeaders();
+  /// The value of a header field of the last answer.
   bool ResponseHdrByName(const XString& name, XString& out);
+  /// The name of a header field of the last answer by its index.
   bool ResponseHdrName(int32_t index, XString& out);
+  /// The value of a header field of the last answer by its index.
   bool ResponseHdrValue(int32_t index, XString& out);
+  /// Where the last answer redirects to, if it does.
   ClsUrl* RedirectUrl();
 
   // ---- settings, and what was sent ----
-  bool get_AllowHeaderFolding() { return read(m_allowHeaderFolding); }  // these two are only stored
+  /// It is only stored: servers refuse folded lines.
+  bool get_AllowHeaderFolding() { return read(m_allowHeaderFolding); }
   void put_AllowHeaderFolding(bool on) { write(m_allowHeaderFolding, on); }
+  /// It is only stored.
   bool get_AllowHeaderQB() { return read(m_allowHeaderQB); }
   void put_AllowHeaderQB(bool on) { write(m_allowHeaderQB, on); }
+  /// The field `Authorization` of all requests.
   void get_Authorization(XString& out) { getField("Authorization", out); }
   void put_Authorization(const XString& value) { putField("Authorization", value); }
+  /// The field `Host`, when it must not be the name that `Connect` got.
   void get_Host(XString& out) { getField("Host", out); }
   void put_Host(const XString& value) { putField("Host", value); }
-  bool get_DebugMode() { return read(m_debugMode); }  // requests go into a buffer, and to nobody
+  /// Requests go to nobody: `GetLastDebugRequest` shows what would have been sent.
+  bool get_DebugMode() { return read(m_debugMode); }
   void put_DebugMode(bool on) { write(m_debugMode, on); }
+  /// What the last request would have sent, in `DebugMode`.
   bool GetLastDebugRequest(ClsBinData* out);
+  /// Milliseconds without a byte after which a call gives up, 30000 at first; 0: it waits for hours.
   int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
   void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  /// The header of the last request.
   void get_LastRequestHeader(XString& out);
+  /// The first line of the last request, such as `GET /a HTTP/1.1`.
   void get_LastRequestStartLine(XString& out);
+  /// The part of a `multipart` body that `AddHeader` and `SetMultipartBody...` mean: `1`, or `2.1` for a part within a
+  /// part. Empty: the request itself.
   void get_PartSelector(XString& out) { read(m_partSelector, out); }
   void put_PartSelector(const XString& selector);  // "1", "2.1" ...; empty: none
+  /// `PercentDone` tells of what is sent, in place of what comes.
   bool get_PercentDoneOnSend() { return read(m_percentDoneOnSend); }
   void put_PercentDoneOnSend(bool on) { write(m_percentDoneOnSend, on); }
+  /// Sends a stream whose length is known with that length, as at first, instead of in chunks.
   bool get_StreamNonChunked() { return read(m_streamNonChunked); }
   void put_StreamNonChunked(bool on) { write(m_streamNonChunked, on); }
 

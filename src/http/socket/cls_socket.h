@@ -20,6 +20,8 @@ class ClsSsh;
 class ClsSshKey;
 class ClsStringBuilder;
 
+/// A TCP connection, as a client or a server, with or without TLS, also through proxies and SSH. It can also hold a set
+/// of sockets to wait on.
 class ClsSocket : public _clsTls {
  public:
   // What AcceptFailReason, ReceiveFailReason and SendFailReason tell.
@@ -45,136 +47,233 @@ class ClsSocket : public _clsTls {
   static ClsSocket* createNew();
 
   // ---- the connection ----
+  /// Connects to a host; `maxWaitMs` 0 leaves the limit to the system.
   bool Connect(const XString& host, int32_t port, bool tls, int32_t maxWaitMs, ProgressEvent* events);
-  bool ConvertToSsl(ProgressEvent* events);  // an accepted connection becomes the server
+  /// Begins TLS on the connection. An accepted one becomes the server, after `InitSslServer`.
+  bool ConvertToSsl(ProgressEvent* events);
+  /// Ends TLS and goes on in the clear.
   bool ConvertFromSsl(ProgressEvent* events);
+  /// Makes new keys for the connection.
   bool TlsRenegotiate(ProgressEvent* events);
+  /// Closes the connection, and ends the calls that wait on it.
   bool Close(int32_t maxWaitMs, ProgressEvent* events);
-  ClsSocket* CloneSocket();                // shares the connection
-  bool TakeConnection(ClsSocket* socket);  // with its settings; the other one is left without
+  /// Another object for the same connection.
+  ClsSocket* CloneSocket();  // shares the connection
+  /// Takes over the connection of another socket, which is left without.
+  bool TakeConnection(ClsSocket* socket);
+  /// The certificate that this end has shown.
   ClsCert* GetMyCert();
+  /// The certificate that the server has shown.
   ClsCert* GetSslServerCert();
+  /// Whether there is a connection.
   bool get_IsConnected();
+  /// The address of this end of the connection.
   void get_LocalIpAddress(XString& out);
+  /// The port of this end of the connection.
   int32_t get_LocalPort();
+  /// The address of the peer.
   void get_RemoteIpAddress(XString& out);
+  /// The port of the peer.
   int32_t get_RemotePort();
 
-  // ---- a server ----
-  bool BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events);  // port 0: any
+  /// Listens on a port; 0: any that is free, see `ListenPort`.
+  bool BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events);
+  /// Listens on the first free port of a range, and gives it, or -1.
   int32_t BindAndListenPortRange(int32_t firstPort, int32_t lastPort, int32_t backlog, ProgressEvent* events);
+  /// Waits for a client and gives its socket. With TLS, a silent client holds up the others: see `ConvertToSsl`.
   ClsSocket* AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* events);
+  /// The certificate, with its private key, for the connections that will be accepted.
   bool InitSslServer(ClsCert* cert);
-  bool AddSslAcceptableClientCaDn(const XString& name);  // counts from the next InitSslServer on
+  /// Names an authority whose client certificates the server accepts. Call it before `InitSslServer`.
+  bool AddSslAcceptableClientCaDn(const XString& name);
+  /// The name of an authority that the server accepts, by its index.
   bool GetSslAcceptableClientCaDn(int32_t index, XString& out);
+  /// How many authorities the server accepts for client certificates.
   int32_t get_NumSslAcceptableClientCAs();
+  /// A certificate that the client has shown, by its index.
   ClsCert* GetReceivedClientCert(int32_t index);
+  /// How many certificates the client has shown.
   int32_t get_NumReceivedClientCerts();
+  /// The port on which the socket listens.
   int32_t get_ListenPort() { return read(m_listenPort); }
 
-  // ---- receiving. What was received beyond the result is kept for the next call ----
+  /// Waits for bytes and gives those that are there.
   bool ReceiveBytes(DataBuffer& out, ProgressEvent* events);
+  /// Waits for bytes and appends them to a `BinData`.
   bool ReceiveBd(ClsBinData* out, ProgressEvent* events);
+  /// The same as `ReceiveBytes`, as encoded text.
   bool ReceiveBytesENC(const XString& encoding, XString& out, ProgressEvent* events);
+  /// Waits for bytes and appends them to a file.
   bool ReceiveBytesToFile(const XString& path, ProgressEvent* events);
+  /// Waits for so many bytes.
   bool ReceiveBytesN(uint32_t n, DataBuffer& out, ProgressEvent* events);
+  /// Waits for so many bytes and appends them to a `BinData`.
   bool ReceiveBdN(uint32_t n, ClsBinData* out, ProgressEvent* events);
+  /// Waits for so many bytes and gives them as encoded text.
   bool ReceiveNBytesENC(uint32_t n, const XString& encoding, XString& out, ProgressEvent* events);
+  /// Waits for a text and gives what is there.
   bool ReceiveString(XString& out, ProgressEvent* events);
+  /// Waits for a text and appends it to a `StringBuilder`.
   bool ReceiveSb(ClsStringBuilder* out, ProgressEvent* events);
+  /// The same as `ReceiveString`, with at most so many bytes.
   bool ReceiveStringMaxN(int32_t maxBytes, XString& out, ProgressEvent* events);
-  bool ReceiveStringUntilByte(int32_t last, XString& out, ProgressEvent* events);  // without that byte
+  /// Receives text up to a byte, and drops that byte.
+  bool ReceiveStringUntilByte(int32_t last, XString& out, ProgressEvent* events);
+  /// Receives a line, with its CR LF.
   bool ReceiveToCRLF(XString& out, ProgressEvent* events);
+  /// Receives text up to and with the given one.
   bool ReceiveUntilMatch(const XString& match, XString& out, ProgressEvent* events);
+  /// Receives bytes up to a byte, and that byte, too.
   bool ReceiveUntilByte(int32_t last, DataBuffer& out, ProgressEvent* events);
+  /// Receives bytes up to a byte, with it, and appends them to a `BinData`.
   bool ReceiveUntilByteBd(int32_t last, ClsBinData* out, ProgressEvent* events);
-  bool ReceiveByte(bool isUnsigned, ProgressEvent* events);  // these three set ReceivedInt
+  /// Waits for a byte: see `ReceivedInt`.
+  bool ReceiveByte(bool isUnsigned, ProgressEvent* events);
+  /// Waits for a number of 2 bytes: see `ReceivedInt`.
   bool ReceiveInt16(bool bigEndian, bool isUnsigned, ProgressEvent* events);
+  /// Waits for a number of 4 bytes: see `ReceivedInt`.
   bool ReceiveInt32(bool bigEndian, ProgressEvent* events);
+  /// Receives a number of 4 bytes, as `SendCount` sends it; -1 when it fails.
   int32_t ReceiveCount(ProgressEvent* events);
+  /// Whether there is something to receive. It does not wait.
   bool PollDataAvailable(ProgressEvent* events);
 
-  // ---- sending ----
+  /// Sends bytes.
   bool SendBytes(const DataBuffer& data, ProgressEvent* events);
-  bool SendBd(ClsBinData* data, uint32_t offset, uint32_t n, ProgressEvent* events);  // n 0: all from there on
+  /// Sends so many bytes of a `BinData` from an offset on; `n` 0: all.
+  bool SendBd(ClsBinData* data, uint32_t offset, uint32_t n, ProgressEvent* events);
+  /// Decodes a text and sends its bytes.
   bool SendBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* events);
+  /// Sends a text, in `StringCharset`.
   bool SendString(const XString& text, ProgressEvent* events);
+  /// Sends the text of a `StringBuilder`, in `StringCharset`.
   bool SendSb(ClsStringBuilder* text, ProgressEvent* events);
+  /// Sends one byte.
   bool SendByte(int32_t value, ProgressEvent* events);
+  /// Sends a number in 2 bytes.
   bool SendInt16(int32_t value, bool bigEndian, ProgressEvent* events);
+  /// Sends a number in 4 bytes.
   bool SendInt32(int32_t value, bool bigEndian, ProgressEvent* events);
+  /// Sends a number in 4 bytes: see `BigEndian`.
   bool SendCount(int32_t count, ProgressEvent* events);
-  int32_t CheckWriteable(int32_t maxWaitMs, ProgressEvent* events);  // 1, 0, or -1 without a connection
+  /// 1 when something can be sent at once, 0 when not within that time, -1 without a connection.
+  int32_t CheckWriteable(int32_t maxWaitMs, ProgressEvent* events);
 
   // ---- a set of sockets ----
-  bool TakeSocket(ClsSocket* socket);  // its connection becomes a new member
+  /// The connection of another socket becomes a member of this set.
+  bool TakeSocket(ClsSocket* socket);
+  /// The number of sockets in the set.
   int32_t get_NumSocketsInSet();
-  int32_t SelectForReading(int32_t timeoutMs, ProgressEvent* events);  // how many are ready, or -1
+  /// Waits until sockets of the set have something to receive. Gives their number, or -1.
+  int32_t SelectForReading(int32_t timeoutMs, ProgressEvent* events);
+  /// Waits until something can be sent on sockets of the set. Gives their number, or -1.
   int32_t SelectForWriting(int32_t timeoutMs, ProgressEvent* events);
+  /// The socket of the set that methods and properties mean.
   int32_t get_SelectorIndex() { return read(m_selectorIndex); }
   void put_SelectorIndex(int32_t index);
-  int32_t get_SelectorReadIndex() { return read(m_selectorReadIndex); }  // among those that the last select found
+  /// The same, counted among those that `SelectForReading` has found.
+  int32_t get_SelectorReadIndex() { return read(m_selectorReadIndex); }
   void put_SelectorReadIndex(int32_t index);
+  /// The same, counted among those that `SelectForWriting` has found.
   int32_t get_SelectorWriteIndex() { return read(m_selectorWriteIndex); }
   void put_SelectorWriteIndex(int32_t index);
 
   // ---- through SSH ----
-  bool UseSsh(ClsSsh* ssh);  // connected and logged in; Connect then opens channels of it
+  /// Connects through an `Ssh` object that is connected and logged in.
+  bool UseSsh(ClsSsh* ssh);
+  /// Connects to an SSH server, through which later connections go. Log in next.
   bool SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events);
+  /// Logs in to the SSH server of the tunnel with a password.
   bool SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events);
+  /// Logs in to the SSH server of the tunnel with a key.
   bool SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events);
+  /// A socket that the SSH server connects to a host.
   ClsSocket* SshOpenChannel(const XString& host, int32_t port, bool tls, int32_t maxWaitMs, ProgressEvent* events);
+  /// Closes the connection to the SSH server.
   bool SshCloseTunnel(ProgressEvent* events);
   void useSshTransport(const Ref<SshRoad>& road, LogBase& log);  // that is connected and logged in; under the lock
 
   // ---- other things ----
+  /// The address of a host.
   bool DnsLookup(const XString& host, int32_t maxWaitMs, XString& out, ProgressEvent* events);
+  /// Forgets the addresses of hosts: the next connect asks again.
   void DnsCacheClear();
+  /// The address of this machine.
   void get_MyIpAddress(XString& out);
+  /// Wakes a machine by its network address, such as `00112233AABB`.
   bool SendWakeOnLan(const XString& macHex, int32_t port, const XString& broadcastIp);
+  /// The same as `SendWakeOnLan`, with the machine's password.
   bool SendWakeOnLan2(const XString& macHex, int32_t port, const XString& broadcastIp, const XString& passwordHex);
-  bool BuildHttpGetRequest(const XString& url, XString& out);  // which is not sent
+  /// The text of a GET request. Nothing is sent.
+  bool BuildHttpGetRequest(const XString& url, XString& out);
+  /// Starts the clock of `ElapsedSeconds`.
   void StartTiming();
+  /// Seconds since `StartTiming`.
   int32_t get_ElapsedSeconds();
 
-  // ---- settings and outcomes, of the selected socket where there is one ----
+  /// Why the last accept failed: 5 time-out, 6 aborted, 20 nobody listens; 0: it did not.
   int32_t get_AcceptFailReason() { return chosen(&ClsSocket::m_acceptFailReason); }
+  /// Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer,
+  /// 12 another receive is waiting; 0: it did not.
   int32_t get_ReceiveFailReason() { return chosen(&ClsSocket::m_receiveFailReason); }
+  /// Why the last send failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer, 12
+  /// another send is waiting; 0: it did not.
   int32_t get_SendFailReason() { return chosen(&ClsSocket::m_sendFailReason); }
+  /// The opposite of `LastMethodSuccess`.
   bool get_LastMethodFailed() { return chosen(&ClsSocket::m_lastMethodFailed); }
+  /// A number of its own for each object.
   int32_t get_ObjectId() { return chosen(&ClsSocket::m_objectId); }
+  /// What `ReceiveByte`, `ReceiveInt16` and `ReceiveInt32` have received.
   int32_t get_ReceivedInt() { return chosen(&ClsSocket::m_receivedInt); }
   void put_ReceivedInt(int32_t value) { choose(&ClsSocket::m_receivedInt, value); }
-  int32_t get_ReceivedCount();  // since the connection was made
+  /// Bytes received since the connection was made.
+  int32_t get_ReceivedCount();
   void put_ReceivedCount(int32_t n);
+  /// The byte order of `SendCount` and `ReceiveCount`. Both sides must have the same value.
   bool get_BigEndian() { return chosen(&ClsSocket::m_bigEndian); }
   void put_BigEndian(bool on) { choose(&ClsSocket::m_bigEndian, on); }
+  /// Lets a server take a port that was in use a moment ago.
   bool get_SoReuseAddr() { return chosen(&ClsSocket::m_reuseAddr); }
   void put_SoReuseAddr(bool on) { choose(&ClsSocket::m_reuseAddr, on); }
+  /// Whether the connection uses TLS.
   bool get_Ssl() { return chosen(&ClsSocket::m_ssl); }
   void put_Ssl(bool on) { choose(&ClsSocket::m_ssl, on); }
+  /// The system asks a silent peer from time to time whether it is still there.
   bool get_KeepAlive() { return chosen(&ClsSocket::m_keepAlive); }
   void put_KeepAlive(bool on);
-  int32_t get_MaxReadIdleMs() { return chosen(&ClsSocket::m_maxReadIdleMs); }  // 0: hours
+  /// Milliseconds without a byte after which a receive gives up; 0: it waits for hours. What came before is there for
+  /// the next receive.
+  int32_t get_MaxReadIdleMs() { return chosen(&ClsSocket::m_maxReadIdleMs); }
   void put_MaxReadIdleMs(int32_t ms);
+  /// Milliseconds without progress after which a send gives up; 0: it waits for hours.
   int32_t get_MaxSendIdleMs() { return chosen(&ClsSocket::m_maxSendIdleMs); }
   void put_MaxSendIdleMs(int32_t ms) { choose(&ClsSocket::m_maxSendIdleMs, ms); }
+  /// How many bytes are read at once.
   int32_t get_ReceivePacketSize() { return chosen(&ClsSocket::m_receivePacketSize); }
   void put_ReceivePacketSize(int32_t n) { choose(&ClsSocket::m_receivePacketSize, n); }
+  /// How many bytes are sent at once.
   int32_t get_SendPacketSize() { return chosen(&ClsSocket::m_sendPacketSize); }
   void put_SendPacketSize(int32_t n) { choose(&ClsSocket::m_sendPacketSize, n); }
+  /// The charset of texts that are sent and received.
   void get_StringCharset(XString& out) { chosen(&ClsSocket::m_stringCharset, out); }
   void put_StringCharset(const XString& name) { choose(&ClsSocket::m_stringCharset, name); }
+  /// Any text that you want to keep with the socket.
   void get_UserData(XString& out) { chosen(&ClsSocket::m_userData, out); }
   void put_UserData(const XString& text) { choose(&ClsSocket::m_userData, text); }
+  /// Keeps all that is sent and received in `SessionLog`.
   bool get_KeepSessionLog() { return chosen(&ClsSocket::m_keepSessionLog); }
   void put_KeepSessionLog(bool on) { choose(&ClsSocket::m_keepSessionLog, on); }
+  /// What was sent and received, if `KeepSessionLog` is on.
   void get_SessionLog(XString& out);
+  /// How bytes look in `SessionLog`: `esc` with escapes, `hex`, or another encoding.
   void get_SessionLogEncoding(XString& out) { chosen(&ClsSocket::m_sessionLogEncoding, out); }
   void put_SessionLogEncoding(const XString& name) { choose(&ClsSocket::m_sessionLogEncoding, name); }
+  /// Empties `SessionLog`.
   void ClearSessionLog();
-  int32_t get_DebugDnsDelayMs() { return read(m_debugDnsDelayMs); }  // these two are only stored
+  /// It is only stored.
+  int32_t get_DebugDnsDelayMs() { return read(m_debugDnsDelayMs); }
   void put_DebugDnsDelayMs(int32_t ms) { write(m_debugDnsDelayMs, ms); }
+  /// It is only stored.
   int32_t get_DebugConnectDelayMs() { return read(m_debugConnectDelayMs); }
   void put_DebugConnectDelayMs(int32_t ms) { write(m_debugConnectDelayMs, ms); }
 

@@ -16,9 +16,11 @@ class ClsSocket;
 
 class _clsCloudToken : public ClsBase {
  public:
+  /// The token to send to services.
   void get_AccessToken(XString& out) { read(m_accessToken, out); }
   void put_AccessToken(const XString& token) { write(m_accessToken, token); }
-  bool get_Valid();  // the last request brought a token
+  /// Whether the last request has brought a token.
+  bool get_Valid();
 
  protected:
   struct Request {

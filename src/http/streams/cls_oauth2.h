@@ -27,6 +27,8 @@ namespace tolvane {
 class ClsSocket;
 class ProgressEvent;
 
+/// Gets access tokens for a desktop application: the user signs in with a browser, which comes back to a port of this
+/// machine. Open the URL of `StartAuth` in a browser, then call `Monitor`.
 class ClsOAuth2 : public ClsBase {
  public:
   // What AuthFlowState tells.
@@ -37,54 +39,83 @@ class ClsOAuth2 : public ClsBase {
   static ClsOAuth2* createNew();  // null when memory runs out
 
   // ---- a flow ----
+  /// Begins to wait for the browser, and gives the URL to open in it.
   bool StartAuth(XString& url);
+  /// Waits until the user has signed in, or has refused.
   bool Monitor(ProgressEvent* events);
+  /// Stops waiting for the browser.
   bool Cancel();
+  /// 0 not started, 1 waiting for the browser, 2 asking for the token, 3 answered (look whether there is an
+  /// `AccessToken`), 4 refused by the user, 5 failed.
   int32_t get_AuthFlowState() const { return m_state; }
+  /// Why the sign-in failed.
   void get_FailureInfo(XString& out) { read(m_failureInfo, out); }
+  /// A parameter that the browser has brought back.
   bool GetRedirectRequestParam(const XString& name, XString& out);
 
   // ---- tokens ----
+  /// Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one.
   bool RefreshAccessToken(ProgressEvent* events);
-  bool SetRefreshHeader(const XString& name, const XString& value, ProgressEvent* events);  // no value: removes it
-  bool UseConnection(ClsSocket* socket);  // the road to the token endpoint, with that socket's settings
+  /// A header field for the requests of `RefreshAccessToken`. Without a value, it goes.
+  bool SetRefreshHeader(const XString& name, const XString& value, ProgressEvent* events);
+  /// Asks for tokens over that socket, with its settings.
+  bool UseConnection(ClsSocket* socket);
+  /// The token to send to services.
   void get_AccessToken(XString& out) { read(m_accessToken, out); }
   void put_AccessToken(const XString& token) { writeTrimmed(m_accessToken, token); }
+  /// The token that gets new access tokens.
   void get_RefreshToken(XString& out) { read(m_refreshToken, out); }
   void put_RefreshToken(const XString& token) { writeTrimmed(m_refreshToken, token); }
+  /// The kind of the token, such as `Bearer`.
   void get_TokenType(XString& out) { read(m_tokenType, out); }
   void put_TokenType(const XString& type) { writeTrimmed(m_tokenType, type); }
+  /// All that the provider has answered, mostly JSON.
   void get_AccessTokenResponse(XString& out) { read(m_accessTokenResponse, out); }
 
   // ---- settings ----
+  /// The URL where users sign in.
   void get_AuthorizationEndpoint(XString& out) { read(m_authorizationEndpoint, out); }
   void put_AuthorizationEndpoint(const XString& url) { writeTrimmed(m_authorizationEndpoint, url); }
+  /// The URL that gives tokens.
   void get_TokenEndpoint(XString& out) { read(m_tokenEndpoint, out); }
   void put_TokenEndpoint(const XString& url) { writeTrimmed(m_tokenEndpoint, url); }
+  /// The id that the provider has given to your program.
   void get_ClientId(XString& out) { read(m_clientId, out); }
   void put_ClientId(const XString& id) { writeTrimmed(m_clientId, id); }
+  /// The secret that belongs to `ClientId`.
   void get_ClientSecret(XString& out) { read(m_clientSecret, out); }
   void put_ClientSecret(const XString& secret) { writeTrimmed(m_clientSecret, secret); }
+  /// What the token shall allow, in the words of the provider.
   void get_Scope(XString& out) { read(m_scope, out); }
   void put_Scope(const XString& scope) { writeTrimmed(m_scope, scope); }
+  /// The resource that the token is for, if the provider wants it.
   void get_Resource(XString& out) { read(m_resource, out); }
   void put_Resource(const XString& resource) { write(m_resource, resource); }
+  /// Protects the code that the browser brings (PKCE). It is off at first: turn it on.
   bool get_CodeChallenge() const { return m_codeChallenge; }
   void put_CodeChallenge(bool on) { m_codeChallenge = on; }
+  /// `S256`, as at first, or `plain`.
   void get_CodeChallengeMethod(XString& out) { read(m_codeChallengeMethod, out); }
   void put_CodeChallengeMethod(const XString& method) { writeTrimmed(m_codeChallengeMethod, method); }
+  /// Sends id and secret as a login, not as parameters.
   bool get_UseBasicAuth() const { return m_useBasicAuth; }
   void put_UseBasicAuth(bool on) { m_useBasicAuth = on; }
-  int32_t get_ListenPort() const { return m_listenPort; }  // 0: any
+  /// The port to which the browser comes back; 0: any.
+  int32_t get_ListenPort() const { return m_listenPort; }
   void put_ListenPort(int32_t port) { m_listenPort = port; }
+  /// With it, the first free port from `ListenPort` up to this one is taken.
   int32_t get_ListenPortRangeEnd() const { return m_listenPortRangeEnd; }
   void put_ListenPortRangeEnd(int32_t port) { m_listenPortRangeEnd = port; }
+  /// The host name in the URL that the browser comes back to, `localhost` at first.
   void get_LocalHost(XString& out) { read(m_localHost, out); }
   void put_LocalHost(const XString& host) { writeTrimmed(m_localHost, host); }
+  /// The URL that the browser comes back to, if it is not on this machine.
   void get_AppCallbackUrl(XString& out) { read(m_appCallbackUrl, out); }
   void put_AppCallbackUrl(const XString& url) { writeTrimmed(m_appCallbackUrl, url); }
+  /// The page that the user sees after he has signed in.
   void get_RedirectAllowHtml(XString& out) { read(m_redirectAllowHtml, out); }
   void put_RedirectAllowHtml(const XString& page) { write(m_redirectAllowHtml, page); }
+  /// The page that the user sees after he has refused.
   void get_RedirectDenyHtml(XString& out) { read(m_redirectDenyHtml, out); }
   void put_RedirectDenyHtml(const XString& page) { write(m_redirectDenyHtml, page); }
 

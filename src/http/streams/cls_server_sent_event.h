@@ -8,14 +8,20 @@
 
 namespace tolvane {
 
+/// One event of a stream of type `text/event-stream`, taken apart.
 class ClsServerSentEvent : public ClsBase {
  public:
   static ClsServerSentEvent* createNew();  // null when memory runs out
 
-  bool LoadEvent(const XString& text);  // its lines, perhaps with the blank one at the end
+  /// Takes the lines of an event apart.
+  bool LoadEvent(const XString& text);
+  /// The name of the event.
   void get_EventName(XString& out) { read(m_eventName, out); }
-  void get_Data(XString& out) { read(m_data, out); }  // each line ends with CR LF
+  /// The data; each line ends with CR LF.
+  void get_Data(XString& out) { read(m_data, out); }
+  /// The id of the event.
   void get_LastEventId(XString& out) { read(m_lastEventId, out); }
+  /// Milliseconds that a client shall wait before it connects again.
   int32_t get_Retry();
 
  private:

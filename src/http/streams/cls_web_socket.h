@@ -25,6 +25,8 @@ class ClsBinData;
 class ClsRest;
 class ClsStringBuilder;
 
+/// The client's side of a WebSocket. A `Rest` object connects and makes the request that opens it: `UseConnection`,
+/// `AddClientHeaders`, the request, then `ValidateServerHandshake`.
 class ClsWebSocket : public ClsBase {
  public:
   // What ReadFrameFailReason tells.
@@ -41,49 +43,75 @@ class ClsWebSocket : public ClsBase {
   ~ClsWebSocket() override;
   static ClsWebSocket* createNew();  // null when memory runs out
 
-  // ---- opening and closing ----
-  bool UseConnection(ClsRest* rest);  // which is connected
+  /// The `Rest` object that is connected to the server. It is of no use for other requests then.
+  bool UseConnection(ClsRest* rest);
+  /// Adds the header fields that open a WebSocket to the `Rest` object.
   bool AddClientHeaders();
+  /// Whether the server has agreed. Then the WebSocket is open.
   bool ValidateServerHandshake();
+  /// Closes the connection without a word to the peer. `SendClose` says goodbye.
   bool CloseConnection();
+  /// Whether there is a connection.
   bool get_IsConnected();
 
-  // ---- sending ----
+  /// Sends text. `isFinal` false: the message goes on in the next frame.
   bool SendFrame(const XString& text, bool isFinal, ProgressEvent* events);
+  /// Sends the text of a `StringBuilder`. `isFinal` false: the message goes on in the next frame.
   bool SendFrameSb(ClsStringBuilder* text, bool isFinal, ProgressEvent* events);
+  /// Sends the bytes of a `BinData`. `isFinal` false: the message goes on in the next frame.
   bool SendFrameBd(ClsBinData* bytes, bool isFinal, ProgressEvent* events);
+  /// Sends a ping, which the peer answers with the same text.
   bool SendPing(const XString& text, ProgressEvent* events);
+  /// Answers the last ping, if `PingAutoRespond` is off.
   bool SendPong(ProgressEvent* events);
+  /// Says that the WebSocket ends, with a status such as 1000 and a reason, or without.
   bool SendClose(bool includeStatus, int32_t statusCode, const XString& reason, ProgressEvent* events);
 
   // ---- receiving ----
-  bool ReadFrame(ProgressEvent* events);  // the next one that is not dealt with here
+  /// Waits for a frame. Call it until `FinalFrame` is true, then `GetFrameData`.
+  bool ReadFrame(ProgressEvent* events);
+  /// Whether there is something to read. It does not wait.
   bool PollDataAvailable();
-  // What the data frames have brought since the last of these calls.
+  /// The text that the frames have brought since the last such call.
   bool GetFrameData(XString& out);
-  bool GetFrameDataSb(ClsStringBuilder* out);  // these two append
+  /// Appends the text that the frames have brought to a `StringBuilder`.
+  bool GetFrameDataSb(ClsStringBuilder* out);
+  /// Appends the bytes that the frames have brought to a `BinData`.
   bool GetFrameDataBd(ClsBinData* out);
+  /// How many bytes `GetFrameData` would give.
   int32_t get_FrameDataLen();
 
-  // The last frame that ReadFrame has brought.
+  /// Whether the last frame ends a message.
   bool get_FinalFrame();
+  /// The kind of the last frame: 0 continuation, 1 text, 2 binary, 8 close, 9 ping, 10 pong.
   int32_t get_FrameOpcodeInt() const { return m_opcode; }
+  /// The kind of the last frame in words, such as `Text` or `Close`.
   void get_FrameOpcode(XString& out);
+  /// Why the last read failed: 1 time-out (read again, nothing is lost), 2 aborted, 3 closed, 4 invalid frame, 99
+  /// another reason; 0: it did not.
   int32_t get_ReadFrameFailReason() const { return m_failReason; }
+  /// Whether the last read has passed over a pong.
   bool get_PongConsumed() const { return m_pongConsumed; }
+  /// Whether a ping waits for your `SendPong`.
   bool get_NeedSendPong() const { return m_needSendPong; }
+  /// Whether the peer has said that the WebSocket ends.
   bool get_CloseReceived() const { return m_closeReceived; }
-  int32_t get_CloseStatusCode() const { return m_closeStatus; }  // 0: the peer gave none
+  /// The status that the peer has given with its goodbye, such as 1000; 0: none.
+  int32_t get_CloseStatusCode() const { return m_closeStatus; }
+  /// The reason that the peer has given with its goodbye.
   void get_CloseReason(XString& out);
 
-  // ---- settings ----
+  /// Answers the peer's goodbye by itself, as at first.
   bool get_CloseAutoRespond() const { return m_closeAutoRespond; }
   void put_CloseAutoRespond(bool on) { m_closeAutoRespond = on; }
+  /// Answers pings by itself, as at first. It does so only while you read.
   bool get_PingAutoRespond() const { return m_pingAutoRespond; }
   void put_PingAutoRespond(bool on) { m_pingAutoRespond = on; }
+  /// Passes over pongs, as at first.
   bool get_PongAutoConsume() const { return m_pongAutoConsume; }
   void put_PongAutoConsume(bool on) { m_pongAutoConsume = on; }
-  int32_t get_IdleTimeoutMs() const { return int32_t(m_idleTimeoutMs); }  // 0: hours
+  /// Milliseconds without a byte after which a call gives up, 30000 at first; 0: it waits for hours.
+  int32_t get_IdleTimeoutMs() const { return int32_t(m_idleTimeoutMs); }
   void put_IdleTimeoutMs(int32_t ms) { m_idleTimeoutMs = uint32_t(ms); }
 
  private:

@@ -36,6 +36,8 @@ class ClsXmlCertVault;
 class ImapFrame;
 struct ImapIds;
 
+/// Reads and sorts e-mails on an IMAP server: connect, log in, select a mailbox, fetch. Where `bUid` is true, a `msgId`
+/// is a UID, which lasts; else a number that counts for one session.
 class ClsImap : public _clsTls {
  public:
   ClsImap();
@@ -45,166 +47,282 @@ class ClsImap : public _clsTls {
 
   // ---- properties ----
 
-  bool get_AppendSeen() { return read(m_appendSeen); }  // what is appended counts as seen
+  /// What is appended counts as read, as at first.
+  bool get_AppendSeen() { return read(m_appendSeen); }
   void put_AppendSeen(bool on) { write(m_appendSeen, on); }
+  /// The UID of the message that was appended last, if the server tells it.
   int32_t get_AppendUid() { return int32_t(read(m_appendUid)); }
+  /// `LOGIN`, as at first, `PLAIN`, `CRAM-MD5`, `DIGEST-MD5`, `NTLM` or `XOAUTH2`, which takes a token as password.
   void get_AuthMethod(XString& out) { getText(m_authMethod, out); }
   void put_AuthMethod(const XString& method);
+  /// The user to act for, with `PLAIN`.
   void get_AuthzId(XString& out) { read(m_authzId, out); }
   void put_AuthzId(const XString& id) { write(m_authzId, id); }
+  /// E-mails come with their attachments, as at first. Else `FetchAttachment` gets them one by one.
   bool get_AutoDownloadAttachments() { return read(m_engine.m_autoDownloadAttachments); }
   void put_AutoDownloadAttachments(bool on) { write(m_engine.m_autoDownloadAttachments, on); }
-  bool get_AutoFix() { return read(m_autoFix); }  // mends ports and TLS settings that don't fit each other
+  /// Mends ports and TLS settings that contradict each other, as at first. The changes stay.
+  bool get_AutoFix() { return read(m_autoFix); }
   void put_AutoFix(bool on) { write(m_autoFix, on); }
+  /// The host of the connection.
   void get_ConnectedToHost(XString& out) { getText(m_connectedToHost, out); }
-  void get_Domain(XString& out) { read(m_domain, out); }  // of an NTLM login
+  /// The Windows domain of the login, for NTLM.
+  void get_Domain(XString& out) { read(m_domain, out); }
   void put_Domain(const XString& domain) { write(m_domain, domain); }
+  /// Keeps what is said in `SessionLog`.
   bool get_KeepSessionLog() { return read(m_engine.m_keepSessionLog); }
   void put_KeepSessionLog(bool on) { write(m_engine.m_keepSessionLog, on); }
+  /// The message that was appended last.
   void get_LastAppendedMime(XString& out) { getText(m_engine.m_lastAppendedMime, out); }
+  /// The last command that was sent.
   void get_LastCommand(XString& out) { getText(m_engine.m_lastCommand, out); }
+  /// The first line that the server said to the last append.
   void get_LastIntermediateResponse(XString& out) { getText(m_engine.m_lastIntermediateResponse, out); }
+  /// What the server has answered to the last command.
   void get_LastResponse(XString& out) { getText(m_lastResponse, out); }
+  /// The word in brackets of the last answer, such as `TRYCREATE`.
   void get_LastResponseCode(XString& out) { getText(m_lastResponseCode, out); }
+  /// The login of the session.
   void get_LoggedInUser(XString& out) { getText(m_loggedInUser, out); }
+  /// The number of messages in the selected mailbox.
   int32_t get_NumMessages() { return int32_t(read(m_engine.m_numMessages)); }
+  /// Fetched messages do not count as read.
   bool get_PeekMode() { return read(m_engine.m_peekMode); }
   void put_PeekMode(bool on);
+  /// The port of the server: 143, or 993 with `Ssl`.
   int32_t get_Port() { return int32_t(read(m_port)); }
   void put_Port(int32_t port) { write(m_port, uint32_t(port)); }
-  int32_t get_ReadTimeout() { return int32_t(read(m_engine.m_readTimeoutMs) / 1000); }  // in seconds
+  /// Seconds without a byte from the server after which a call gives up, 60 at first.
+  int32_t get_ReadTimeout() { return int32_t(read(m_engine.m_readTimeoutMs) / 1000); }
   void put_ReadTimeout(int32_t seconds);
+  /// The charset of searches, `UTF-8` at first.
   void get_SearchCharset(XString& out) { getText(m_searchCharset, out); }
   void put_SearchCharset(const XString& name);
+  /// The selected mailbox.
   void get_SelectedMailbox(XString& out) { getText(m_selectedMailbox, out); }
+  /// It is only stored.
   int32_t get_SendBufferSize() { return int32_t(read(m_engine.m_sendBufferSize)); }
   void put_SendBufferSize(int32_t bytes);
+  /// What stands between a mailbox and one below it, such as `/`. The server tells it.
   void get_SeparatorChar(XString& out);
   void put_SeparatorChar(const XString& text);
+  /// What was said, if `KeepSessionLog` is on.
   void get_SessionLog(XString& out) { getText(m_engine.m_sessionLog, out); }
+  /// Empties `SessionLog`.
   void ClearSessionLog();
   void put_SoRcvBuf(int32_t bytes) override;
   void put_SoSndBuf(int32_t bytes) override;
+  /// Uses TLS from the start, on port 993.
   bool get_Ssl() { return read(m_engine.m_ssl); }
   void put_Ssl(bool on) { write(m_engine.m_ssl, on); }
+  /// Whether the server has proved its name.
   bool get_SslServerCertVerified();
+  /// Begins TLS after the connect, on port 143. Without TLS the connect fails.
   bool get_StartTls() { return read(m_engine.m_startTls); }
   void put_StartTls(bool on) { write(m_engine.m_startTls, on); }
+  /// The UID that the next new message will get.
   int32_t get_UidNext() { return int32_t(read(m_uidNext)); }
+  /// While this number stays the same, UIDs mean the same messages.
   int32_t get_UidValidity() { return int32_t(read(m_uidValidity)); }
 
   // ---- certificates, SSH, raw commands: cls_imap.cpp ----
 
+  /// Certificates and keys for decrypting, from the bytes of a PFX file.
   bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
+  /// Certificates and keys for decrypting, from a PFX file.
   bool AddPfxSourceFile(const XString& path, const XString& password);
+  /// The certificate with its key for decrypting.
   bool SetDecryptCert(ClsCert* cert);
+  /// A certificate and its key for decrypting.
   bool SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key);
+  /// Uses the certificates and keys of a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
+  /// The certificate of the server.
   ClsCert* GetSslServerCert();
+  /// Connects through an `Ssh` object that is connected and logged in.
   bool UseSsh(ClsSsh* ssh);
+  /// Connects through the SSH tunnel of a `Socket`.
   bool UseSshTunnel(ClsSocket* socket);
+  /// Connects to an SSH server, through which later connections go. Log in next.
   bool SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events);
+  /// Logs in to the SSH server of the tunnel with a password.
   bool SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events);
+  /// Logs in to the SSH server of the tunnel with a key.
   bool SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events);
+  /// Closes the connection to the SSH server.
   bool SshCloseTunnel(ProgressEvent* events);
-  // These give the server's answer, also when it refuses.
+  /// Sends a command and gives the answer, also when the server refuses.
   bool SendRawCommand(const XString& command, XString& out, ProgressEvent* events);
+  /// The same as `SendRawCommand`, with the answer as bytes.
   bool SendRawCommandB(const XString& command, DataBuffer& out, ProgressEvent* events);
+  /// The same as `SendRawCommandB`, with the command as bytes, too.
   bool SendRawCommandC(const DataBuffer& command, DataBuffer& out, ProgressEvent* events);
 
   // ---- the session: cls_imap_connect.cpp ----
 
+  /// Connects to a server. Log in next.
   bool Connect(const XString& host, ProgressEvent* events);
-  bool Disconnect(ProgressEvent* events);  // always true
+  /// Closes the connection.
+  bool Disconnect(ProgressEvent* events);
+  /// Logs in.
   bool Login(const XString& login, const XString& password, ProgressEvent* events);
+  /// Logs in with `SecureString` objects.
   bool LoginSecure(ClsSecureString* login, ClsSecureString* password, ProgressEvent* events);
+  /// Ends the session.
   bool Logout(ProgressEvent* events);
+  /// What the server can do, in its own words.
   bool Capability(XString& out, ProgressEvent* events);
+  /// Whether a word such as `IDLE` stands in the answer of `Capability`.
   bool HasCapability(const XString& name, const XString& capabilityResponse);
+  /// Tells the server that the session goes on.
   bool Noop(ProgressEvent* events);
+  /// Whether there is a connection.
   bool IsConnected();
+  /// Whether the session is logged in.
   bool IsLoggedIn();
+  /// Whether there is a connection. It sends nothing.
   bool CheckConnection();
+  /// Asks the server to tell what happens in the mailbox: see `IdleCheck`.
   bool IdleStart(ProgressEvent* events);
+  /// What the server has told since the last call, as XML. It waits so many milliseconds for something.
   bool IdleCheck(int32_t timeoutMs, XString& out, ProgressEvent* events);
+  /// Ends what `IdleStart` has begun.
   bool IdleDone(ProgressEvent* events);
 
   // ---- mailboxes: cls_imap_mailboxes.cpp ----
 
+  /// The mailboxes that fit a pattern, such as `*`, below a reference, which is mostly empty.
   ClsMailboxes* ListMailboxes(const XString& reference, const XString& pattern, ProgressEvent* events);
+  /// The same as `ListMailboxes`, with only those that the user has subscribed to.
   ClsMailboxes* ListSubscribed(const XString& reference, const XString& pattern, ProgressEvent* events);
+  /// Selects a mailbox such as `Inbox`. Fetched messages then count as read, unless `PeekMode` is on.
   bool SelectMailbox(const XString& mailbox, ProgressEvent* events);
+  /// Selects a mailbox for reading only.
   bool ExamineMailbox(const XString& mailbox, ProgressEvent* events);
+  /// Leaves the selected mailbox. What was marked as deleted is removed.
   bool CloseMailbox(const XString& mailbox, ProgressEvent* events);
+  /// Makes a mailbox.
   bool CreateMailbox(const XString& mailbox, ProgressEvent* events);
+  /// Deletes a mailbox with its messages.
   bool DeleteMailbox(const XString& mailbox, ProgressEvent* events);
+  /// Renames a mailbox.
   bool RenameMailbox(const XString& from, const XString& to, ProgressEvent* events);
+  /// Subscribes to a mailbox.
   bool Subscribe(const XString& mailbox, ProgressEvent* events);
+  /// Ends the subscription to a mailbox.
   bool Unsubscribe(const XString& mailbox, ProgressEvent* events);
-  bool GetMailboxStatus(const XString& mailbox, XString& out, ProgressEvent* events);  // XML
-  bool GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* events);        // JSON
+  /// The number of messages and the like of a mailbox, as XML, without selecting it.
+  bool GetMailboxStatus(const XString& mailbox, XString& out, ProgressEvent* events);
+  /// The limits of a quota root and what is used, as JSON.
+  bool GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* events);  // JSON
+  /// The quota roots of a mailbox with their limits, as JSON.
   bool GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* events);
+  /// Sets the limit of a quota root for a resource such as `STORAGE`.
   bool SetQuota(const XString& quotaRoot, const XString& resource, int32_t limit, ProgressEvent* events);
+  /// Removes the messages that are marked as deleted.
   bool Expunge(ProgressEvent* events);
+  /// Removes the messages that are marked as deleted, and leaves the mailbox.
   bool ExpungeAndClose(ProgressEvent* events);
+  /// The UIDs of the messages that came since the mailbox was selected.
   ClsMessageSet* CheckForNewEmail(ProgressEvent* events);
 
   // ---- searching: cls_imap_search.cpp ----
 
+  /// The messages that fit criteria such as `FROM ann SINCE 1-Jan-2026`, or `ALL`.
   ClsMessageSet* Search(const XString& criteria, bool bUid, ProgressEvent* events);
+  /// The same as `Search`, sorted by criteria such as `DATE` or `REVERSE SIZE`.
   ClsMessageSet* Sort(const XString& sortCriteria, const XString& charset, const XString& searchCriteria, bool bUid,
                       ProgressEvent* events);
+  /// The conversations among the messages that fit the criteria, by `REFERENCES` or `ORDEREDSUBJECT`.
   ClsJsonObject* ThreadCmd(const XString& algorithm, const XString& charset, const XString& searchCriteria, bool bUid,
                            ProgressEvent* events);
+  /// The UIDs of all messages in the selected mailbox.
   ClsMessageSet* GetAllUids(ProgressEvent* events);
 
   // ---- fetching: cls_imap_fetch.cpp ----
 
+  /// Fetches a message.
   ClsEmail* FetchSingle(int32_t msgId, bool bUid, ProgressEvent* events);
+  /// Fetches a message as MIME text.
   bool FetchSingleAsMime(int32_t msgId, bool bUid, XString& out, ProgressEvent* events);
+  /// Fetches a message into a `StringBuilder`, as MIME.
   bool FetchSingleAsMimeSb(int32_t msgId, bool bUid, ClsStringBuilder* out, ProgressEvent* events);
+  /// Fetches a message into a `BinData`, as MIME.
   bool FetchSingleBd(int32_t msgId, bool bUid, ClsBinData* out, ProgressEvent* events);
+  /// Fetches the header of a message.
   ClsEmail* FetchSingleHeader(int32_t msgId, bool bUid, ProgressEvent* events);
+  /// Fetches the header of a message as text.
   bool FetchSingleHeaderAsMime(int32_t msgId, bool bUid, XString& out, ProgressEvent* events);
+  /// The flags of a message, such as `\Seen \Answered`.
   bool FetchFlags(int32_t msgId, bool bUid, XString& out, ProgressEvent* events);
+  /// Fetches the headers of messages.
   ClsEmailBundle* FetchHeaders(ClsMessageSet* messages, ProgressEvent* events);
+  /// Fetches the headers of so many messages from a number on.
   ClsEmailBundle* FetchSequenceHeaders(int32_t startSeqNum, int32_t count, ProgressEvent* events);
+  /// Fetches messages. Those that are gone are left out: ask `GetImapUid` which one is which.
   ClsEmailBundle* FetchBundle(ClsMessageSet* messages, ProgressEvent* events);
+  /// Fetches messages as MIME texts.
   ClsStringArray* FetchBundleAsMime(ClsMessageSet* messages, ProgressEvent* events);
+  /// Fetches so many messages from a number on.
   ClsEmailBundle* FetchSequence(int32_t startSeqNum, int32_t count, ProgressEvent* events);
+  /// Fetches so many messages from a number on, and tells which failed and which came.
   ClsEmailBundle* FetchChunk(int32_t startSeqNum, int32_t count, ClsMessageSet* failed, ClsMessageSet* fetched,
                              ProgressEvent* events);
+  /// Fetches so many messages from a number on, as MIME texts.
   ClsStringArray* FetchSequenceAsMime(int32_t startSeqNum, int32_t count, ProgressEvent* events);
+  /// Saves an attachment of a fetched e-mail to a file.
   bool FetchAttachment(ClsEmail* email, int32_t index, const XString& saveToPath, ProgressEvent* events);
+  /// Fetches an attachment into a `BinData`.
   bool FetchAttachmentBd(ClsEmail* email, int32_t index, ClsBinData* out, ProgressEvent* events);
+  /// Fetches an attachment.
   bool FetchAttachmentBytes(ClsEmail* email, int32_t index, DataBuffer& out, ProgressEvent* events);
+  /// Fetches the text of an attachment into a `StringBuilder`.
   bool FetchAttachmentSb(ClsEmail* email, int32_t index, const XString& charset, ClsStringBuilder* out,
                          ProgressEvent* events);
+  /// Fetches the text of an attachment.
   bool FetchAttachmentString(ClsEmail* email, int32_t index, const XString& charset, XString& out,
                              ProgressEvent* events);
-  // What a fetched e-mail knows of its place on the server.
+  /// The file name of an attachment, also of one that was not fetched.
   bool GetMailAttachFilename(ClsEmail* email, int32_t index, XString& out);
+  /// The size of an attachment, also of one that was not fetched.
   int32_t GetMailAttachSize(ClsEmail* email, int32_t index);
+  /// 1 when a fetched e-mail had the flag, such as `Seen`, else 0.
   int32_t GetMailFlag(ClsEmail* email, const XString& flag);
+  /// The number of attachments, also of those that were not fetched.
   int32_t GetMailNumAttach(ClsEmail* email);
+  /// The size of the whole e-mail in bytes.
   int32_t GetMailSize(ClsEmail* email);
 
   // ---- flags, copies, moves, uploads: cls_imap_store.cpp ----
 
+  /// Sets a flag of a message, such as `Seen` or `Deleted`; with the value 0, removes it.
   bool SetFlag(int32_t msgId, bool bUid, const XString& flag, int32_t value, ProgressEvent* events);
+  /// Sets a flag of several messages; with the value 0, removes it.
   bool SetFlags(ClsMessageSet* messages, const XString& flag, int32_t value, ProgressEvent* events);
+  /// Sets several flags of a message, with spaces between; with the value 0, removes them.
   bool StoreFlags(int32_t msgId, bool bUid, const XString& flags, int32_t value, ProgressEvent* events);
+  /// Sets a flag of a fetched e-mail; with the value 0, removes it.
   bool SetMailFlag(ClsEmail* email, const XString& flag, int32_t value, ProgressEvent* events);
+  /// Fetches the flags of an e-mail again.
   bool RefetchMailFlags(ClsEmail* email, ProgressEvent* events);
+  /// Copies a message to another mailbox.
   bool Copy(int32_t msgId, bool bUid, const XString& mailbox, ProgressEvent* events);
+  /// Copies messages to another mailbox.
   bool CopyMultiple(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events);
+  /// Copies so many messages from a number on to another mailbox.
   bool CopySequence(int32_t startSeqNum, int32_t count, const XString& mailbox, ProgressEvent* events);
+  /// Moves messages to another mailbox.
   bool MoveMessages(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events);
+  /// Puts an e-mail into a mailbox.
   bool AppendMail(const XString& mailbox, ClsEmail* email, ProgressEvent* events);
+  /// Puts a message into a mailbox, from MIME text.
   bool AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* events);
+  /// Puts a message into a mailbox, with the date of its arrival.
   bool AppendMimeWithDateStr(const XString& mailbox, const XString& mime, const XString& date, ProgressEvent* events);
+  /// Puts a message into a mailbox, with its flags.
   bool AppendMimeWithFlags(const XString& mailbox, const XString& mime, bool seen, bool flagged, bool answered,
                            bool draft, ProgressEvent* events);
+  /// Puts a message from a `StringBuilder` into a mailbox, with its flags.
   bool AppendMimeWithFlagsSb(const XString& mailbox, ClsStringBuilder* mime, bool seen, bool flagged, bool answered,
                              bool draft, ProgressEvent* events);
 

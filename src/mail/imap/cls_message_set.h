@@ -22,22 +22,32 @@ struct ImapIds {
   bool uids = true;  // else sequence numbers
 };
 
+/// A list of messages on an IMAP server: UIDs, or numbers that count for one session.
 class ClsMessageSet : public ClsBase {
  public:
   static constexpr uint32_t kClassCode = 12;
   static ClsMessageSet* createNew();  // null when memory runs out
 
+  /// The number of ids.
   int32_t get_Count();
+  /// Whether the ids are UIDs.
   bool get_HasUids();
   void put_HasUids(bool on);
 
+  /// Whether the list has this id.
   bool ContainsId(int32_t id);
-  int32_t GetId(int32_t index);  // -1 when there is none
-  void InsertId(int32_t id);     // unless it is there
+  /// An id by its index; -1 when there is none.
+  int32_t GetId(int32_t index);
+  /// Adds an id, unless it is there.
+  void InsertId(int32_t id);  // unless it is there
+  /// Removes an id.
   void RemoveId(int32_t id);
+  /// The ids with commas between them.
   bool ToCommaSeparatedStr(XString& out);
   // "1:3,7", as IMAP writes sets. Reading replaces the ids, up to the first thing that is no number.
+  /// The ids in a short form, such as `1:3,7`.
   bool ToCompactString(XString& out);
+  /// Reads ids from a text such as `1:3,7`, in place of those that are there.
   bool FromCompactString(const XString& text);
 
   // For other classes: copies, taken and put under the lock.

@@ -16,28 +16,43 @@ namespace tolvane {
 
 class ClsStringArray;
 
+/// A list of e-mails.
 class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 9;
   static ClsEmailBundle* createNew();  // null when memory runs out
 
+  /// The number of e-mails.
   int32_t get_MessageCount();
 
+  /// Appends an e-mail.
   bool AddEmail(ClsEmail* email);
+  /// An e-mail by its index.
   ClsEmail* GetEmail(int32_t index);
-  ClsEmail* FindByHeader(const XString& name, const XString& value);  // the first one with exactly this value
+  /// The first e-mail that has a header field with exactly this value.
+  ClsEmail* FindByHeader(const XString& name, const XString& value);
+  /// The ids of the e-mails on their POP3 server.
   ClsStringArray* GetUidls();
-  bool RemoveEmail(ClsEmail* email);  // the first one with the same UIDL, else with the same Message-ID
+  /// Removes the e-mail with the same `Uidl`, or else with the same Message-ID.
+  bool RemoveEmail(ClsEmail* email);
+  /// Removes an e-mail by its index.
   bool RemoveEmailByIndex(int32_t index);
+  /// Sorts by date.
   void SortByDate(bool ascending);
-  void SortByRecipient(bool ascending);  // by the first one
+  /// Sorts by the first recipient.
+  void SortByRecipient(bool ascending);
+  /// Sorts by sender.
   void SortBySender(bool ascending);
-  void SortBySubject(bool ascending);  // texts go by their bytes
+  /// Sorts by subject.
+  void SortBySubject(bool ascending);
 
-  // The XML has the last e-mail first. Loading appends.
+  /// All e-mails as XML, the last one first.
   bool GetXml(XString& out);
+  /// Saves all e-mails to a file, as XML.
   bool SaveXml(const XString& path);
+  /// Appends the e-mails of an XML file.
   bool LoadXml(const XString& path);
+  /// Appends the e-mails of an XML text.
   bool LoadXmlString(const XString& xml);
 
   // ---- For other classes. These take the lock. ----

@@ -46,56 +46,81 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
  public:
   _clsTcp();
 
+  /// The SOCKS proxy to connect through. It is used when `SocksVersion` is set.
   void get_SocksHostname(XString& out) { read(m_socksHostname, out); }
   void put_SocksHostname(const XString& host) { write(m_socksHostname, host); }
+  /// The port of the SOCKS proxy, 1080 at first.
   int32_t get_SocksPort() { return read(m_socksPort); }
   void put_SocksPort(int32_t port) { write(m_socksPort, port); }
+  /// The login for the SOCKS proxy; empty: none.
   void get_SocksUsername(XString& out) { read(m_socksUsername, out); }
   void put_SocksUsername(const XString& name) { write(m_socksUsername, name); }
+  /// The password for the SOCKS proxy, which only version 5 takes.
   void get_SocksPassword(XString& out) { read(m_socksPassword, out); }
   void put_SocksPassword(const XString& password) { write(m_socksPassword, password); }
+  /// 4 or 5; 0: no SOCKS proxy.
   int32_t get_SocksVersion() { return read(m_socksVersion); }
   void put_SocksVersion(int32_t version) { write(m_socksVersion, version == 4 || version == 5 ? version : 0); }
 
+  /// The HTTP proxy to connect through; empty: none.
   void get_HttpProxyHostname(XString& out) { read(m_httpProxyHostname, out); }
   void put_HttpProxyHostname(const XString& host);  // in small letters, without a scheme and slashes
+  /// The port of the HTTP proxy, 80 at first.
   int32_t get_HttpProxyPort() { return read(m_httpProxyPort); }
   void put_HttpProxyPort(int32_t port) { write(m_httpProxyPort, port); }
+  /// How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`.
   void get_HttpProxyAuthMethod(XString& out) { read(m_httpProxyAuthMethod, out); }
   void put_HttpProxyAuthMethod(const XString& method) { write(m_httpProxyAuthMethod, method); }
+  /// The login for the HTTP proxy.
   void get_HttpProxyUsername(XString& out) { read(m_httpProxyUsername, out); }
   void put_HttpProxyUsername(const XString& name) { write(m_httpProxyUsername, name); }
+  /// The password for the HTTP proxy.
   void get_HttpProxyPassword(XString& out) { read(m_httpProxyPassword, out); }
   void put_HttpProxyPassword(const XString& password) { write(m_httpProxyPassword, password); }
+  /// The Windows domain of the proxy login, for NTLM.
   void get_HttpProxyDomain(XString& out) { read(m_httpProxyDomain, out); }
   void put_HttpProxyDomain(const XString& domain) { write(m_httpProxyDomain, domain); }
+  /// Whether connections without TLS go through the HTTP proxy, too.
   bool get_HttpProxyForHttp() { return read(m_httpProxyForHttp); }
   void put_HttpProxyForHttp(bool on) { write(m_httpProxyForHttp, on); }
+  /// Without a proxy of its own, uses the one that the environment of the process names.
   bool get_UseIEProxy() { return read(m_useIEProxy); }
   void put_UseIEProxy(bool on) { write(m_useIEProxy, on); }
 
   // A class that has a live connection overrides the five virtual setters and tells it, too.
+  /// The size of the system's send buffer in bytes. Better leave it to the system, unless you have measured.
   int32_t get_SoSndBuf() { return int32_t(read(m_soSndBuf)); }
   virtual void put_SoSndBuf(int32_t bytes);
+  /// The size of the system's receive buffer in bytes. Better leave it to the system, unless you have measured.
   int32_t get_SoRcvBuf() { return int32_t(read(m_soRcvBuf)); }
   virtual void put_SoRcvBuf(int32_t bytes);
+  /// Sends small pieces at once instead of gathering them for a moment.
   bool get_TcpNoDelay() { return read(m_tcpNoDelay); }
   virtual void put_TcpNoDelay(bool on) { write(m_tcpNoDelay, on); }
+  /// The most bytes to send in a second; 0: no limit.
   int32_t get_BandwidthThrottleUp() { return int32_t(read(m_bandwidthThrottleUp)); }
   virtual void put_BandwidthThrottleUp(int32_t bytesPerSecond) { write(m_bandwidthThrottleUp, bytesPerSecond); }
+  /// The most bytes to receive in a second; 0: no limit.
   int32_t get_BandwidthThrottleDown() { return int32_t(read(m_bandwidthThrottleDown)); }
   virtual void put_BandwidthThrottleDown(int32_t bytesPerSecond) { write(m_bandwidthThrottleDown, bytesPerSecond); }
 
+  /// The address of this machine to connect from, if it has several; empty: any.
   void get_ClientIpAddress(XString& out);
   void put_ClientIpAddress(const XString& address);
+  /// The local port to connect from; 0: any.
   int32_t get_ClientPort() { return int32_t(read(m_clientPort)); }
   void put_ClientPort(int32_t port) { write(m_clientPort, port); }
-  int32_t get_ConnectTimeout() { return int32_t(read(m_connectTimeoutMs) / 1000); }  // in seconds
+  /// Seconds to wait for a connection, 30 at first.
+  int32_t get_ConnectTimeout() { return int32_t(read(m_connectTimeoutMs) / 1000); }
   void put_ConnectTimeout(int32_t seconds) { write(m_connectTimeoutMs, uint32_t(seconds) * 1000); }
+  /// Milliseconds to wait for a connection, 30000 at first.
   int32_t get_ConnectTimeoutMs() { return int32_t(read(m_connectTimeoutMs)); }
   void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeoutMs, ms); }
+  /// Takes an IPv6 address where a name has both kinds.
   bool get_PreferIpv6() { return read(m_preferIpv6); }
   void put_PreferIpv6(bool on) { write(m_preferIpv6, on); }
+  /// Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6
+  /// time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
   int32_t get_ConnectFailReason() { return int32_t(read(m_connectFailReason)); }
 
   // Buffer sizes are given to a socket only when the script has set them. Else the system adapts them to the road.

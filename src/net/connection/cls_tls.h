@@ -24,20 +24,29 @@ enum SslProtocolCode : int32_t {
 
 class _clsTls : public _clsTcp, public SystemCertsHolder {
  public:
-  // The certificate, with its private key, that a server gets to see when it asks for one. A failure leaves none.
+  /// The certificate, with its private key, that a server gets to see when it asks for one. A failure leaves none.
   bool SetSslClientCert(ClsCert* cert);
+  /// The client certificate with its private key from PEM, as a text or a path.
   bool SetSslClientCertPem(const XString& pemOrPath, const XString& password);
+  /// The client certificate with its private key from a PFX file.
   bool SetSslClientCertPfx(const XString& path, const XString& password);
 
+  /// Names of the cipher suites to offer, with commas between; `best-practices` leaves out the weak ones. Empty: all.
   void get_SslAllowedCiphers(XString& out) { read(m_sslAllowedCiphers, out); }
   void put_SslAllowedCiphers(const XString& ciphers);  // keywords in it also set the two members below
+  /// The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`.
   void get_SslProtocol(XString& out);
   void put_SslProtocol(const XString& name);  // "TLS 1.2 or higher"; what is unknown means "default"
+  /// The public keys that the server may have: hash, encoding and fingerprints, such as `sha256, base64, K87o...`.
+  /// Empty: any.
   void get_TlsPinSet(XString& out) { read(m_tlsPinSet, out); }
   void put_TlsPinSet(const XString& pins) { write(m_tlsPinSet, pins); }
+  /// Connects only to servers that prove their name with a valid certificate. It is off at first.
   bool get_RequireSslCertVerify() { return read(m_requireSslCertVerify); }
   void put_RequireSslCertVerify(bool on) { write(m_requireSslCertVerify, on); }
+  /// The version of TLS that the connection uses.
   void get_TlsVersion(XString& out);
+  /// The cipher suite that the connection uses.
   void get_TlsCipherSuite(XString& out);
 
   // For the connection.

@@ -14,7 +14,8 @@ class _clsLastSignerCerts {
  public:
   virtual ~_clsLastSignerCerts() = default;
 
-  int32_t get_NumSignerCerts() const { return m_numSigners; }  // needs no lock
+  /// How many certificates have signed.
+  int32_t get_NumSignerCerts() const { return m_numSigners; }
 
  protected:
   void clearLastSigningCertInfo();

@@ -25,6 +25,8 @@ class DataSource;
 class SshLogin;
 class _qxOutput;
 
+/// Commands and shells on a server over SSH, and tunnels for other classes. `QuickCommand` runs a command; the
+/// `Channel...` methods do it step by step.
 class ClsSsh : public _clsTcp {
  public:
   ClsSsh();
@@ -34,41 +36,66 @@ class ClsSsh : public _clsTcp {
 
   // ---- properties ----
 
-  int32_t get_AuthFailReason() { return read(m_authFailReason); }  // a SshAuthReason
-  bool get_CaretControl() { return read(m_caretControl); }         // ChannelSendString sends "^C" as Control-C
+  /// Why the last login failed: 0 it did not, 1 no connection, 2 unusable key, 3 no method that the server accepts, 4
+  /// unexpected answer, 5 refused, 6 logged in already, 7 the password must be changed.
+  int32_t get_AuthFailReason() { return read(m_authFailReason); }
+  /// `ChannelSendString` sends `^C` as the key Control-C.
+  bool get_CaretControl() { return read(m_caretControl); }
   void put_CaretControl(bool on) { write(m_caretControl, on); }
+  /// The server's code for refusing the last channel.
   int32_t get_ChannelOpenFailCode() { return int32_t(read(m_openFailure.code)); }
+  /// The server's words for refusing the last channel.
   void get_ChannelOpenFailReason(XString& out);
+  /// What the client calls itself, beginning with `SSH-2.0-`.
   void get_ClientIdentifier(XString& out) { read(m_clientIdentifier, out); }
   void put_ClientIdentifier(const XString& line) { write(m_clientIdentifier, line); }
-  int32_t get_DisconnectCode();  // of the server's last farewell
+  /// The code of the server's last goodbye.
+  int32_t get_DisconnectCode();
+  /// The reason in the server's last goodbye.
   void get_DisconnectReason(XString& out);
-  bool get_EnableCompression() { return read(m_compression); }  // a connect may turn it off
+  /// Compresses what is sent and received, as at first. It makes fast networks slower.
+  bool get_EnableCompression() { return read(m_compression); }
   void put_EnableCompression(bool on) { write(m_compression, on); }
+  /// The only cipher to use, such as `aes256-ctr`; empty: any.
   void get_ForceCipher(XString& out) { read(m_forceCipher, out); }
   void put_ForceCipher(const XString& names) { write(m_forceCipher, names); }
+  /// The kind of host key to prefer: `RSA` or `DSS`.
   void get_HostKeyAlg(XString& out);
-  void put_HostKeyAlg(const XString& name);   // "RSA" or "DSS"
-  void get_HostKeyFingerprint(XString& out);  // empty while there is no connection
+  void put_HostKeyAlg(const XString& name);  // "RSA" or "DSS"
+  /// The fingerprint of the server's key. Compare it before you log in: nobody else does.
+  void get_HostKeyFingerprint(XString& out);
+  /// Milliseconds without a byte after which a wait gives up, 30000 at first; 0: it waits for hours.
   int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
   void put_IdleTimeoutMs(int32_t ms);
+  /// The most milliseconds that one reading call takes; 0: no limit.
   int32_t get_ReadTimeoutMs() { return read(m_readTimeoutMs); }
   void put_ReadTimeoutMs(int32_t ms);
+  /// Whether there is a connection.
   bool get_IsConnected();
+  /// Keeps the steps of the protocol in `SessionLog`.
   bool get_KeepSessionLog() { return read(m_keepSessionLog); }
   void put_KeepSessionLog(bool on);
+  /// The steps of the protocol, if `KeepSessionLog` is on.
   void get_SessionLog(XString& out);
+  /// The largest packet that the server may send.
   int32_t get_MaxPacketSize() { return read(m_maxPacketSize); }
   void put_MaxPacketSize(int32_t bytes) { write(m_maxPacketSize, bytes); }
+  /// The number of channels.
   int32_t get_NumOpenChannels();
+  /// Whether the server wants a new password.
   bool get_PasswordChangeRequested() { return read(m_passwordChangeRequested); }
+  /// The charset of commands, UTF-8 at first.
   void get_ReqExecCharset(XString& out) { read(m_reqExecCharset, out); }
   void put_ReqExecCharset(const XString& charset) { write(m_reqExecCharset, charset); }
+  /// What the server calls itself.
   void get_ServerIdentifier(XString& out) { read(m_serverIdentifier, out); }
+  /// What commands print as errors comes among the rest, as at first. Set it before a command starts.
   bool get_StderrToStdout() { return read(m_stderrToStdout); }
   void put_StderrToStdout(bool on);
+  /// Takes colours and the like out of received text, as at first.
   bool get_StripColorCodes() { return read(m_stripColorCodes); }
   void put_StripColorCodes(bool on) { write(m_stripColorCodes, on); }
+  /// What the server says before the login.
   void get_UserAuthBanner(XString& out) { read(m_userAuthBanner, out); }
   void put_UserAuthBanner(const XString& text) { write(m_userAuthBanner, text); }
   void put_SoRcvBuf(int32_t bytes) override;
@@ -77,84 +104,142 @@ class ClsSsh : public _clsTcp {
 
   // ---- connection and login ----
 
+  /// Connects to a server. Log in next.
   bool Connect(const XString& host, int32_t port, ProgressEvent* events);
+  /// Connects to a server through another one.
   bool ConnectThroughSsh(ClsSsh* ssh, const XString& host, int32_t port, ProgressEvent* events);
-  void Disconnect();  // also for those who run through this connection
+  /// Closes the connection, also for those who run through it.
+  void Disconnect();
+  /// Whether there is still a connection.
   bool CheckConnection();
+  /// Sends a packet without meaning, so that the connection stays open.
   bool SendIgnore(ProgressEvent* events);
+  /// Makes new keys for the connection.
   bool ReKey(ProgressEvent* events);
 
+  /// Logs in with a password.
   bool AuthenticatePw(const XString& login, const XString& password, ProgressEvent* events);
+  /// Logs in with a key.
   bool AuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events);
+  /// Logs in to servers that want both a password and a key.
   bool AuthenticatePwPk(const XString& login, const XString& password, ClsSshKey* key, ProgressEvent* events);
+  /// Logs in with `SecureString` objects.
   bool AuthenticateSecPw(ClsSecureString* login, ClsSecureString* password, ProgressEvent* events);
+  /// Logs in with a password and a key, from `SecureString` objects.
   bool AuthenticateSecPwPk(ClsSecureString* login, ClsSecureString* password, ClsSshKey* key, ProgressEvent* events);
-  // These give the server's questions as XML, and at last <userauth result="success"/>.
+  /// Begins a login with questions, and gives the first ones as XML; `<userauth result="success"/>`: logged in.
   bool StartKeyboardAuth(const XString& login, XString& out, ProgressEvent* events);
+  /// Answers a question of the server, and gives the next one.
   bool ContinueKeyboardAuth(const XString& response, XString& out, ProgressEvent* events);
 
   // ---- channels: opening, requests, sending ----
 
-  int32_t OpenSessionChannel(ProgressEvent* events);  // these give a number, or -1
+  /// Opens a channel for a command or a shell and gives its number, or -1.
+  int32_t OpenSessionChannel(ProgressEvent* events);
+  /// Opens a channel to a host that the server connects to, and gives its number, or -1.
   int32_t OpenDirectTcpIpChannel(const XString& host, int32_t port, ProgressEvent* events);
+  /// Opens a channel of another type and gives its number, or -1.
   int32_t OpenCustomChannel(const XString& type, ProgressEvent* events);
 
+  /// Starts a command on a channel.
   bool SendReqExec(int32_t channel, const XString& command, ProgressEvent* events);
+  /// Starts a shell on a channel.
   bool SendReqShell(int32_t channel, ProgressEvent* events);
+  /// Starts a service of the server, such as `sftp`.
   bool SendReqSubsystem(int32_t channel, const XString& name, ProgressEvent* events);
+  /// Sets a variable for the command. Servers allow only a few.
   bool SendReqSetEnv(int32_t channel, const XString& name, const XString& value, ProgressEvent* events);
+  /// Asks for a terminal, such as `xterm`, before a shell or command starts.
   bool SendReqPty(int32_t channel, const XString& type, int32_t cols, int32_t rows, int32_t pixelWidth,
                   int32_t pixelHeight, ProgressEvent* events);
+  /// Asks for X11. Nothing here can show windows.
   bool SendReqX11Forwarding(int32_t channel, bool single, const XString& protocol, const XString& cookie,
                             int32_t screen, ProgressEvent* events);
+  /// Sends a signal, such as `TERM`, to the command.
   bool SendReqSignal(int32_t channel, const XString& name, ProgressEvent* events);
+  /// Tells the terminal its new size.
   bool SendReqWindowChange(int32_t channel, int32_t cols, int32_t rows, int32_t pixelWidth, int32_t pixelHeight,
                            ProgressEvent* events);
-  bool SendReqXonXoff(int32_t channel, bool clientCanDo, ProgressEvent* events);  // only servers send this: false
+  /// Always false: only servers send this.
+  bool SendReqXonXoff(int32_t channel, bool clientCanDo, ProgressEvent* events);
+  /// A mode, such as `ECHO`, for the terminals of `SendReqPty`.
   bool SetTtyMode(const XString& name, int32_t value);
+  /// Forgets the modes of `SetTtyMode`.
   void ClearTtyModes();
 
+  /// Sends bytes, such as input for a command.
   bool ChannelSendData(int32_t channel, const DataBuffer& bytes, ProgressEvent* events);
+  /// Sends text, in the given charset. A shell needs a line end after each command.
   bool ChannelSendString(int32_t channel, const XString& text, const XString& charset, ProgressEvent* events);
+  /// Tells the command that its input has ended.
   bool ChannelSendEof(int32_t channel, ProgressEvent* events);
+  /// Closes a channel.
   bool ChannelSendClose(int32_t channel, ProgressEvent* events);
 
   // ---- channels: receiving ----
 
-  int32_t ChannelRead(int32_t channel, ProgressEvent* events);  // how many bytes came; 0: the end; -1: failure
-  int32_t ChannelReadAndPoll(int32_t channel, int32_t pollMs, ProgressEvent* events);  // -2: nothing came
+  /// Waits for data and gives the number of bytes; 0: the end; -1: failure. `GetReceivedText` gives them to you.
+  int32_t ChannelRead(int32_t channel, ProgressEvent* events);
+  /// Reads until nothing comes for so many milliseconds, and gives the number of bytes; -2: nothing came.
+  int32_t ChannelReadAndPoll(int32_t channel, int32_t pollMs, ProgressEvent* events);
+  /// The same as `ChannelReadAndPoll`, but stops after so many bytes.
   int32_t ChannelReadAndPoll2(int32_t channel, int32_t pollMs, int32_t maxBytes, ProgressEvent* events);
-  int32_t ChannelPoll(int32_t channel, int32_t maxWaitMs, ProgressEvent* events);  // how much is there; -2: nothing
+  /// How many bytes a channel has for you. It waits up to so many milliseconds for some; then -2, or 0 at the end.
+  int32_t ChannelPoll(int32_t channel, int32_t maxWaitMs, ProgressEvent* events);
+  /// Reads until the server closes the channel.
   bool ChannelReceiveToClose(int32_t channel, ProgressEvent* events);
+  /// Reads until a text has come, which stays there: take it with `GetReceivedTextS`.
   bool ChannelReceiveUntilMatch(int32_t channel, const XString& text, const XString& charset, bool caseSensitive,
                                 ProgressEvent* events);
+  /// Reads until one of several texts has come.
   bool ChannelReceiveUntilMatchN(int32_t channel, ClsStringArray* texts, const XString& charset, bool caseSensitive,
                                  ProgressEvent* events);
-  int32_t WaitForChannelMessage(int32_t maxWaitMs, ProgressEvent* events);  // -1: none came; -2: failure
+  /// The number of a channel that has news; -1: none within that time; -2: failure.
+  int32_t WaitForChannelMessage(int32_t maxWaitMs, ProgressEvent* events);
 
+  /// Takes the bytes that were read.
   bool GetReceivedData(int32_t channel, DataBuffer& out);
+  /// Takes at most so many of the bytes that were read.
   bool GetReceivedDataN(int32_t channel, int32_t maxBytes, DataBuffer& out);
+  /// Takes the text that was read, in the given charset.
   bool GetReceivedText(int32_t channel, const XString& charset, XString& out);
+  /// Takes the text up to and with `last`. It is empty while that has not come.
   bool GetReceivedTextS(int32_t channel, const XString& last, const XString& charset, XString& out);
+  /// Takes what the command has printed as errors, if `StderrToStdout` is off.
   bool GetReceivedStderr(int32_t channel, DataBuffer& out);
+  /// The same as `GetReceivedStderr`, as text.
   bool GetReceivedStderrText(int32_t channel, const XString& charset, XString& out);
+  /// The text that was read, without taking it.
   bool PeekReceivedText(int32_t channel, const XString& charset, XString& out);
+  /// How many bytes were read and not taken.
   int32_t GetReceivedNumBytes(int32_t channel);
 
+  /// Whether a channel is in the list.
   bool ChannelIsOpen(int32_t channel);
+  /// Whether the server has said that no more data comes.
   bool ChannelReceivedEof(int32_t channel);
+  /// Whether the server has closed the channel.
   bool ChannelReceivedClose(int32_t channel);
+  /// Whether the command has ended with a status.
   bool ChannelReceivedExitStatus(int32_t channel);
+  /// The status with which the command has ended.
   int32_t GetChannelExitStatus(int32_t channel);
+  /// The number of a channel by its index in the list; -1 when there is none.
   int32_t GetChannelNumber(int32_t index);
+  /// The type of a channel by its index in the list.
   bool GetChannelType(int32_t index, XString& out);
+  /// Forgets a channel with all that is known about it.
   void ChannelRelease(int32_t channel);
 
   // ---- whole commands ----
 
+  /// Runs a command and gives what it prints.
   bool QuickCommand(const XString& command, const XString& charset, XString& out, ProgressEvent* events);
-  int32_t QuickCmdSend(const XString& command, ProgressEvent* events);  // its channel, or -1
-  int32_t QuickCmdCheck(int32_t maxWaitMs, ProgressEvent* events);      // one that has ended; -1: none; -2: failure
+  /// Starts a command and gives its channel, or -1. Many can run at once: see `QuickCmdCheck`.
+  int32_t QuickCmdSend(const XString& command, ProgressEvent* events);
+  /// The channel of a `QuickCmdSend` command that has ended; -1: none within that time; -2: failure.
+  int32_t QuickCmdCheck(int32_t maxWaitMs, ProgressEvent* events);
+  /// Starts a shell and gives its channel, or -1.
   int32_t QuickShell(ProgressEvent* events);
 
   // ---- for other classes. These take the lock and have no log of their own ----
