@@ -39,45 +39,85 @@ declare abstract class ReportingObject extends LoggingObject {
   ProgressInfo: ((name: string, value: string) => void) | undefined;
 }
 
+/** A value in ASN.1, the form of keys and certificates, with the values in it. */
 export class Asn extends LoggingObject {
+  /** The value of a BOOLEAN. */
   BoolValue: boolean;
+  /** Whether other values can be in it. */
   readonly Constructed: boolean;
+  /** The content as text. */
   ContentStr: string;
+  /** The value of an INTEGER. */
   IntValue: number;
+  /** How many values are in it. */
   readonly NumSubItems: number;
+  /** The type, such as `sequence` or `octets`. */
   readonly Tag: string;
+  /** The type as a number. */
   readonly TagValue: number;
+  /** Appends an INTEGER from its bytes as encoded text. */
   AppendBigInt(encoded: string, encoding: string): boolean;
+  /** Appends a BIT STRING from encoded text. */
   AppendBits(encoded: string, encoding: string): boolean;
+  /** Appends a BOOLEAN. */
   AppendBool(value: boolean): boolean;
+  /** Appends an empty value with a tag of its own, to be filled. */
   AppendContextConstructed(tag: number): boolean;
+  /** Appends a value with a tag of its own, from encoded text. */
   AppendContextPrimitive(tag: number, encoded: string, encoding: string): boolean;
+  /** Appends an INTEGER. */
   AppendInt(value: number): boolean;
+  /** Appends a NULL. */
   AppendNull(): boolean;
+  /** Appends an OCTET STRING from encoded text. */
   AppendOctets(encoded: string, encoding: string): boolean;
+  /** Appends an OBJECT IDENTIFIER, such as `2.5.4.3`. */
   AppendOid(oid: string): boolean;
+  /** Appends an empty SEQUENCE. */
   AppendSequence(): boolean;
+  /** Appends an empty SEQUENCE, and moves this object there. */
   AppendSequence2(): boolean;
+  /** Appends an empty SEQUENCE and gives it. */
   AppendSequenceR(): Asn | null;
+  /** Appends an empty SET. */
   AppendSet(): boolean;
+  /** Appends an empty SET, and moves this object there. */
   AppendSet2(): boolean;
+  /** Appends an empty SET and gives it. */
   AppendSetR(): Asn | null;
+  /** Appends a text of the type `utf8`, `ia5`, `printable`, `t61`, `visible`, `numeric`, `bmp` or `universal`. */
   AppendString(type: string, text: string): boolean;
+  /** Appends a time: the format is `utc`, and the time `YYMMDDhhmmssZ` or `now`. */
   AppendTime(format: string, time: string): boolean;
+  /** All of it as XML. */
   AsnToXml(): string | null;
+  /** Removes a value in it by its index. */
   DeleteSubItem(index: number): boolean;
+  /** All of it as bytes (DER). */
   GetBinaryDer(): Buffer;
+  /** The content as encoded text. */
   GetEncodedContent(encoding: string): string | null;
+  /** All of it as DER in encoded text. */
   GetEncodedDer(encoding: string): string | null;
+  /** The last value in it. */
   GetLastSubItem(): Asn | null;
+  /** A value in it by its index. */
   GetSubItem(index: number): Asn | null;
+  /** Reads the XML of `AsnToXml`. */
   LoadAsnXml(text: string): boolean;
+  /** Reads DER from a `BinData`. */
   LoadBd(der: BinData): boolean;
+  /** Reads DER from bytes. */
   LoadBinary(der: ArrayBufferView): boolean;
+  /** Reads DER from a file. */
   LoadBinaryFile(path: string): boolean;
+  /** Reads DER from encoded text. */
   LoadEncoded(encoded: string, encoding: string): boolean;
+  /** Replaces the content, from encoded text. */
   SetEncodedContent(encoded: string, encoding: string): boolean;
+  /** Appends all of it to a `BinData`, as DER. */
   WriteBd(out: BinData): boolean;
+  /** Writes all of it to a file, as DER. */
   WriteBinaryDer(path: string): boolean;
 }
 
@@ -163,14 +203,23 @@ export class Atom extends ReportingObject {
   UpdatePerson(tag: string, index: number, name: string, uri: string, email: string): void;
 }
 
+/** How `Rest` signs requests for Amazon's services: see `Rest.SetAuthAws`. */
 export class AuthAws extends LoggingObject {
+  /** The access key. */
   AccessKey: string;
+  /** The resource in signatures of version 2, if it must not be found out. */
   CanonicalizedResourceV2: string;
+  /** The MD5 of the body, if it must not be computed. */
   PrecomputedMd5: string;
+  /** The SHA-256 of the body, if it must not be computed. */
   PrecomputedSha256: string;
+  /** The region of the service, `us-east-1` at first. */
   Region: string;
+  /** The secret key. */
   SecretKey: string;
+  /** The service, such as `s3`. */
   ServiceName: string;
+  /** 4, as at first, or 2. */
   SignatureVersion: number;
 }
 
@@ -196,20 +245,33 @@ export class AuthAzureAD extends ReportingObject {
   ObtainAccessTokenAsync(connection: Socket): Task;
 }
 
+/** Makes shared access signatures for Azure: see also `Rest.SetAuthAzureSas`. */
 export class AuthAzureSAS extends LoggingObject {
+  /** The key that signs. */
   AccessKey: string;
+  /** The names of the parameters that are signed, in their order, with commas between. */
   StringToSign: string;
+  /** Forgets the parameters. */
   Clear(): void;
+  /** The signature with its parameters, as the query of a URL. */
   GenerateToken(): string | null;
+  /** A value that is signed, but does not stand in the token. */
   SetNonTokenParam(name: string, value: string): boolean;
+  /** A value that is signed, and stands in the token under the name `tokenField`. */
   SetTokenParam(name: string, tokenField: string, value: string): boolean;
 }
 
+/** How `Rest` signs requests for Azure Storage: see `Rest.SetAuthAzureStorage`. */
 export class AuthAzureStorage extends LoggingObject {
+  /** The key of the account. */
   AccessKey: string;
+  /** The name of the account. */
   Account: string;
+  /** `SharedKey` or `SharedKeyLite`. */
   Scheme: string;
+  /** `Blob`, `Queue`, `File` or `Table`. */
   Service: string;
+  /** The version of the service, such as `2014-02-14`. */
   XMsVersion: string;
 }
 
@@ -243,35 +305,63 @@ export class AuthGoogle extends ReportingObject {
   SetP12(key: Pfx): boolean;
 }
 
+/** Signatures for single services. */
 export class AuthUtil extends LoggingObject {
+  /** The signature for a request to Walmart, with its time and id, as JSON. */
   WalmartSignature(requestUrl: string, consumerId: string, privateKeyPem: string, requestMethod: string): string | null;
 }
 
+/** Bytes that grow and change in place. Many classes take and fill such objects. */
 export class BinData extends TolvaneObject {
+  /** The number of bytes. */
   readonly NumBytes: number;
+  /** Appends the bytes of another one. */
   AppendBd(other: BinData): boolean;
+  /** Appends bytes. */
   AppendBinary(bytes: ArrayBufferView): boolean;
+  /** Appends the byte-order mark of a charset. */
   AppendBom(charset: string): boolean;
+  /** Appends one byte, 0 to 255. */
   AppendByte(value: number): boolean;
+  /** Decodes a text, such as `base64`, and appends the bytes. */
   AppendEncoded(encoded: string, encoding: string): boolean;
+  /** Decodes the text of a `StringBuilder` and appends the bytes. */
   AppendEncodedSb(encoded: StringBuilder, encoding: string): boolean;
+  /** Appends a number in 2 bytes. */
   AppendInt2(value: number, littleEndian: boolean): boolean;
+  /** Appends a number in 4 bytes. */
   AppendInt4(value: number, littleEndian: boolean): boolean;
+  /** Appends the text of a `StringBuilder` in the given charset. */
   AppendSb(text: StringBuilder, charset: string): boolean;
+  /** Appends a text in the given charset. */
   AppendString(text: string, charset: string): boolean;
+  /** Removes all bytes. */
   Clear(): boolean;
+  /** Whether another one has the same bytes. */
   ContentsEqual(other: BinData): boolean;
+  /** A copy of the bytes. */
   GetBinary(): Buffer;
+  /** At most so many bytes from an offset on. */
   GetBinaryChunk(offset: number, numBytes: number): Buffer;
+  /** The bytes as encoded text, such as `base64` or `hex`. */
   GetEncoded(encoding: string): string | null;
+  /** Some of the bytes as encoded text. */
   GetEncodedChunk(offset: number, numBytes: number, encoding: string): string | null;
+  /** Appends the bytes to a `StringBuilder`, as encoded text. */
   GetEncodedSb(encoding: string, out: StringBuilder): boolean;
+  /** The text that the bytes mean in the given charset. */
   GetString(charset: string): string | null;
+  /** Replaces the bytes. */
   LoadBinary(bytes: ArrayBufferView): boolean;
+  /** Decodes a text, such as `base64`, and replaces the bytes. After a failure there are none. */
   LoadEncoded(encoded: string, encoding: string): boolean;
+  /** Reads a file in place of the bytes. After a failure there are none. */
   LoadFile(path: string): boolean;
+  /** Removes bytes from an offset on. */
   RemoveChunk(offset: number, numBytes: number): boolean;
+  /** Wipes and removes all bytes. */
   SecureClear(): boolean;
+  /** Writes the bytes to a file, in place of what it holds. */
   WriteFile(path: string): boolean;
 }
 
@@ -295,35 +385,44 @@ export class Bounce extends LoggingObject {
   ExamineMime(mime: string): boolean;
 }
 
+/** Files and data of bzip2. */
 export class Bz2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
+  /** Compresses a file into memory. */
   CompressFileToMem(inPath: string): Buffer;
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
-  CompressMemory(in_: ArrayBufferView): Buffer;
+  /** Compresses bytes. */
+  CompressMemory(input: ArrayBufferView): Buffer;
   /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressMemoryAsync(in_: ArrayBufferView): Task;
-  CompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
+  CompressMemoryAsync(input: ArrayBufferView): Task;
+  /** Compresses bytes into a file. */
+  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
   /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  CompressMemToFileAsync(in_: ArrayBufferView, outPath: string): Task;
+  CompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  /** Decompresses a file. */
   UncompressFile(inPath: string, outPath: string): boolean;
   /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
+  /** Decompresses a file into memory. */
   UncompressFileToMem(inPath: string): Buffer;
   /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
-  UncompressMemory(in_: ArrayBufferView): Buffer;
+  /** Decompresses bytes. */
+  UncompressMemory(input: ArrayBufferView): Buffer;
   /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  UncompressMemoryAsync(in_: ArrayBufferView): Task;
-  UncompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
+  UncompressMemoryAsync(input: ArrayBufferView): Task;
+  /** Decompresses bytes into a file. */
+  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
   /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  UncompressMemToFileAsync(in_: ArrayBufferView, outPath: string): Task;
+  UncompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
 }
 
 /** Files with expiry dates, under keys such as URLs, in one or more folders. */
@@ -386,549 +485,993 @@ export class Cache extends LoggingObject {
   UpdateExpirationStr(key: string, expires: string): boolean;
 }
 
+/** A certificate, with its private key if it has one. */
 export class Cert extends LoggingObject {
+  /** The id of the issuer's key, in base64. */
   readonly AuthorityKeyId: string;
+  /** The version of its form, mostly 3. */
   readonly CertVersion: number;
+  /** Whether it is valid no more, or not yet. */
   readonly Expired: boolean;
+  /** Whether it is made for clients. */
   readonly ForClientAuthentication: boolean;
+  /** Whether it is made for signing programs. */
   readonly ForCodeSigning: boolean;
+  /** Whether it is made for e-mails. */
   readonly ForSecureEmail: boolean;
+  /** Whether it is made for servers. */
   readonly ForServerAuthentication: boolean;
+  /** Whether it is made for time stamps. */
   readonly ForTimeStamping: boolean;
+  /**
+   * What the key is for, as bits: 0x80 signatures, 0x40 non-repudiation, 0x20 encrypting keys, 0x10 encrypting
+   * data, 0x08 key agreement, 0x04 signing certificates, 0x02 signing revocation lists.
+   */
   readonly IntendedKeyUsage: number;
+  /** Whether it has issued itself. */
   readonly IsRoot: boolean;
+  /** The issuer's country. */
   readonly IssuerC: string;
+  /** The issuer's name. */
   readonly IssuerCN: string;
+  /** The issuer's full name, with all parts. */
   readonly IssuerDN: string;
+  /** The issuer's e-mail address. */
   readonly IssuerE: string;
+  /** The issuer's city. */
   readonly IssuerL: string;
+  /** The issuer's organization. */
   readonly IssuerO: string;
+  /** The issuer's department. */
   readonly IssuerOU: string;
+  /** The issuer's state. */
   readonly IssuerS: string;
+  /** Where one can ask whether it was revoked. */
   readonly OcspUrl: string;
+  /** Always false: nobody is asked. See `Http.CreateOcspRequest`. */
   readonly Revoked: boolean;
+  /** The e-mail address that it is for, or else the hosts. */
   readonly Rfc822Name: string;
+  /** Whether it has issued itself. */
   readonly SelfSigned: boolean;
+  /** The serial number as a decimal number. */
   readonly SerialDecimal: string;
+  /** The serial number in hex. */
   readonly SerialNumber: string;
+  /** Its SHA-1 fingerprint in hex. */
   readonly Sha1Thumbprint: string;
+  /** Whether the signatures of it and its issuers are valid, up to a root. Ask `CertChain.IsRootTrusted`, too. */
   readonly SignatureVerified: boolean;
+  /** The owner's country. */
   readonly SubjectC: string;
+  /** The owner's name, such as a host or a person. */
   readonly SubjectCN: string;
+  /** The owner's full name, with all parts. */
   readonly SubjectDN: string;
+  /** The owner's e-mail address. */
   readonly SubjectE: string;
+  /** The id of its key, in base64. */
   readonly SubjectKeyId: string;
+  /** The owner's city. */
   readonly SubjectL: string;
+  /** The owner's organization. */
   readonly SubjectO: string;
+  /** The owner's department. */
   readonly SubjectOU: string;
+  /** The owner's state. */
   readonly SubjectS: string;
+  /** Whether its issuers lead to a trusted root. */
   readonly TrustedRoot: boolean;
+  /** The first day on which it is valid, as text. */
   readonly ValidFromStr: string;
+  /** The last day on which it is valid, as text. */
   readonly ValidToStr: string;
+  /** The certificate as bytes (DER). */
   ExportCertDer(): Buffer;
+  /** Appends the certificate to a `BinData`, as DER. */
   ExportCertDerBd(out: BinData): boolean;
+  /** Writes the certificate to a file, as DER. */
   ExportCertDerFile(path: string): boolean;
+  /** The certificate as PEM. */
   ExportCertPem(): string | null;
+  /** Writes the certificate to a file, as PEM. */
   ExportCertPemFile(path: string): boolean;
+  /** The certificate as XML. */
   ExportCertXml(): string | null;
+  /** The private key. */
   ExportPrivateKey(): PrivateKey | null;
+  /** The public key. */
   ExportPublicKey(): PublicKey | null;
+  /** Puts the certificate with its key into a `BinData`, as a PFX file. */
   ExportToPfxBd(password: string, includeCertChain: boolean, out: BinData): boolean;
+  /** The certificate with its key as the bytes of a PFX file. */
   ExportToPfxData(password: string, includeCertChain: boolean): Buffer;
+  /** Writes the certificate with its key to a PFX file. */
   ExportToPfxFile(path: string, password: string, includeCertChain: boolean): boolean;
+  /** The certificate of the issuer. */
   FindIssuer(): Cert | null;
+  /** The certificate with its issuers. */
   GetCertChain(): CertChain | null;
+  /** The certificate in base64. */
   GetEncoded(): string | null;
+  /** An extension by its id, as XML. */
   GetExtensionAsXml(oid: string): string | null;
+  /** The private key as PEM. */
   GetPrivateKeyPem(): string | null;
+  /** A fingerprint of the public key, such as for `TlsPinSet`. */
   GetSpkiFingerprint(hashAlg: string, encoding: string): string | null;
+  /** The first time at which it is valid. */
   GetValidFromDt(): QxDateTime | null;
+  /** The last time at which it is valid. */
   GetValidToDt(): QxDateTime | null;
+  /** The hash of a part: `SubjectDN`, `IssuerDN`, `SubjectPublicKey` or `IssuerPublicKey`. */
   HashOf(part: string, hashAlg: string, encoding: string): string | null;
+  /** Whether the private key is there. */
   HasPrivateKey(): boolean;
+  /** Loads the certificate of the system's store with this name. */
   LoadByCommonName(commonName: string): boolean;
+  /** Loads the certificate of the system's store with this address. */
   LoadByEmailAddress(emailAddress: string): boolean;
+  /** Loads the certificate of the system's store with this issuer and number. */
   LoadByIssuerAndSerialNumber(issuerCN: string, serialNumber: string): boolean;
+  /** Loads a certificate from base64 or PEM. */
   LoadFromBase64(text: string): boolean;
+  /** Loads a certificate from a `BinData`. */
   LoadFromBd(bytes: BinData): boolean;
+  /** Loads a certificate from bytes, DER or PEM. */
   LoadFromBinary(bytes: ArrayBufferView): boolean;
+  /** Loads a certificate from a file, DER or PEM. */
   LoadFromFile(path: string): boolean;
+  /** Loads a certificate from a smart card, which are not supported here. */
   LoadFromSmartcard(preferredCsp: string): boolean;
+  /** Loads the first certificate of a PEM text. */
   LoadPem(text: string): boolean;
+  /** Loads a certificate with its key from a PFX file in a `BinData`. */
   LoadPfxBd(bytes: BinData, password: string): boolean;
+  /** Loads a certificate with its key from the bytes of a PFX file. */
   LoadPfxData(bytes: ArrayBufferView, password: string): boolean;
+  /** Loads a certificate with its key from a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
   /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
   LoadTaskResult(task: Task): void;
+  /** Converts a PEM file. */
   PemFileToDerFile(pemPath: string, derPath: string): boolean;
+  /** Writes the certificate to a file, as DER. */
   SaveToFile(path: string): boolean;
+  /** Loads a certificate from base64, and keeps the issuers known so far. */
   SetFromEncoded(text: string): boolean;
+  /** Adds the private key. It must fit the certificate. */
   SetPrivateKey(key: PrivateKey): boolean;
+  /** Adds the private key from PEM. It must fit the certificate. */
   SetPrivateKeyPem(pem: string): boolean;
+  /** Looks for issuers and keys in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
+  /** Whether the signatures of it and its issuers are valid, up to a root. Ask `CertChain.IsRootTrusted`, too. */
   VerifySignature(): boolean;
+  /** The certificate in the form PkiPath, in base64. */
   X509PKIPathv1(): string | null;
 }
 
+/** A certificate with its issuers, the root last. */
 export class CertChain extends LoggingObject {
+  /** The number of certificates. */
   readonly NumCerts: number;
+  /** How many of them are expired. */
   readonly NumExpiredCerts: number;
+  /** Whether the last one is a root. */
   readonly ReachesRoot: boolean;
+  /** A certificate by its index, 0 for the first. */
   GetCert(index: number): Cert | null;
+  /** Whether the root is in the list. */
   IsRootTrusted(roots: TrustedRoots): boolean;
+  /** Appends the certificates in the member `x5c` of a JSON key. */
   LoadX5C(json: JsonObject): boolean;
+  /** Whether all signatures are valid. Dates are not looked at: ask `NumExpiredCerts`. */
   VerifyCertSignatures(): boolean;
 }
 
+/** The certificates of a PFX or PEM file. */
 export class CertStore extends LoggingObject {
+  /** The number of certificates. */
   readonly NumCertificates: number;
+  /** The certificate for an e-mail address. */
   FindCertByRfc822Name(address: string): Cert | null;
+  /** The certificate with a serial number, in hex. */
   FindCertBySerial(serialNumber: string): Cert | null;
+  /** The certificate with a SHA-1 fingerprint, in hex. */
   FindCertBySha1Thumbprint(thumbprint: string): Cert | null;
+  /** The first certificate that has the text in a part of its owner's name. */
   FindCertBySubject(anyPart: string): Cert | null;
+  /** The certificate with this owner's name. */
   FindCertBySubjectCN(commonName: string): Cert | null;
+  /** The certificate with this e-mail address in its owner's name. */
   FindCertBySubjectE(address: string): Cert | null;
+  /** The certificate with this organization. */
   FindCertBySubjectO(organization: string): Cert | null;
+  /** A certificate by its index. */
   GetCertificate(index: number): Cert | null;
+  /** Loads the certificates of a PEM file. */
   LoadPemFile(path: string): boolean;
+  /** Loads the certificates of a PEM text. */
   LoadPemStr(text: string): boolean;
+  /** Loads the certificates in the bytes of a PFX file. */
   LoadPfxData(bytes: ArrayBufferView, password: string): boolean;
+  /** Loads the certificates of a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
 }
 
+/** Converts bytes, texts, files and pages from `FromCharset` to `ToCharset`. */
 export class Charset extends LoggingObject {
+  /** The charset for characters that `ToCharset` lacks, with `ErrorAction` 6. */
   AltToCharset: string;
+  /**
+   * What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 written as a
+   * reference, 6 written in `AltToCharset`, 7 its source bytes stay.
+   */
   ErrorAction: number;
+  /** The charset of what is converted, `utf-8` at first. An unknown name changes nothing. */
   FromCharset: string;
+  /** What was converted last, in hex: see `SaveLast`. */
   readonly LastInputAsHex: string;
+  /** What was converted last, in quoted-printable: see `SaveLast`. */
   readonly LastInputAsQP: string;
+  /** What came of it, in hex: see `SaveLast`. */
   readonly LastOutputAsHex: string;
+  /** What came of it, in quoted-printable: see `SaveLast`. */
   readonly LastOutputAsQP: string;
+  /** Keeps a copy of what is converted, to look for faults. */
   SaveLast: boolean;
+  /** The charset to convert to, `utf-8` at first. An unknown name changes nothing. */
   ToCharset: string;
+  /** The number of a charset; 0: it is unknown. */
   CharsetToCodePage(name: string): number;
+  /** The name of a charset by its number. */
   CodePageToCharset(codePage: number): string | null;
+  /** Converts bytes. A character that the target lacks is a failure; the result has the rest. */
   ConvertData(bytes: ArrayBufferView): Buffer;
+  /** Converts a file, with a byte-order mark where the target has one. */
   ConvertFile(inPath: string, outPath: string): boolean;
+  /** Converts a file, without a byte-order mark. */
   ConvertFileNoPreamble(inPath: string, outPath: string): boolean;
+  /** The bytes of a text in `ToCharset`. */
   ConvertFromUnicode(text: string): Buffer;
+  /** Converts bytes in UTF-16 to `ToCharset`. */
   ConvertFromUtf16(bytes: ArrayBufferView): Buffer;
+  /** Converts an HTML page, which says itself what charset it has. */
   ConvertHtml(html: ArrayBufferView): Buffer;
+  /** Converts an HTML file, which says itself what charset it has. */
   ConvertHtmlFile(inPath: string, outPath: string): boolean;
+  /** The text that bytes in `FromCharset` mean. */
   ConvertToUnicode(bytes: ArrayBufferView): string | null;
+  /** Converts bytes in `FromCharset` to UTF-16. */
   ConvertToUtf16(bytes: ArrayBufferView): Buffer;
+  /** A text with references such as `&#233;` for all characters that are not ASCII. */
   EntityEncodeDec(text: string): string | null;
+  /** A text with references such as `&#xe9;` for all characters that are not ASCII. */
   EntityEncodeHex(text: string): string | null;
+  /** The charset that an HTML page names. */
   GetHtmlCharset(html: ArrayBufferView): string | null;
+  /** The charset that an HTML file names. */
   GetHtmlFileCharset(path: string): string | null;
+  /** A text with its HTML entities decoded. */
   HtmlDecodeToStr(text: string): string | null;
+  /** Decodes the HTML entities in bytes. */
   HtmlEntityDecode(html: ArrayBufferView): Buffer;
+  /** Decodes the HTML entities in a file. */
   HtmlEntityDecodeFile(inPath: string, outPath: string): boolean;
+  /** A text in small letters. */
   LowerCase(text: string): string | null;
+  /** The bytes of any file. */
   ReadFile(path: string): Buffer;
+  /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
+  /** What stands for characters that the target lacks, with `ErrorAction` 1. */
   SetErrorBytes(bytes: ArrayBufferView): void;
+  /** What stands for characters that the target lacks, from a text. */
   SetErrorString(text: string, charset: string): void;
+  /** A text in capitals. */
   UpperCase(text: string): string | null;
+  /** Decodes a percent-encoded text. */
   UrlDecodeStr(text: string): string | null;
+  /** Whether bytes are what a charset allows. */
   VerifyData(charset: string, bytes: ArrayBufferView): boolean;
+  /** Whether a file has only what a charset allows. */
   VerifyFile(charset: string, path: string): boolean;
+  /** Writes bytes to any file. */
   WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  /** Writes a text to any file, in the given charset. */
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
 
+/**
+ * Compresses and decompresses bytes, texts, files and streams, in one call or in pieces. Set `Algorithm` first. In
+ * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text.
+ */
 export class Compression extends ReportingObject {
+  /** `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. */
   Algorithm: string;
+  /** The charset of texts. */
   Charset: string;
+  /** From 0, no compression, to 9, the smallest; 6 at first. */
   DeflateLevel: number;
+  /** How compressed data looks as text: `base64`, as at first, `hex` and others. */
   EncodingMode: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
-  BeginCompressBytes(in_: ArrayBufferView): Buffer;
+  /** Compresses the first piece. Join all that this and the next calls give. */
+  BeginCompressBytes(input: ArrayBufferView): Buffer;
   /** `BeginCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginCompressBytesAsync(in_: ArrayBufferView): Task;
-  BeginCompressBytesENC(in_: ArrayBufferView): string | null;
+  BeginCompressBytesAsync(input: ArrayBufferView): Task;
+  /** Compresses the first piece and gives encoded text. */
+  BeginCompressBytesENC(input: ArrayBufferView): string | null;
   /** `BeginCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  BeginCompressBytesENCAsync(in_: ArrayBufferView): Task;
-  BeginCompressString(in_: string): Buffer;
+  BeginCompressBytesENCAsync(input: ArrayBufferView): Task;
+  /** Compresses the first piece of a text and gives bytes. */
+  BeginCompressString(input: string): Buffer;
   /** `BeginCompressString` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginCompressStringAsync(in_: string): Task;
-  BeginCompressStringENC(in_: string): string | null;
+  BeginCompressStringAsync(input: string): Task;
+  /** Compresses the first piece of a text and gives encoded text. */
+  BeginCompressStringENC(input: string): string | null;
   /** `BeginCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  BeginCompressStringENCAsync(in_: string): Task;
-  BeginDecompressBytes(in_: ArrayBufferView): Buffer;
+  BeginCompressStringENCAsync(input: string): Task;
+  /** Decompresses the first piece. Join all that this and the next calls give. */
+  BeginDecompressBytes(input: ArrayBufferView): Buffer;
   /** `BeginDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginDecompressBytesAsync(in_: ArrayBufferView): Task;
-  BeginDecompressBytesENC(in_: string): Buffer;
+  BeginDecompressBytesAsync(input: ArrayBufferView): Task;
+  /** Decompresses the first piece of encoded text and gives bytes. */
+  BeginDecompressBytesENC(input: string): Buffer;
   /** `BeginDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginDecompressBytesENCAsync(in_: string): Task;
-  BeginDecompressString(in_: ArrayBufferView): string | null;
+  BeginDecompressBytesENCAsync(input: string): Task;
+  /** Decompresses the first piece of bytes that hold a text. */
+  BeginDecompressString(input: ArrayBufferView): string | null;
   /** `BeginDecompressString` as a task. `GetResultString()` of the task gives the result. */
-  BeginDecompressStringAsync(in_: ArrayBufferView): Task;
-  BeginDecompressStringENC(in_: string): string | null;
+  BeginDecompressStringAsync(input: ArrayBufferView): Task;
+  /** Decompresses the first piece of encoded text that holds a text. */
+  BeginDecompressStringENC(input: string): string | null;
   /** `BeginDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  BeginDecompressStringENCAsync(in_: string): Task;
+  BeginDecompressStringENCAsync(input: string): Task;
+  /** Compresses the bytes of a `BinData`. */
   CompressBd(data: BinData): boolean;
   /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
   CompressBdAsync(data: BinData): Task;
-  CompressBytes(in_: ArrayBufferView): Buffer;
+  /** Compresses bytes. */
+  CompressBytes(input: ArrayBufferView): Buffer;
   /** `CompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressBytesAsync(in_: ArrayBufferView): Task;
-  CompressBytesENC(in_: ArrayBufferView): string | null;
+  CompressBytesAsync(input: ArrayBufferView): Task;
+  /** Compresses bytes and gives encoded text. */
+  CompressBytesENC(input: ArrayBufferView): string | null;
   /** `CompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  CompressBytesENCAsync(in_: ArrayBufferView): Task;
+  CompressBytesENCAsync(input: ArrayBufferView): Task;
+  /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
-  CompressSb(in_: StringBuilder, out: BinData): boolean;
+  /** Compresses the text of a `StringBuilder` and appends it to a `BinData`. */
+  CompressSb(input: StringBuilder, out: BinData): boolean;
   /** `CompressSb` as a task. `GetResultBool()` of the task gives the result. */
-  CompressSbAsync(in_: StringBuilder, out: BinData): Task;
+  CompressSbAsync(input: StringBuilder, out: BinData): Task;
+  /** Compresses what a stream brings, into its sink. */
   CompressStream(stream: Stream): boolean;
   /** `CompressStream` as a task. `GetResultBool()` of the task gives the result. */
   CompressStreamAsync(stream: Stream): Task;
-  CompressString(in_: string): Buffer;
+  /** Compresses a text and gives bytes. */
+  CompressString(input: string): Buffer;
   /** `CompressString` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressStringAsync(in_: string): Task;
-  CompressStringENC(in_: string): string | null;
+  CompressStringAsync(input: string): Task;
+  /** Compresses a text and gives encoded text. */
+  CompressStringENC(input: string): string | null;
   /** `CompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  CompressStringENCAsync(in_: string): Task;
+  CompressStringENCAsync(input: string): Task;
+  /** Decompresses the bytes of a `BinData`. */
   DecompressBd(data: BinData): boolean;
   /** `DecompressBd` as a task. `GetResultBool()` of the task gives the result. */
   DecompressBdAsync(data: BinData): Task;
-  DecompressBytes(in_: ArrayBufferView): Buffer;
+  /** Decompresses bytes. */
+  DecompressBytes(input: ArrayBufferView): Buffer;
   /** `DecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  DecompressBytesAsync(in_: ArrayBufferView): Task;
-  DecompressBytesENC(in_: string): Buffer;
+  DecompressBytesAsync(input: ArrayBufferView): Task;
+  /** Decompresses encoded text and gives bytes. */
+  DecompressBytesENC(input: string): Buffer;
   /** `DecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
-  DecompressBytesENCAsync(in_: string): Task;
+  DecompressBytesENCAsync(input: string): Task;
+  /** Decompresses a file. */
   DecompressFile(inPath: string, outPath: string): boolean;
   /** `DecompressFile` as a task. `GetResultBool()` of the task gives the result. */
   DecompressFileAsync(inPath: string, outPath: string): Task;
-  DecompressSb(in_: BinData, out: StringBuilder): boolean;
+  /** Decompresses a `BinData` and appends the text to a `StringBuilder`. */
+  DecompressSb(input: BinData, out: StringBuilder): boolean;
   /** `DecompressSb` as a task. `GetResultBool()` of the task gives the result. */
-  DecompressSbAsync(in_: BinData, out: StringBuilder): Task;
+  DecompressSbAsync(input: BinData, out: StringBuilder): Task;
+  /** Decompresses what a stream brings, into its sink. */
   DecompressStream(stream: Stream): boolean;
   /** `DecompressStream` as a task. `GetResultBool()` of the task gives the result. */
   DecompressStreamAsync(stream: Stream): Task;
-  DecompressString(in_: ArrayBufferView): string | null;
+  /** Decompresses bytes that hold a text. */
+  DecompressString(input: ArrayBufferView): string | null;
   /** `DecompressString` as a task. `GetResultString()` of the task gives the result. */
-  DecompressStringAsync(in_: ArrayBufferView): Task;
-  DecompressStringENC(in_: string): string | null;
+  DecompressStringAsync(input: ArrayBufferView): Task;
+  /** Decompresses encoded text that holds a text. */
+  DecompressStringENC(input: string): string | null;
   /** `DecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  DecompressStringENCAsync(in_: string): Task;
+  DecompressStringENCAsync(input: string): Task;
+  /** The rest of what was compressed. */
   EndCompressBytes(): Buffer;
   /** `EndCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
   EndCompressBytesAsync(): Task;
+  /** The rest of what was compressed, as encoded text. */
   EndCompressBytesENC(): string | null;
   /** `EndCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
   EndCompressBytesENCAsync(): Task;
+  /** The rest of what was compressed, as bytes. */
   EndCompressString(): Buffer;
   /** `EndCompressString` as a task. `GetResultBytes()` of the task gives the result. */
   EndCompressStringAsync(): Task;
+  /** The rest of what was compressed, as encoded text. */
   EndCompressStringENC(): string | null;
   /** `EndCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
   EndCompressStringENCAsync(): Task;
+  /** The rest of what was decompressed. */
   EndDecompressBytes(): Buffer;
   /** `EndDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
   EndDecompressBytesAsync(): Task;
+  /** The rest of what was decompressed, as bytes. */
   EndDecompressBytesENC(): Buffer;
   /** `EndDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
   EndDecompressBytesENCAsync(): Task;
+  /** The rest of what was decompressed, as text. */
   EndDecompressString(): string | null;
   /** `EndDecompressString` as a task. `GetResultString()` of the task gives the result. */
   EndDecompressStringAsync(): Task;
+  /** The rest of what was decompressed, as text. */
   EndDecompressStringENC(): string | null;
   /** `EndDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
   EndDecompressStringENCAsync(): Task;
-  MoreCompressBytes(in_: ArrayBufferView): Buffer;
+  /** Compresses another piece. */
+  MoreCompressBytes(input: ArrayBufferView): Buffer;
   /** `MoreCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreCompressBytesAsync(in_: ArrayBufferView): Task;
-  MoreCompressBytesENC(in_: ArrayBufferView): string | null;
+  MoreCompressBytesAsync(input: ArrayBufferView): Task;
+  /** Compresses another piece and gives encoded text. */
+  MoreCompressBytesENC(input: ArrayBufferView): string | null;
   /** `MoreCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  MoreCompressBytesENCAsync(in_: ArrayBufferView): Task;
-  MoreCompressString(in_: string): Buffer;
+  MoreCompressBytesENCAsync(input: ArrayBufferView): Task;
+  /** Compresses another piece of a text and gives bytes. */
+  MoreCompressString(input: string): Buffer;
   /** `MoreCompressString` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreCompressStringAsync(in_: string): Task;
-  MoreCompressStringENC(in_: string): string | null;
+  MoreCompressStringAsync(input: string): Task;
+  /** Compresses another piece of a text and gives encoded text. */
+  MoreCompressStringENC(input: string): string | null;
   /** `MoreCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  MoreCompressStringENCAsync(in_: string): Task;
-  MoreDecompressBytes(in_: ArrayBufferView): Buffer;
+  MoreCompressStringENCAsync(input: string): Task;
+  /** Decompresses another piece. */
+  MoreDecompressBytes(input: ArrayBufferView): Buffer;
   /** `MoreDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreDecompressBytesAsync(in_: ArrayBufferView): Task;
-  MoreDecompressBytesENC(in_: string): Buffer;
+  MoreDecompressBytesAsync(input: ArrayBufferView): Task;
+  /** Decompresses another piece of encoded text and gives bytes. */
+  MoreDecompressBytesENC(input: string): Buffer;
   /** `MoreDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreDecompressBytesENCAsync(in_: string): Task;
-  MoreDecompressString(in_: ArrayBufferView): string | null;
+  MoreDecompressBytesENCAsync(input: string): Task;
+  /** Decompresses another piece of bytes that hold a text. */
+  MoreDecompressString(input: ArrayBufferView): string | null;
   /** `MoreDecompressString` as a task. `GetResultString()` of the task gives the result. */
-  MoreDecompressStringAsync(in_: ArrayBufferView): Task;
-  MoreDecompressStringENC(in_: string): string | null;
+  MoreDecompressStringAsync(input: ArrayBufferView): Task;
+  /** Decompresses another piece of encoded text that holds a text. */
+  MoreDecompressStringENC(input: string): string | null;
   /** `MoreDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
-  MoreDecompressStringENCAsync(in_: string): Task;
+  MoreDecompressStringENCAsync(input: string): Task;
 }
 
+/**
+ * Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
+ * `ENC` take or give encoded text: see `EncodingMode`.
+ */
 export class Crypt2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
+  /** How much work `BCryptHash` makes, 10 at first. One more doubles it. */
   BCryptWorkFactor: number;
+  /** The bytes of a block of the cipher. */
   readonly BlockSize: number;
+  /** Signs in the form CAdES, with the policy below. */
   CadesEnabled: boolean;
+  /** The hash of the signature policy. */
   CadesSigPolicyHash: string;
+  /** The id of the signature policy. */
   CadesSigPolicyId: string;
+  /** Where the signature policy can be read. */
   CadesSigPolicyUri: string;
+  /** The charset of texts that are encrypted, hashed or signed: `ansi`, which is UTF-8, at first. */
   Charset: string;
+  /** `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `aead`; any other name is `ecb`. */
   CipherMode: string;
+  /**
+   * `aes`, as at first, `chacha20`, `twofish`, `blowfish2`, `3des`, `des`, `rc2`, `arc4`; `pbes1` and `pbes2` take
+   * a password, `pki` certificates. An unknown name is `aes`.
+   */
   CryptAlgorithm: string;
+  /** How bytes look as text in methods ending in `ENC`: `base64`, as at first, `hex`, `base64url` and others. */
   EncodingMode: string;
+  /** The next call begins new data. For data in pieces, set it to false after the first one. */
   FirstChunk: boolean;
+  /** `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name. */
   HashAlgorithm: string;
+  /** The rounds of the hash HAVAL, 3 to 5. */
   HavalRounds: number;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Signatures contain the issuers of the certificate, too, as at first. */
   IncludeCertChain: boolean;
+  /** The first block number of ChaCha20. */
   InitialCount: number;
+  /** How much work `pbes1` and `pbes2` make of the password, 1024 at first. */
   IterationCount: number;
+  /** The initialization vector. Give every message one of its own: see `RandomizeIV`. */
   IV: Buffer;
+  /** The bits of the key, 256 at first. It must fit the `SecretKey`. */
   KeyLength: number;
+  /** The next call ends the data. For data in pieces, set it to true for the last one. */
   LastChunk: boolean;
+  /** `hmac`, with `HashAlgorithm`, or `poly1305`. */
   MacAlgorithm: string;
   /** How many certificates have signed. */
   readonly NumSignerCerts: number;
+  /** The hash of OAEP padding, `sha256` at first. */
   OaepHash: string;
+  /** The mask hash of OAEP padding, `sha1` at first. */
   OaepMgfHash: string;
+  /** Encrypts for RSA keys with OAEP padding in place of the older one. */
   OaepPadding: boolean;
+  /**
+   * How the last block is filled: 0 as usual (PKCS#7), 1 ISO 10126, 2 random, 3 zeros, 4 spaces. Only 0 and 1 come
+   * off again.
+   */
   PaddingScheme: number;
+  /** The cipher behind `pbes1` and `pbes2`. */
   PbesAlgorithm: string;
+  /** The password for `pbes1` and `pbes2`. */
   PbesPassword: string;
+  /** The cipher behind `pki`, `aes` at first. */
   Pkcs7CryptAlg: string;
+  /** The effective key length of the cipher RC2, in bits. */
   Rc2EffectiveKeyLength: number;
+  /** The salt for `pbes1` and `pbes2`. */
   Salt: Buffer;
+  /** The key. One that is shorter than `KeyLength` says is filled with zeros. */
   SecretKey: Buffer;
+  /** `PKCS1-V1_5`, as at first, or `RSASSA-PSS`. */
   SigningAlg: string;
+  /** What is signed beside the data, as JSON. */
   SigningAttributes: string;
+  /** The file name in uuencoded text. */
   UuFilename: string;
+  /** The access rights in uuencoded text. */
   UuMode: string;
+  /** Adds a recipient for `pki`. */
   AddEncryptCert(cert: Cert): void;
+  /** Certificates and keys for decrypting and signing, from the bytes of a PFX file. */
   AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  /** Certificates and keys for decrypting and signing, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
+  /** Takes a key out of what `AesKeyWrap` has made. */
   AesKeyUnwrap(kek: string, wrapped: string, encoding: string): string | null;
+  /** Encrypts a key with another one (RFC 3394). */
   AesKeyWrap(kek: string, keyData: string, encoding: string): string | null;
+  /** The bcrypt hash of a password, for storing. */
   BCryptHash(password: string): string | null;
+  /** Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`. */
   BCryptVerify(password: string, hash: string): boolean;
+  /** The text that bytes mean in the given charset. */
   BytesToString(data: ArrayBufferView, charset: string): string | null;
+  /** Reverses each 4 bytes. */
   ByteSwap4321(data: ArrayBufferView): Buffer;
+  /** Forgets the recipients. */
   ClearEncryptCerts(): void;
+  /** Compresses bytes by bzip2. */
   CompressBytes(data: ArrayBufferView): Buffer;
+  /** Compresses bytes by bzip2 and gives encoded text. */
   CompressBytesENC(data: ArrayBufferView): string | null;
+  /** Compresses a text by bzip2. */
   CompressString(text: string): Buffer;
+  /** Compresses a text by bzip2 and gives encoded text. */
   CompressStringENC(text: string): string | null;
+  /** The checksum CRC-32 of bytes. */
   CrcBytes(algorithm: string, data: ArrayBufferView): number;
+  /** The checksum CRC-32 of a file; 0 when it can't be read. */
   CrcFile(algorithm: string, path: string): number;
   /** `CrcFile` as a task. `GetResultInt()` of the task gives the result. */
   CrcFileAsync(algorithm: string, path: string): Task;
+  /** Signs a file and writes the signature to another one. */
   CreateDetachedSignature(inPath: string, signaturePath: string): boolean;
+  /** Signs a file and writes it with its signature to another one. */
   CreateP7M(inPath: string, outPath: string): boolean;
+  /** Signs a file and writes the signature to another one. */
   CreateP7S(inPath: string, signaturePath: string): boolean;
+  /** Decodes a text, such as base64. */
   Decode(text: string, encoding: string): Buffer;
+  /** Decodes a text, such as base64, into a text in the given charset. */
   DecodeString(text: string, charset: string, encoding: string): string;
+  /** Decrypts the bytes of a `BinData`. They stay when it fails. */
   DecryptBd(data: BinData): boolean;
+  /** Decrypts bytes. */
   DecryptBytes(data: ArrayBufferView): Buffer;
+  /** Decrypts encoded text and gives bytes. */
   DecryptBytesENC(data: string): Buffer;
+  /** Decrypts encoded text and gives encoded text. */
   DecryptEncoded(data: string): string | null;
+  /** Decrypts a `BinData` and appends the text to a `StringBuilder`. */
   DecryptSb(data: BinData, out: StringBuilder): boolean;
+  /** Decrypts encoded text and appends it to a `SecureString`. */
   DecryptSecureENC(data: string, out: SecureString): boolean;
+  /** Decrypts what a stream brings, into its sink. */
   DecryptStream(stream: Stream): boolean;
   /** `DecryptStream` as a task. `GetResultBool()` of the task gives the result. */
   DecryptStreamAsync(stream: Stream): Task;
+  /** Decrypts bytes that hold a text. */
   DecryptString(data: ArrayBufferView): string | null;
+  /** Decrypts encoded text that holds a text. */
   DecryptStringENC(data: string): string | null;
+  /** Encodes bytes as text, such as `base64` or `hex`. */
   Encode(data: ArrayBufferView, encoding: string): string | null;
+  /** Encodes a number of so many bytes as text. */
   EncodeInt(value: number, numBytes: number, littleEndian: boolean, encoding: string): string | null;
+  /** Encodes a text in the given charset, such as `base64` or `url`. */
   EncodeString(text: string, charset: string, encoding: string): string;
+  /** Encrypts the bytes of a `BinData`. They stay when it fails. */
   EncryptBd(data: BinData): boolean;
+  /** Encrypts bytes. */
   EncryptBytes(data: ArrayBufferView): Buffer;
+  /** Encrypts bytes and gives encoded text. */
   EncryptBytesENC(data: ArrayBufferView): string | null;
+  /** Encrypts bytes that are given as encoded text, and gives encoded text. */
   EncryptEncoded(data: string): string | null;
+  /** Encrypts the text of a `StringBuilder` into a `BinData`. */
   EncryptSb(text: StringBuilder, out: BinData): boolean;
+  /** Encrypts a `SecureString` and gives encoded text. */
   EncryptSecureENC(text: SecureString): string | null;
+  /** Encrypts what a stream brings, into its sink. */
   EncryptStream(stream: Stream): boolean;
   /** `EncryptStream` as a task. `GetResultBool()` of the task gives the result. */
   EncryptStreamAsync(stream: Stream): Task;
+  /** Encrypts a text and gives bytes. */
   EncryptString(text: string): Buffer;
+  /** Encrypts a text and gives encoded text. */
   EncryptStringENC(text: string): string | null;
+  /** A key made of a password, as encoded text. Guessing is cheap: better take `Pbkdf2`. */
   GenEncodedSecretKey(password: string, encoding: string): string | null;
+  /** A key made of a password. Guessing is cheap: better take `Pbkdf2`. */
   GenerateSecretKey(password: string): Buffer;
+  /** A new random UUID. */
   GenerateUuid(): string | null;
+  /** So many random bytes as encoded text. */
   GenRandomBytesENC(count: number): string | null;
+  /** The certificate that has opened the last message. */
   GetDecryptCert(): Cert | null;
+  /** The data that is protected along with the message, but not encrypted. */
   GetEncodedAad(encoding: string): string | null;
+  /** The tag that GCM has made while encrypting. The reader needs it: see `SetEncodedAuthTag`. */
   GetEncodedAuthTag(encoding: string): string | null;
+  /** The `IV` as encoded text. */
   GetEncodedIV(encoding: string): string | null;
+  /** The `SecretKey` as encoded text. */
   GetEncodedKey(encoding: string): string | null;
+  /** The `Salt` as encoded text. */
   GetEncodedSalt(encoding: string): string | null;
+  /** The certificate of the last signer. */
   GetLastCert(): Cert | null;
+  /** When a signer has signed, as text. */
   GetSignatureSigningTimeStr(index: number): string | null;
+  /** What a signer has signed beside the data, as JSON. Nothing is verified. */
   GetSignedAttributes(index: number, signature: BinData, out: StringBuilder): boolean;
+  /** The certificate of a signer by its index. Anybody can make one: compare it with those that you trust. */
   GetSignerCert(index: number): Cert | null;
+  /** The certificate of a signer with its issuers. */
   GetSignerCertChain(index: number): CertChain | null;
+  /** The hash of a `BinData`, as encoded text. */
   HashBdENC(data: BinData): string | null;
+  /** Begins the hash of data that comes in pieces. */
   HashBeginBytes(data: ArrayBufferView): boolean;
+  /** Begins the hash of data that comes in pieces, with a text. */
   HashBeginString(text: string): boolean;
+  /** The hash of bytes. */
   HashBytes(data: ArrayBufferView): Buffer;
+  /** The hash of bytes, as encoded text. */
   HashBytesENC(data: ArrayBufferView): string | null;
+  /** The hash of a file. */
   HashFile(path: string): Buffer;
   /** `HashFile` as a task. `GetResultBytes()` of the task gives the result. */
   HashFileAsync(path: string): Task;
+  /** The hash of a file, as encoded text. */
   HashFileENC(path: string): string | null;
   /** `HashFileENC` as a task. `GetResultString()` of the task gives the result. */
   HashFileENCAsync(path: string): Task;
+  /** The hash of all pieces. */
   HashFinal(): Buffer;
+  /** The hash of all pieces, as encoded text. */
   HashFinalENC(): string | null;
+  /** Adds a piece to the hash. */
   HashMoreBytes(data: ArrayBufferView): boolean;
+  /** Adds a text to the hash. */
   HashMoreString(text: string): boolean;
+  /** The hash of a text. */
   HashString(text: string): Buffer;
+  /** The hash of a text, as encoded text. */
   HashStringENC(text: string): string | null;
+  /** Whether a signature tells its time. */
   HasSignatureSigningTime(index: number): boolean;
+  /** A one-time password for a counter (RFC 4226). */
   Hotp(secret: string, secretEncoding: string, counterHex: string, digits: number, offset: number, hashName: string): string | null;
+  /** Decompresses what `CompressBytes` has made. */
   InflateBytes(data: ArrayBufferView): Buffer;
+  /** Decompresses what `CompressBytesENC` has made. */
   InflateBytesENC(data: string): Buffer;
+  /** Decompresses what `CompressString` has made. */
   InflateString(data: ArrayBufferView): string | null;
+  /** Decompresses what `CompressStringENC` has made. */
   InflateStringENC(data: string): string | null;
   /** Details about the last call as JSON, where it has some. */
   LastJsonData(): JsonObject | null;
+  /** The authentication code of a `BinData`, as encoded text. */
   MacBdENC(data: BinData): string | null;
+  /** The authentication code of bytes. Set the key first: see `SetMacKeyBytes`. */
   MacBytes(data: ArrayBufferView): Buffer;
+  /** The authentication code of bytes, as encoded text. */
   MacBytesENC(data: ArrayBufferView): string | null;
+  /** The authentication code of a text. */
   MacString(text: string): Buffer;
+  /** The authentication code of a text, as encoded text. */
   MacStringENC(text: string): string | null;
+  /** Decrypts as the function `AES_DECRYPT` of MySQL. */
   MySqlAesDecrypt(hex: string, key: string): string | null;
+  /** Encrypts as the function `AES_ENCRYPT` of MySQL, into hex. */
   MySqlAesEncrypt(text: string, key: string): string | null;
+  /** Replaces the bytes of a `BinData` by a signed message that contains them. */
   OpaqueSignBd(data: BinData): boolean;
+  /** A signed message that contains the bytes. */
   OpaqueSignBytes(data: ArrayBufferView): Buffer;
+  /** A signed message that contains the bytes, as encoded text. */
   OpaqueSignBytesENC(data: ArrayBufferView): string | null;
+  /** A signed message that contains the text. */
   OpaqueSignString(text: string): Buffer;
+  /** A signed message that contains the text, as encoded text. */
   OpaqueSignStringENC(text: string): string | null;
+  /** Checks a signed message in a `BinData` and replaces it by what it contains. */
   OpaqueVerifyBd(data: BinData): boolean;
+  /** Checks a signed message and gives what it contains. */
   OpaqueVerifyBytes(signedData: ArrayBufferView): Buffer;
+  /** Checks a signed message that is given as encoded text, and gives what it contains. */
   OpaqueVerifyBytesENC(signedData: string): Buffer;
+  /** Checks a signed message and gives the text that it contains. */
   OpaqueVerifyString(signedData: ArrayBufferView): string | null;
+  /** Checks a signed message that is given as encoded text, and gives the text that it contains. */
   OpaqueVerifyStringENC(signedData: string): string | null;
+  /** Makes a key of a password, in an old way. Better take `Pbkdf2`. */
   Pbkdf1(password: string, form: string, hashName: string, salt: string, rounds: number, keyBits: number, encoding: string): string | null;
+  /**
+   * Makes a key of a password. Many rounds make guessing slow. `form` is the charset of the password, `encoding`
+   * that of salt and key.
+   */
   Pbkdf2(password: string, form: string, hashName: string, salt: string, rounds: number, keyBits: number, encoding: string): string | null;
+  /** The hash in a signature, as encoded text. */
   Pkcs7ExtractDigest(index: number, signature: string): string | null;
+  /** Decrypts a file into another one. */
   QxDecryptFile(inPath: string, outPath: string): boolean;
   /** `QxDecryptFile` as a task. `GetResultBool()` of the task gives the result. */
   QxDecryptFileAsync(inPath: string, outPath: string): Task;
+  /** Encrypts a file into another one. */
   QxEncryptFile(inPath: string, outPath: string): boolean;
   /** `QxEncryptFile` as a task. `GetResultBool()` of the task gives the result. */
   QxEncryptFileAsync(inPath: string, outPath: string): Task;
+  /** Makes a new random `IV`. For ChaCha20, set 12 random bytes yourself. */
   RandomizeIV(): void;
+  /** Makes a new random `SecretKey`. */
   RandomizeKey(): void;
+  /** The bytes of any file. */
   ReadFile(path: string): Buffer;
+  /** Changes the encoding of a text, such as from `hex` to `base64`. */
   ReEncode(text: string, fromEncoding: string, toEncoding: string): string | null;
+  /** The certificate with its key for decrypting. */
   SetDecryptCert(cert: Cert): boolean;
+  /** A certificate and its key for decrypting. */
   SetDecryptCert2(cert: Cert, key: PrivateKey): boolean;
+  /** Data that GCM protects along with the message, but does not encrypt. */
   SetEncodedAad(aad: string, encoding: string): boolean;
+  /** The tag that came with the message. Set it before decrypting by GCM, or the call fails. */
   SetEncodedAuthTag(tag: string, encoding: string): boolean;
+  /** Sets the `IV` from encoded text. */
   SetEncodedIV(iv: string, encoding: string): void;
+  /** Sets the `SecretKey` from encoded text, and `KeyLength` by its size. */
   SetEncodedKey(key: string, encoding: string): void;
+  /** Sets the `Salt` from encoded text. */
   SetEncodedSalt(salt: string, encoding: string): void;
+  /** The only recipient for `pki`. */
   SetEncryptCert(cert: Cert): boolean;
+  /** The key for authentication codes. */
   SetMacKeyBytes(key: ArrayBufferView): boolean;
+  /** The key for authentication codes, from encoded text. */
   SetMacKeyEncoded(key: string, encoding: string): boolean;
+  /** The key for authentication codes, from a text. */
   SetMacKeyString(key: string): boolean;
+  /** Makes the `SecretKey` of a password. Guessing is cheap: better take `Pbkdf2`. */
   SetSecretKeyViaPassword(password: string): void;
+  /** The certificate with its key that signs. */
   SetSigningCert(cert: Cert): boolean;
+  /** A certificate and its key that sign. */
   SetSigningCert2(cert: Cert, key: PrivateKey): boolean;
+  /** Names a signer whom you expect: from then on only those that were named count. */
   SetVerifyCert(cert: Cert): boolean;
+  /** The signature of a `BinData`, as encoded text. */
   SignBdENC(data: BinData): string | null;
+  /** The signature of bytes. */
   SignBytes(data: ArrayBufferView): Buffer;
+  /** The signature of bytes, as encoded text. */
   SignBytesENC(data: ArrayBufferView): string | null;
+  /** The signature of a `StringBuilder`, as encoded text. */
   SignSbENC(text: StringBuilder): string | null;
+  /** The signature of a text. */
   SignString(text: string): Buffer;
+  /** The signature of a text, as encoded text. */
   SignStringENC(text: string): string | null;
+  /** The bytes of a text in the given charset. */
   StringToBytes(text: string, charset: string): Buffer;
+  /** A one-time password for the time. Authenticator apps show `Totp(secret, 'base32', '', '', 30, 6, -1, 'sha1')`. */
   Totp(secret: string, secretEncoding: string, startTime: string, now: string, stepSeconds: number, digits: number, offset: number, hashName: string): string | null;
+  /** The text without an ending, however often it stands there. */
   TrimEndingWith(text: string, ending: string): string | null;
+  /** Uses the certificates and keys of a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
+  /** Whether a signature fits a `BinData`. Success does not say whose it is: look at `GetSignerCert`. */
   VerifyBdENC(data: BinData, signature: string): boolean;
+  /** Whether a signature fits bytes. Success does not say whose it is: look at `GetSignerCert`. */
   VerifyBytes(data: ArrayBufferView, signature: ArrayBufferView): boolean;
+  /** The same as `VerifyBytes`, with the signature as encoded text. */
   VerifyBytesENC(data: ArrayBufferView, signature: string): boolean;
+  /** Whether a signature in one file fits another one. */
   VerifyDetachedSignature(dataPath: string, signaturePath: string): boolean;
+  /** Checks a signed file and writes what it contains to another one. */
   VerifyP7M(signedPath: string, outPath: string): boolean;
+  /** Whether a signature in one file fits another one. */
   VerifyP7S(dataPath: string, signaturePath: string): boolean;
+  /** Whether a signature fits the text of a `StringBuilder`. */
   VerifySbENC(text: StringBuilder, signature: string): boolean;
+  /** Whether a signature fits a text. */
   VerifyString(text: string, signature: ArrayBufferView): boolean;
+  /** Whether a signature fits a text, with the signature as encoded text. */
   VerifyStringENC(text: string, signature: string): boolean;
+  /** Writes bytes to any file. */
   WriteFile(path: string, bytes: ArrayBufferView): boolean;
 }
 
+/** A request for a certificate: set who you are, then `GenCsrPem` with your key. */
 export class Csr extends LoggingObject {
+  /** The name that the certificate is for, such as a host. */
   CommonName: string;
+  /** Your organization. */
   Company: string;
+  /** Your department. */
   CompanyDivision: string;
+  /** Your country, with two letters. */
   Country: string;
+  /** Your e-mail address. */
   EmailAddress: string;
+  /** Your city. */
   Locality: string;
+  /** Your state. */
   State: string;
+  /** Makes the request with a private key, into a `BinData`. */
   GenCsrBd(key: PrivateKey, out: BinData): boolean;
+  /** Makes the request with a private key, as PEM. */
   GenCsrPem(key: PrivateKey): string | null;
+  /** The public key of a request that was loaded. */
   GetPublicKey(out: PublicKey): boolean;
+  /** A part of the name by its id, such as `2.5.4.3`; `2.5.29.17` gives the hosts. */
   GetSubjectField(oid: string): string | null;
+  /** Reads a request. */
   LoadCsrPem(pem: string): boolean;
+  /** Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`. */
   SetSubjectField(oid: string, value: string, asnType: string): boolean;
 }
 
+/** A table in the form CSV. Rows and columns count from 0. */
 export class Csv extends LoggingObject {
+  /** Cells are read without the blanks around them. */
   AutoTrim: boolean;
+  /** Lines end with CR LF, as at first, or LF. */
   Crlf: boolean;
+  /** What stands between cells. Loading finds it out, unless you set it. */
   Delimiter: string;
+  /** Cells may stand between double quotes, as at first. */
   EnableQuotes: boolean;
+  /** A backslash takes its meaning from the next character. */
   EscapeBackslash: boolean;
+  /** The first line has the names of columns. Set it before loading. */
   HasColumnNames: boolean;
+  /** The number of columns. */
   readonly NumColumns: number;
+  /** The number of rows, without the names of columns. */
   readonly NumRows: number;
+  /** Removes a column. */
   DeleteColumn(column: number): boolean;
+  /** Removes a column by its name. */
   DeleteColumnByName(columnName: string): boolean;
+  /** Removes a row. */
   DeleteRow(row: number): boolean;
+  /** The content of a cell. */
   GetCell(row: number, column: number): string | null;
+  /** The content of a cell, in the column of this name. */
   GetCellByName(row: number, columnName: string): string | null;
+  /** The name of a column. */
   GetColumnName(column: number): string | null;
+  /** The index of a column by its name; -1 when there is none. */
   GetIndex(columnName: string): number;
+  /** The number of cells in a row. */
   GetNumCols(row: number): number;
+  /** Reads a file. After a failure the table is empty. */
   LoadFile(path: string): boolean;
+  /** Reads a file in the given charset. */
   LoadFile2(path: string, charset: string): boolean;
+  /** Reads a text. */
   LoadFromString(text: string): boolean;
+  /** Whether a cell of the row fits a pattern, in which `*` stands for any characters. */
   RowMatches(row: number, pattern: string, caseSensitive: boolean): boolean;
+  /** Writes the table to a file. */
   SaveFile(path: string): boolean;
+  /** Writes the table to a file in the given charset. */
   SaveFile2(path: string, charset: string): boolean;
+  /** The table as text. */
   SaveToString(): string | null;
+  /** Sets the content of a cell, and makes it if it is missing. */
   SetCell(row: number, column: number, content: string): boolean;
+  /** Sets the content of a cell, in the column of this name. */
   SetCellByName(row: number, columnName: string, content: string): boolean;
+  /** Names a column. */
   SetColumnName(column: number, columnName: string): boolean;
+  /** Sorts the rows by a column. */
   SortByColumn(columnName: string, ascending: boolean, caseSensitive: boolean): boolean;
 }
 
+/**
+ * Agrees on a secret with a peer over an open line (Diffie-Hellman). Both sides take the same prime, send each
+ * other what `CreateE` gives, and call `FindK`.
+ */
 export class Dh extends LoggingObject {
+  /** The generator. */
   readonly G: number;
+  /** The prime, in hex. */
   readonly P: string;
+  /** Draws a secret of so many bits and gives the number for the peer. */
   CreateE(bits: number): string | null;
+  /** The shared secret, from the number of the peer. */
   FindK(peerE: string): string | null;
+  /** Makes a new prime of so many bits. It takes long. */
   GenPG(bits: number, generator: number): boolean;
+  /** Sets prime, in hex, and generator. */
   SetPG(prime: string, generator: number): boolean;
+  /** Takes a known prime: 1 to 8 stand for 768, 1024, 1536, 2048, 3072, 4096, 6144 and 8192 bits. */
   UseKnownPrime(index: number): void;
 }
 
+/** Walks through the files and folders below a folder. */
 export class DirTree extends LoggingObject {
+  /** The folder to walk through. */
   BaseDir: string;
+  /** Whether the walk has ended. */
   readonly DoneIterating: boolean;
+  /** The size of the file, right only below 2 GB: ask `FileSize64`. */
   readonly FileSize32: number;
+  /** The size of the file. */
   readonly FileSize64: number;
+  /** The whole path of the file or folder. */
   readonly FullPath: string;
+  /** The same as `FullPath`, in a form of Windows for long paths. */
   readonly FullUncPath: string;
+  /** Whether it is a folder. */
   readonly IsDirectory: boolean;
+  /** Goes into folders, too, as at first. */
   Recurse: boolean;
+  /** The path below `BaseDir`. */
   readonly RelativePath: string;
+  /** Goes to the next one; false when there is none. */
   AdvancePosition(): boolean;
+  /** Goes to the first one; false when there is none. */
   BeginIterate(): boolean;
 }
 
@@ -991,50 +1534,96 @@ export class Dkim extends ReportingObject {
   SetDomainKeyPrivateKey(key: PrivateKey): boolean;
 }
 
+/** DSA keys and signatures. */
 export class Dsa extends LoggingObject {
+  /** The size of the smaller prime in bits, for new keys. */
   GroupSize: number;
+  /** The hash to sign or to check. */
   Hash: Buffer;
+  /** The generator, in hex. */
   readonly HexG: string;
+  /** The prime, in hex. */
   readonly HexP: string;
+  /** The smaller prime, in hex. */
   readonly HexQ: string;
+  /** The private number, in hex. */
   readonly HexX: string;
+  /** The public number, in hex. */
   readonly HexY: string;
+  /** The signature that was made, or is to be checked. */
   Signature: Buffer;
+  /** Reads a private key from bytes. */
   FromDer(der: ArrayBufferView): boolean;
+  /** Reads a private key from a file, as DER. */
   FromDerFile(path: string): boolean;
+  /** Reads an encrypted private key from PEM. */
   FromEncryptedPem(password: string, pem: string): boolean;
+  /** Reads a private key from PEM. */
   FromPem(pem: string): boolean;
+  /** Reads a public key from bytes. */
   FromPublicDer(der: ArrayBufferView): boolean;
+  /** Reads a public key from a file, as DER. */
   FromPublicDerFile(path: string): boolean;
+  /** Reads a public key from PEM. */
   FromPublicPem(pem: string): boolean;
+  /** Reads a key from XML. */
   FromXml(xml: string): boolean;
+  /** Makes a new key of so many bits. */
   GenKey(bits: number): boolean;
+  /** Makes a new key with the primes in the bytes. */
   GenKeyFromParamsDer(der: ArrayBufferView): boolean;
+  /** Makes a new key with the primes in a DER file. */
   GenKeyFromParamsDerFile(path: string): boolean;
+  /** Makes a new key with the primes in a PEM text. */
   GenKeyFromParamsPem(pem: string): boolean;
+  /** Makes a new key with the primes in a PEM file. */
   GenKeyFromParamsPemFile(path: string): boolean;
+  /** The `Hash` as encoded text. */
   GetEncodedHash(encoding: string): string | null;
+  /** The `Signature` as encoded text. */
   GetEncodedSignature(encoding: string): string | null;
+  /** The text of any file. */
   LoadText(path: string): string | null;
+  /** Writes a text to any file. */
   SaveText(text: string, path: string): boolean;
+  /** Sets the `Hash` from encoded text. */
   SetEncodedHash(encoding: string, text: string): boolean;
+  /** Sets the `Signature` from encoded text. */
   SetEncodedSignature(encoding: string, text: string): boolean;
+  /** Sets the `Signature` from its two numbers, as encoded text. */
   SetEncodedSignatureRS(encoding: string, r: string, s: string): boolean;
+  /** Sets a private key from its numbers, in hex. */
   SetKeyExplicit(groupBytes: number, p: string, q: string, g: string, x: string): boolean;
+  /** Sets a public key from its numbers, in hex. */
   SetPubKeyExplicit(groupBytes: number, p: string, q: string, g: string, y: string): boolean;
+  /** Signs the `Hash`: see `Signature`. */
   SignHash(): boolean;
+  /** The private key as bytes. */
   ToDer(): Buffer;
+  /** Writes the private key to a file, as DER. */
   ToDerFile(path: string): boolean;
+  /** The encrypted private key as PEM. */
   ToEncryptedPem(password: string): string | null;
+  /** The private key as PEM. */
   ToPem(): string | null;
+  /** The public key as bytes. */
   ToPublicDer(): Buffer;
+  /** Writes the public key to a file, as DER. */
   ToPublicDerFile(path: string): boolean;
+  /** The public key as PEM. */
   ToPublicPem(): string | null;
+  /** The key as XML, or only its public part. */
   ToXml(publicOnly: boolean): string | null;
+  /** Whether `Signature` fits `Hash`. */
   Verify(): boolean;
+  /** Whether the key is sound. */
   VerifyKey(): boolean;
 }
 
+/**
+ * The fields of a date and time: see `QxDateTime.GetDtObj`. `Month` counts from 1, as one writes it;
+ * `StructTmMonth` from 0 and `StructTmYear` from 1900, as in C.
+ */
 export class DtObj extends LoggingObject {
   Day: number;
   Hour: number;
@@ -1045,15 +1634,23 @@ export class DtObj extends LoggingObject {
   StructTmYear: number;
   Utc: boolean;
   Year: number;
+  /** Reads what `Serialize` has written. */
   DeSerialize(text: string): void;
+  /** All fields as text, such as `2019 3 21 10 15 0 1`. */
   Serialize(): string | null;
 }
 
+/** Keys on elliptic curves: signatures and shared secrets. */
 export class Ecc extends LoggingObject {
+  /** Makes a new key on the curve `secp256r1` (P-256), `secp384r1`, `secp521r1`, `secp192r1` or `secp256k1`. */
   GenEccKey(curveName: string, prng: Prng): PrivateKey | null;
+  /** The key that has this private number, as encoded text. */
   GenEccKey2(curveName: string, encodedK: string, encoding: string): PrivateKey | null;
+  /** The secret that both sides find from their own private key and the other's public one. */
   SharedSecretENC(privateKey: PrivateKey, publicKey: PublicKey, encoding: string): string | null;
+  /** The signature of a hash, both as encoded text. */
   SignHashENC(encodedHash: string, encoding: string, key: PrivateKey, prng: Prng): string | null;
+  /** 1 when the signature fits the hash, 0 when not, -1 when it can't be checked. */
   VerifyHashENC(encodedHash: string, encodedSignature: string, encoding: string, key: PublicKey): number;
 }
 
@@ -1554,63 +2151,121 @@ export class EmailBundle extends LoggingObject {
   SortBySubject(ascending: boolean): void;
 }
 
+/** Files and folders on this machine: read, write, copy, split. */
 export class FileAccess extends LoggingObject {
+  /** The current folder of the process. */
   readonly CurrentDir: string;
+  /** Whether the last read has reached the end of the open file. */
   readonly EndOfFile: boolean;
+  /** Why a file did not open: 0 it did, 1 access denied, 2 not found; `FileOpenErrorMsg` tells the others. */
   readonly FileOpenError: number;
+  /** Why a file did not open, in words. */
   readonly FileOpenErrorMsg: string;
+  /** Writes a text to the open file. */
   AppendAnsi(text: string): boolean;
+  /** Writes the bytes of a `BinData` to the open file. */
   AppendBd(bytes: BinData): boolean;
+  /** Writes the text of a `StringBuilder` to the open file, in the given charset. */
   AppendSb(text: StringBuilder, charset: string): boolean;
+  /** Writes a text to the open file, in the given charset. */
   AppendText(text: string, charset: string): boolean;
+  /** Writes the byte-order mark of UTF-16 to the open file. */
   AppendUnicodeBOM(): boolean;
+  /** Writes the byte-order mark of UTF-8 to the open file. */
   AppendUtf8BOM(): boolean;
+  /** Makes the folders that a file would lie in. */
   DirAutoCreate(filePath: string): boolean;
+  /** Makes a folder. */
   DirCreate(path: string): boolean;
+  /** Deletes an empty folder. */
   DirDelete(path: string): boolean;
+  /** Makes a folder, with those above it, unless it is there. */
   DirEnsureExists(path: string): boolean;
+  /** Closes the open file. */
   FileClose(): void;
+  /** Whether two files have the same content. */
   FileContentsEqual(path1: string, path2: string): boolean;
+  /** Copies a file. */
   FileCopy(from: string, to: string, failIfExists: boolean): boolean;
+  /** Deletes a file. */
   FileDelete(path: string): boolean;
+  /** Whether there is such a file. */
   FileExists(path: string): boolean;
+  /** 1 when there is such a file, 0 when there is none, -1 when the system does not tell. */
   FileExists3(path: string): number;
+  /** Opens a file with the numbers of `CreateFile` on Windows. `OpenForRead` and its like are easier. */
   FileOpen(path: string, access: number, shareMode: number, disposition: number, attributes: number): boolean;
+  /** Reads at most so many bytes from the open file. */
   FileRead(maxBytes: number): Buffer;
+  /** Reads at most so many bytes from the open file and appends them to a `BinData`. */
   FileReadBd(maxBytes: number, out: BinData): boolean;
+  /** Renames or moves a file. */
   FileRename(from: string, to: string): boolean;
+  /** Moves in the open file: `origin` 0 from the start, 1 from here, 2 from the end. */
   FileSeek(offset: number, origin: number): boolean;
+  /** The size of a file; -1 from 2 GB on, or when there is none. */
   FileSize(path: string): number;
+  /** 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 99 another thing, -1 nobody knows. */
   FileType(path: string): number;
+  /** Writes bytes to the open file. */
   FileWrite(bytes: ArrayBufferView): boolean;
+  /** Writes bytes of a `BinData` to the open file, from an offset on; 0 bytes: up to the end. */
   FileWriteBd(bytes: BinData, offset: number, numBytes: number): boolean;
+  /** A number with zeros in front, as encoded text, for uploads in blocks. */
   GenBlockId(index: number, length: number, encoding: string): string | null;
+  /** The folder in a path. */
   GetDirectoryName(path: string): string | null;
+  /** The ending in a path, such as `.gz`. */
   GetExtension(path: string): string | null;
+  /** The last part of a path. */
   GetFileName(path: string): string | null;
+  /** The last part of a path, without its ending. */
   GetFileNameWithoutExtension(path: string): string | null;
+  /** When a file was read (1), made (2) or changed (any other number). */
   GetFileTime(path: string, which: number): QxDateTime | null;
+  /** When a file was last changed. */
   GetLastModified(path: string): QxDateTime | null;
+  /** How many blocks of this size the open file has. */
   GetNumBlocks(blockSize: number): number;
+  /** The path of a new file that is not there yet. */
   GetTempFilename(dir: string, prefix: string): string | null;
+  /** Opens a file to write at its end. */
   OpenForAppend(path: string): boolean;
+  /** Opens a file to read. */
   OpenForRead(path: string): boolean;
+  /** Opens a file to read and write. */
   OpenForReadWrite(path: string): boolean;
+  /** Opens an empty file to write. What was in it is lost. */
   OpenForWrite(path: string): boolean;
+  /** The bytes of a file as encoded text. */
   ReadBinaryToEncoded(path: string, encoding: string): string | null;
+  /** A block of the open file by its index. */
   ReadBlock(index: number, blockSize: number): Buffer;
+  /** The bytes of a file. */
   ReadEntireFile(path: string): Buffer;
+  /** The text of a file in the given charset. */
   ReadEntireTextFile(path: string, charset: string): string | null;
+  /** Joins the parts that `SplitFile` has made. */
   ReassembleFile(dir: string, prefix: string, extension: string, path: string): boolean;
+  /** Replaces a text in a file and gives how often it stood there, or -1. */
   ReplaceStrings(path: string, charset: string, find: string, replacement: string): number;
+  /** Changes the current folder of the process. */
   SetCurrentDir(path: string): boolean;
+  /** Sets when a file was made, read and changed. */
   SetFileTimes(path: string, created: QxDateTime, accessed: QxDateTime, modified: QxDateTime): boolean;
+  /** Sets when a file was last changed. */
   SetLastModified(path: string, modified: QxDateTime): boolean;
+  /** Splits a file into parts named `prefix1.extension`, `prefix2.extension` and so on. */
   SplitFile(path: string, prefix: string, extension: string, partSize: number, dir: string): boolean;
+  /** Makes a symbolic link to a target. */
   SymlinkCreate(target: string, link: string): boolean;
+  /** Where a symbolic link points to. */
   SymlinkTarget(link: string): string | null;
+  /** Deletes a folder with all that is in it. */
   TreeDelete(path: string): boolean;
+  /** Writes bytes to a file, in place of what it holds. */
   WriteEntireFile(path: string, bytes: ArrayBufferView): boolean;
+  /** Writes a text to a file in the given charset, with a byte-order mark if you like. */
   WriteEntireTextFile(path: string, text: string, charset: string, withBom: boolean): boolean;
 }
 
@@ -2180,138 +2835,227 @@ export class Ftp2 extends ReportingObject {
   SystAsync(): Task;
 }
 
+/** Settings of the whole process. */
 export class Global extends LoggingObject {
+  /** The system's code page. Setting it changes nothing. */
   AnsiCodePage: number;
+  /** The version of NTLM logins: 2, as at first, or 1. */
   DefaultNtlmVersion: number;
+  /** It is only stored. */
   DefaultUtf8: boolean;
+  /** Milliseconds for which `EnableDnsCaching` remembers an address; 0: for ever. */
   DnsTimeToLive: number;
+  /** Remembers the addresses of hosts. */
   EnableDnsCaching: boolean;
+  /** How many tasks run at once, 100 at first. The others wait. */
   MaxThreads: number;
+  /** New objects take an IPv6 address where a name has both kinds. */
   PreferIpv6: boolean;
+  /** A file that tells about tasks; empty: none. */
   ThreadPoolLogPath: string;
+  /** Writes signed and encrypted data in pieces, for some old programs. */
   UsePkcsConstructedEncoding: boolean;
+  /** Forgets the addresses of hosts. */
   DnsClearCache(): boolean;
+  /** Always true: threads end by themselves. */
   FinalizeThreadPool(): boolean;
+  /** Writes a line to `ThreadPoolLogPath`. */
   ThreadPoolLogLine(text: string): boolean;
 }
 
+/** Gzip files and data. */
 export class Gzip extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
+  /** The comment in the header. */
   Comment: string;
+  /** From 0, no compression, to 9, the smallest; 6 at first. */
   CompressionLevel: number;
+  /** Other data in the header. */
   ExtraData: Buffer;
+  /** The file name in the header. */
   Filename: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** When the file was last changed, as the header says. */
   LastModStr: string;
+  /** Decompressed files are as new, and don't get the time in the header. */
   UseCurrentDate: boolean;
+  /** Compresses the bytes of a `BinData`. */
   CompressBd(data: BinData): boolean;
   /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
   CompressBdAsync(data: BinData): Task;
+  /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
+  /** Compresses a file, with another name in the header. */
   CompressFile2(inPath: string, storedName: string, outPath: string): boolean;
   /** `CompressFile2` as a task. `GetResultBool()` of the task gives the result. */
   CompressFile2Async(inPath: string, storedName: string, outPath: string): Task;
+  /** Compresses a file into memory. */
   CompressFileToMem(inPath: string): Buffer;
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
-  CompressMemory(in_: ArrayBufferView): Buffer;
+  /** Compresses bytes. */
+  CompressMemory(input: ArrayBufferView): Buffer;
   /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressMemoryAsync(in_: ArrayBufferView): Task;
-  CompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
+  CompressMemoryAsync(input: ArrayBufferView): Task;
+  /** Compresses bytes into a file. */
+  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
   /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  CompressMemToFileAsync(in_: ArrayBufferView, outPath: string): Task;
+  CompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  /** Compresses a text in the given charset. */
   CompressString(text: string, charset: string): Buffer;
   /** `CompressString` as a task. `GetResultBytes()` of the task gives the result. */
   CompressStringAsync(text: string, charset: string): Task;
+  /** Compresses a text and gives encoded text. */
   CompressStringENC(text: string, charset: string, encoding: string): string | null;
+  /** Compresses a text into a file. */
   CompressStringToFile(text: string, charset: string, outPath: string): boolean;
   /** `CompressStringToFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressStringToFileAsync(text: string, charset: string, outPath: string): Task;
+  /** Decodes a text, such as base64. */
   Decode(encoded: string, encoding: string): Buffer;
+  /** The same as `CompressStringENC`, without the gzip header. */
   DeflateStringENC(text: string, charset: string, encoding: string): string | null;
+  /** Encodes bytes as text, such as base64. */
   Encode(bytes: ArrayBufferView, encoding: string): string | null;
+  /** Whether a file begins as gzip data does. The header fills the properties. */
   ExamineFile(path: string): boolean;
-  ExamineMemory(in_: ArrayBufferView): boolean;
+  /** Whether bytes begin as gzip data does. The header fills the properties. */
+  ExamineMemory(input: ArrayBufferView): boolean;
+  /** When the file was last changed, as the header says. */
   GetDt(): QxDateTime | null;
+  /** Decompresses what `DeflateStringENC` has made. */
   InflateStringENC(encoded: string, charset: string, encoding: string): string | null;
+  /** The bytes of any file. */
   ReadFile(path: string): Buffer;
+  /** Sets the time in the header. */
   SetDt(time: QxDateTime): boolean;
+  /** Decompresses the bytes of a `BinData`. They stay when it fails. */
   UncompressBd(data: BinData): boolean;
   /** `UncompressBd` as a task. `GetResultBool()` of the task gives the result. */
   UncompressBdAsync(data: BinData): Task;
+  /** Decompresses a file. With an empty output path, the header names the new one. */
   UncompressFile(inPath: string, outPath: string): boolean;
   /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
+  /** Decompresses a file into memory. */
   UncompressFileToMem(inPath: string): Buffer;
   /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
+  /** Decompresses a file that holds text in the given charset. */
   UncompressFileToString(inPath: string, charset: string): string | null;
   /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
-  UncompressMemory(in_: ArrayBufferView): Buffer;
+  /** Decompresses bytes. */
+  UncompressMemory(input: ArrayBufferView): Buffer;
   /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  UncompressMemoryAsync(in_: ArrayBufferView): Task;
-  UncompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
+  UncompressMemoryAsync(input: ArrayBufferView): Task;
+  /** Decompresses bytes into a file. */
+  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
   /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  UncompressMemToFileAsync(in_: ArrayBufferView, outPath: string): Task;
-  UncompressString(in_: ArrayBufferView, charset: string): string | null;
+  UncompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  /** Decompresses text in the given charset. */
+  UncompressString(input: ArrayBufferView, charset: string): string | null;
   /** `UncompressString` as a task. `GetResultString()` of the task gives the result. */
-  UncompressStringAsync(in_: ArrayBufferView, charset: string): Task;
+  UncompressStringAsync(input: ArrayBufferView, charset: string): Task;
+  /** Decompresses what `CompressStringENC` has made. */
   UncompressStringENC(encoded: string, charset: string, encoding: string): string | null;
+  /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
   UnTarGz(path: string, directory: string, noAbsolute: boolean): boolean;
   /** `UnTarGz` as a task. `GetResultBool()` of the task gives the result. */
   UnTarGzAsync(path: string, directory: string, noAbsolute: boolean): Task;
+  /** Writes bytes to any file. */
   WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  /** Unpacks an XFDL form. */
   XfdlToXml(xfdl: string): string | null;
 }
 
+/** Texts or numbers under keys. */
 export class Hashtable extends TolvaneObject {
+  /** Adds what `ToXmlSb` has written. */
   AddFromXmlSb(xml: StringBuilder): boolean;
+  /** Stores a number under a key. */
   AddInt(key: string, value: number): boolean;
+  /** Adds keys and values from a text such as `a=1&b=x%20y`. */
   AddQueryParams(queryParams: string): boolean;
+  /** Stores a text under a key. */
   AddStr(key: string, value: string): boolean;
+  /** Removes all keys. */
   Clear(): void;
+  /** Removes all keys and makes room for so many. */
   ClearWithNewCapacity(capacity: number): boolean;
+  /** Whether there is such a key. */
   Contains(key: string): boolean;
+  /** Whether there is this number as a key. */
   ContainsIntKey(key: number): boolean;
+  /** Appends all keys to a list, in no order. */
   GetKeys(out: StringTable): boolean;
+  /** The number under a key. */
   LookupInt(key: string): number;
+  /** The text under a key. */
   LookupStr(key: string): string | null;
+  /** Removes a key. */
   Remove(key: string): boolean;
+  /** Appends all of it to a `StringBuilder`, as XML. */
   ToXmlSb(out: StringBuilder): boolean;
 }
 
+/** Makes plain text of HTML. */
 export class HtmlToText extends LoggingObject {
+  /** Decodes entities such as `&amp;`, as at first. */
   DecodeHtmlEntities: boolean;
+  /** After so many characters lines wrap; 0: nowhere. */
   RightMargin: number;
+  /** Leaves out the addresses of links, as at first. */
   SuppressLinks: boolean;
+  /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
+  /** The text of an HTML page. */
   ToText(html: string): string | null;
+  /** Writes a text to any file, in the given charset. */
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
 
+/** Makes well-formed XML of any HTML, so that `Xml` can read it. */
 export class HtmlToXml extends LoggingObject {
+  /** Leaves out tags that HTML does not know. */
   DropCustomTags: boolean;
+  /** The HTML to convert. */
   Html: string;
+  /** What `&nbsp;` becomes: 0 a space, 1 the character itself, 2 nothing. */
   Nbsp: number;
+  /** The charset of the XML, `utf-8` at first. */
   XmlCharset: string;
+  /** Converts an HTML file into an XML file. */
   ConvertFile(htmlPath: string, xmlPath: string): boolean;
+  /** Leaves out a tag, such as `b`. Its content stays. */
   DropTagType(name: string): void;
+  /** Leaves out tags such as `b`, `i` and `font`, as at first. */
   DropTextFormattingTags(): void;
+  /** The bytes of any file. */
   ReadFile(path: string): Buffer;
+  /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
+  /** The HTML to convert, from a `BinData`. */
   SetHtmlBd(bytes: BinData): boolean;
+  /** The HTML to convert, from bytes. */
   SetHtmlBytes(bytes: ArrayBufferView): void;
+  /** The HTML to convert, from a file. */
   SetHtmlFromFile(path: string): boolean;
+  /** The XML. */
   ToXml(): string | null;
+  /** Puts the XML into a `StringBuilder`. */
   ToXmlSb(out: StringBuilder): boolean;
+  /** Takes back `DropTagType`. */
   UndropTagType(name: string): void;
+  /** Keeps tags such as `b`, `i` and `font`. */
   UndropTextFormattingTags(): void;
+  /** Writes bytes to any file. */
   WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  /** Writes a text to any file, in the given charset. */
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
 
@@ -3412,243 +4156,487 @@ export class Imap extends ReportingObject {
   UseSshTunnel(socket: Socket): boolean;
 }
 
+/**
+ * A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
+ * alias.
+ */
 export class JavaKeyStore extends LoggingObject {
+  /** The number of private keys. */
   readonly NumPrivateKeys: number;
+  /** The number of secret keys. */
   readonly NumSecretKeys: number;
+  /** The number of trusted certificates. */
   readonly NumTrustedCerts: number;
+  /** Adds a private key only when all of its issuers are known. */
   RequireCompleteChain: boolean;
+  /** Checks the password of a file when it is loaded, as at first. */
   VerifyKeyedDigest: boolean;
+  /** Adds the keys and certificates of a PFX file. */
   AddPfx(pfx: Pfx, alias: string, password: string): boolean;
+  /** Adds a certificate with its private key, under a password of its own. */
   AddPrivateKey(cert: Cert, alias: string, password: string): boolean;
+  /** Adds a secret key, from encoded text. */
   AddSecretKey(keyText: string, encoding: string, algorithm: string, alias: string, password: string): boolean;
+  /** Adds a trusted certificate. */
   AddTrustedCert(cert: Cert, alias: string): boolean;
+  /** Changes the password of a private key. */
   ChangePassword(index: number, oldPassword: string, newPassword: string): boolean;
+  /** The certificates under an alias. */
   FindCertChain(alias: string, caseSensitive: boolean): CertChain | null;
+  /** The private key under an alias. */
   FindPrivateKey(password: string, alias: string, caseSensitive: boolean): PrivateKey | null;
+  /** The trusted certificate under an alias. */
   FindTrustedCert(alias: string, caseSensitive: boolean): Cert | null;
+  /** The certificates of a private key by its index. */
   GetCertChain(index: number): CertChain | null;
+  /** A private key by its index. */
   GetPrivateKey(password: string, index: number): PrivateKey | null;
+  /** The alias of a private key by its index. */
   GetPrivateKeyAlias(index: number): string | null;
+  /** A secret key by its index, as encoded text. */
   GetSecretKey(password: string, index: number, encoding: string): string | null;
+  /** The alias of a secret key by its index. */
   GetSecretKeyAlias(index: number): string | null;
+  /** A trusted certificate by its index. */
   GetTrustedCert(index: number): Cert | null;
+  /** The alias of a trusted certificate by its index. */
   GetTrustedCertAlias(index: number): string | null;
+  /** Loads a key store from a `BinData`. */
   LoadBd(password: string, bytes: BinData): boolean;
+  /** Loads a key store from bytes. */
   LoadBinary(password: string, bytes: ArrayBufferView): boolean;
+  /** Loads a key store from encoded text. */
   LoadEncoded(password: string, text: string, encoding: string): boolean;
+  /** Loads a key store from a file. */
   LoadFile(password: string, path: string): boolean;
+  /** Loads the keys of a JSON key set, and protects them by a password. */
   LoadJwkSet(password: string, jwkSet: JsonObject): boolean;
+  /** Removes a trusted certificate (type 1) or a private key (type 2) by its index. */
   RemoveEntry(entryType: number, index: number): boolean;
+  /** Changes the alias of a trusted certificate (type 1) or a private key (type 2). */
   SetAlias(entryType: number, index: number, alias: string): boolean;
+  /** The key store as bytes. */
   ToBinary(password: string): Buffer;
+  /** The key store as encoded text. */
   ToEncodedString(password: string, encoding: string): string | null;
+  /** Writes the key store to a file. */
   ToFile(password: string, path: string): boolean;
+  /** Appends the keys that the password opens to a `StringBuilder`, as a JSON key set. */
   ToJwkSet(password: string, out: StringBuilder): boolean;
+  /** The keys that the password opens, with their certificates, as `Pem`. */
   ToPem(password: string): Pem | null;
+  /** The keys that the password opens, with their certificates, as `Pfx`. */
   ToPfx(password: string): Pfx | null;
+  /** Looks for issuers in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
 }
 
+/** A JSON array. Objects and arrays that it gives are parts of the same document: changes are seen by all. */
 export class JsonArray extends LoggingObject {
+  /** Writes JSON on one line, as at first. */
   EmitCompact: boolean;
+  /** Line ends are CR LF, as at first, or LF. */
   EmitCrlf: boolean;
+  /** The number of members or elements. */
   readonly Size: number;
+  /** Adds an empty array before the index, or at the end. */
   AddArrayAt(index: number): boolean;
+  /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, value: boolean): boolean;
+  /** Adds a number before the index, or at the end. */
   AddIntAt(index: number, value: number): boolean;
+  /** Adds null before the index, or at the end. */
   AddNullAt(index: number): boolean;
+  /** Adds a number that is given as text, unchecked. */
   AddNumberAt(index: number, number: string): boolean;
+  /** Adds an empty object before the index, or at the end. */
   AddObjectAt(index: number): boolean;
+  /** Adds a text before the index, or at the end. */
   AddStringAt(index: number, value: string): boolean;
+  /** The array with this index. */
   ArrayAt(index: number): JsonArray | null;
+  /** The value by its index, as true or false. */
   BoolAt(index: number): boolean;
+  /** Removes all elements. */
   Clear(): void;
+  /** Reads the date with this index. */
   DateAt(index: number, out: QxDateTime): boolean;
+  /** Removes an element. */
   DeleteAt(index: number): boolean;
+  /** Reads the date with this index, in local time or UTC. */
   DtAt(index: number, local: boolean, out: DtObj): boolean;
+  /** The array as JSON. */
   Emit(): string | null;
+  /** Appends the array to a `StringBuilder`, as JSON. */
   EmitSb(out: StringBuilder): boolean;
+  /**
+   * The index of the first object whose member of this name fits a pattern, in which `*` stands for any characters;
+   * -1: none.
+   */
   FindObject(name: string, pattern: string, caseSensitive: boolean): number;
+  /** The index of the first text that fits a pattern, in which `*` stands for any characters; -1: none. */
   FindString(pattern: string, caseSensitive: boolean): number;
+  /** The value by its index, as a number of 32 bits. */
   IntAt(index: number): number;
+  /** Whether the value with this index is null. */
   IsNullAt(index: number): boolean;
+  /** Reads a JSON array. A short text such as `a.json` names a file. */
   Load(json: string): boolean;
+  /** Reads the JSON array in a `StringBuilder`. */
   LoadSb(json: StringBuilder): boolean;
+  /** The object with this index. */
   ObjectAt(index: number): JsonObject | null;
+  /** Sets the value with this index to true or false. */
   SetBoolAt(index: number, value: boolean): boolean;
+  /** Sets the value with this index to a number. */
   SetIntAt(index: number, value: number): boolean;
+  /** Sets the value with this index to null. */
   SetNullAt(index: number): boolean;
+  /** Sets the value with this index to a number that is given as text, unchecked. */
   SetNumberAt(index: number, number: string): boolean;
+  /** Sets the value with this index to a text. */
   SetStringAt(index: number, value: string): boolean;
+  /** The value by its index, as text. An object or array is given as JSON. */
   StringAt(index: number): string | null;
+  /** Swaps two of them. */
   Swap(index1: number, index2: number): boolean;
+  /** What has this index: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing. */
   TypeAt(index: number): number;
 }
 
+/**
+ * A JSON object. Paths lead to what lies deeper: `a.b[0].c`. Objects and arrays that it gives are parts of the same
+ * document: changes are seen by all.
+ */
 export class JsonObject extends LoggingObject {
+  /** What stands between the names of a path, `.` at first. */
   DelimiterChar: string;
+  /** Writes JSON on one line, as at first. */
   EmitCompact: boolean;
+  /** Line ends are CR LF, as at first, or LF. */
   EmitCrLf: boolean;
+  /** The number that `[i]` in a path stands for. */
   I: number;
+  /** The number that `[j]` in a path stands for. */
   J: number;
+  /** The number that `[k]` in a path stands for. */
   K: number;
+  /** Is put before each path. */
   PathPrefix: string;
+  /** The number of members or elements. */
   readonly Size: number;
+  /** Adds an empty array before the index, or at the end. */
   AddArrayAt(index: number, name: string): boolean;
+  /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, name: string, value: boolean): boolean;
+  /** Adds a number before the index, or at the end. */
   AddIntAt(index: number, name: string, value: number): boolean;
+  /** Adds null before the index, or at the end. */
   AddNullAt(index: number, name: string): boolean;
+  /** Adds a number that is given as text, unchecked. */
   AddNumberAt(index: number, name: string, number: string): boolean;
+  /** Adds an empty object before the index, or at the end. */
   AddObjectAt(index: number, name: string): boolean;
+  /** Adds a text before the index, or at the end. */
   AddStringAt(index: number, name: string, value: string): boolean;
+  /** Appends an empty array and gives it. */
   AppendArray(name: string): JsonArray | null;
+  /** Appends true or false. */
   AppendBool(name: string, value: boolean): boolean;
+  /** Appends a number. */
   AppendInt(name: string, value: number): boolean;
+  /** Appends an empty object and gives it. */
   AppendObject(name: string): JsonObject | null;
+  /** Appends a text. */
   AppendString(name: string, value: string): boolean;
+  /** Appends an array of texts. */
   AppendStringArray(name: string, values: StringTable): boolean;
+  /** The array with this index. */
   ArrayAt(index: number): JsonArray | null;
+  /** The array at a path. */
   ArrayOf(path: string): JsonArray | null;
+  /** The value by its index, as true or false. */
   BoolAt(index: number): boolean;
+  /** The value at a path, as true or false. */
   BoolOf(path: string): boolean;
+  /** Decodes the text at a path, such as `base64`, and appends the bytes to a `BinData`. */
   BytesOf(path: string, encoding: string, out: BinData): boolean;
+  /** Removes all members. */
   Clear(): void;
+  /** A copy in a document of its own. */
   Clone(): JsonObject | null;
+  /** Reads the date at a path. */
   DateOf(path: string, out: QxDateTime): boolean;
+  /** Removes a member by its name. */
   Delete(name: string): boolean;
+  /** Removes a member by its index. */
   DeleteAt(index: number): boolean;
+  /** Reads the date at a path, in local time or UTC. */
   DtOf(path: string, local: boolean, out: DtObj): boolean;
+  /** The object as JSON. */
   Emit(): string | null;
+  /** Appends the object to a `BinData`, as JSON. */
   EmitBd(out: BinData): boolean;
+  /** Appends the object to a `StringBuilder`, as JSON. */
   EmitSb(out: StringBuilder): boolean;
+  /**
+   * The object as JSON, with `{$name}` in its texts replaced by values of the table. `omitEmpty` leaves out what is
+   * empty.
+   */
   EmitWithSubs(subs: Hashtable, omitEmpty: boolean): string | null;
+  /** The first object, here or deeper, that has a member of this name. */
   FindObjectWithMember(name: string): JsonObject | null;
+  /** The first object in an array whose value at `relPath` fits a pattern, in which `*` stands for any characters. */
   FindRecord(arrayPath: string, relPath: string, pattern: string, caseSensitive: boolean): JsonObject | null;
+  /** The same as `FindRecord`, but gives the text at `resultPath` in that object. */
   FindRecordString(arrayPath: string, relPath: string, pattern: string, caseSensitive: boolean, resultPath: string): string | null;
+  /** Applies an event of a Firebase stream, such as `put` or `patch`. */
   FirebaseApplyEvent(name: string, data: string): boolean;
+  /** Changes members at a path with a slash between names, as Firebase does. */
   FirebasePatch(path: string, data: string): boolean;
+  /** Sets the value at a path with a slash between names, as Firebase does. */
   FirebasePut(path: string, value: string): boolean;
+  /** The outermost object of the document. */
   GetDocRoot(): JsonObject | null;
+  /** Whether there is something at a path. */
   HasMember(path: string): boolean;
+  /** The index of a member by its name; -1 when there is none. */
   IndexOf(name: string): number;
+  /** The value by its index, as a number of 32 bits. */
   IntAt(index: number): number;
+  /** The value at a path, as a number of 32 bits. Read others with `StringOf`. */
   IntOf(path: string): number;
+  /** Whether the value with this index is null. */
   IsNullAt(index: number): boolean;
+  /** Whether the value at a path is null. */
   IsNullOf(path: string): boolean;
+  /** What is at a path: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing. */
   JsonTypeOf(path: string): number;
+  /** Reads JSON. A short text such as `a.json` names a file. Damaged text is read as far as it goes. */
   Load(json: string): boolean;
+  /** Reads the JSON in a `BinData`, which never names a file. */
   LoadBd(json: BinData): boolean;
+  /** Reads JSON from a file. */
   LoadFile(path: string): boolean;
+  /** Begins with an object that `Predefine` has stored. */
   LoadPredefined(name: string): boolean;
+  /** Reads the JSON in a `StringBuilder`. */
   LoadSb(json: StringBuilder): boolean;
+  /** The name of a member by its index. */
   NameAt(index: number): string | null;
+  /** The object with this index; a negative one: the last. */
   ObjectAt(index: number): JsonObject | null;
+  /** The object at a path. */
   ObjectOf(path: string): JsonObject | null;
+  /** Stores the object under a name, for `LoadPredefined` anywhere in this process. */
   Predefine(name: string): boolean;
+  /** Renames a member. */
   Rename(oldName: string, newName: string): boolean;
+  /** Renames a member by its index. */
   RenameAt(index: number, name: string): boolean;
+  /** Sets the value with this index to true or false. */
   SetBoolAt(index: number, value: boolean): boolean;
+  /** Sets the value at a path to true or false. It must be there: `UpdateBool` makes it. */
   SetBoolOf(path: string, value: boolean): boolean;
+  /** Sets the value with this index to a number. */
   SetIntAt(index: number, value: number): boolean;
+  /** Sets the value at a path to a number. It must be there: `UpdateInt` makes it. */
   SetIntOf(path: string, value: number): boolean;
+  /** Sets the value with this index to null. */
   SetNullAt(index: number): boolean;
+  /** Sets the value at a path to null. It must be there: `UpdateNull` makes it. */
   SetNullOf(path: string): boolean;
+  /** Sets the value with this index to a number that is given as text, unchecked. */
   SetNumberAt(index: number, number: string): boolean;
+  /** Sets the value at a path to a number that is given as text, unchecked. */
   SetNumberOf(path: string, number: string): boolean;
+  /** Sets the value with this index to a text. */
   SetStringAt(index: number, value: string): boolean;
+  /** Sets the value at a path to a text. It must be there: `UpdateString` makes it. */
   SetStringOf(path: string, value: string): boolean;
+  /** The number of elements of the array at a path; -1 when there is none. */
   SizeOfArray(path: string): number;
+  /** The value by its index, as text. An object or array is given as JSON. */
   StringAt(index: number): string | null;
+  /** The value at a path, as text. An array is given as JSON. */
   StringOf(path: string): string | null;
+  /** Appends the value at a path to a `StringBuilder`. */
   StringOfSb(path: string, out: StringBuilder): boolean;
+  /** Swaps two of them. */
   Swap(index1: number, index2: number): boolean;
+  /** What has this index: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing. */
   TypeAt(index: number): number;
+  /** Sets the value at a path to the bytes of a `BinData`, as encoded text. */
   UpdateBd(path: string, encoding: string, value: BinData): boolean;
+  /** Sets the value at a path to true or false, and makes what is missing on the way. */
   UpdateBool(path: string, value: boolean): boolean;
+  /** Sets the value at a path to a number, and makes what is missing on the way. */
   UpdateInt(path: string, value: number): boolean;
+  /** Puts an empty array at a path, in place of one that is there. */
   UpdateNewArray(path: string): boolean;
+  /** Puts an empty object at a path. One that is there stays as it is. */
   UpdateNewObject(path: string): boolean;
+  /** Sets the value at a path to null, and makes what is missing on the way. */
   UpdateNull(path: string): boolean;
+  /** Sets the value at a path to a number that is given as text, unchecked. */
   UpdateNumber(path: string, number: string): boolean;
+  /** Sets the value at a path to the text of a `StringBuilder`. */
   UpdateSb(path: string, value: StringBuilder): boolean;
+  /** Sets the value at a path to a text, and makes what is missing on the way. */
   UpdateString(path: string, value: string): boolean;
+  /** Writes the object to a file, as JSON. */
   WriteFile(path: string): boolean;
 }
 
+/**
+ * Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its
+ * key.
+ */
 export class Jwe extends LoggingObject {
+  /** The number of recipients. */
   readonly NumRecipients: number;
+  /** Writes the short form with dots, if there is one recipient, as at first. */
   PreferCompact: boolean;
+  /** Writes the shorter JSON form, if there is one recipient, as at first. */
   PreferFlattened: boolean;
+  /** Decrypts the content for a recipient, as text in the given charset. */
   Decrypt(index: number, charset: string): string | null;
+  /** Decrypts the content for a recipient and appends it to a `BinData`. */
   DecryptBd(index: number, out: BinData): boolean;
+  /** Decrypts the content for a recipient and appends it to a `StringBuilder`. */
   DecryptSb(index: number, charset: string, out: StringBuilder): boolean;
+  /** Encrypts a text in the given charset and gives the token. */
   Encrypt(content: string, charset: string): string | null;
+  /** Encrypts a `BinData` and appends the token to a `StringBuilder`. */
   EncryptBd(content: BinData, out: StringBuilder): boolean;
+  /** Encrypts a `StringBuilder` and appends the token to another one. */
   EncryptSb(content: StringBuilder, charset: string, out: StringBuilder): boolean;
+  /** The index of the recipient whose header has this value; -1: none. */
   FindRecipient(name: string, value: string, caseSensitive: boolean): number;
+  /** Reads a token, to decrypt it. */
   LoadJwe(text: string): boolean;
+  /** Reads a token in a `StringBuilder`. */
   LoadJweSb(text: StringBuilder): boolean;
+  /** A text that is protected along with the content, but not encrypted. The short form has none. */
   SetAad(text: string, charset: string): boolean;
+  /** Bytes that are protected along with the content, but not encrypted. */
   SetAadBd(bytes: BinData): boolean;
+  /** The password of a recipient, for `PBES2` algorithms. */
   SetPassword(index: number, password: string): boolean;
+  /** The private key of a recipient, for decrypting. */
   SetPrivateKey(index: number, key: PrivateKey): boolean;
+  /** The header that is protected along with the content. */
   SetProtectedHeader(header: JsonObject): boolean;
+  /** The public key of a recipient, for encrypting. */
   SetPublicKey(index: number, key: PublicKey): boolean;
+  /** The header for one recipient. */
   SetRecipientHeader(index: number, header: JsonObject): boolean;
+  /** The header that anybody can change. */
   SetUnprotectedHeader(header: JsonObject): boolean;
+  /** The key of a recipient, from encoded text, for `A128KW` and its like; for `dir` it encrypts the content itself. */
   SetWrappingKey(index: number, key: string, encoding: string): boolean;
 }
 
+/** Signed JSON tokens, with one signature or several. To check what you have made, load it first. */
 export class Jws extends LoggingObject {
+  /** The number of signatures. */
   readonly NumSignatures: number;
+  /** Writes the short form with dots, if there is one signature, as at first. */
   PreferCompact: boolean;
+  /** Writes the shorter JSON form, if there is one signature, as at first. */
   PreferFlattened: boolean;
+  /** Signs the payload and gives the token. */
   CreateJws(): string | null;
+  /** Signs the payload and appends the token to a `StringBuilder`, always in the full JSON form. */
   CreateJwsSb(out: StringBuilder): boolean;
+  /** What was signed, as text in the given charset. Call `Validate` first. */
   GetPayload(charset: string): string | null;
+  /** Appends what was signed to a `BinData`. */
   GetPayloadBd(out: BinData): boolean;
+  /** Appends what was signed to a `StringBuilder`. */
   GetPayloadSb(charset: string, out: StringBuilder): boolean;
+  /** The signed header of a signature. */
   GetProtectedHeader(index: number): JsonObject | null;
+  /** The header of a signature that anybody can change. */
   GetUnprotectedHeader(index: number): JsonObject | null;
+  /** Reads a token, to check it. */
   LoadJws(text: string): boolean;
+  /** Reads a token in a `StringBuilder`. */
   LoadJwsSb(text: StringBuilder): boolean;
+  /** The secret of a signature such as `HS256`, from encoded text. */
   SetMacKey(index: number, key: string, encoding: string): boolean;
+  /** The secret of a signature such as `HS256`, from a `BinData`. */
   SetMacKeyBd(index: number, key: BinData): boolean;
+  /** The text to sign, in the given charset. */
   SetPayload(text: string, charset: string, includeBom: boolean): boolean;
+  /** The bytes to sign. */
   SetPayloadBd(bytes: BinData): boolean;
+  /** The text of a `StringBuilder` to sign. */
   SetPayloadSb(text: StringBuilder, charset: string, includeBom: boolean): boolean;
+  /** The key that makes a signature. */
   SetPrivateKey(index: number, key: PrivateKey): boolean;
+  /** The signed header of a signature, with its `alg`. */
   SetProtectedHeader(index: number, header: JsonObject): boolean;
+  /** The key that checks a signature. */
   SetPublicKey(index: number, key: PublicKey): boolean;
+  /** The header of a signature that anybody can change. */
   SetUnprotectedHeader(index: number, header: JsonObject): boolean;
+  /** 1 when the signature is valid, 0 when not, -1 when it can't be checked. */
   Validate(index: number): number;
 }
 
+/** Login tokens (JWT). Whoever trusts a token asks `VerifyJwt` and `IsTimeValid`, and compares `iss` and `aud`. */
 export class Jwt extends LoggingObject {
+  /** Takes the white space out of header and claims, as at first. */
   AutoCompact: boolean;
+  /** A token signed with a secret. The header is JSON, or only an algorithm such as `HS256`; the claims are JSON. */
   CreateJwt(header: string, claims: string, password: string): string | null;
+  /**
+   * A token signed with a private key. The header is JSON, or only an algorithm such as `RS256`; the claims are
+   * JSON.
+   */
   CreateJwtPk(header: string, claims: string, key: PrivateKey): string | null;
+  /** The time so many seconds from now, for claims such as `exp`. */
   GenNumericDate(offsetSeconds: number): number;
+  /** The header as JSON. Nothing is checked. */
   GetHeader(token: string): string | null;
+  /** The claims as JSON. Nothing is checked. */
   GetPayload(token: string): string | null;
+  /** Whether the token is valid now, by `nbf` and `exp`. `leewaySeconds` allows for clocks that differ. */
   IsTimeValid(token: string, leewaySeconds: number): boolean;
+  /** Whether the signature fits the secret. It doesn't look at the times. */
   VerifyJwt(token: string, password: string): boolean;
+  /** Whether the signature fits the public key. It doesn't look at the times. */
   VerifyJwtPk(token: string, key: PublicKey): boolean;
 }
 
+/** Writes a log of your own, in the form of `LastErrorText`. */
 export class Log extends LoggingObject {
+  /** Begins a new log. */
   Clear(initialTag: string): void;
+  /** What follows belongs to a part with this name. */
   EnterContext(tag: string): void;
+  /** Ends the part. */
   LeaveContext(): void;
+  /** Writes a name and a text. */
   LogData(tag: string, message: string): void;
+  /** Writes a name and bytes in base64. */
   LogDataBase64(tag: string, data: ArrayBufferView): void;
+  /** Writes a name and bytes in hex. */
   LogDataHex(tag: string, data: ArrayBufferView): void;
+  /** Writes a name and at most so many characters of a text. */
   LogDataMax(tag: string, message: string, maxNumChars: number): void;
+  /** Writes a name and the time now, in UTC if you like. */
   LogDateTime(tag: string, gmt: boolean): void;
+  /** Writes an error. */
   LogError(message: string): void;
+  /** Writes a line. */
   LogInfo(message: string): void;
+  /** Writes a name and a number. */
   LogInt(tag: string, value: number): void;
+  /** Writes a name and a number. */
   LogInt64(tag: string, value: number): void;
+  /** Writes a name and the time now, with milliseconds. */
   LogTimestamp(tag: string): void;
 }
 
@@ -4185,24 +5173,38 @@ export class MessageSet extends TolvaneObject {
   ToCompactString(): string | null;
 }
 
+/**
+ * Saves web pages with all that they show as one file: a web archive (MHT) or an e-mail (EML). A page is a URL or a
+ * path.
+ */
 export class Mht extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
+  /** Where relative links of HTML texts lead to. */
   BaseUrl: string;
   /** Seconds to wait for a connection, 30 at first. */
   ConnectTimeout: number;
+  /** A file for the HTML after it was changed. */
   DebugHtmlAfter: string;
+  /** A file for the HTML before it is changed. */
   DebugHtmlBefore: string;
+  /** The log tells how the HTML was cleaned. */
   DebugTagCleaning: boolean;
+  /** Pictures go into the archive, as at first. */
   EmbedImages: boolean;
+  /** Only what lies on this machine goes into the archive. */
   EmbedLocalOnly: boolean;
   /** Takes fresh responses from the cache. It needs a cache root. */
   FetchFromCache: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Caches responses although the server wants to be asked each time. */
   IgnoreMustRevalidate: boolean;
+  /** Caches responses although the server forbids it. */
   IgnoreNoCache: boolean;
+  /** Leaves out scripts. */
   NoScripts: boolean;
+  /** Logs in by NTLM. */
   NtlmAuth: boolean;
   /** How deep the folders below a cache root go: 0 to 2 levels. */
   NumCacheLevels: number;
@@ -4210,7 +5212,9 @@ export class Mht extends ReportingObject {
   readonly NumCacheRoots: number;
   /** Takes an IPv6 address where a name has both kinds. */
   PreferIpv6: boolean;
+  /** Scripts go into the archive, as at first. */
   PreferMHTScripts: boolean;
+  /** The HTTP proxy, such as `proxy:8080`. */
   Proxy: string;
   /** The login for the HTTP proxy. */
   ProxyLogin: string;
@@ -4230,59 +5234,85 @@ export class Mht extends ReportingObject {
   SocksUsername: string;
   /** 4 or 5; 0: no SOCKS proxy. */
   SocksVersion: number;
+  /** Unpacking leaves the HTML as it is. */
   UnpackDirect: boolean;
+  /** HTML that was unpacked names its parts by relative paths, as at first. */
   UnpackUseRelPaths: boolean;
   /** Puts responses into the cache. It needs a cache root. */
   UpdateCache: boolean;
+  /** The page names its pictures by ids, for mail programs. */
   UseCids: boolean;
+  /** Parts have file names, as at first. */
   UseFilename: boolean;
   /** Without a proxy of its own, uses the one that the environment of the process names. */
   UseIEProxy: boolean;
+  /** Parts are marked as shown in the text, as at first. */
   UseInline: boolean;
+  /** The login for the server. */
   WebSiteLogin: string;
+  /** The Windows domain of the login, for NTLM. */
   WebSiteLoginDomain: string;
+  /** The password for the server. */
   WebSitePassword: string;
   /** Adds a folder for the cache. With several, the files are spread over them. */
   AddCacheRoot(directory: string): void;
+  /** Sets a header field of requests. */
   AddCustomHeader(name: string, value: string): void;
+  /** Adds a style sheet to pages. */
   AddExternalStyleSheet(url: string): void;
+  /** Removes all header fields of requests, also those that were there at first. */
   ClearCustomHeaders(): void;
+  /** Pictures whose URL fits the pattern stay out. */
   ExcludeImagesMatching(pattern: string): void;
+  /** Saves a page to a file, as an e-mail. */
   GetAndSaveEML(page: string, path: string): boolean;
   /** `GetAndSaveEML` as a task. `GetResultBool()` of the task gives the result. */
   GetAndSaveEMLAsync(page: string, path: string): Task;
+  /** Saves a page to a file, as a web archive. */
   GetAndSaveMHT(page: string, path: string): boolean;
   /** `GetAndSaveMHT` as a task. `GetResultBool()` of the task gives the result. */
   GetAndSaveMHTAsync(page: string, path: string): Task;
+  /** Saves a page into a Zip archive, as an e-mail. */
   GetAndZipEML(page: string, entryName: string, zipPath: string): boolean;
   /** `GetAndZipEML` as a task. `GetResultBool()` of the task gives the result. */
   GetAndZipEMLAsync(page: string, entryName: string, zipPath: string): Task;
+  /** Saves a page into a Zip archive, as a web archive. */
   GetAndZipMHT(page: string, entryName: string, zipPath: string): boolean;
   /** `GetAndZipMHT` as a task. `GetResultBool()` of the task gives the result. */
   GetAndZipMHTAsync(page: string, entryName: string, zipPath: string): Task;
   /** The path of a cache root. */
   GetCacheRoot(index: number): string | null;
+  /** A page as an e-mail. */
   GetEML(page: string): string | null;
   /** `GetEML` as a task. `GetResultString()` of the task gives the result. */
   GetEMLAsync(page: string): Task;
+  /** A page as a web archive. */
   GetMHT(page: string): string | null;
   /** `GetMHT` as a task. `GetResultString()` of the task gives the result. */
   GetMHTAsync(page: string): Task;
+  /** HTML text as an e-mail. */
   HtmlToEML(html: string): string | null;
   /** `HtmlToEML` as a task. `GetResultString()` of the task gives the result. */
   HtmlToEMLAsync(html: string): Task;
+  /** Saves HTML text to a file, as an e-mail. */
   HtmlToEMLFile(html: string, path: string): boolean;
   /** `HtmlToEMLFile` as a task. `GetResultBool()` of the task gives the result. */
   HtmlToEMLFileAsync(html: string, path: string): Task;
+  /** HTML text as a web archive. */
   HtmlToMHT(html: string): string | null;
   /** `HtmlToMHT` as a task. `GetResultString()` of the task gives the result. */
   HtmlToMHTAsync(html: string): Task;
+  /** Saves HTML text to a file, as a web archive. */
   HtmlToMHTFile(html: string, path: string): boolean;
   /** `HtmlToMHTFile` as a task. `GetResultBool()` of the task gives the result. */
   HtmlToMHTFileAsync(html: string, path: string): Task;
+  /** Removes a header field of requests. */
   RemoveCustomHeader(name: string): void;
+  /** Puts some settings back. */
   RestoreDefaults(): void;
+  /** Writes the HTML of an archive to a file, and its parts into a folder. */
   UnpackMHT(path: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
+  /** Writes the HTML of an archive that is given as text to a file, and its parts into a folder. */
   UnpackMHTString(mht: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
 }
 
@@ -4593,30 +5623,55 @@ export class Ntlm extends LoggingObject {
   SetFlag(letter: string, on: boolean): boolean;
 }
 
+/** Signs requests by OAuth 1.0a: set the fields, call `GenNonce` and `GenTimestamp`, then `Generate`. */
 export class OAuth1 extends LoggingObject {
+  /** The value for the header field `Authorization`. */
   readonly AuthorizationHeader: string;
+  /** The text that was signed. */
   readonly BaseString: string;
+  /** The key that the provider has given to your program. */
   ConsumerKey: string;
+  /** The secret that belongs to `ConsumerKey`. */
   ConsumerSecret: string;
+  /** The signature, percent-encoded. */
   readonly EncodedSignature: string;
+  /** The URL with all parameters and the signature. */
   readonly GeneratedUrl: string;
+  /** The key that has signed. */
   readonly HmacKey: string;
+  /** A random text for this request: see `GenNonce`. */
   Nonce: string;
+  /** The method of the request, such as `GET`. */
   OauthMethod: string;
+  /** The URL of the request. Give its query with `AddParam`. */
   OauthUrl: string;
+  /** `1.0`. */
   OauthVersion: string;
+  /** All parameters as they were signed. */
   readonly QueryString: string;
+  /** A realm that you may put into the header. Nothing here uses it. */
   Realm: string;
+  /** The signature in base64. */
   readonly Signature: string;
+  /** `HMAC-SHA1`, as at first, `HMAC-SHA256` or `RSA-SHA1`. */
   SignatureMethod: string;
+  /** The time of this request: see `GenTimestamp`. */
   Timestamp: string;
+  /** The token of the user. */
   Token: string;
+  /** The secret that belongs to `Token`. */
   TokenSecret: string;
+  /** Sets a parameter of the request. */
   AddParam(name: string, value: string): boolean;
+  /** Signs the request. */
   Generate(): boolean;
+  /** Makes a new `Nonce` of so many random bytes. */
   GenNonce(numBytes: number): boolean;
+  /** Sets `Timestamp` to now. */
   GenTimestamp(): boolean;
+  /** Removes a parameter of the request. */
   RemoveParam(name: string): boolean;
+  /** The private key for `RSA-SHA1`. */
   SetRsaKey(key: PrivateKey): boolean;
 }
 
@@ -4694,175 +5749,329 @@ export class OAuth2 extends ReportingObject {
   UseConnection(socket: Socket): boolean;
 }
 
+/** Keys and certificates in PEM files, also together. */
 export class Pem extends ReportingObject {
+  /** Loading adds to what is there. */
   AppendMode: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** The number of certificates. */
   readonly NumCerts: number;
+  /** The number of revocation lists. */
   readonly NumCrls: number;
+  /** The number of requests for certificates. */
   readonly NumCsrs: number;
+  /** The number of private keys. */
   readonly NumPrivateKeys: number;
+  /** The number of public keys. */
   readonly NumPublicKeys: number;
+  /** `pkcs8`, or `pkcs1` for the older form. */
   PrivateKeyFormat: string;
+  /** `pkcs8`, or `pkcs1` for the older form. */
   PublicKeyFormat: string;
+  /** Adds a certificate, with its issuers if you like. */
   AddCert(cert: Cert, includeChain: boolean): boolean;
+  /** Adds an item from encoded text: `cert`, `privateKey`, `publicKey`, `csr` or `crl`. */
   AddItem(itemType: string, encoding: string, itemData: string): boolean;
+  /** Adds a private key. */
   AddPrivateKey(key: PrivateKey): boolean;
+  /** Adds a private key with its certificates. */
   AddPrivateKey2(key: PrivateKey, chain: CertChain): boolean;
+  /** Adds a public key. */
   AddPublicKey(key: PublicKey): boolean;
+  /** Removes all items. */
   Clear(): boolean;
+  /** A certificate by its index. */
   GetCert(index: number): Cert | null;
+  /** An item by its type and index, as encoded text. Keys have the subtypes `pkcs1` and `pkcs8`. */
   GetEncodedItem(itemType: string, itemSubType: string, encoding: string, index: number): string | null;
+  /** A private key by its index. */
   GetPrivateKey(index: number): PrivateKey | null;
+  /** A public key by its index. */
   GetPublicKey(index: number): PublicKey | null;
+  /** Loads the certificates of a file of type `.p7b`, from its bytes. */
   LoadP7b(bundle: ArrayBufferView): boolean;
   /** `LoadP7b` as a task. `GetResultBool()` of the task gives the result. */
   LoadP7bAsync(bundle: ArrayBufferView): Task;
+  /** Loads the certificates of a file of type `.p7b`. */
   LoadP7bFile(path: string): boolean;
   /** `LoadP7bFile` as a task. `GetResultBool()` of the task gives the result. */
   LoadP7bFileAsync(path: string): Task;
+  /** Loads a PEM text. The password counts for encrypted keys. */
   LoadPem(text: string, password: string): boolean;
   /** `LoadPem` as a task. `GetResultBool()` of the task gives the result. */
   LoadPemAsync(text: string, password: string): Task;
+  /** Loads a PEM file. The password counts for encrypted keys. */
   LoadPemFile(path: string, password: string): boolean;
   /** `LoadPemFile` as a task. `GetResultBool()` of the task gives the result. */
   LoadPemFileAsync(path: string, password: string): Task;
+  /** Removes a certificate by its index. */
   RemoveCert(index: number): boolean;
+  /** Removes a private key by its index. */
   RemovePrivateKey(index: number): boolean;
+  /** All of it as a key store for Java. */
   ToJks(alias: string, password: string): JavaKeyStore | null;
+  /** All of it as PEM. */
   ToPem(): string | null;
+  /**
+   * Parts of it as PEM. Keys are encrypted when `encryptAlg` is `aes128`, `aes192`, `aes256` or `3des`, and plain
+   * when it is empty.
+   */
   ToPemEx(extendedAttrs: boolean, noKeys: boolean, noCerts: boolean, noCaCerts: boolean, encryptAlg: string, password: string): string | null;
+  /** All of it as a PFX file. */
   ToPfx(): Pfx | null;
 }
 
+/** A PFX file (PKCS#12): private keys with their certificates under a password. */
 export class Pfx extends LoggingObject {
+  /** The number of certificates. */
   readonly NumCerts: number;
+  /** The number of private keys. */
   readonly NumPrivateKeys: number;
+  /** Adds a certificate with its private key, which it must have. */
   AddCert(cert: Cert, includeChain: boolean): boolean;
+  /** Adds a private key with its certificates. */
   AddPrivateKey(key: PrivateKey, chain: CertChain): boolean;
+  /** A certificate by its index. */
   GetCert(index: number): Cert | null;
+  /** A private key by its index. */
   GetPrivateKey(index: number): PrivateKey | null;
+  /** Loads the keys of a PEM text with their certificates. */
   LoadPem(text: string, password: string): boolean;
+  /** Loads the bytes of a PFX file. */
   LoadPfxBytes(bytes: ArrayBufferView, password: string): boolean;
+  /** Loads a PFX file that is given as encoded text. */
   LoadPfxEncoded(text: string, encoding: string, password: string): boolean;
+  /** Loads a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
+  /** All of it as the bytes of a PFX file. */
   ToBinary(password: string): Buffer;
+  /** All of it as a PFX file in encoded text. */
   ToEncodedString(password: string, encoding: string): string | null;
+  /** Writes a PFX file. */
   ToFile(password: string, path: string): boolean;
+  /** All of it as a key store for Java. */
   ToJavaKeyStore(alias: string, password: string): JavaKeyStore | null;
+  /** All of it as PEM. */
   ToPem(): string | null;
+  /** Parts of it as PEM, with the keys encrypted by `encryptAlg`, such as `aes256`; empty: not. */
   ToPemEx(extendedAttrs: boolean, noKeys: boolean, noCerts: boolean, noCaCerts: boolean, encryptAlg: string, password: string): string | null;
+  /** Looks for issuers in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
 }
 
+/** A private key, RSA, DSA, of a curve or Ed25519, in all usual forms. */
 export class PrivateKey extends LoggingObject {
+  /** The size of the key in bits. */
   readonly BitLength: number;
+  /** `rsa`, `dsa`, `ecc`, `ed25519` or `empty`. */
   readonly KeyType: string;
+  /** The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first. */
   Pkcs8EncryptAlg: string;
+  /** The key as JWK. */
   GetJwk(): string | null;
+  /** The fingerprint of the key as JWK, with a hash such as `sha256`. */
   GetJwkThumbprint(hashName: string): string | null;
+  /** The key in its older form, as bytes. */
   GetPkcs1(): Buffer;
+  /** The key in its older form, as encoded text. */
   GetPkcs1ENC(encoding: string): string | null;
+  /** The key in its older form, as PEM. */
   GetPkcs1Pem(): string | null;
+  /** The key in the form PKCS#8, as bytes. */
   GetPkcs8(): Buffer;
+  /** The key in the form PKCS#8, as encoded text. */
   GetPkcs8ENC(encoding: string): string | null;
+  /** The encrypted key as bytes. */
   GetPkcs8Encrypted(password: string): Buffer;
+  /** The encrypted key as encoded text. */
   GetPkcs8EncryptedENC(encoding: string, password: string): string | null;
+  /** The encrypted key as PEM. */
   GetPkcs8EncryptedPem(password: string): string | null;
+  /** The key in the form PKCS#8, as PEM. */
   GetPkcs8Pem(): string | null;
+  /** The public key that belongs to it. */
   GetPublicKey(): PublicKey | null;
+  /** The key as XML. */
   GetXml(): string | null;
+  /** Reads a key in any form. The password counts for encrypted ones. */
   LoadAnyFormat(bytes: BinData, password: string): boolean;
+  /** Reads an encrypted key from PEM. */
   LoadEncryptedPem(pem: string, password: string): boolean;
+  /** Reads an encrypted key from a PEM file. */
   LoadEncryptedPemFile(path: string, password: string): boolean;
+  /** Reads a key from JWK. */
   LoadJwk(json: string): boolean;
+  /** Reads a key from PEM. A short text such as `key.pem` names a file. */
   LoadPem(pem: string): boolean;
+  /** Reads a key from a PEM file. */
   LoadPemFile(path: string): boolean;
+  /** Reads a key in its older form, from bytes. */
   LoadPkcs1(der: ArrayBufferView): boolean;
+  /** Reads a key in its older form, from a file. */
   LoadPkcs1File(path: string): boolean;
+  /** Reads a key in the form PKCS#8, from bytes. */
   LoadPkcs8(der: ArrayBufferView): boolean;
+  /** Reads an encrypted key from bytes. */
   LoadPkcs8Encrypted(der: ArrayBufferView, password: string): boolean;
+  /** Reads an encrypted key from a file. */
   LoadPkcs8EncryptedFile(path: string, password: string): boolean;
+  /** Reads a key in the form PKCS#8, from a file. */
   LoadPkcs8File(path: string): boolean;
+  /** Reads a key from XML. */
   LoadXml(xml: string): boolean;
+  /** Reads a key from an XML file. */
   LoadXmlFile(path: string): boolean;
+  /** Writes the key to a PEM file, in the form PKCS#8. */
   SavePemFile(path: string): boolean;
+  /** Writes the key to a file, in its older form. */
   SavePkcs1File(path: string): boolean;
+  /** Writes the encrypted key to a file. */
   SavePkcs8EncryptedFile(password: string, path: string): boolean;
+  /** Writes the encrypted key to a PEM file. */
   SavePkcs8EncryptedPemFile(password: string, path: string): boolean;
+  /** Writes the key to a file, in the form PKCS#8. */
   SavePkcs8File(path: string): boolean;
+  /** Writes the key to a PEM file in its older form, despite the name. */
   SavePkcs8PemFile(path: string): boolean;
+  /** Writes the key to an XML file. */
   SaveXmlFile(path: string): boolean;
 }
 
+/** Random bytes, numbers, texts and passwords. */
 export class Prng extends LoggingObject {
+  /** Always `fortuna`. */
   PrngName: string;
+  /** Adds randomness of your own, from encoded text. */
   AddEntropy(entropy: string, encoding: string): boolean;
+  /** Adds randomness of your own. */
   AddEntropyBytes(entropy: ArrayBufferView): boolean;
+  /** The gathered randomness, for `ImportEntropy` in a later run. */
   ExportEntropy(): string | null;
+  /** A new key for Firebase. Later ones are sorted behind it. */
   FirebasePushId(): string | null;
+  /** So many random bytes as encoded text. */
   GenRandom(count: number, encoding: string): string | null;
+  /** Appends so many random bytes to a `BinData`. */
   GenRandomBd(count: number, out: BinData): boolean;
+  /** So many random bytes. */
   GenRandomBytes(count: number): Buffer;
+  /** So many random bytes straight from the system, as encoded text. */
   GetEntropy(count: number, encoding: string): string | null;
+  /** So many random bytes straight from the system. */
   GetEntropyBytes(count: number): Buffer;
+  /** Takes the randomness that `ExportEntropy` has given. */
   ImportEntropy(pools: string): boolean;
+  /** A random number from `low` to `high`, both included. */
   RandomInt(low: number, high: number): number;
+  /**
+   * A random password of so many characters. The flags ask for a digit and for letters of both cases; one character
+   * comes from `oneOf`, none from `excluded`.
+   */
   RandomPassword(length: number, digit: boolean, bothCases: boolean, oneOf: string, excluded: string): string | null;
+  /** A random text of digits and letters, as the flags say. */
   RandomString(length: number, digits: boolean, lowerCase: boolean, upperCase: boolean): string | null;
 }
 
+/** A public key, in all usual forms. */
 export class PublicKey extends LoggingObject {
+  /** The size of the key in bits. */
   readonly KeySize: number;
+  /** `rsa`, `dsa`, `ecc` or `empty`. */
   readonly KeyType: string;
+  /** The key as bytes. `shortForm` gives RSA keys without their type. */
   GetDer(shortForm: boolean): Buffer;
+  /** The key as encoded text. `shortForm` gives RSA keys without their type. */
   GetEncoded(shortForm: boolean, encoding: string): string | null;
+  /** The key as JWK. */
   GetJwk(): string | null;
+  /** The fingerprint of the key as JWK, with a hash such as `sha256`. */
   GetJwkThumbprint(hashName: string): string | null;
+  /** The key as PEM. `shortForm` gives RSA keys without their type. */
   GetPem(shortForm: boolean): string | null;
+  /** The key as XML. */
   GetXml(): string | null;
+  /** Reads a key from base64. */
   LoadBase64(text: string): boolean;
+  /** Reads a key from bytes. */
   LoadFromBinary(der: ArrayBufferView): boolean;
+  /** Reads a key from a file in any form. */
   LoadFromFile(path: string): boolean;
+  /** Reads a key from PEM, JWK, XML or base64. */
   LoadFromString(text: string): boolean;
+  /** Writes the key to a file, as DER. */
   SaveDerFile(shortForm: boolean, path: string): boolean;
+  /** Writes the key to a PEM file. */
   SavePemFile(shortForm: boolean, path: string): boolean;
+  /** Writes the key to an XML file. */
   SaveXmlFile(path: string): boolean;
 }
 
+/** A point in time, in all forms that others want. `local` means local time, else UTC. */
 export class QxDateTime extends LoggingObject {
+  /** 1 when daylight saving time holds, 0 when not, -1 when it is not known. */
   readonly IsDst: number;
+  /** Seconds by which local time is ahead of UTC. */
   readonly UtcOffset: number;
+  /** Adds days, or takes them off. */
   AddDays(n: number): boolean;
+  /** Adds seconds, or takes them off. */
   AddSeconds(n: number): boolean;
+  /** Reads what `Serialize` has written. */
   DeSerialize(text: string): void;
+  /** Seconds from the other time to this one. */
   DiffSeconds(other: QxDateTime): number;
+  /** Whether this time comes within so many `minutes`, `hours`, `days` or `seconds` from now. */
   ExpiresWithin(n: number, units: string): boolean;
+  /** The time as a `Date`. */
   GetAsDateTime(local: boolean): Date | null;
+  /** The time as ticks of 100 ns since the year 1. */
   GetAsDateTimeTicks(local: boolean): number;
+  /** The time as a number of DOS, with the date in its upper half. */
   GetAsDosDate(local: boolean): number;
+  /** The time in a format such as `YYYY-MM-DDThh:mm:ssTZD`. */
   GetAsIso8601(format: string, local: boolean): string | null;
+  /** The time as days since 30 December 1899. */
   GetAsOleDate(local: boolean): number;
+  /** The time as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`. */
   GetAsRfc822(local: boolean): string | null;
+  /** The time such as `2019-03-21T10:15:00Z`. */
   GetAsTimestamp(local: boolean): string | null;
+  /** Seconds since 1970, as a number of 32 bits. */
   GetAsUnixTime(local: boolean): number;
+  /** Seconds since 1970. */
   GetAsUnixTime64(local: boolean): number;
+  /** Seconds since 1970, as text. */
   GetAsUnixTimeStr(local: boolean): string | null;
+  /** Year, month and the other fields. */
   GetDtObj(local: boolean): DtObj | null;
   /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
   LoadTaskResult(task: Task): void;
+  /** Whether this time is more than so many `minutes`, `hours`, `days` or `seconds` ago. */
   OlderThan(n: number, units: string): boolean;
+  /** The time as text, for `DeSerialize`. */
   Serialize(): string | null;
+  /** Sets the time to now. */
   SetFromCurrentSystemTime(): boolean;
+  /** Sets the time from a `Date`. */
   SetFromDateTime(local: boolean, time: Date): boolean;
+  /** Sets the time from ticks of 100 ns since the year 1. */
   SetFromDateTimeTicks(local: boolean, ticks: number): boolean;
+  /** Sets the time from a number of DOS, with the date in its upper half. */
   SetFromDosDate(local: boolean, dateAndTime: number): boolean;
+  /** Sets the time from year, month and the other fields. */
   SetFromDtObj(fields: DtObj): boolean;
+  /** Sets the time from seconds since 1900. */
   SetFromNtpTime(seconds: number): boolean;
+  /** Sets the time from days since 30 December 1899. */
   SetFromOleDate(local: boolean, date: number): boolean;
+  /** Sets the time from a text as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`. */
   SetFromRfc822(text: string): boolean;
+  /** Sets the time from a text such as `2019-03-21T10:15:00Z`. */
   SetFromTimestamp(text: string): boolean;
+  /** Sets the time from seconds since 1970. */
   SetFromUnixTime(local: boolean, seconds: number): boolean;
+  /** Sets the time from seconds since 1970. */
   SetFromUnixTime64(local: boolean, seconds: number): boolean;
 }
 
@@ -5095,60 +6304,115 @@ export class Rest extends ReportingObject {
   UseConnection(socket: Socket, autoReconnect: boolean): boolean;
 }
 
+/** RSA encryption and signatures. Secrets are encrypted with `usePrivateKey` false, and decrypted with true. */
 export class Rsa extends LoggingObject {
+  /** The charset of texts that are encrypted or signed. */
   Charset: string;
+  /** How bytes look as text in methods ending in `ENC`: `base64`, as at first, `hex` and others. */
   EncodingMode: string;
+  /** Reverses the order of bytes, for some old programs. */
   LittleEndian: boolean;
+  /** Leaves the padding on what was decrypted. */
   NoUnpad: boolean;
+  /** The size of the key in bits. */
   readonly NumBits: number;
+  /** The hash of OAEP padding, `sha1` at first. */
   OaepHash: string;
+  /** The mask hash of OAEP padding, `sha1` at first. */
   OaepMgfHash: string;
+  /** Encrypts with OAEP padding and signs with PSS, in place of the older ones. */
   OaepPadding: boolean;
+  /** Decrypts the bytes of a `BinData`. */
   DecryptBd(data: BinData, usePrivateKey: boolean): boolean;
+  /** Decrypts bytes. */
   DecryptBytes(data: ArrayBufferView, usePrivateKey: boolean): Buffer;
+  /** Decrypts encoded text and gives bytes. */
   DecryptBytesENC(data: string, usePrivateKey: boolean): Buffer;
+  /** Decrypts bytes that hold a text. */
   DecryptString(data: ArrayBufferView, usePrivateKey: boolean): string | null;
+  /** Decrypts encoded text that holds a text. */
   DecryptStringENC(data: string, usePrivateKey: boolean): string | null;
+  /** Encrypts the bytes of a `BinData`. */
   EncryptBd(data: BinData, usePrivateKey: boolean): boolean;
+  /** Encrypts bytes. */
   EncryptBytes(data: ArrayBufferView, usePrivateKey: boolean): Buffer;
+  /** Encrypts bytes and gives encoded text. */
   EncryptBytesENC(data: ArrayBufferView, usePrivateKey: boolean): string | null;
+  /** Encrypts a text and gives bytes. */
   EncryptString(text: string, usePrivateKey: boolean): Buffer;
+  /** Encrypts a text and gives encoded text. */
   EncryptStringENC(text: string, usePrivateKey: boolean): string | null;
+  /** The private key as XML. */
   ExportPrivateKey(): string | null;
+  /** The private key. */
   ExportPrivateKeyObj(): PrivateKey | null;
+  /** The public key as XML. */
   ExportPublicKey(): string | null;
+  /** The public key. */
   ExportPublicKeyObj(): PublicKey | null;
+  /** Makes a new key of 512 to 8192 bits. Take at least 2048. */
   GenerateKey(numBits: number): boolean;
+  /** Reads a private key: PEM, XML, JWK. */
   ImportPrivateKey(text: string): boolean;
+  /** Takes a private key. */
   ImportPrivateKeyObj(key: PrivateKey): boolean;
+  /** Reads a public key: PEM, XML, JWK. */
   ImportPublicKey(text: string): boolean;
+  /** Takes a public key. */
   ImportPublicKeyObj(key: PublicKey): boolean;
+  /** Replaces the bytes of a `BinData` by their signature without a hash, as `openssl rsautl -sign` does. */
   OpenSslSignBd(data: BinData): boolean;
+  /** Signs bytes without a hash, as `openssl rsautl -sign` does. */
   OpenSslSignBytes(data: ArrayBufferView): Buffer;
+  /** Signs bytes without a hash and gives encoded text. */
   OpenSslSignBytesENC(data: ArrayBufferView): string | null;
+  /** Signs a text without a hash. */
   OpenSslSignString(text: string): Buffer;
+  /** Signs a text without a hash and gives encoded text. */
   OpenSslSignStringENC(text: string): string | null;
+  /** Replaces a signature without a hash by the data in it. */
   OpenSslVerifyBd(signature: BinData): boolean;
+  /** The data in a signature without a hash. */
   OpenSslVerifyBytes(signature: ArrayBufferView): Buffer;
+  /** The data in a signature without a hash, which is given as encoded text. */
   OpenSslVerifyBytesENC(signature: string): Buffer;
+  /** The text in a signature without a hash. */
   OpenSslVerifyString(signature: ArrayBufferView): string | null;
+  /** The text in a signature without a hash, which is given as encoded text. */
   OpenSslVerifyStringENC(signature: string): string | null;
+  /** Takes the key of a certificate. */
   SetX509Cert(cert: Cert, usePrivateKey: boolean): boolean;
+  /** Signs a `BinData` and puts the signature into another one. */
   SignBd(data: BinData, hashName: string, signature: BinData): boolean;
+  /** The signature of bytes, with a hash such as `sha256`. */
   SignBytes(data: ArrayBufferView, hashName: string): Buffer;
+  /** The signature of bytes, as encoded text. */
   SignBytesENC(data: ArrayBufferView, hashName: string): string | null;
+  /** The signature of a hash that you have made. */
   SignHash(hash: ArrayBufferView, hashName: string): Buffer;
+  /** The signature of a hash, both as encoded text. */
   SignHashENC(hash: string, hashName: string): string | null;
+  /** The signature of a text. */
   SignString(text: string, hashName: string): Buffer;
+  /** The signature of a text, as encoded text. */
   SignStringENC(text: string, hashName: string): string | null;
+  /** The key in a file of type `.snk`, as XML. */
   SnkToXml(path: string): string | null;
+  /** Whether a signature fits a `BinData`. */
   VerifyBd(data: BinData, hashName: string, signature: BinData): boolean;
+  /** Whether a signature fits bytes. */
   VerifyBytes(data: ArrayBufferView, hashName: string, signature: ArrayBufferView): boolean;
+  /** Whether a signature fits bytes, with the signature as encoded text. */
   VerifyBytesENC(data: ArrayBufferView, hashName: string, signature: string): boolean;
+  /** Whether a signature fits a hash that you have made. */
   VerifyHash(hash: ArrayBufferView, hashName: string, signature: ArrayBufferView): boolean;
+  /** Whether a signature fits a hash, both as encoded text. */
   VerifyHashENC(hash: string, hashName: string, signature: string): boolean;
+  /** Whether a text holds a valid private key. */
   VerifyPrivateKey(text: string): boolean;
+  /** Whether a signature fits a text. */
   VerifyString(text: string, hashName: string, signature: ArrayBufferView): boolean;
+  /** Whether a signature fits a text, with the signature as encoded text. */
   VerifyStringENC(text: string, hashName: string, signature: string): boolean;
 }
 
@@ -5797,16 +7061,27 @@ export class Scp extends ReportingObject {
   UseSsh(ssh: Ssh): boolean;
 }
 
+/** A text, such as a password, that is kept encrypted in memory. */
 export class SecureString extends TolvaneObject {
+  /** Keeps a hash of the text, such as `sha256`, for `VerifyHash`; empty: none. */
   MaintainHash: string;
+  /** The text can't be appended to any more. */
   ReadOnly: boolean;
+  /** The text in the clear. */
   Access(): string | null;
+  /** Appends a text. */
   Append(text: string): boolean;
+  /** Appends the text of a `StringBuilder`. */
   AppendSb(text: StringBuilder): boolean;
+  /** Appends the text of another one. */
   AppendSecure(text: SecureString): boolean;
+  /** The hash of the text as encoded text: see `MaintainHash`. */
   HashVal(encoding: string): string | null;
+  /** Reads a file in the given charset, in place of the text. */
   LoadFile(path: string, charset: string): boolean;
+  /** Whether another one has the same text. */
   SecStrEquals(other: SecureString): boolean;
+  /** Whether the text has this hash: see `MaintainHash`. */
   VerifyHash(hash: string, encoding: string): boolean;
 }
 
@@ -6787,283 +8062,504 @@ export class SshTunnel extends ReportingObject {
   StopAccepting(wait: boolean): boolean;
 }
 
+/**
+ * Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
+ * uploading and the like take such objects.
+ */
 export class Stream extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
+  /** Always true. */
   readonly CanRead: boolean;
+  /** Always true. */
   readonly CanWrite: boolean;
+  /** Whether something can be read at once. */
   readonly DataAvailable: boolean;
+  /** How many bytes are moved at once. */
   DefaultChunkSize: number;
+  /** Whether all was read. */
   readonly EndOfStream: boolean;
+  /** Whether `WriteClose` was called. */
   readonly IsWriteClosed: boolean;
+  /** The number of bytes that the source will bring; -1: nobody knows. */
   Length: number;
+  /** The same as `Length`, for sizes below 2 GB. */
   Length32: number;
+  /** The number of bytes that came from the source. */
   readonly NumReceived: number;
+  /** The number of bytes that went to the sink. */
   readonly NumSent: number;
+  /** Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not. */
   readonly ReadFailReason: number;
+  /** Milliseconds to wait for something to read; 0: for ever. */
   ReadTimeoutMs: number;
+  /** The file to write to. */
   SinkFile: string;
+  /** The file to read from. */
   SourceFile: string;
+  /** Which piece of the source file is read, if `SourceFilePartSize` is set. */
   SourceFilePart: number;
+  /** The size of the pieces in which the source file is read; 0: the whole file. */
   SourceFilePartSize: number;
+  /** Texts begin with a byte-order mark. */
   StringBom: boolean;
+  /** The charset of texts that are read and written. */
   StringCharset: string;
+  /** Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not. */
   readonly WriteFailReason: number;
+  /** Milliseconds to wait until something can be written; 0: for ever. */
   WriteTimeoutMs: number;
+  /** Reads what is there and appends it to a `BinData`. */
   ReadBd(out: BinData): boolean;
   /** `ReadBd` as a task. `GetResultBool()` of the task gives the result. */
   ReadBdAsync(out: BinData): Task;
+  /** Waits for bytes and gives those that are there. */
   ReadBytes(): Buffer;
   /** `ReadBytes` as a task. `GetResultBytes()` of the task gives the result. */
   ReadBytesAsync(): Task;
+  /** The same as `ReadBytes`, as encoded text. */
   ReadBytesENC(encoding: string): string | null;
   /** `ReadBytesENC` as a task. `GetResultString()` of the task gives the result. */
   ReadBytesENCAsync(encoding: string): Task;
+  /** Reads so many bytes. */
   ReadNBytes(n: number): Buffer;
   /** `ReadNBytes` as a task. `GetResultBytes()` of the task gives the result. */
   ReadNBytesAsync(n: number): Task;
+  /** Reads so many bytes, as encoded text. */
   ReadNBytesENC(n: number, encoding: string): string | null;
   /** `ReadNBytesENC` as a task. `GetResultString()` of the task gives the result. */
   ReadNBytesENCAsync(n: number, encoding: string): Task;
+  /** Reads the text that is there and appends it to a `StringBuilder`. */
   ReadSb(out: StringBuilder): boolean;
   /** `ReadSb` as a task. `GetResultBool()` of the task gives the result. */
   ReadSbAsync(out: StringBuilder): Task;
+  /** Reads the text that is there. */
   ReadString(): string | null;
   /** `ReadString` as a task. `GetResultString()` of the task gives the result. */
   ReadStringAsync(): Task;
+  /** Reads a line, with its CR LF. */
   ReadToCRLF(): string | null;
   /** `ReadToCRLF` as a task. `GetResultString()` of the task gives the result. */
   ReadToCRLFAsync(): Task;
+  /** Reads text up to and with the given one. */
   ReadUntilMatch(match: string): string | null;
   /** `ReadUntilMatch` as a task. `GetResultString()` of the task gives the result. */
   ReadUntilMatchAsync(match: string): Task;
+  /** Forgets source, sink and all data, for another use. */
   Reset(): void;
+  /** Copies the source to the sink. */
   RunStream(): boolean;
   /** `RunStream` as a task. `GetResultBool()` of the task gives the result. */
   RunStreamAsync(): Task;
+  /** Another stream reads what goes to the sink. */
   SetSinkStream(reader: Stream): boolean;
+  /** Bytes become the source. */
   SetSourceBytes(bytes: ArrayBufferView): boolean;
+  /** What goes to the sink of another stream becomes the source. */
   SetSourceStream(writer: Stream): boolean;
+  /** A text in the given charset becomes the source. */
   SetSourceString(text: string, charset: string): boolean;
+  /** Writes the bytes of a `BinData`. */
   WriteBd(bytes: BinData): boolean;
   /** `WriteBd` as a task. `GetResultBool()` of the task gives the result. */
   WriteBdAsync(bytes: BinData): Task;
+  /** Writes one byte. */
   WriteByte(value: number): boolean;
   /** `WriteByte` as a task. `GetResultBool()` of the task gives the result. */
   WriteByteAsync(value: number): Task;
+  /** Writes bytes. */
   WriteBytes(bytes: ArrayBufferView): boolean;
   /** `WriteBytes` as a task. `GetResultBool()` of the task gives the result. */
   WriteBytesAsync(bytes: ArrayBufferView): Task;
+  /** Decodes a text and writes its bytes. */
   WriteBytesENC(encoded: string, encoding: string): boolean;
   /** `WriteBytesENC` as a task. `GetResultBool()` of the task gives the result. */
   WriteBytesENCAsync(encoded: string, encoding: string): Task;
+  /** Says that nothing more will be written. The reader waits for it. */
   WriteClose(): boolean;
+  /** Writes the text of a `StringBuilder`. */
   WriteSb(text: StringBuilder): boolean;
   /** `WriteSb` as a task. `GetResultBool()` of the task gives the result. */
   WriteSbAsync(text: StringBuilder): Task;
+  /** Writes a text. */
   WriteString(text: string): boolean;
   /** `WriteString` as a task. `GetResultBool()` of the task gives the result. */
   WriteStringAsync(text: string): Task;
 }
 
+/** A list of texts. */
 export class StringArray extends LoggingObject {
+  /** The number of texts. */
   readonly Count: number;
+  /** Line ends inside the texts are CR LF, as at first, or LF. */
   Crlf: boolean;
+  /** The number of texts. */
   readonly Length: number;
+  /** Cuts off white space at both ends of each text. */
   Trim: boolean;
+  /** From now on, a text that is there already is not added. */
   Unique: boolean;
+  /** Appends a text. */
   Append(text: string): boolean;
+  /** Appends the texts that `Serialize` has packed. */
   AppendSerialized(encoded: string): boolean;
+  /** Removes all texts. */
   Clear(): void;
+  /** Whether a text is there. */
   Contains(text: string): boolean;
+  /** The index of a text, from an index on; -1: none. */
   Find(text: string, firstIndex: number): number;
+  /** The index of the first text that fits a pattern, in which `*` stands for any characters; -1: none. */
   FindFirstMatch(pattern: string, firstIndex: number): number;
+  /** A text by its index. */
   GetString(index: number): string | null;
+  /** The length of a text. */
   GetStringLen(index: number): number;
+  /** Adds a text before an index. */
   InsertAt(index: number, text: string): void;
+  /** The last text. */
   LastString(): string | null;
+  /** Appends the lines of a file. */
   LoadFromFile(path: string): boolean;
+  /** Appends the lines of a file in the given charset. */
   LoadFromFile2(path: string, charset: string): boolean;
+  /** Appends the lines of a text. */
   LoadFromText(text: string): void;
   /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
   LoadTaskResult(task: Task): void;
+  /** Takes the last text off. */
   Pop(): string | null;
+  /** Puts a text in front. */
   Prepend(text: string): void;
+  /** Removes all texts that are the same. */
   Remove(text: string): void;
+  /** Removes a text by its index. */
   RemoveAt(index: number): boolean;
+  /** Replaces a text by its index. */
   ReplaceAt(index: number, text: string): void;
+  /** Writes one text to a file. */
   SaveNthToFile(index: number, path: string): boolean;
+  /** Writes all texts to a file, one a line. */
   SaveToFile(path: string): boolean;
+  /** Writes all texts to a file in the given charset, one a line. */
   SaveToFile2(path: string, charset: string): boolean;
+  /** All texts, one a line. */
   SaveToText(): string | null;
+  /** All texts packed into one, for `AppendSerialized`. */
   Serialize(): string | null;
+  /** Sorts the texts. */
   Sort(ascending: boolean): void;
+  /** Splits a text at each boundary and appends the parts. */
   SplitAndAppend(text: string, boundary: string): void;
+  /** Removes the texts of another list. */
   Subtract(other: StringArray): void;
+  /** Appends the texts of another list. */
   Union(other: StringArray): void;
 }
 
+/** A text that grows and changes in place, for large ones and for many small steps. */
 export class StringBuilder extends TolvaneObject {
+  /** The number that the text begins with. Setting it replaces the text. */
   IntValue: number;
+  /** Whether the text could be base64. */
   readonly IsBase64: boolean;
+  /** The length of the text. */
   readonly Length: number;
+  /** Appends a text. */
   Append(value: string): boolean;
+  /** Appends bytes of a `BinData` that are text in the given charset. */
   AppendBd(bytes: BinData, charset: string, offset: number, numBytes: number): boolean;
+  /** Appends bytes as encoded text, such as `base64`. */
   AppendEncoded(bytes: ArrayBufferView, encoding: string): boolean;
+  /** Appends a number. */
   AppendInt(value: number): boolean;
+  /** Appends a number. */
   AppendInt64(value: number): boolean;
+  /** Appends a text and a line end, CR LF or LF. */
   AppendLine(value: string, crlf: boolean): boolean;
+  /** Appends the text of another one. */
   AppendSb(other: StringBuilder): boolean;
+  /** Empties the text. */
   Clear(): void;
+  /** Whether the text contains another one. */
   Contains(part: string, caseSensitive: boolean): boolean;
+  /** Whether the text contains a whole word. */
   ContainsWord(word: string, caseSensitive: boolean): boolean;
+  /** Whether the text is the same. */
   ContentsEqual(text: string, caseSensitive: boolean): boolean;
+  /** Whether another one has the same text. */
   ContentsEqualSb(other: StringBuilder, caseSensitive: boolean): boolean;
+  /** Decodes the text, such as `base64`, into one in the given charset. */
   Decode(encoding: string, charset: string): boolean;
+  /** Encodes the text, such as `base64` or `url`. */
   Encode(encoding: string, charset: string): boolean;
+  /** Whether the text ends with another one. */
   EndsWith(part: string, caseSensitive: boolean): boolean;
+  /** Decodes HTML entities such as `&amp;`. */
   EntityDecode(): boolean;
+  /** The text between two marks, sought behind a third one. */
   GetAfterBetween(searchAfter: string, beginMark: string, endMark: string): string | null;
+  /** What follows the last marker, or the whole text when there is none. `remove` cuts it off, with the marker. */
   GetAfterFinal(marker: string, remove: boolean): string | null;
+  /** The text. */
   GetAsString(): string | null;
+  /**
+   * What stands before the first marker, or the whole text when there is none. `remove` cuts it off, with the
+   * marker.
+   */
   GetBefore(marker: string, remove: boolean): string | null;
+  /** The text between two marks. */
   GetBetween(beginMark: string, endMark: string): string | null;
+  /** The bytes that the text encodes, such as in `base64`. */
   GetDecoded(encoding: string): Buffer;
+  /** The encoded text, such as `base64` or `url`. The text stays. */
   GetEncoded(encoding: string, charset: string): string | null;
+  /**
+   * A field by its index, such as a column of a line. Delimiters between double quotes, or behind a backslash,
+   * don't count if you say so.
+   */
   GetNth(index: number, delimiter: string, exceptDoubleQuoted: boolean, exceptEscaped: boolean): string | null;
+  /** The last lines. */
   LastNLines(numLines: number, crlf: boolean): string | null;
+  /** Reads a file in the given charset. */
   LoadFile(path: string, charset: string): boolean;
+  /** Puts a text in front. */
   Prepend(value: string): boolean;
+  /** Decodes Punycode, as in names of hosts. */
   PunyDecode(): boolean;
+  /** Encodes the text as Punycode, as in names of hosts. */
   PunyEncode(): boolean;
+  /** Cuts off the last marker and what follows it. */
   RemoveAfterFinal(marker: string): boolean;
+  /** Cuts off the first marker and what stands before it. */
   RemoveBefore(marker: string): boolean;
+  /** Replaces all occurrences of a text and gives their number. */
   Replace(value: string, replacement: string): number;
+  /** Replaces what follows the last marker. */
   ReplaceAfterFinal(marker: string, replacement: string): boolean;
+  /** Replaces what stands between two marks, with or without them. */
   ReplaceAllBetween(beginMark: string, endMark: string, replacement: string, replaceMarks: boolean): boolean;
+  /** Replaces a text wherever it stands between two marks, and gives the number. */
   ReplaceBetween(beginMark: string, endMark: string, value: string, replacement: string): number;
+  /** Replaces the first occurrence of a text. */
   ReplaceFirst(value: string, replacement: string): boolean;
+  /** Replaces all occurrences of a text by a number, and gives how many there were. */
   ReplaceI(value: string, replacement: number): number;
+  /** Replaces all occurrences of a whole word and gives their number. */
   ReplaceWord(word: string, replacement: string): number;
+  /** Wipes and empties the text. */
   SecureClear(): void;
+  /** Replaces a field by its index: see `GetNth`. */
   SetNth(index: number, value: string, delimiter: string, exceptDoubleQuoted: boolean, exceptEscaped: boolean): boolean;
+  /** Replaces the text. */
   SetString(value: string): boolean;
+  /** Whether the text starts with another one. */
   StartsWith(part: string, caseSensitive: boolean): boolean;
+  /** Makes all line ends CR LF. */
   ToCRLF(): boolean;
+  /** Makes all line ends LF. */
   ToLF(): boolean;
+  /** Makes all letters small. */
   ToLowercase(): boolean;
+  /** Makes all letters capitals. */
   ToUppercase(): boolean;
+  /** Cuts off white space at both ends. */
   Trim(): boolean;
+  /** Makes one space of all white space between words. */
   TrimInsideSpaces(): boolean;
+  /** Writes the text to a file in the given charset, with a byte-order mark if you like. */
   WriteFile(path: string, charset: string, emitBom: boolean): boolean;
+  /** The same as `WriteFile`, but leaves a file alone that has this text already. */
   WriteFileIfModified(path: string, charset: string, emitBom: boolean): boolean;
 }
 
+/** A list of many texts that needs little memory. */
 export class StringTable extends LoggingObject {
+  /** The number of texts. */
   readonly Count: number;
+  /** Appends a text. */
   Append(value: string): boolean;
+  /** Appends the lines of a file. Lines that are too long become several texts. */
   AppendFromFile(maxLineLen: number, charset: string, path: string): boolean;
+  /** Appends the lines of a `StringBuilder`. */
   AppendFromSb(text: StringBuilder): boolean;
+  /** Removes all texts. */
   Clear(): void;
+  /** The index of the first text that contains another one, from an index on; -1: none. */
   FindSubstring(startIndex: number, text: string, caseSensitive: boolean): number;
+  /** The number in a text; -1 when there is no such index. */
   IntAt(index: number): number;
+  /** Writes all texts to a file, one a line. */
   SaveToFile(charset: string, crlf: boolean, path: string): boolean;
+  /**
+   * Splits a text at each delimiter and appends the parts. Delimiters between double quotes, or behind a backslash,
+   * don't count if you say so.
+   */
   SplitAndAppend(text: string, delimiter: string, exceptDoubleQuoted: boolean, exceptEscaped: boolean): boolean;
+  /** A text by its index. */
   StringAt(index: number): string | null;
 }
 
+/** Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`. */
 export class Tar extends ReportingObject {
+  /** Extracting fills `XmlListing`. */
   CaptureXmlListing: boolean;
+  /** The charset of names, `utf-8` at first. */
   Charset: string;
+  /** The access rights of folders, `0o755` at first. */
   DirMode: number;
+  /** Is put before every name. */
   DirPrefix: string;
+  /** The access rights of files, `0o644` at first. */
   FileMode: number;
+  /** The number of the group that files belong to. */
   GroupId: number;
+  /** The name of the group that files belong to. */
   GroupName: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** `MustMatch` and `MustNotMatch` look at the letter case. */
   MatchCaseSensitive: boolean;
+  /** Only files that fit the pattern are written or extracted; empty: all. */
   MustMatch: string;
+  /** Files that fit the pattern are neither written nor extracted. */
   MustNotMatch: string;
+  /** Extracts absolute paths below the folder, as at first. */
   NoAbsolutePaths: boolean;
+  /** The number of folders that were added. */
   readonly NumDirRoots: number;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
+  /** The access rights of scripts such as `*.sh`, `0o755` at first. */
   ScriptFileMode: number;
+  /** Extracting writes nothing: entries are only counted and listed. */
   SuppressOutput: boolean;
+  /** `MustMatch` and `MustNotMatch` look at the letter case. */
   UntarCaseSensitive: boolean;
+  /** The log names each entry. */
   UntarDebugLog: boolean;
+  /** Extracts all files into one folder, without theirs. */
   UntarDiscardPaths: boolean;
+  /** The folder to extract into. */
   UntarFromDir: string;
+  /** The most entries to extract; 0: all. */
   UntarMaxCount: number;
+  /** The number of the user that files belong to. */
   UserId: number;
+  /** The name of the user that files belong to. */
   UserName: string;
+  /** `gnu`, `ustar` or `pax`. */
   WriteFormat: string;
+  /** The entries that were extracted last, as XML, if `CaptureXmlListing` is on. */
   XmlListing: string;
+  /** Adds what lies in a folder, without its name. */
   AddDirRoot(path: string): boolean;
+  /** Adds what lies in a folder, below another path in the archive. */
   AddDirRoot2(prefix: string, path: string): boolean;
+  /** Adds a file. It is read when an archive is written, and stays for later ones. */
   AddFile(path: string): boolean;
+  /** Adds a file under another path in the archive. */
   AddFile2(path: string, pathInTar: string): boolean;
+  /** Makes a package for Debian from two archives, one with control files and one with data. */
   CreateDeb(controlPath: string, dataPath: string, packagePath: string): boolean;
+  /** A folder that was added, by its index. */
   GetDirRoot(index: number): string | null;
+  /** The entries of an archive as XML. */
   ListXml(path: string): string | null;
   /** `ListXml` as a task. `GetResultString()` of the task gives the result. */
   ListXmlAsync(path: string): Task;
+  /** Extracts an archive and gives the number of entries, or -1. */
   Untar(path: string): number;
   /** `Untar` as a task. `GetResultInt()` of the task gives the result. */
   UntarAsync(path: string): Task;
+  /** Extracts an archive that bzip2 has compressed. */
   UntarBz2(path: string): boolean;
   /** `UntarBz2` as a task. `GetResultBool()` of the task gives the result. */
   UntarBz2Async(path: string): Task;
+  /** The data of the first entry that fits the pattern. */
   UntarFirstMatchingToMemory(archive: ArrayBufferView, pattern: string): Buffer;
+  /** Extracts an archive in memory and gives the number of entries, or -1. */
   UntarFromMemory(archive: ArrayBufferView): number;
   /** `UntarFromMemory` as a task. `GetResultInt()` of the task gives the result. */
   UntarFromMemoryAsync(archive: ArrayBufferView): Task;
+  /** Extracts an archive that gzip has compressed. */
   UntarGz(path: string): boolean;
   /** `UntarGz` as a task. `GetResultBool()` of the task gives the result. */
   UntarGzAsync(path: string): Task;
+  /** Extracts an archive that compress has compressed. */
   UntarZ(path: string): boolean;
   /** `UntarZ` as a task. `GetResultBool()` of the task gives the result. */
   UntarZAsync(path: string): Task;
+  /** Whether an archive is whole. */
   VerifyTar(path: string): boolean;
   /** `VerifyTar` as a task. `GetResultBool()` of the task gives the result. */
   VerifyTarAsync(path: string): Task;
+  /** Writes an archive. */
   WriteTar(path: string): boolean;
   /** `WriteTar` as a task. `GetResultBool()` of the task gives the result. */
   WriteTarAsync(path: string): Task;
+  /** Writes an archive and compresses it by bzip2. */
   WriteTarBz2(path: string): boolean;
   /** `WriteTarBz2` as a task. `GetResultBool()` of the task gives the result. */
   WriteTarBz2Async(path: string): Task;
+  /** Writes an archive and compresses it by gzip. */
   WriteTarGz(path: string): boolean;
   /** `WriteTarGz` as a task. `GetResultBool()` of the task gives the result. */
   WriteTarGzAsync(path: string): Task;
 }
 
+/**
+ * A call that an `...Async` method has packed. `Run` makes it on another thread; then `TaskSuccess` and the result
+ * can be asked for.
+ */
 export class Task extends LoggingObject {
+  /** Whether it has ended, in any way. */
   readonly Finished: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Whether it was not started yet. */
   readonly Inert: boolean;
+  /** Keeps what the call tells about its progress: see `ProgressInfoName`. */
   KeepProgressLog: boolean;
+  /** Whether it is queued or running. */
   readonly Live: boolean;
+  /** How much of the call is done. */
   readonly PercentDone: number;
+  /** How much the call has told about its progress. */
   readonly ProgressLogSize: number;
+  /** The log of the call: the reason when it has failed. */
   readonly ResultErrorText: string;
+  /** The kind of the result: `bool`, `int`, `ulong`, `string`, `bytes`, `object` or `void`. */
   readonly ResultType: string;
+  /** `empty`, `loaded`, `queued`, `running`, `canceled`, `aborted` or `completed`. */
   readonly Status: string;
+  /** 1 empty, 2 loaded, 3 queued, 4 running, 5 canceled, 6 aborted, 7 completed. */
   readonly StatusInt: number;
+  /** A number of its own. */
   readonly TaskId: number;
+  /** Whether the call succeeded. */
   readonly TaskSuccess: boolean;
+  /** Any text that you want to keep with it. */
   UserData: string;
+  /** Asks the running call to stop; false when nothing runs. */
   Cancel(): boolean;
+  /** Forgets what the call has told about its progress. */
   ClearProgressLog(): void;
+  /** The bytes that the call has given. */
   CopyResultBytes(): Buffer;
+  /** What the call has given, if that is true or false. */
   GetResultBool(): boolean;
+  /** Takes the bytes that the call has given, which are there only once. */
   GetResultBytes(): Buffer;
+  /** The number that the call has given. */
   GetResultInt(): number;
+  /** The text that the call has given. */
   GetResultString(): string | null;
+  /** The name of something that the call has told, by its index. */
   ProgressInfoName(index: number): string | null;
+  /** The value of something that the call has told, by its index. */
   ProgressInfoValue(index: number): string | null;
+  /** Forgets something that the call has told, by its index. */
   RemoveProgressInfo(index: number): void;
   /** Makes the call on another thread and then calls back; without a function it makes the call at once and waits. */
   Run(callback?: (task: Task) => void): boolean;
@@ -7071,18 +8567,29 @@ export class Task extends LoggingObject {
   SleepMs(ms: number): void;
 }
 
+/** Tasks that run one after the other. */
 export class TaskChain extends LoggingObject {
+  /** Whether it has ended, in any way. */
   readonly Finished: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Whether it was not started yet. */
   readonly Inert: boolean;
+  /** Whether it is queued or running. */
   readonly Live: boolean;
+  /** The number of tasks. */
   readonly NumTasks: number;
+  /** `empty`, `loaded`, `queued`, `running`, `canceled`, `aborted` or `completed`. */
   readonly Status: string;
+  /** 1 empty, 2 loaded, 3 queued, 4 running, 5 canceled, 6 aborted, 7 completed. */
   readonly StatusInt: number;
+  /** The tasks behind one that fails are not run, as at first. */
   StopOnFailedTask: boolean;
+  /** Appends a task. */
   Append(task: Task): boolean;
+  /** Asks the running call to stop; false when nothing runs. */
   Cancel(): boolean;
+  /** A task by its index. */
   GetTask(index: number): Task | null;
   /** Makes the call on another thread and then calls back; without a function it makes the call at once and waits. */
   Run(callback?: (task: TaskChain) => void): boolean;
@@ -7090,48 +8597,71 @@ export class TaskChain extends LoggingObject {
   SleepMs(ms: number): void;
 }
 
+/** The root certificates that this process trusts: collect them, then `Activate`. */
 export class TrustedRoots extends ReportingObject {
+  /** The number of roots. */
   readonly NumCerts: number;
+  /** Also trusts the roots of the system. It holds for the whole process. */
   TrustSystemCaRoots: boolean;
+  /** From now on, this process trusts only these roots. */
   Activate(): boolean;
+  /** Adds a root. */
   AddCert(cert: Cert): boolean;
+  /** Adds the trusted certificates of a key store. */
   AddJavaKeyStore(store: JavaKeyStore): boolean;
   /** `AddJavaKeyStore` as a task. `GetResultBool()` of the task gives the result. */
   AddJavaKeyStoreAsync(store: JavaKeyStore): Task;
+  /** Ends what `Activate` has begun, and removes the roots from this object. */
   Deactivate(): boolean;
+  /** A root by its index. */
   GetCert(index: number): Cert | null;
+  /** Loads the roots of a PEM file. */
   LoadCaCertsPem(path: string): boolean;
   /** `LoadCaCertsPem` as a task. `GetResultBool()` of the task gives the result. */
   LoadCaCertsPemAsync(path: string): Task;
 }
 
+/** Files and data of the old program compress (`.Z`). */
 export class UnixCompress extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
+  /** Compresses a file into memory. */
   CompressFileToMem(inPath: string): Buffer;
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
-  CompressMemory(in_: ArrayBufferView): Buffer;
-  CompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
+  /** Compresses bytes. */
+  CompressMemory(input: ArrayBufferView): Buffer;
+  /** Compresses bytes into a file. */
+  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  /** Compresses a text in the given charset. */
   CompressString(text: string, charset: string): Buffer;
+  /** Compresses a text into a file. */
   CompressStringToFile(text: string, charset: string, outPath: string): boolean;
+  /** Decompresses a file. */
   UncompressFile(inPath: string, outPath: string): boolean;
   /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
+  /** Decompresses a file into memory. */
   UncompressFileToMem(inPath: string): Buffer;
   /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
+  /** Decompresses a file that holds text in the given charset. */
   UncompressFileToString(inPath: string, charset: string): string | null;
   /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
-  UncompressMemory(in_: ArrayBufferView): Buffer;
-  UncompressMemToFile(in_: ArrayBufferView, outPath: string): boolean;
-  UncompressString(in_: ArrayBufferView, charset: string): string | null;
+  /** Decompresses bytes. */
+  UncompressMemory(input: ArrayBufferView): Buffer;
+  /** Decompresses bytes into a file. */
+  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  /** Decompresses text in the given charset. */
+  UncompressString(input: ArrayBufferView, charset: string): string | null;
+  /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
   UnTarZ(path: string, directory: string, noAbsolute: boolean): boolean;
   /** `UnTarZ` as a task. `GetResultBool()` of the task gives the result. */
   UnTarZAsync(path: string, directory: string, noAbsolute: boolean): Task;
@@ -7339,463 +8869,886 @@ export class WebSocket extends ReportingObject {
   ValidateServerHandshake(): boolean;
 }
 
+/**
+ * An element of an XML document, with its attributes and children. Paths lead deeper: `a|b[1]|c`. Methods ending in
+ * 2 move this object; the others give a new one.
+ */
 export class Xml extends LoggingObject {
+  /** Writes the content as a CDATA section. */
   Cdata: boolean;
+  /** The text of the element. */
   Content: string;
+  /** The text of the element as a number. */
   ContentInt: number;
+  /** The document type, as it stands in the document. */
   DocType: string;
+  /** Writes a byte-order mark in front. */
   EmitBom: boolean;
+  /** Writes no line breaks and indents. */
   EmitCompact: boolean;
+  /** Writes the XML declaration in front, as at first. */
   EmitXmlDecl: boolean;
+  /** The charset in the declaration, and of saved files. */
   Encoding: string;
+  /** The number that `[i]` in a path stands for. */
   I: number;
+  /** Whether the content could be base64. */
   readonly IsBase64: boolean;
+  /** The number that `[j]` in a path stands for. */
   J: number;
+  /** The number that `[k]` in a path stands for. */
   K: number;
+  /** The number of attributes. */
   readonly NumAttributes: number;
+  /** The number of children. */
   readonly NumChildren: number;
+  /** Sorting doesn't look at the letter case. */
   SortCaseInsensitive: boolean;
+  /** The declaration says `standalone="yes"`. */
   Standalone: boolean;
+  /** The name of the element. */
   Tag: string;
+  /** What stands before ":" in the tag. */
   TagNsPrefix: string;
+  /** The path to the element from the top of the document. */
   readonly TagPath: string;
+  /** What follows ":" in the tag. */
   TagUnprefixed: string;
+  /** A number that is the same for all objects on one document. */
   readonly TreeId: number;
+  /**
+   * The contents of all elements with a tag, here or deeper, in one text. `skipTags` names elements to pass over:
+   * `a|b`.
+   */
   AccumulateTagContent(tag: string, skipTags: string): string | null;
+  /** Adds an attribute. */
   AddAttribute(name: string, value: string): boolean;
+  /** Adds an attribute with a number. */
   AddAttributeInt(name: string, value: number): boolean;
+  /** Moves another element, with all that is in it, to the end of this one. */
   AddChildTree(tree: Xml): boolean;
+  /** Sets an attribute. */
   AddOrUpdateAttribute(name: string, value: string): void;
+  /** Sets an attribute to a number. */
   AddOrUpdateAttributeI(name: string, value: number): void;
+  /** Adds a line such as `<?xml-stylesheet ... ?>` to the document. */
   AddStyleSheet(styleSheet: string): void;
+  /** Adds a number to the one in an attribute. */
   AddToAttribute(name: string, amount: number): void;
+  /** Adds a number to the one in a child. */
   AddToChildContent(key: string, amount: number): void;
+  /** Adds a number to the one in the content. */
   AddToContent(amount: number): void;
+  /** Appends a text to the content. */
   AppendToContent(text: string): boolean;
+  /** Bytes become the content, encoded as in mail headers (B). */
   BEncodeContent(charset: string, data: ArrayBufferView): boolean;
+  /** Whether the content of a child fits a pattern, in which `*` stands for any characters. */
   ChildContentMatches(tagPath: string, pattern: string, caseSensitive: boolean): boolean;
+  /** Begins a new document. */
   Clear(): void;
+  /** Whether the content fits a pattern, in which `*` stands for any characters. */
   ContentMatches(pattern: string, caseSensitive: boolean): boolean;
+  /** Takes tag, content and attributes of another element. */
   Copy(other: Xml): void;
+  /** This object becomes another one on the same element. */
   CopyRef(other: Xml): void;
+  /** The bytes that `BEncodeContent` or `QEncodeContent` has encoded. */
   DecodeContent(): Buffer;
+  /** A text with its entities, such as `&amp;`, decoded. */
   DecodeEntities(text: string): string | null;
+  /** Decrypts what `EncryptContent` has encrypted. A wrong password gives garbage, not a failure. */
   DecryptContent(password: string): boolean;
+  /** Encrypts the content with a password. */
   EncryptContent(password: string): boolean;
+  /** Takes a child out of the document and gives it. */
   ExtractChildByIndex(index: number): Xml | null;
+  /** Takes the first child out that has this tag and attribute, and gives it. */
   ExtractChildByName(parentAndKey: string, attrName: string, pattern: string): Xml | null;
+  /** The child at a path. */
   FindChild(tagPath: string): Xml | null;
+  /** Moves to the child at a path. */
   FindChild2(tagPath: string): boolean;
+  /** The next sibling, or this element, in which a child fits a pattern. */
   FindNextRecord(parentAndKey: string, pattern: string): Xml | null;
+  /** The child at a path, which is made if it is missing. */
   FindOrAddNewChild(tagPath: string): Xml | null;
+  /** The first child. */
   FirstChild(): Xml | null;
+  /** Moves to the first child. */
   FirstChild2(): boolean;
+  /** The name of an attribute by its index. */
   GetAttributeName(index: number): string | null;
+  /** The value of an attribute by its index. */
   GetAttributeValue(index: number): string | null;
+  /** The value of an attribute by its index, as a number. */
   GetAttributeValueInt(index: number): number;
+  /** The value of an attribute. */
   GetAttrValue(name: string): string | null;
+  /** The value of an attribute, as a number. */
   GetAttrValueInt(name: string): number;
+  /** The bytes that `SetBinaryContent` has stored. */
   GetBinaryContent(unzip: boolean, decrypt: boolean, password: string): Buffer;
+  /** A child by its index. */
   GetChild(index: number): Xml | null;
+  /** Moves to a child by its index. */
   GetChild2(index: number): boolean;
+  /** An attribute of the child at a path. */
   GetChildAttrValue(path: string, name: string): string | null;
+  /** The content of the child at a path, as true or false. */
   GetChildBoolValue(path: string): boolean;
+  /** The content of the child at a path. */
   GetChildContent(path: string): string | null;
+  /** The content of a child by its index. */
   GetChildContentByIndex(index: number): string | null;
+  /** Appends the content of the child at a path to a `StringBuilder`. */
   GetChildContentSb(path: string, out: StringBuilder): boolean;
+  /** The first child with this tag and content. */
   GetChildExact(tag: string, content: string): Xml | null;
+  /** The content of the child at a path, as a number. */
   GetChildIntValue(path: string): number;
+  /** The tag of a child by its index. */
   GetChildTag(index: number): string | null;
+  /** The tag of a child by its index. */
   GetChildTagByIndex(index: number): string | null;
+  /** The first child with this tag whose attribute fits a pattern. */
   GetChildWithAttr(parentAndKey: string, attrName: string, pattern: string): Xml | null;
+  /** The first child with this content. */
   GetChildWithContent(content: string): Xml | null;
+  /** The child at a path. */
   GetChildWithTag(tagPath: string): Xml | null;
+  /** One of the children with this tag, 0 for the first. */
   GetNthChildWithTag(parentAndKey: string, n: number): Xml | null;
+  /** Moves to one of the children with this tag, 0 for the first. */
   GetNthChildWithTag2(key: string, n: number): boolean;
+  /** The element around this one. */
   GetParent(): Xml | null;
+  /** Moves to the element around this one. */
   GetParent2(): boolean;
+  /** The outermost element. */
   GetRoot(): Xml | null;
+  /** Moves to the outermost element. */
   GetRoot2(): void;
+  /** Another object on this element. */
   GetSelf(): Xml | null;
+  /** The element as XML, with all that is in it. */
   GetXml(): string | null;
+  /** Appends the element to a `BinData`, as XML. */
   GetXmlBd(out: BinData): boolean;
+  /** Appends the element to a `StringBuilder`, as XML. */
   GetXmlSb(out: StringBuilder): boolean;
+  /** Whether there is such an attribute. */
   HasAttribute(name: string): boolean;
+  /** Whether there is an attribute with this value. */
   HasAttrWithValue(name: string, value: string): boolean;
+  /** Whether a child has this content. */
   HasChildWithContent(content: string): boolean;
+  /** Whether there is a child at a path. */
   HasChildWithTag(tagPath: string): boolean;
+  /** Whether the child at a path has this content. */
   HasChildWithTagAndContent(tagPath: string, content: string): boolean;
+  /** Moves another element, with all that is in it, behind a child. */
   InsertChildTreeAfter(index: number, tree: Xml): void;
+  /** Moves another element, with all that is in it, before a child. */
   InsertChildTreeBefore(index: number, tree: Xml): void;
+  /** The last child. */
   LastChild(): Xml | null;
+  /** Moves to the last child. */
   LastChild2(): boolean;
+  /** Reads the XML in a `BinData`, which never names a file. */
   LoadBd(bytes: BinData, autoTrim: boolean): boolean;
+  /** Reads the XML in a `StringBuilder`. */
   LoadSb(text: StringBuilder, autoTrim: boolean): boolean;
+  /** Reads XML and trims contents. A short text such as `a.xml` names a file. */
   LoadXml(text: string): boolean;
+  /** Reads XML. `autoTrim` cuts off white space around contents. */
   LoadXml2(text: string, autoTrim: boolean): boolean;
+  /** Reads an XML file and trims contents. */
   LoadXmlFile(path: string): boolean;
+  /** Reads an XML file. `autoTrim` cuts off white space around contents. */
   LoadXmlFile2(path: string, autoTrim: boolean): boolean;
+  /** Appends a child and gives it. A path makes what is missing on the way. */
   NewChild(tagPath: string, content: string): Xml | null;
+  /** Appends a child. A path makes what is missing on the way. */
   NewChild2(tagPath: string, content: string): void;
+  /** Adds a child behind the one with this index, and gives it. */
   NewChildAfter(index: number, tag: string, content: string): Xml | null;
+  /** Adds a child before the one with this index, and gives it. */
   NewChildBefore(index: number, tag: string, content: string): Xml | null;
+  /** Appends a child with a number. */
   NewChildInt2(tagPath: string, value: number): void;
+  /**
+   * Moves to the next element of the whole tree below. Begin with an empty `StringBuilder`, and hand it over each
+   * time.
+   */
   NextInTraversal2(state: StringBuilder): boolean;
+  /** The next element beside this one. */
   NextSibling(): Xml | null;
+  /** Moves to the next element beside this one. */
   NextSibling2(): boolean;
+  /** The number of children of the element at a path; -1 when there is none. */
   NumChildrenAt(path: string): number;
+  /** The number of children with this tag. */
   NumChildrenHavingTag(parentAndKey: string): number;
+  /** The element before this one. */
   PreviousSibling(): Xml | null;
+  /** Moves to the element before this one. */
   PreviousSibling2(): boolean;
+  /** Removes an attribute from this element and all below, and gives the number of elements that had it. */
   PruneAttribute(name: string): number;
+  /** Removes all elements with a tag, here or deeper, and gives their number. */
   PruneTag(tag: string): number;
+  /** Bytes become the content, encoded as in mail headers (Q). */
   QEncodeContent(charset: string, data: ArrayBufferView): boolean;
+  /** Removes all attributes. */
   RemoveAllAttributes(): boolean;
+  /** Removes all children. */
   RemoveAllChildren(): void;
+  /** Removes an attribute. */
   RemoveAttribute(name: string): boolean;
+  /** Removes all children with this tag. */
   RemoveChild(parentAndKey: string): void;
+  /** Removes a child by its index. */
   RemoveChildByIndex(index: number): void;
+  /** Removes all children with this content. */
   RemoveChildWithContent(content: string): void;
+  /** Takes the element out of its document. It begins one of its own. */
   RemoveFromTree(): void;
+  /** Removes lines of `AddStyleSheet` that have this attribute, and gives their number. */
   RemoveStyleSheet(attrName: string, attrValue: string): number;
+  /** Writes the bytes that `SetBinaryContent` has stored to a file. */
   SaveBinaryContent(path: string, unzip: boolean, decrypt: boolean, password: string): boolean;
+  /** Writes the element to a file, as XML. */
   SaveXml(path: string): boolean;
+  /**
+   * Cleans the document, by words such as `ContentTrimEnds`, `ContentTrimInside`, `AttrTrimEnds`, `AttrTrimInside`,
+   * `RemoveCtrl`, `LowercaseTags` and `LowercaseAttrs`.
+   */
   Scrub(directives: string): void;
+  /** The next element below whose content fits a pattern. `after` is the one found last: begin with this element. */
   SearchAllForContent(after: Xml, pattern: string): Xml | null;
+  /** Moves to the next element below whose content fits a pattern. */
   SearchAllForContent2(after: Xml, pattern: string): boolean;
+  /**
+   * The next element below with this tag whose attribute fits a pattern. `after` is the one found last: begin with
+   * this element.
+   */
   SearchForAttribute(after: Xml, key: string, attrName: string, pattern: string): Xml | null;
+  /** Moves to the next element below with this tag whose attribute fits a pattern. */
   SearchForAttribute2(after: Xml, key: string, attrName: string, pattern: string): boolean;
+  /**
+   * The next element below with this tag whose content fits a pattern. `after` is the one found last: begin with
+   * this element.
+   */
   SearchForContent(after: Xml, tag: string, pattern: string): Xml | null;
+  /** Moves to the next element below with this tag whose content fits a pattern. */
   SearchForContent2(after: Xml, tag: string, pattern: string): boolean;
+  /** The next element below with this tag. `after` is the one found last: begin with this element. */
   SearchForTag(after: Xml, key: string): Xml | null;
+  /** Moves to the next element below with this tag. */
   SearchForTag2(after: Xml, key: string): boolean;
+  /** Stores bytes as base64, compressed or encrypted if you like. */
   SetBinaryContent(data: ArrayBufferView, zip: boolean, encrypt: boolean, password: string): boolean;
+  /** Stores the bytes of a file: see `SetBinaryContent`. */
   SetBinaryContentFromFile(path: string, zip: boolean, encrypt: boolean, password: string): boolean;
+  /** Sorts the children by an attribute. */
   SortByAttribute(attrName: string, ascending: boolean): void;
+  /** Sorts the children by the number in an attribute. */
   SortByAttributeInt(attrName: string, largestFirst: boolean): void;
+  /** Sorts the children by their contents. */
   SortByContent(ascending: boolean): void;
+  /** Sorts the children by their tags. */
   SortByTag(ascending: boolean): void;
+  /** Sorts the children by an attribute of one of their children. */
   SortRecordsByAttribute(key: string, attrName: string, ascending: boolean): void;
+  /** Sorts the children by the content of one of their children. */
   SortRecordsByContent(key: string, ascending: boolean): void;
+  /** Sorts the children by the number in one of their children. */
   SortRecordsByContentInt(key: string, ascending: boolean): void;
+  /** Swaps tag, content and attributes with another element. */
   SwapNode(other: Xml): boolean;
+  /** Swaps places with another element, with all that is in both. */
   SwapTree(other: Xml): boolean;
+  /** The content of the first element with this tag, here or deeper. */
   TagContent(key: string): string | null;
+  /** Whether the element has this tag. */
   TagEquals(tag: string): boolean;
+  /** The index of the child at a path; -1 when there is none. */
   TagIndex(tagPath: string): number;
+  /** Whether this stands before ":" in the tag. */
   TagNsEquals(prefix: string): boolean;
+  /** Whether this follows ":" in the tag. */
   TagUnpEquals(name: string): boolean;
+  /** Follows a path and does what its end says: `*` gives the content, `(name)` an attribute, `$` moves there. */
   TolvanePath(path: string): string | null;
+  /** Decompresses what `ZipContent` has compressed. */
   UnzipContent(): boolean;
+  /** Decompresses what `ZipTree` has compressed. */
   UnzipTree(): boolean;
+  /** Sets the content of the element at a path, and makes it if you say so. */
   UpdateAt(path: string, autoCreate: boolean, value: string): boolean;
+  /** Sets an attribute of the element at a path, and makes the element if you say so. */
   UpdateAttrAt(path: string, autoCreate: boolean, name: string, value: string): boolean;
+  /** Sets an attribute. */
   UpdateAttribute(name: string, value: string): boolean;
+  /** Sets an attribute to a number. */
   UpdateAttributeInt(name: string, value: number): boolean;
+  /** Sets the content of the child at a path, and makes it if it is missing. */
   UpdateChildContent(path: string, value: string): void;
+  /** Sets the content of the child at a path to a number, and makes it if it is missing. */
   UpdateChildContentInt(path: string, value: number): void;
+  /** Compresses the content, into base64. */
   ZipContent(): boolean;
+  /** Compresses all that is in the element, into base64. */
   ZipTree(): boolean;
 }
 
+/** Certificates and keys that many classes can use to find what they need, kept as XML. */
 export class XmlCertVault extends LoggingObject {
+  /** The password for the keys in the XML. Set one of your own. */
   MasterPassword: string;
+  /** Adds a certificate, with its key if it has one. */
   AddCert(cert: Cert): boolean;
+  /** Adds a certificate from bytes. */
   AddCertBinary(bytes: ArrayBufferView): boolean;
+  /** Adds certificates. */
   AddCertChain(chain: CertChain): boolean;
+  /** Adds a certificate from encoded text. */
   AddCertEncoded(encoded: string, encoding: string): boolean;
+  /** Adds a certificate from a file. */
   AddCertFile(path: string): boolean;
+  /** Adds a certificate from PEM or base64. */
   AddCertString(text: string): boolean;
+  /** Adds the keys and certificates of a PEM file or text. */
   AddPemFile(pathOrText: string, password: string): boolean;
+  /** Adds the keys and certificates of a `Pfx`. */
   AddPfx(pfx: Pfx): boolean;
+  /** Adds the keys and certificates in the bytes of a PFX file. */
   AddPfxBinary(bytes: ArrayBufferView, password: string): boolean;
+  /** Adds the keys and certificates of a PFX file in encoded text. */
   AddPfxEncoded(encoded: string, encoding: string, password: string): boolean;
+  /** Adds the keys and certificates of a PFX file. */
   AddPfxFile(path: string, password: string): boolean;
+  /** All of it as XML. */
   GetXml(): string | null;
+  /** Loads the XML of `GetXml`. */
   LoadXml(text: string): boolean;
+  /** Loads the XML of `GetXml` from a file. */
   LoadXmlFile(path: string): boolean;
+  /** Writes all of it to a file, as XML. */
   SaveXml(path: string): boolean;
 }
 
+/**
+ * Checks the signatures of an XML text. Name the key that you expect with `SetPublicKey`: the one in the signature
+ * proves only that the text is whole.
+ */
 export class XmlDSig extends LoggingObject {
+  /** Folders, with ";" between, where signed files are sought. */
   ExternalRefDirs: string;
+  /** Passes over signed things that are not in the text. */
   IgnoreExternalRefs: boolean;
+  /** How many things the signature covers. */
   readonly NumReferences: number;
+  /** The number of signatures. */
   readonly NumSignatures: number;
+  /**
+   * Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 it was not
+   * found, 5 it has no canonical form, 99 another reason.
+   */
   readonly RefFailReason: number;
+  /** Which signature is meant, from 0. */
   Selector: number;
+  /** The canonical form of the element with an id: see `CanonicalizeXml`. */
   CanonicalizeFragment(xml: string, fragmentId: string, method: string, prefixList: string, withComments: boolean): string | null;
+  /** The canonical form of XML, by the method `C14N` or `EXCL_C14N`. */
   CanonicalizeXml(xml: string, method: string, withComments: boolean): string | null;
+  /** Appends the certificates in the signature, in base64. Only the first is the signer's. */
   GetCerts(out: StringArray): boolean;
+  /** What the signature says about its key. */
   GetKeyInfo(): Xml | null;
+  /** The key in the signature. Anybody can make one. */
   GetPublicKey(): PublicKey | null;
+  /** Whether a signed thing is not in the text. */
   IsReferenceExternal(index: number): boolean;
+  /** Loads a signed XML text. */
   LoadSignature(xml: string): boolean;
+  /** Loads signed XML from a `BinData`. */
   LoadSignatureBd(xml: BinData): boolean;
+  /** Loads signed XML from a `StringBuilder`. */
   LoadSignatureSb(xml: StringBuilder): boolean;
+  /** What is signed, such as `#id`. Read that element, in the text that was checked. */
   ReferenceUri(index: number): string | null;
+  /** The secret key that you expect, from encoded text. */
   SetHmacKey(key: string, encoding: string): boolean;
+  /** The public key that you expect. */
   SetPublicKey(key: PublicKey): boolean;
+  /** The bytes of a signed thing that is not in the text. */
   SetRefDataBd(index: number, bytes: BinData): boolean;
+  /** The file of a signed thing that is not in the text. */
   SetRefDataFile(index: number, path: string): boolean;
+  /** The text of a signed thing that is not in the text. */
   SetRefDataSb(index: number, text: StringBuilder, charset: string): boolean;
+  /** Looks for certificates in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
+  /** Whether a signed thing is unchanged. */
   VerifyReferenceDigest(index: number): boolean;
+  /** Whether the signature is valid, and with `verifyReferenceDigests` also all that it covers. */
   VerifySignature(verifyReferenceDigests: boolean): boolean;
 }
 
+/** Signs XML: say what is signed and where the signature goes, give a key, then `CreateXmlDSig`. */
 export class XmlDSigGen extends LoggingObject {
+  /**
+   * Words that change details: `IndentedSignature`, `CompactSignedXml`, `NoXmlShorthand`, `EmptyTypeAttrs`,
+   * `KeepSigningTime`, `LocalSigningTime`, `FullLocalSigningTime`, `OmitAlreadyDefinedSigNamespace`,
+   * `ForceAddEnvelopedSignatureTransform`, `TransformSignatureXPath`, `ebXmlTransform`.
+   */
   Behaviors: string;
+  /** The XML that tells about the key, with `KeyInfoType` `Custom`. */
   CustomKeyInfoXml: string;
+  /** The prefix of the namespace for inclusive prefixes. */
   IncNamespacePrefix: string;
+  /** The namespace for inclusive prefixes. */
   IncNamespaceUri: string;
+  /** The id of the element that tells about the key. */
   KeyInfoId: string;
+  /** The name of the key, with `KeyInfoType` `KeyName`. */
   KeyInfoKeyName: string;
+  /**
+   * What the signature tells about its key: `KeyValue`, `X509Data`, `X509Data+KeyValue`, `KeyName`, `Custom` or
+   * `None`.
+   */
   KeyInfoType: string;
+  /** The id of the signature. */
   SigId: string;
+  /** Where the signature goes: the tags from the root down, such as `Envelope|Header`. */
   SigLocation: string;
+  /** 0 into `SigLocation`, as its last child, 1 behind it, 2 before it. */
   SigLocationMod: number;
+  /** The prefix of the signature's elements, `ds` at first. */
   SigNamespacePrefix: string;
+  /** The namespace of the signature's elements. */
   SigNamespaceUri: string;
+  /** `EXCL_C14N`, as at first, or `C14N`. */
   SignedInfoCanonAlg: string;
+  /** The hash of the signature, such as `sha256`. */
   SignedInfoDigestMethod: string;
+  /** The id of the element that is signed. */
   SignedInfoId: string;
+  /** The prefixes that its canonical form always has. */
   SignedInfoPrefixList: string;
+  /** `PKCS1-v1_5`, as at first, or `RSASSA-PSS`. */
   SigningAlg: string;
+  /** The id of the element with the value of the signature. */
   SigValueId: string;
+  /**
+   * What the signature tells about the certificate: any of `Certificate`, `CertChain`, `IssuerSerial`,
+   * `SubjectName` and `SKI`.
+   */
   X509Type: string;
+  /** Adds an object with this content, and signs it. */
   AddEnvelopedRef(id: string, content: StringBuilder, digestMethod: string, canonMethod: string, refType: string): boolean;
+  /** Signs the bytes of a `BinData`, which are not in the text. */
   AddExternalBinaryRef(uri: string, bytes: BinData, digestMethod: string, refType: string): boolean;
+  /** Signs a file, which is not in the text. */
   AddExternalFileRef(uri: string, path: string, digestMethod: string, refType: string): boolean;
+  /** Signs the text of a `StringBuilder`, which is not in the text. */
   AddExternalTextRef(uri: string, text: StringBuilder, charset: string, includeBom: boolean, digestMethod: string, refType: string): boolean;
+  /** Signs the XML of a `StringBuilder`, which is not in the text. */
   AddExternalXmlRef(uri: string, xml: StringBuilder, digestMethod: string, canonMethod: string, refType: string): boolean;
+  /** Adds an object to the signature. `AddObjectRef` signs it. */
   AddObject(id: string, content: string, mimeType: string, encoding: string): boolean;
+  /** Signs an object of `AddObject`. */
   AddObjectRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
+  /** Signs the element with this id; empty: the whole document. */
   AddSameDocRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
+  /** Adds a namespace to the signature. */
   AddSignatureNamespace(prefix: string, uri: string): boolean;
+  /** What is to be signed, for somebody else who has the key. */
   ConstructSignedInfo(document: StringBuilder): string | null;
+  /** Signs a document and gives it with the signature. */
   CreateXmlDSig(document: string): string | null;
+  /** Signs the document in a `StringBuilder`. It stays as it was when that fails. */
   CreateXmlDSigSb(document: StringBuilder): boolean;
+  /** The secret key that signs, from encoded text. */
   SetHmacKey(key: string, encoding: string): boolean;
+  /** The private key that signs. */
   SetPrivateKey(key: PrivateKey): boolean;
+  /** The id of what names a signed thing. */
   SetRefIdAttr(uriOrId: string, value: string): boolean;
+  /** The certificate that the signature tells about, and whose key signs if you like. */
   SetX509Cert(cert: Cert, usePrivateKey: boolean): boolean;
 }
 
+/** The metadata in pictures (XMP), as XML. */
 export class Xmp extends LoggingObject {
+  /** The number of documents in the picture. */
   readonly NumEmbedded: number;
+  /** New structures hold an `rdf:Description`. */
   StructInnerDescrip: boolean;
+  /** Adds an array of texts, as `bag`, `seq` or `alt`. */
   AddArray(xml: Xml, arrayType: string, propName: string, values: StringArray): boolean;
+  /** Names the namespace of a prefix that is not known here. */
   AddNsMapping(prefix: string, uri: string): void;
+  /** Sets a property to a number. */
   AddSimpleInt(xml: Xml, propName: string, value: number): boolean;
+  /** Sets a property to a text. */
   AddSimpleStr(xml: Xml, propName: string, value: string): boolean;
+  /** Sets a property of a structure. */
   AddStructProp(xml: Xml, structName: string, propName: string, value: string): boolean;
+  /** Adds a document to the picture. */
   Append(xml: Xml): boolean;
+  /** The texts of an array. */
   GetArray(xml: Xml, propName: string): StringArray | null;
+  /** A document by its index. Changes to it are saved with the picture. */
   GetEmbedded(index: number): Xml | null;
+  /** A property as XML. */
   GetProperty(xml: Xml, propName: string): Xml | null;
+  /** The number in a property; -1 when it is missing. */
   GetSimpleInt(xml: Xml, propName: string): number;
+  /** The text in a property. */
   GetSimpleStr(xml: Xml, propName: string): string | null;
+  /** The names in a structure. */
   GetStructPropNames(xml: Xml, structName: string): StringArray | null;
+  /** The text in a property of a structure. */
   GetStructValue(xml: Xml, structName: string, propName: string): string | null;
+  /** Loads a picture, JPEG or TIFF. */
   LoadAppFile(path: string): boolean;
+  /** Loads a picture from bytes, as `jpg` or `tiff`. */
   LoadFromBuffer(bytes: ArrayBufferView, fileType: string): boolean;
+  /** An empty document, for `Append`. */
   NewXmp(): Xml | null;
+  /** Removes all documents. */
   RemoveAllEmbedded(): boolean;
+  /** Removes an array. */
   RemoveArray(xml: Xml, propName: string): boolean;
+  /** Forgets a prefix of `AddNsMapping`. */
   RemoveNsMapping(prefix: string): void;
+  /** Removes a property. */
   RemoveSimple(xml: Xml, propName: string): boolean;
+  /** Removes a structure. */
   RemoveStruct(xml: Xml, structName: string): boolean;
+  /** Removes a property of a structure. */
   RemoveStructProp(xml: Xml, structName: string, propName: string): boolean;
+  /** Writes the picture to a file. */
   SaveAppFile(path: string): boolean;
+  /** The picture as bytes. */
   SaveToBuffer(): Buffer;
 }
 
+/** Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`. */
 export class Zip extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
+  /** The folder that relative paths to add start from. */
   AppendFromDir: string;
+  /** `GetEntryByName` looks at the letter case. */
   CaseSensitive: boolean;
+  /** Marks files as backed up after they were written into an archive. */
   ClearArchiveAttribute: boolean;
+  /** Extracted files can be written, whatever the archive says. */
   ClearReadOnlyAttr: boolean;
+  /** The comment of the archive. */
   Comment: string;
+  /** The password for reading encrypted entries. */
   DecryptPassword: string;
+  /** Files are added without their folders. */
   DiscardPaths: boolean;
+  /** 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too. */
   Encryption: number;
+  /** The bits of the AES key: 128, as at first, 192 or 256. */
   EncryptKeyLength: number;
+  /** The password for writing. It encrypts nothing until `Encryption` or `PasswordProtect` is set. */
   EncryptPassword: string;
+  /** The number of entries that are files. */
   readonly FileCount: number;
+  /** The path that `WriteZip` writes to. */
   FileName: string;
+  /** Whether the archive has errors. One that has any does not open. */
   readonly HasZipFormatErrors: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Passes over files that may not be read, as at first. */
   IgnoreAccessDenied: boolean;
+  /** The number of entries, files and folders. */
   readonly NumEntries: number;
+  /** The code page of names that are not marked as UTF-8. */
   OemCodePage: number;
+  /** Extracting replaces files that are there, as at first. */
   OverwriteExisting: boolean;
+  /** Encrypts entries in the old way, which all programs read and anybody can break. Better set `Encryption`. */
   PasswordProtect: boolean;
+  /** Is put before the names of files that are added. */
   PathPrefix: string;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
+  /** The charset of passwords in the old encryption. */
   PwdProtCharset: string;
+  /** Where an archive is written before it replaces itself. */
   TempDir: string;
+  /** Marks the entries as text. Their bytes stay as they are. */
   TextFlag: boolean;
+  /** New entries are compressed by `ZipxDefaultAlg`. Not all programs can read them. */
   Zipx: boolean;
+  /** `deflate`, `bzip2`, `lzma` or `ppmd`. */
   ZipxDefaultAlg: string;
+  /** Files with this ending are stored without compression. */
   AddNoCompressExtension(extension: string): void;
+  /** Adds data that is given in base64. */
   AppendBase64(name: string, encoded: string): ZipEntry | null;
+  /** Adds the bytes of a `BinData`. */
   AppendBd(name: string, bytes: BinData): ZipEntry | null;
+  /** Adds data that is compressed already, as `ZipEntry.Copy` gives it. */
   AppendCompressed(name: string, deflated: ArrayBufferView): ZipEntry | null;
+  /** Adds bytes. */
   AppendData(name: string, bytes: ArrayBufferView): ZipEntry | null;
+  /** Adds data that is given as encoded text. */
   AppendDataEncoded(name: string, encoding: string, encoded: string): ZipEntry | null;
+  /**
+   * Adds the files that fit the pattern. They are read when the archive is written. A folder stands for all that
+   * lies in it.
+   */
   AppendFiles(pattern: string, recurse: boolean): boolean;
   /** `AppendFiles` as a task. `GetResultBool()` of the task gives the result. */
   AppendFilesAsync(pattern: string, recurse: boolean): Task;
+  /** The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names. */
   AppendFilesEx(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): boolean;
   /** `AppendFilesEx` as a task. `GetResultBool()` of the task gives the result. */
   AppendFilesExAsync(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): Task;
+  /** Adds data that is given in hex. */
   AppendHex(name: string, encoded: string): ZipEntry | null;
+  /** The same as `AppendFiles`, for several patterns. */
   AppendMultiple(patterns: StringArray, recurse: boolean): boolean;
   /** `AppendMultiple` as a task. `GetResultBool()` of the task gives the result. */
   AppendMultipleAsync(patterns: StringArray, recurse: boolean): Task;
+  /** Adds an empty entry, to be filled. */
   AppendNew(name: string): ZipEntry | null;
+  /** Adds an empty folder. */
   AppendNewDir(name: string): ZipEntry | null;
+  /** Adds one file, or a folder without what lies in it. */
   AppendOneFileOrDir(path: string, saveExtraPath: boolean): boolean;
   /** `AppendOneFileOrDir` as a task. `GetResultBool()` of the task gives the result. */
   AppendOneFileOrDirAsync(path: string, saveExtraPath: boolean): Task;
+  /** Adds a text in UTF-8. */
   AppendString(name: string, text: string): ZipEntry | null;
+  /** Adds a text in the given charset. */
   AppendString2(name: string, text: string, charset: string): ZipEntry | null;
+  /** Adds the entries of another archive. */
   AppendZip(path: string): boolean;
+  /** Closes the archive. */
   CloseZip(): void;
+  /** Removes an entry. The archive on disk changes with the next `WriteZip`. */
   DeleteEntry(entry: ZipEntry): boolean;
+  /** Folders of this name are not added. */
   ExcludeDir(name: string): void;
+  /** Extracts all into a folder. */
   Extract(directory: string): boolean;
   /** `Extract` as a task. `GetResultBool()` of the task gives the result. */
   ExtractAsync(directory: string): Task;
+  /** Extracts all files into one folder, without theirs. */
   ExtractInto(directory: string): boolean;
+  /** Extracts the entries that fit the pattern. */
   ExtractMatching(directory: string, pattern: string): boolean;
+  /** Extracts the entries that are newer than the files on disk, or are not there. */
   ExtractNewer(directory: string): boolean;
+  /** The first entry. `ZipEntry.NextEntry` goes on from there. */
   FirstEntry(): ZipEntry | null;
+  /** The first entry that fits the pattern. */
   FirstMatchingEntry(pattern: string): ZipEntry | null;
+  /** All entries as XML. */
   GetDirectoryAsXML(): string | null;
+  /** An entry by its `EntryID`. */
   GetEntryByID(id: number): ZipEntry | null;
+  /** An entry by its index. */
   GetEntryByIndex(index: number): ZipEntry | null;
+  /** An entry by its name. */
   GetEntryByName(name: string): ZipEntry | null;
+  /** The patterns of `SetExclusions`. */
   GetExclusions(): StringArray | null;
+  /** Adds an empty entry at the end, whatever the index. */
   InsertNew(name: string, index: number): ZipEntry | null;
+  /** Whether files with this ending are stored without compression. */
   IsNoCompressExtension(extension: string): boolean;
+  /** Whether the archive at the path has the old encryption. AES is not seen. */
   IsPasswordProtected(path: string): boolean;
+  /** Begins an empty archive, for a path that `WriteZip` will write to. */
   NewZip(path: string): boolean;
+  /** Opens an archive in a `BinData`. */
   OpenBd(bytes: BinData): boolean;
+  /** Opens an archive in memory. */
   OpenFromByteData(bytes: ArrayBufferView): boolean;
+  /** Opens an archive in memory. */
   OpenFromMemory(bytes: ArrayBufferView): boolean;
+  /** Opens an archive. */
   OpenZip(path: string): boolean;
   /** `OpenZip` as a task. `GetResultBool()` of the task gives the result. */
   OpenZipAsync(path: string): Task;
+  /** Adds these entries to the archive at the path, without writing it anew. */
   QuickAppend(path: string): boolean;
   /** `QuickAppend` as a task. `GetResultBool()` of the task gives the result. */
   QuickAppendAsync(path: string): Task;
+  /** Files with this ending are compressed again; `*`: all. */
   RemoveNoCompressExtension(extension: string): void;
+  /** From 0, no compression, to 9, the smallest; 6 at first. */
   SetCompressionLevel(level: number): void;
+  /** Files that fit one of these patterns are not added. */
   SetExclusions(patterns: StringArray): void;
+  /** The password for reading and writing. */
   SetPassword(password: string): void;
+  /** Extracts all into a folder and gives the number of files, or -1. */
   Unzip(directory: string): number;
   /** `Unzip` as a task. `GetResultInt()` of the task gives the result. */
   UnzipAsync(directory: string): Task;
+  /** Extracts all files into one folder, without theirs, and gives their number, or -1. */
   UnzipInto(directory: string): number;
   /** `UnzipInto` as a task. `GetResultInt()` of the task gives the result. */
   UnzipIntoAsync(directory: string): Task;
+  /** Extracts the entries that fit the pattern, and gives their number, or -1. */
   UnzipMatching(directory: string, pattern: string, verbose: boolean): number;
   /** `UnzipMatching` as a task. `GetResultInt()` of the task gives the result. */
   UnzipMatchingAsync(directory: string, pattern: string, verbose: boolean): Task;
+  /** The same as `UnzipMatching`, without the folders. */
   UnzipMatchingInto(directory: string, pattern: string, verbose: boolean): number;
   /** `UnzipMatchingInto` as a task. `GetResultInt()` of the task gives the result. */
   UnzipMatchingIntoAsync(directory: string, pattern: string, verbose: boolean): Task;
+  /** Extracts the entries that are newer than the files on disk, or are not there, and gives their number, or -1. */
   UnzipNewer(directory: string): number;
   /** `UnzipNewer` as a task. `GetResultInt()` of the task gives the result. */
   UnzipNewerAsync(directory: string): Task;
+  /** Whether `DecryptPassword` opens the first encrypted entry. */
   VerifyPassword(): boolean;
+  /** Appends the archive to a `BinData`. */
   WriteBd(out: BinData): boolean;
   /** `WriteBd` as a task. `GetResultBool()` of the task gives the result. */
   WriteBdAsync(out: BinData): Task;
+  /** The archive as bytes. */
   WriteToMemory(): Buffer;
   /** `WriteToMemory` as a task. `GetResultBytes()` of the task gives the result. */
   WriteToMemoryAsync(): Task;
+  /** Writes the archive to `FileName` and goes on with it. */
   WriteZip(): boolean;
   /** `WriteZip` as a task. `GetResultBool()` of the task gives the result. */
   WriteZipAsync(): Task;
+  /** Writes the archive to `FileName` and closes it. */
   WriteZipAndClose(): boolean;
   /** `WriteZipAndClose` as a task. `GetResultBool()` of the task gives the result. */
   WriteZipAndCloseAsync(): Task;
 }
 
+/** The checksum CRC-32, as Zip uses it. */
 export class ZipCrc extends ReportingObject {
+  /** Begins the checksum of data that comes in pieces. */
   BeginStream(): void;
+  /** The checksum of bytes. */
   CalculateCrc(bytes: ArrayBufferView): number;
+  /** The checksum of a `BinData`. */
   CrcBd(bytes: BinData): number;
+  /** The checksum of the text in a `StringBuilder`. */
   CrcSb(text: StringBuilder, charset: string): number;
+  /** The checksum of a text. */
   CrcString(text: string, charset: string): number;
+  /** The checksum of all pieces so far. */
   EndStream(): number;
+  /** The checksum of a file; 0 when it can't be read. */
   FileCrc(path: string): number;
   /** `FileCrc` as a task. `GetResultInt()` of the task gives the result. */
   FileCrcAsync(path: string): Task;
+  /** Adds a piece. */
   MoreData(bytes: ArrayBufferView): void;
+  /** A checksum as 8 digits in hex. */
   ToHex(crc: number): string | null;
 }
 
+/** An entry of a Zip archive. */
 export class ZipEntry extends ReportingObject {
+  /** The comment of the entry. */
   Comment: string;
+  /** Its size in the archive; -1 from 4 GB on. */
   readonly CompressedLength: number;
+  /** Its size in the archive. */
   readonly CompressedLength64: number;
+  /** From 0, no compression, to 9, the smallest. */
   CompressionLevel: number;
+  /** 0 stored, 8 deflate, 12 bzip2, 14 LZMA, 98 PPMd. */
   CompressionMethod: number;
+  /** The checksum of its data. */
   readonly Crc: number;
+  /** The bits of its AES key; 0: no AES. */
   readonly EncryptionKeyLen: number;
+  /** A number that stays the same when other entries come and go. */
   readonly EntryID: number;
+  /** 0 in an opened archive, 1 a file on disk, 2 in memory, 4 a folder. */
   readonly EntryType: number;
+  /** When it was last changed, such as `Tue, 20 Jan 2026 10:00:00 GMT`. */
   FileDateTimeStr: string;
+  /** Its name in the archive, with the folders. */
   FileName: string;
+  /** The bytes of its name in hex. */
   readonly FileNameHex: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
+  /** Whether it is encrypted by AES. */
   readonly IsAesEncrypted: boolean;
+  /** Whether it is a folder. */
   readonly IsDirectory: boolean;
+  /** Whether it is marked as text. */
   TextFlag: boolean;
+  /** The size of its data; -1 from 4 GB on. */
   readonly UncompressedLength: number;
+  /** The size of its data. */
   readonly UncompressedLength64: number;
+  /** Appends bytes to its data. */
   AppendData(bytes: ArrayBufferView): boolean;
   /** `AppendData` as a task. `GetResultBool()` of the task gives the result. */
   AppendDataAsync(bytes: ArrayBufferView): Task;
+  /** Appends text to its data. */
   AppendString(text: string, charset: string): boolean;
   /** `AppendString` as a task. `GetResultBool()` of the task gives the result. */
   AppendStringAsync(text: string, charset: string): Task;
+  /** The bytes as they lie in the archive, for `Zip.AppendCompressed`. */
   Copy(): Buffer;
+  /** The same as `Copy`, in base64. */
   CopyToBase64(): string | null;
+  /** The same as `Copy`, in hex. */
   CopyToHex(): string | null;
+  /** Extracts it into a folder, with its path. */
   Extract(directory: string): boolean;
   /** `Extract` as a task. `GetResultBool()` of the task gives the result. */
   ExtractAsync(directory: string): Task;
+  /** Extracts it into a folder, without its path. */
   ExtractInto(directory: string): boolean;
   /** `ExtractInto` as a task. `GetResultBool()` of the task gives the result. */
   ExtractIntoAsync(directory: string): Task;
+  /** When it was last changed. */
   GetDt(): QxDateTime | null;
+  /** Its data. */
   Inflate(): Buffer;
   /** `Inflate` as a task. `GetResultBytes()` of the task gives the result. */
   InflateAsync(): Task;
+  /** The next entry. */
   NextEntry(): ZipEntry | null;
+  /** The next entry that fits the pattern. */
   NextMatchingEntry(pattern: string): ZipEntry | null;
+  /** Replaces its data by bytes. */
   ReplaceData(bytes: ArrayBufferView): boolean;
+  /** Replaces its data by text. */
   ReplaceString(text: string, charset: string): boolean;
+  /** Sets when it was last changed. */
   SetDt(time: QxDateTime): void;
+  /** Appends its data to a `BinData`. */
   UnzipToBd(out: BinData): boolean;
   /** `UnzipToBd` as a task. `GetResultBool()` of the task gives the result. */
   UnzipToBdAsync(out: BinData): Task;
+  /** Appends its text to a `StringBuilder`. `lineEnds`: 0 as they are, 1 LF, 2 CR LF. */
   UnzipToSb(lineEnds: number, charset: string, out: StringBuilder): boolean;
   /** `UnzipToSb` as a task. `GetResultBool()` of the task gives the result. */
   UnzipToSbAsync(lineEnds: number, charset: string, out: StringBuilder): Task;
+  /** Writes its data into a stream. */
   UnzipToStream(out: Stream): boolean;
   /** `UnzipToStream` as a task. `GetResultBool()` of the task gives the result. */
   UnzipToStreamAsync(out: Stream): Task;
+  /** Its text in the given charset. `lineEnds`: 0 as they are, 1 LF, 2 CR LF. */
   UnzipToString(lineEnds: number, charset: string): string | null;
   /** `UnzipToString` as a task. `GetResultString()` of the task gives the result. */
   UnzipToStringAsync(lineEnds: number, charset: string): Task;

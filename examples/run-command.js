@@ -5,13 +5,13 @@ const { Ssh, SshKey } = require('tolvane');
 const [host, port, fingerprint, user, keyFile, command] = process.argv.slice(2);
 
 const ssh = new Ssh();
-const must = (ok, { LastErrorText } = ssh) => ok || (() => { throw new Error(LastErrorText); })();
+const must = (ok, log = ssh.LastErrorText) => ok || (() => { throw new Error(log); })();
 must(ssh.Connect(host, +port));
 // Anybody could answer there. So compare the server's key with the one you know, before you log in.
 if (ssh.HostKeyFingerprint !== fingerprint) throw new Error(`This server has the key ${ssh.HostKeyFingerprint}`);
 
 const key = new SshKey();
-must(key.FromOpenSshPrivateKey(key.LoadText(keyFile) || ''), key);
+must(key.FromOpenSshPrivateKey(key.LoadText(keyFile) || ''), key.LastErrorText);
 must(ssh.AuthenticatePk(user, key));
 
 const channel = ssh.OpenSessionChannel();

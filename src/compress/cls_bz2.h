@@ -8,17 +8,26 @@ namespace tolvane {
 
 class ProgressEvent;
 
+/// Files and data of bzip2.
 class ClsBz2 : public ClsBase {
  public:
   static ClsBz2* createNew();  // null when memory runs out
 
+  /// Compresses a file.
   bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Compresses a file into memory.
   bool CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events);
+  /// Compresses bytes into a file.
   bool CompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events);
+  /// Compresses bytes.
   bool CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
+  /// Decompresses a file.
   bool UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Decompresses a file into memory.
   bool UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events);
+  /// Decompresses bytes into a file.
   bool UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events);
+  /// Decompresses bytes.
   bool UncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
 
  private:

@@ -4,8 +4,8 @@
 // Compressing writes the header from the properties; decompressing and examining set them from the last header read.
 // Data that is cut or altered gives false, and a file or the output holds what could be decoded.
 #pragma once
-#include "core/call/cls_base.h"
 #include "core/bytes/data_buffer.h"
+#include "core/call/cls_base.h"
 #include "core/string/xstring.h"
 #include "text/sys_time.h"
 
@@ -19,55 +19,89 @@ class ProgressEvent;
 class _qxOutput;
 struct GzipHeader;
 
+/// Gzip files and data.
 class ClsGzip : public ClsBase {
  public:
   static ClsGzip* createNew();  // null when memory runs out
 
+  /// The comment in the header.
   void get_Comment(XString& out);
   void put_Comment(const XString& comment);
+  /// From 0, no compression, to 9, the smallest; 6 at first.
   int32_t get_CompressionLevel() const { return m_compressionLevel; }
   void put_CompressionLevel(int32_t level);  // 0 to 9
+  /// Other data in the header.
   void get_ExtraData(DataBuffer& out);
   void put_ExtraData(const DataBuffer& bytes);
+  /// The file name in the header.
   void get_Filename(XString& out);
   void put_Filename(const XString& name);
+  /// When the file was last changed, as the header says.
   void get_LastModStr(XString& out);
   void put_LastModStr(const XString& rfc822);
-  bool get_UseCurrentDate() const { return m_useCurrentDate; }  // a decompressed file does not get the header's time
+  /// Decompressed files are as new, and don't get the time in the header.
+  bool get_UseCurrentDate() const { return m_useCurrentDate; }
   void put_UseCurrentDate(bool on) { m_useCurrentDate = on; }
+  /// When the file was last changed, as the header says.
   ClsDateTime* GetDt();
+  /// Sets the time in the header.
   bool SetDt(ClsDateTime* time);
 
-  // Those that read a file take its name and time into the properties. Their output may be a directory.
+  /// Compresses a file.
   bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Compresses a file, with another name in the header.
   bool CompressFile2(const XString& inPath, const XString& storedName, const XString& outPath, ProgressEvent* events);
+  /// Compresses a file into memory.
   bool CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events);
+  /// Compresses bytes.
   bool CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
+  /// Compresses bytes into a file.
   bool CompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events);
+  /// Compresses the bytes of a `BinData`.
   bool CompressBd(ClsBinData* data, ProgressEvent* events);
+  /// Compresses a text in the given charset.
   bool CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* events);
+  /// Compresses a text into a file.
   bool CompressStringToFile(const XString& text, const XString& charset, const XString& outPath, ProgressEvent* events);
+  /// Compresses a text and gives encoded text.
   bool CompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);
+  /// The same as `CompressStringENC`, without the gzip header.
   bool DeflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);
 
-  // With an empty output path the file is named by the header, in the current directory, or else after the input.
+  /// Decompresses a file. With an empty output path, the header names the new one.
   bool UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Decompresses a file into memory.
   bool UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events);
+  /// Decompresses a file that holds text in the given charset.
   bool UncompressFileToString(const XString& inPath, const XString& charset, XString& out, ProgressEvent* events);
+  /// Decompresses bytes.
   bool UncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
+  /// Decompresses bytes into a file.
   bool UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events);
-  bool UncompressBd(ClsBinData* data, ProgressEvent* events);  // unchanged after a failure
+  /// Decompresses the bytes of a `BinData`. They stay when it fails.
+  bool UncompressBd(ClsBinData* data, ProgressEvent* events);
+  /// Decompresses text in the given charset.
   bool UncompressString(const DataBuffer& in, const XString& charset, XString& out, ProgressEvent* events);
+  /// Decompresses what `CompressStringENC` has made.
   bool UncompressStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
+  /// Decompresses what `DeflateStringENC` has made.
   bool InflateStringENC(const XString& encoded, const XString& charset, const XString& encoding, XString& out);
-  bool UnTarGz(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);  // in archive/
-  bool ExamineFile(const XString& path);  // whether it begins as gzip data does
+  /// Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it.
+  bool UnTarGz(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);
+  /// Whether a file begins as gzip data does. The header fills the properties.
+  bool ExamineFile(const XString& path);
+  /// Whether bytes begin as gzip data does. The header fills the properties.
   bool ExamineMemory(const DataBuffer& in);
-  bool XfdlToXml(const XString& xfdl, XString& out);  // unpacks an XFDL form: gzip data in base64
+  /// Unpacks an XFDL form.
+  bool XfdlToXml(const XString& xfdl, XString& out);
 
+  /// Encodes bytes as text, such as base64.
   bool Encode(const DataBuffer& bytes, const XString& encoding, XString& out);
+  /// Decodes a text, such as base64.
   bool Decode(const XString& encoded, const XString& encoding, DataBuffer& out);
+  /// The bytes of any file.
   bool ReadFile(const XString& path, DataBuffer& out);
+  /// Writes bytes to any file.
   bool WriteFile(const XString& path, const DataBuffer& bytes);
 
  private:

@@ -6,9 +6,13 @@ namespace tolvane {
 
 class ClsFileHelpers : public ClsBase {
  public:
+  /// The bytes of any file.
   bool ReadFile(const XString& path, DataBuffer& out);
+  /// The text of any file in the given charset.
   bool ReadFileToString(const XString& path, const XString& charset, XString& out);
+  /// Writes bytes to any file.
   bool WriteFile(const XString& path, const DataBuffer& bytes);
+  /// Writes a text to any file, in the given charset.
   bool WriteStringToFile(const XString& text, const XString& path, const XString& charset);
 
  protected:

@@ -26,6 +26,8 @@ class ClsBinData;
 class ClsStringBuilder;
 class _qxStreamBuf;
 
+/// Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
+/// uploading and the like take such objects.
 class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
  public:
   enum FailReason : int32_t { kNoFailure, kTimedOut, kAborted, kEnded, kOtherFailure, kInternalFailure };
@@ -34,61 +36,103 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // ---- for scripts ----
 
+  /// Always true.
   bool get_CanRead() { return true; }
+  /// Always true.
   bool get_CanWrite() { return true; }
+  /// Whether something can be read at once.
   bool get_DataAvailable();
+  /// How many bytes are moved at once.
   int32_t get_DefaultChunkSize() { return m_defaultChunkSize; }
   void put_DefaultChunkSize(int32_t size) { m_defaultChunkSize = size; }
+  /// Whether all was read.
   bool get_EndOfStream();
+  /// Whether `WriteClose` was called.
   bool get_IsWriteClosed() { return m_writeClosed; }
-  int64_t get_Length();  // what is left of the source file, else what was set; -1: unknown
+  /// The number of bytes that the source will bring; -1: nobody knows.
+  int64_t get_Length();
   void put_Length(int64_t length) { m_length = length < 0 ? -1 : length; }
+  /// The same as `Length`, for sizes below 2 GB.
   int32_t get_Length32();
   void put_Length32(int32_t length) { put_Length(length); }
+  /// The number of bytes that came from the source.
   int64_t get_NumReceived() { return m_numReceived; }
+  /// The number of bytes that went to the sink.
   int64_t get_NumSent() { return m_numSent; }
-  int32_t get_ReadFailReason() { return m_readFailReason; }  // 1 timed out, 2 aborted, 3 ended, 4 and 5 others
+  /// Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not.
+  int32_t get_ReadFailReason() { return m_readFailReason; }
+  /// Milliseconds to wait for something to read; 0: for ever.
   int32_t get_ReadTimeoutMs() { return m_readTimeoutMs; }
   void put_ReadTimeoutMs(int32_t ms) { m_readTimeoutMs = ms; }
+  /// The file to write to.
   void get_SinkFile(XString& out);
   void put_SinkFile(const XString& path);
+  /// The file to read from.
   void get_SourceFile(XString& out);
   void put_SourceFile(const XString& path);
-  int32_t get_SourceFilePart() { return m_sourcePart; }  // which piece of SourceFilePartSize bytes is read
+  /// Which piece of the source file is read, if `SourceFilePartSize` is set.
+  int32_t get_SourceFilePart() { return m_sourcePart; }
   void put_SourceFilePart(int32_t index);
+  /// The size of the pieces in which the source file is read; 0: the whole file.
   int32_t get_SourceFilePartSize() { return m_sourcePartSize; }
   void put_SourceFilePartSize(int32_t size);
+  /// Texts begin with a byte-order mark.
   bool get_StringBom() { return m_stringBom; }
   void put_StringBom(bool on) { m_stringBom = on; }
+  /// The charset of texts that are read and written.
   void get_StringCharset(XString& out);
   void put_StringCharset(const XString& name);
+  /// Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not.
   int32_t get_WriteFailReason() { return m_writeFailReason; }
+  /// Milliseconds to wait until something can be written; 0: for ever.
   int32_t get_WriteTimeoutMs() { return m_writeTimeoutMs; }
   void put_WriteTimeoutMs(int32_t ms) { m_writeTimeoutMs = ms; }
 
+  /// Reads what is there and appends it to a `BinData`.
   bool ReadBd(ClsBinData* out, ProgressEvent* events);
+  /// Waits for bytes and gives those that are there.
   bool ReadBytes(DataBuffer& out, ProgressEvent* events);
+  /// The same as `ReadBytes`, as encoded text.
   bool ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* events);
+  /// Reads so many bytes.
   bool ReadNBytes(uint32_t n, DataBuffer& out, ProgressEvent* events);
+  /// Reads so many bytes, as encoded text.
   bool ReadNBytesENC(uint32_t n, const XString& encoding, XString& out, ProgressEvent* events);
+  /// Reads the text that is there and appends it to a `StringBuilder`.
   bool ReadSb(ClsStringBuilder* out, ProgressEvent* events);
+  /// Reads the text that is there.
   bool ReadString(XString& out, ProgressEvent* events);
+  /// Reads a line, with its CR LF.
   bool ReadToCRLF(XString& out, ProgressEvent* events);
+  /// Reads text up to and with the given one.
   bool ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events);
 
+  /// Writes the bytes of a `BinData`.
   bool WriteBd(ClsBinData* bytes, ProgressEvent* events);
+  /// Writes one byte.
   bool WriteByte(int32_t value, ProgressEvent* events);
+  /// Writes bytes.
   bool WriteBytes(const DataBuffer& bytes, ProgressEvent* events);
+  /// Decodes a text and writes its bytes.
   bool WriteBytesENC(const XString& encoded, const XString& encoding, ProgressEvent* events);
+  /// Writes the text of a `StringBuilder`.
   bool WriteSb(ClsStringBuilder* text, ProgressEvent* events);
+  /// Writes a text.
   bool WriteString(const XString& text, ProgressEvent* events);
+  /// Says that nothing more will be written. The reader waits for it.
   bool WriteClose();
 
+  /// Another stream reads what goes to the sink.
   bool SetSinkStream(ClsStream* reader);
+  /// Bytes become the source.
   bool SetSourceBytes(const DataBuffer& bytes);
+  /// What goes to the sink of another stream becomes the source.
   bool SetSourceStream(ClsStream* writer);
+  /// A text in the given charset becomes the source.
   bool SetSourceString(const XString& text, const XString& charset);
-  bool RunStream(ProgressEvent* events);  // copies the source to the sink
+  /// Copies the source to the sink.
+  bool RunStream(ProgressEvent* events);
+  /// Forgets source, sink and all data, for another use.
   void Reset();
 
   // ---- for engines ----

@@ -7,56 +7,88 @@
 
 namespace tolvane {
 
+/// Converts bytes, texts, files and pages from `FromCharset` to `ToCharset`.
 class ClsCharset : public ClsFileHelpers {
  public:
   static ClsCharset* createNew() { return new ClsCharset; }
 
-  // A name that is no charset changes nothing.
+  /// The charset of what is converted, `utf-8` at first. An unknown name changes nothing.
   void get_FromCharset(XString& out);
   void put_FromCharset(const XString& name);
+  /// The charset to convert to, `utf-8` at first. An unknown name changes nothing.
   void get_ToCharset(XString& out);
   void put_ToCharset(const XString& name);
+  /// The charset for characters that `ToCharset` lacks, with `ErrorAction` 6.
   void get_AltToCharset(XString& out);
   void put_AltToCharset(const XString& name);
-  // What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 its bytes
-  // written as "&#xC3A9;", 6 written in AltToCharset, 7 its source bytes stay.
+  /// What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 written as a
+  /// reference, 6 written in `AltToCharset`, 7 its source bytes stay.
   int32_t get_ErrorAction() { return m_errorAction; }
   void put_ErrorAction(int32_t action) { m_errorAction = action; }
+  /// What stands for characters that the target lacks, with `ErrorAction` 1.
   void SetErrorBytes(const DataBuffer& bytes);
+  /// What stands for characters that the target lacks, from a text.
   void SetErrorString(const XString& text, const XString& charset);
 
-  bool get_SaveLast() { return m_saveLast; }  // keeps what the four properties below show
+  /// Keeps a copy of what is converted, to look for faults.
+  bool get_SaveLast() { return m_saveLast; }
   void put_SaveLast(bool save) { m_saveLast = save; }
+  /// What was converted last, in hex: see `SaveLast`.
   void get_LastInputAsHex(XString& out) { showAsHex(m_lastInput, out); }
+  /// What came of it, in hex: see `SaveLast`.
   void get_LastOutputAsHex(XString& out) { showAsHex(m_lastOutput, out); }
+  /// What was converted last, in quoted-printable: see `SaveLast`.
   void get_LastInputAsQP(XString& out) { showAsQuotedPrintable(m_lastInput, out); }
+  /// What came of it, in quoted-printable: see `SaveLast`.
   void get_LastOutputAsQP(XString& out) { showAsQuotedPrintable(m_lastOutput, out); }
 
-  // False when a character has no form in the target; the output holds the rest.
+  /// Converts bytes. A character that the target lacks is a failure; the result has the rest.
   bool ConvertData(const DataBuffer& bytes, DataBuffer& out);
+  /// The bytes of a text in `ToCharset`.
   bool ConvertFromUnicode(const XString& text, DataBuffer& out);
+  /// Converts bytes in UTF-16 to `ToCharset`.
   bool ConvertFromUtf16(const DataBuffer& bytes, DataBuffer& out);
+  /// The text that bytes in `FromCharset` mean.
   bool ConvertToUnicode(const DataBuffer& bytes, XString& out);
+  /// Converts bytes in `FromCharset` to UTF-16.
   bool ConvertToUtf16(const DataBuffer& bytes, DataBuffer& out);
-  bool ConvertFile(const XString& inPath, const XString& outPath);  // with a byte-order mark, where the target has one
+  /// Converts a file, with a byte-order mark where the target has one.
+  bool ConvertFile(const XString& inPath, const XString& outPath);
+  /// Converts a file, without a byte-order mark.
   bool ConvertFileNoPreamble(const XString& inPath, const XString& outPath);
+  /// Whether bytes are what a charset allows.
   bool VerifyData(const XString& charset, const DataBuffer& bytes);
+  /// Whether a file has only what a charset allows.
   bool VerifyFile(const XString& charset, const XString& path);
 
+  /// Converts an HTML page, which says itself what charset it has.
   bool ConvertHtml(const DataBuffer& html, DataBuffer& out);
+  /// Converts an HTML file, which says itself what charset it has.
   bool ConvertHtmlFile(const XString& inPath, const XString& outPath);
+  /// The charset that an HTML page names.
   bool GetHtmlCharset(const DataBuffer& html, XString& out);
+  /// The charset that an HTML file names.
   bool GetHtmlFileCharset(const XString& path, XString& out);
+  /// A text with its HTML entities decoded.
   bool HtmlDecodeToStr(const XString& text, XString& out);
+  /// Decodes the HTML entities in bytes.
   bool HtmlEntityDecode(const DataBuffer& html, DataBuffer& out);
+  /// Decodes the HTML entities in a file.
   bool HtmlEntityDecodeFile(const XString& inPath, const XString& outPath);
+  /// A text with references such as `&#233;` for all characters that are not ASCII.
   bool EntityEncodeDec(const XString& text, XString& out);
+  /// A text with references such as `&#xe9;` for all characters that are not ASCII.
   bool EntityEncodeHex(const XString& text, XString& out);
 
+  /// The number of a charset; 0: it is unknown.
   int32_t CharsetToCodePage(const XString& name);
+  /// The name of a charset by its number.
   bool CodePageToCharset(int32_t codePage, XString& out);
+  /// A text in small letters.
   bool LowerCase(const XString& text, XString& out);
+  /// A text in capitals.
   bool UpperCase(const XString& text, XString& out);
+  /// Decodes a percent-encoded text.
   bool UrlDecodeStr(const XString& text, XString& out);
 
  private:

@@ -8,45 +8,77 @@ namespace tolvane {
 
 class ClsDtObj;
 
+/// A point in time, in all forms that others want. `local` means local time, else UTC.
 class ClsDateTime : public ClsBase {
  public:
   static ClsDateTime* createNew();
   static ClsDateTime* createFrom(const TolvaneSysTime& time);
 
-  int32_t get_IsDst();      // 1, 0, or -1 when it is not known
-  int32_t get_UtcOffset();  // seconds east of UTC
+  /// 1 when daylight saving time holds, 0 when not, -1 when it is not known.
+  int32_t get_IsDst();
+  /// Seconds by which local time is ahead of UTC.
+  int32_t get_UtcOffset();
 
-  bool GetAsDateTime(bool local, TolvaneSysTime& out);                 // a Date
-  int64_t GetAsDateTimeTicks(bool local);                              // 100 ns since the year 1
-  int32_t GetAsDosDate(bool local);                                    // the date in the upper half
-  bool GetAsIso8601(const XString& format, bool local, XString& out);  // such as "YYYY-MM-DDThh:mm:ssTZD"
+  /// The time as a `Date`.
+  bool GetAsDateTime(bool local, TolvaneSysTime& out);
+  /// The time as ticks of 100 ns since the year 1.
+  int64_t GetAsDateTimeTicks(bool local);
+  /// The time as a number of DOS, with the date in its upper half.
+  int32_t GetAsDosDate(bool local);
+  /// The time in a format such as `YYYY-MM-DDThh:mm:ssTZD`.
+  bool GetAsIso8601(const XString& format, bool local, XString& out);
+  /// The time as days since 30 December 1899.
   double GetAsOleDate(bool local);
-  bool GetAsRfc822(bool local, XString& out);     // "Thu, 21 Mar 2019 10:15:00 GMT"
-  bool GetAsTimestamp(bool local, XString& out);  // "2019-03-21T10:15:00Z"
+  /// The time as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`.
+  bool GetAsRfc822(bool local, XString& out);
+  /// The time such as `2019-03-21T10:15:00Z`.
+  bool GetAsTimestamp(bool local, XString& out);
+  /// Seconds since 1970, as a number of 32 bits.
   int32_t GetAsUnixTime(bool local) { return static_cast<int32_t>(GetAsUnixTime64(local)); }
+  /// Seconds since 1970.
   int64_t GetAsUnixTime64(bool local);
+  /// Seconds since 1970, as text.
   bool GetAsUnixTimeStr(bool local, XString& out);
+  /// Year, month and the other fields.
   ClsDtObj* GetDtObj(bool local);
+  /// The time as text, for `DeSerialize`.
   bool Serialize(XString& out);
 
+  /// Sets the time to now.
   bool SetFromCurrentSystemTime();
+  /// Sets the time from a `Date`.
   bool SetFromDateTime(bool local, const TolvaneSysTime& time);
+  /// Sets the time from ticks of 100 ns since the year 1.
   bool SetFromDateTimeTicks(bool local, int64_t ticks);
+  /// Sets the time from a number of DOS, with the date in its upper half.
   bool SetFromDosDate(bool local, uint32_t dateAndTime);
+  /// Sets the time from year, month and the other fields.
   bool SetFromDtObj(ClsDtObj* fields);
+  /// Sets the time from seconds since 1900.
   bool SetFromNtpTime(uint32_t seconds);
+  /// Sets the time from days since 30 December 1899.
   bool SetFromOleDate(bool local, double date);
+  /// Sets the time from a text as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`.
   bool SetFromRfc822(const XString& text);
-  bool SetFromTimestamp(const XString& text);  // after a failure the old value is gone
+  /// Sets the time from a text such as `2019-03-21T10:15:00Z`.
+  bool SetFromTimestamp(const XString& text);
+  /// Sets the time from seconds since 1970.
   bool SetFromUnixTime(bool local, uint32_t seconds) { return SetFromUnixTime64(local, seconds); }
+  /// Sets the time from seconds since 1970.
   bool SetFromUnixTime64(bool local, int64_t seconds);
+  /// Reads what `Serialize` has written.
   bool DeSerialize(const XString& text);
 
+  /// Adds days, or takes them off.
   bool AddDays(int32_t n);
+  /// Adds seconds, or takes them off.
   bool AddSeconds(int32_t n);
-  int32_t DiffSeconds(ClsDateTime* other);  // 0 when it does not fit
+  /// Seconds from the other time to this one.
+  int32_t DiffSeconds(ClsDateTime* other);
   // The units are minutes, hours, days, or else seconds.
+  /// Whether this time comes within so many `minutes`, `hours`, `days` or `seconds` from now.
   bool ExpiresWithin(int32_t n, const XString& units);
+  /// Whether this time is more than so many `minutes`, `hours`, `days` or `seconds` ago.
   bool OlderThan(int32_t n, const XString& units);
 
   bool toXString(XString& out) override { return GetAsTimestamp(true, out); }

@@ -6,11 +6,15 @@
 
 namespace tolvane {
 
+/// The fields of a date and time: see `QxDateTime.GetDtObj`. `Month` counts from 1, as one writes it; `StructTmMonth`
+/// from 0 and `StructTmYear` from 1900, as in C.
 class ClsDtObj : public ClsBase {
  public:
   static ClsDtObj* createNew();
 
-  bool Serialize(XString& out);  // "2019 3 21 10 15 0 1"; brings the fields into their ranges first
+  /// All fields as text, such as `2019 3 21 10 15 0 1`.
+  bool Serialize(XString& out);
+  /// Reads what `Serialize` has written.
   bool DeSerialize(const XString& text);
   bool toXString(XString& out) override { return Serialize(out); }
 

@@ -19,6 +19,7 @@ class _clsEncode {
   explicit _clsEncode(const XString& modeName) : _clsEncode() { put_EncodingMode(modeName); }
   virtual ~_clsEncode() = default;
 
+  /// How bytes look as text in methods ending in `ENC`: `base64`, as at first, `hex`, `base64url` and others.
   void get_EncodingMode(XString& out) const;
   void put_EncodingMode(const XString& name);  // an unknown name changes nothing
   void logEncodingMode(LogBase& log) const;
@@ -26,8 +27,10 @@ class _clsEncode {
   void setMode(int32_t mode) { m_mode = mode; }
 
   // What a uuencoded text says about its file. Decoding sets them.
+  /// The file name in uuencoded text.
   void get_UuFilename(XString& out) const { out.copyFromX(m_uuFilename); }
   void put_UuFilename(const XString& name) { m_uuFilename.copyFromX(name); }
+  /// The access rights in uuencoded text.
   void get_UuMode(XString& out) const { out.setFromSbUtf8(m_uuMode); }
   void put_UuMode(const XString& mode) { m_uuMode.setStringSb(mode.getUtf8Sb()); }
   void getUuModeSb(StringBuffer& out) const { out.setStringSb(m_uuMode); }

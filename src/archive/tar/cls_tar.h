@@ -10,80 +10,119 @@ class DataSource;
 class ProgressEvent;
 struct UntarOptions;
 
+/// Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
 class ClsTar : public ClsBase {
  public:
   ClsTar();
   static ClsTar* createNew();  // null when memory runs out
 
-  // Which files are written, by their local paths, and which entries are extracted.
+  /// Only files that fit the pattern are written or extracted; empty: all.
   void get_MustMatch(XString& out) { getText(m_mustMatch, out); }
   void put_MustMatch(const XString& text) { putText(m_mustMatch, text); }
+  /// Files that fit the pattern are neither written nor extracted.
   void get_MustNotMatch(XString& out) { getText(m_mustNotMatch, out); }
   void put_MustNotMatch(const XString& text) { putText(m_mustNotMatch, text); }
+  /// `MustMatch` and `MustNotMatch` look at the letter case.
   bool get_MatchCaseSensitive() const { return m_matchCaseSensitive; }
   void put_MatchCaseSensitive(bool on) { m_matchCaseSensitive = on; }
 
   // ---- writing ----
 
+  /// `gnu`, `ustar` or `pax`.
   void get_WriteFormat(XString& out);
-  void put_WriteFormat(const XString& name);                              // "gnu", "ustar" or "pax"
-  void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }  // put before every name
+  void put_WriteFormat(const XString& name);  // "gnu", "ustar" or "pax"
+  /// Is put before every name.
+  void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }
   void put_DirPrefix(const XString& prefix);
+  /// The access rights of folders, `0o755` at first.
   int32_t get_DirMode() const { return m_dirMode; }
   void put_DirMode(int32_t value) { m_dirMode = value; }
+  /// The access rights of files, `0o644` at first.
   int32_t get_FileMode() const { return m_fileMode; }
   void put_FileMode(int32_t value) { m_fileMode = value; }
-  int32_t get_ScriptFileMode() const { return m_scriptFileMode; }  // for *.sh and the like
+  /// The access rights of scripts such as `*.sh`, `0o755` at first.
+  int32_t get_ScriptFileMode() const { return m_scriptFileMode; }
   void put_ScriptFileMode(int32_t value) { m_scriptFileMode = value; }
+  /// The number of the user that files belong to.
   int32_t get_UserId() const { return m_userId; }
   void put_UserId(int32_t value) { m_userId = value; }
+  /// The number of the group that files belong to.
   int32_t get_GroupId() const { return m_groupId; }
   void put_GroupId(int32_t value) { m_groupId = value; }
+  /// The name of the user that files belong to.
   void get_UserName(XString& out) { getText(m_userName, out); }
   void put_UserName(const XString& text) { putText(m_userName, text); }
+  /// The name of the group that files belong to.
   void get_GroupName(XString& out) { getText(m_groupName, out); }
   void put_GroupName(const XString& text) { putText(m_groupName, text); }
+  /// The number of folders that were added.
   int32_t get_NumDirRoots();
 
   // What is added stays for every later archive. Files are looked at only when one is written.
+  /// Adds a file. It is read when an archive is written, and stays for later ones.
   bool AddFile(const XString& path);
+  /// Adds a file under another path in the archive.
   bool AddFile2(const XString& path, const XString& pathInTar);
-  bool AddDirRoot(const XString& path);                          // what lies in the directory, without its name
-  bool AddDirRoot2(const XString& prefix, const XString& path);  // the same, below the prefix
+  /// Adds what lies in a folder, without its name.
+  bool AddDirRoot(const XString& path);
+  /// Adds what lies in a folder, below another path in the archive.
+  bool AddDirRoot2(const XString& prefix, const XString& path);
+  /// A folder that was added, by its index.
   bool GetDirRoot(int32_t index, XString& out);
+  /// Writes an archive.
   bool WriteTar(const XString& path, ProgressEvent* events);
+  /// Writes an archive and compresses it by gzip.
   bool WriteTarGz(const XString& path, ProgressEvent* events);
+  /// Writes an archive and compresses it by bzip2.
   bool WriteTarBz2(const XString& path, ProgressEvent* events);
+  /// Makes a package for Debian from two archives, one with control files and one with data.
   bool CreateDeb(const XString& controlPath, const XString& dataPath, const XString& packagePath);
 
   // ---- reading ----
 
-  void get_Charset(XString& out) { getText(m_charset, out); }  // of the names
+  /// The charset of names, `utf-8` at first.
+  void get_Charset(XString& out) { getText(m_charset, out); }
   void put_Charset(const XString& text) { putText(m_charset, text); }
-  void get_UntarFromDir(XString& out) { getText(m_untarFromDir, out); }  // where the entries go
+  /// The folder to extract into.
+  void get_UntarFromDir(XString& out) { getText(m_untarFromDir, out); }
   void put_UntarFromDir(const XString& text) { putText(m_untarFromDir, text); }
+  /// Extracts absolute paths below the folder, as at first.
   bool get_NoAbsolutePaths() const { return m_noAbsolutePaths; }
   void put_NoAbsolutePaths(bool on) { m_noAbsolutePaths = on; }
+  /// Extracts all files into one folder, without theirs.
   bool get_UntarDiscardPaths() const { return m_untarDiscardPaths; }
   void put_UntarDiscardPaths(bool on) { m_untarDiscardPaths = on; }
-  bool get_SuppressOutput() const { return m_suppressOutput; }  // entries are only counted and listed
+  /// Extracting writes nothing: entries are only counted and listed.
+  bool get_SuppressOutput() const { return m_suppressOutput; }
   void put_SuppressOutput(bool on) { m_suppressOutput = on; }
+  /// The log names each entry.
   bool get_UntarDebugLog() const { return m_untarDebugLog; }
   void put_UntarDebugLog(bool on) { m_untarDebugLog = on; }
-  bool get_CaptureXmlListing() const { return m_captureXmlListing; }  // extracting fills XmlListing
+  /// Extracting fills `XmlListing`.
+  bool get_CaptureXmlListing() const { return m_captureXmlListing; }
   void put_CaptureXmlListing(bool on) { m_captureXmlListing = on; }
-  int32_t get_UntarMaxCount() const { return m_untarMaxCount; }  // 0: all
+  /// The most entries to extract; 0: all.
+  int32_t get_UntarMaxCount() const { return m_untarMaxCount; }
   void put_UntarMaxCount(int32_t value) { m_untarMaxCount = value; }
+  /// The entries that were extracted last, as XML, if `CaptureXmlListing` is on.
   void get_XmlListing(XString& out) { getText(m_xmlListing, out); }
   void put_XmlListing(const XString& text) { putText(m_xmlListing, text); }
 
-  int32_t Untar(const XString& path, ProgressEvent* events);  // the number of entries, or -1
+  /// Extracts an archive and gives the number of entries, or -1.
+  int32_t Untar(const XString& path, ProgressEvent* events);
+  /// Extracts an archive in memory and gives the number of entries, or -1.
   int32_t UntarFromMemory(const DataBuffer& archive, ProgressEvent* events);
+  /// Extracts an archive that gzip has compressed.
   bool UntarGz(const XString& path, ProgressEvent* events);
+  /// Extracts an archive that bzip2 has compressed.
   bool UntarBz2(const XString& path, ProgressEvent* events);
+  /// Extracts an archive that compress has compressed.
   bool UntarZ(const XString& path, ProgressEvent* events);
+  /// The data of the first entry that fits the pattern.
   bool UntarFirstMatchingToMemory(const DataBuffer& archive, const XString& pattern, DataBuffer& out);
+  /// Whether an archive is whole.
   bool VerifyTar(const XString& path, ProgressEvent* events);
+  /// The entries of an archive as XML.
   bool ListXml(const XString& path, XString& out, ProgressEvent* events);
 
  private:

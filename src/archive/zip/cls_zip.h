@@ -22,132 +22,208 @@ struct ZipSelection;
 struct ZipSettings;
 struct qxFileInfo;
 
+/// Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
 class ClsZip : public ClsBase {
  public:
   static ClsZip* createNew();  // null when memory runs out
   ~ClsZip() override;
 
-  void get_AppendFromDir(XString& out);  // where relative paths to add begin
+  /// The folder that relative paths to add start from.
+  void get_AppendFromDir(XString& out);
   void put_AppendFromDir(const XString& text);
-  bool get_CaseSensitive();  // for GetEntryByName
+  /// `GetEntryByName` looks at the letter case.
+  bool get_CaseSensitive();
   void put_CaseSensitive(bool on);
+  /// Marks files as backed up after they were written into an archive.
   bool get_ClearArchiveAttribute();
   void put_ClearArchiveAttribute(bool on);
+  /// Extracted files can be written, whatever the archive says.
   bool get_ClearReadOnlyAttr();
   void put_ClearReadOnlyAttr(bool on);
+  /// The comment of the archive.
   void get_Comment(XString& out);
   void put_Comment(const XString& text);
+  /// The password for reading encrypted entries.
   void get_DecryptPassword(XString& out);
   void put_DecryptPassword(const XString& password);
-  bool get_DiscardPaths();  // files are added without their directories
+  /// Files are added without their folders.
+  bool get_DiscardPaths();
   void put_DiscardPaths(bool on);
-  int32_t get_EncryptKeyLength();  // of AES: 128 at first, 192 or 256
+  /// The bits of the AES key: 128, as at first, 192 or 256.
+  int32_t get_EncryptKeyLength();
   void put_EncryptKeyLength(int32_t bits);
-  void get_EncryptPassword(XString& out);  // encrypts nothing until Encryption or PasswordProtect is set
+  /// The password for writing. It encrypts nothing until `Encryption` or `PasswordProtect` is set.
+  void get_EncryptPassword(XString& out);
   void put_EncryptPassword(const XString& password);
+  /// The path that `WriteZip` writes to.
   void get_FileName(XString& out);
   void put_FileName(const XString& text);
+  /// Passes over files that may not be read, as at first.
   bool get_IgnoreAccessDenied();
   void put_IgnoreAccessDenied(bool on);
-  int32_t get_OemCodePage();  // of names that are not marked as UTF-8
+  /// The code page of names that are not marked as UTF-8.
+  int32_t get_OemCodePage();
   void put_OemCodePage(int32_t codePage);
+  /// Extracting replaces files that are there, as at first.
   bool get_OverwriteExisting();
   void put_OverwriteExisting(bool on);
-  void get_PathPrefix(XString& out);  // put before the names of files that are added
+  /// Is put before the names of files that are added.
+  void get_PathPrefix(XString& out);
   void put_PathPrefix(const XString& text);
-  void get_PwdProtCharset(XString& out);  // of the password of the traditional encryption
+  /// The charset of passwords in the old encryption.
+  void get_PwdProtCharset(XString& out);
   void put_PwdProtCharset(const XString& text);
+  /// Where an archive is written before it replaces itself.
   void get_TempDir(XString& out);
   void put_TempDir(const XString& text);
-  bool get_TextFlag();  // marks the entries as text; their bytes stay
+  /// Marks the entries as text. Their bytes stay as they are.
+  bool get_TextFlag();
   void put_TextFlag(bool on);
-  bool get_Zipx();  // new entries are compressed by ZipxDefaultAlg
+  /// New entries are compressed by `ZipxDefaultAlg`. Not all programs can read them.
+  bool get_Zipx();
   void put_Zipx(bool on);
   // Once it is set, it also holds for the plain entries of an opened archive. Encrypted ones stay as they are.
-  int32_t get_Encryption();  // 4 is AES. The traditional one is told by PasswordProtect, and reads as 0 here
+  /// 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too.
+  int32_t get_Encryption();
   void put_Encryption(int32_t number);
+  /// Encrypts entries in the old way, which all programs read and anybody can break. Better set `Encryption`.
   bool get_PasswordProtect();
   void put_PasswordProtect(bool on);
-  void get_ZipxDefaultAlg(XString& out);  // "deflate", "bzip2", "lzma" or "ppmd"
+  /// `deflate`, `bzip2`, `lzma` or `ppmd`.
+  void get_ZipxDefaultAlg(XString& out);
   void put_ZipxDefaultAlg(const XString& name);
-  int32_t get_FileCount();  // the entries that are no directories
+  /// The number of entries that are files.
+  int32_t get_FileCount();
+  /// The number of entries, files and folders.
   int32_t get_NumEntries();
   int64_t heapBytes() const override;
-  bool get_HasZipFormatErrors() { return false; }  // an archive that has any does not open
+  /// Whether the archive has errors. One that has any does not open.
+  bool get_HasZipFormatErrors() { return false; }
 
-  void SetCompressionLevel(int32_t level);    // 0 stores the present entries for good
-  void SetPassword(const XString& password);  // for both directions
+  /// From 0, no compression, to 9, the smallest; 6 at first.
+  void SetCompressionLevel(int32_t level);  // 0 stores the present entries for good
+  /// The password for reading and writing.
+  void SetPassword(const XString& password);
+  /// Files with this ending are stored without compression.
   void AddNoCompressExtension(const XString& extension);
+  /// Whether files with this ending are stored without compression.
   bool IsNoCompressExtension(const XString& extension);
-  void RemoveNoCompressExtension(const XString& extension);  // "*": all
+  /// Files with this ending are compressed again; `*`: all.
+  void RemoveNoCompressExtension(const XString& extension);
 
   // ---- Opening and writing. Opening sets Comment and the encryption to those of the archive. ----
 
+  /// Begins an empty archive, for a path that `WriteZip` will write to.
   bool NewZip(const XString& path);
+  /// Opens an archive.
   bool OpenZip(const XString& path, ProgressEvent* events);
+  /// Opens an archive in a `BinData`.
   bool OpenBd(ClsBinData* bytes);
+  /// Opens an archive in memory.
   bool OpenFromByteData(const DataBuffer& bytes);
+  /// Opens an archive in memory.
   bool OpenFromMemory(const DataBuffer& bytes);
+  /// Closes the archive.
   void CloseZip();
   // Writes the file and opens it. A program in front of the opened archive stays there, a file that OpenZip could not
   // read is not replaced, and the entries refuse changes meanwhile.
+  /// Writes the archive to `FileName` and goes on with it.
   bool WriteZip(ProgressEvent* events);
+  /// Writes the archive to `FileName` and closes it.
   bool WriteZipAndClose(ProgressEvent* events);
-  bool WriteBd(ClsBinData* out, ProgressEvent* events);  // appends
+  /// Appends the archive to a `BinData`.
+  bool WriteBd(ClsBinData* out, ProgressEvent* events);
+  /// The archive as bytes.
   bool WriteToMemory(DataBuffer& out, ProgressEvent* events);
-  bool QuickAppend(const XString& path, ProgressEvent* events);  // adds these entries to the archive at the path
+  /// Adds these entries to the archive at the path, without writing it anew.
+  bool QuickAppend(const XString& path, ProgressEvent* events);
 
   // ---- Adding and removing ----
 
+  /// Adds bytes.
   ClsZipEntry* AppendData(const XString& name, const DataBuffer& bytes);
+  /// Adds the bytes of a `BinData`.
   ClsZipEntry* AppendBd(const XString& name, ClsBinData* bytes);
+  /// Adds a text in UTF-8.
   ClsZipEntry* AppendString(const XString& name, const XString& text);
+  /// Adds a text in the given charset.
   ClsZipEntry* AppendString2(const XString& name, const XString& text, const XString& charset);
+  /// Adds data that is given as encoded text.
   ClsZipEntry* AppendDataEncoded(const XString& name, const XString& encoding, const XString& encoded);
-  // These three take raw deflate data.
+  /// Adds data that is compressed already, as `ZipEntry.Copy` gives it.
   ClsZipEntry* AppendCompressed(const XString& name, const DataBuffer& deflated);
+  /// Adds data that is given in base64.
   ClsZipEntry* AppendBase64(const XString& name, const XString& encoded);
+  /// Adds data that is given in hex.
   ClsZipEntry* AppendHex(const XString& name, const XString& encoded);
+  /// Adds an empty entry, to be filled.
   ClsZipEntry* AppendNew(const XString& name);
-  ClsZipEntry* InsertNew(const XString& name, int32_t index);  // at the end, whatever the index
+  /// Adds an empty entry at the end, whatever the index.
+  ClsZipEntry* InsertNew(const XString& name, int32_t index);
+  /// Adds an empty folder.
   ClsZipEntry* AppendNewDir(const XString& name);
+  /// Adds the entries of another archive.
   bool AppendZip(const XString& path);
+  /// Removes an entry. The archive on disk changes with the next `WriteZip`.
   bool DeleteEntry(ClsZipEntry* entry);
 
-  // Files are read when the archive is written. A directory stands for all that lies in it. With saveExtraPath the
-  // names keep the directories of the full path.
+  /// Adds the files that fit the pattern. They are read when the archive is written. A folder stands for all that lies
+  /// in it.
   bool AppendFiles(const XString& pattern, bool recurse, ProgressEvent* events);
+  /// The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names.
   bool AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraPath, bool archiveOnly, bool includeHidden,
                      bool includeSystem, ProgressEvent* events);
+  /// The same as `AppendFiles`, for several patterns.
   bool AppendMultiple(ClsStringArray* patterns, bool recurse, ProgressEvent* events);
-  bool AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* events);  // not what lies in it
+  /// Adds one file, or a folder without what lies in it.
+  bool AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* events);
+  /// Files that fit one of these patterns are not added.
   void SetExclusions(ClsStringArray* patterns);
+  /// The patterns of `SetExclusions`.
   ClsStringArray* GetExclusions();
+  /// Folders of this name are not added.
   void ExcludeDir(const XString& name);
 
   // ---- Finding ----
 
+  /// The first entry. `ZipEntry.NextEntry` goes on from there.
   ClsZipEntry* FirstEntry();
+  /// The first entry that fits the pattern.
   ClsZipEntry* FirstMatchingEntry(const XString& pattern);
+  /// An entry by its `EntryID`.
   ClsZipEntry* GetEntryByID(int32_t id);
+  /// An entry by its index.
   ClsZipEntry* GetEntryByIndex(int32_t index);
+  /// An entry by its name.
   ClsZipEntry* GetEntryByName(const XString& name);
+  /// All entries as XML.
   bool GetDirectoryAsXML(XString& out);
 
   // ---- Extracting. "Into" drops the paths. The numbers are those of the files written, or -1. ----
 
+  /// Extracts all into a folder and gives the number of files, or -1.
   int32_t Unzip(const XString& directory, ProgressEvent* events);
+  /// Extracts all files into one folder, without theirs, and gives their number, or -1.
   int32_t UnzipInto(const XString& directory, ProgressEvent* events);
+  /// Extracts the entries that fit the pattern, and gives their number, or -1.
   int32_t UnzipMatching(const XString& directory, const XString& pattern, bool verbose, ProgressEvent* events);
+  /// The same as `UnzipMatching`, without the folders.
   int32_t UnzipMatchingInto(const XString& directory, const XString& pattern, bool verbose, ProgressEvent* events);
+  /// Extracts the entries that are newer than the files on disk, or are not there, and gives their number, or -1.
   int32_t UnzipNewer(const XString& directory, ProgressEvent* events);
+  /// Extracts all into a folder.
   bool Extract(const XString& directory, ProgressEvent* events);
+  /// Extracts all files into one folder, without theirs.
   bool ExtractInto(const XString& directory, ProgressEvent* events);
+  /// Extracts the entries that fit the pattern.
   bool ExtractMatching(const XString& directory, const XString& pattern, ProgressEvent* events);
+  /// Extracts the entries that are newer than the files on disk, or are not there.
   bool ExtractNewer(const XString& directory, ProgressEvent* events);
   bool ExtractExe(const XString& exePath, const XString& directory, ProgressEvent* events);  // not for scripts
-  bool VerifyPassword();                          // of the first encrypted entry
-  bool IsPasswordProtected(const XString& path);  // whether its first file has the traditional encryption
+  /// Whether `DecryptPassword` opens the first encrypted entry.
+  bool VerifyPassword();
+  /// Whether the archive at the path has the old encryption. AES is not seen.
+  bool IsPasswordProtected(const XString& path);
 
  private:
   struct Walk;

@@ -11,20 +11,29 @@ class ClsBinData;
 class ClsStringBuilder;
 class ProgressEvent;
 
+/// The checksum CRC-32, as Zip uses it.
 class ClsZipCrc : public ClsBase {
  public:
   static ClsZipCrc* createNew();  // null when memory runs out
 
+  /// Begins the checksum of data that comes in pieces.
   void BeginStream();
+  /// Adds a piece.
   void MoreData(const DataBuffer& bytes);
-  uint32_t EndStream();  // more may follow
+  /// The checksum of all pieces so far.
+  uint32_t EndStream();
 
-  // These leave the stream alone.
+  /// The checksum of bytes.
   uint32_t CalculateCrc(const DataBuffer& bytes);
+  /// The checksum of a `BinData`.
   uint32_t CrcBd(ClsBinData* bytes);
+  /// The checksum of the text in a `StringBuilder`.
   uint32_t CrcSb(ClsStringBuilder* text, const XString& charset);
+  /// The checksum of a text.
   uint32_t CrcString(const XString& text, const XString& charset);
-  uint32_t FileCrc(const XString& path, ProgressEvent* events);  // 0 when it cannot be read
+  /// The checksum of a file; 0 when it can't be read.
+  uint32_t FileCrc(const XString& path, ProgressEvent* events);
+  /// A checksum as 8 digits in hex.
   bool ToHex(int32_t crc, XString& out);
 
  private:

@@ -32,12 +32,19 @@ class _clsTaskBase : public ClsBase {
     kCompleted = 7
   };
 
+  /// 1 empty, 2 loaded, 3 queued, 4 running, 5 canceled, 6 aborted, 7 completed.
   int32_t get_StatusInt() const { return m_status; }
-  void get_Status(XString& out);  // this one and the two of ClsTask begin a new log
+  /// `empty`, `loaded`, `queued`, `running`, `canceled`, `aborted` or `completed`.
+  void get_Status(XString& out);
+  /// Whether it has ended, in any way.
   bool get_Finished() const { return m_status >= kCanceled; }
+  /// Whether it was not started yet.
   bool get_Inert() const { return m_status <= kLoaded; }
+  /// Whether it is queued or running.
   bool get_Live() const { return m_status == kQueued || m_status == kRunning; }
+  /// A number of its own.
   int32_t get_TaskId() const { return m_taskId; }
+  /// Any text that you want to keep with it.
   void get_UserData(XString& out);
   void put_UserData(const XString& text);
   void put_VerboseLogging(bool on);  // waits, since the run reads it
@@ -46,7 +53,8 @@ class _clsTaskBase : public ClsBase {
   // It was handed to another thread, which begins some time later. What has to know of it at once is told here.
   void announceRun();
   static int32_t idOfRunOnThisThread();  // the TaskId of the chain, or of a task that runs by itself; else 0
-  virtual bool Cancel() = 0;             // asks a running call to stop; false when nothing runs
+  /// Asks the running call to stop; false when nothing runs.
+  virtual bool Cancel() = 0;  // asks a running call to stop; false when nothing runs
 
  protected:
   struct QuestionFrame;
@@ -70,6 +78,8 @@ class _clsTaskBase : public ClsBase {
 using _qxTaskArg = std::variant<std::monostate, int32_t, uint32_t, bool, std::unique_ptr<XString>,
                                 std::unique_ptr<DataBuffer>, Ref<ClsBase>>;
 
+/// A call that an `...Async` method has packed. `Run` makes it on another thread; then `TaskSuccess` and the result can
+/// be asked for.
 class ClsTask : public _clsTaskBase {
  public:
   using TaskFunction = bool (*)(ClsBase* caller, ClsTask* task);  // false: the call was not made
@@ -107,23 +117,38 @@ class ClsTask : public _clsTaskBase {
 
   bool Cancel() override;
 
+  /// What the call has given, if that is true or false.
   bool GetResultBool();
+  /// The number that the call has given.
   int32_t GetResultInt();
+  /// The text that the call has given.
   bool GetResultString(XString& out);
-  bool GetResultBytes(DataBuffer& out);  // moves the bytes out
+  /// Takes the bytes that the call has given, which are there only once.
+  bool GetResultBytes(DataBuffer& out);
+  /// The bytes that the call has given.
   bool CopyResultBytes(DataBuffer& out);
   Ref<ClsBase> GetResultObject(uint32_t classCode);
 
-  void get_ResultErrorText(XString& out);  // the log of the call
+  /// The log of the call: the reason when it has failed.
+  void get_ResultErrorText(XString& out);
+  /// The kind of the result: `bool`, `int`, `ulong`, `string`, `bytes`, `object` or `void`.
   void get_ResultType(XString& out);
+  /// Whether the call succeeded.
   bool get_TaskSuccess() const { return m_taskSuccess; }
+  /// How much of the call is done.
   int32_t get_PercentDone() const { return static_cast<int32_t>(m_event.m_lastPercentDone); }
+  /// Keeps what the call tells about its progress: see `ProgressInfoName`.
   bool get_KeepProgressLog() const { return m_event.m_keepProgressLog; }
   void put_KeepProgressLog(bool keep) { m_event.m_keepProgressLog = keep; }
+  /// How much the call has told about its progress.
   int32_t get_ProgressLogSize() const { return m_event.progressLogSize(); }
+  /// Forgets what the call has told about its progress.
   void ClearProgressLog() { m_event.clearProgressLog(); }
+  /// The name of something that the call has told, by its index.
   bool ProgressInfoName(int32_t index, XString& out) const { return m_event.progressInfoName(index, out); }
+  /// The value of something that the call has told, by its index.
   bool ProgressInfoValue(int32_t index, XString& out) const { return m_event.progressInfoValue(index, out); }
+  /// Forgets something that the call has told, by its index.
   void RemoveProgressInfo(int32_t index) { m_event.removeProgressInfo(index); }
 
   int64_t heapBytes() const override { return m_argBytes + m_resultBytes; }
@@ -157,13 +182,18 @@ class ClsTask : public _clsTaskBase {
   std::string m_callLogText;  // of a call that kept its log elsewhere
 };
 
+/// Tasks that run one after the other.
 class ClsTaskChain : public _clsTaskBase {
  public:
   static ClsTaskChain* createNew();
 
+  /// Appends a task.
   bool Append(ClsTask* task);
-  ClsTask* GetTask(int32_t index);  // with a reference for the caller
+  /// A task by its index.
+  ClsTask* GetTask(int32_t index);
+  /// The number of tasks.
   int32_t get_NumTasks();
+  /// The tasks behind one that fails are not run, as at first.
   bool get_StopOnFailedTask() const { return m_stopOnFailedTask; }
   void put_StopOnFailedTask(bool stop) { m_stopOnFailedTask = stop; }
   bool Cancel() override;

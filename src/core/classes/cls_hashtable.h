@@ -11,24 +11,37 @@ namespace tolvane {
 class ClsStringBuilder;
 class ClsStringTable;
 
+/// Texts or numbers under keys.
 class ClsHashtable : public ClsBase {
  public:
   static ClsHashtable* createNew();  // null when memory runs out
 
+  /// Stores a number under a key.
   bool AddInt(const XString& key, int32_t value);
-  bool AddQueryParams(const XString& queryParams);  // "a=1&b=x%20y"
+  /// Adds keys and values from a text such as `a=1&b=x%20y`.
+  bool AddQueryParams(const XString& queryParams);
+  /// Stores a text under a key.
   bool AddStr(const XString& key, const XString& value);
+  /// Whether there is such a key.
   bool Contains(const XString& key);
+  /// Whether there is this number as a key.
   bool ContainsIntKey(int32_t key);
+  /// The number under a key.
   int32_t LookupInt(const XString& key);
+  /// The text under a key.
   bool LookupStr(const XString& key, XString& out);
+  /// Removes a key.
   bool Remove(const XString& key);
+  /// Removes all keys.
   bool Clear();
+  /// Removes all keys and makes room for so many.
   bool ClearWithNewCapacity(int32_t capacity);
 
-  // The order of the keys is that of the map's buckets. Before the first key was added there is no map, and no keys.
+  /// Appends all keys to a list, in no order.
   bool GetKeys(ClsStringTable* out);
-  bool ToXmlSb(ClsStringBuilder* out);  // appends
+  /// Appends all of it to a `StringBuilder`, as XML.
+  bool ToXmlSb(ClsStringBuilder* out);
+  /// Adds what `ToXmlSb` has written.
   bool AddFromXmlSb(ClsStringBuilder* xml);
 
   // Calls the function with the map, which may be null, under the lock. For other classes that look up many names.

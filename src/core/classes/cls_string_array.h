@@ -13,45 +13,78 @@ namespace tolvane {
 
 class ExtPtrArraySb;
 
+/// A list of texts.
 class ClsStringArray : public ClsBase {
  public:
   static ClsStringArray* createNew();  // null when memory runs out
 
+  /// The number of texts.
   int32_t get_Count();
+  /// The number of texts.
   int32_t get_Length() { return get_Count(); }
+  /// Line ends inside the texts are CR LF, as at first, or LF.
   bool get_Crlf() const { return m_crlf; }
   void put_Crlf(bool crlf);  // line ends inside the texts: CR LF or LF
+  /// Cuts off white space at both ends of each text.
   bool get_Trim() const { return m_trim; }
   void put_Trim(bool trim);
+  /// From now on, a text that is there already is not added.
   bool get_Unique() const { return m_unique; }
   void put_Unique(bool unique) { m_unique = unique; }  // from now on, a text that is there already is not added
 
+  /// Appends a text.
   bool Append(const XString& text);
+  /// Appends the texts that `Serialize` has packed.
   bool AppendSerialized(const XString& encoded);
+  /// Removes all texts.
   bool Clear();
+  /// Whether a text is there.
   bool Contains(const XString& text);
-  int32_t Find(const XString& text, int32_t firstIndex);  // -1 when absent
+  /// The index of a text, from an index on; -1: none.
+  int32_t Find(const XString& text, int32_t firstIndex);
+  /// The index of the first text that fits a pattern, in which `*` stands for any characters; -1: none.
   int32_t FindFirstMatch(const XString& pattern, int32_t firstIndex);
+  /// A text by its index.
   bool GetString(int32_t index, XString& out);
+  /// The length of a text.
   int32_t GetStringLen(int32_t index);
-  bool InsertAt(int32_t index, const XString& text);  // the index is clamped
+  /// Adds a text before an index.
+  bool InsertAt(int32_t index, const XString& text);
+  /// The last text.
   bool LastString(XString& out);
+  /// Appends the lines of a file.
   bool LoadFromFile(const XString& path);
+  /// Appends the lines of a file in the given charset.
   bool LoadFromFile2(const XString& path, const XString& charset);
-  bool LoadFromText(const XString& text);  // appends its lines
+  /// Appends the lines of a text.
+  bool LoadFromText(const XString& text);
+  /// Takes the last text off.
   bool Pop(XString& out);
+  /// Puts a text in front.
   bool Prepend(const XString& text);
+  /// Removes all texts that are the same.
   bool Remove(const XString& text);
+  /// Removes a text by its index.
   bool RemoveAt(int32_t index);
+  /// Replaces a text by its index.
   bool ReplaceAt(int32_t index, const XString& text);
+  /// Writes one text to a file.
   bool SaveNthToFile(int32_t index, const XString& path);
+  /// Writes all texts to a file, one a line.
   bool SaveToFile(const XString& path);
+  /// Writes all texts to a file in the given charset, one a line.
   bool SaveToFile2(const XString& path, const XString& charset);
+  /// All texts, one a line.
   bool SaveToText(XString& out);
-  bool Serialize(XString& out);  // for AppendSerialized
+  /// All texts packed into one, for `AppendSerialized`.
+  bool Serialize(XString& out);
+  /// Sorts the texts.
   void Sort(bool ascending);
+  /// Splits a text at each boundary and appends the parts.
   void SplitAndAppend(const XString& text, const XString& boundary);
+  /// Removes the texts of another list.
   void Subtract(ClsStringArray* other);
+  /// Appends the texts of another list.
   void Union(ClsStringArray* other);
 
   // For other classes: the same, without a log.

@@ -13,86 +13,136 @@ namespace tolvane {
 
 class ClsBinData;
 
+/// A text that grows and changes in place, for large ones and for many small steps.
 class ClsStringBuilder : public ClsBase {
  public:
   static ClsStringBuilder* createNew();  // null when memory runs out
 
+  /// The number that the text begins with. Setting it replaces the text.
   int32_t get_IntValue();
   void put_IntValue(int32_t value);
+  /// Whether the text could be base64.
   bool get_IsBase64();
-  int32_t get_Length();  // in UTF-16 units, as a script counts
+  /// The length of the text.
+  int32_t get_Length();
 
-  // Adding and replacing.
+  /// Appends a text.
   bool Append(const XString& value);
   bool appendUtf8(std::string_view value);
+  /// Appends bytes of a `BinData` that are text in the given charset.
   bool AppendBd(ClsBinData* bytes, const XString& charset, int32_t offset, int32_t numBytes);
+  /// Appends bytes as encoded text, such as `base64`.
   bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
+  /// Appends a number.
   bool AppendInt(int32_t value);
+  /// Appends a number.
   bool AppendInt64(int64_t value);
+  /// Appends a text and a line end, CR LF or LF.
   bool AppendLine(const XString& value, bool crlf);
-  bool AppendSb(ClsStringBuilder* other);  // of itself: doubles the text
+  /// Appends the text of another one.
+  bool AppendSb(ClsStringBuilder* other);
+  /// Puts a text in front.
   bool Prepend(const XString& value);
+  /// Replaces the text.
   bool SetString(const XString& value);
+  /// Empties the text.
   void Clear();
+  /// Wipes and empties the text.
   void SecureClear();
 
-  // Reading and testing.
+  /// The text.
   bool GetAsString(XString& out);
   template <class Use>
   void withText(Use use) {  // under the lock, for a short look without a copy
     const CritSecExitor lock(this);
     use(static_cast<const XString&>(m_text));
   }
+  /// Whether the text contains another one.
   bool Contains(const XString& part, bool caseSensitive);
+  /// Whether the text contains a whole word.
   bool ContainsWord(const XString& word, bool caseSensitive);
+  /// Whether the text is the same.
   bool ContentsEqual(const XString& text, bool caseSensitive);
+  /// Whether another one has the same text.
   bool ContentsEqualSb(ClsStringBuilder* other, bool caseSensitive);
+  /// Whether the text starts with another one.
   bool StartsWith(const XString& part, bool caseSensitive);
+  /// Whether the text ends with another one.
   bool EndsWith(const XString& part, bool caseSensitive);
+  /// The text between two marks.
   bool GetBetween(const XString& beginMark, const XString& endMark, XString& out);
+  /// The text between two marks, sought behind a third one.
   bool GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark, XString& out);
-  // The field with that index. Between double quotes or after a backslash a delimiter does not count when the flags say
-  // so.
+  /// A field by its index, such as a column of a line. Delimiters between double quotes, or behind a backslash, don't
+  /// count if you say so.
   bool GetNth(int32_t index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped, XString& out);
+  /// The last lines.
   bool LastNLines(int32_t numLines, bool crlf, XString& out);
 
   // Cutting and replacing. Without the marker, the first two give the whole text.
+  /// What follows the last marker, or the whole text when there is none. `remove` cuts it off, with the marker.
   bool GetAfterFinal(const XString& marker, bool remove, XString& out);
+  /// What stands before the first marker, or the whole text when there is none. `remove` cuts it off, with the marker.
   bool GetBefore(const XString& marker, bool remove, XString& out);
+  /// Cuts off the last marker and what follows it.
   bool RemoveAfterFinal(const XString& marker);
+  /// Cuts off the first marker and what stands before it.
   bool RemoveBefore(const XString& marker);
+  /// Replaces all occurrences of a text and gives their number.
   int32_t Replace(const XString& value, const XString& replacement);
+  /// Replaces all occurrences of a text by a number, and gives how many there were.
   int32_t ReplaceI(const XString& value, int32_t replacement);
+  /// Replaces all occurrences of a whole word and gives their number.
   int32_t ReplaceWord(const XString& word, const XString& replacement);
+  /// Replaces the first occurrence of a text.
   bool ReplaceFirst(const XString& value, const XString& replacement);
+  /// Replaces what follows the last marker.
   bool ReplaceAfterFinal(const XString& marker, const XString& replacement);
+  /// Replaces what stands between two marks, with or without them.
   bool ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
                          bool replaceMarks);
+  /// Replaces a text wherever it stands between two marks, and gives the number.
   int32_t ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
                          const XString& replacement);
+  /// Replaces a field by its index: see `GetNth`.
   bool SetNth(int32_t index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
               bool exceptEscaped);
 
-  // The form of the text.
+  /// Decodes HTML entities such as `&amp;`.
   bool EntityDecode();
+  /// Makes all line ends CR LF.
   bool ToCRLF();
+  /// Makes all line ends LF.
   bool ToLF();
+  /// Makes all letters small.
   bool ToLowercase();
+  /// Makes all letters capitals.
   bool ToUppercase();
+  /// Cuts off white space at both ends.
   bool Trim();
+  /// Makes one space of all white space between words.
   bool TrimInsideSpaces();
 
   // Encodings. What fails leaves the text as it was.
+  /// The encoded text, such as `base64` or `url`. The text stays.
   bool GetEncoded(const XString& encoding, const XString& charset, XString& out);
+  /// The bytes that the text encodes, such as in `base64`.
   bool GetDecoded(const XString& encoding, DataBuffer& out);
+  /// Encodes the text, such as `base64` or `url`.
   bool Encode(const XString& encoding, const XString& charset);
+  /// Decodes the text, such as `base64`, into one in the given charset.
   bool Decode(const XString& encoding, const XString& charset);
+  /// Encodes the text as Punycode, as in names of hosts.
   bool PunyEncode();
+  /// Decodes Punycode, as in names of hosts.
   bool PunyDecode();
 
   // Files.
+  /// Reads a file in the given charset.
   bool LoadFile(const XString& path, const XString& charset);
+  /// Writes the text to a file in the given charset, with a byte-order mark if you like.
   bool WriteFile(const XString& path, const XString& charset, bool emitBom);
+  /// The same as `WriteFile`, but leaves a file alone that has this text already.
   bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom);
 
   bool toXString(XString& out) override { return GetAsString(out); }

@@ -10,24 +10,35 @@ namespace tolvane {
 class ClsStringBuilder;
 class _qxHashMap;
 
+/// A list of many texts that needs little memory.
 class ClsStringTable : public ClsBase {
  public:
   static ClsStringTable* createNew();  // null when memory runs out
 
+  /// The number of texts.
   int32_t get_Count() { return m_table.getCount(); }
 
+  /// Appends a text.
   bool Append(const XString& value);
   // Lines of a text. A longer line than maxLineLen - 1 bytes becomes several entries.
+  /// Appends the lines of a file. Lines that are too long become several texts.
   bool AppendFromFile(int32_t maxLineLen, const XString& charset, const XString& path);
+  /// Appends the lines of a `StringBuilder`.
   bool AppendFromSb(ClsStringBuilder* text);
-  // The delimiter is one byte. Between double quotes or after a backslash it does not split when the flags say so.
+  /// Splits a text at each delimiter and appends the parts. Delimiters between double quotes, or behind a backslash,
+  /// don't count if you say so.
   bool SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped);
+  /// Removes all texts.
   void Clear() { m_table.clear(); }
 
-  int32_t FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive);  // -1 when absent
-  int32_t IntAt(int32_t index);                                                        // -1 out of range
+  /// The index of the first text that contains another one, from an index on; -1: none.
+  int32_t FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive);
+  /// The number in a text; -1 when there is no such index.
+  int32_t IntAt(int32_t index);
+  /// A text by its index.
   bool StringAt(int32_t index, XString& out);
-  bool SaveToFile(const XString& charset, bool crlf, const XString& path);  // lines end in CR LF in any case
+  /// Writes all texts to a file, one a line.
+  bool SaveToFile(const XString& charset, bool crlf, const XString& path);
 
   bool appendKeys(const _qxHashMap& map);
   bool toXString(XString& out) override;

@@ -10,20 +10,22 @@ class ClsPrivateKey;
 class ClsPrng;
 class ClsPublicKey;
 
+/// Keys on elliptic curves: signatures and shared secrets.
 class ClsEcc : public ClsBase {
  public:
   static ClsEcc* createNew();  // null when memory runs out
 
-  // The curves are secp256r1 (P-256), secp384r1, secp521r1, secp192r1 and secp256k1.
+  /// Makes a new key on the curve `secp256r1` (P-256), `secp384r1`, `secp521r1`, `secp192r1` or `secp256k1`.
   ClsPrivateKey* GenEccKey(const XString& curveName, ClsPrng* prng);
-  // From the private number.
+  /// The key that has this private number, as encoded text.
   ClsPrivateKey* GenEccKey2(const XString& curveName, const XString& encodedK, const XString& encoding);
 
+  /// The secret that both sides find from their own private key and the other's public one.
   bool SharedSecretENC(ClsPrivateKey* privateKey, ClsPublicKey* publicKey, const XString& encoding, XString& out);
-  // The signature is DER.
+  /// The signature of a hash, both as encoded text.
   bool SignHashENC(const XString& encodedHash, const XString& encoding, ClsPrivateKey* key, ClsPrng* prng,
                    XString& out);
-  // The signature is DER, or r and s side by side. 1: valid, 0: invalid, -1: the check could not be made.
+  /// 1 when the signature fits the hash, 0 when not, -1 when it can't be checked.
   int32_t VerifyHashENC(const XString& encodedHash, const XString& encodedSignature, const XString& encoding,
                         ClsPublicKey* key);
 };

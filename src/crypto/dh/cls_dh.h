@@ -7,19 +7,28 @@
 
 namespace tolvane {
 
+/// Agrees on a secret with a peer over an open line (Diffie-Hellman). Both sides take the same prime, send each other
+/// what `CreateE` gives, and call `FindK`.
 class ClsDh : public ClsBase {
  public:
   static ClsDh* createNew();  // null when memory runs out
 
+  /// The generator.
   int32_t get_G();
-  void get_P(XString& out);  // empty without a group
+  /// The prime, in hex.
+  void get_P(XString& out);
 
-  void UseKnownPrime(int32_t index);  // 1 to 8: 768, 1024, 1536, 2048, 3072, 4096, 6144, 8192 bits; else 1024
+  /// Takes a known prime: 1 to 8 stand for 768, 1024, 1536, 2048, 3072, 4096, 6144 and 8192 bits.
+  void UseKnownPrime(int32_t index);
+  /// Makes a new prime of so many bits. It takes long.
   bool GenPG(int32_t bits, int32_t generator);
+  /// Sets prime, in hex, and generator.
   bool SetPG(const XString& prime, int32_t generator);
 
-  bool CreateE(int32_t bits, XString& out);        // draws a secret, and gives the number for the peer
-  bool FindK(const XString& peerE, XString& out);  // the shared secret
+  /// Draws a secret of so many bits and gives the number for the peer.
+  bool CreateE(int32_t bits, XString& out);
+  /// The shared secret, from the number of the peer.
+  bool FindK(const XString& peerE, XString& out);
 
  private:
   TolvaneDh m_dh;

@@ -12,53 +12,90 @@ namespace tolvane {
 class ClsBinData;
 class ClsPublicKey;
 
+/// A private key, RSA, DSA, of a curve or Ed25519, in all usual forms.
 class ClsPrivateKey : public ClsBase {
  public:
   enum Hint { kJwk = 0, kPkcs1 = 2, kPkcs8 = 3, kPem = 4, kXml = 5, kAnyFormat = 6 };  // what the caller expects
 
   static ClsPrivateKey* createNew();  // null when memory runs out
 
+  /// The size of the key in bits.
   int32_t get_BitLength();
-  void get_KeyType(XString& out);          // "rsa", "dsa", "ecc", "ed25519" or "empty"
-  void get_Pkcs8EncryptAlg(XString& out);  // "3des" at first, "aes128", "aes192" or "aes256"
+  /// `rsa`, `dsa`, `ecc`, `ed25519` or `empty`.
+  void get_KeyType(XString& out);
+  /// The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first.
+  void get_Pkcs8EncryptAlg(XString& out);
   void put_Pkcs8EncryptAlg(const XString& name);
 
-  // Loading: cls_private_key_load.cpp.
+  /// Reads a key in any form. The password counts for encrypted ones.
   bool LoadAnyFormat(ClsBinData* bytes, const XString& password);
+  /// Reads an encrypted key from PEM.
   bool LoadEncryptedPem(const XString& pem, const XString& password);
+  /// Reads an encrypted key from a PEM file.
   bool LoadEncryptedPemFile(const XString& path, const XString& password);
+  /// Reads a key from JWK.
   bool LoadJwk(const XString& json);
+  /// Reads a key from PEM. A short text such as `key.pem` names a file.
   bool LoadPem(const XString& pem);
+  /// Reads a key from a PEM file.
   bool LoadPemFile(const XString& path);
+  /// Reads a key in its older form, from bytes.
   bool LoadPkcs1(const DataBuffer& der);
+  /// Reads a key in its older form, from a file.
   bool LoadPkcs1File(const XString& path);
+  /// Reads a key in the form PKCS#8, from bytes.
   bool LoadPkcs8(const DataBuffer& der);
+  /// Reads an encrypted key from bytes.
   bool LoadPkcs8Encrypted(const DataBuffer& der, const XString& password);
+  /// Reads an encrypted key from a file.
   bool LoadPkcs8EncryptedFile(const XString& path, const XString& password);
+  /// Reads a key in the form PKCS#8, from a file.
   bool LoadPkcs8File(const XString& path);
+  /// Reads a key from XML.
   bool LoadXml(const XString& xml);
+  /// Reads a key from an XML file.
   bool LoadXmlFile(const XString& path);
 
+  /// The key as JWK.
   bool GetJwk(XString& out);
+  /// The fingerprint of the key as JWK, with a hash such as `sha256`.
   bool GetJwkThumbprint(const XString& hashName, XString& out);
+  /// The key in its older form, as bytes.
   bool GetPkcs1(DataBuffer& out);
+  /// The key in its older form, as encoded text.
   bool GetPkcs1ENC(const XString& encoding, XString& out);
+  /// The key in its older form, as PEM.
   bool GetPkcs1Pem(XString& out);
+  /// The key in the form PKCS#8, as bytes.
   bool GetPkcs8(DataBuffer& out);
+  /// The key in the form PKCS#8, as encoded text.
   bool GetPkcs8ENC(const XString& encoding, XString& out);
+  /// The encrypted key as bytes.
   bool GetPkcs8Encrypted(const XString& password, DataBuffer& out);
+  /// The encrypted key as encoded text.
   bool GetPkcs8EncryptedENC(const XString& encoding, const XString& password, XString& out);
+  /// The encrypted key as PEM.
   bool GetPkcs8EncryptedPem(const XString& password, XString& out);
+  /// The key in the form PKCS#8, as PEM.
   bool GetPkcs8Pem(XString& out);
+  /// The key as XML.
   bool GetXml(XString& out);
+  /// The public key that belongs to it.
   ClsPublicKey* GetPublicKey();
 
-  bool SavePemFile(const XString& path);  // PKCS#8
+  /// Writes the key to a PEM file, in the form PKCS#8.
+  bool SavePemFile(const XString& path);
+  /// Writes the key to a file, in its older form.
   bool SavePkcs1File(const XString& path);
+  /// Writes the encrypted key to a file.
   bool SavePkcs8EncryptedFile(const XString& password, const XString& path);
+  /// Writes the encrypted key to a PEM file.
   bool SavePkcs8EncryptedPemFile(const XString& password, const XString& path);
+  /// Writes the key to a file, in the form PKCS#8.
   bool SavePkcs8File(const XString& path);
-  bool SavePkcs8PemFile(const XString& path);  // the traditional form, despite the name: scripts rely on it
+  /// Writes the key to a PEM file in its older form, despite the name.
+  bool SavePkcs8PemFile(const XString& path);
+  /// Writes the key to an XML file.
   bool SaveXmlFile(const XString& path);
 
   // For other classes. Each takes the lock.

@@ -8,26 +8,42 @@
 
 namespace tolvane {
 
+/// A public key, in all usual forms.
 class ClsPublicKey : public ClsBase {
  public:
   static ClsPublicKey* createNew();  // null when memory runs out
 
-  int32_t get_KeySize();  // in bits, rounded up to bytes
+  /// The size of the key in bits.
+  int32_t get_KeySize();
+  /// `rsa`, `dsa`, `ecc` or `empty`.
   void get_KeyType(XString& out);
 
-  bool LoadBase64(const XString& text);  // the same as LoadFromString
+  /// Reads a key from base64.
+  bool LoadBase64(const XString& text);
+  /// Reads a key from bytes.
   bool LoadFromBinary(const DataBuffer& der);
-  bool LoadFromString(const XString& text);  // PEM, JWK, XML or base64
+  /// Reads a key from PEM, JWK, XML or base64.
+  bool LoadFromString(const XString& text);
+  /// Reads a key from a file in any form.
   bool LoadFromFile(const XString& path);
 
+  /// The key as bytes. `shortForm` gives RSA keys without their type.
   bool GetDer(bool shortForm, DataBuffer& out);
+  /// The key as encoded text. `shortForm` gives RSA keys without their type.
   bool GetEncoded(bool shortForm, const XString& encoding, XString& out);
+  /// The key as JWK.
   bool GetJwk(XString& out);
+  /// The fingerprint of the key as JWK, with a hash such as `sha256`.
   bool GetJwkThumbprint(const XString& hashName, XString& out);
+  /// The key as PEM. `shortForm` gives RSA keys without their type.
   bool GetPem(bool shortForm, XString& out);
+  /// The key as XML.
   bool GetXml(XString& out);
+  /// Writes the key to a file, as DER.
   bool SaveDerFile(bool shortForm, const XString& path);
+  /// Writes the key to a PEM file.
   bool SavePemFile(bool shortForm, const XString& path);
+  /// Writes the key to an XML file.
   bool SaveXmlFile(const XString& path);
 
   // For other classes. Each takes the lock.

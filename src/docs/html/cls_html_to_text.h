@@ -5,17 +5,22 @@
 
 namespace tolvane {
 
+/// Makes plain text of HTML.
 class ClsHtmlToText : public ClsFileHelpers {
  public:
   static ClsHtmlToText* createNew() { return new ClsHtmlToText; }
 
+  /// Decodes entities such as `&amp;`, as at first.
   bool get_DecodeHtmlEntities() { return m_decodeHtmlEntities; }
   void put_DecodeHtmlEntities(bool decode) { m_decodeHtmlEntities = decode; }
-  int32_t get_RightMargin() { return m_rightMargin; }  // where lines wrap; 0: nowhere
+  /// After so many characters lines wrap; 0: nowhere.
+  int32_t get_RightMargin() { return m_rightMargin; }
   void put_RightMargin(int32_t margin) { m_rightMargin = margin; }
-  bool get_SuppressLinks() { return m_suppressLinks; }  // leaves out the addresses of links
+  /// Leaves out the addresses of links, as at first.
+  bool get_SuppressLinks() { return m_suppressLinks; }
   void put_SuppressLinks(bool suppress) { m_suppressLinks = suppress; }
 
+  /// The text of an HTML page.
   bool ToText(const XString& html, XString& out);
   bool toText(const XString& html, XString& out, LogBase& log) const;  // for other classes
 

@@ -9,30 +9,45 @@ namespace tolvane {
 class ClsBinData;
 class ClsStringBuilder;
 
+/// Makes well-formed XML of any HTML, so that `Xml` can read it.
 class ClsHtmlToXml : public ClsFileHelpers {
  public:
   static ClsHtmlToXml* createNew() { return new ClsHtmlToXml; }
 
-  bool get_DropCustomTags();  // those that HTML does not know
+  /// Leaves out tags that HTML does not know.
+  bool get_DropCustomTags();
   void put_DropCustomTags(bool drop);
+  /// The HTML to convert.
   void get_Html(XString& out);
   void put_Html(const XString& html);
-  int32_t get_Nbsp();  // "&nbsp;" becomes 0 a space, 1 U+00A0, 2 nothing; else it stays
+  /// What `&nbsp;` becomes: 0 a space, 1 the character itself, 2 nothing.
+  int32_t get_Nbsp();
   void put_Nbsp(int32_t handling);
+  /// The charset of the XML, `utf-8` at first.
   void get_XmlCharset(XString& out);
   void put_XmlCharset(const XString& charset);
 
-  void DropTagType(const XString& name);  // the tags go, their content stays
+  /// Leaves out a tag, such as `b`. Its content stays.
+  void DropTagType(const XString& name);
+  /// Takes back `DropTagType`.
   void UndropTagType(const XString& name);
-  void DropTextFormattingTags();  // b, i, font and the like
+  /// Leaves out tags such as `b`, `i` and `font`, as at first.
+  void DropTextFormattingTags();
+  /// Keeps tags such as `b`, `i` and `font`.
   void UndropTextFormattingTags();
 
+  /// The HTML to convert, from a `BinData`.
   bool SetHtmlBd(ClsBinData* bytes);
+  /// The HTML to convert, from bytes.
   void SetHtmlBytes(const DataBuffer& bytes);
+  /// The HTML to convert, from a file.
   bool SetHtmlFromFile(const XString& path);
 
+  /// The XML.
   bool ToXml(XString& out);
+  /// Puts the XML into a `StringBuilder`.
   bool ToXmlSb(ClsStringBuilder* out);
+  /// Converts an HTML file into an XML file.
   bool ConvertFile(const XString& htmlPath, const XString& xmlPath);
 
  private:

@@ -26,23 +26,35 @@ struct JsonEmitOptions;
 
 class _clsJsonMixin : public ClsBase {
  public:
+  /// Writes JSON on one line, as at first.
   bool get_EmitCompact() { return m_emitCompact; }
   void put_EmitCompact(bool compact) { m_emitCompact = compact; }
+  /// Line ends are CR LF, as at first, or LF.
   bool get_EmitCrLf() { return m_emitCrLf; }
   void put_EmitCrLf(bool crlf) { m_emitCrLf = crlf; }
+  /// The number of members or elements.
   int32_t get_Size();
 
   // The text of a value is a scalar without its escapes, or an object or array as compact JSON.
+  /// The value by its index, as text. An object or array is given as JSON.
   bool StringAt(int32_t index, XString& out);
+  /// The value by its index, as a number of 32 bits.
   int32_t IntAt(int32_t index);
-  bool BoolAt(int32_t index);    // the text is "true", in any case
-  bool IsNullAt(int32_t index);  // the text is "null", in any case
+  /// The value by its index, as true or false.
+  bool BoolAt(int32_t index);  // the text is "true", in any case
+  /// Whether the value with this index is null.
+  bool IsNullAt(int32_t index);
 
   // These do not replace an object that is an element of an array.
+  /// Sets the value with this index to a text.
   bool SetStringAt(int32_t index, const XString& value);
+  /// Sets the value with this index to a number.
   bool SetIntAt(int32_t index, int32_t value);
+  /// Sets the value with this index to true or false.
   bool SetBoolAt(int32_t index, bool value);
+  /// Sets the value with this index to null.
   bool SetNullAt(int32_t index);
+  /// Swaps two of them.
   bool Swap(int32_t index1, int32_t index2);
 
   bool emitToSb(StringBuffer& out, LogBase& log);  // appends

@@ -23,6 +23,8 @@ class ClsHashtable;
 class ClsStringTable;
 struct JsonSource;
 
+/// A JSON object. Paths lead to what lies deeper: `a.b[0].c`. Objects and arrays that it gives are parts of the same
+/// document: changes are seen by all.
 class ClsJsonObject : public _clsJsonMixin {
  public:
   static ClsJsonObject* createNew();  // null when memory runs out
@@ -47,106 +49,179 @@ class ClsJsonObject : public _clsJsonMixin {
 
   // ---- Settings of paths ----
 
-  void get_DelimiterChar(XString& out);  // between names, "." at first
+  /// What stands between the names of a path, `.` at first.
+  void get_DelimiterChar(XString& out);
   void put_DelimiterChar(const XString& delimiter);
-  void get_PathPrefix(XString& out);  // put before each path
+  /// Is put before each path.
+  void get_PathPrefix(XString& out);
   void put_PathPrefix(const XString& prefix);
-  int32_t get_I();  // I, J and K are the values of [i], [j] and [k]
+  /// The number that `[i]` in a path stands for.
+  int32_t get_I();
   void put_I(int32_t index);
+  /// The number that `[j]` in a path stands for.
   int32_t get_J();
   void put_J(int32_t index);
+  /// The number that `[k]` in a path stands for.
   int32_t get_K();
   void put_K(int32_t index);
 
   // ---- Members by index and by name ----
 
-  // Before the index, or at the end when there is no such index.
+  /// Adds an empty array before the index, or at the end.
   bool AddArrayAt(int32_t index, const XString& name);
+  /// Adds an empty object before the index, or at the end.
   bool AddObjectAt(int32_t index, const XString& name);
+  /// Adds a text before the index, or at the end.
   bool AddStringAt(int32_t index, const XString& name, const XString& value);
+  /// Adds a number that is given as text, unchecked.
   bool AddNumberAt(int32_t index, const XString& name, const XString& number);
+  /// Adds a number before the index, or at the end.
   bool AddIntAt(int32_t index, const XString& name, int32_t value);
+  /// Adds true or false before the index, or at the end.
   bool AddBoolAt(int32_t index, const XString& name, bool value);
+  /// Adds null before the index, or at the end.
   bool AddNullAt(int32_t index, const XString& name);
+  /// Appends a text.
   bool AppendString(const XString& name, const XString& value);
+  /// Appends a number.
   bool AppendInt(const XString& name, int32_t value);
+  /// Appends true or false.
   bool AppendBool(const XString& name, bool value);
+  /// Appends an array of texts.
   bool AppendStringArray(const XString& name, ClsStringTable* values);
+  /// Appends an empty object and gives it.
   ClsJsonObject* AppendObject(const XString& name);
+  /// Appends an empty array and gives it.
   ClsJsonArray* AppendArray(const XString& name);
 
+  /// The name of a member by its index.
   bool NameAt(int32_t index, XString& out);
-  int32_t TypeAt(int32_t index);           // as JsonTypeOf; 0 without a node
-  ClsJsonObject* ObjectAt(int32_t index);  // for these two a negative index is the last
+  /// What has this index: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing.
+  int32_t TypeAt(int32_t index);
+  /// The object with this index; a negative one: the last.
+  ClsJsonObject* ObjectAt(int32_t index);
+  /// The array with this index.
   ClsJsonArray* ArrayAt(int32_t index);
+  /// The index of a member by its name; -1 when there is none.
   int32_t IndexOf(const XString& name);
+  /// The first object, here or deeper, that has a member of this name.
   ClsJsonObject* FindObjectWithMember(const XString& name);
+  /// The outermost object of the document.
   ClsJsonObject* GetDocRoot();
 
+  /// Sets the value with this index to a number that is given as text, unchecked.
   bool SetNumberAt(int32_t index, const XString& number);
+  /// Renames a member.
   bool Rename(const XString& oldName, const XString& newName);
+  /// Renames a member by its index.
   bool RenameAt(int32_t index, const XString& name);
+  /// Removes a member by its name.
   bool Delete(const XString& name);
-  bool DeleteAt(int32_t index);  // true also when there is none
+  /// Removes a member by its index.
+  bool DeleteAt(int32_t index);
+  /// Removes all members.
   void Clear();
 
   // ---- Values by path. An array counts as a value here, an object does not. ----
 
+  /// The value at a path, as text. An array is given as JSON.
   bool StringOf(const XString& path, XString& out);
-  bool StringOfSb(const XString& path, ClsStringBuilder* out);                  // appends
-  bool BytesOf(const XString& path, const XString& encoding, ClsBinData* out);  // appends
-  int32_t IntOf(const XString& path);  // 32 bits; read larger numbers and fractions with StringOf
+  /// Appends the value at a path to a `StringBuilder`.
+  bool StringOfSb(const XString& path, ClsStringBuilder* out);
+  /// Decodes the text at a path, such as `base64`, and appends the bytes to a `BinData`.
+  bool BytesOf(const XString& path, const XString& encoding, ClsBinData* out);
+  /// The value at a path, as a number of 32 bits. Read others with `StringOf`.
+  int32_t IntOf(const XString& path);
+  /// The value at a path, as true or false.
   bool BoolOf(const XString& path);
+  /// Whether the value at a path is null.
   bool IsNullOf(const XString& path);
+  /// Reads the date at a path.
   bool DateOf(const XString& path, ClsDateTime* out);
+  /// Reads the date at a path, in local time or UTC.
   bool DtOf(const XString& path, bool local, ClsDtObj* out);
-  int32_t JsonTypeOf(const XString& path);  // 1 string, 2 number, 3 object, 4 array, 5 bool, 6 null, -1 none
+  /// What is at a path: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing.
+  int32_t JsonTypeOf(const XString& path);
+  /// The number of elements of the array at a path; -1 when there is none.
   int32_t SizeOfArray(const XString& path);
+  /// Whether there is something at a path.
   bool HasMember(const XString& path);
+  /// The object at a path.
   ClsJsonObject* ObjectOf(const XString& path);
+  /// The array at a path.
   ClsJsonArray* ArrayOf(const XString& path);
-  // The first object in the array whose value at relPath matches the pattern, in which "*" stands for any run.
+  /// The first object in an array whose value at `relPath` fits a pattern, in which `*` stands for any characters.
   ClsJsonObject* FindRecord(const XString& arrayPath, const XString& relPath, const XString& pattern,
                             bool caseSensitive);
+  /// The same as `FindRecord`, but gives the text at `resultPath` in that object.
   bool FindRecordString(const XString& arrayPath, const XString& relPath, const XString& pattern, bool caseSensitive,
                         const XString& resultPath, XString& out);
 
-  // These make what is missing on the way.
+  /// Sets the value at a path to a text, and makes what is missing on the way.
   bool UpdateString(const XString& path, const XString& value);
+  /// Sets the value at a path to the text of a `StringBuilder`.
   bool UpdateSb(const XString& path, ClsStringBuilder* value);
+  /// Sets the value at a path to the bytes of a `BinData`, as encoded text.
   bool UpdateBd(const XString& path, const XString& encoding, ClsBinData* value);
-  bool UpdateNumber(const XString& path, const XString& number);  // written as it is given, unchecked
+  /// Sets the value at a path to a number that is given as text, unchecked.
+  bool UpdateNumber(const XString& path, const XString& number);
+  /// Sets the value at a path to a number, and makes what is missing on the way.
   bool UpdateInt(const XString& path, int32_t value);
+  /// Sets the value at a path to true or false, and makes what is missing on the way.
   bool UpdateBool(const XString& path, bool value);
+  /// Sets the value at a path to null, and makes what is missing on the way.
   bool UpdateNull(const XString& path);
-  bool UpdateNewArray(const XString& path);   // empties an array that is there
-  bool UpdateNewObject(const XString& path);  // leaves an object that is there as it is
+  /// Puts an empty array at a path, in place of one that is there.
+  bool UpdateNewArray(const XString& path);
+  /// Puts an empty object at a path. One that is there stays as it is.
+  bool UpdateNewObject(const XString& path);
+  /// Sets the value at a path to a text. It must be there: `UpdateString` makes it.
   bool SetStringOf(const XString& path, const XString& value);
+  /// Sets the value at a path to a number that is given as text, unchecked.
   bool SetNumberOf(const XString& path, const XString& number);
+  /// Sets the value at a path to a number. It must be there: `UpdateInt` makes it.
   bool SetIntOf(const XString& path, int32_t value);
+  /// Sets the value at a path to true or false. It must be there: `UpdateBool` makes it.
   bool SetBoolOf(const XString& path, bool value);
+  /// Sets the value at a path to null. It must be there: `UpdateNull` makes it.
   bool SetNullOf(const XString& path);
 
   // ---- Text. A load replaces the members of this object, for all its handles, and takes any text. ----
 
-  bool Load(XString&& json);  // a short text without "{" may name a file
+  /// Reads JSON. A short text such as `a.json` names a file. Damaged text is read as far as it goes.
+  bool Load(XString&& json);
+  /// Reads the JSON in a `StringBuilder`.
   bool LoadSb(ClsStringBuilder* json);
+  /// Reads the JSON in a `BinData`, which never names a file.
   bool LoadBd(ClsBinData* json);
+  /// Reads JSON from a file.
   bool LoadFile(const XString& path);
+  /// Begins with an object that `Predefine` has stored.
   bool LoadPredefined(const XString& name);
-  bool Predefine(const XString& name);  // for the whole process
+  /// Stores the object under a name, for `LoadPredefined` anywhere in this process.
+  bool Predefine(const XString& name);
+  /// A copy in a document of its own.
   ClsJsonObject* Clone();
 
+  /// The object as JSON.
   bool Emit(XString& out);
-  bool EmitSb(ClsStringBuilder* out);  // both append
+  /// Appends the object to a `StringBuilder`, as JSON.
+  bool EmitSb(ClsStringBuilder* out);
+  /// Appends the object to a `BinData`, as JSON.
   bool EmitBd(ClsBinData* out);
+  /// The object as JSON, with `{$name}` in its texts replaced by values of the table. `omitEmpty` leaves out what is
+  /// empty.
   bool EmitWithSubs(ClsHashtable* subs, bool omitEmpty, XString& out);
+  /// Writes the object to a file, as JSON.
   bool WriteFile(const XString& path);
 
   // ---- The events of a Firebase stream. Their paths separate with "/". ----
 
+  /// Applies an event of a Firebase stream, such as `put` or `patch`.
   bool FirebaseApplyEvent(const XString& name, const XString& data);
+  /// Sets the value at a path with a slash between names, as Firebase does.
   bool FirebasePut(const XString& path, const XString& value);
+  /// Changes members at a path with a slash between names, as Firebase does.
   bool FirebasePatch(const XString& path, const XString& data);
 
  private:

@@ -42,9 +42,9 @@ class ClsHttpResponse : public ClsBase {
   /// The body in the encoding quoted-printable.
   void get_BodyQP(XString& out);
   /// The length of the body that the server has announced; 2147483647 stands for more.
-  int32_t get_ContentLength();  // as announced; 2147483647 stands for more
+  int32_t get_ContentLength();
   /// The charset that the header names, or `us-ascii`.
-  void get_Charset(XString& out);  // "us-ascii" when the header names none
+  void get_Charset(XString& out);
   /// Puts the body into a `BinData`, in place of what it holds.
   bool GetBodyBd(ClsBinData* out);
   /// Puts the text of the body into a `StringBuilder`, in place of what it holds.
@@ -55,7 +55,7 @@ class ClsHttpResponse : public ClsBase {
   bool SaveBodyText(bool crlf, const XString& path);
 
   /// The header fields, without the status line.
-  void get_Header(XString& out);  // without the status line
+  void get_Header(XString& out);
   /// The header and the body as text.
   void get_FullMime(XString& out);
   /// The number of header fields.

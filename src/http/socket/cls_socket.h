@@ -58,7 +58,7 @@ class ClsSocket : public _clsTls {
   /// Closes the connection, and ends the calls that wait on it.
   bool Close(int32_t maxWaitMs, ProgressEvent* events);
   /// Another object for the same connection.
-  ClsSocket* CloneSocket();  // shares the connection
+  ClsSocket* CloneSocket();
   /// Takes over the connection of another socket, which is left without.
   bool TakeConnection(ClsSocket* socket);
   /// The certificate that this end has shown.

@@ -214,7 +214,7 @@ class ClsImap : public _clsTls {
   /// The number of messages and the like of a mailbox, as XML, without selecting it.
   bool GetMailboxStatus(const XString& mailbox, XString& out, ProgressEvent* events);
   /// The limits of a quota root and what is used, as JSON.
-  bool GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* events);  // JSON
+  bool GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* events);
   /// The quota roots of a mailbox with their limits, as JSON.
   bool GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* events);
   /// Sets the limit of a quota root for a resource such as `STORAGE`.

@@ -39,7 +39,7 @@ class ClsMessageSet : public ClsBase {
   /// An id by its index; -1 when there is none.
   int32_t GetId(int32_t index);
   /// Adds an id, unless it is there.
-  void InsertId(int32_t id);  // unless it is there
+  void InsertId(int32_t id);
   /// Removes an id.
   void RemoveId(int32_t id);
   /// The ids with commas between them.

@@ -266,9 +266,9 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// The mail servers of an address or domain, the preferred one first.
   ClsStringArray* MxLookupAll(const XString& emailOrDomain);
   /// The recipients that the server refused at the last send.
-  ClsStringArray* GetBadEmailAddrs();  // refused at the last sending
+  ClsStringArray* GetBadEmailAddrs();
   /// The recipients that the server accepted at the last send.
-  ClsStringArray* GetSentToEmailAddrs();  // accepted
+  ClsStringArray* GetSentToEmailAddrs();
   /// Empties the list of `GetBadEmailAddrs`.
   void ClearBadEmailAddresses();
 

@@ -211,7 +211,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   /// The name of a hidden recipient.
   bool GetBccName(int32_t index, XString& out);
   /// Sets a header field, in place of those with the same name. Recipients get the e-mail only by `AddTo` and its like.
-  void AddHeaderField(const XString& name, const XString& value);  // replaces one of that name
+  void AddHeaderField(const XString& name, const XString& value);
   /// Adds a header field beside those with the same name.
   void AddHeaderField2(const XString& name, const XString& value);
   /// Removes a header field.

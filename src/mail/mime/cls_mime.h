@@ -302,7 +302,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   bool UseCertVault(ClsXmlCertVault* vault);
 
   /// Checks the signature and takes it off. Success proves that a key has signed, not whose: look at `GetSignerCert`.
-  bool Verify();  // and takes the signature off
+  bool Verify();
   /// Decrypts the message and takes off its signatures, in all layers. Success proves that a key has signed, not whose.
   bool UnwrapSecurity();
   /// Names a signer whom you expect: from then on only those that were named count.

@@ -19,36 +19,58 @@ class ClsPrivateKey;
 class ClsPublicKey;
 class ClsStringBuilder;
 
+/// Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its key.
 class ClsJwe : public ClsBase {
  public:
   static ClsJwe* createNew();  // null when memory runs out
 
-  int32_t get_NumRecipients();  // of the loaded object, else those that have a key to encrypt for
+  /// The number of recipients.
+  int32_t get_NumRecipients();
+  /// Writes the short form with dots, if there is one recipient, as at first.
   bool get_PreferCompact() const { return m_preferCompact; }
   void put_PreferCompact(bool on) { m_preferCompact = on; }
+  /// Writes the shorter JSON form, if there is one recipient, as at first.
   bool get_PreferFlattened() const { return m_preferFlattened; }
   void put_PreferFlattened(bool on) { m_preferFlattened = on; }
 
+  /// The header that is protected along with the content.
   bool SetProtectedHeader(ClsJsonObject* header);
+  /// The header that anybody can change.
   bool SetUnprotectedHeader(ClsJsonObject* header);
+  /// The header for one recipient.
   bool SetRecipientHeader(int32_t index, ClsJsonObject* header);
-  bool SetAad(const XString& text, const XString& charset);  // the compact form has none
+  /// A text that is protected along with the content, but not encrypted. The short form has none.
+  bool SetAad(const XString& text, const XString& charset);
+  /// Bytes that are protected along with the content, but not encrypted.
   bool SetAadBd(ClsBinData* bytes);
 
+  /// The password of a recipient, for `PBES2` algorithms.
   bool SetPassword(int32_t index, const XString& password);
-  bool SetWrappingKey(int32_t index, const XString& key, const XString& encoding);  // the first one serves "dir" too
+  /// The key of a recipient, from encoded text, for `A128KW` and its like; for `dir` it encrypts the content itself.
+  bool SetWrappingKey(int32_t index, const XString& key, const XString& encoding);
+  /// The private key of a recipient, for decrypting.
   bool SetPrivateKey(int32_t index, ClsPrivateKey* key);
+  /// The public key of a recipient, for encrypting.
   bool SetPublicKey(int32_t index, ClsPublicKey* key);
 
+  /// Encrypts a text in the given charset and gives the token.
   bool Encrypt(const XString& content, const XString& charset, XString& out);
-  bool EncryptBd(ClsBinData* content, ClsStringBuilder* out);  // these two append
+  /// Encrypts a `BinData` and appends the token to a `StringBuilder`.
+  bool EncryptBd(ClsBinData* content, ClsStringBuilder* out);
+  /// Encrypts a `StringBuilder` and appends the token to another one.
   bool EncryptSb(ClsStringBuilder* content, const XString& charset, ClsStringBuilder* out);
 
+  /// Reads a token, to decrypt it.
   bool LoadJwe(const XString& text);
+  /// Reads a token in a `StringBuilder`.
   bool LoadJweSb(ClsStringBuilder* text);
-  int32_t FindRecipient(const XString& name, const XString& value, bool caseSensitive);  // -1: none
+  /// The index of the recipient whose header has this value; -1: none.
+  int32_t FindRecipient(const XString& name, const XString& value, bool caseSensitive);
+  /// Decrypts the content for a recipient, as text in the given charset.
   bool Decrypt(int32_t index, const XString& charset, XString& out);
-  bool DecryptBd(int32_t index, ClsBinData* out);  // these two append
+  /// Decrypts the content for a recipient and appends it to a `BinData`.
+  bool DecryptBd(int32_t index, ClsBinData* out);
+  /// Decrypts the content for a recipient and appends it to a `StringBuilder`.
   bool DecryptSb(int32_t index, const XString& charset, ClsStringBuilder* out);
 
  private:

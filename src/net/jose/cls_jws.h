@@ -17,39 +17,61 @@ class ClsPublicKey;
 class ClsStringBuilder;
 class JoseMembers;
 
+/// Signed JSON tokens, with one signature or several. To check what you have made, load it first.
 class ClsJws : public ClsBase {
  public:
   static ClsJws* createNew();  // null when memory runs out
 
+  /// The number of signatures.
   int32_t get_NumSignatures();
-  // With one signature, the forms that are tried first.
+  /// Writes the short form with dots, if there is one signature, as at first.
   bool get_PreferCompact() const { return m_preferCompact; }
   void put_PreferCompact(bool on) { m_preferCompact = on; }
+  /// Writes the shorter JSON form, if there is one signature, as at first.
   bool get_PreferFlattened() const { return m_preferFlattened; }
   void put_PreferFlattened(bool on) { m_preferFlattened = on; }
 
+  /// The signed header of a signature, with its `alg`.
   bool SetProtectedHeader(int32_t index, ClsJsonObject* header);
+  /// The header of a signature that anybody can change.
   bool SetUnprotectedHeader(int32_t index, ClsJsonObject* header);
+  /// The signed header of a signature.
   ClsJsonObject* GetProtectedHeader(int32_t index);
+  /// The header of a signature that anybody can change.
   ClsJsonObject* GetUnprotectedHeader(int32_t index);
 
+  /// The secret of a signature such as `HS256`, from encoded text.
   bool SetMacKey(int32_t index, const XString& key, const XString& encoding);
+  /// The secret of a signature such as `HS256`, from a `BinData`.
   bool SetMacKeyBd(int32_t index, ClsBinData* key);
+  /// The key that makes a signature.
   bool SetPrivateKey(int32_t index, ClsPrivateKey* key);
+  /// The key that checks a signature.
   bool SetPublicKey(int32_t index, ClsPublicKey* key);
 
+  /// The text to sign, in the given charset.
   bool SetPayload(const XString& text, const XString& charset, bool includeBom);
+  /// The bytes to sign.
   bool SetPayloadBd(ClsBinData* bytes);
+  /// The text of a `StringBuilder` to sign.
   bool SetPayloadSb(ClsStringBuilder* text, const XString& charset, bool includeBom);
+  /// What was signed, as text in the given charset. Call `Validate` first.
   bool GetPayload(const XString& charset, XString& out);
-  bool GetPayloadBd(ClsBinData* out);  // these two append
+  /// Appends what was signed to a `BinData`.
+  bool GetPayloadBd(ClsBinData* out);
+  /// Appends what was signed to a `StringBuilder`.
   bool GetPayloadSb(const XString& charset, ClsStringBuilder* out);
 
+  /// Signs the payload and gives the token.
   bool CreateJws(XString& out);
-  bool CreateJwsSb(ClsStringBuilder* out);  // appends the general form, whatever is preferred
+  /// Signs the payload and appends the token to a `StringBuilder`, always in the full JSON form.
+  bool CreateJwsSb(ClsStringBuilder* out);
+  /// Reads a token, to check it.
   bool LoadJws(const XString& text);
+  /// Reads a token in a `StringBuilder`.
   bool LoadJwsSb(ClsStringBuilder* text);
-  int32_t Validate(int32_t index);  // 1: valid, 0: not, -1: it can't be checked
+  /// 1 when the signature is valid, 0 when not, -1 when it can't be checked.
+  int32_t Validate(int32_t index);
 
  private:
   using Headers = JoseSlots<Ref<ClsJsonObject>>;

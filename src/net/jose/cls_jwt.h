@@ -11,22 +11,31 @@ namespace tolvane {
 class ClsPrivateKey;
 class ClsPublicKey;
 
+/// Login tokens (JWT). Whoever trusts a token asks `VerifyJwt` and `IsTimeValid`, and compares `iss` and `aud`.
 class ClsJwt : public ClsBase {
  public:
   static ClsJwt* createNew();  // null when memory runs out
 
-  bool get_AutoCompact() const { return m_autoCompact; }  // takes the white space out of header and claims
+  /// Takes the white space out of header and claims, as at first.
+  bool get_AutoCompact() const { return m_autoCompact; }
   void put_AutoCompact(bool on) { m_autoCompact = on; }
 
-  // The header is JSON text or the bare name of an algorithm, such as "HS256".
+  /// A token signed with a secret. The header is JSON, or only an algorithm such as `HS256`; the claims are JSON.
   bool CreateJwt(const XString& header, const XString& claims, const XString& password, XString& out);
+  /// A token signed with a private key. The header is JSON, or only an algorithm such as `RS256`; the claims are JSON.
   bool CreateJwtPk(const XString& header, const XString& claims, ClsPrivateKey* key, XString& out);
+  /// Whether the signature fits the secret. It doesn't look at the times.
   bool VerifyJwt(const XString& token, const XString& password);
+  /// Whether the signature fits the public key. It doesn't look at the times.
   bool VerifyJwtPk(const XString& token, ClsPublicKey* key);
 
+  /// Whether the token is valid now, by `nbf` and `exp`. `leewaySeconds` allows for clocks that differ.
   bool IsTimeValid(const XString& token, int32_t leewaySeconds);
-  int64_t GenNumericDate(int32_t offsetSeconds);  // from now
+  /// The time so many seconds from now, for claims such as `exp`.
+  int64_t GenNumericDate(int32_t offsetSeconds);
+  /// The header as JSON. Nothing is checked.
   bool GetHeader(const XString& token, XString& out);
+  /// The claims as JSON. Nothing is checked.
   bool GetPayload(const XString& token, XString& out);
 
   // The same for a given time. Claims without "exp" and "nbf" are always valid.

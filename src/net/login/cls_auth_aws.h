@@ -6,26 +6,34 @@
 
 namespace tolvane {
 
+/// How `Rest` signs requests for Amazon's services: see `Rest.SetAuthAws`.
 class ClsAuthAws : public ClsBase {
  public:
   ClsAuthAws() { m_secretKey.setSecureX(true); }
   static ClsAuthAws* createNew();  // null when memory runs out
 
+  /// The access key.
   void get_AccessKey(XString& out) { get(m_accessKey, out); }
   void put_AccessKey(const XString& text) { put(text, m_accessKey); }
+  /// The secret key.
   void get_SecretKey(XString& out) { get(m_secretKey, out); }
   void put_SecretKey(const XString& text) { put(text, m_secretKey); }
+  /// The region of the service, `us-east-1` at first.
   void get_Region(XString& out) { get(m_region, out); }
   void put_Region(const XString& text) { put(text, m_region); }
+  /// The service, such as `s3`.
   void get_ServiceName(XString& out) { get(m_serviceName, out); }
   void put_ServiceName(const XString& text) { put(text, m_serviceName); }
+  /// 4, as at first, or 2.
   int32_t get_SignatureVersion();
   void put_SignatureVersion(int32_t version);  // 2 or 4
-  // What takes the place of values that would be computed.
+  /// The resource in signatures of version 2, if it must not be found out.
   void get_CanonicalizedResourceV2(XString& out) { get(m_canonicalizedResourceV2, out); }
   void put_CanonicalizedResourceV2(const XString& text) { put(text, m_canonicalizedResourceV2); }
+  /// The MD5 of the body, if it must not be computed.
   void get_PrecomputedMd5(XString& out) { get(m_precomputedMd5, out); }
   void put_PrecomputedMd5(const XString& text) { put(text, m_precomputedMd5); }
+  /// The SHA-256 of the body, if it must not be computed.
   void get_PrecomputedSha256(XString& out) { get(m_precomputedSha256, out); }
   void put_PrecomputedSha256(const XString& text) { put(text, m_precomputedSha256); }
 

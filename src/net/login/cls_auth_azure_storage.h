@@ -6,20 +6,26 @@
 
 namespace tolvane {
 
+/// How `Rest` signs requests for Azure Storage: see `Rest.SetAuthAzureStorage`.
 class ClsAuthAzureStorage : public ClsBase {
  public:
   ClsAuthAzureStorage() { m_accessKey.setSecureX(true); }
   static ClsAuthAzureStorage* createNew();  // null when memory runs out
 
+  /// The key of the account.
   void get_AccessKey(XString& out) { get(m_accessKey, out); }
   void put_AccessKey(const XString& text) { put(text, m_accessKey); }
+  /// The name of the account.
   void get_Account(XString& out) { get(m_account, out); }
   void put_Account(const XString& text) { put(text, m_account); }
-  void get_Scheme(XString& out) { get(m_scheme, out); }  // "SharedKey" or another
+  /// `SharedKey` or `SharedKeyLite`.
+  void get_Scheme(XString& out) { get(m_scheme, out); }
   void put_Scheme(const XString& text) { put(text, m_scheme); }
-  void get_Service(XString& out) { get(m_service, out); }  // "Blob", "Queue", "File" or another
+  /// `Blob`, `Queue`, `File` or `Table`.
+  void get_Service(XString& out) { get(m_service, out); }
   void put_Service(const XString& text) { put(text, m_service); }
-  void get_XMsVersion(XString& out) { get(m_xMsVersion, out); }  // of the service
+  /// The version of the service, such as `2014-02-14`.
+  void get_XMsVersion(XString& out) { get(m_xMsVersion, out); }
   void put_XMsVersion(const XString& text) { put(text, m_xMsVersion); }
 
  private:

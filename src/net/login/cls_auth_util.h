@@ -5,11 +5,12 @@
 
 namespace tolvane {
 
+/// Signatures for single services.
 class ClsAuthUtil : public ClsBase {
  public:
   static ClsAuthUtil* createNew();  // null when memory runs out
 
-  // The signature, the time that it covers and a new correlation id, as a JSON text.
+  /// The signature for a request to Walmart, with its time and id, as JSON.
   bool WalmartSignature(const XString& requestUrl, const XString& consumerId, const XString& privateKeyPem,
                         const XString& requestMethod, XString& json);
 };

@@ -9,59 +9,96 @@ namespace tolvane {
 
 class ClsBinData;
 
+/// A value in ASN.1, the form of keys and certificates, with the values in it.
 class ClsAsn : public ClsBase {
  public:
   static ClsAsn* createNew();  // null when memory runs out
 
   // A setter gives an empty object a node of its type.
+  /// The value of a BOOLEAN.
   bool get_BoolValue();
   void put_BoolValue(bool value);
+  /// The content as text.
   void get_ContentStr(XString& out);
   void put_ContentStr(const XString& text);
+  /// The value of an INTEGER.
   int32_t get_IntValue();
   void put_IntValue(int32_t value);
+  /// Whether other values can be in it.
   bool get_Constructed();
+  /// How many values are in it.
   int32_t get_NumSubItems();
-  void get_Tag(XString& out);  // an empty object becomes a SEQUENCE
+  /// The type, such as `sequence` or `octets`.
+  void get_Tag(XString& out);
+  /// The type as a number.
   int32_t get_TagValue();
 
-  // An empty object becomes a SEQUENCE first. With "2" it moves to the new node; with "R" a new object stands there.
+  /// Appends an INTEGER from its bytes as encoded text.
   bool AppendBigInt(const XString& encoded, const XString& encoding);
+  /// Appends a BIT STRING from encoded text.
   bool AppendBits(const XString& encoded, const XString& encoding);
+  /// Appends a BOOLEAN.
   bool AppendBool(bool value);
+  /// Appends an empty value with a tag of its own, to be filled.
   bool AppendContextConstructed(int32_t tag);
+  /// Appends a value with a tag of its own, from encoded text.
   bool AppendContextPrimitive(int32_t tag, const XString& encoded, const XString& encoding);
+  /// Appends an INTEGER.
   bool AppendInt(int32_t value);
+  /// Appends a NULL.
   bool AppendNull();
+  /// Appends an OCTET STRING from encoded text.
   bool AppendOctets(const XString& encoded, const XString& encoding);
+  /// Appends an OBJECT IDENTIFIER, such as `2.5.4.3`.
   bool AppendOid(const XString& oid);
+  /// Appends an empty SEQUENCE.
   bool AppendSequence();
+  /// Appends an empty SEQUENCE, and moves this object there.
   bool AppendSequence2();
+  /// Appends an empty SEQUENCE and gives it.
   ClsAsn* AppendSequenceR();
+  /// Appends an empty SET.
   bool AppendSet();
+  /// Appends an empty SET, and moves this object there.
   bool AppendSet2();
+  /// Appends an empty SET and gives it.
   ClsAsn* AppendSetR();
-  // The type is "utf8", "ia5", "printable", "t61", "visible", "numeric", "bmp" or "universal".
+  /// Appends a text of the type `utf8`, `ia5`, `printable`, `t61`, `visible`, `numeric`, `bmp` or `universal`.
   bool AppendString(const XString& type, const XString& text);
-  bool AppendTime(const XString& format, const XString& time);  // "utc", and "YYMMDDhhmmssZ" or "now"
+  /// Appends a time: the format is `utc`, and the time `YYMMDDhhmmssZ` or `now`.
+  bool AppendTime(const XString& format, const XString& time);
 
+  /// A value in it by its index.
   ClsAsn* GetSubItem(int32_t index);
+  /// The last value in it.
   ClsAsn* GetLastSubItem();
+  /// Removes a value in it by its index.
   bool DeleteSubItem(int32_t index);
-  bool GetEncodedContent(const XString& encoding, XString& out);  // of a BIT STRING only the bits
+  /// The content as encoded text.
+  bool GetEncodedContent(const XString& encoding, XString& out);
+  /// Replaces the content, from encoded text.
   bool SetEncodedContent(const XString& encoded, const XString& encoding);
 
-  // After a load that failed the object is empty. What follows the first value is ignored.
+  /// Reads the XML of `AsnToXml`.
   bool LoadAsnXml(const XString& text);
+  /// Reads DER from a `BinData`.
   bool LoadBd(ClsBinData* der);
+  /// Reads DER from bytes.
   bool LoadBinary(const DataBuffer& der);
+  /// Reads DER from a file.
   bool LoadBinaryFile(const XString& path);
+  /// Reads DER from encoded text.
   bool LoadEncoded(const XString& encoded, const XString& encoding);
 
+  /// All of it as XML.
   bool AsnToXml(XString& out);
+  /// All of it as bytes (DER).
   bool GetBinaryDer(DataBuffer& out);
+  /// All of it as DER in encoded text.
   bool GetEncodedDer(const XString& encoding, XString& out);
-  bool WriteBd(ClsBinData* out);  // appends
+  /// Appends all of it to a `BinData`, as DER.
+  bool WriteBd(ClsBinData* out);
+  /// Writes all of it to a file, as DER.
   bool WriteBinaryDer(const XString& path);
 
   void releaseResources() override;

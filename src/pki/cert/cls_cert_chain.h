@@ -3,8 +3,8 @@
 #pragma once
 #include <vector>
 
-#include "core/lists/arrays.h"
 #include "core/call/cls_base.h"
+#include "core/lists/arrays.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {
@@ -13,20 +13,28 @@ class ClsCert;
 class ClsJsonObject;
 class ClsTrustedRoots;
 
+/// A certificate with its issuers, the root last.
 class ClsCertChain : public ClsBase {
  public:
   static constexpr uint32_t kClassCode = 4;
   ClsCertChain() { m_classCode = kClassCode; }
   static ClsCertChain* createNew();  // null when memory runs out
 
+  /// The number of certificates.
   int32_t get_NumCerts();
+  /// How many of them are expired.
   int32_t get_NumExpiredCerts();
+  /// Whether the last one is a root.
   bool get_ReachesRoot();
 
+  /// A certificate by its index, 0 for the first.
   ClsCert* GetCert(int32_t index);
+  /// Whether the root is in the list.
   bool IsRootTrusted(ClsTrustedRoots* roots);
-  bool LoadX5C(ClsJsonObject* json);  // appends
-  bool VerifyCertSignatures();        // all of verifyPath (x509/cert_check.h); no dates
+  /// Appends the certificates in the member `x5c` of a JSON key.
+  bool LoadX5C(ClsJsonObject* json);
+  /// Whether all signatures are valid. Dates are not looked at: ask `NumExpiredCerts`.
+  bool VerifyCertSignatures();  // all of verifyPath (x509/cert_check.h); no dates
 
   // For other classes. The arrays hold CertificateHolders.
   // As far up as issuers are found, unverified; null when that fails.

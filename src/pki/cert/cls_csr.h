@@ -12,35 +12,49 @@ class ClsBinData;
 class ClsPrivateKey;
 class ClsPublicKey;
 
+/// A request for a certificate: set who you are, then `GenCsrPem` with your key.
 class ClsCsr : public ClsBase {
  public:
   ClsCsr();                    // with the common name "common_name"
   static ClsCsr* createNew();  // null when memory runs out
 
   // An empty value removes the attribute.
+  /// The name that the certificate is for, such as a host.
   void get_CommonName(XString& out) { getField(kCommonName, out); }
   void put_CommonName(const XString& value) { putField(kCommonName, value); }
+  /// Your organization.
   void get_Company(XString& out) { getField(kCompany, out); }
   void put_Company(const XString& value) { putField(kCompany, value); }
+  /// Your department.
   void get_CompanyDivision(XString& out) { getField(kDivision, out); }
   void put_CompanyDivision(const XString& value) { putField(kDivision, value); }
+  /// Your country, with two letters.
   void get_Country(XString& out) { getField(kCountry, out); }
   void put_Country(const XString& value) { putField(kCountry, value); }
+  /// Your e-mail address.
   void get_EmailAddress(XString& out) { getField(kEmail, out); }
   void put_EmailAddress(const XString& value) { putField(kEmail, value); }
+  /// Your city.
   void get_Locality(XString& out) { getField(kLocality, out); }
   void put_Locality(const XString& value) { putField(kLocality, value); }
+  /// Your state.
   void get_State(XString& out) { getField(kState, out); }
   void put_State(const XString& value) { putField(kState, value); }
 
   // RSA keys sign with SHA-1, curve keys with SHA-256. From then on the request has that key.
+  /// Makes the request with a private key, into a `BinData`.
   bool GenCsrBd(ClsPrivateKey* key, ClsBinData* out);
+  /// Makes the request with a private key, as PEM.
   bool GenCsrPem(ClsPrivateKey* key, XString& out);
+  /// The public key of a request that was loaded.
   bool GetPublicKey(ClsPublicKey* out);
-  bool GetSubjectField(const XString& oid, XString& out);  // or the names in an extension, joined by commas
+  /// A part of the name by its id, such as `2.5.4.3`; `2.5.29.17` gives the hosts.
+  bool GetSubjectField(const XString& oid, XString& out);
   // The type is "UTF8String", "PrintableString" or "IA5String".
+  /// Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`.
   bool SetSubjectField(const XString& oid, const XString& value, const XString& asnType);
-  bool LoadCsrPem(const XString& pem);  // a failure changes nothing
+  /// Reads a request.
+  bool LoadCsrPem(const XString& pem);
 
   bool loadDer(std::string_view der, LogBase& log);
 

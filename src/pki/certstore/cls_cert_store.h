@@ -11,27 +11,41 @@ namespace tolvane {
 
 class ClsCert;
 
+/// The certificates of a PFX or PEM file.
 class ClsCertStore : public ClsBase {
  public:
   static constexpr uint32_t kClassCode = 5;
   ClsCertStore() { m_classCode = kClassCode; }
   static ClsCertStore* createNew();  // null when memory runs out
 
+  /// The number of certificates.
   int32_t get_NumCertificates();
 
+  /// Loads the certificates of a PEM text.
   bool LoadPemStr(const XString& text);
+  /// Loads the certificates of a PEM file.
   bool LoadPemFile(const XString& path);
+  /// Loads the certificates in the bytes of a PFX file.
   bool LoadPfxData(const DataBuffer& bytes, const XString& password);
+  /// Loads the certificates of a PFX file.
   bool LoadPfxFile(const XString& path, const XString& password);
 
   // The first that was loaded and matches. Only thumbprints and the e-mail name match in any case.
+  /// A certificate by its index.
   ClsCert* GetCertificate(int32_t index);
+  /// The certificate for an e-mail address.
   ClsCert* FindCertByRfc822Name(const XString& address);
+  /// The certificate with a serial number, in hex.
   ClsCert* FindCertBySerial(const XString& serialNumber);
+  /// The certificate with a SHA-1 fingerprint, in hex.
   ClsCert* FindCertBySha1Thumbprint(const XString& thumbprint);
+  /// The first certificate that has the text in a part of its owner's name.
   ClsCert* FindCertBySubject(const XString& anyPart);
+  /// The certificate with this owner's name.
   ClsCert* FindCertBySubjectCN(const XString& commonName);
+  /// The certificate with this e-mail address in its owner's name.
   ClsCert* FindCertBySubjectE(const XString& address);
+  /// The certificate with this organization.
   ClsCert* FindCertBySubjectO(const XString& organization);
 
  private:

@@ -14,20 +14,29 @@ class ClsJavaKeyStore;
 class ProgressEvent;
 class ProgressMonitor;
 
+/// The root certificates that this process trusts: collect them, then `Activate`.
 class ClsTrustedRoots : public ClsBase {
  public:
   static ClsTrustedRoots* createNew();  // null when memory runs out
 
+  /// The number of roots.
   int32_t get_NumCerts();
-  bool get_TrustSystemCaRoots();  // of the whole process
+  /// Also trusts the roots of the system. It holds for the whole process.
+  bool get_TrustSystemCaRoots();
   void put_TrustSystemCaRoots(bool trust);
 
+  /// Adds a root.
   bool AddCert(ClsCert* cert);
-  bool AddJavaKeyStore(ClsJavaKeyStore* store, ProgressEvent* events);  // its trusted certificates; false for none
+  /// Adds the trusted certificates of a key store.
+  bool AddJavaKeyStore(ClsJavaKeyStore* store, ProgressEvent* events);
+  /// Loads the roots of a PEM file.
   bool LoadCaCertsPem(const XString& path, ProgressEvent* events);
+  /// A root by its index.
   ClsCert* GetCert(int32_t index);
-  bool Activate();    // without roots: no root is trusted for being one, for good
-  bool Deactivate();  // empties this object too
+  /// From now on, this process trusts only these roots.
+  bool Activate();  // without roots: no root is trusted for being one, for good
+  /// Ends what `Activate` has begun, and removes the roots from this object.
+  bool Deactivate();
 
   // For other classes. The monitor may be null.
   bool addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& log);

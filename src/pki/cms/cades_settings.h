@@ -22,14 +22,19 @@ class _clsCades {
  public:
   virtual ~_clsCades() = default;
 
+  /// Signs in the form CAdES, with the policy below.
   bool get_CadesEnabled() { return cadesSettings().enabled; }
   void put_CadesEnabled(bool enabled);
+  /// The id of the signature policy.
   void get_CadesSigPolicyId(XString& out) { getText(m_cades.policyId, out); }
   void put_CadesSigPolicyId(const XString& oid) { putText(m_cades.policyId, oid); }
+  /// Where the signature policy can be read.
   void get_CadesSigPolicyUri(XString& out) { getText(m_cades.policyUri, out); }
   void put_CadesSigPolicyUri(const XString& uri) { putText(m_cades.policyUri, uri); }
+  /// The hash of the signature policy.
   void get_CadesSigPolicyHash(XString& out) { getText(m_cades.policyHash, out); }
   void put_CadesSigPolicyHash(const XString& hash) { putText(m_cades.policyHash, hash); }
+  /// What is signed beside the data, as JSON.
   void get_SigningAttributes(XString& out) { getText(m_cades.signingAttributes, out); }
   void put_SigningAttributes(const XString& json) { putText(m_cades.signingAttributes, json); }
 

@@ -30,6 +30,8 @@ class ClsStringBuilder;
 class ClsXmlCertVault;
 class ProgressEvent;
 
+/// Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
+/// `ENC` take or give encoded text: see `EncodingMode`.
 class ClsCrypt2 : public ClsFileHelpers,
                   public _clsEncode,
                   public _clsCades,
@@ -40,234 +42,397 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   // ---- settings: cls_crypt2.cpp. Numbers and flags take no lock, so that they don't wait for a running task ----
 
+  /// How much work `BCryptHash` makes, 10 at first. One more doubles it.
   int32_t get_BCryptWorkFactor() const { return m_bcryptCost; }
   void put_BCryptWorkFactor(int32_t cost);  // 4 to 31
+  /// The bytes of a block of the cipher.
   int32_t get_BlockSize() const;
+  /// The charset of texts that are encrypted, hashed or signed: `ansi`, which is UTF-8, at first.
   void get_Charset(XString& out);
   void put_Charset(const XString& name);
-  void get_CipherMode(XString& out);  // "cbc" at first, "gcm", "ctr", "cfb", "ofb", "aead"; any other name is "ecb"
+  /// `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `aead`; any other name is `ecb`.
+  void get_CipherMode(XString& out);
   void put_CipherMode(const XString& name);
   // "aes" at first and for unknown names, "twofish", "blowfish2", "des", "3des", "rc2", "arc4", "chacha20", "none";
   // "pbes1" and "pbes2" take PbesPassword, and "pki" certificates.
+  /// `aes`, as at first, `chacha20`, `twofish`, `blowfish2`, `3des`, `des`, `rc2`, `arc4`; `pbes1` and `pbes2` take a
+  /// password, `pki` certificates. An unknown name is `aes`.
   void get_CryptAlgorithm(XString& out);
   void put_CryptAlgorithm(const XString& name);
+  /// The next call begins new data. For data in pieces, set it to false after the first one.
   bool get_FirstChunk() const { return m_firstChunk; }
   void put_FirstChunk(bool on) { m_firstChunk = on; }
-  void get_HashAlgorithm(XString& out) const;  // "sha1" at first; HAVAL takes its length from KeyLength
+  /// `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name.
+  void get_HashAlgorithm(XString& out) const;
   void put_HashAlgorithm(const XString& name);
+  /// The rounds of the hash HAVAL, 3 to 5.
   int32_t get_HavalRounds() const { return m_havalRounds; }
   void put_HavalRounds(int32_t rounds);  // 3 to 5
+  /// Signatures contain the issuers of the certificate, too, as at first.
   bool get_IncludeCertChain() const { return m_includeCertChain; }
   void put_IncludeCertChain(bool on) { m_includeCertChain = on; }
-  int32_t get_InitialCount();  // the first block counter of ChaCha20
+  /// The first block number of ChaCha20.
+  int32_t get_InitialCount();
   void put_InitialCount(int32_t count);
-  int32_t get_IterationCount() const { return m_iterationCount; }  // with Salt, for "pbes1" and "pbes2"
-  void put_IterationCount(int32_t count);                          // at least 1
-  void get_IV(DataBuffer& out);                                    // at most 16 bytes count
+  /// How much work `pbes1` and `pbes2` make of the password, 1024 at first.
+  int32_t get_IterationCount() const { return m_iterationCount; }
+  void put_IterationCount(int32_t count);  // at least 1
+  /// The initialization vector. Give every message one of its own: see `RandomizeIV`.
+  void get_IV(DataBuffer& out);  // at most 16 bytes count
   void put_IV(const DataBuffer& iv);
-  int32_t get_KeyLength();  // in bits, 256 at first
+  /// The bits of the key, 256 at first. It must fit the `SecretKey`.
+  int32_t get_KeyLength();
   void put_KeyLength(int32_t bits);
+  /// The next call ends the data. For data in pieces, set it to true for the last one.
   bool get_LastChunk() const { return m_lastChunk; }
   void put_LastChunk(bool on) { m_lastChunk = on; }
-  void get_MacAlgorithm(XString& out) const;  // "hmac" with HashAlgorithm, or "poly1305"
+  /// `hmac`, with `HashAlgorithm`, or `poly1305`.
+  void get_MacAlgorithm(XString& out) const;
   void put_MacAlgorithm(const XString& name);
+  /// The hash of OAEP padding, `sha256` at first.
   void get_OaepHash(XString& out) const;
   void put_OaepHash(const XString& name);
+  /// The mask hash of OAEP padding, `sha1` at first.
   void get_OaepMgfHash(XString& out) const;
   void put_OaepMgfHash(const XString& name);
+  /// Encrypts for RSA keys with OAEP padding in place of the older one.
   bool get_OaepPadding() const { return m_oaepPadding; }
   void put_OaepPadding(bool on) { m_oaepPadding = on; }
-  int32_t get_PaddingScheme();  // 0 PKCS#7, 1 ISO 10126, 2 random, 3 zeros, 4 spaces; only 0 and 1 come off again
+  /// How the last block is filled: 0 as usual (PKCS#7), 1 ISO 10126, 2 random, 3 zeros, 4 spaces. Only 0 and 1 come off
+  /// again.
+  int32_t get_PaddingScheme();
   void put_PaddingScheme(int32_t scheme);
-  void get_PbesAlgorithm(XString& out);  // the cipher behind "pbes1" and "pbes2"
+  /// The cipher behind `pbes1` and `pbes2`.
+  void get_PbesAlgorithm(XString& out);
   void put_PbesAlgorithm(const XString& name);
+  /// The password for `pbes1` and `pbes2`.
   void get_PbesPassword(XString& out);
   void put_PbesPassword(const XString& password);
-  void get_Pkcs7CryptAlg(XString& out) const;  // the cipher behind "pki"
+  /// The cipher behind `pki`, `aes` at first.
+  void get_Pkcs7CryptAlg(XString& out) const;
   void put_Pkcs7CryptAlg(const XString& name);
+  /// The effective key length of the cipher RC2, in bits.
   int32_t get_Rc2EffectiveKeyLength();
   void put_Rc2EffectiveKeyLength(int32_t bits);
+  /// The salt for `pbes1` and `pbes2`.
   void get_Salt(DataBuffer& out);
   void put_Salt(const DataBuffer& salt);
-  void get_SecretKey(DataBuffer& out);  // setting it leaves KeyLength as it is
+  /// The key. One that is shorter than `KeyLength` says is filled with zeros.
+  void get_SecretKey(DataBuffer& out);
   void put_SecretKey(const DataBuffer& key);
-  void get_SigningAlg(XString& out) const;  // "PKCS1-V1_5" or "RSASSA-PSS"
+  /// `PKCS1-V1_5`, as at first, or `RSASSA-PSS`.
+  void get_SigningAlg(XString& out) const;
   void put_SigningAlg(const XString& name);
 
+  /// The data that is protected along with the message, but not encrypted.
   bool GetEncodedAad(const XString& encoding, XString& out);
-  bool GetEncodedAuthTag(const XString& encoding, XString& out);  // GCM: after encrypting; set it before decrypting
+  /// The tag that GCM has made while encrypting. The reader needs it: see `SetEncodedAuthTag`.
+  bool GetEncodedAuthTag(const XString& encoding, XString& out);
+  /// The `IV` as encoded text.
   bool GetEncodedIV(const XString& encoding, XString& out);
+  /// The `SecretKey` as encoded text.
   bool GetEncodedKey(const XString& encoding, XString& out);
+  /// The `Salt` as encoded text.
   bool GetEncodedSalt(const XString& encoding, XString& out);
+  /// Data that GCM protects along with the message, but does not encrypt.
   bool SetEncodedAad(const XString& aad, const XString& encoding);
+  /// The tag that came with the message. Set it before decrypting by GCM, or the call fails.
   bool SetEncodedAuthTag(const XString& tag, const XString& encoding);
+  /// Sets the `IV` from encoded text.
   bool SetEncodedIV(const XString& iv, const XString& encoding);
-  bool SetEncodedKey(const XString& key, const XString& encoding);  // sets KeyLength too
+  /// Sets the `SecretKey` from encoded text, and `KeyLength` by its size.
+  bool SetEncodedKey(const XString& key, const XString& encoding);
+  /// Sets the `Salt` from encoded text.
   bool SetEncodedSalt(const XString& salt, const XString& encoding);
+  /// The key for authentication codes.
   bool SetMacKeyBytes(const DataBuffer& key);
+  /// The key for authentication codes, from encoded text.
   bool SetMacKeyEncoded(const XString& key, const XString& encoding);
+  /// The key for authentication codes, from a text.
   bool SetMacKeyString(const XString& key);
-  void RandomizeIV();  // one block; ChaCha20 needs 12 bytes, which the script sets itself
+  /// Makes a new random `IV`. For ChaCha20, set 12 random bytes yourself.
+  void RandomizeIV();
+  /// Makes a new random `SecretKey`.
   void RandomizeKey();
 
   // ---- encryption in memory: crypt2_cipher.cpp. Each call is a whole message, or the piece of one that FirstChunk and
   // LastChunk say. An object that is given stays as it was when the call fails ----
 
+  /// Encrypts the bytes of a `BinData`. They stay when it fails.
   bool EncryptBd(ClsBinData* data);
+  /// Encrypts bytes.
   bool EncryptBytes(const DataBuffer& data, DataBuffer& out);
+  /// Encrypts bytes and gives encoded text.
   bool EncryptBytesENC(const DataBuffer& data, XString& out);
+  /// Encrypts bytes that are given as encoded text, and gives encoded text.
   bool EncryptEncoded(const XString& data, XString& out);
+  /// Encrypts the text of a `StringBuilder` into a `BinData`.
   bool EncryptSb(ClsStringBuilder* text, ClsBinData* out);
+  /// Encrypts a `SecureString` and gives encoded text.
   bool EncryptSecureENC(ClsSecureString* text, XString& out);
+  /// Encrypts a text and gives bytes.
   bool EncryptString(const XString& text, DataBuffer& out);
+  /// Encrypts a text and gives encoded text.
   bool EncryptStringENC(const XString& text, XString& out);
+  /// Decrypts the bytes of a `BinData`. They stay when it fails.
   bool DecryptBd(ClsBinData* data);
+  /// Decrypts bytes.
   bool DecryptBytes(const DataBuffer& data, DataBuffer& out);
+  /// Decrypts encoded text and gives bytes.
   bool DecryptBytesENC(const XString& data, DataBuffer& out);
+  /// Decrypts encoded text and gives encoded text.
   bool DecryptEncoded(const XString& data, XString& out);
+  /// Decrypts a `BinData` and appends the text to a `StringBuilder`.
   bool DecryptSb(ClsBinData* data, ClsStringBuilder* out);
+  /// Decrypts encoded text and appends it to a `SecureString`.
   bool DecryptSecureENC(const XString& data, ClsSecureString* out);
+  /// Decrypts bytes that hold a text.
   bool DecryptString(const DataBuffer& data, XString& out);
+  /// Decrypts encoded text that holds a text.
   bool DecryptStringENC(const XString& data, XString& out);
 
   // ---- files and streams, always as one message: crypt2_file.cpp, crypt2_stream.cpp. Both paths may be the same ----
 
+  /// Encrypts a file into another one.
   bool QxEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Decrypts a file into another one.
   bool QxDecryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
+  /// Encrypts what a stream brings, into its sink.
   bool EncryptStream(ClsStream* stream, ProgressEvent* events);
+  /// Decrypts what a stream brings, into its sink.
   bool DecryptStream(ClsStream* stream, ProgressEvent* events);
 
   // ---- digests, MACs and checksums: crypt2_hash.cpp ----
 
+  /// The hash of a `BinData`, as encoded text.
   bool HashBdENC(ClsBinData* data, XString& out);
+  /// The hash of bytes.
   bool HashBytes(const DataBuffer& data, DataBuffer& out);
+  /// The hash of bytes, as encoded text.
   bool HashBytesENC(const DataBuffer& data, XString& out);
+  /// The hash of a file.
   bool HashFile(const XString& path, DataBuffer& out, ProgressEvent* events);
+  /// The hash of a file, as encoded text.
   bool HashFileENC(const XString& path, XString& out, ProgressEvent* events);
+  /// The hash of a text.
   bool HashString(const XString& text, DataBuffer& out);
+  /// The hash of a text, as encoded text.
   bool HashStringENC(const XString& text, XString& out);
+  /// Begins the hash of data that comes in pieces.
   bool HashBeginBytes(const DataBuffer& data);
+  /// Begins the hash of data that comes in pieces, with a text.
   bool HashBeginString(const XString& text);
+  /// Adds a piece to the hash.
   bool HashMoreBytes(const DataBuffer& data);
+  /// Adds a text to the hash.
   bool HashMoreString(const XString& text);
-  bool HashFinal(DataBuffer& out);  // empty when nothing was begun
+  /// The hash of all pieces.
+  bool HashFinal(DataBuffer& out);
+  /// The hash of all pieces, as encoded text.
   bool HashFinalENC(XString& out);
+  /// The authentication code of a `BinData`, as encoded text.
   bool MacBdENC(ClsBinData* data, XString& out);
+  /// The authentication code of bytes. Set the key first: see `SetMacKeyBytes`.
   bool MacBytes(const DataBuffer& data, DataBuffer& out);
+  /// The authentication code of bytes, as encoded text.
   bool MacBytesENC(const DataBuffer& data, XString& out);
+  /// The authentication code of a text.
   bool MacString(const XString& text, DataBuffer& out);
+  /// The authentication code of a text, as encoded text.
   bool MacStringENC(const XString& text, XString& out);
-  int32_t CrcBytes(const XString& algorithm, const DataBuffer& data);  // CRC-32, whatever the name
+  /// The checksum CRC-32 of bytes.
+  int32_t CrcBytes(const XString& algorithm, const DataBuffer& data);
+  /// The checksum CRC-32 of a file; 0 when it can't be read.
   uint32_t CrcFile(const XString& algorithm, const XString& path, ProgressEvent* events);
 
   // ---- encodings, charsets and compression: crypt2_encode.cpp ----
 
+  /// Encodes bytes as text, such as `base64` or `hex`.
   bool Encode(const DataBuffer& data, const XString& encoding, XString& out);
+  /// Decodes a text, such as base64.
   bool Decode(const XString& text, const XString& encoding, DataBuffer& out);
+  /// Encodes a text in the given charset, such as `base64` or `url`.
   bool EncodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
+  /// Decodes a text, such as base64, into a text in the given charset.
   bool DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
+  /// Changes the encoding of a text, such as from `hex` to `base64`.
   bool ReEncode(const XString& text, const XString& fromEncoding, const XString& toEncoding, XString& out);
+  /// Encodes a number of so many bytes as text.
   bool EncodeInt(int32_t value, int32_t numBytes, bool littleEndian, const XString& encoding, XString& out);
+  /// The text that bytes mean in the given charset.
   bool BytesToString(const DataBuffer& data, const XString& charset, XString& out);
+  /// The bytes of a text in the given charset.
   bool StringToBytes(const XString& text, const XString& charset, DataBuffer& out);
+  /// The text without an ending, however often it stands there.
   bool TrimEndingWith(const XString& text, const XString& ending, XString& out);
+  /// Reverses each 4 bytes.
   bool ByteSwap4321(const DataBuffer& data, DataBuffer& out);
+  /// Compresses bytes by bzip2.
   bool CompressBytes(const DataBuffer& data, DataBuffer& out);
+  /// Compresses bytes by bzip2 and gives encoded text.
   bool CompressBytesENC(const DataBuffer& data, XString& out);
+  /// Compresses a text by bzip2.
   bool CompressString(const XString& text, DataBuffer& out);
+  /// Compresses a text by bzip2 and gives encoded text.
   bool CompressStringENC(const XString& text, XString& out);
+  /// Decompresses what `CompressBytes` has made.
   bool InflateBytes(const DataBuffer& data, DataBuffer& out);
+  /// Decompresses what `CompressBytesENC` has made.
   bool InflateBytesENC(const XString& data, DataBuffer& out);
+  /// Decompresses what `CompressString` has made.
   bool InflateString(const DataBuffer& data, XString& out);
+  /// Decompresses what `CompressStringENC` has made.
   bool InflateStringENC(const XString& data, XString& out);
 
   // ---- passwords, keys and random values: crypt2_kdf.cpp ----
 
-  // These three have no salt and cost a guesser nothing: new data takes its key from Pbkdf2.
+  /// Makes the `SecretKey` of a password. Guessing is cheap: better take `Pbkdf2`.
   bool SetSecretKeyViaPassword(const XString& password);
+  /// A key made of a password. Guessing is cheap: better take `Pbkdf2`.
   bool GenerateSecretKey(const XString& password, DataBuffer& out);
+  /// A key made of a password, as encoded text. Guessing is cheap: better take `Pbkdf2`.
   bool GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out);
   // The form of the password is a charset, "hex" or "base64". The encoding is that of the salt and of the result.
+  /// Makes a key of a password, in an old way. Better take `Pbkdf2`.
   bool Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
               int32_t rounds, int32_t keyBits, const XString& encoding, XString& out);
+  /// Makes a key of a password. Many rounds make guessing slow. `form` is the charset of the password, `encoding` that
+  /// of salt and key.
   bool Pbkdf2(const XString& password, const XString& form, const XString& hashName, const XString& salt,
               int32_t rounds, int32_t keyBits, const XString& encoding, XString& out);
+  /// Encrypts as the function `AES_ENCRYPT` of MySQL, into hex.
   bool MySqlAesEncrypt(const XString& text, const XString& key, XString& out);
+  /// Decrypts as the function `AES_DECRYPT` of MySQL.
   bool MySqlAesDecrypt(const XString& hex, const XString& key, XString& out);
+  /// Encrypts a key with another one (RFC 3394).
   bool AesKeyWrap(const XString& kek, const XString& keyData, const XString& encoding, XString& out);
+  /// Takes a key out of what `AesKeyWrap` has made.
   bool AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out);
+  /// The bcrypt hash of a password, for storing.
   bool BCryptHash(const XString& password, XString& out);
+  /// Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`.
   bool BCryptVerify(const XString& password, const XString& hash);
+  /// So many random bytes as encoded text.
   bool GenRandomBytesENC(int32_t count, XString& out);
+  /// A new random UUID.
   bool GenerateUuid(XString& out);
 
   // ---- one-time passwords: crypt2_otp.cpp. An offset outside the MAC asks for the usual dynamic one ----
 
+  /// A one-time password for a counter (RFC 4226).
   bool Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int32_t digits,
             int32_t offset, const XString& hashName, XString& out);
   // The times are seconds since 1970; empty texts stand for 0 and for the present. What authenticator apps show is
   // Totp(secret, "base32", "", "", 30, 6, -1, "sha1").
+  /// A one-time password for the time. Authenticator apps show `Totp(secret, 'base32', '', '', 30, 6, -1, 'sha1')`.
   bool Totp(const XString& secret, const XString& secretEncoding, const XString& startTime, const XString& now,
             int32_t stepSeconds, int32_t digits, int32_t offset, const XString& hashName, XString& out);
 
   // ---- CMS signatures, detached or, if called opaque or P7M, around their data: crypt2_sign.cpp ----
 
-  bool SetSigningCert(ClsCert* cert);  // after a failure there is none
+  /// The certificate with its key that signs.
+  bool SetSigningCert(ClsCert* cert);
+  /// A certificate and its key that sign.
   bool SetSigningCert2(ClsCert* cert, ClsPrivateKey* key);
+  /// The signature of a `BinData`, as encoded text.
   bool SignBdENC(ClsBinData* data, XString& out);
+  /// The signature of bytes.
   bool SignBytes(const DataBuffer& data, DataBuffer& out);
+  /// The signature of bytes, as encoded text.
   bool SignBytesENC(const DataBuffer& data, XString& out);
+  /// The signature of a `StringBuilder`, as encoded text.
   bool SignSbENC(ClsStringBuilder* text, XString& out);
+  /// The signature of a text.
   bool SignString(const XString& text, DataBuffer& out);
+  /// The signature of a text, as encoded text.
   bool SignStringENC(const XString& text, XString& out);
+  /// Signs a file and writes the signature to another one.
   bool CreateDetachedSignature(const XString& inPath, const XString& signaturePath);
+  /// Signs a file and writes the signature to another one.
   bool CreateP7S(const XString& inPath, const XString& signaturePath);
+  /// Replaces the bytes of a `BinData` by a signed message that contains them.
   bool OpaqueSignBd(ClsBinData* data);
+  /// A signed message that contains the bytes.
   bool OpaqueSignBytes(const DataBuffer& data, DataBuffer& out);
+  /// A signed message that contains the bytes, as encoded text.
   bool OpaqueSignBytesENC(const DataBuffer& data, XString& out);
+  /// A signed message that contains the text.
   bool OpaqueSignString(const XString& text, DataBuffer& out);
+  /// A signed message that contains the text, as encoded text.
   bool OpaqueSignStringENC(const XString& text, XString& out);
+  /// Signs a file and writes it with its signature to another one.
   bool CreateP7M(const XString& inPath, const XString& outPath);
 
   // ---- verifying them: crypt2_verify.cpp. Success proves a signer's key, not that the signer deserves trust. Data
   // comes out only when it is verified ----
 
-  bool SetVerifyCert(ClsCert* cert);  // from now on only what came through here counts as a signer
+  /// Names a signer whom you expect: from then on only those that were named count.
+  bool SetVerifyCert(ClsCert* cert);
+  /// Whether a signature fits a `BinData`. Success does not say whose it is: look at `GetSignerCert`.
   bool VerifyBdENC(ClsBinData* data, const XString& signature);
+  /// Whether a signature fits bytes. Success does not say whose it is: look at `GetSignerCert`.
   bool VerifyBytes(const DataBuffer& data, const DataBuffer& signature);
+  /// The same as `VerifyBytes`, with the signature as encoded text.
   bool VerifyBytesENC(const DataBuffer& data, const XString& signature);
+  /// Whether a signature fits the text of a `StringBuilder`.
   bool VerifySbENC(ClsStringBuilder* text, const XString& signature);
+  /// Whether a signature fits a text.
   bool VerifyString(const XString& text, const DataBuffer& signature);
+  /// Whether a signature fits a text, with the signature as encoded text.
   bool VerifyStringENC(const XString& text, const XString& signature);
+  /// Whether a signature in one file fits another one.
   bool VerifyDetachedSignature(const XString& dataPath, const XString& signaturePath);
-  bool VerifyP7S(const XString& dataPath, const XString& signaturePath);  // this and the next six also take PEM
+  /// Whether a signature in one file fits another one.
+  bool VerifyP7S(const XString& dataPath, const XString& signaturePath);
+  /// Checks a signed message in a `BinData` and replaces it by what it contains.
   bool OpaqueVerifyBd(ClsBinData* data);
+  /// Checks a signed message and gives what it contains.
   bool OpaqueVerifyBytes(const DataBuffer& signedData, DataBuffer& out);
+  /// Checks a signed message that is given as encoded text, and gives what it contains.
   bool OpaqueVerifyBytesENC(const XString& signedData, DataBuffer& out);
+  /// Checks a signed message and gives the text that it contains.
   bool OpaqueVerifyString(const DataBuffer& signedData, XString& out);
+  /// Checks a signed message that is given as encoded text, and gives the text that it contains.
   bool OpaqueVerifyStringENC(const XString& signedData, XString& out);
+  /// Checks a signed file and writes what it contains to another one.
   bool VerifyP7M(const XString& signedPath, const XString& outPath);
 
   // The index counts the signers that the last verification left.
+  /// The certificate of the last signer.
   ClsCert* GetLastCert();
+  /// The certificate of a signer by its index. Anybody can make one: compare it with those that you trust.
   ClsCert* GetSignerCert(int32_t index);
+  /// The certificate of a signer with its issuers.
   ClsCertChain* GetSignerCertChain(int32_t index);
+  /// Whether a signature tells its time.
   bool HasSignatureSigningTime(int32_t index);
+  /// When a signer has signed, as text.
   bool GetSignatureSigningTimeStr(int32_t index, XString& out);
   // The index counts all signers of the given message, and nothing is verified.
+  /// What a signer has signed beside the data, as JSON. Nothing is verified.
   bool GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStringBuilder* out);
+  /// The hash in a signature, as encoded text.
   bool Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out);
 
   // ---- the certificates and keys of the algorithm "pki": crypt2_pki.cpp ----
 
+  /// Adds a recipient for `pki`.
   bool AddEncryptCert(ClsCert* cert);
+  /// The only recipient for `pki`.
   bool SetEncryptCert(ClsCert* cert);
+  /// Forgets the recipients.
   void ClearEncryptCerts();
-  bool SetDecryptCert(ClsCert* cert);  // without one, the key is sought among all that the object was given
+  /// The certificate with its key for decrypting.
+  bool SetDecryptCert(ClsCert* cert);
+  /// A certificate and its key for decrypting.
   bool SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key);
-  ClsCert* GetDecryptCert();  // the one that opened the last message
+  /// The certificate that has opened the last message.
+  ClsCert* GetDecryptCert();
+  /// Certificates and keys for decrypting and signing, from the bytes of a PFX file.
   bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
+  /// Certificates and keys for decrypting and signing, from a PFX file.
   bool AddPfxSourceFile(const XString& path, const XString& password);
+  /// Uses the certificates and keys of a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
 
  private:

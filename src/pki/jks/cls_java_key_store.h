@@ -17,6 +17,8 @@ class ClsPrivateKey;
 class ClsStringBuilder;
 class ClsXmlCertVault;
 
+/// A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
+/// alias.
 class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 11;
@@ -24,51 +26,80 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   ClsJavaKeyStore() { m_classCode = kClassCode; }
   static ClsJavaKeyStore* createNew();  // null when memory runs out
 
+  /// The number of private keys.
   int32_t get_NumPrivateKeys();
+  /// The number of secret keys.
   int32_t get_NumSecretKeys();
+  /// The number of trusted certificates.
   int32_t get_NumTrustedCerts();
+  /// Adds a private key only when all of its issuers are known.
   bool get_RequireCompleteChain() { return m_requireCompleteChain; }
   void put_RequireCompleteChain(bool required) { m_requireCompleteChain = required; }
-  bool get_VerifyKeyedDigest() { return m_verifyKeyedDigest; }  // off: the empty password opens any file
+  /// Checks the password of a file when it is loaded, as at first.
+  bool get_VerifyKeyedDigest() { return m_verifyKeyedDigest; }
   void put_VerifyKeyedDigest(bool verify) { m_verifyKeyedDigest = verify; }
 
-  // Files. Loading replaces the entries. The password is that of the digest; each key has its own.
+  /// Loads a key store from a `BinData`.
   bool LoadBd(const XString& password, ClsBinData* bytes);
+  /// Loads a key store from bytes.
   bool LoadBinary(const XString& password, const DataBuffer& bytes);
+  /// Loads a key store from encoded text.
   bool LoadEncoded(const XString& password, const XString& text, const XString& encoding);
+  /// Loads a key store from a file.
   bool LoadFile(const XString& password, const XString& path);
+  /// The key store as bytes.
   bool ToBinary(const XString& password, DataBuffer& out);
+  /// The key store as encoded text.
   bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
+  /// Writes the key store to a file.
   bool ToFile(const XString& password, const XString& path);
 
-  // Reading entries.
+  /// The certificates under an alias.
   ClsCertChain* FindCertChain(const XString& alias, bool caseSensitive);
+  /// The private key under an alias.
   ClsPrivateKey* FindPrivateKey(const XString& password, const XString& alias, bool caseSensitive);
+  /// The trusted certificate under an alias.
   ClsCert* FindTrustedCert(const XString& alias, bool caseSensitive);
+  /// The certificates of a private key by its index.
   ClsCertChain* GetCertChain(int32_t index);
+  /// A private key by its index.
   ClsPrivateKey* GetPrivateKey(const XString& password, int32_t index);
+  /// A secret key by its index, as encoded text.
   bool GetSecretKey(const XString& password, int32_t index, const XString& encoding, XString& out);
+  /// A trusted certificate by its index.
   ClsCert* GetTrustedCert(int32_t index);
+  /// The alias of a private key by its index.
   bool GetPrivateKeyAlias(int32_t index, XString& out);
+  /// The alias of a secret key by its index.
   bool GetSecretKeyAlias(int32_t index, XString& out);
+  /// The alias of a trusted certificate by its index.
   bool GetTrustedCertAlias(int32_t index, XString& out);
 
-  // Changing entries: cls_java_key_store_edit.cpp. Two entries may have the same alias.
+  /// Adds a certificate with its private key, under a password of its own.
   bool AddPrivateKey(ClsCert* cert, const XString& alias, const XString& password);
+  /// Adds a secret key, from encoded text.
   bool AddSecretKey(const XString& keyText, const XString& encoding, const XString& algorithm, const XString& alias,
                     const XString& password);
+  /// Adds a trusted certificate.
   bool AddTrustedCert(ClsCert* cert, const XString& alias);
+  /// Changes the password of a private key.
   bool ChangePassword(int32_t index, const XString& oldPassword, const XString& newPassword);
-  bool RemoveEntry(int32_t entryType, int32_t index);  // 1 a trusted certificate, 2 a private key
+  /// Removes a trusted certificate (type 1) or a private key (type 2) by its index.
+  bool RemoveEntry(int32_t entryType, int32_t index);
+  /// Changes the alias of a trusted certificate (type 1) or a private key (type 2).
   bool SetAlias(int32_t entryType, int32_t index, const XString& alias);
 
-  // Other stores: cls_java_key_store_convert.cpp and jwk_set.cpp. Keys that the password does not open are left out;
-  // a password that opens none is a failure.
+  /// Adds the keys and certificates of a PFX file.
   bool AddPfx(ClsPfx* pfx, const XString& alias, const XString& password);
+  /// Loads the keys of a JSON key set, and protects them by a password.
   bool LoadJwkSet(const XString& password, ClsJsonObject* jwkSet);
-  bool ToJwkSet(const XString& password, ClsStringBuilder* out);  // appends
+  /// Appends the keys that the password opens to a `StringBuilder`, as a JSON key set.
+  bool ToJwkSet(const XString& password, ClsStringBuilder* out);
+  /// The keys that the password opens, with their certificates, as `Pem`.
   ClsPem* ToPem(const XString& password);
+  /// The keys that the password opens, with their certificates, as `Pfx`.
   ClsPfx* ToPfx(const XString& password);
+  /// Looks for issuers in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
 
   void releaseResources() override;

@@ -23,51 +23,75 @@ class ProgressMonitor;
 struct PemBlock;
 struct PemExport;
 
+/// Keys and certificates in PEM files, also together.
 class ClsPem : public ClsBase, public SystemCertsHolder {
  public:
   static ClsPem* createNew();  // null when memory runs out
 
-  bool get_AppendMode() const { return m_appendMode; }  // loads add to the items instead of replacing them
+  /// Loading adds to what is there.
+  bool get_AppendMode() const { return m_appendMode; }
   void put_AppendMode(bool on) { m_appendMode = on; }
+  /// The number of certificates.
   int32_t get_NumCerts() { return sizeOf(m_certs); }
+  /// The number of revocation lists.
   int32_t get_NumCrls() { return sizeOf(m_crls); }
+  /// The number of requests for certificates.
   int32_t get_NumCsrs() { return sizeOf(m_csrs); }
+  /// The number of private keys.
   int32_t get_NumPrivateKeys() { return sizeOf(m_privateKeys); }
+  /// The number of public keys.
   int32_t get_NumPublicKeys() { return sizeOf(m_publicKeys); }
+  /// `pkcs8`, or `pkcs1` for the older form.
   void get_PrivateKeyFormat(XString& out);
   void put_PrivateKeyFormat(const XString& format);  // "pkcs1", or anything else for PKCS#8
+  /// `pkcs8`, or `pkcs1` for the older form.
   void get_PublicKeyFormat(XString& out);
   void put_PublicKeyFormat(const XString& format);
 
-  // Reading: cls_pem_read.cpp. A block that cannot be read makes the result false; the others are still added.
+  /// Loads a PEM text. The password counts for encrypted keys.
   bool LoadPem(const XString& text, const XString& password, ProgressEvent* events);
+  /// Loads a PEM file. The password counts for encrypted keys.
   bool LoadPemFile(const XString& path, const XString& password, ProgressEvent* events);
+  /// Loads the certificates of a file of type `.p7b`, from its bytes.
   bool LoadP7b(const DataBuffer& bundle, ProgressEvent* events);
+  /// Loads the certificates of a file of type `.p7b`.
   bool LoadP7bFile(const XString& path, ProgressEvent* events);
 
-  // Single items: cls_pem.cpp.
+  /// Adds a certificate, with its issuers if you like.
   bool AddCert(ClsCert* cert, bool includeChain);
+  /// Adds an item from encoded text: `cert`, `privateKey`, `publicKey`, `csr` or `crl`.
   bool AddItem(const XString& itemType, const XString& encoding, const XString& itemData);
+  /// Adds a private key.
   bool AddPrivateKey(ClsPrivateKey* key);
+  /// Adds a private key with its certificates.
   bool AddPrivateKey2(ClsPrivateKey* key, ClsCertChain* chain);
+  /// Adds a public key.
   bool AddPublicKey(ClsPublicKey* key);
+  /// A certificate by its index.
   ClsCert* GetCert(int32_t index);
+  /// A private key by its index.
   ClsPrivateKey* GetPrivateKey(int32_t index);
+  /// A public key by its index.
   ClsPublicKey* GetPublicKey(int32_t index);
+  /// Removes a certificate by its index.
   bool RemoveCert(int32_t index);
+  /// Removes a private key by its index.
   bool RemovePrivateKey(int32_t index);
+  /// Removes all items.
   bool Clear();
 
-  // Writing: cls_pem_write.cpp.
-  // The types, also of AddItem: "cert", "privateKey", "publicKey", "csr", "crl". Keys have the subtypes "pkcs1" and
-  // "pkcs8".
+  /// An item by its type and index, as encoded text. Keys have the subtypes `pkcs1` and `pkcs8`.
   bool GetEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encoding, int32_t index,
                       XString& out);
+  /// All of it as PEM.
   bool ToPem(XString& out);
-  // Keys are encrypted when encryptAlg is "aes128", "aes192", "aes256" or "3des", and plain when it is empty.
+  /// Parts of it as PEM. Keys are encrypted when `encryptAlg` is `aes128`, `aes192`, `aes256` or `3des`, and plain when
+  /// it is empty.
   bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                const XString& password, XString& out);
+  /// All of it as a key store for Java.
   ClsJavaKeyStore* ToJks(const XString& alias, const XString& password);
+  /// All of it as a PFX file.
   ClsPfx* ToPfx();
   bool toXString(XString& out) override;  // as ToPem
 

@@ -1,8 +1,8 @@
 // The public class Pfx: the certificates and private keys of a PFX file, which scripts load, add to and write in other
 // forms. Any thread may call it.
 #pragma once
-#include "core/call/cls_base.h"
 #include "core/bytes/secure_data.h"
+#include "core/call/cls_base.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pkcs12/pkcs12.h"
 
@@ -16,33 +16,50 @@ class ClsPrivateKey;
 class ClsXmlCertVault;
 struct PemExport;
 
+/// A PFX file (PKCS#12): private keys with their certificates under a password.
 class ClsPfx : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 15;
   ClsPfx() { m_classCode = kClassCode; }
   static ClsPfx* createNew();  // null when memory runs out
 
+  /// The number of certificates.
   int32_t get_NumCerts();
+  /// The number of private keys.
   int32_t get_NumPrivateKeys();
 
-  // Loading replaces the content.
+  /// Loads the bytes of a PFX file.
   bool LoadPfxBytes(const DataBuffer& bytes, const XString& password);
+  /// Loads a PFX file that is given as encoded text.
   bool LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password);
+  /// Loads a PFX file.
   bool LoadPfxFile(const XString& path, const XString& password);
-  bool LoadPem(const XString& text, const XString& password);  // the keys and their chains, nothing else
+  /// Loads the keys of a PEM text with their certificates.
+  bool LoadPem(const XString& text, const XString& password);
 
-  bool AddCert(ClsCert* cert, bool includeChain);  // with its private key, which it must have
+  /// Adds a certificate with its private key, which it must have.
+  bool AddCert(ClsCert* cert, bool includeChain);
+  /// Adds a private key with its certificates.
   bool AddPrivateKey(ClsPrivateKey* key, ClsCertChain* chain);
+  /// Looks for issuers in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
+  /// A certificate by its index.
   ClsCert* GetCert(int32_t index);
+  /// A private key by its index.
   ClsPrivateKey* GetPrivateKey(int32_t index);
 
+  /// All of it as the bytes of a PFX file.
   bool ToBinary(const XString& password, DataBuffer& out);
+  /// All of it as a PFX file in encoded text.
   bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
+  /// Writes a PFX file.
   bool ToFile(const XString& password, const XString& path);
+  /// All of it as a key store for Java.
   ClsJavaKeyStore* ToJavaKeyStore(const XString& alias, const XString& password);
+  /// All of it as PEM.
   bool ToPem(XString& out);
   // As in Pem.
+  /// Parts of it as PEM, with the keys encrypted by `encryptAlg`, such as `aes256`; empty: not.
   bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                const XString& password, XString& out);
 

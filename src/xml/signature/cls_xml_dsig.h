@@ -20,46 +20,68 @@ class ClsStringBuilder;
 class ClsXmlCertVault;
 class SigKeyInfo;
 
+/// Checks the signatures of an XML text. Name the key that you expect with `SetPublicKey`: the one in the signature
+/// proves only that the text is whole.
 class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
  public:
   static ClsXmlDSig* createNew();  // null when memory runs out
 
-  void get_ExternalRefDirs(XString& out);  // separated by ";"
+  /// Folders, with ";" between, where signed files are sought.
+  void get_ExternalRefDirs(XString& out);
   void put_ExternalRefDirs(const XString& directories);
+  /// Passes over signed things that are not in the text.
   bool get_IgnoreExternalRefs() const { return m_ignoreExternalRefs; }
   void put_IgnoreExternalRefs(bool ignore) { m_ignoreExternalRefs = ignore; }
+  /// How many things the signature covers.
   int32_t get_NumReferences();
+  /// The number of signatures.
   int32_t get_NumSignatures();
-  // Of the last reference checked: 1 another digest, 2 external data is missing, 3 no such reference, 4 its target is
-  // not found, 5 it has no canonical form, 99 anything else.
+  /// Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 it was not found,
+  /// 5 it has no canonical form, 99 another reason.
   int32_t get_RefFailReason() const { return int32_t(m_refOutcome.load()); }
-  int32_t get_Selector();  // the signature that is looked at, from 0
+  /// Which signature is meant, from 0.
+  int32_t get_Selector();
   void put_Selector(int32_t index);
 
-  bool LoadSignature(XString&& xml);  // a short text such as "a.xml" names a file, which never verifies
+  /// Loads a signed XML text.
+  bool LoadSignature(XString&& xml);
+  /// Loads signed XML from a `StringBuilder`.
   bool LoadSignatureSb(ClsStringBuilder* xml);
+  /// Loads signed XML from a `BinData`.
   bool LoadSignatureBd(ClsBinData* xml);
 
+  /// Whether a signed thing is not in the text.
   bool IsReferenceExternal(int32_t index);
+  /// What is signed, such as `#id`. Read that element, in the text that was checked.
   bool ReferenceUri(int32_t index, XString& out);
-  bool GetCerts(ClsStringArray* out);  // appends; only the first is the signer's
+  /// Appends the certificates in the signature, in base64. Only the first is the signer's.
+  bool GetCerts(ClsStringArray* out);
+  /// What the signature says about its key.
   ClsXml* GetKeyInfo();
+  /// The key in the signature. Anybody can make one.
   ClsPublicKey* GetPublicKey();
 
-  // The first four are for the signature that is selected now. All of them outlast a load.
+  /// The public key that you expect.
   bool SetPublicKey(ClsPublicKey* key);
+  /// The bytes of a signed thing that is not in the text.
   bool SetRefDataBd(int32_t index, ClsBinData* bytes);
+  /// The file of a signed thing that is not in the text.
   bool SetRefDataFile(int32_t index, const XString& path);
+  /// The text of a signed thing that is not in the text.
   bool SetRefDataSb(int32_t index, ClsStringBuilder* text, const XString& charset);
+  /// The secret key that you expect, from encoded text.
   bool SetHmacKey(const XString& key, const XString& encoding);
+  /// Looks for certificates in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
 
-  // In sig_verify.cpp.
+  /// Whether the signature is valid, and with `verifyReferenceDigests` also all that it covers.
   bool VerifySignature(bool verifyReferenceDigests);
+  /// Whether a signed thing is unchanged.
   bool VerifyReferenceDigest(int32_t index);
 
-  // The method is "C14N" or "EXCL_C14N".
+  /// The canonical form of XML, by the method `C14N` or `EXCL_C14N`.
   bool CanonicalizeXml(const XString& xml, const XString& method, bool withComments, XString& out);
+  /// The canonical form of the element with an id: see `CanonicalizeXml`.
   bool CanonicalizeFragment(const XString& xml, const XString& fragmentId, const XString& method,
                             const XString& prefixList, bool withComments, XString& out);
 
