@@ -2885,7 +2885,7 @@ export class Gzip extends ReportingObject {
   CompressBd(data: BinData): boolean;
   /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
   CompressBdAsync(data: BinData): Task;
-  /** Compresses a file. */
+  /** Compresses a file. `outPath` may be a folder. The name and time of the file go into the header. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
@@ -2937,7 +2937,7 @@ export class Gzip extends ReportingObject {
   UncompressBd(data: BinData): boolean;
   /** `UncompressBd` as a task. `GetResultBool()` of the task gives the result. */
   UncompressBdAsync(data: BinData): Task;
-  /** Decompresses a file. With an empty output path, the header names the new one. */
+  /** Decompresses a file. `outPath` may be a folder; when it is empty, the header names the new file. */
   UncompressFile(inPath: string, outPath: string): boolean;
   /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;

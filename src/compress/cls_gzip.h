@@ -47,7 +47,7 @@ class ClsGzip : public ClsBase {
   /// Sets the time in the header.
   bool SetDt(ClsDateTime* time);
 
-  /// Compresses a file.
+  /// Compresses a file. `outPath` may be a folder. The name and time of the file go into the header.
   bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
   /// Compresses a file, with another name in the header.
   bool CompressFile2(const XString& inPath, const XString& storedName, const XString& outPath, ProgressEvent* events);
@@ -68,7 +68,7 @@ class ClsGzip : public ClsBase {
   /// The same as `CompressStringENC`, without the gzip header.
   bool DeflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out);
 
-  /// Decompresses a file. With an empty output path, the header names the new one.
+  /// Decompresses a file. `outPath` may be a folder; when it is empty, the header names the new file.
   bool UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
   /// Decompresses a file into memory.
   bool UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* events);
