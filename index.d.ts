@@ -223,7 +223,10 @@ export class AuthAws extends LoggingObject {
   SignatureVersion: number;
 }
 
-/** Access tokens for a program that signs in to a directory with a secret of its own. */
+/**
+ * Access tokens for a program that signs in to a directory with a secret of its own.
+ * - Set `RequireSslCertVerify` on the `Socket`: else nobody checks who gets the secret.
+ */
 export class AuthAzureAD extends ReportingObject {
   /** The token to send to services. */
   AccessToken: string;
@@ -275,7 +278,10 @@ export class AuthAzureStorage extends LoggingObject {
   XMsVersion: string;
 }
 
-/** Access tokens for a service account of Google's cloud. */
+/**
+ * Access tokens for a service account of Google's cloud.
+ * - Set `RequireSslCertVerify` on the `Socket`: else nobody checks who gets the request.
+ */
 export class AuthGoogle extends ReportingObject {
   /** The token to send to services. */
   AccessToken: string;
@@ -1657,6 +1663,9 @@ export class Ecc extends LoggingObject {
 /**
  * An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
  * and fetch it.
+ * - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
+ * - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan`
+ *   where bounces go. `GetMimeBinary` leaves out that one.
  */
 export class Email extends LoggingObject {
   /** The HTML body if there is one, else the text. */
@@ -2269,7 +2278,15 @@ export class FileAccess extends LoggingObject {
   WriteEntireTextFile(path: string, text: string, charset: string, withBom: boolean): boolean;
 }
 
-/** Files and folders on an FTP server, in the clear or under TLS: connect, then upload, download, list and mirror. */
+/**
+ * Files and folders on an FTP server, in the clear or under TLS: connect, then upload, download, list and mirror.
+ * - Only `RequireSslCertVerify` makes the server prove its name.
+ * - After a time-out, an abort or a reply that makes no sense the connection is closed: call `Connect` again.
+ * - Indexes count in one listing, which deletions and uploads leave as it is, so a loop can delete by index.
+ *   `ClearDirCache`, another `ListPattern` and `ChangeRemoteDir` fetch a new one.
+ * - Tree calls work below the current remote folder. `SyncDeleteRemote` wants a local folder that exists, and
+ *   `DeleteMatching` a pattern that isn't empty: a mistake deletes nothing.
+ */
 export class Ftp2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
@@ -2322,7 +2339,7 @@ export class Ftp2 extends ReportingObject {
    * time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
    */
   readonly ConnectFailReason: number;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** Whether the last connect reached the server. */
   readonly ConnectVerified: boolean;
@@ -3009,7 +3026,7 @@ export class HtmlToText extends LoggingObject {
   DecodeHtmlEntities: boolean;
   /** After so many characters lines wrap; 0: nowhere. */
   RightMargin: number;
-  /** Leaves out the addresses of links, as at first. */
+  /** Leaves out the addresses of links. */
   SuppressLinks: boolean;
   /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
@@ -3027,7 +3044,7 @@ export class HtmlToXml extends LoggingObject {
   Html: string;
   /** What `&nbsp;` becomes: 0 a space, 1 the character itself, 2 nothing. */
   Nbsp: number;
-  /** The charset of the XML, `utf-8` at first. */
+  /** The charset that the XML names; empty: that of the page, or `utf-8`. */
   XmlCharset: string;
   /** Converts an HTML file into an XML file. */
   ConvertFile(htmlPath: string, xmlPath: string): boolean;
@@ -3062,6 +3079,12 @@ export class HtmlToXml extends LoggingObject {
 /**
  * An HTTP client: pages, downloads, forms, JSON and XML services, Amazon S3. Set it up once and make many requests
  * with it: they share its settings, cookies and connections.
+ * - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell
+ *   more. What gives an `HttpResponse` succeeds: look at its `StatusCode`.
+ * - The certificate of a server is checked only with `RequireSslCertVerify`.
+ * - `Login` and `Password` go out unasked over https, and over http only with `BasicAuth`; other logins wait until
+ *   the server asks. A redirect to another host takes no login, token or cookie along, and ends `AuthToken` for
+ *   good.
  */
 export class Http extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -3110,7 +3133,7 @@ export class Http extends ReportingObject {
   readonly ConnectFailReason: number;
   /** The field `Connection` of all requests; empty removes it. */
   Connection: string;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** The folder for cookies, or `memory`. Without one, cookies are neither kept nor sent. */
   CookieDir: string;
@@ -3218,7 +3241,7 @@ export class Http extends ReportingObject {
   ProxyPassword: string;
   /** The port of the HTTP proxy, 80 at first. */
   ProxyPort: number;
-  /** Seconds without a byte from the server after which a call gives up, 60 at first. */
+  /** Seconds without a byte from the server after which a call gives up. */
   ReadTimeout: number;
   /** The verb that follows a redirect with the status 302, `GET` at first. */
   RedirectVerb: string;
@@ -3712,6 +3735,10 @@ export class HttpResponse extends LoggingObject {
 /**
  * Reads and sorts e-mails on an IMAP server: connect, log in, select a mailbox, fetch. Where `bUid` is true, a
  * `msgId` is a UID, which lasts; else a number that counts for one session.
+ * - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
+ * - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
+ * - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail`
+ *   read them.
  */
 export class Imap extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -3732,7 +3759,7 @@ export class Imap extends ReportingObject {
   ClientIpAddress: string;
   /** The host of the connection. */
   readonly ConnectedToHost: string;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** The Windows domain of the login, for NTLM. */
   Domain: string;
@@ -4167,7 +4194,7 @@ export class JavaKeyStore extends LoggingObject {
   readonly NumSecretKeys: number;
   /** The number of trusted certificates. */
   readonly NumTrustedCerts: number;
-  /** Adds a private key only when all of its issuers are known. */
+  /** Adds a private key only when all of its issuers are known, as at first. */
   RequireCompleteChain: boolean;
   /** Checks the password of a file when it is loaded, as at first. */
   VerifyKeyedDigest: boolean;
@@ -4491,6 +4518,8 @@ export class JsonObject extends LoggingObject {
 /**
  * Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its
  * key.
+ * - What `Jwe` encrypts under a password (PBES2) only `Jwe` reads; it reads that of others.
+ * - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
  */
 export class Jwe extends LoggingObject {
   /** The number of recipients. */
@@ -4640,7 +4669,20 @@ export class Log extends LoggingObject {
   LogTimestamp(tag: string): void;
 }
 
-/** Sends e-mails over SMTP and fetches them over POP3. */
+/**
+ * Sends e-mails over SMTP and fetches them over POP3.
+ * - Only `RequireSslCertVerify` makes a server prove its name.
+ * - An SMTP session stays open for the next message. Call `CloseSmtpConnection` at the end: an object that is
+ *   collected with an open session says goodbye first, for which the server has up to 5 seconds.
+ * - When a server doesn't answer the end of a message, nobody knows whether it has the message. The send fails, and
+ *   nothing goes out twice by itself.
+ * - An e-mail with a DKIM signature goes out with `SendMimeBytes`, which changes nothing.
+ * - A POP3 server deletes what is marked when the session ends. With `ImmediateDelete`, as at first, each deleting
+ *   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit`, a lost connection or an object that
+ *   is collected keep the messages. For many at once take `DeleteMultiple`.
+ * - A list that breaks off is no failure: the result has what came, and the log the reason. The next call goes on
+ *   with the rest, since nothing is deleted that did not come.
+ */
 export class MailMan extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
@@ -4664,7 +4706,7 @@ export class MailMan extends ReportingObject {
    * time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
    */
   readonly ConnectFailReason: number;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** An id that reports about delivery will repeat. */
   DsnEnvid: string;
@@ -5182,7 +5224,7 @@ export class Mht extends ReportingObject {
   AbortCurrent: boolean;
   /** Where relative links of HTML texts lead to. */
   BaseUrl: string;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** A file for the HTML after it was changed. */
   DebugHtmlAfter: string;
@@ -5220,7 +5262,7 @@ export class Mht extends ReportingObject {
   ProxyLogin: string;
   /** The password for the HTTP proxy. */
   ProxyPassword: string;
-  /** Seconds without a byte from the server after which a call gives up, 60 at first. */
+  /** Seconds without a byte from the server after which a call gives up. */
   ReadTimeout: number;
   /** Connects only to servers that prove their name with a valid certificate. It is off at first. */
   RequireSslCertVerify: boolean;
@@ -5316,7 +5358,17 @@ export class Mht extends ReportingObject {
   UnpackMHTString(mht: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
 }
 
-/** A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption. */
+/**
+ * A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
+ * - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
+ *   anybody's.
+ * - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
+ *   before stay with the old one, and the recipients of `AddEncryptCert` are forgotten. Name them right before
+ *   `EncryptN`.
+ * - The same `AppendPart` leaves From, To and Subject with the first part. Set them afterwards, or call
+ *   `ConvertToMultipartMixed` first, which keeps them.
+ * - Changes below a signed part are not written: its signed bytes are.
+ */
 export class Mime extends LoggingObject {
   /** The line between the parts. */
   Boundary: string;
@@ -5589,7 +5641,7 @@ export class Ntlm extends LoggingObject {
   NetBiosComputerName: string;
   /** The server's Windows domain. */
   NetBiosDomainName: string;
-  /** 2, which is safer, or 1. */
+  /** 1, as at first, or 2, which is safer. */
   NtlmVersion: number;
   /** The code page of texts that are not in Unicode. */
   OemCodePage: number;
@@ -5678,6 +5730,9 @@ export class OAuth1 extends LoggingObject {
 /**
  * Gets access tokens for a desktop application: the user signs in with a browser, which comes back to a port of
  * this machine. Open the URL of `StartAuth` in a browser, then call `Monitor`.
+ * - Only browsers of this machine reach the page that waits for them, unless `LocalHost` names another address.
+ * - Codes and secrets go only to a server whose certificate is good. For a private one, hand over a `Socket` with
+ *   `UseConnection`: then its settings hold.
  */
 export class OAuth2 extends ReportingObject {
   /** The token to send to services. */
@@ -6078,6 +6133,16 @@ export class QxDateTime extends LoggingObject {
 /**
  * Requests to a web service over one connection that is kept. Header fields, parameters, parts and logins stay for
  * the next request. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
+ * - A `Rest` object of its own checks no certificate. Set `RequireSslCertVerify` on a `Socket` and hand that over
+ *   with `UseConnection`.
+ * - Values are encoded on their way: give `AddQueryParam` and `AddPathParam` plain text. A path keeps the escapes
+ *   that it has.
+ * - Without `autoReconnect`, a request fails once the server has closed the connection. With it, only GET and HEAD
+ *   are sent a second time when nobody knows whether the first one arrived.
+ * - After `SendReq...` call `ReadResponseHeader` and then one `ReadResp...` method. What you leave unread is
+ *   dropped.
+ * - A stream without a source sends what the script writes into it: run the request as a task, write, and call
+ *   `WriteClose`.
  */
 export class Rest extends ReportingObject {
   /** It is only stored: servers refuse folded lines. */
@@ -7102,6 +7167,12 @@ export class ServerSentEvent extends TolvaneObject {
 /**
  * A TCP connection, as a client or a server, with or without TLS, also through proxies and SSH. It can also hold a
  * set of sockets to wait on.
+ * - A receive waits for hours unless `MaxReadIdleMs` is set, and a send unless `MaxSendIdleMs` is.
+ * - While a task receives, the script may send, and `Close` ends the receive. A second receive fails at once.
+ * - Begin TLS (`ConvertToSsl`) only after the other side has agreed to it: what came before that in the clear is
+ *   dropped.
+ * - `AcceptNextConnection` with TLS serves one client at a time, and a silent one keeps it for the whole wait.
+ *   Accept without TLS, and call `InitSslServer` and `ConvertToSsl` on each new socket in a task of its own.
  */
 export class Socket extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -7112,7 +7183,10 @@ export class Socket extends ReportingObject {
   BandwidthThrottleDown: number;
   /** The most bytes to send in a second; 0: no limit. */
   BandwidthThrottleUp: number;
-  /** The byte order of `SendCount` and `ReceiveCount`. Both sides must have the same value. */
+  /**
+   * The byte order of `SendCount` and `ReceiveCount`, where it means the opposite. Both sides must have the same
+   * value.
+   */
   BigEndian: boolean;
   /** The address of this machine to connect from, if it has several; empty: any. */
   ClientIpAddress: string;
@@ -7147,7 +7221,7 @@ export class Socket extends ReportingObject {
   HttpProxyUsername: string;
   /** Whether there is a connection. */
   readonly IsConnected: boolean;
-  /** The system asks a silent peer from time to time whether it is still there. */
+  /** The system asks a silent peer from time to time whether it is still there, as at first. */
   KeepAlive: boolean;
   /** Keeps all that is sent and received in `SessionLog`. */
   KeepSessionLog: boolean;
@@ -7228,7 +7302,7 @@ export class Socket extends ReportingObject {
   SocksVersion: number;
   /** The size of the system's receive buffer in bytes. Better leave it to the system, unless you have measured. */
   SoRcvBuf: number;
-  /** Lets a server take a port that was in use a moment ago. */
+  /** Lets a server take a port that was in use a moment ago, as at first. */
   SoReuseAddr: boolean;
   /** The size of the system's send buffer in bytes. Better leave it to the system, unless you have measured. */
   SoSndBuf: number;
@@ -7494,7 +7568,7 @@ export class Spider extends ReportingObject {
   CacheDir: string;
   /** Cuts URLs at `?`, so that a page counts once. */
   ChopAtQuery: boolean;
-  /** Seconds to wait for a connection, 30 at first. */
+  /** Seconds to wait for a connection. */
   ConnectTimeout: number;
   /** The host that is walked through. */
   readonly Domain: string;
@@ -7540,7 +7614,7 @@ export class Spider extends ReportingObject {
   ProxyPassword: string;
   /** The port of the HTTP proxy, 80 at first. */
   ProxyPort: number;
-  /** Seconds without a byte from the server after which a call gives up, 60 at first. */
+  /** Seconds without a byte from the server after which a call gives up. */
   ReadTimeout: number;
   /** Puts responses into the cache. It needs a cache root. */
   UpdateCache: boolean;
@@ -7601,6 +7675,13 @@ export class Spider extends ReportingObject {
 /**
  * Commands and shells on a server over SSH, and tunnels for other classes. `QuickCommand` runs a command; the
  * `Channel...` methods do it step by step.
+ * - `Connect` ends before any login: compare `HostKeyFingerprint` with the one you know first. There is no list of
+ *   known hosts.
+ * - `ChannelRead` and its like take data in, and `GetReceivedText` and its like give it to you. Once the server has
+ *   closed a channel and you have taken all, the channel leaves the list; its exit status can be asked for until
+ *   `ChannelRelease`.
+ * - Tasks can wait on many channels of one object at once. `Connect`, `Disconnect` and `AbortCurrent` end all of
+ *   its waits.
  */
 export class Ssh extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -7941,6 +8022,7 @@ export class SshKey extends LoggingObject {
 /**
  * Listens on a port of this machine and takes clients through an SSH server to another host, or anywhere as a SOCKS
  * proxy.
+ * - After the SSH connection is lost, the port stays open, and serves again after the next `Connect` and login.
  */
 export class SshTunnel extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -8601,7 +8683,7 @@ export class TaskChain extends LoggingObject {
 export class TrustedRoots extends ReportingObject {
   /** The number of roots. */
   readonly NumCerts: number;
-  /** Also trusts the roots of the system. It holds for the whole process. */
+  /** Also trusts the roots of the system, as at first. It holds for the whole process. */
   TrustSystemCaRoots: boolean;
   /** From now on, this process trusts only these roots. */
   Activate(): boolean;
@@ -8677,7 +8759,7 @@ export class Upload extends ReportingObject {
   ChunkSize: number;
   /** The address of this machine to connect from, if it has several; empty: any. */
   ClientIpAddress: string;
-  /** Asks the server whether it wants the upload before the body is sent. */
+  /** Asks the server whether it wants the upload before the body is sent, as at first. */
   Expect100Continue: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
@@ -8788,6 +8870,11 @@ export class Url extends TolvaneObject {
 /**
  * The client's side of a WebSocket. A `Rest` object connects and makes the request that opens it: `UseConnection`,
  * `AddClientHeaders`, the request, then `ValidateServerHandshake`.
+ * - A message may come in several frames: call `ReadFrame` until `FinalFrame` is true, and only then
+ *   `GetFrameData`. What you leave there is joined with the next message.
+ * - A Close frame is a frame as well: `ReadFrame` succeeds, and `CloseReceived` tells.
+ * - After a time-out read again: nothing is lost. After other failures, and when a send has failed in the middle,
+ *   the connection is over.
  */
 export class WebSocket extends ReportingObject {
   /** Answers the peer's goodbye by itself, as at first. */
@@ -9385,7 +9472,7 @@ export class XmlDSigGen extends LoggingObject {
 export class Xmp extends LoggingObject {
   /** The number of documents in the picture. */
   readonly NumEmbedded: number;
-  /** New structures hold an `rdf:Description`. */
+  /** New structures hold an `rdf:Description`, as at first. */
   StructInnerDescrip: boolean;
   /** Adds an array of texts, as `bag`, `seq` or `alt`. */
   AddArray(xml: Xml, arrayType: string, propName: string, values: StringArray): boolean;

@@ -15,8 +15,8 @@ const definition = (cls) => defined[cls] || { file: `... defines ${cls}`, about:
 const has = (cls, name) =>
   new RegExp(`\\b${name}\\(`).test(definition(cls).body) || definition(cls).bases.some((base) => has(base, name));
 
-// The text of the /// comments that stand right above something.
-const sentence = (comment) => comment.replace(/^ *\/\/\/ ?/gm, '').trim().replace(/\s*\n\s*/g, ' ');
+// The text of the /// comments that stand right above something. Each item of a list has a line of its own.
+const sentence = (comment) => comment.replace(/^ *\/\/\/ ?/gm, '').trim().replace(/\s*\n(?!- )\s*/g, ' ');
 
 // All declarations of a function, those of the class itself before those of its bases: sentence and parameters.
 function declarations(cls, name) {

@@ -22,6 +22,12 @@ class ClsStringBuilder;
 class FtpTree;
 
 /// Files and folders on an FTP server, in the clear or under TLS: connect, then upload, download, list and mirror.
+/// - Only `RequireSslCertVerify` makes the server prove its name.
+/// - After a time-out, an abort or a reply that makes no sense the connection is closed: call `Connect` again.
+/// - Indexes count in one listing, which deletions and uploads leave as it is, so a loop can delete by index.
+///   `ClearDirCache`, another `ListPattern` and `ChangeRemoteDir` fetch a new one.
+/// - Tree calls work below the current remote folder. `SyncDeleteRemote` wants a local folder that exists, and
+///   `DeleteMatching` a pattern that isn't empty: a mistake deletes nothing.
 class ClsFtp2 : public _clsTls {
  public:
   ClsFtp2();

@@ -16,7 +16,7 @@ class ClsHtmlToText : public ClsFileHelpers {
   /// After so many characters lines wrap; 0: nowhere.
   int32_t get_RightMargin() { return m_rightMargin; }
   void put_RightMargin(int32_t margin) { m_rightMargin = margin; }
-  /// Leaves out the addresses of links, as at first.
+  /// Leaves out the addresses of links.
   bool get_SuppressLinks() { return m_suppressLinks; }
   void put_SuppressLinks(bool suppress) { m_suppressLinks = suppress; }
 

@@ -23,7 +23,7 @@ class ClsHtmlToXml : public ClsFileHelpers {
   /// What `&nbsp;` becomes: 0 a space, 1 the character itself, 2 nothing.
   int32_t get_Nbsp();
   void put_Nbsp(int32_t handling);
-  /// The charset of the XML, `utf-8` at first.
+  /// The charset that the XML names; empty: that of the page, or `utf-8`.
   void get_XmlCharset(XString& out);
   void put_XmlCharset(const XString& charset);
 

@@ -40,6 +40,11 @@ class _qxHttpRequest;
 
 /// An HTTP client: pages, downloads, forms, JSON and XML services, Amazon S3. Set it up once and make many requests
 /// with it: they share its settings, cookies and connections.
+/// - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell more.
+///   What gives an `HttpResponse` succeeds: look at its `StatusCode`.
+/// - The certificate of a server is checked only with `RequireSslCertVerify`.
+/// - `Login` and `Password` go out unasked over https, and over http only with `BasicAuth`; other logins wait until the
+///   server asks. A redirect to another host takes no login, token or cookie along, and ends `AuthToken` for good.
 class ClsHttp : public _clsHttp {
  public:
   using HttpFileMode = HttpClient::FileMode;

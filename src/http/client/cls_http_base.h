@@ -61,7 +61,7 @@ class _clsHttp : public _clsTls {
   /// The most bytes that a response may have; 0: no limit.
   int32_t get_MaxResponseSize() { return int32_t(read(m_control.m_maxResponseSize)); }
   void put_MaxResponseSize(int32_t bytes) { write(m_control.m_maxResponseSize, uint32_t(bytes)); }
-  /// Seconds without a byte from the server after which a call gives up, 60 at first.
+  /// Seconds without a byte from the server after which a call gives up.
   int32_t get_ReadTimeout() { return read(m_control.m_readTimeoutMs) / 1000; }
   void put_ReadTimeout(int32_t seconds);
 

@@ -75,7 +75,7 @@ class ClsUpload : public _clsTls {
   /// The password for the HTTP proxy.
   void get_ProxyPassword(XString& out) { read(m_proxyPassword, out); }
   void put_ProxyPassword(const XString& password) { write(m_proxyPassword, password); }
-  /// Asks the server whether it wants the upload before the body is sent.
+  /// Asks the server whether it wants the upload before the body is sent, as at first.
   bool get_Expect100Continue() { return read(m_expect100Continue); }
   void put_Expect100Continue(bool expect) { write(m_expect100Continue, expect); }
   /// Milliseconds without progress after which the upload gives up.

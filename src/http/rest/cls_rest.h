@@ -47,6 +47,15 @@ struct RestRequestPart;
 
 /// Requests to a web service over one connection that is kept. Header fields, parameters, parts and logins stay for the
 /// next request. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
+/// - A `Rest` object of its own checks no certificate. Set `RequireSslCertVerify` on a `Socket` and hand that over with
+///   `UseConnection`.
+/// - Values are encoded on their way: give `AddQueryParam` and `AddPathParam` plain text. A path keeps the escapes that
+///   it has.
+/// - Without `autoReconnect`, a request fails once the server has closed the connection. With it, only GET and HEAD are
+///   sent a second time when nobody knows whether the first one arrived.
+/// - After `SendReq...` call `ReadResponseHeader` and then one `ReadResp...` method. What you leave unread is dropped.
+/// - A stream without a source sends what the script writes into it: run the request as a task, write, and call
+///   `WriteClose`.
 class ClsRest : public _clsTls {
  public:
   ClsRest();

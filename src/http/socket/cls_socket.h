@@ -22,6 +22,12 @@ class ClsStringBuilder;
 
 /// A TCP connection, as a client or a server, with or without TLS, also through proxies and SSH. It can also hold a set
 /// of sockets to wait on.
+/// - A receive waits for hours unless `MaxReadIdleMs` is set, and a send unless `MaxSendIdleMs` is.
+/// - While a task receives, the script may send, and `Close` ends the receive. A second receive fails at once.
+/// - Begin TLS (`ConvertToSsl`) only after the other side has agreed to it: what came before that in the clear is
+///   dropped.
+/// - `AcceptNextConnection` with TLS serves one client at a time, and a silent one keeps it for the whole wait. Accept
+///   without TLS, and call `InitSslServer` and `ConvertToSsl` on each new socket in a task of its own.
 class ClsSocket : public _clsTls {
  public:
   // What AcceptFailReason, ReceiveFailReason and SendFailReason tell.
@@ -229,16 +235,17 @@ class ClsSocket : public _clsTls {
   /// Bytes received since the connection was made.
   int32_t get_ReceivedCount();
   void put_ReceivedCount(int32_t n);
-  /// The byte order of `SendCount` and `ReceiveCount`. Both sides must have the same value.
+  /// The byte order of `SendCount` and `ReceiveCount`, where it means the opposite. Both sides must have the same
+  /// value.
   bool get_BigEndian() { return chosen(&ClsSocket::m_bigEndian); }
   void put_BigEndian(bool on) { choose(&ClsSocket::m_bigEndian, on); }
-  /// Lets a server take a port that was in use a moment ago.
+  /// Lets a server take a port that was in use a moment ago, as at first.
   bool get_SoReuseAddr() { return chosen(&ClsSocket::m_reuseAddr); }
   void put_SoReuseAddr(bool on) { choose(&ClsSocket::m_reuseAddr, on); }
   /// Whether the connection uses TLS.
   bool get_Ssl() { return chosen(&ClsSocket::m_ssl); }
   void put_Ssl(bool on) { choose(&ClsSocket::m_ssl, on); }
-  /// The system asks a silent peer from time to time whether it is still there.
+  /// The system asks a silent peer from time to time whether it is still there, as at first.
   bool get_KeepAlive() { return chosen(&ClsSocket::m_keepAlive); }
   void put_KeepAlive(bool on);
   /// Milliseconds without a byte after which a receive gives up; 0: it waits for hours. What came before is there for

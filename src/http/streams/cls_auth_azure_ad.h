@@ -6,6 +6,7 @@
 namespace tolvane {
 
 /// Access tokens for a program that signs in to a directory with a secret of its own.
+/// - Set `RequireSslCertVerify` on the `Socket`: else nobody checks who gets the secret.
 class ClsAuthAzureAD : public _clsCloudToken {
  public:
   ClsAuthAzureAD() { m_clientSecret.setSecureX(true); }

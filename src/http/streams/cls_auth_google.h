@@ -12,6 +12,7 @@ namespace tolvane {
 class _qxPublicKey;
 
 /// Access tokens for a service account of Google's cloud.
+/// - Set `RequireSslCertVerify` on the `Socket`: else nobody checks who gets the request.
 class ClsAuthGoogle : public _clsCloudToken {
  public:
   ClsAuthGoogle() { m_jsonKey.setSecureX(true); }

@@ -29,6 +29,9 @@ class ProgressEvent;
 
 /// Gets access tokens for a desktop application: the user signs in with a browser, which comes back to a port of this
 /// machine. Open the URL of `StartAuth` in a browser, then call `Monitor`.
+/// - Only browsers of this machine reach the page that waits for them, unless `LocalHost` names another address.
+/// - Codes and secrets go only to a server whose certificate is good. For a private one, hand over a `Socket` with
+///   `UseConnection`: then its settings hold.
 class ClsOAuth2 : public ClsBase {
  public:
   // What AuthFlowState tells.

@@ -27,6 +27,11 @@ class ClsStringBuilder;
 
 /// The client's side of a WebSocket. A `Rest` object connects and makes the request that opens it: `UseConnection`,
 /// `AddClientHeaders`, the request, then `ValidateServerHandshake`.
+/// - A message may come in several frames: call `ReadFrame` until `FinalFrame` is true, and only then `GetFrameData`.
+///   What you leave there is joined with the next message.
+/// - A Close frame is a frame as well: `ReadFrame` succeeds, and `CloseReceived` tells.
+/// - After a time-out read again: nothing is lost. After other failures, and when a send has failed in the middle, the
+///   connection is over.
 class ClsWebSocket : public ClsBase {
  public:
   // What ReadFrameFailReason tells.

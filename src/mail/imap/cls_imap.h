@@ -38,6 +38,10 @@ struct ImapIds;
 
 /// Reads and sorts e-mails on an IMAP server: connect, log in, select a mailbox, fetch. Where `bUid` is true, a `msgId`
 /// is a UID, which lasts; else a number that counts for one session.
+/// - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
+/// - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
+/// - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail` read
+///   them.
 class ClsImap : public _clsTls {
  public:
   ClsImap();

@@ -32,6 +32,17 @@ class ClsXmlCertVault;
 class Email2;
 
 /// Sends e-mails over SMTP and fetches them over POP3.
+/// - Only `RequireSslCertVerify` makes a server prove its name.
+/// - An SMTP session stays open for the next message. Call `CloseSmtpConnection` at the end: an object that is
+///   collected with an open session says goodbye first, for which the server has up to 5 seconds.
+/// - When a server doesn't answer the end of a message, nobody knows whether it has the message. The send fails, and
+///   nothing goes out twice by itself.
+/// - An e-mail with a DKIM signature goes out with `SendMimeBytes`, which changes nothing.
+/// - A POP3 server deletes what is marked when the session ends. With `ImmediateDelete`, as at first, each deleting
+///   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit`, a lost connection or an object that is
+///   collected keep the messages. For many at once take `DeleteMultiple`.
+/// - A list that breaks off is no failure: the result has what came, and the log the reason. The next call goes on with
+///   the rest, since nothing is deleted that did not come.
 class ClsMailMan : public _clsTls, public _clsCades {
  public:
   ClsMailMan();

@@ -30,6 +30,9 @@ class StringPair;
 
 /// An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
 /// and fetch it.
+/// - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
+/// - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan` where
+///   bounces go. `GetMimeBinary` leaves out that one.
 class ClsEmail : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 8;

@@ -33,6 +33,14 @@ struct SharedMime : RefCountedObject {
 };
 
 /// A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
+/// - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
+///   anybody's.
+/// - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
+///   before stay with the old one, and the recipients of `AddEncryptCert` are forgotten. Name them right before
+///   `EncryptN`.
+/// - The same `AppendPart` leaves From, To and Subject with the first part. Set them afterwards, or call
+///   `ConvertToMultipartMixed` first, which keeps them.
+/// - Changes below a signed part are not written: its signed bytes are.
 class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHolder {
  public:
   static ClsMime* createNew();  // null when memory runs out

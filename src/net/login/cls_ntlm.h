@@ -61,7 +61,7 @@ class ClsNtlm : public ClsBase, private _clsEncode {
   void put_Flags(const XString& letters);
   /// Sets or clears one of the `Flags`.
   bool SetFlag(const XString& letter, bool on);
-  /// 2, which is safer, or 1.
+  /// 1, as at first, or 2, which is safer.
   int32_t get_NtlmVersion();
   void put_NtlmVersion(int32_t version);  // 2, or else 1
   /// The code page of texts that are not in Unicode.

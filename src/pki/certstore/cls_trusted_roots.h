@@ -21,7 +21,7 @@ class ClsTrustedRoots : public ClsBase {
 
   /// The number of roots.
   int32_t get_NumCerts();
-  /// Also trusts the roots of the system. It holds for the whole process.
+  /// Also trusts the roots of the system, as at first. It holds for the whole process.
   bool get_TrustSystemCaRoots();
   void put_TrustSystemCaRoots(bool trust);
 

@@ -32,7 +32,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   int32_t get_NumSecretKeys();
   /// The number of trusted certificates.
   int32_t get_NumTrustedCerts();
-  /// Adds a private key only when all of its issuers are known.
+  /// Adds a private key only when all of its issuers are known, as at first.
   bool get_RequireCompleteChain() { return m_requireCompleteChain; }
   void put_RequireCompleteChain(bool required) { m_requireCompleteChain = required; }
   /// Checks the password of a file when it is loaded, as at first.

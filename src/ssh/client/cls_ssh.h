@@ -27,6 +27,13 @@ class _qxOutput;
 
 /// Commands and shells on a server over SSH, and tunnels for other classes. `QuickCommand` runs a command; the
 /// `Channel...` methods do it step by step.
+/// - `Connect` ends before any login: compare `HostKeyFingerprint` with the one you know first. There is no list of
+///   known hosts.
+/// - `ChannelRead` and its like take data in, and `GetReceivedText` and its like give it to you. Once the server has
+///   closed a channel and you have taken all, the channel leaves the list; its exit status can be asked for until
+///   `ChannelRelease`.
+/// - Tasks can wait on many channels of one object at once. `Connect`, `Disconnect` and `AbortCurrent` end all of its
+///   waits.
 class ClsSsh : public _clsTcp {
  public:
   ClsSsh();

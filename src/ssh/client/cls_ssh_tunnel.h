@@ -23,6 +23,7 @@ class SshLogin;
 
 /// Listens on a port of this machine and takes clients through an SSH server to another host, or anywhere as a SOCKS
 /// proxy.
+/// - After the SSH connection is lost, the port stays open, and serves again after the next `Connect` and login.
 class ClsSshTunnel : public _clsTls {
  public:
   ClsSshTunnel();

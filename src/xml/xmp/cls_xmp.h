@@ -21,7 +21,7 @@ class ClsXmp : public ClsBase {
 
   /// The number of documents in the picture.
   int32_t get_NumEmbedded();
-  /// New structures hold an `rdf:Description`.
+  /// New structures hold an `rdf:Description`, as at first.
   bool get_StructInnerDescrip() const { return m_structInnerDescrip; }
   void put_StructInnerDescrip(bool on) { m_structInnerDescrip = on; }
 
