@@ -108,7 +108,7 @@ export class Asn extends LoggingObject {
   /** Reads DER from a `BinData`. */
   LoadBd(der: BinData): boolean;
   /** Reads DER from bytes. */
-  LoadBinary(der: ArrayBufferView): boolean;
+  LoadBinary(der: Buffer | ArrayBufferView): boolean;
   /** Reads DER from a file. */
   LoadBinaryFile(path: string): boolean;
   /** Reads DER from encoded text. */
@@ -324,7 +324,7 @@ export class BinData extends TolvaneObject {
   /** Appends the bytes of another one. */
   AppendBd(other: BinData): boolean;
   /** Appends bytes. */
-  AppendBinary(bytes: ArrayBufferView): boolean;
+  AppendBinary(bytes: Buffer | ArrayBufferView): boolean;
   /** Appends the byte-order mark of a charset. */
   AppendBom(charset: string): boolean;
   /** Appends one byte, 0 to 255. */
@@ -358,7 +358,7 @@ export class BinData extends TolvaneObject {
   /** The text that the bytes mean in the given charset. */
   GetString(charset: string): string | null;
   /** Replaces the bytes. */
-  LoadBinary(bytes: ArrayBufferView): boolean;
+  LoadBinary(bytes: Buffer | ArrayBufferView): boolean;
   /** Decodes a text, such as `base64`, and replaces the bytes. After a failure there are none. */
   LoadEncoded(encoded: string, encoding: string): boolean;
   /** Reads a file in place of the bytes. After a failure there are none. */
@@ -406,13 +406,13 @@ export class Bz2 extends ReportingObject {
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: ArrayBufferView): Buffer;
+  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressMemoryAsync(input: ArrayBufferView): Task;
+  CompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes into a file. */
-  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  CompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  CompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Decompresses a file. */
   UncompressFile(inPath: string, outPath: string): boolean;
   /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
@@ -422,13 +422,13 @@ export class Bz2 extends ReportingObject {
   /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: ArrayBufferView): Buffer;
+  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  UncompressMemoryAsync(input: ArrayBufferView): Task;
+  UncompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses bytes into a file. */
-  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  UncompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  UncompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
 }
 
 /** Files with expiry dates, under keys such as URLs, in one or more folders. */
@@ -480,11 +480,11 @@ export class Cache extends LoggingObject {
   /** Stores a text that expires at a time such as `Tue, 20 Jan 2026 10:00:00 GMT`. */
   SaveTextStr(key: string, expires: string, etag: string, text: string): boolean;
   /** Stores bytes that expire at a time. */
-  SaveToCacheDt(key: string, expires: QxDateTime, etag: string, bytes: ArrayBufferView): boolean;
+  SaveToCacheDt(key: string, expires: QxDateTime, etag: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Stores bytes that never expire. */
-  SaveToCacheNoExpire(key: string, etag: string, bytes: ArrayBufferView): boolean;
+  SaveToCacheNoExpire(key: string, etag: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Stores bytes that expire at a time such as `Tue, 20 Jan 2026 10:00:00 GMT`. */
-  SaveToCacheStr(key: string, expires: string, etag: string, bytes: ArrayBufferView): boolean;
+  SaveToCacheStr(key: string, expires: string, etag: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Changes when an item expires. */
   UpdateExpirationDt(key: string, expires: QxDateTime): boolean;
   /** Changes when an item expires, with a time as text. */
@@ -625,7 +625,7 @@ export class Cert extends LoggingObject {
   /** Loads a certificate from a `BinData`. */
   LoadFromBd(bytes: BinData): boolean;
   /** Loads a certificate from bytes, DER or PEM. */
-  LoadFromBinary(bytes: ArrayBufferView): boolean;
+  LoadFromBinary(bytes: Buffer | ArrayBufferView): boolean;
   /** Loads a certificate from a file, DER or PEM. */
   LoadFromFile(path: string): boolean;
   /** Loads a certificate from a smart card, which are not supported here. */
@@ -635,10 +635,10 @@ export class Cert extends LoggingObject {
   /** Loads a certificate with its key from a PFX file in a `BinData`. */
   LoadPfxBd(bytes: BinData, password: string): boolean;
   /** Loads a certificate with its key from the bytes of a PFX file. */
-  LoadPfxData(bytes: ArrayBufferView, password: string): boolean;
+  LoadPfxData(bytes: Buffer | ArrayBufferView, password: string): boolean;
   /** Loads a certificate with its key from a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Converts a PEM file. */
   PemFileToDerFile(pemPath: string, derPath: string): boolean;
@@ -701,7 +701,7 @@ export class CertStore extends LoggingObject {
   /** Loads the certificates of a PEM text. */
   LoadPemStr(text: string): boolean;
   /** Loads the certificates in the bytes of a PFX file. */
-  LoadPfxData(bytes: ArrayBufferView, password: string): boolean;
+  LoadPfxData(bytes: Buffer | ArrayBufferView, password: string): boolean;
   /** Loads the certificates of a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
 }
@@ -734,7 +734,7 @@ export class Charset extends LoggingObject {
   /** The name of a charset by its number. */
   CodePageToCharset(codePage: number): string | null;
   /** Converts bytes. A character that the target lacks is a failure; the result has the rest. */
-  ConvertData(bytes: ArrayBufferView): Buffer;
+  ConvertData(bytes: Buffer | ArrayBufferView): Buffer;
   /** Converts a file, with a byte-order mark where the target has one. */
   ConvertFile(inPath: string, outPath: string): boolean;
   /** Converts a file, without a byte-order mark. */
@@ -742,27 +742,27 @@ export class Charset extends LoggingObject {
   /** The bytes of a text in `ToCharset`. */
   ConvertFromUnicode(text: string): Buffer;
   /** Converts bytes in UTF-16 to `ToCharset`. */
-  ConvertFromUtf16(bytes: ArrayBufferView): Buffer;
+  ConvertFromUtf16(bytes: Buffer | ArrayBufferView): Buffer;
   /** Converts an HTML page, which says itself what charset it has. */
-  ConvertHtml(html: ArrayBufferView): Buffer;
+  ConvertHtml(html: Buffer | ArrayBufferView): Buffer;
   /** Converts an HTML file, which says itself what charset it has. */
   ConvertHtmlFile(inPath: string, outPath: string): boolean;
   /** The text that bytes in `FromCharset` mean. */
-  ConvertToUnicode(bytes: ArrayBufferView): string | null;
+  ConvertToUnicode(bytes: Buffer | ArrayBufferView): string | null;
   /** Converts bytes in `FromCharset` to UTF-16. */
-  ConvertToUtf16(bytes: ArrayBufferView): Buffer;
+  ConvertToUtf16(bytes: Buffer | ArrayBufferView): Buffer;
   /** A text with references such as `&#233;` for all characters that are not ASCII. */
   EntityEncodeDec(text: string): string | null;
   /** A text with references such as `&#xe9;` for all characters that are not ASCII. */
   EntityEncodeHex(text: string): string | null;
   /** The charset that an HTML page names. */
-  GetHtmlCharset(html: ArrayBufferView): string | null;
+  GetHtmlCharset(html: Buffer | ArrayBufferView): string | null;
   /** The charset that an HTML file names. */
   GetHtmlFileCharset(path: string): string | null;
   /** A text with its HTML entities decoded. */
   HtmlDecodeToStr(text: string): string | null;
   /** Decodes the HTML entities in bytes. */
-  HtmlEntityDecode(html: ArrayBufferView): Buffer;
+  HtmlEntityDecode(html: Buffer | ArrayBufferView): Buffer;
   /** Decodes the HTML entities in a file. */
   HtmlEntityDecodeFile(inPath: string, outPath: string): boolean;
   /** A text in small letters. */
@@ -772,7 +772,7 @@ export class Charset extends LoggingObject {
   /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
   /** What stands for characters that the target lacks, with `ErrorAction` 1. */
-  SetErrorBytes(bytes: ArrayBufferView): void;
+  SetErrorBytes(bytes: Buffer | ArrayBufferView): void;
   /** What stands for characters that the target lacks, from a text. */
   SetErrorString(text: string, charset: string): void;
   /** A text in capitals. */
@@ -780,11 +780,11 @@ export class Charset extends LoggingObject {
   /** Decodes a percent-encoded text. */
   UrlDecodeStr(text: string): string | null;
   /** Whether bytes are what a charset allows. */
-  VerifyData(charset: string, bytes: ArrayBufferView): boolean;
+  VerifyData(charset: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Whether a file has only what a charset allows. */
   VerifyFile(charset: string, path: string): boolean;
   /** Writes bytes to any file. */
-  WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Writes a text to any file, in the given charset. */
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
@@ -805,13 +805,13 @@ export class Compression extends ReportingObject {
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
   /** Compresses the first piece. Join all that this and the next calls give. */
-  BeginCompressBytes(input: ArrayBufferView): Buffer;
+  BeginCompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `BeginCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginCompressBytesAsync(input: ArrayBufferView): Task;
+  BeginCompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses the first piece and gives encoded text. */
-  BeginCompressBytesENC(input: ArrayBufferView): string | null;
+  BeginCompressBytesENC(input: Buffer | ArrayBufferView): string | null;
   /** `BeginCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  BeginCompressBytesENCAsync(input: ArrayBufferView): Task;
+  BeginCompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses the first piece of a text and gives bytes. */
   BeginCompressString(input: string): Buffer;
   /** `BeginCompressString` as a task. `GetResultBytes()` of the task gives the result. */
@@ -821,17 +821,17 @@ export class Compression extends ReportingObject {
   /** `BeginCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
   BeginCompressStringENCAsync(input: string): Task;
   /** Decompresses the first piece. Join all that this and the next calls give. */
-  BeginDecompressBytes(input: ArrayBufferView): Buffer;
+  BeginDecompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `BeginDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  BeginDecompressBytesAsync(input: ArrayBufferView): Task;
+  BeginDecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses the first piece of encoded text and gives bytes. */
   BeginDecompressBytesENC(input: string): Buffer;
   /** `BeginDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
   BeginDecompressBytesENCAsync(input: string): Task;
   /** Decompresses the first piece of bytes that hold a text. */
-  BeginDecompressString(input: ArrayBufferView): string | null;
+  BeginDecompressString(input: Buffer | ArrayBufferView): string | null;
   /** `BeginDecompressString` as a task. `GetResultString()` of the task gives the result. */
-  BeginDecompressStringAsync(input: ArrayBufferView): Task;
+  BeginDecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses the first piece of encoded text that holds a text. */
   BeginDecompressStringENC(input: string): string | null;
   /** `BeginDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
@@ -841,13 +841,13 @@ export class Compression extends ReportingObject {
   /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
   CompressBdAsync(data: BinData): Task;
   /** Compresses bytes. */
-  CompressBytes(input: ArrayBufferView): Buffer;
+  CompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `CompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressBytesAsync(input: ArrayBufferView): Task;
+  CompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes and gives encoded text. */
-  CompressBytesENC(input: ArrayBufferView): string | null;
+  CompressBytesENC(input: Buffer | ArrayBufferView): string | null;
   /** `CompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  CompressBytesENCAsync(input: ArrayBufferView): Task;
+  CompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
@@ -873,9 +873,9 @@ export class Compression extends ReportingObject {
   /** `DecompressBd` as a task. `GetResultBool()` of the task gives the result. */
   DecompressBdAsync(data: BinData): Task;
   /** Decompresses bytes. */
-  DecompressBytes(input: ArrayBufferView): Buffer;
+  DecompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `DecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  DecompressBytesAsync(input: ArrayBufferView): Task;
+  DecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses encoded text and gives bytes. */
   DecompressBytesENC(input: string): Buffer;
   /** `DecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
@@ -893,9 +893,9 @@ export class Compression extends ReportingObject {
   /** `DecompressStream` as a task. `GetResultBool()` of the task gives the result. */
   DecompressStreamAsync(stream: Stream): Task;
   /** Decompresses bytes that hold a text. */
-  DecompressString(input: ArrayBufferView): string | null;
+  DecompressString(input: Buffer | ArrayBufferView): string | null;
   /** `DecompressString` as a task. `GetResultString()` of the task gives the result. */
-  DecompressStringAsync(input: ArrayBufferView): Task;
+  DecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses encoded text that holds a text. */
   DecompressStringENC(input: string): string | null;
   /** `DecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
@@ -933,13 +933,13 @@ export class Compression extends ReportingObject {
   /** `EndDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
   EndDecompressStringENCAsync(): Task;
   /** Compresses another piece. */
-  MoreCompressBytes(input: ArrayBufferView): Buffer;
+  MoreCompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `MoreCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreCompressBytesAsync(input: ArrayBufferView): Task;
+  MoreCompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses another piece and gives encoded text. */
-  MoreCompressBytesENC(input: ArrayBufferView): string | null;
+  MoreCompressBytesENC(input: Buffer | ArrayBufferView): string | null;
   /** `MoreCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
-  MoreCompressBytesENCAsync(input: ArrayBufferView): Task;
+  MoreCompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses another piece of a text and gives bytes. */
   MoreCompressString(input: string): Buffer;
   /** `MoreCompressString` as a task. `GetResultBytes()` of the task gives the result. */
@@ -949,17 +949,17 @@ export class Compression extends ReportingObject {
   /** `MoreCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
   MoreCompressStringENCAsync(input: string): Task;
   /** Decompresses another piece. */
-  MoreDecompressBytes(input: ArrayBufferView): Buffer;
+  MoreDecompressBytes(input: Buffer | ArrayBufferView): Buffer;
   /** `MoreDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
-  MoreDecompressBytesAsync(input: ArrayBufferView): Task;
+  MoreDecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses another piece of encoded text and gives bytes. */
   MoreDecompressBytesENC(input: string): Buffer;
   /** `MoreDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
   MoreDecompressBytesENCAsync(input: string): Task;
   /** Decompresses another piece of bytes that hold a text. */
-  MoreDecompressString(input: ArrayBufferView): string | null;
+  MoreDecompressString(input: Buffer | ArrayBufferView): string | null;
   /** `MoreDecompressString` as a task. `GetResultString()` of the task gives the result. */
-  MoreDecompressStringAsync(input: ArrayBufferView): Task;
+  MoreDecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses another piece of encoded text that holds a text. */
   MoreDecompressStringENC(input: string): string | null;
   /** `MoreDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
@@ -1054,7 +1054,7 @@ export class Crypt2 extends ReportingObject {
   /** Adds a recipient for `pki`. */
   AddEncryptCert(cert: Cert): void;
   /** Certificates and keys for decrypting and signing, from the bytes of a PFX file. */
-  AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting and signing, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Takes a key out of what `AesKeyWrap` has made. */
@@ -1066,21 +1066,21 @@ export class Crypt2 extends ReportingObject {
   /** Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`. */
   BCryptVerify(password: string, hash: string): boolean;
   /** The text that bytes mean in the given charset. */
-  BytesToString(data: ArrayBufferView, charset: string): string | null;
+  BytesToString(data: Buffer | ArrayBufferView, charset: string): string | null;
   /** Reverses each 4 bytes. */
-  ByteSwap4321(data: ArrayBufferView): Buffer;
+  ByteSwap4321(data: Buffer | ArrayBufferView): Buffer;
   /** Forgets the recipients. */
   ClearEncryptCerts(): void;
   /** Compresses bytes by bzip2. */
-  CompressBytes(data: ArrayBufferView): Buffer;
+  CompressBytes(data: Buffer | ArrayBufferView): Buffer;
   /** Compresses bytes by bzip2 and gives encoded text. */
-  CompressBytesENC(data: ArrayBufferView): string | null;
+  CompressBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Compresses a text by bzip2. */
   CompressString(text: string): Buffer;
   /** Compresses a text by bzip2 and gives encoded text. */
   CompressStringENC(text: string): string | null;
   /** The checksum CRC-32 of bytes. */
-  CrcBytes(algorithm: string, data: ArrayBufferView): number;
+  CrcBytes(algorithm: string, data: Buffer | ArrayBufferView): number;
   /** The checksum CRC-32 of a file; 0 when it can't be read. */
   CrcFile(algorithm: string, path: string): number;
   /** `CrcFile` as a task. `GetResultInt()` of the task gives the result. */
@@ -1098,7 +1098,7 @@ export class Crypt2 extends ReportingObject {
   /** Decrypts the bytes of a `BinData`. They stay when it fails. */
   DecryptBd(data: BinData): boolean;
   /** Decrypts bytes. */
-  DecryptBytes(data: ArrayBufferView): Buffer;
+  DecryptBytes(data: Buffer | ArrayBufferView): Buffer;
   /** Decrypts encoded text and gives bytes. */
   DecryptBytesENC(data: string): Buffer;
   /** Decrypts encoded text and gives encoded text. */
@@ -1112,11 +1112,11 @@ export class Crypt2 extends ReportingObject {
   /** `DecryptStream` as a task. `GetResultBool()` of the task gives the result. */
   DecryptStreamAsync(stream: Stream): Task;
   /** Decrypts bytes that hold a text. */
-  DecryptString(data: ArrayBufferView): string | null;
+  DecryptString(data: Buffer | ArrayBufferView): string | null;
   /** Decrypts encoded text that holds a text. */
   DecryptStringENC(data: string): string | null;
   /** Encodes bytes as text, such as `base64` or `hex`. */
-  Encode(data: ArrayBufferView, encoding: string): string | null;
+  Encode(data: Buffer | ArrayBufferView, encoding: string): string | null;
   /** Encodes a number of so many bytes as text. */
   EncodeInt(value: number, numBytes: number, littleEndian: boolean, encoding: string): string | null;
   /** Encodes a text in the given charset, such as `base64` or `url`. */
@@ -1124,9 +1124,9 @@ export class Crypt2 extends ReportingObject {
   /** Encrypts the bytes of a `BinData`. They stay when it fails. */
   EncryptBd(data: BinData): boolean;
   /** Encrypts bytes. */
-  EncryptBytes(data: ArrayBufferView): Buffer;
+  EncryptBytes(data: Buffer | ArrayBufferView): Buffer;
   /** Encrypts bytes and gives encoded text. */
-  EncryptBytesENC(data: ArrayBufferView): string | null;
+  EncryptBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Encrypts bytes that are given as encoded text, and gives encoded text. */
   EncryptEncoded(data: string): string | null;
   /** Encrypts the text of a `StringBuilder` into a `BinData`. */
@@ -1174,13 +1174,13 @@ export class Crypt2 extends ReportingObject {
   /** The hash of a `BinData`, as encoded text. */
   HashBdENC(data: BinData): string | null;
   /** Begins the hash of data that comes in pieces. */
-  HashBeginBytes(data: ArrayBufferView): boolean;
+  HashBeginBytes(data: Buffer | ArrayBufferView): boolean;
   /** Begins the hash of data that comes in pieces, with a text. */
   HashBeginString(text: string): boolean;
   /** The hash of bytes. */
-  HashBytes(data: ArrayBufferView): Buffer;
+  HashBytes(data: Buffer | ArrayBufferView): Buffer;
   /** The hash of bytes, as encoded text. */
-  HashBytesENC(data: ArrayBufferView): string | null;
+  HashBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The hash of a file. */
   HashFile(path: string): Buffer;
   /** `HashFile` as a task. `GetResultBytes()` of the task gives the result. */
@@ -1194,7 +1194,7 @@ export class Crypt2 extends ReportingObject {
   /** The hash of all pieces, as encoded text. */
   HashFinalENC(): string | null;
   /** Adds a piece to the hash. */
-  HashMoreBytes(data: ArrayBufferView): boolean;
+  HashMoreBytes(data: Buffer | ArrayBufferView): boolean;
   /** Adds a text to the hash. */
   HashMoreString(text: string): boolean;
   /** The hash of a text. */
@@ -1206,11 +1206,11 @@ export class Crypt2 extends ReportingObject {
   /** A one-time password for a counter (RFC 4226). */
   Hotp(secret: string, secretEncoding: string, counterHex: string, digits: number, offset: number, hashName: string): string | null;
   /** Decompresses what `CompressBytes` has made. */
-  InflateBytes(data: ArrayBufferView): Buffer;
+  InflateBytes(data: Buffer | ArrayBufferView): Buffer;
   /** Decompresses what `CompressBytesENC` has made. */
   InflateBytesENC(data: string): Buffer;
   /** Decompresses what `CompressString` has made. */
-  InflateString(data: ArrayBufferView): string | null;
+  InflateString(data: Buffer | ArrayBufferView): string | null;
   /** Decompresses what `CompressStringENC` has made. */
   InflateStringENC(data: string): string | null;
   /** Details about the last call as JSON, where it has some. */
@@ -1218,9 +1218,9 @@ export class Crypt2 extends ReportingObject {
   /** The authentication code of a `BinData`, as encoded text. */
   MacBdENC(data: BinData): string | null;
   /** The authentication code of bytes. Set the key first: see `SetMacKeyBytes`. */
-  MacBytes(data: ArrayBufferView): Buffer;
+  MacBytes(data: Buffer | ArrayBufferView): Buffer;
   /** The authentication code of bytes, as encoded text. */
-  MacBytesENC(data: ArrayBufferView): string | null;
+  MacBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The authentication code of a text. */
   MacString(text: string): Buffer;
   /** The authentication code of a text, as encoded text. */
@@ -1232,9 +1232,9 @@ export class Crypt2 extends ReportingObject {
   /** Replaces the bytes of a `BinData` by a signed message that contains them. */
   OpaqueSignBd(data: BinData): boolean;
   /** A signed message that contains the bytes. */
-  OpaqueSignBytes(data: ArrayBufferView): Buffer;
+  OpaqueSignBytes(data: Buffer | ArrayBufferView): Buffer;
   /** A signed message that contains the bytes, as encoded text. */
-  OpaqueSignBytesENC(data: ArrayBufferView): string | null;
+  OpaqueSignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** A signed message that contains the text. */
   OpaqueSignString(text: string): Buffer;
   /** A signed message that contains the text, as encoded text. */
@@ -1242,11 +1242,11 @@ export class Crypt2 extends ReportingObject {
   /** Checks a signed message in a `BinData` and replaces it by what it contains. */
   OpaqueVerifyBd(data: BinData): boolean;
   /** Checks a signed message and gives what it contains. */
-  OpaqueVerifyBytes(signedData: ArrayBufferView): Buffer;
+  OpaqueVerifyBytes(signedData: Buffer | ArrayBufferView): Buffer;
   /** Checks a signed message that is given as encoded text, and gives what it contains. */
   OpaqueVerifyBytesENC(signedData: string): Buffer;
   /** Checks a signed message and gives the text that it contains. */
-  OpaqueVerifyString(signedData: ArrayBufferView): string | null;
+  OpaqueVerifyString(signedData: Buffer | ArrayBufferView): string | null;
   /** Checks a signed message that is given as encoded text, and gives the text that it contains. */
   OpaqueVerifyStringENC(signedData: string): string | null;
   /** Makes a key of a password, in an old way. Better take `Pbkdf2`. */
@@ -1291,7 +1291,7 @@ export class Crypt2 extends ReportingObject {
   /** The only recipient for `pki`. */
   SetEncryptCert(cert: Cert): boolean;
   /** The key for authentication codes. */
-  SetMacKeyBytes(key: ArrayBufferView): boolean;
+  SetMacKeyBytes(key: Buffer | ArrayBufferView): boolean;
   /** The key for authentication codes, from encoded text. */
   SetMacKeyEncoded(key: string, encoding: string): boolean;
   /** The key for authentication codes, from a text. */
@@ -1307,9 +1307,9 @@ export class Crypt2 extends ReportingObject {
   /** The signature of a `BinData`, as encoded text. */
   SignBdENC(data: BinData): string | null;
   /** The signature of bytes. */
-  SignBytes(data: ArrayBufferView): Buffer;
+  SignBytes(data: Buffer | ArrayBufferView): Buffer;
   /** The signature of bytes, as encoded text. */
-  SignBytesENC(data: ArrayBufferView): string | null;
+  SignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The signature of a `StringBuilder`, as encoded text. */
   SignSbENC(text: StringBuilder): string | null;
   /** The signature of a text. */
@@ -1327,9 +1327,9 @@ export class Crypt2 extends ReportingObject {
   /** Whether a signature fits a `BinData`. Success does not say whose it is: look at `GetSignerCert`. */
   VerifyBdENC(data: BinData, signature: string): boolean;
   /** Whether a signature fits bytes. Success does not say whose it is: look at `GetSignerCert`. */
-  VerifyBytes(data: ArrayBufferView, signature: ArrayBufferView): boolean;
+  VerifyBytes(data: Buffer | ArrayBufferView, signature: Buffer | ArrayBufferView): boolean;
   /** The same as `VerifyBytes`, with the signature as encoded text. */
-  VerifyBytesENC(data: ArrayBufferView, signature: string): boolean;
+  VerifyBytesENC(data: Buffer | ArrayBufferView, signature: string): boolean;
   /** Whether a signature in one file fits another one. */
   VerifyDetachedSignature(dataPath: string, signaturePath: string): boolean;
   /** Checks a signed file and writes what it contains to another one. */
@@ -1339,11 +1339,11 @@ export class Crypt2 extends ReportingObject {
   /** Whether a signature fits the text of a `StringBuilder`. */
   VerifySbENC(text: StringBuilder, signature: string): boolean;
   /** Whether a signature fits a text. */
-  VerifyString(text: string, signature: ArrayBufferView): boolean;
+  VerifyString(text: string, signature: Buffer | ArrayBufferView): boolean;
   /** Whether a signature fits a text, with the signature as encoded text. */
   VerifyStringENC(text: string, signature: string): boolean;
   /** Writes bytes to any file. */
-  WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
 }
 
 /** A request for a certificate: set who you are, then `GenCsrPem` with your key. */
@@ -1416,7 +1416,7 @@ export class Csv extends LoggingObject {
   LoadFile2(path: string, charset: string): boolean;
   /** Reads a text. */
   LoadFromString(text: string): boolean;
-  /** Whether a cell of the row fits a pattern, in which `*` stands for any characters. */
+  /** Whether the row, as a line of text, fits a pattern, in which `*` stands for any characters. */
   RowMatches(row: number, pattern: string, caseSensitive: boolean): boolean;
   /** Writes the table to a file. */
   SaveFile(path: string): boolean;
@@ -1559,7 +1559,7 @@ export class Dsa extends LoggingObject {
   /** The signature that was made, or is to be checked. */
   Signature: Buffer;
   /** Reads a private key from bytes. */
-  FromDer(der: ArrayBufferView): boolean;
+  FromDer(der: Buffer | ArrayBufferView): boolean;
   /** Reads a private key from a file, as DER. */
   FromDerFile(path: string): boolean;
   /** Reads an encrypted private key from PEM. */
@@ -1567,7 +1567,7 @@ export class Dsa extends LoggingObject {
   /** Reads a private key from PEM. */
   FromPem(pem: string): boolean;
   /** Reads a public key from bytes. */
-  FromPublicDer(der: ArrayBufferView): boolean;
+  FromPublicDer(der: Buffer | ArrayBufferView): boolean;
   /** Reads a public key from a file, as DER. */
   FromPublicDerFile(path: string): boolean;
   /** Reads a public key from PEM. */
@@ -1577,7 +1577,7 @@ export class Dsa extends LoggingObject {
   /** Makes a new key of so many bits. */
   GenKey(bits: number): boolean;
   /** Makes a new key with the primes in the bytes. */
-  GenKeyFromParamsDer(der: ArrayBufferView): boolean;
+  GenKeyFromParamsDer(der: Buffer | ArrayBufferView): boolean;
   /** Makes a new key with the primes in a DER file. */
   GenKeyFromParamsDerFile(path: string): boolean;
   /** Makes a new key with the primes in a PEM text. */
@@ -1775,9 +1775,9 @@ export class Email extends LoggingObject {
   /** Adds a recipient of a copy. */
   AddCC(name: string, address: string): boolean;
   /** Attaches bytes. The file name tells the content type. */
-  AddDataAttachment(filename: string, bytes: ArrayBufferView): boolean;
+  AddDataAttachment(filename: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Attaches bytes with a content type. */
-  AddDataAttachment2(filename: string, bytes: ArrayBufferView, contentType: string): boolean;
+  AddDataAttachment2(filename: string, bytes: Buffer | ArrayBufferView, contentType: string): boolean;
   /** Adds a certificate for which the e-mail will be encrypted. */
   AddEncryptCert(cert: Cert): boolean;
   /** Attaches a file and gives the content type that its name tells. */
@@ -1802,7 +1802,7 @@ export class Email extends LoggingObject {
   /** Adds recipients from a list with commas. */
   AddMultipleTo(list: string): boolean;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. Give them before the e-mail is loaded. */
-  AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting, from a PFX file. Give them before the e-mail is loaded. */
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Adds a text body beside the HTML. */
@@ -1812,9 +1812,9 @@ export class Email extends LoggingObject {
   /** Adds a picture from a `BinData` under the name that stands in the HTML. */
   AddRelatedBd2(bytes: BinData, nameInHtml: string): boolean;
   /** Adds a picture for the HTML body and gives its id: write `<img src="cid:...">` with it. */
-  AddRelatedData(filename: string, bytes: ArrayBufferView): string | null;
+  AddRelatedData(filename: string, bytes: Buffer | ArrayBufferView): string | null;
   /** Adds a picture under the name that stands in the HTML. */
-  AddRelatedData2(bytes: ArrayBufferView, nameInHtml: string): void;
+  AddRelatedData2(bytes: Buffer | ArrayBufferView, nameInHtml: string): void;
   /** Adds a picture for the HTML body from a file and gives its id: write `<img src="cid:...">` with it. */
   AddRelatedFile(path: string): string | null;
   /** Adds a picture from a file under the name that stands in the HTML. */
@@ -1847,9 +1847,9 @@ export class Email extends LoggingObject {
   /** The same as `AspUnpack`, but gives the HTML in place of writing it. */
   AspUnpack2(prefix: string, directory: string, urlPath: string, cleanFiles: boolean): Buffer;
   /** Attaches another e-mail, from its MIME bytes. */
-  AttachMessage(mime: ArrayBufferView): boolean;
+  AttachMessage(mime: Buffer | ArrayBufferView): boolean;
   /** Bytes as they stand in a header field, in the encoding B. */
-  BEncodeBytes(bytes: ArrayBufferView, charset: string): string | null;
+  BEncodeBytes(bytes: Buffer | ArrayBufferView, charset: string): string | null;
   /** A text as it stands in a header field, in the encoding B. */
   BEncodeString(text: string, charset: string): string | null;
   /** Begins an empty e-mail. */
@@ -2032,14 +2032,14 @@ export class Email extends LoggingObject {
   IsMultipartReport(): boolean;
   /** Loads an e-mail from a file, or from MIME text. */
   LoadEml(pathOrMime: string): boolean;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Loads an e-mail from an XML file. */
   LoadXml(path: string): boolean;
   /** Loads an e-mail from XML text. */
   LoadXmlString(xml: string): boolean;
   /** Bytes as they stand in a header field, in the encoding Q. */
-  QEncodeBytes(bytes: ArrayBufferView, charset: string): string | null;
+  QEncodeBytes(bytes: Buffer | ArrayBufferView, charset: string): string | null;
   /** A text as it stands in a header field, in the encoding Q. */
   QEncodeString(text: string, charset: string): string | null;
   /** Removes an attached e-mail. */
@@ -2071,7 +2071,7 @@ export class Email extends LoggingObject {
   /** Changes the file name of an attachment. */
   SetAttachmentFilename(index: number, filename: string): boolean;
   /** Bytes become the body. */
-  SetBinaryBody(bytes: ArrayBufferView, contentType: string, disposition: string, filename: string): boolean;
+  SetBinaryBody(bytes: Buffer | ArrayBufferView, contentType: string, disposition: string, filename: string): boolean;
   /** The certificate with its key for decrypting. Give it before the e-mail is loaded. */
   SetDecryptCert(cert: Cert): boolean;
   /** A certificate and its key for decrypting. Give them before the e-mail is loaded. */
@@ -2085,9 +2085,9 @@ export class Email extends LoggingObject {
   /** Loads an e-mail from a `BinData` with MIME bytes. */
   SetFromMimeBd(mime: BinData): boolean;
   /** Loads an e-mail from MIME bytes. */
-  SetFromMimeBytes(mime: ArrayBufferView): boolean;
+  SetFromMimeBytes(mime: Buffer | ArrayBufferView): boolean;
   /** Loads an e-mail from MIME bytes in the given charset. */
-  SetFromMimeBytes2(mime: ArrayBufferView, charset: string): boolean;
+  SetFromMimeBytes2(mime: Buffer | ArrayBufferView, charset: string): boolean;
   /** Loads an e-mail from a `StringBuilder` with MIME text. */
   SetFromMimeSb(mime: StringBuilder): boolean;
   /** Loads an e-mail from MIME text. */
@@ -2097,9 +2097,9 @@ export class Email extends LoggingObject {
   /** Sets the HTML body and keeps the text beside it. */
   SetHtmlBody(html: string): void;
   /** Sets the HTML body from bytes in the given charset. */
-  SetMbHtmlBody(charset: string, html: ArrayBufferView): boolean;
+  SetMbHtmlBody(charset: string, html: Buffer | ArrayBufferView): boolean;
   /** Sets the text body from bytes in the given charset. */
-  SetMbPlainTextBody(charset: string, text: ArrayBufferView): boolean;
+  SetMbPlainTextBody(charset: string, text: Buffer | ArrayBufferView): boolean;
   /** Changes the file name of a related item. */
   SetRelatedFilename(index: number, filename: string): boolean;
   /** Wherever the pattern stands, the replacement will stand in what is sent. The e-mail itself stays as it is. */
@@ -2138,7 +2138,7 @@ export class EmailBundle extends LoggingObject {
   GetUidls(): StringArray | null;
   /** All e-mails as XML, the last one first. */
   GetXml(): string | null;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Appends the e-mails of an XML file. */
   LoadXml(path: string): boolean;
@@ -2198,9 +2198,9 @@ export class FileAccess extends LoggingObject {
   FileCopy(from: string, to: string, failIfExists: boolean): boolean;
   /** Deletes a file. */
   FileDelete(path: string): boolean;
-  /** Whether there is such a file. */
+  /** Whether there is such a file or folder. */
   FileExists(path: string): boolean;
-  /** 1 when there is such a file, 0 when there is none, -1 when the system does not tell. */
+  /** 1 when there is such a file or folder, 0 when there is none, -1 when the system does not tell. */
   FileExists3(path: string): number;
   /** Opens a file with the numbers of `CreateFile` on Windows. `OpenForRead` and its like are easier. */
   FileOpen(path: string, access: number, shareMode: number, disposition: number, attributes: number): boolean;
@@ -2217,7 +2217,7 @@ export class FileAccess extends LoggingObject {
   /** 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 99 another thing, -1 nobody knows. */
   FileType(path: string): number;
   /** Writes bytes to the open file. */
-  FileWrite(bytes: ArrayBufferView): boolean;
+  FileWrite(bytes: Buffer | ArrayBufferView): boolean;
   /** Writes bytes of a `BinData` to the open file, from an offset on; 0 bytes: up to the end. */
   FileWriteBd(bytes: BinData, offset: number, numBytes: number): boolean;
   /** A number with zeros in front, as encoded text, for uploads in blocks. */
@@ -2273,7 +2273,7 @@ export class FileAccess extends LoggingObject {
   /** Deletes a folder with all that is in it. */
   TreeDelete(path: string): boolean;
   /** Writes bytes to a file, in place of what it holds. */
-  WriteEntireFile(path: string, bytes: ArrayBufferView): boolean;
+  WriteEntireFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Writes a text to a file in the given charset, with a byte-order mark if you like. */
   WriteEntireTextFile(path: string, text: string, charset: string, withBom: boolean): boolean;
 }
@@ -2484,9 +2484,9 @@ export class Ftp2 extends ReportingObject {
   /** `AppendFile` as a task. `GetResultBool()` of the task gives the result. */
   AppendFileAsync(localPath: string, remotePath: string): Task;
   /** Appends bytes to a remote file. */
-  AppendFileFromBinaryData(remotePath: string, bytes: ArrayBufferView): boolean;
+  AppendFileFromBinaryData(remotePath: string, bytes: Buffer | ArrayBufferView): boolean;
   /** `AppendFileFromBinaryData` as a task. `GetResultBool()` of the task gives the result. */
-  AppendFileFromBinaryDataAsync(remotePath: string, bytes: ArrayBufferView): Task;
+  AppendFileFromBinaryDataAsync(remotePath: string, bytes: Buffer | ArrayBufferView): Task;
   /** Appends text to a remote file, in the given charset. */
   AppendFileFromTextData(remotePath: string, text: string, charset: string): boolean;
   /** `AppendFileFromTextData` as a task. `GetResultBool()` of the task gives the result. */
@@ -2738,9 +2738,9 @@ export class Ftp2 extends ReportingObject {
   /** `PutFileBd` as a task. `GetResultBool()` of the task gives the result. */
   PutFileBdAsync(bytes: BinData, remotePath: string): Task;
   /** Uploads bytes. */
-  PutFileFromBinaryData(remotePath: string, bytes: ArrayBufferView): boolean;
+  PutFileFromBinaryData(remotePath: string, bytes: Buffer | ArrayBufferView): boolean;
   /** `PutFileFromBinaryData` as a task. `GetResultBool()` of the task gives the result. */
-  PutFileFromBinaryDataAsync(remotePath: string, bytes: ArrayBufferView): Task;
+  PutFileFromBinaryDataAsync(remotePath: string, bytes: Buffer | ArrayBufferView): Task;
   /** Uploads a text in the given charset. */
   PutFileFromTextData(remotePath: string, text: string, charset: string): boolean;
   /** `PutFileFromTextData` as a task. `GetResultBool()` of the task gives the result. */
@@ -2915,13 +2915,13 @@ export class Gzip extends ReportingObject {
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: ArrayBufferView): Buffer;
+  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  CompressMemoryAsync(input: ArrayBufferView): Task;
+  CompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes into a file. */
-  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  CompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  CompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Compresses a text in the given charset. */
   CompressString(text: string, charset: string): Buffer;
   /** `CompressString` as a task. `GetResultBytes()` of the task gives the result. */
@@ -2937,11 +2937,11 @@ export class Gzip extends ReportingObject {
   /** The same as `CompressStringENC`, without the gzip header. */
   DeflateStringENC(text: string, charset: string, encoding: string): string | null;
   /** Encodes bytes as text, such as base64. */
-  Encode(bytes: ArrayBufferView, encoding: string): string | null;
+  Encode(bytes: Buffer | ArrayBufferView, encoding: string): string | null;
   /** Whether a file begins as gzip data does. The header fills the properties. */
   ExamineFile(path: string): boolean;
   /** Whether bytes begin as gzip data does. The header fills the properties. */
-  ExamineMemory(input: ArrayBufferView): boolean;
+  ExamineMemory(input: Buffer | ArrayBufferView): boolean;
   /** When the file was last changed, as the header says. */
   GetDt(): QxDateTime | null;
   /** Decompresses what `DeflateStringENC` has made. */
@@ -2967,17 +2967,17 @@ export class Gzip extends ReportingObject {
   /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: ArrayBufferView): Buffer;
+  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
-  UncompressMemoryAsync(input: ArrayBufferView): Task;
+  UncompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses bytes into a file. */
-  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
-  UncompressMemToFileAsync(input: ArrayBufferView, outPath: string): Task;
+  UncompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Decompresses text in the given charset. */
-  UncompressString(input: ArrayBufferView, charset: string): string | null;
+  UncompressString(input: Buffer | ArrayBufferView, charset: string): string | null;
   /** `UncompressString` as a task. `GetResultString()` of the task gives the result. */
-  UncompressStringAsync(input: ArrayBufferView, charset: string): Task;
+  UncompressStringAsync(input: Buffer | ArrayBufferView, charset: string): Task;
   /** Decompresses what `CompressStringENC` has made. */
   UncompressStringENC(encoded: string, charset: string, encoding: string): string | null;
   /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
@@ -2985,7 +2985,7 @@ export class Gzip extends ReportingObject {
   /** `UnTarGz` as a task. `GetResultBool()` of the task gives the result. */
   UnTarGzAsync(path: string, directory: string, noAbsolute: boolean): Task;
   /** Writes bytes to any file. */
-  WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Unpacks an XFDL form. */
   XfdlToXml(xfdl: string): string | null;
 }
@@ -3059,7 +3059,7 @@ export class HtmlToXml extends LoggingObject {
   /** The HTML to convert, from a `BinData`. */
   SetHtmlBd(bytes: BinData): boolean;
   /** The HTML to convert, from bytes. */
-  SetHtmlBytes(bytes: ArrayBufferView): void;
+  SetHtmlBytes(bytes: Buffer | ArrayBufferView): void;
   /** The HTML to convert, from a file. */
   SetHtmlFromFile(path: string): boolean;
   /** The XML. */
@@ -3071,7 +3071,7 @@ export class HtmlToXml extends LoggingObject {
   /** Keeps tags such as `b`, `i` and `font`. */
   UndropTextFormattingTags(): void;
   /** Writes bytes to any file. */
-  WriteFile(path: string, bytes: ArrayBufferView): boolean;
+  WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Writes a text to any file, in the given charset. */
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
@@ -3379,17 +3379,17 @@ export class Http extends ReportingObject {
    * Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. When nobody answers, the
    * response has the status 0.
    */
-  PBinary(verb: string, url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
+  PBinary(verb: string, url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
   /** `PBinary` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
-  PBinaryAsync(verb: string, url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
+  PBinaryAsync(verb: string, url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** The same as `PBinary`, with the bytes of a `BinData`. */
   PBinaryBd(verb: string, url: string, body: BinData, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
   /** `PBinaryBd` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
   PBinaryBdAsync(verb: string, url: string, body: BinData, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Posts bytes and gives the text of the answer. `md5` adds a checksum field, `gzip` compresses the body. */
-  PostBinary(url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
+  PostBinary(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
   /** `PostBinary` as a task. `GetResultString()` of the task gives the result. */
-  PostBinaryAsync(url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
+  PostBinaryAsync(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Posts JSON as `application/json`. */
   PostJson(url: string, json: string): HttpResponse | null;
   /** `PostJson` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
@@ -3419,9 +3419,9 @@ export class Http extends ReportingObject {
   /** `PTextSb` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
   PTextSbAsync(verb: string, url: string, text: StringBuilder, charset: string, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Puts bytes and gives the text of the answer. `md5` adds a checksum field, `gzip` compresses the body. */
-  PutBinary(url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
+  PutBinary(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
   /** `PutBinary` as a task. `GetResultString()` of the task gives the result. */
-  PutBinaryAsync(url: string, body: ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
+  PutBinaryAsync(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Puts a text, in the given charset, and gives the text of the answer. */
   PutText(url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): string | null;
   /** `PutText` as a task. `GetResultString()` of the task gives the result. */
@@ -3523,9 +3523,9 @@ export class Http extends ReportingObject {
   /** `S3_UploadBd` as a task. `GetResultBool()` of the task gives the result. */
   S3_UploadBdAsync(bytes: BinData, contentType: string, bucket: string, name: string): Task;
   /** Stores bytes as an object. */
-  S3_UploadBytes(bytes: ArrayBufferView, contentType: string, bucket: string, name: string): boolean;
+  S3_UploadBytes(bytes: Buffer | ArrayBufferView, contentType: string, bucket: string, name: string): boolean;
   /** `S3_UploadBytes` as a task. `GetResultBool()` of the task gives the result. */
-  S3_UploadBytesAsync(bytes: ArrayBufferView, contentType: string, bucket: string, name: string): Task;
+  S3_UploadBytesAsync(bytes: Buffer | ArrayBufferView, contentType: string, bucket: string, name: string): Task;
   /** Stores a file as an object. */
   S3_UploadFile(path: string, contentType: string, bucket: string, name: string): boolean;
   /** `S3_UploadFile` as a task. `GetResultBool()` of the task gives the result. */
@@ -3607,9 +3607,9 @@ export class HttpRequest extends LoggingObject {
   /** Adds the bytes of a `BinData` as a file to an upload. */
   AddBdForUpload(name: string, fileName: string, bytes: BinData, contentType: string): boolean;
   /** Adds bytes as a file to an upload. */
-  AddBytesForUpload(name: string, fileName: string, bytes: ArrayBufferView): boolean;
+  AddBytesForUpload(name: string, fileName: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Adds bytes as a file with a content type to an upload. */
-  AddBytesForUpload2(name: string, fileName: string, bytes: ArrayBufferView, contentType: string): boolean;
+  AddBytesForUpload2(name: string, fileName: string, bytes: Buffer | ArrayBufferView, contentType: string): boolean;
   /** Adds a file to an upload. It is read when the request is sent. */
   AddFileForUpload(name: string, path: string): boolean;
   /** Adds a file with a content type to an upload. It is read when the request is sent. */
@@ -3647,7 +3647,7 @@ export class HttpRequest extends LoggingObject {
   /** The bytes of a `BinData` become the body. */
   LoadBodyFromBd(bytes: BinData): boolean;
   /** Bytes become the body. */
-  LoadBodyFromBytes(bytes: ArrayBufferView): boolean;
+  LoadBodyFromBytes(bytes: Buffer | ArrayBufferView): boolean;
   /** The content of a file becomes the body. It is read now. */
   LoadBodyFromFile(path: string): boolean;
   /** The text of a `StringBuilder` becomes the body, in the given charset. */
@@ -3722,7 +3722,7 @@ export class HttpResponse extends LoggingObject {
   GetHeaderName(index: number): string | null;
   /** The value of a header field by its index. */
   GetHeaderValue(index: number): string | null;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Writes the body to a file as it came. */
   SaveBodyBinary(path: string): boolean;
@@ -3856,7 +3856,7 @@ export class Imap extends ReportingObject {
   /** While this number stays the same, UIDs mean the same messages. */
   readonly UidValidity: number;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. */
-  AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Puts an e-mail into a mailbox. */
@@ -4110,9 +4110,9 @@ export class Imap extends ReportingObject {
   /** `SendRawCommandB` as a task. `GetResultBytes()` of the task gives the result. */
   SendRawCommandBAsync(command: string): Task;
   /** The same as `SendRawCommandB`, with the command as bytes, too. */
-  SendRawCommandC(command: ArrayBufferView): Buffer;
+  SendRawCommandC(command: Buffer | ArrayBufferView): Buffer;
   /** `SendRawCommandC` as a task. `GetResultBytes()` of the task gives the result. */
-  SendRawCommandCAsync(command: ArrayBufferView): Task;
+  SendRawCommandCAsync(command: Buffer | ArrayBufferView): Task;
   /** The certificate with its key for decrypting. */
   SetDecryptCert(cert: Cert): boolean;
   /** A certificate and its key for decrypting. */
@@ -4231,7 +4231,7 @@ export class JavaKeyStore extends LoggingObject {
   /** Loads a key store from a `BinData`. */
   LoadBd(password: string, bytes: BinData): boolean;
   /** Loads a key store from bytes. */
-  LoadBinary(password: string, bytes: ArrayBufferView): boolean;
+  LoadBinary(password: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Loads a key store from encoded text. */
   LoadEncoded(password: string, text: string, encoding: string): boolean;
   /** Loads a key store from a file. */
@@ -4463,23 +4463,23 @@ export class JsonObject extends LoggingObject {
   RenameAt(index: number, name: string): boolean;
   /** Sets the value with this index to true or false. */
   SetBoolAt(index: number, value: boolean): boolean;
-  /** Sets the value at a path to true or false. It must be there: `UpdateBool` makes it. */
+  /** The same as `UpdateBool`. */
   SetBoolOf(path: string, value: boolean): boolean;
   /** Sets the value with this index to a number. */
   SetIntAt(index: number, value: number): boolean;
-  /** Sets the value at a path to a number. It must be there: `UpdateInt` makes it. */
+  /** The same as `UpdateInt`. */
   SetIntOf(path: string, value: number): boolean;
   /** Sets the value with this index to null. */
   SetNullAt(index: number): boolean;
-  /** Sets the value at a path to null. It must be there: `UpdateNull` makes it. */
+  /** The same as `UpdateNull`. */
   SetNullOf(path: string): boolean;
   /** Sets the value with this index to a number that is given as text, unchecked. */
   SetNumberAt(index: number, number: string): boolean;
-  /** Sets the value at a path to a number that is given as text, unchecked. */
+  /** The same as `UpdateNumber`. */
   SetNumberOf(path: string, number: string): boolean;
   /** Sets the value with this index to a text. */
   SetStringAt(index: number, value: string): boolean;
-  /** Sets the value at a path to a text. It must be there: `UpdateString` makes it. */
+  /** The same as `UpdateString`. */
   SetStringOf(path: string, value: string): boolean;
   /** The number of elements of the array at a path; -1 when there is none. */
   SizeOfArray(path: string): number;
@@ -4650,9 +4650,9 @@ export class Log extends LoggingObject {
   /** Writes a name and a text. */
   LogData(tag: string, message: string): void;
   /** Writes a name and bytes in base64. */
-  LogDataBase64(tag: string, data: ArrayBufferView): void;
+  LogDataBase64(tag: string, data: Buffer | ArrayBufferView): void;
   /** Writes a name and bytes in hex. */
-  LogDataHex(tag: string, data: ArrayBufferView): void;
+  LogDataHex(tag: string, data: Buffer | ArrayBufferView): void;
   /** Writes a name and at most so many characters of a text. */
   LogDataMax(tag: string, message: string, maxNumChars: number): void;
   /** Writes a name and the time now, in UTC if you like. */
@@ -4860,7 +4860,7 @@ export class MailMan extends ReportingObject {
   /** Logs in to the POP3 server without sending the password. */
   UseApop: boolean;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. */
-  AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
   /** The number of e-mails on the POP3 server, or -1. New mail is seen by the next session. */
@@ -5070,9 +5070,9 @@ export class MailMan extends ReportingObject {
   /** `SendMimeBd` as a task. `GetResultBool()` of the task gives the result. */
   SendMimeBdAsync(sender: string, recipients: string, mime: BinData): Task;
   /** Sends MIME bytes, unchanged, to a list of recipients. */
-  SendMimeBytes(sender: string, recipients: string, mime: ArrayBufferView): boolean;
+  SendMimeBytes(sender: string, recipients: string, mime: Buffer | ArrayBufferView): boolean;
   /** `SendMimeBytes` as a task. `GetResultBool()` of the task gives the result. */
-  SendMimeBytesAsync(sender: string, recipients: string, mime: ArrayBufferView): Task;
+  SendMimeBytesAsync(sender: string, recipients: string, mime: Buffer | ArrayBufferView): Task;
   /** Sends MIME text to the addresses in a file, one a line. */
   SendMimeToList(sender: string, listPath: string, mime: string): boolean;
   /** `SendMimeToList` as a task. `GetResultBool()` of the task gives the result. */
@@ -5187,7 +5187,7 @@ export class Mailboxes extends TolvaneObject {
   IsMarked(index: number): boolean;
   /** Whether a mailbox can be selected. */
   IsSelectable(index: number): boolean;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
 }
 
@@ -5205,7 +5205,7 @@ export class MessageSet extends TolvaneObject {
   GetId(index: number): number;
   /** Adds an id, unless it is there. */
   InsertId(id: number): void;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Removes an id. */
   RemoveId(id: number): void;
@@ -5435,7 +5435,7 @@ export class Mime extends LoggingObject {
   /** Adds a header field beside those with the same name. */
   AddHeaderField(name: string, value: string): boolean;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. */
-  AddPfxSourceData(pfx: ArrayBufferView, password: string): boolean;
+  AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Appends a copy of another message as a part. What is no multipart becomes one. */
@@ -5467,7 +5467,7 @@ export class Mime extends LoggingObject {
   /** Decrypts with a certificate that has its key. */
   DecryptUsingCert(cert: Cert): boolean;
   /** Decrypts with a key from the bytes of a PFX file. */
-  DecryptUsingPfxData(pfx: ArrayBufferView, password: string): boolean;
+  DecryptUsingPfxData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Decrypts with a key from a PFX file. */
   DecryptUsingPfxFile(path: string, password: string): boolean;
   /** Encrypts for one certificate. */
@@ -5559,7 +5559,7 @@ export class Mime extends LoggingObject {
   /** Loads a message from a `BinData`. */
   LoadMimeBd(bytes: BinData): boolean;
   /** Loads a message from bytes. */
-  LoadMimeBytes(bytes: ArrayBufferView): boolean;
+  LoadMimeBytes(bytes: Buffer | ArrayBufferView): boolean;
   /** Loads a message from a file. */
   LoadMimeFile(path: string): boolean;
   /** Loads a message from a `StringBuilder`. */
@@ -5589,7 +5589,7 @@ export class Mime extends LoggingObject {
   /** A text becomes the body. The header stays as it is. */
   SetBody(text: string): void;
   /** Bytes become the body, in base64. */
-  SetBodyFromBinary(bytes: ArrayBufferView): boolean;
+  SetBodyFromBinary(bytes: Buffer | ArrayBufferView): boolean;
   /** Decodes a text, whose bytes become the body. */
   SetBodyFromEncoded(encoding: string, encoded: string): boolean;
   /** A file becomes the body. Its name tells the content type. */
@@ -5845,9 +5845,9 @@ export class Pem extends ReportingObject {
   /** A public key by its index. */
   GetPublicKey(index: number): PublicKey | null;
   /** Loads the certificates of a file of type `.p7b`, from its bytes. */
-  LoadP7b(bundle: ArrayBufferView): boolean;
+  LoadP7b(bundle: Buffer | ArrayBufferView): boolean;
   /** `LoadP7b` as a task. `GetResultBool()` of the task gives the result. */
-  LoadP7bAsync(bundle: ArrayBufferView): Task;
+  LoadP7bAsync(bundle: Buffer | ArrayBufferView): Task;
   /** Loads the certificates of a file of type `.p7b`. */
   LoadP7bFile(path: string): boolean;
   /** `LoadP7bFile` as a task. `GetResultBool()` of the task gives the result. */
@@ -5894,7 +5894,7 @@ export class Pfx extends LoggingObject {
   /** Loads the keys of a PEM text with their certificates. */
   LoadPem(text: string, password: string): boolean;
   /** Loads the bytes of a PFX file. */
-  LoadPfxBytes(bytes: ArrayBufferView, password: string): boolean;
+  LoadPfxBytes(bytes: Buffer | ArrayBufferView, password: string): boolean;
   /** Loads a PFX file that is given as encoded text. */
   LoadPfxEncoded(text: string, encoding: string, password: string): boolean;
   /** Loads a PFX file. */
@@ -5962,13 +5962,13 @@ export class PrivateKey extends LoggingObject {
   /** Reads a key from a PEM file. */
   LoadPemFile(path: string): boolean;
   /** Reads a key in its older form, from bytes. */
-  LoadPkcs1(der: ArrayBufferView): boolean;
+  LoadPkcs1(der: Buffer | ArrayBufferView): boolean;
   /** Reads a key in its older form, from a file. */
   LoadPkcs1File(path: string): boolean;
   /** Reads a key in the form PKCS#8, from bytes. */
-  LoadPkcs8(der: ArrayBufferView): boolean;
+  LoadPkcs8(der: Buffer | ArrayBufferView): boolean;
   /** Reads an encrypted key from bytes. */
-  LoadPkcs8Encrypted(der: ArrayBufferView, password: string): boolean;
+  LoadPkcs8Encrypted(der: Buffer | ArrayBufferView, password: string): boolean;
   /** Reads an encrypted key from a file. */
   LoadPkcs8EncryptedFile(path: string, password: string): boolean;
   /** Reads a key in the form PKCS#8, from a file. */
@@ -6000,7 +6000,7 @@ export class Prng extends LoggingObject {
   /** Adds randomness of your own, from encoded text. */
   AddEntropy(entropy: string, encoding: string): boolean;
   /** Adds randomness of your own. */
-  AddEntropyBytes(entropy: ArrayBufferView): boolean;
+  AddEntropyBytes(entropy: Buffer | ArrayBufferView): boolean;
   /** The gathered randomness, for `ImportEntropy` in a later run. */
   ExportEntropy(): string | null;
   /** A new key for Firebase. Later ones are sorted behind it. */
@@ -6049,7 +6049,7 @@ export class PublicKey extends LoggingObject {
   /** Reads a key from base64. */
   LoadBase64(text: string): boolean;
   /** Reads a key from bytes. */
-  LoadFromBinary(der: ArrayBufferView): boolean;
+  LoadFromBinary(der: Buffer | ArrayBufferView): boolean;
   /** Reads a key from a file in any form. */
   LoadFromFile(path: string): boolean;
   /** Reads a key from PEM, JWK, XML or base64. */
@@ -6100,7 +6100,7 @@ export class QxDateTime extends LoggingObject {
   GetAsUnixTimeStr(local: boolean): string | null;
   /** Year, month and the other fields. */
   GetDtObj(local: boolean): DtObj | null;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Whether this time is more than so many `minutes`, `hours`, `days` or `seconds` ago. */
   OlderThan(n: number, units: string): boolean;
@@ -6227,9 +6227,9 @@ export class Rest extends ReportingObject {
   /** `FullRequestBd` as a task. `GetResultBool()` of the task gives the result. */
   FullRequestBdAsync(verb: string, path: string, body: BinData, answer: StringBuilder): Task;
   /** Sends bytes and gives the text of the answer. */
-  FullRequestBinary(verb: string, path: string, body: ArrayBufferView): string | null;
+  FullRequestBinary(verb: string, path: string, body: Buffer | ArrayBufferView): string | null;
   /** `FullRequestBinary` as a task. `GetResultString()` of the task gives the result. */
-  FullRequestBinaryAsync(verb: string, path: string, body: ArrayBufferView): Task;
+  FullRequestBinaryAsync(verb: string, path: string, body: Buffer | ArrayBufferView): Task;
   /** Sends the query parameters as a form and gives the text of the answer. */
   FullRequestFormUrlEncoded(verb: string, path: string): string | null;
   /** `FullRequestFormUrlEncoded` as a task. `GetResultString()` of the task gives the result. */
@@ -6305,9 +6305,9 @@ export class Rest extends ReportingObject {
   /** `SendReqBd` as a task. `GetResultBool()` of the task gives the result. */
   SendReqBdAsync(verb: string, path: string, body: BinData): Task;
   /** Sends a request with bytes, and does not wait for the answer. */
-  SendReqBinaryBody(verb: string, path: string, body: ArrayBufferView): boolean;
+  SendReqBinaryBody(verb: string, path: string, body: Buffer | ArrayBufferView): boolean;
   /** `SendReqBinaryBody` as a task. `GetResultBool()` of the task gives the result. */
-  SendReqBinaryBodyAsync(verb: string, path: string, body: ArrayBufferView): Task;
+  SendReqBinaryBodyAsync(verb: string, path: string, body: Buffer | ArrayBufferView): Task;
   /** Sends the query parameters as a form, and does not wait for the answer. */
   SendReqFormUrlEncoded(verb: string, path: string): boolean;
   /** `SendReqFormUrlEncoded` as a task. `GetResultBool()` of the task gives the result. */
@@ -6353,7 +6353,7 @@ export class Rest extends ReportingObject {
   /** The bytes of a `BinData` become the body of the part that `PartSelector` names. */
   SetMultipartBodyBd(body: BinData): boolean;
   /** Bytes become the body of the part that `PartSelector` names. */
-  SetMultipartBodyBinary(body: ArrayBufferView): boolean;
+  SetMultipartBodyBinary(body: Buffer | ArrayBufferView): boolean;
   /** The text of a `StringBuilder` becomes the body of the part that `PartSelector` names. */
   SetMultipartBodySb(body: StringBuilder): boolean;
   /** What a stream brings becomes the body of the part that `PartSelector` names. */
@@ -6390,19 +6390,19 @@ export class Rsa extends LoggingObject {
   /** Decrypts the bytes of a `BinData`. */
   DecryptBd(data: BinData, usePrivateKey: boolean): boolean;
   /** Decrypts bytes. */
-  DecryptBytes(data: ArrayBufferView, usePrivateKey: boolean): Buffer;
+  DecryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Buffer;
   /** Decrypts encoded text and gives bytes. */
   DecryptBytesENC(data: string, usePrivateKey: boolean): Buffer;
   /** Decrypts bytes that hold a text. */
-  DecryptString(data: ArrayBufferView, usePrivateKey: boolean): string | null;
+  DecryptString(data: Buffer | ArrayBufferView, usePrivateKey: boolean): string | null;
   /** Decrypts encoded text that holds a text. */
   DecryptStringENC(data: string, usePrivateKey: boolean): string | null;
   /** Encrypts the bytes of a `BinData`. */
   EncryptBd(data: BinData, usePrivateKey: boolean): boolean;
   /** Encrypts bytes. */
-  EncryptBytes(data: ArrayBufferView, usePrivateKey: boolean): Buffer;
+  EncryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Buffer;
   /** Encrypts bytes and gives encoded text. */
-  EncryptBytesENC(data: ArrayBufferView, usePrivateKey: boolean): string | null;
+  EncryptBytesENC(data: Buffer | ArrayBufferView, usePrivateKey: boolean): string | null;
   /** Encrypts a text and gives bytes. */
   EncryptString(text: string, usePrivateKey: boolean): Buffer;
   /** Encrypts a text and gives encoded text. */
@@ -6428,9 +6428,9 @@ export class Rsa extends LoggingObject {
   /** Replaces the bytes of a `BinData` by their signature without a hash, as `openssl rsautl -sign` does. */
   OpenSslSignBd(data: BinData): boolean;
   /** Signs bytes without a hash, as `openssl rsautl -sign` does. */
-  OpenSslSignBytes(data: ArrayBufferView): Buffer;
+  OpenSslSignBytes(data: Buffer | ArrayBufferView): Buffer;
   /** Signs bytes without a hash and gives encoded text. */
-  OpenSslSignBytesENC(data: ArrayBufferView): string | null;
+  OpenSslSignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Signs a text without a hash. */
   OpenSslSignString(text: string): Buffer;
   /** Signs a text without a hash and gives encoded text. */
@@ -6438,11 +6438,11 @@ export class Rsa extends LoggingObject {
   /** Replaces a signature without a hash by the data in it. */
   OpenSslVerifyBd(signature: BinData): boolean;
   /** The data in a signature without a hash. */
-  OpenSslVerifyBytes(signature: ArrayBufferView): Buffer;
+  OpenSslVerifyBytes(signature: Buffer | ArrayBufferView): Buffer;
   /** The data in a signature without a hash, which is given as encoded text. */
   OpenSslVerifyBytesENC(signature: string): Buffer;
   /** The text in a signature without a hash. */
-  OpenSslVerifyString(signature: ArrayBufferView): string | null;
+  OpenSslVerifyString(signature: Buffer | ArrayBufferView): string | null;
   /** The text in a signature without a hash, which is given as encoded text. */
   OpenSslVerifyStringENC(signature: string): string | null;
   /** Takes the key of a certificate. */
@@ -6450,11 +6450,11 @@ export class Rsa extends LoggingObject {
   /** Signs a `BinData` and puts the signature into another one. */
   SignBd(data: BinData, hashName: string, signature: BinData): boolean;
   /** The signature of bytes, with a hash such as `sha256`. */
-  SignBytes(data: ArrayBufferView, hashName: string): Buffer;
+  SignBytes(data: Buffer | ArrayBufferView, hashName: string): Buffer;
   /** The signature of bytes, as encoded text. */
-  SignBytesENC(data: ArrayBufferView, hashName: string): string | null;
+  SignBytesENC(data: Buffer | ArrayBufferView, hashName: string): string | null;
   /** The signature of a hash that you have made. */
-  SignHash(hash: ArrayBufferView, hashName: string): Buffer;
+  SignHash(hash: Buffer | ArrayBufferView, hashName: string): Buffer;
   /** The signature of a hash, both as encoded text. */
   SignHashENC(hash: string, hashName: string): string | null;
   /** The signature of a text. */
@@ -6466,17 +6466,17 @@ export class Rsa extends LoggingObject {
   /** Whether a signature fits a `BinData`. */
   VerifyBd(data: BinData, hashName: string, signature: BinData): boolean;
   /** Whether a signature fits bytes. */
-  VerifyBytes(data: ArrayBufferView, hashName: string, signature: ArrayBufferView): boolean;
+  VerifyBytes(data: Buffer | ArrayBufferView, hashName: string, signature: Buffer | ArrayBufferView): boolean;
   /** Whether a signature fits bytes, with the signature as encoded text. */
-  VerifyBytesENC(data: ArrayBufferView, hashName: string, signature: string): boolean;
+  VerifyBytesENC(data: Buffer | ArrayBufferView, hashName: string, signature: string): boolean;
   /** Whether a signature fits a hash that you have made. */
-  VerifyHash(hash: ArrayBufferView, hashName: string, signature: ArrayBufferView): boolean;
+  VerifyHash(hash: Buffer | ArrayBufferView, hashName: string, signature: Buffer | ArrayBufferView): boolean;
   /** Whether a signature fits a hash, both as encoded text. */
   VerifyHashENC(hash: string, hashName: string, signature: string): boolean;
   /** Whether a text holds a valid private key. */
   VerifyPrivateKey(text: string): boolean;
   /** Whether a signature fits a text. */
-  VerifyString(text: string, hashName: string, signature: ArrayBufferView): boolean;
+  VerifyString(text: string, hashName: string, signature: Buffer | ArrayBufferView): boolean;
   /** Whether a signature fits a text, with the signature as encoded text. */
   VerifyStringENC(text: string, hashName: string, signature: string): boolean;
 }
@@ -6947,15 +6947,15 @@ export class SFtp extends ReportingObject {
   /** `WriteFileBd` as a task. `GetResultBool()` of the task gives the result. */
   WriteFileBdAsync(handle: string, data: BinData): Task;
   /** Writes bytes to an open file. */
-  WriteFileBytes(handle: string, data: ArrayBufferView): boolean;
+  WriteFileBytes(handle: string, data: Buffer | ArrayBufferView): boolean;
   /** `WriteFileBytes` as a task. `GetResultBool()` of the task gives the result. */
-  WriteFileBytesAsync(handle: string, data: ArrayBufferView): Task;
+  WriteFileBytesAsync(handle: string, data: Buffer | ArrayBufferView): Task;
   /** Writes bytes to an open file, from an offset on. */
-  WriteFileBytes32(handle: string, offset: number, data: ArrayBufferView): boolean;
+  WriteFileBytes32(handle: string, offset: number, data: Buffer | ArrayBufferView): boolean;
   /** Writes bytes to an open file, from an offset on. */
-  WriteFileBytes64(handle: string, offset: number, data: ArrayBufferView): boolean;
+  WriteFileBytes64(handle: string, offset: number, data: Buffer | ArrayBufferView): boolean;
   /** Writes bytes to an open file, from an offset on that is given as text. */
-  WriteFileBytes64s(handle: string, offset: string, data: ArrayBufferView): boolean;
+  WriteFileBytes64s(handle: string, offset: string, data: Buffer | ArrayBufferView): boolean;
   /** Writes text to an open file. */
   WriteFileText(handle: string, charset: string, text: string): boolean;
   /** `WriteFileText` as a task. `GetResultBool()` of the task gives the result. */
@@ -6978,7 +6978,7 @@ export class SFtpDir extends TolvaneObject {
   GetFilename(index: number): string | null;
   /** An entry by its index. */
   GetFileObject(index: number): SFtpFile | null;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
 }
 
@@ -7107,9 +7107,9 @@ export class Scp extends ReportingObject {
   /** `UploadBd` as a task. `GetResultBool()` of the task gives the result. */
   UploadBdAsync(remotePath: string, data: BinData): Task;
   /** Uploads bytes. */
-  UploadBinary(remotePath: string, data: ArrayBufferView): boolean;
+  UploadBinary(remotePath: string, data: Buffer | ArrayBufferView): boolean;
   /** `UploadBinary` as a task. `GetResultBool()` of the task gives the result. */
-  UploadBinaryAsync(remotePath: string, data: ArrayBufferView): Task;
+  UploadBinaryAsync(remotePath: string, data: Buffer | ArrayBufferView): Task;
   /** Decodes a text and uploads its bytes. */
   UploadBinaryEncoded(remotePath: string, encoded: string, encoding: string): boolean;
   /** `UploadBinaryEncoded` as a task. `GetResultBool()` of the task gives the result. */
@@ -7386,7 +7386,7 @@ export class Socket extends ReportingObject {
   GetSslServerCert(): Cert | null;
   /** The certificate, with its private key, for the connections that will be accepted. */
   InitSslServer(cert: Cert): boolean;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Whether there is something to receive. It does not wait. */
   PollDataAvailable(): boolean;
@@ -7485,9 +7485,9 @@ export class Socket extends ReportingObject {
   /** `SendByte` as a task. `GetResultBool()` of the task gives the result. */
   SendByteAsync(value: number): Task;
   /** Sends bytes. */
-  SendBytes(data: ArrayBufferView): boolean;
+  SendBytes(data: Buffer | ArrayBufferView): boolean;
   /** `SendBytes` as a task. `GetResultBool()` of the task gives the result. */
-  SendBytesAsync(data: ArrayBufferView): Task;
+  SendBytesAsync(data: Buffer | ArrayBufferView): Task;
   /** Decodes a text and sends its bytes. */
   SendBytesENC(encoded: string, encoding: string): boolean;
   /** `SendBytesENC` as a task. `GetResultBool()` of the task gives the result. */
@@ -7840,9 +7840,9 @@ export class Ssh extends ReportingObject {
   /** `ChannelSendClose` as a task. `GetResultBool()` of the task gives the result. */
   ChannelSendCloseAsync(channel: number): Task;
   /** Sends bytes, such as input for a command. */
-  ChannelSendData(channel: number, bytes: ArrayBufferView): boolean;
+  ChannelSendData(channel: number, bytes: Buffer | ArrayBufferView): boolean;
   /** `ChannelSendData` as a task. `GetResultBool()` of the task gives the result. */
-  ChannelSendDataAsync(channel: number, bytes: ArrayBufferView): Task;
+  ChannelSendDataAsync(channel: number, bytes: Buffer | ArrayBufferView): Task;
   /** Tells the command that its input has ended. */
   ChannelSendEof(channel: number): boolean;
   /** `ChannelSendEof` as a task. `GetResultBool()` of the task gives the result. */
@@ -8173,7 +8173,7 @@ export class Stream extends ReportingObject {
   readonly NumSent: number;
   /** Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not. */
   readonly ReadFailReason: number;
-  /** Milliseconds to wait for something to read; 0: for ever. */
+  /** Milliseconds to wait for something to read, 30000 at first; 0: it waits for hours. */
   ReadTimeoutMs: number;
   /** The file to write to. */
   SinkFile: string;
@@ -8189,7 +8189,7 @@ export class Stream extends ReportingObject {
   StringCharset: string;
   /** Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not. */
   readonly WriteFailReason: number;
-  /** Milliseconds to wait until something can be written; 0: for ever. */
+  /** Milliseconds to wait until something can be written, 30000 at first; 0: it waits for hours. */
   WriteTimeoutMs: number;
   /** Reads what is there and appends it to a `BinData`. */
   ReadBd(out: BinData): boolean;
@@ -8236,7 +8236,7 @@ export class Stream extends ReportingObject {
   /** Another stream reads what goes to the sink. */
   SetSinkStream(reader: Stream): boolean;
   /** Bytes become the source. */
-  SetSourceBytes(bytes: ArrayBufferView): boolean;
+  SetSourceBytes(bytes: Buffer | ArrayBufferView): boolean;
   /** What goes to the sink of another stream becomes the source. */
   SetSourceStream(writer: Stream): boolean;
   /** A text in the given charset becomes the source. */
@@ -8250,9 +8250,9 @@ export class Stream extends ReportingObject {
   /** `WriteByte` as a task. `GetResultBool()` of the task gives the result. */
   WriteByteAsync(value: number): Task;
   /** Writes bytes. */
-  WriteBytes(bytes: ArrayBufferView): boolean;
+  WriteBytes(bytes: Buffer | ArrayBufferView): boolean;
   /** `WriteBytes` as a task. `GetResultBool()` of the task gives the result. */
-  WriteBytesAsync(bytes: ArrayBufferView): Task;
+  WriteBytesAsync(bytes: Buffer | ArrayBufferView): Task;
   /** Decodes a text and writes its bytes. */
   WriteBytesENC(encoded: string, encoding: string): boolean;
   /** `WriteBytesENC` as a task. `GetResultBool()` of the task gives the result. */
@@ -8307,7 +8307,7 @@ export class StringArray extends LoggingObject {
   LoadFromFile2(path: string, charset: string): boolean;
   /** Appends the lines of a text. */
   LoadFromText(text: string): void;
-  /** Takes over the object that a finished task has made; `LastMethodSuccess` stays false. */
+  /** Takes over the object that a finished task has made. Whether there is one, `TaskSuccess` of the task tells. */
   LoadTaskResult(task: Task): void;
   /** Takes the last text off. */
   Pop(): string | null;
@@ -8352,7 +8352,7 @@ export class StringBuilder extends TolvaneObject {
   /** Appends bytes of a `BinData` that are text in the given charset. */
   AppendBd(bytes: BinData, charset: string, offset: number, numBytes: number): boolean;
   /** Appends bytes as encoded text, such as `base64`. */
-  AppendEncoded(bytes: ArrayBufferView, encoding: string): boolean;
+  AppendEncoded(bytes: Buffer | ArrayBufferView, encoding: string): boolean;
   /** Appends a number. */
   AppendInt(value: number): boolean;
   /** Appends a number. */
@@ -8559,11 +8559,11 @@ export class Tar extends ReportingObject {
   /** `UntarBz2` as a task. `GetResultBool()` of the task gives the result. */
   UntarBz2Async(path: string): Task;
   /** The data of the first entry that fits the pattern. */
-  UntarFirstMatchingToMemory(archive: ArrayBufferView, pattern: string): Buffer;
+  UntarFirstMatchingToMemory(archive: Buffer | ArrayBufferView, pattern: string): Buffer;
   /** Extracts an archive in memory and gives the number of entries, or -1. */
-  UntarFromMemory(archive: ArrayBufferView): number;
+  UntarFromMemory(archive: Buffer | ArrayBufferView): number;
   /** `UntarFromMemory` as a task. `GetResultInt()` of the task gives the result. */
-  UntarFromMemoryAsync(archive: ArrayBufferView): Task;
+  UntarFromMemoryAsync(archive: Buffer | ArrayBufferView): Task;
   /** Extracts an archive that gzip has compressed. */
   UntarGz(path: string): boolean;
   /** `UntarGz` as a task. `GetResultBool()` of the task gives the result. */
@@ -8718,9 +8718,9 @@ export class UnixCompress extends ReportingObject {
   /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: ArrayBufferView): Buffer;
+  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** Compresses bytes into a file. */
-  CompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** Compresses a text in the given charset. */
   CompressString(text: string, charset: string): Buffer;
   /** Compresses a text into a file. */
@@ -8738,11 +8738,11 @@ export class UnixCompress extends ReportingObject {
   /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: ArrayBufferView): Buffer;
+  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** Decompresses bytes into a file. */
-  UncompressMemToFile(input: ArrayBufferView, outPath: string): boolean;
+  UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** Decompresses text in the given charset. */
-  UncompressString(input: ArrayBufferView, charset: string): string | null;
+  UncompressString(input: Buffer | ArrayBufferView, charset: string): string | null;
   /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
   UnTarZ(path: string, directory: string, noAbsolute: boolean): boolean;
   /** `UnTarZ` as a task. `GetResultBool()` of the task gives the result. */
@@ -9029,7 +9029,7 @@ export class Xml extends LoggingObject {
   /** Appends a text to the content. */
   AppendToContent(text: string): boolean;
   /** Bytes become the content, encoded as in mail headers (B). */
-  BEncodeContent(charset: string, data: ArrayBufferView): boolean;
+  BEncodeContent(charset: string, data: Buffer | ArrayBufferView): boolean;
   /** Whether the content of a child fits a pattern, in which `*` stands for any characters. */
   ChildContentMatches(tagPath: string, pattern: string, caseSensitive: boolean): boolean;
   /** Begins a new document. */
@@ -9186,7 +9186,7 @@ export class Xml extends LoggingObject {
   /** Removes all elements with a tag, here or deeper, and gives their number. */
   PruneTag(tag: string): number;
   /** Bytes become the content, encoded as in mail headers (Q). */
-  QEncodeContent(charset: string, data: ArrayBufferView): boolean;
+  QEncodeContent(charset: string, data: Buffer | ArrayBufferView): boolean;
   /** Removes all attributes. */
   RemoveAllAttributes(): boolean;
   /** Removes all children. */
@@ -9235,7 +9235,7 @@ export class Xml extends LoggingObject {
   /** Moves to the next element below with this tag. */
   SearchForTag2(after: Xml, key: string): boolean;
   /** Stores bytes as base64, compressed or encrypted if you like. */
-  SetBinaryContent(data: ArrayBufferView, zip: boolean, encrypt: boolean, password: string): boolean;
+  SetBinaryContent(data: Buffer | ArrayBufferView, zip: boolean, encrypt: boolean, password: string): boolean;
   /** Stores the bytes of a file: see `SetBinaryContent`. */
   SetBinaryContentFromFile(path: string, zip: boolean, encrypt: boolean, password: string): boolean;
   /** Sorts the children by an attribute. */
@@ -9297,7 +9297,7 @@ export class XmlCertVault extends LoggingObject {
   /** Adds a certificate, with its key if it has one. */
   AddCert(cert: Cert): boolean;
   /** Adds a certificate from bytes. */
-  AddCertBinary(bytes: ArrayBufferView): boolean;
+  AddCertBinary(bytes: Buffer | ArrayBufferView): boolean;
   /** Adds certificates. */
   AddCertChain(chain: CertChain): boolean;
   /** Adds a certificate from encoded text. */
@@ -9311,7 +9311,7 @@ export class XmlCertVault extends LoggingObject {
   /** Adds the keys and certificates of a `Pfx`. */
   AddPfx(pfx: Pfx): boolean;
   /** Adds the keys and certificates in the bytes of a PFX file. */
-  AddPfxBinary(bytes: ArrayBufferView, password: string): boolean;
+  AddPfxBinary(bytes: Buffer | ArrayBufferView, password: string): boolean;
   /** Adds the keys and certificates of a PFX file in encoded text. */
   AddPfxEncoded(encoded: string, encoding: string, password: string): boolean;
   /** Adds the keys and certificates of a PFX file. */
@@ -9503,7 +9503,7 @@ export class Xmp extends LoggingObject {
   /** Loads a picture, JPEG or TIFF. */
   LoadAppFile(path: string): boolean;
   /** Loads a picture from bytes, as `jpg` or `tiff`. */
-  LoadFromBuffer(bytes: ArrayBufferView, fileType: string): boolean;
+  LoadFromBuffer(bytes: Buffer | ArrayBufferView, fileType: string): boolean;
   /** An empty document, for `Append`. */
   NewXmp(): Xml | null;
   /** Removes all documents. */
@@ -9587,9 +9587,9 @@ export class Zip extends ReportingObject {
   /** Adds the bytes of a `BinData`. */
   AppendBd(name: string, bytes: BinData): ZipEntry | null;
   /** Adds data that is compressed already, as `ZipEntry.Copy` gives it. */
-  AppendCompressed(name: string, deflated: ArrayBufferView): ZipEntry | null;
+  AppendCompressed(name: string, deflated: Buffer | ArrayBufferView): ZipEntry | null;
   /** Adds bytes. */
-  AppendData(name: string, bytes: ArrayBufferView): ZipEntry | null;
+  AppendData(name: string, bytes: Buffer | ArrayBufferView): ZipEntry | null;
   /** Adds data that is given as encoded text. */
   AppendDataEncoded(name: string, encoding: string, encoded: string): ZipEntry | null;
   /**
@@ -9664,9 +9664,9 @@ export class Zip extends ReportingObject {
   /** Opens an archive in a `BinData`. */
   OpenBd(bytes: BinData): boolean;
   /** Opens an archive in memory. */
-  OpenFromByteData(bytes: ArrayBufferView): boolean;
+  OpenFromByteData(bytes: Buffer | ArrayBufferView): boolean;
   /** Opens an archive in memory. */
-  OpenFromMemory(bytes: ArrayBufferView): boolean;
+  OpenFromMemory(bytes: Buffer | ArrayBufferView): boolean;
   /** Opens an archive. */
   OpenZip(path: string): boolean;
   /** `OpenZip` as a task. `GetResultBool()` of the task gives the result. */
@@ -9728,7 +9728,7 @@ export class ZipCrc extends ReportingObject {
   /** Begins the checksum of data that comes in pieces. */
   BeginStream(): void;
   /** The checksum of bytes. */
-  CalculateCrc(bytes: ArrayBufferView): number;
+  CalculateCrc(bytes: Buffer | ArrayBufferView): number;
   /** The checksum of a `BinData`. */
   CrcBd(bytes: BinData): number;
   /** The checksum of the text in a `StringBuilder`. */
@@ -9742,7 +9742,7 @@ export class ZipCrc extends ReportingObject {
   /** `FileCrc` as a task. `GetResultInt()` of the task gives the result. */
   FileCrcAsync(path: string): Task;
   /** Adds a piece. */
-  MoreData(bytes: ArrayBufferView): void;
+  MoreData(bytes: Buffer | ArrayBufferView): void;
   /** A checksum as 8 digits in hex. */
   ToHex(crc: number): string | null;
 }
@@ -9786,9 +9786,9 @@ export class ZipEntry extends ReportingObject {
   /** The size of its data. */
   readonly UncompressedLength64: number;
   /** Appends bytes to its data. */
-  AppendData(bytes: ArrayBufferView): boolean;
+  AppendData(bytes: Buffer | ArrayBufferView): boolean;
   /** `AppendData` as a task. `GetResultBool()` of the task gives the result. */
-  AppendDataAsync(bytes: ArrayBufferView): Task;
+  AppendDataAsync(bytes: Buffer | ArrayBufferView): Task;
   /** Appends text to its data. */
   AppendString(text: string, charset: string): boolean;
   /** `AppendString` as a task. `GetResultBool()` of the task gives the result. */
@@ -9818,7 +9818,7 @@ export class ZipEntry extends ReportingObject {
   /** The next entry that fits the pattern. */
   NextMatchingEntry(pattern: string): ZipEntry | null;
   /** Replaces its data by bytes. */
-  ReplaceData(bytes: ArrayBufferView): boolean;
+  ReplaceData(bytes: Buffer | ArrayBufferView): boolean;
   /** Replaces its data by text. */
   ReplaceString(text: string, charset: string): boolean;
   /** Sets when it was last changed. */

@@ -98,9 +98,9 @@ class ClsFileAccess : public ClsBase {
   /// Changes the current folder of the process.
   bool SetCurrentDir(const XString& path);
 
-  /// Whether there is such a file.
+  /// Whether there is such a file or folder.
   bool FileExists(const XString& path);
-  /// 1 when there is such a file, 0 when there is none, -1 when the system does not tell.
+  /// 1 when there is such a file or folder, 0 when there is none, -1 when the system does not tell.
   int32_t FileExists3(const XString& path);
   /// The size of a file; -1 from 2 GB on, or when there is none.
   int32_t FileSize(const XString& path);

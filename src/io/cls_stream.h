@@ -61,7 +61,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   int64_t get_NumSent() { return m_numSent; }
   /// Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not.
   int32_t get_ReadFailReason() { return m_readFailReason; }
-  /// Milliseconds to wait for something to read; 0: for ever.
+  /// Milliseconds to wait for something to read, 30000 at first; 0: it waits for hours.
   int32_t get_ReadTimeoutMs() { return m_readTimeoutMs; }
   void put_ReadTimeoutMs(int32_t ms) { m_readTimeoutMs = ms; }
   /// The file to write to.
@@ -84,7 +84,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void put_StringCharset(const XString& name);
   /// Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not.
   int32_t get_WriteFailReason() { return m_writeFailReason; }
-  /// Milliseconds to wait until something can be written; 0: for ever.
+  /// Milliseconds to wait until something can be written, 30000 at first; 0: it waits for hours.
   int32_t get_WriteTimeoutMs() { return m_writeTimeoutMs; }
   void put_WriteTimeoutMs(int32_t ms) { m_writeTimeoutMs = ms; }
 

@@ -65,7 +65,7 @@ class ClsCsv : public ClsBase {
   int32_t GetIndex(const XString& columnName);
   /// The number of cells in a row.
   int32_t GetNumCols(int32_t row);
-  /// Whether a cell of the row fits a pattern, in which `*` stands for any characters.
+  /// Whether the row, as a line of text, fits a pattern, in which `*` stands for any characters.
   bool RowMatches(int32_t row, const XString& pattern, bool caseSensitive);
 
   /// Sets the content of a cell, and makes it if it is missing.

@@ -175,15 +175,15 @@ class ClsJsonObject : public _clsJsonMixin {
   bool UpdateNewArray(const XString& path);
   /// Puts an empty object at a path. One that is there stays as it is.
   bool UpdateNewObject(const XString& path);
-  /// Sets the value at a path to a text. It must be there: `UpdateString` makes it.
+  /// The same as `UpdateString`.
   bool SetStringOf(const XString& path, const XString& value);
-  /// Sets the value at a path to a number that is given as text, unchecked.
+  /// The same as `UpdateNumber`.
   bool SetNumberOf(const XString& path, const XString& number);
-  /// Sets the value at a path to a number. It must be there: `UpdateInt` makes it.
+  /// The same as `UpdateInt`.
   bool SetIntOf(const XString& path, int32_t value);
-  /// Sets the value at a path to true or false. It must be there: `UpdateBool` makes it.
+  /// The same as `UpdateBool`.
   bool SetBoolOf(const XString& path, bool value);
-  /// Sets the value at a path to null. It must be there: `UpdateNull` makes it.
+  /// The same as `UpdateNull`.
   bool SetNullOf(const XString& path);
 
   // ---- Text. A load replaces the members of this object, for all its handles, and takes any text. ----
