@@ -5852,11 +5852,14 @@ export class Pem extends ReportingObject {
   LoadP7bFile(path: string): boolean;
   /** `LoadP7bFile` as a task. `GetResultBool()` of the task gives the result. */
   LoadP7bFileAsync(path: string): Task;
-  /** Loads a PEM text. The password counts for encrypted keys. */
+  /**
+   * Loads a PEM text. The password counts for encrypted keys. An item that can't be read makes it false; the others
+   * are there.
+   */
   LoadPem(text: string, password: string): boolean;
   /** `LoadPem` as a task. `GetResultBool()` of the task gives the result. */
   LoadPemAsync(text: string, password: string): Task;
-  /** Loads a PEM file. The password counts for encrypted keys. */
+  /** Loads a PEM file: see `LoadPem`. */
   LoadPemFile(path: string, password: string): boolean;
   /** `LoadPemFile` as a task. `GetResultBool()` of the task gives the result. */
   LoadPemFileAsync(path: string, password: string): Task;
@@ -9368,7 +9371,10 @@ export class XmlDSig extends LoggingObject {
   ReferenceUri(index: number): string | null;
   /** The secret key that you expect, from encoded text. */
   SetHmacKey(key: string, encoding: string): boolean;
-  /** The public key that you expect. */
+  /**
+   * The public key that you expect, for the signature that `Selector` means now. It stays when another text is
+   * loaded.
+   */
   SetPublicKey(key: PublicKey): boolean;
   /** The bytes of a signed thing that is not in the text. */
   SetRefDataBd(index: number, bytes: BinData): boolean;

@@ -178,6 +178,7 @@ class ClsFtp2 : public _clsTls {
 
   // ---- outcomes ----
 
+  // Scripts ask for these during a transfer: they take no lock.
   /// The bytes that the current or last download has brought, also while it runs in a task.
   int64_t get_AsyncBytesReceived64() { return int64_t(m_ftp.m_bytesReceived); }
   /// The bytes that the current or last download has brought, as a number of 32 bits.

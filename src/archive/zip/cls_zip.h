@@ -150,6 +150,7 @@ class ClsZip : public ClsBase {
   ClsZipEntry* AppendString2(const XString& name, const XString& text, const XString& charset);
   /// Adds data that is given as encoded text.
   ClsZipEntry* AppendDataEncoded(const XString& name, const XString& encoding, const XString& encoded);
+  // These three take raw deflate data.
   /// Adds data that is compressed already, as `ZipEntry.Copy` gives it.
   ClsZipEntry* AppendCompressed(const XString& name, const DataBuffer& deflated);
   /// Adds data that is given in base64.

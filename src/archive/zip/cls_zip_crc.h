@@ -23,6 +23,7 @@ class ClsZipCrc : public ClsBase {
   /// The checksum of all pieces so far.
   uint32_t EndStream();
 
+  // These leave the stream alone.
   /// The checksum of bytes.
   uint32_t CalculateCrc(const DataBuffer& bytes);
   /// The checksum of a `BinData`.

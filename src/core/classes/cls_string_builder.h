@@ -26,6 +26,7 @@ class ClsStringBuilder : public ClsBase {
   /// The length of the text.
   int32_t get_Length();
 
+  // Adding and replacing.
   /// Appends a text.
   bool Append(const XString& value);
   bool appendUtf8(std::string_view value);
@@ -50,6 +51,7 @@ class ClsStringBuilder : public ClsBase {
   /// Wipes and empties the text.
   void SecureClear();
 
+  // Reading and testing.
   /// The text.
   bool GetAsString(XString& out);
   template <class Use>
@@ -108,6 +110,7 @@ class ClsStringBuilder : public ClsBase {
   bool SetNth(int32_t index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
               bool exceptEscaped);
 
+  // The form of the text.
   /// Decodes HTML entities such as `&amp;`.
   bool EntityDecode();
   /// Makes all line ends CR LF.

@@ -30,6 +30,7 @@ class ClsDsa : public ClsBase {
   /// The private number, in hex.
   void get_HexX(XString& out) { getHex(&dsa_key::x, out); }
 
+  // Keys of any kind load; only a DSA key can then be used.
   /// Reads a private key from bytes.
   bool FromDer(const DataBuffer& der) { return fromDer("FromDer", der); }
   /// Reads a public key from bytes.

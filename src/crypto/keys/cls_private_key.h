@@ -27,6 +27,7 @@ class ClsPrivateKey : public ClsBase {
   void get_Pkcs8EncryptAlg(XString& out);
   void put_Pkcs8EncryptAlg(const XString& name);
 
+  // Loading: cls_private_key_load.cpp.
   /// Reads a key in any form. The password counts for encrypted ones.
   bool LoadAnyFormat(ClsBinData* bytes, const XString& password);
   /// Reads an encrypted key from PEM.

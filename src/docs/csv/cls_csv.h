@@ -50,6 +50,7 @@ class ClsCsv : public ClsBase {
   /// The table as text.
   bool SaveToString(XString& out);
 
+  // Called for every cell of a table, so the value is not copied: it is lent to take(std::string_view).
   /// The content of a cell.
   bool GetCell(int32_t row, int32_t column, auto take) {
     const LightFrame frame(*this, "GetCell");

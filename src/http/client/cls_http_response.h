@@ -54,6 +54,7 @@ class ClsHttpResponse : public ClsBase {
   /// Writes the body to a file with line ends of one kind: CR LF, or LF alone.
   bool SaveBodyText(bool crlf, const XString& path);
 
+  // The header.
   /// The header fields, without the status line.
   void get_Header(XString& out);
   /// The header and the body as text.
@@ -69,6 +70,7 @@ class ClsHttpResponse : public ClsBase {
   /// The value of a header field by its index.
   bool GetHeaderValue(int32_t index, XString& out);
 
+  // The cookies that the response sets.
   /// The number of cookies that the response sets.
   int32_t get_NumCookies();
   /// The hosts that a cookie is for.

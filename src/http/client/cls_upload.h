@@ -86,6 +86,7 @@ class ClsUpload : public _clsTls {
   void put_ChunkSize(int32_t bytes);  // of the pieces that are sent at once: 300 to 3000000
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
 
+  // Of the upload that runs, or of the last one.
   /// Whether the upload still runs.
   bool get_UploadInProgress() const { return m_inProgress; }
   /// Whether the last upload arrived.

@@ -45,6 +45,7 @@ class ClsHttpRequest : public ClsBase {
   /// The number of parameters, with the parts of an upload.
   int32_t get_NumParams();
 
+  // Fields.
   /// Sets a header field.
   void AddHeader(const XString& name, const XString& value);
   /// Removes a header field.
@@ -56,6 +57,7 @@ class ClsHttpRequest : public ClsBase {
   /// The value of a header field by its index.
   bool GetHeaderValue(int32_t index, XString& out);
 
+  // Parameters.
   /// Adds a parameter. Give it plain text: it is encoded on its way.
   void AddParam(const XString& name, const XString& value);
   /// Removes a parameter.
@@ -75,6 +77,7 @@ class ClsHttpRequest : public ClsBase {
   /// Adds the parameters `Timestamp` and `Signature` (HMAC-SHA256) that a marketplace asks for.
   bool AddMwsSignature(const XString& domain, const XString& secretKey);
 
+  // Parts of an upload.
   /// Adds the bytes of a `BinData` as a file to an upload.
   bool AddBdForUpload(const XString& name, const XString& fileName, ClsBinData* bytes, const XString& contentType);
   /// Adds bytes as a file to an upload.
@@ -109,6 +112,7 @@ class ClsHttpRequest : public ClsBase {
   /// A piece of a file becomes the body. The numbers are texts, since they may be large.
   bool StreamChunkFromFile(const XString& path, const XString& offset, const XString& numBytes);
 
+  // The request as it would be sent: client/cls_http_request_render.cpp.
   /// The request as it would be sent, to a server called "domain".
   bool GenerateRequestText(XString& out);
   /// Writes the request, as it would be sent, to a file.

@@ -82,6 +82,7 @@ class ClsSocket : public _clsTls {
   /// The port of the peer.
   int32_t get_RemotePort();
 
+  // ---- a server ----
   /// Listens on a port; 0: any that is free, see `ListenPort`.
   bool BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events);
   /// Listens on the first free port of a range, and gives it, or -1.
@@ -103,6 +104,7 @@ class ClsSocket : public _clsTls {
   /// The port on which the socket listens.
   int32_t get_ListenPort() { return read(m_listenPort); }
 
+  // ---- receiving. What was received beyond the result is kept for the next call ----
   /// Waits for bytes and gives those that are there.
   bool ReceiveBytes(DataBuffer& out, ProgressEvent* events);
   /// Waits for bytes and appends them to a `BinData`.
@@ -144,6 +146,7 @@ class ClsSocket : public _clsTls {
   /// Whether there is something to receive. It does not wait.
   bool PollDataAvailable(ProgressEvent* events);
 
+  // ---- sending ----
   /// Sends bytes.
   bool SendBytes(const DataBuffer& data, ProgressEvent* events);
   /// Sends so many bytes of a `BinData` from an offset on; `n` 0: all.
@@ -217,6 +220,7 @@ class ClsSocket : public _clsTls {
   /// Seconds since `StartTiming`.
   int32_t get_ElapsedSeconds();
 
+  // ---- settings and outcomes, of the selected socket where there is one ----
   /// Why the last accept failed: 5 time-out, 6 aborted, 20 nobody listens; 0: it did not.
   int32_t get_AcceptFailReason() { return chosen(&ClsSocket::m_acceptFailReason); }
   /// Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer,

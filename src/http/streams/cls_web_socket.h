@@ -48,6 +48,7 @@ class ClsWebSocket : public ClsBase {
   ~ClsWebSocket() override;
   static ClsWebSocket* createNew();  // null when memory runs out
 
+  // ---- opening and closing ----
   /// The `Rest` object that is connected to the server. It is of no use for other requests then.
   bool UseConnection(ClsRest* rest);
   /// Adds the header fields that open a WebSocket to the `Rest` object.
@@ -59,6 +60,7 @@ class ClsWebSocket : public ClsBase {
   /// Whether there is a connection.
   bool get_IsConnected();
 
+  // ---- sending ----
   /// Sends text. `isFinal` false: the message goes on in the next frame.
   bool SendFrame(const XString& text, bool isFinal, ProgressEvent* events);
   /// Sends the text of a `StringBuilder`. `isFinal` false: the message goes on in the next frame.
@@ -86,6 +88,7 @@ class ClsWebSocket : public ClsBase {
   /// How many bytes `GetFrameData` would give.
   int32_t get_FrameDataLen();
 
+  // The last frame that ReadFrame has brought.
   /// Whether the last frame ends a message.
   bool get_FinalFrame();
   /// The kind of the last frame: 0 continuation, 1 text, 2 binary, 8 close, 9 ping, 10 pong.
@@ -106,6 +109,7 @@ class ClsWebSocket : public ClsBase {
   /// The reason that the peer has given with its goodbye.
   void get_CloseReason(XString& out);
 
+  // ---- settings ----
   /// Answers the peer's goodbye by itself, as at first.
   bool get_CloseAutoRespond() const { return m_closeAutoRespond; }
   void put_CloseAutoRespond(bool on) { m_closeAutoRespond = on; }

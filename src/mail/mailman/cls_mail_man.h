@@ -61,6 +61,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void put_SoRcvBuf(int32_t bytes) override;
   void put_SoSndBuf(int32_t bytes) override;
 
+  // What is sent, and how it is signed and encrypted.
   /// Gives each e-mail a new Message-ID, as at first.
   bool get_AutoGenMessageId() { return read(m_autoGenMessageId); }
   void put_AutoGenMessageId(bool on) { write(m_autoGenMessageId, on); }
@@ -83,6 +84,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void get_P7sSigAttachFilename(XString& out) { read(m_p7sSigAttachFilename, out); }
   void put_P7sSigAttachFilename(const XString& name) { write(m_p7sSigAttachFilename, name); }
 
+  // What is loaded or fetched.
   /// Decrypts what is fetched and looks at its signatures, as at first.
   bool get_AutoUnwrapSecurity() { return read(m_autoUnwrapSecurity); }
   void put_AutoUnwrapSecurity(bool on) { write(m_autoUnwrapSecurity, on); }
@@ -94,6 +96,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool get_ResetDateOnLoad() { return read(m_resetDateOnLoad); }
   void put_ResetDateOnLoad(bool on) { write(m_resetDateOnLoad, on); }
 
+  // SMTP.
   /// Sends to all recipients or to nobody. Else one refused recipient does not make a send fail: `GetBadEmailAddrs`
   /// names him.
   bool get_AllOrNone() { return read(m_allOrNone); }
@@ -168,6 +171,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool get_StartTLSifPossible() { return read(m_smtp.m_startTlsIfPossible); }
   void put_StartTLSifPossible(bool on) { write(m_smtp.m_startTlsIfPossible, on); }
 
+  // POP3.
   /// Each call that deletes also ends the POP3 session, so that the deletion takes effect, as at first.
   bool get_ImmediateDelete() { return read(m_immediateDelete); }
   void put_ImmediateDelete(bool on) { write(m_immediateDelete, on); }
@@ -211,6 +215,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Logs in to the POP3 server without sending the password.
   bool get_UseApop() { return read(m_pop3.m_useApop); }
   void put_UseApop(bool on) { write(m_pop3.m_useApop, on); }
+  // In pop3_methods.cpp:
   /// Whether a POP3 session is open.
   bool get_IsPop3Connected();
   /// A number that changes with each POP3 session. Message numbers count only within one.

@@ -37,6 +37,7 @@ class ClsNtlm : public ClsBase, private _clsEncode {
   void get_Password(XString& out);
   void put_Password(const XString& password);
 
+  // What a server says of itself.
   /// The name under which the server asks for the login.
   void get_TargetName(XString& out) { getText(m_targetName, out); }
   void put_TargetName(const XString& text) { putText(text, m_targetName); }

@@ -50,6 +50,7 @@ class ClsOAuth1 : public ClsBase {
   void get_Nonce(XString& out) { get(&OAuth1Params::m_nonce, out); }
   void put_Nonce(const XString& text) { put(&OAuth1Params::m_nonce, text); }
 
+  // The results of Generate.
   /// The value for the header field `Authorization`.
   void get_AuthorizationHeader(XString& out) { get(&OAuth1Params::m_authorization, out); }
   /// The text that was signed.

@@ -51,6 +51,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   /// Loads a certificate with its key from a PFX file.
   bool LoadPfxFile(const XString& path, const XString& password);
 
+  // Exporting.
   /// The certificate as bytes (DER).
   bool ExportCertDer(DataBuffer& out);
   /// Appends the certificate to a `BinData`, as DER.
@@ -78,6 +79,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   /// Writes the certificate with its key to a PFX file.
   bool ExportToPfxFile(const XString& path, const XString& password, bool includeCertChain);
 
+  // Keys.
   /// Whether the private key is there.
   bool HasPrivateKey();
   /// The private key.
@@ -107,6 +109,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   /// Always false: nobody is asked. See `Http.CreateOcspRequest`.
   bool get_Revoked();
 
+  // What the certificate says.
   /// The owner's full name, with all parts.
   void get_SubjectDN(XString& out);
   /// The owner's country.

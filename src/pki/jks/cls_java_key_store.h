@@ -39,6 +39,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   bool get_VerifyKeyedDigest() { return m_verifyKeyedDigest; }
   void put_VerifyKeyedDigest(bool verify) { m_verifyKeyedDigest = verify; }
 
+  // Files. Loading replaces the entries. The password is that of the digest; each key has its own.
   /// Loads a key store from a `BinData`.
   bool LoadBd(const XString& password, ClsBinData* bytes);
   /// Loads a key store from bytes.
@@ -54,6 +55,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   /// Writes the key store to a file.
   bool ToFile(const XString& password, const XString& path);
 
+  // Reading entries.
   /// The certificates under an alias.
   ClsCertChain* FindCertChain(const XString& alias, bool caseSensitive);
   /// The private key under an alias.
@@ -75,6 +77,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   /// The alias of a trusted certificate by its index.
   bool GetTrustedCertAlias(int32_t index, XString& out);
 
+  // Changing entries: cls_java_key_store_edit.cpp. Two entries may have the same alias.
   /// Adds a certificate with its private key, under a password of its own.
   bool AddPrivateKey(ClsCert* cert, const XString& alias, const XString& password);
   /// Adds a secret key, from encoded text.
@@ -89,6 +92,8 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   /// Changes the alias of a trusted certificate (type 1) or a private key (type 2).
   bool SetAlias(int32_t entryType, int32_t index, const XString& alias);
 
+  // Other stores: cls_java_key_store_convert.cpp and jwk_set.cpp. Keys that the password does not open are left out;
+  // a password that opens none is a failure.
   /// Adds the keys and certificates of a PFX file.
   bool AddPfx(ClsPfx* pfx, const XString& alias, const XString& password);
   /// Loads the keys of a JSON key set, and protects them by a password.

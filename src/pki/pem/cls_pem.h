@@ -48,15 +48,18 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   void get_PublicKeyFormat(XString& out);
   void put_PublicKeyFormat(const XString& format);
 
-  /// Loads a PEM text. The password counts for encrypted keys.
+  // Reading: cls_pem_read.cpp. A block that cannot be read makes the result false; the others are still added.
+  /// Loads a PEM text. The password counts for encrypted keys. An item that can't be read makes it false; the others
+  /// are there.
   bool LoadPem(const XString& text, const XString& password, ProgressEvent* events);
-  /// Loads a PEM file. The password counts for encrypted keys.
+  /// Loads a PEM file: see `LoadPem`.
   bool LoadPemFile(const XString& path, const XString& password, ProgressEvent* events);
   /// Loads the certificates of a file of type `.p7b`, from its bytes.
   bool LoadP7b(const DataBuffer& bundle, ProgressEvent* events);
   /// Loads the certificates of a file of type `.p7b`.
   bool LoadP7bFile(const XString& path, ProgressEvent* events);
 
+  // Single items: cls_pem.cpp.
   /// Adds a certificate, with its issuers if you like.
   bool AddCert(ClsCert* cert, bool includeChain);
   /// Adds an item from encoded text: `cert`, `privateKey`, `publicKey`, `csr` or `crl`.
@@ -80,6 +83,7 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   /// Removes all items.
   bool Clear();
 
+  // Writing: cls_pem_write.cpp.
   /// An item by its type and index, as encoded text. Keys have the subtypes `pkcs1` and `pkcs8`.
   bool GetEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encoding, int32_t index,
                       XString& out);

@@ -28,6 +28,7 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
   /// The number of private keys.
   int32_t get_NumPrivateKeys();
 
+  // Loading replaces the content.
   /// Loads the bytes of a PFX file.
   bool LoadPfxBytes(const DataBuffer& bytes, const XString& password);
   /// Loads a PFX file that is given as encoded text.

@@ -26,6 +26,7 @@ class ClsSshKey : public ClsBase {
   /// Whether it is a private key.
   bool get_IsPrivateKey();
 
+  // These wipe what they are given. A private key may also come as the path of its file.
   /// Reads a private key, from a text or a path.
   bool FromOpenSshPrivateKey(XString&& text);
   /// Reads a private key of PuTTY, from a text or a path.

@@ -259,6 +259,7 @@ class ClsSFtp : public _clsTcp {
   /// How many bytes the last read from the open file has brought.
   int32_t LastReadNumBytes(const XString& handle);
 
+  // Without an offset, or with a negative one, at the handle's position.
   /// Reads the next bytes of an open file.
   bool ReadFileBytes(const XString& handle, int32_t numBytes, DataBuffer& out, ProgressEvent* events);
   /// Reads bytes of an open file from an offset on.

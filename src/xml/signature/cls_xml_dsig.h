@@ -61,7 +61,8 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   /// The key in the signature. Anybody can make one.
   ClsPublicKey* GetPublicKey();
 
-  /// The public key that you expect.
+  // The first four are for the signature that is selected now. All of them outlast a load.
+  /// The public key that you expect, for the signature that `Selector` means now. It stays when another text is loaded.
   bool SetPublicKey(ClsPublicKey* key);
   /// The bytes of a signed thing that is not in the text.
   bool SetRefDataBd(int32_t index, ClsBinData* bytes);
@@ -74,6 +75,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   /// Looks for certificates in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
 
+  // In sig_verify.cpp.
   /// Whether the signature is valid, and with `verifyReferenceDigests` also all that it covers.
   bool VerifySignature(bool verifyReferenceDigests);
   /// Whether a signed thing is unchanged.
