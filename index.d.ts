@@ -2777,7 +2777,7 @@ export class Ftp2 extends ReportingObject {
   SetModeZ(): boolean;
   /** `SetModeZ` as a task. `GetResultBool()` of the task gives the result. */
   SetModeZAsync(): Task;
-  /** Files that are older than this are not mirrored. */
+  /** `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this. */
   SetOldestDateStr(date: string): void;
   /** Turns on `Microsoft-TLS-1.2-Workaround`, for some old servers, or off with `No-` before it. */
   SetOption(name: string): boolean;
@@ -8192,7 +8192,7 @@ export class Stream extends ReportingObject {
   StringCharset: string;
   /** Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not. */
   readonly WriteFailReason: number;
-  /** Milliseconds to wait until something can be written, 30000 at first; 0: it waits for hours. */
+  /** It is only stored. */
   WriteTimeoutMs: number;
   /** Reads what is there and appends it to a `BinData`. */
   ReadBd(out: BinData): boolean;
@@ -9486,7 +9486,7 @@ export class Xmp extends LoggingObject {
   AddNsMapping(prefix: string, uri: string): void;
   /** Sets a property to a number. */
   AddSimpleInt(xml: Xml, propName: string, value: number): boolean;
-  /** Sets a property to a text. */
+  /** Sets a property to a text; an array gets a further one. */
   AddSimpleStr(xml: Xml, propName: string, value: string): boolean;
   /** Sets a property of a structure. */
   AddStructProp(xml: Xml, structName: string, propName: string, value: string): boolean;
@@ -9588,11 +9588,11 @@ export class Zip extends ReportingObject {
   ZipxDefaultAlg: string;
   /** Files with this ending are stored without compression. */
   AddNoCompressExtension(extension: string): void;
-  /** Adds data that is given in base64. */
+  /** The same as `AppendCompressed`, from base64. Plain data in base64 goes to `AppendDataEncoded`. */
   AppendBase64(name: string, encoded: string): ZipEntry | null;
   /** Adds the bytes of a `BinData`. */
   AppendBd(name: string, bytes: BinData): ZipEntry | null;
-  /** Adds data that is compressed already, as `ZipEntry.Copy` gives it. */
+  /** Adds data that is compressed already (raw deflate), as `ZipEntry.Copy` gives it. */
   AppendCompressed(name: string, deflated: Buffer | ArrayBufferView): ZipEntry | null;
   /** Adds bytes. */
   AppendData(name: string, bytes: Buffer | ArrayBufferView): ZipEntry | null;
@@ -9609,7 +9609,7 @@ export class Zip extends ReportingObject {
   AppendFilesEx(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): boolean;
   /** `AppendFilesEx` as a task. `GetResultBool()` of the task gives the result. */
   AppendFilesExAsync(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): Task;
-  /** Adds data that is given in hex. */
+  /** The same as `AppendCompressed`, from hex. Plain data in hex goes to `AppendDataEncoded`. */
   AppendHex(name: string, encoded: string): ZipEntry | null;
   /** The same as `AppendFiles`, for several patterns. */
   AppendMultiple(patterns: StringArray, recurse: boolean): boolean;

@@ -84,7 +84,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void put_StringCharset(const XString& name);
   /// Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not.
   int32_t get_WriteFailReason() { return m_writeFailReason; }
-  /// Milliseconds to wait until something can be written, 30000 at first; 0: it waits for hours.
+  /// It is only stored.
   int32_t get_WriteTimeoutMs() { return m_writeTimeoutMs; }
   void put_WriteTimeoutMs(int32_t ms) { m_writeTimeoutMs = ms; }
 

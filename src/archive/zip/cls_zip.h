@@ -151,11 +151,11 @@ class ClsZip : public ClsBase {
   /// Adds data that is given as encoded text.
   ClsZipEntry* AppendDataEncoded(const XString& name, const XString& encoding, const XString& encoded);
   // These three take raw deflate data.
-  /// Adds data that is compressed already, as `ZipEntry.Copy` gives it.
+  /// Adds data that is compressed already (raw deflate), as `ZipEntry.Copy` gives it.
   ClsZipEntry* AppendCompressed(const XString& name, const DataBuffer& deflated);
-  /// Adds data that is given in base64.
+  /// The same as `AppendCompressed`, from base64. Plain data in base64 goes to `AppendDataEncoded`.
   ClsZipEntry* AppendBase64(const XString& name, const XString& encoded);
-  /// Adds data that is given in hex.
+  /// The same as `AppendCompressed`, from hex. Plain data in hex goes to `AppendDataEncoded`.
   ClsZipEntry* AppendHex(const XString& name, const XString& encoded);
   /// Adds an empty entry, to be filled.
   ClsZipEntry* AppendNew(const XString& name);

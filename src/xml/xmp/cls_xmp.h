@@ -49,7 +49,7 @@ class ClsXmp : public ClsBase {
   /// Forgets a prefix of `AddNsMapping`.
   void RemoveNsMapping(const XString& prefix);
 
-  /// Sets a property to a text.
+  /// Sets a property to a text; an array gets a further one.
   bool AddSimpleStr(ClsXml* xml, const XString& propName, const XString& value);
   /// Sets a property to a number.
   bool AddSimpleInt(ClsXml* xml, const XString& propName, int32_t value);
