@@ -32,7 +32,7 @@ TEST(StringTable, SplitsTexts) {
   };
   for (auto& c : cases) {
     _qxStringTable table;
-    EXPECT_TRUE(table.splitAndAppend(c.text, ',', c.quotes, c.escapes));
+    EXPECT_TRUE(table.splitAndAppend(c.text, ",", c.quotes, c.escapes));
     EXPECT_EQ(entries(table), c.result);
   }
 }
@@ -53,7 +53,7 @@ TEST(StringTable, AppendsLines) {
 
 TEST(StringTable, FindsTextsInsideOneEntry) {
   _qxStringTable table;
-  table.splitAndAppend("ab,cd,aBc", ',', false, false);
+  table.splitAndAppend("ab,cd,aBc", ",", false, false);
   const struct {
     int start;
     const char* text;

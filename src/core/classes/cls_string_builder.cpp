@@ -2,6 +2,9 @@
 
 #include <new>
 
+#include "core/string/fields.h"
+#include "text/letters.h"
+
 namespace tolvane {
 
 ClsStringBuilder* ClsStringBuilder::createNew() { return new (std::nothrow) ClsStringBuilder; }
@@ -9,9 +12,18 @@ ClsStringBuilder* ClsStringBuilder::createNew() { return new (std::nothrow) ClsS
 template <class Change>
 auto ClsStringBuilder::change(Change change) {
   const CritSecExitor lock(this);
+  m_countedBytes = m_countedUnits = 0;
   const auto result = change(m_text);
   m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
   return result;
+}
+
+template <class Add>
+bool ClsStringBuilder::add(Add add) {
+  const CritSecExitor lock(this);
+  const bool ok = add(m_text);
+  m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
+  return ok;
 }
 
 bool ClsStringBuilder::edit(void (XString::*operation)()) {
@@ -40,25 +52,29 @@ bool ClsStringBuilder::get_IsBase64() {
 
 int32_t ClsStringBuilder::get_Length() {
   const CritSecExitor lock(this);
-  return static_cast<int32_t>(m_text.getNumChars());
+  const std::string_view text = m_text.view();
+  if (m_countedBytes > text.size()) m_countedBytes = m_countedUnits = 0;
+  m_countedUnits += countUtf16Units(text.substr(m_countedBytes));
+  m_countedBytes = static_cast<uint32_t>(text.size());
+  return static_cast<int32_t>(m_countedUnits);
 }
 
 bool ClsStringBuilder::Append(const XString& value) {
-  return change([&](XString& text) { return text.appendX(value); });
+  return add([&](XString& text) { return text.appendX(value); });
 }
 
 bool ClsStringBuilder::appendUtf8(std::string_view value) {
-  return change([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
+  return add([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
 }
 
 bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {
-  return change([&](XString& text) { return text.appendInt64(value); });
+  return add([&](XString& text) { return text.appendInt64(value); });
 }
 
 bool ClsStringBuilder::AppendLine(const XString& value, bool crlf) {
-  return change([&](XString& text) { return text.appendX(value) && text.appendUsAscii(crlf ? "\r\n" : "\n"); });
+  return add([&](XString& text) { return text.appendX(value) && text.appendUsAscii(crlf ? "\r\n" : "\n"); });
 }
 
 bool ClsStringBuilder::AppendSb(ClsStringBuilder* other) {
@@ -130,8 +146,8 @@ bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString
 bool ClsStringBuilder::GetNth(int32_t index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped,
                               XString& out) {
   const CritSecExitor lock(this);
-  return m_text.getUtf8Sb().getNthField(static_cast<uint32_t>(index), *delimiter.getUtf8(), exceptDoubleQuoted,
-                                        exceptEscaped, out.getUtf8Sb_rw());
+  return FieldsBetween{firstCharacter(delimiter.view()), exceptDoubleQuoted, exceptEscaped}.get(
+      m_text.getUtf8Sb(), static_cast<uint32_t>(index), out.getUtf8Sb_rw());
 }
 
 bool ClsStringBuilder::LastNLines(int32_t numLines, bool crlf, XString& out) {
@@ -220,8 +236,8 @@ int32_t ClsStringBuilder::ReplaceBetween(const XString& beginMark, const XString
 bool ClsStringBuilder::SetNth(int32_t index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
                               bool exceptEscaped) {
   return change([&](XString& text) {
-    return text.getUtf8Sb_rw().setNthField(static_cast<uint32_t>(index), *delimiter.getUtf8(), exceptDoubleQuoted,
-                                           exceptEscaped, value.getUtf8Sb());
+    return FieldsBetween{firstCharacter(delimiter.view()), exceptDoubleQuoted, exceptEscaped}.set(
+        text.getUtf8Sb_rw(), static_cast<uint32_t>(index), value.getUtf8Sb());
   });
 }
 

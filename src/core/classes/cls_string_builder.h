@@ -154,10 +154,14 @@ class ClsStringBuilder : public ClsBase {
  private:
   template <class Change>
   auto change(Change change);  // under the lock
+  template <class Add>
+  bool add(Add add);  // the same for what leaves the text so far as it is
   bool edit(void (XString::*operation)());
 
   XString m_text;
   std::atomic<int64_t> m_heapBytes{0};
+  // Scripts ask for the length of a growing text again and again: so much of it is counted already.
+  uint32_t m_countedBytes = 0, m_countedUnits = 0;
 };
 
 }  // namespace tolvane

@@ -6,6 +6,7 @@
 #include "core/classes/cls_string_builder.h"
 #include "core/lists/hash_map.h"
 #include "core/string/string_buffer.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -28,7 +29,8 @@ bool ClsStringTable::AppendFromSb(ClsStringBuilder* text) {
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
                                     bool exceptEscaped) {
   const LightFrame frame(*this, "SplitAndAppend");
-  return m_table.splitAndAppend(text.getUtf8(), *delimiter.getAnsi(), exceptDoubleQuoted, exceptEscaped);
+  return m_table.splitAndAppend(text.getUtf8(), firstCharacter(delimiter.view()), exceptDoubleQuoted,
+                                exceptEscaped);
 }
 
 int32_t ClsStringTable::FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive) {

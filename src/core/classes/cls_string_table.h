@@ -42,6 +42,7 @@ class ClsStringTable : public ClsBase {
 
   bool appendKeys(const _qxHashMap& map);
   bool toXString(XString& out) override;
+  int64_t heapBytes() const override { return m_table.heapBytes(); }
 
  private:
   _qxStringTable m_table;

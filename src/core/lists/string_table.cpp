@@ -8,6 +8,7 @@
 #include "core/string/finder.h"
 #include "core/bytes/grow.h"
 #include "core/string/string_buffer.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -18,8 +19,10 @@ bool _qxStringTable::append(std::string_view entry) {
   if (m_ends.size() < INT32_MAX && tryToGrow([&] {
         m_text.append(entry);
         m_ends.push_back(m_text.size());
-      }))
+      })) {
+    m_heapBytes.store(int64_t(m_text.capacity() + m_ends.capacity() * sizeof(size_t)), std::memory_order_relaxed);
     return true;
+  }
   m_text.resize(before);
   return false;
 }
@@ -43,8 +46,16 @@ int _qxStringTable::findSubstring(int start, const char* text, bool caseSensitiv
   CritSecExitor lock(this);
   size_t n = safeStrlen(text);
   if (!text || (n == 0 && !caseSensitive)) return -1;
+  StringBuffer part, folded;
+  const bool folds = !caseSensitive && !is7bit(text, n);
+  if (folds && !appendFolded({text, n}, part)) return -1;
   for (size_t i = size_t(std::max(start, 0)); i < m_ends.size(); ++i) {
     std::string_view e = entry(i);
+    if (folds) {
+      folded.clearKeepCapacity();
+      if (appendFolded(e, folded) && findText(folded.view(), part.view()) != e.npos) return int(i);
+      continue;
+    }
     if (caseSensitive ? findText(e, {text, n}) != e.npos : findNoCaseIn(e.data(), e.size(), text, n) != nullptr)
       return int(i);
   }
@@ -68,19 +79,21 @@ bool _qxStringTable::appendLines(const char* text) {
   return true;
 }
 
-bool _qxStringTable::splitAndAppend(const char* text, char delimiter, bool quoteAware, bool escapeAware) {
+bool _qxStringTable::splitAndAppend(const char* text, std::string_view delimiter, bool quoteAware, bool escapeAware) {
   CritSecExitor lock(this);
   if (!text) return true;
   bool quoted = false;
+  const char first = delimiter.empty() ? '\0' : delimiter[0];
   const char* start = text;
   for (; *text; ++text) {
     if (escapeAware && *text == '\\') {
       if (text[1]) ++text;
     } else if (quoteAware && *text == '"') {
       quoted = !quoted;
-    } else if (!quoted && *text == delimiter) {
+    } else if (!quoted && *text == first && strncmp(text, delimiter.data(), delimiter.size()) == 0) {
       if (!append({start, size_t(text - start)})) return false;
-      start = text + 1;
+      start = text + delimiter.size();
+      text = start - 1;
     }
   }
   return append({start, size_t(text - start)});
@@ -90,6 +103,7 @@ void _qxStringTable::clear() {
   CritSecExitor lock(this);
   std::string().swap(m_text);  // gives the memory back
   decltype(m_ends)().swap(m_ends);
+  m_heapBytes = 0;
 }
 
 void _qxStringTable::toCrlfText(StringBuffer& out) {

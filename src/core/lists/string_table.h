@@ -1,5 +1,6 @@
 // A list of many texts in little memory. It has a lock of its own: any thread may call everything here.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -26,13 +27,14 @@ class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
   bool appendLines(const char* text);  // a line end at the end adds no empty entry
   // Empty parts count, also in an empty text. A delimiter between double quotes or after a backslash does not split
   // when the flags say so; quotes and backslashes stay.
-  bool splitAndAppend(const char* text, char delimiter, bool quoteAware, bool escapeAware);
+  bool splitAndAppend(const char* text, std::string_view delimiter, bool quoteAware, bool escapeAware);
   void clear();
 
   // Lines of a text file in the named charset. Longer lines than maxLineLen - 1 bytes become several entries.
   bool loadFromFile(int maxLineLen, const char* charset, const XString& path, LogBase& log);
   bool saveToFile(const char* charset, const XString& path, LogBase& log);  // lines end in CR LF
   void toCrlfText(StringBuffer& out);                                       // appends
+  int64_t heapBytes() const { return m_heapBytes; }                         // at any time, without the lock
 
  private:
   bool append(std::string_view entry);
@@ -40,6 +42,7 @@ class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
 
   std::string m_text;          // all entries, one after the other
   std::vector<size_t> m_ends;  // where each of them ends
+  std::atomic<int64_t> m_heapBytes{0};
 };
 
 }  // namespace tolvane

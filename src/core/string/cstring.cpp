@@ -9,6 +9,7 @@
 #include "core/lists/arrays.h"
 #include "core/string/finder.h"
 #include "core/string/string_buffer.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -194,6 +195,11 @@ void freeArray(void* p) { free(p); }
 
 bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
   if (!text || !pattern) return false;
+  if (!caseSensitive && !is7bit(pattern, strlen(pattern))) {
+    StringBuffer foldedText, foldedPattern;
+    return appendFolded(text, foldedText) && appendFolded(pattern, foldedPattern) &&
+           wildcardMatch(foldedText.getString(), foldedPattern.getString(), true);
+  }
   // On a mismatch the last "*" takes one byte more and the rest is tried again.
   const char *retryPattern = nullptr, *retryText = nullptr;
   while (*text) {

@@ -3,6 +3,7 @@
 
 #include "core/lists/arrays.h"
 #include "core/string/cstring.h"
+#include "core/string/fields.h"
 #include "core/string/finder.h"
 #include "core/string/string_buffer.h"
 
@@ -71,15 +72,19 @@ struct Field {
   uint32_t separators = 0;
   bool closed = false;  // a separator follows
 
-  bool find(std::string_view text, uint32_t index, char delim, bool quoteAware, bool escapeAware) {
-    Walker walk(text, quoteAware, escapeAware);
+  bool find(std::string_view text, uint32_t index, const FieldsBetween& fields) {
+    const std::string_view delim = fields.delimiter;
+    Walker walk(text, fields.quoteAware, fields.escapeAware);
+    const auto isDelimiter = [&walk, delim, first = delim.empty() ? '\0' : delim[0]](char c) {
+      return c == first && (delim.size() == 1 || walk.text().substr(walk.pos()).starts_with(delim));
+    };
     for (;;) {
-      closed = walk.next([=](char c) { return c == delim; });
+      closed = walk.next(isDelimiter);
       end = walk.pos();
       if (separators == index) return true;
       if (!closed) return false;
       ++separators;
-      walk.skip(1);
+      walk.skip(delim.size());
       start = walk.pos();
     }
   }
@@ -153,7 +158,7 @@ void StringBuffer::tokenize(ExtPtrArraySb& array, const char* punctuation) const
 uint32_t StringBuffer::countFields(char delim, bool quoteAware, bool escapeAware) const {
   if (isEmpty()) return 0;
   Field field;
-  field.find(view(), UINT32_MAX, delim, quoteAware, escapeAware);
+  field.find(view(), UINT32_MAX, {{&delim, 1}, quoteAware, escapeAware});
   return field.separators + 1;
 }
 
@@ -172,20 +177,21 @@ uint32_t StringBuffer::countTokens(const char* extraDelims) const {
 
 // ---- Fields of a record ----
 
-bool StringBuffer::getNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, StringBuffer& out) const {
+bool FieldsBetween::get(const StringBuffer& record, uint32_t index, StringBuffer& out) const {
+  const std::string_view text = record.view();
   Field field;
-  const bool found = index <= 10000000 && !isEmpty() && field.find(view(), index, delim, quoteAware, escapeAware);
+  const bool found = index <= 10000000 && !text.empty() && field.find(text, index, *this);
   StringBuffer value;
-  value.setSecureFlag(m_secure);
+  value.setSecureFlag(record.isSecure());
   bool quoted = false;
   for (size_t i = field.start; found && i < field.end; ++i) {
-    char c = m_data[i];
+    char c = text[i];
     if (escapeAware && c == '\\') {
       if (++i == field.end) break;
-      c = m_data[i];
+      c = text[i];
     } else if (quoteAware && c == '"') {
       // Inside quotes two in a row stand for one.
-      if (quoted && i + 1 < field.end && m_data[i + 1] == '"') {
+      if (quoted && i + 1 < field.end && text[i + 1] == '"') {
         ++i;
       } else {
         quoted = !quoted;
@@ -199,25 +205,39 @@ bool StringBuffer::getNthField(uint32_t index, char delim, bool quoteAware, bool
   return found;
 }
 
-bool StringBuffer::setNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware,
-                               const StringBuffer& value) {
+bool FieldsBetween::set(StringBuffer& record, uint32_t index, const StringBuffer& value) const {
   if (index > 1000000) return false;
-  const std::string_view text = &value == this ? std::string_view() : value.view();
-  if (isEmpty()) {
-    appendCharN(delim, index);
-    if (index == 0 && text.empty()) return appendChar(delim);
-    return append(text);
+  const std::string_view text = &value == &record ? std::string_view() : value.view();
+  const auto appendDelimiters = [&](uint32_t count) {
+    if (delimiter.size() == 1) return record.appendCharN(delimiter[0], count);
+    while (count && record.append(delimiter)) --count;
+    return count == 0;
+  };
+  if (record.isEmpty()) {
+    const bool needsField = index == 0 && text.empty();  // an empty text would have none
+    return appendDelimiters(index + needsField) && record.append(text);
   }
   Field field;
-  if (field.find(view(), index, delim, quoteAware, escapeAware)) {
-    return splice(uint32_t(field.start), uint32_t(field.end - field.start), text);
+  if (!field.find(record.view(), index, *this)) {
+    return appendDelimiters(index - field.separators) && record.append(text);
   }
-  return appendCharN(delim, index - field.separators) && append(text);
+  record.removeRange(uint32_t(field.start), uint32_t(field.end - field.start));
+  return text.empty() || record.insertSbAt(value, uint32_t(field.start));
+}
+
+bool StringBuffer::getNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, StringBuffer& out) const {
+  return FieldsBetween{{&delim, 1}, quoteAware, escapeAware}.get(*this, index, out);
+}
+
+bool StringBuffer::setNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware,
+                               const StringBuffer& value) {
+  return FieldsBetween{{&delim, 1}, quoteAware, escapeAware}.set(*this, index, value);
 }
 
 bool StringBuffer::removeNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware) {
+  const FieldsBetween fields{{&delim, 1}, quoteAware, escapeAware};
   Field field;
-  if (index > 10000000 || isEmpty() || !field.find(view(), index, delim, quoteAware, escapeAware)) return false;
+  if (index > 10000000 || isEmpty() || !field.find(view(), index, fields)) return false;
   if (index > 0) {
     --field.start;
   } else if (field.closed) {

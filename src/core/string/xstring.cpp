@@ -9,6 +9,7 @@
 #include "core/string/text_view.h"
 #include "platform/system.h"
 #include "text/conversion.h"
+#include "text/letters.h"
 #include "text/unicode.h"
 #include "text/utf.h"
 
@@ -218,17 +219,7 @@ uint32_t XString::getNumChars() const {
   return countUtf16Units(view());
 }
 
-uint32_t XString::countUtf16Units(std::string_view utf8) {
-  uint32_t count = 0;
-  while (!utf8.empty()) {  // scripts ask for the length of a growing text again and again
-    const size_t ascii = utf::asciiRun(reinterpret_cast<const uint8_t*>(utf8.data()), utf8.size());
-    const std::string_view mixed = utf8.substr(ascii, 64);
-    count += uint32_t(ascii);
-    for (char c : mixed) count += uint32_t((c & 0xC0) != 0x80) + uint32_t(uint8_t(c) >= 0xF0);
-    utf8.remove_prefix(ascii + mixed.size());
-  }
-  return count;
-}
+uint32_t XString::countUtf16Units(std::string_view utf8) { return tolvane::countUtf16Units(utf8); }
 
 bool XString::isEmpty() const {
   if (m_utf8Valid) return m_utf8.isEmpty();

@@ -8,25 +8,12 @@
 #include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/content_coding.h"
+#include "text/letters.h"
 #include "text/unicode.h"
-#include "text/utf.h"
 
 namespace tolvane {
 
 namespace {
-
-// The next character of a text, its small letter where that is one UTF-16 unit. A byte that is no UTF-8 stands for
-// itself.
-uint32_t nextFolded(const char*& p, const char* end) {
-  uint32_t c = 0;
-  const int length = utf::readUtf8(reinterpret_cast<const uint8_t*>(p), reinterpret_cast<const uint8_t*>(end), c);
-  if (length == 0) return 0x80000000u | uint8_t(*p++);
-  p += length;
-  if (c < 0x80) return uint8_t(asciiLower(char(c)));
-  // An ASCII letter never equals another character, though some have one for their small letter.
-  const uint32_t lower = c < 0x10000 ? toLower16(uint16_t(c)) : c;
-  return lower < 0x80 ? c : lower;
-}
 
 // Whether text begins with prefix; rest is then what follows.
 bool skipFolded(std::string_view text, std::string_view prefix, std::string_view& rest) {
@@ -50,27 +37,16 @@ void ansiCharToUtf8(char c, StringBuffer& out) {
   out.setStringSb(one.getUtf8Sb());
 }
 
-// Letters (those of Western Europe too), digits and "_".
-bool isWordCharAfter(const char* p, const char* end) {
-  if (p == end) return false;
-  if (isAsciiAlnum(*p) || *p == '_') return true;
-  return end - p > 1 && *p == '\xC3' && isContinuation(p[1]) && p[1] != '\x97' && p[1] != '\xB7';
-}
-
-// None of them has more than two bytes. p lies behind begin.
-bool isWordCharBefore(const char* begin, const char* p) {
-  p -= p - begin > 1 && isContinuation(p[-1]) ? 2 : 1;
-  return isWordCharAfter(p, p + 2);
-}
-
 const char* findWord(std::string_view text, size_t from, std::string_view word, bool caseSensitive) {
   const char *begin = text.data(), *end = begin + text.size();
-  for (const char* p = begin + from; !word.empty(); ++p) {
+  for (const char* p = begin + from; !word.empty();) {
     p = caseSensitive ? static_cast<const char*>(findBytesIn(p, size_t(end - p), word.data(), word.size()))
                       : findNoCaseIn(p, size_t(end - p), word.data(), word.size());
     if (!p) return nullptr;
-    if ((p == begin || !isWordCharBefore(begin, p)) && !isWordCharAfter(p + word.size(), end)) return p;
-    while (end - p > 1 && isWordCharBefore(begin, p + 1)) ++p;  // no word begins inside this one
+    if (!wordGoesOnBefore(begin, p) && !wordGoesOnAt(p + word.size(), end)) return p;
+    const char* const tried = p;
+    while (wordGoesOnAt(p, end)) p += firstCharacter({p, end}).size();  // no word begins inside this one
+    if (p == tried) ++p;
   }
   return nullptr;
 }
@@ -138,11 +114,15 @@ bool XString::containsSubstringUtf8(const char* text) const {
 bool XString::containsSubstringNoCaseAnsi(const char* text) const { return getAnsiSb().containsSubstringNoCase(text); }
 
 bool XString::containsSubstringNoCaseUtf8(const char* text) const {
-  return text && getUtf8Sb().containsSubstringNoCase(viewOf(text).data());
+  return text && containsFolded(view(), viewOf(text));
 }
 
 bool XString::containsWholeWordCp(const XString& word, bool caseSensitive, int /*codePage*/) const {
-  return findWord(view(), 0, word.view(), caseSensitive);
+  if (caseSensitive || word.getUtf8Sb().is7bit()) return findWord(view(), 0, word.view(), caseSensitive);
+  StringBuffer text, folded;
+  text.setSecureFlag(m_wipe);
+  return appendFolded(view(), text) && appendFolded(word.view(), folded) &&
+         findWord(text.view(), 0, folded.view(), true);
 }
 
 int32_t XString::indexOfUtf8(const char* text) const {

@@ -23,6 +23,14 @@ test('every operation gives its result and leaves the right text', () => {
     ['слово и дело', 'ContainsWord', ['дело', true], true],
     ['слово и дело', 'ContainsWord', ['тело', true], false],
     ['a word', 'ContainsWord', ['wor', true], false],
+    ['МИР и труд', 'Contains', ['мир', false], true],
+    ['Миру МИР', 'ContainsWord', ['мир', false], true],
+    ['ΩΜΕΓΑ', 'ContainsWord', ['ωμ', false], false],
+    ['我们是朋友', 'ContainsWord', ['我们', true], true],
+    ['скот и кот', 'ReplaceWord', ['кот', 'пёс'], 1, 'скот и пёс'],
+    ['а→б→в', 'GetNth', [1, '→', false, false], 'б'],
+    ['а→б', 'SetNth', [3, 'г', '→', false, false], true, 'а→б→→г'],
+    ['а→б→в', 'SetNth', [1, '', '→', false, false], true, 'а→→в'],
     ['Élan', 'ContentsEqual', ['éLAN', false], true],
     ['Élan', 'ContentsEqual', ['éLAN', true], false],
     ['Élan', 'StartsWith', ['é', false], true],
@@ -84,6 +92,11 @@ test('other objects give and take', () => {
   const sb = of('Grüße 😀');
   assert.ok(sb.AppendSb(sb) && sb.ContentsEqualSb(of('grÜSSE'.replace('SS', 'ß') + ' 😀Grüße 😀'), false));
   assert.strictEqual(sb.Length, sb.GetAsString().length);
+  for (const [method, ...args] of [['Append', '😀'], ['ToUppercase'], ['AppendLine', 'é', true], ['Replace', 'ß', 'ss'], ['Clear']]) {
+    sb[method](...args);
+    assert.strictEqual(sb.Length, sb.GetAsString().length, method);
+  }
+  sb.Append('Grüße 😀Grüße 😀');
   const bytes = new BinData();
   assert.strictEqual(sb.AppendBd(bytes, 'utf-8', 0, 0), false);
   bytes.AppendEncoded('616263', 'hex');
