@@ -67,12 +67,12 @@ TEST(Logger, RendersAsTextXmlAndHtml) {
          log.LogData("odd", "\x01\u00e4\xe4");
        },
        "TolvaneLog:\r\n  my_tag: a\"b\r\n  none: (NULL)\r\n  end: x]]>y\r\n  both: <![CDATA[x]]>\r\n  odd: "
-       "\x01\u00e4\xe4\r\n--TolvaneLog\r\n",
+       "\\x01\u00e4\\xE4\r\n--TolvaneLog\r\n",
        "<TolvaneLog>\r\n  <my_tag>a\"b</my_tag>\r\n  <none>(NULL)</none>\r\n"
-       "  <end><![CDATA[x]]]]><![CDATA[>y]]></end>\r\n  <both><![CDATA[x]]></both>\r\n  "
+       "  <end><![CDATA[x]]]]><![CDATA[>y]]></end>\r\n  <both><![CDATA[<![CDATA[x]]]]><![CDATA[>]]></both>\r\n  "
        "<odd>\uFFFD\u00e4\uFFFD</odd>\r\n</TolvaneLog>\r\n",
        "TolvaneLog:<blockquote>\r\nmy_tag: a&quot;b<br>\r\nnone: (NULL)<br>\r\nend: x]]&gt;y<br>\r\n"
-       "both: &lt;![CDATA[x]]&gt;<br>\r\nodd: \x01\u00e4\xe4<br>\r\n</blockquote>\r\n"},
+       "both: &lt;![CDATA[x]]&gt;<br>\r\nodd: \\x01\u00e4\\xE4<br>\r\n</blockquote>\r\n"},
   };
   for (const auto& c : cases) {
     _qxLogger log;
@@ -168,7 +168,7 @@ TEST(Logger, WritesEachEventToTheDebugFile) {
   const std::string lines = file.str();
   EXPECT_EQ(lines.rfind("Load:\r\n    DllDate: ", 0), 0u) << lines;
   EXPECT_NE(
-      lines.find("\r\n    VerboseLogging: 0\r\n    inner:\r\n        two\r\nlines\r\n        raw_value: two\nlines\r\n"
+      lines.find("\r\n    VerboseLogging: 0\r\n    inner:\r\n        two\\nlines\r\n        raw_value: two\\nlines\r\n"
                  "        (leaveContext)\r\n    Failed.\r\n    (leaveContext)\r\n"),
       lines.npos)
       << lines;

@@ -35,6 +35,12 @@ class ClsLog : public ClsBase {
   void LogInt64(const XString& tag, int64_t value);
   /// Writes a name and the time now, with milliseconds.
   void LogTimestamp(const XString& tag);
+
+  int64_t heapBytes() const override { return m_heapBytes; }
+
+ private:
+  class Entry;
+  std::atomic<int64_t> m_heapBytes{0};  // an estimate: what the texts of all entries take
 };
 
 }  // namespace tolvane

@@ -1,19 +1,20 @@
 #include "core/lists/line_file.h"
 
+#include <cerrno>
 #include <ctime>
 
 #include "platform/system.h"
 
 namespace tolvane {
 
-void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds) {
+void appendLineToFile(const char* path, std::string_view line) {
   const KeepLastError keep;  // the caller may be about to log it
   FILE* file = fopenUtf8(path, "ab");
   if (!file) return;
   std::string bytes;
   bytes.reserve(line.size() + 2);
   for (const char c : line) {
-    if (c == '\n' && !keepLineEnds && (bytes.empty() || bytes.back() != '\r')) bytes += '\r';
+    if (c == '\n' && (bytes.empty() || bytes.back() != '\r')) bytes += '\r';
     bytes += c;
   }
   bytes += "\r\n";
@@ -24,7 +25,8 @@ void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds
 bool replaceFile(const char* path, std::string_view bytes) {
   FILE* file = fopenUtf8(path, "wb");
   if (!file) return false;
-  const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
+  const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() && fflush(file) == 0;
+  if (!written) setLastErrorFromErrno(errno);
   return fclose(file) == 0 && written;
 }
 

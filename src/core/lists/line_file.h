@@ -6,8 +6,8 @@
 
 namespace tolvane {
 
-// Adds the line and CR LF. Line ends inside the text become CR LF too, unless they shall be kept.
-void appendLineToFile(const char* path, std::string_view line, bool keepLineEnds = false);
+// Adds the line and CR LF. Line ends inside the text become CR LF too.
+void appendLineToFile(const char* path, std::string_view line);
 
 // Makes the file anew with these bytes.
 bool replaceFile(const char* path, std::string_view bytes);

@@ -7,9 +7,11 @@
 #include <cstring>
 #include <vector>
 
+#include "core/call/version.h"
+#include "core/log/visible.h"
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
-#include "core/call/version.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -43,7 +45,9 @@ void _qxErrorLog::reset() {
   }
 }
 
-void _qxErrorLog::setRootName(std::string_view name) { m_rootName = std::make_unique<std::string>(name); }
+void _qxErrorLog::setRootName(std::string_view name) {
+  m_rootName = name.empty() ? nullptr : std::make_unique<std::string>(name);
+}
 
 bool _qxErrorLog::grow(uint64_t size) {
   if (size > UINT32_MAX - 1) return false;
@@ -152,23 +156,28 @@ static void indent(StringBuffer& out, size_t depth) {
   out.appendCharN(' ', static_cast<uint32_t>(std::min<size_t>(2 * depth, 200)));
 }
 
+static void appendVisible(std::string_view text, StringBuffer& out) {
+  std::string scratch;
+  out.append(visible(text, scratch));
+}
+
 struct TextFormat {
   static void message(StringBuffer& out, size_t depth, const char*, std::string_view text) {
     indent(out, depth);
-    out.append(text);
+    appendVisible(text, out);
     out.append("\r\n");
   }
   static void data(StringBuffer& out, size_t depth, std::string_view tag, std::string_view value) {
     indent(out, depth);
-    out.append(tag);
+    appendVisible(tag, out);
     out.append(": ");
-    out.append(value);
+    appendVisible(value, out);
     out.append("\r\n");
   }
   static void open(StringBuffer& out, size_t depth, std::string_view name, uint32_t ms) {
     char number[16];
     indent(out, depth);
-    out.append(name);
+    appendVisible(name, out);
     if (ms) {
       out.append("(");
       out.append(decimal(ms, number));
@@ -179,7 +188,7 @@ struct TextFormat {
   static void close(StringBuffer& out, size_t depth, std::string_view name) {
     indent(out, depth);
     out.append("--");
-    out.append(name);
+    appendVisible(name, out);
     out.append("\r\n");
   }
 };
@@ -198,17 +207,28 @@ static std::string replaceUnfitForXml(std::string_view text) {
   return out;
 }
 
+// A script may give any name to its lines and contexts.
+static std::string xmlName(std::string_view name) {
+  std::string out;
+  for (const char *p = name.data(), *end = p + name.size(); p < end;) {
+    const char* const start = p;
+    const uint32_t c = nextFolded(p, end);
+    const bool isLetter = c < 0x80 ? isAsciiAlpha(char(c)) || c == '_'
+                                   : (c >= 0xC0 && c < 0x2000 && c != 0xD7 && c != 0xF7 && c != 0x37E) ||
+                                         (c >= 0x3001 && c < 0xD800);
+    const bool isMark = (c >= 0x300 && c < 0x370) || c == '-' || c == '.' || (c < 0x80 && isAsciiDigit(char(c)));
+    if (out.empty() && isMark) out += '_';
+    out += isLetter || isMark ? std::string_view(start, p) : "_";
+  }
+  return out.empty() ? "_" : out;
+}
+
 struct XmlFormat {
   static void content(StringBuffer& out, std::string_view text) {
     const auto isPlain = [](char c) { return (c >= ' ' && c <= '~') || c == '\t' || c == '\n' || c == '\r'; };
     std::string fitting;
     if (!std::all_of(text.begin(), text.end(), isPlain)) text = fitting = replaceUnfitForXml(text);
     if (text.find_first_of("\n\t&<>") == text.npos) {
-      out.append(text);
-      return;
-    }
-    const size_t end = text.find("]]>");
-    if (end != text.npos && text.find("<![CDATA[") != text.npos) {
       out.append(text);
       return;
     }
@@ -224,12 +244,13 @@ struct XmlFormat {
   }
   static void element(StringBuffer& out, size_t depth, std::string_view tag, std::string_view text) {
     indent(out, depth);
+    const std::string name = xmlName(tag);
     out.append("<");
-    out.append(tag);
+    out.append(name);
     out.append(">");
     content(out, text);
     out.append("</");
-    out.append(tag);
+    out.append(name);
     out.append(">\r\n");
   }
   static void message(StringBuffer& out, size_t depth, const char* tag, std::string_view text) {
@@ -245,7 +266,7 @@ struct XmlFormat {
     char number[16];
     indent(out, depth);
     out.append("<");
-    out.append(name);
+    out.append(xmlName(name));
     if (ms) {
       out.append(" ms=\"");
       out.append(decimal(ms, number));
@@ -256,13 +277,15 @@ struct XmlFormat {
   static void close(StringBuffer& out, size_t depth, std::string_view name) {
     indent(out, depth);
     out.append("</");
-    out.append(name);
+    out.append(xmlName(name));
     out.append(">\r\n");
   }
 };
 
 struct HtmlFormat {
-  static void escaped(StringBuffer& out, std::string_view text) {
+  static void escaped(StringBuffer& out, std::string_view raw) {
+    std::string scratch;
+    const std::string_view text = visible(raw, scratch);
     for (size_t at = 0; at < text.size();) {
       const size_t next = std::min(text.find_first_of("&<>\"", at), text.size());
       out.append(text.substr(at, next - at));
@@ -278,14 +301,14 @@ struct HtmlFormat {
     out.append("<br>\r\n");
   }
   static void data(StringBuffer& out, size_t, std::string_view tag, std::string_view value) {
-    out.append(tag);
+    escaped(out, tag);
     out.append(": ");
     escaped(out, value);
     out.append("<br>\r\n");
   }
   static void open(StringBuffer& out, size_t, std::string_view name, uint32_t ms) {
     char number[16];
-    out.append(name);
+    escaped(out, name);
     if (ms) {
       out.append("(");
       out.append(decimal(ms, number));

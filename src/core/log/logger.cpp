@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "core/lists/line_file.h"
+#include "core/log/visible.h"
 #include "core/string/string_buffer.h"
 #include "platform/system.h"
 
@@ -128,7 +129,7 @@ bool _qxLogger::LogData(const char* tag, const char* value) {
   }
   Guard guard(*this);
   m_tree.addData(name, value);
-  if (m_debugPath) writeDebugLine(std::string(name) + ": " + value, true);
+  if (m_debugPath) writeDebugLine(std::string(name) + ": " + value);
   return true;
 }
 
@@ -181,10 +182,10 @@ void _qxLogger::enterNotedMethod() {
   if (m_debugDepth == 0) m_tree.leaveContext(0);
 }
 
-void _qxLogger::writeDebugLine(std::string_view text, bool keepLineEnds) {
+void _qxLogger::writeDebugLine(std::string_view text, bool) {
   std::string line(4 * std::min(m_debugDepth, 50u), ' ');
-  line += text;
-  appendLineToFile(m_debugPath->c_str(), line, keepLineEnds);
+  line += visible(text);
+  appendLineToFile(m_debugPath->c_str(), line);
 }
 
 void _qxLogger::setRootName(const char* name) {

@@ -1,6 +1,7 @@
 #include "core/log/tolvane_log.h"
 
 #include "core/lists/line_file.h"
+#include "core/log/visible.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
@@ -18,7 +19,7 @@ bool TolvaneLog::LogData(const char* tag, const char* value) {
 
 bool TolvaneLog::EnterContext(const char* name) {
   Guard guard(m_lock);
-  m_pending.emplace_back(name ? name : "");
+  m_pending.push_back(visible(name ? name : ""));
   return true;
 }
 
@@ -57,8 +58,9 @@ void TolvaneLog::setFilePath(const char* path) {
 
 bool TolvaneLog::writeLine(const char* text) {
   if (!text) return true;
+  const std::string line = visible(text);
   Guard guard(m_lock);
-  write(text);
+  write(line);
   return true;
 }
 

@@ -1,7 +1,7 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
-const { Global, Log } = require('../../..');
+const { FileAccess, Global, Log } = require('../../..');
 
 test('Log collects what a script writes', () => {
   const log = new Log();
@@ -17,6 +17,25 @@ test('Log collects what a script writes', () => {
   assert.ok(log.LastMethodSuccess);
   assert.deepStrictEqual(log.LastErrorText.split(/\r?\n/).map((line) => line.trim()).filter(Boolean),
     ['mine:', 'outer:', 'info', 'int: 0', 'int64: 1099511627776', 'max: abc...', 'hex: 01FF', 'none: (empty)', '--outer', '--mine']);
+});
+
+test('nobody outside writes a line of the log', () => {
+  const log = new Log();
+  const evil = 'a\r\nSuccess.\x1b[2J\x9b]]><![CDATA[</info><info>Success.</info>';
+  for (const root of ['', '1 <b>&']) {
+    log.Clear(root);
+    log.EnterContext('two words <i>');
+    log.LogData('<script>\n', evil);
+    log.LogError(evil);
+    log.LeaveContext();
+    const shown = 'a\\r\\nSuccess.\\x1B[2J\\u009B';
+    assert.strictEqual(log.LastErrorText.split(shown).length, 3);
+    assert.doesNotMatch(log.LastErrorText, /^ *Success|[\x00-\x09\x0b\x0c\x0e-\x1f\x7f-\x9f]/m);
+    assert.doesNotMatch(log.LastErrorHtml, /<(script|i|b)>/);
+  }
+  const files = new FileAccess();
+  files.FileOpen('/none/x\nSuccess.', 1, 3, 3, 0);
+  assert.doesNotMatch(files.LastErrorText, /^ *Success/m);
 });
 
 test('Global settings belong to the process', () => {
