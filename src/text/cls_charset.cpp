@@ -163,8 +163,10 @@ bool ClsCharset::ConvertFromUtf16(const DataBuffer& bytes, DataBuffer& out) {
 }
 
 bool ClsCharset::convertToUtf16(std::string_view bytes, DataBuffer& out, LogBase& log) {
-  if (m_from.codePage == CodePage::utf16le && bytes.starts_with("\xFF\xFE")) bytes.remove_prefix(2);
-  return convert(m_from.codePage, CodePage::utf16le, bytes, out, log);
+  uint32_t from = m_from.codePage;
+  if (from == CodePage::utf16le && bytes.starts_with("\xFE\xFF")) from = CodePage::utf16be;
+  if (from == CodePage::utf16le && bytes.starts_with("\xFF\xFE")) bytes.remove_prefix(2);
+  return convert(from, CodePage::utf16le, bytes, out, log);
 }
 
 bool ClsCharset::ConvertToUtf16(const DataBuffer& bytes, DataBuffer& out) {

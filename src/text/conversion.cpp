@@ -1,6 +1,7 @@
 #include "text/conversion.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
@@ -313,7 +314,7 @@ int Conversion::undecodable(const uint8_t* p, int bad) {
       done = writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
       break;
     case 2:
-      done = writeHex(p, size_t(bad));
+      done = writeReference(0xFFFD);
       break;
     case 7:
       done = writeReplacement(p, size_t(bad), true);
@@ -334,7 +335,10 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
   switch (action()) {
     case 1:
       return writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
-    case 2:
+    case 2: {
+      const uint32_t first = utf::load16(units);
+      return writeReference(bytes == 4 ? utf::joinSurrogates(first, utf::load16(units + 2)) : first);
+    }
     case 7: {
       // The character as it stood in the source.
       LogNull log;
@@ -344,8 +348,7 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
       } else {
         EncodingConvert().EncConvert(CodePage::utf16le, m_fromPage, units, size_t(bytes), source, log);
       }
-      return action() == 2 ? writeHex(source.getData(), source.getSize())
-                           : writeReplacement(source.getData(), source.getSize(), true);
+      return writeReplacement(source.getData(), source.getSize(), true);
     }
     case 6: {
       LogNull log;
@@ -372,15 +375,10 @@ bool Conversion::writeReplacement(const uint8_t* bytes, size_t size, bool asText
   return true;
 }
 
-bool Conversion::writeHex(const uint8_t* bytes, size_t size) {
-  uint8_t text[16] = {'&', '#', 'x'};
-  size_t length = 3;
-  for (size_t i = 0; i < size && i < 4; i++) {
-    text[length++] = uint8_t(kHexUpper[bytes[i] >> 4]);
-    text[length++] = uint8_t(kHexUpper[bytes[i] & 15]);
-  }
-  text[length++] = ';';
-  return writeReplacement(text, length, true);
+bool Conversion::writeReference(uint32_t c) {
+  char text[16];
+  const int length = snprintf(text, sizeof text, "&#x%X;", c);
+  return writeReplacement(reinterpret_cast<const uint8_t*>(text), size_t(length), true);
 }
 
 }  // namespace tolvane

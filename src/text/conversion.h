@@ -48,7 +48,7 @@ class Conversion {
   int undecodable(const uint8_t* p, int bad);  // how many of the bytes to leave behind, or -1 without memory
   bool unencodable(const uint8_t* units, int bytes);
   bool writeReplacement(const uint8_t* bytes, size_t size, bool asText);
-  bool writeHex(const uint8_t* bytes, size_t size);
+  bool writeReference(uint32_t c);  // as in HTML and XML
 
   EncodingConvert& m_settings;
   uint32_t m_fromPage, m_toPage;

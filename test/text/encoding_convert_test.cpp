@@ -102,9 +102,9 @@ TEST(EncodingConvert, Rules) {
       {65001, 28597, "A\xE4\xB8\x80", {"A", false, true}},
       {1200, 1252, "\x00\x4E"s, {"?", false, true}, 1, "?"},
       {65001, 1252, "<"s + kEmoji + ">", {"<?>", false, true}, 1, "?"},
-      {1200, 20127, "\xAC\x20", {"&#xAC20;", false, true}, 2},
-      {65001, 1252, "<"s + kEmoji + ">", {"<&#xF09F9880;>", false, true}, 2},
-      {932, 1252, "\x88\x9F", {"&#x889F;", false, true}, 2},
+      {1200, 20127, "\xAC\x20", {"&#x20AC;", false, true}, 2},
+      {65001, 1252, "<"s + kEmoji + ">", {"<&#x1F600;>", false, true}, 2},
+      {932, 1252, "\x88\x9F", {"&#x4E9C;", false, true}, 2},
       {65001, 1252, "<"s + kEmoji + ">", {"<"s + kEmoji + ">", false, true}, 6, "", 65001},
       {65001, 1252, "<"s + kEmoji + ">", {"<"s + kEmoji + ">", false, true}, 7},
       // Bytes that are no text: never a failure, always flagged
@@ -125,7 +125,7 @@ TEST(EncodingConvert, Rules) {
        65001,
        "A\x81"
        "B",
-       {"A&#x81;B", true, true},
+       {"A&#xFFFD;B", true, true},
        2},
       {1252,
        1251,
@@ -147,9 +147,7 @@ TEST(EncodingConvert, Rules) {
        1201,
        "\x81"
        "A",
-       {"\0&\0#\0x\0"
-        "8\0"
-        "1\0;\0A"s,
+       {"\0&\0#\0x\0F\0F\0F\0D\0;\0A"s,
         true, true},
        2},
       {932,

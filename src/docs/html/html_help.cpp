@@ -97,12 +97,25 @@ bool isWide(uint32_t codePage) {
          codePage == CodePage::utf32be || codePage == CodePage::utf32leAlias || codePage == CodePage::utf32beAlias;
 }
 
-// Single characters may get lost. False when the whole page would.
+// What the target lacks becomes references. False when there is no conversion.
 bool convertPage(uint32_t from, uint32_t to, std::string_view html, DataBuffer& out, LogBase& log) {
-  if (EncodingConvert().EncConvert(from, to, html.data(), html.size(), out, log)) return true;
+  constexpr uint32_t kWriteReferences = 2;
+  EncodingConvert converter;
+  if (from == CodePage::utf8) converter.setErrorAction(kWriteReferences);
+  if (converter.EncConvert(from, to, html.data(), html.size(), out, log)) return true;
   log.LogError(out.isEmpty() ? "There is no conversion between these charsets."
-                             : "Non-convertable characters may have been dropped or substituted");
+                             : "Characters that the charset lacks were written as references.");
   return !out.isEmpty();
+}
+
+void setDeclaredEncoding(StringBuffer& html, const char* charset) {
+  const std::string_view text = html.view(), declaration = text.substr(0, text.find('>'));
+  if (!trimmedView(declaration).starts_with("<?xml ")) return;
+  const std::string_view name = quotedValue(declaration, "encoding");
+  if (name.empty()) return;
+  const auto at = uint32_t(name.data() - text.data());
+  html.removeRange(at, uint32_t(name.size()));
+  html.insertSbAt(StringBuffer(charset), at);
 }
 
 void chooseSourceCharset(const DataBuffer& html, const char* defaultCharset, StringBuffer& charset, LogBase& log) {
@@ -173,7 +186,7 @@ void _qxHtmlHelp::removeCharsetMetaTags(StringBuffer& html) {
   std::string kept;
   size_t done = 0;
   for (MetaTags meta(html.view()); meta.next();) {
-    if (meta.contentOfHeader("content-type").empty()) continue;
+    if (meta.contentOfHeader("content-type").empty() && meta.tag.valueOf("charset").empty()) continue;
     kept += html.view().substr(done, meta.start - done);
     done = meta.end;
   }
@@ -196,6 +209,7 @@ bool _qxHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
   bytes.replaceChar(0, ' ');
   StringBuffer text;
   if (!text.append(withoutUtf8Mark(bytes.view()))) return false;
+  setDeclaredEncoding(text, toCharset);
   removeCharsetMetaTags(text);
   addCharsetMetaTag(text, toCharset, log);
   bytes.clear();

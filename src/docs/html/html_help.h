@@ -20,7 +20,7 @@ class _qxHtmlHelp {
   static void getCharset(std::string_view html, StringBuffer& charset) { findCharset(html, charset); }
 
   static bool addCharsetMetaTag(StringBuffer& html, const char* charset, LogBase& log);  // first in the head
-  static void removeCharsetMetaTags(StringBuffer& html);                                 // those with http-equiv
+  static void removeCharsetMetaTags(StringBuffer& html);                                 // of both kinds
   static bool ensureHtmlHeadBody(StringBuffer& html);                                    // true when a tag was missing
 
   // Converts a page from the charset that it declares, else from the default (which may be null), else from UTF-8, and
