@@ -230,8 +230,8 @@ bool ClsFileAccess::write(std::string_view bytes, LogBase& log) {
 
 bool ClsFileAccess::writeText(const XString& text, const XString& charset, LogBase& log) {
   DataBuffer bytes;
-  text.getConverted(charset.getUtf8(), bytes);  // what the charset lacks is left out
-  return write(bytes.view(), log);
+  if (text.getConvertedMaybePreamble(charset.getUtf8(), false, bytes)) return write(bytes.view(), log);
+  return refuse("The text cannot be written in this charset.", "charset", charset, log);
 }
 
 bool ClsFileAccess::FileWrite(const DataBuffer& bytes) {

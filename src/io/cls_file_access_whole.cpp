@@ -49,11 +49,8 @@ bool ClsFileAccess::WriteEntireTextFile(const XString& path, const XString& text
   frame.log.LogDataX("charset", charset);
   frame.log.LogDataLong("includePreamble", withBom);
   DataBuffer bytes;
-  if (withBom)
-    text.getConvertedWithPreamble(charset.getUtf8(), bytes);
-  else
-    text.getConverted(charset.getUtf8(), bytes);
-  if (bytes.isEmpty() && !text.isEmpty()) return refuse("Failed to convert the text to the charset.", frame.log);
+  if (!text.getConvertedMaybePreamble(charset.getUtf8(), withBom, bytes))
+    return refuse("The text cannot be written in this charset.", frame.log);
   frame.log.LogDataUint32("numOutputBytes", bytes.getSize());
   return FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log);
 }

@@ -1,7 +1,7 @@
 #include "text/cls_encode.h"
 
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "text/content_coding.h"
 #include "text/uu.h"
 
@@ -58,8 +58,9 @@ bool _clsEncode::encodeString(const XString& text, const XString& charset, bool 
                               LogBase& log) const {
   DataBuffer bytes;
   bytes.setSecureFlag(text.isSecureX());
-  text.getConverted(charset.getUtf8(), bytes);
-  return encodeBinary(bytes, out, append, log);
+  if (text.getConvertedMaybePreamble(charset.getUtf8(), false, bytes)) return encodeBinary(bytes, out, append, log);
+  if (!append) out.clear();
+  return refuse("The text cannot be written in this charset.", "charset", charset, log);
 }
 
 bool _clsEncode::decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) {

@@ -40,7 +40,7 @@ class _clsEncode {
   // Without append they replace what out holds.
   bool encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const;
   bool decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
-  // The same for text, whose bytes are those of the given charset.
+  // The same for text, whose bytes are those of the given charset. False when the charset lacks a letter, or is unknown.
   bool encodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) const;
   bool decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
 

@@ -5,8 +5,9 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/bytes/grow.h"
-#include "core/log/log_base.h"
+#include "core/lists/line_file.h"
 #include "core/lists/string_table.h"
+#include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
@@ -108,32 +109,21 @@ bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBas
   CritSecExitor lock(this);
   uint32_t codePage;
   if (!findCharset(charset, codePage, log)) return false;
-  FILE* file = fopenUtf8(path.getUtf8(), "w");
-  if (!file) {
-    log.LogLastWindowsError();
-    return false;
-  }
+  // All of it is converted first, so that a letter that the charset lacks leaves the old file alone.
   EncodingConvert converter;
-  DataBuffer lineEnd, converted;
+  DataBuffer lineEnd, bytes;
   converter.EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, "\r\n", 2, lineEnd, log);
-  bool ok = true;
-  for (size_t i = 0; ok && i < m_ends.size(); ++i) {
-    std::string_view line = entry(i);
-    if (codePage != CodePage::utf8) {
-      converted.clear();
-      converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), converted, log);
-      line = converted.view();
-    }
-    ok = fwrite(line.data(), 1, line.size(), file) == line.size() &&
-         fwrite(lineEnd.getData(), 1, lineEnd.getSize(), file) == lineEnd.getSize();
+  for (size_t i = 0; i < m_ends.size(); ++i) {
+    const std::string_view line = entry(i);
+    const bool ok = codePage == CodePage::utf8
+                        ? bytes.append(line)
+                        : converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), bytes, log);
+    if (!ok || !bytes.append(lineEnd.view()))
+      return refuse("The entry cannot be written in this charset.", "index", i, log);
   }
-  if (!ok) setLastErrorFromErrno(errno);
-  if (fclose(file) != 0 && ok) {
-    setLastErrorFromErrno(errno);
-    ok = false;
-  }
-  if (!ok) log.LogLastWindowsError();
-  return ok;
+  if (replaceFile(path.getUtf8(), bytes.view())) return true;
+  log.LogLastWindowsError();
+  return false;
 }
 
 }  // namespace tolvane

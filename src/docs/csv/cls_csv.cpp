@@ -88,14 +88,9 @@ bool ClsCsv::LoadFromString(XString&& text) {
 bool ClsCsv::saveFile(const XString& path, const XString& charset, LogBase& log) {
   XString text;
   toXString(text);
-  const bool hasText = !text.isEmpty();
   DataBuffer bytes;
-  // Characters that the charset lacks are no failure, but a file without any of the text would be.
-  if (!text.moveToCharsetBytes(charset.getUtf8(), bytes) && hasText && bytes.isEmpty()) {
-    log.LogError("Failed to convert to charset.");
-    log.LogDataX("charset", charset);
-    return false;
-  }
+  if (!isKnownCharsetName(charset.getUtf8()) || !text.moveToCharsetBytes(charset.getUtf8(), bytes))
+    return refuse("The table cannot be written in this charset.", "charset", charset, log);
   return bytes.saveToFileUtf8(path.getUtf8(), &log);
 }
 
@@ -162,14 +157,23 @@ bool ClsCsv::RowMatches(int32_t row, const XString& pattern, bool caseSensitive)
 
 // ---- Editing ----
 
+bool ClsCsv::setCell(int32_t row, int32_t column, std::string_view content) {
+  const auto old = m_grid.getCell(row, column);
+  const int64_t oldSize = old ? int64_t(old->size()) : 0;
+  const int32_t oldRows = m_grid.numRows();
+  if (!m_grid.setCell(row, column, content)) return false;
+  m_loadedBytes += int64_t(content.size()) - oldSize + (m_grid.numRows() - oldRows) * int64_t{sizeof(CsvLine)};
+  return true;
+}
+
 bool ClsCsv::SetCell(int32_t row, int32_t column, const XString& content) {
   const LightFrame frame(*this, "SetCell");
-  return m_grid.setCell(row, column, content.view());
+  return setCell(row, column, content.view());
 }
 
 bool ClsCsv::SetCellByName(int32_t row, const XString& columnName, const XString& content) {
   const LightFrame frame(*this, "SetCellByName");
-  return m_grid.setCell(row, findColumn(columnName, frame.log), content.view());
+  return setCell(row, findColumn(columnName, frame.log), content.view());
 }
 
 bool ClsCsv::SetColumnName(int32_t column, const XString& columnName) {
@@ -194,7 +198,10 @@ bool ClsCsv::DeleteColumnByName(const XString& columnName) {
 
 bool ClsCsv::DeleteRow(int32_t row) {
   const LightFrame frame(*this, "DeleteRow");
-  return m_grid.deleteRow(row);
+  const int32_t rows = m_grid.numRows();
+  if (!m_grid.deleteRow(row)) return false;
+  m_loadedBytes -= m_loadedBytes / rows;  // a fair share
+  return true;
 }
 
 bool ClsCsv::SortByColumn(const XString& columnName, bool ascending, bool caseSensitive) {

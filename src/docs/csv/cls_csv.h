@@ -93,6 +93,7 @@ class ClsCsv : public ClsBase {
   void load(StringBuffer& text, LogBase& log);
   bool loadFile(const XString& path, const XString& charset, LogBase& log);
   bool saveFile(const XString& path, const XString& charset, LogBase& log);
+  bool setCell(int32_t row, int32_t column, std::string_view content);
   int32_t findColumn(const XString& name, LogBase& log) const;  // -1 is logged
 
   _qxGrid m_grid;

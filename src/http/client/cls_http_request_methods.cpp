@@ -142,9 +142,8 @@ ClsHttpResponse* ClsHttp::sendText(const char* method, const BodyRequest& reques
   HttpFrame frame(*this, method, events, progressOf(request.verb, text.getSizeUtf8()));
   DataBuffer body;
   if (!text.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
-    frame.log.LogError("Warning: Failed to convert text body to the given charset");
-    frame.log.LogDataX("charset", charset);
-    if (body.isEmpty()) text.getConverted("utf-8", body);
+    refuse("The text cannot be written in this charset.", "charset", charset, frame.log);
+    return nullptr;
   }
   return sendBody(frame, request, body);
 }
@@ -273,7 +272,10 @@ ClsHttpResponse* ClsHttp::PostXml(const XString& url, const XString& xml, const 
   _qxHttpRequest request;
   request.m_contentType = "text/xml";
   DataBuffer body;
-  xml.getConverted(charset.getUtf8(), body);
+  if (!xml.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
+    refuse("The text cannot be written in this charset.", frame.log);
+    return nullptr;
+  }
   return frame.done(postDocument(url, request, body, frame.sp, frame.log));
 }
 

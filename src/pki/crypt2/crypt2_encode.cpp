@@ -39,7 +39,7 @@ bool ClsCrypt2::EncodeString(const XString& text, const XString& charset, const 
   Crypt2Frame frame(*this, "EncodeString");
   NamedEncoding named(encoding);
   passUuHeader(named, *this, named);
-  named.encodeString(text, charset, false, out, frame.log);
+  const bool ok = named.encodeString(text, charset, false, out, frame.log);
   if (frame.log.m_verboseLogging) {
     constexpr uint32_t kLoggedChars = 400;
     frame.log.LogDataXMax("inputString", text, kLoggedChars);
@@ -47,7 +47,7 @@ bool ClsCrypt2::EncodeString(const XString& text, const XString& charset, const 
     frame.log.LogDataX("encoding", encoding);
     frame.log.LogDataXMax("result", out, kLoggedChars);
   }
-  return frame.done(true);
+  return frame.done(ok);
 }
 
 bool ClsCrypt2::DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out) {

@@ -51,6 +51,44 @@ test('Charset converts bytes and strings', () => {
   }
 });
 
+test('Charset: references are the character\'s own, and pages name one charset', () => {
+  const ascii = charsetWith({ ToCharset: 'us-ascii', ErrorAction: 2 });
+  assert.strictEqual(ascii.ConvertFromUnicode('é😀').toString(), '&#xE9;&#x1F600;');
+  const wide = charsetWith({ FromCharset: 'utf-16' });
+  assert.strictEqual(wide.ConvertToUnicode(hex('feff0041042f')), 'AЯ');
+  assert.deepStrictEqual(wide.ConvertToUtf16(hex('feff0041')), hex('4100'));
+  const page = '<?xml version="1.0" encoding="utf-8"?><html><head><meta charset="utf-8"></head><body>éЯ</body></html>';
+  const converted = must(charsetWith({ ToCharset: 'iso-8859-1' }), 'ConvertHtml', Buffer.from(page)).toString('latin1');
+  assert.doesNotMatch(converted, /utf-8/);
+  assert.match(converted, /encoding="iso-8859-1".*charset=iso-8859-1.*é&#x42F;</);
+});
+
+test('a text that the charset cannot hold is refused, and the old one stays', () => {
+  const dir = scratch(), { Csv, Crypt2, FileAccess, StringBuilder, StringTable } = tolvane;
+  const sb = new StringBuilder(), table = new StringTable(), csv = new Csv(), files = new FileAccess();
+  sb.Append('a Я');
+  table.Append('a Я');
+  csv.SetCell(0, 0, 'a Я');
+  for (const charset of ['iso-8859-1', 'no-such-charset']) {
+    const file = dir('old', 'old');
+    assert.ok(files.FileOpen(file, 3, 3, 4, 0));
+    for (const [what, wanted, result] of [
+      ['Encode', false, sb.Encode('base64', charset)],
+      ['GetEncoded', null, sb.GetEncoded('base64', charset)],
+      ['EncodeString', null, new Crypt2().EncodeString('a Я', charset, 'base64')],
+      ['SaveToFile', false, table.SaveToFile(charset, true, file)],
+      ['WriteEntireTextFile', false, files.WriteEntireTextFile(file, 'a Я', charset, false)],
+      ['AppendText', false, files.AppendText('a Я', charset)],
+      ['AppendSb', false, files.AppendSb(sb, charset)],
+      ['SaveFile2', false, csv.SaveFile2(file, charset)],
+    ]) {
+      assert.strictEqual(result, wanted, what);
+    }
+    files.FileClose();
+    assert.deepStrictEqual([sb.GetAsString(), fs.readFileSync(file, 'utf8')], ['a Я', 'old']);
+  }
+});
+
 test('Charset verifies bytes', () => {
   const charset = new tolvane.Charset();
   for (const [name, bytes, message] of [
