@@ -18,6 +18,7 @@ const auto& byteOfEntity() {
       text.encodeHtmlEntitiesAnsi();
       if (text.getSize() > 1) entities.emplace(text.view(), char(byte));
     }
+    entities.emplace("&#13;", '\r');
     return entities;
   }());
   return table;
@@ -42,10 +43,10 @@ std::string textOf(const TreeNode* node) {
 }  // namespace
 
 bool _qxHashMap::addFromXml(const StringBuffer& xmlText, LogBase&) {
-  const NodeRef root = TreeNode::parseXml(xmlText.view(), true);
+  const NodeRef root = TreeNode::parseXml(xmlText.view(), false);
   for (TreeNode* entry = root ? root->getFirstChild() : nullptr; entry; entry = entry->getNextSibling()) {
-    const std::string key = textOf(entry->getChild(0));
-    if (!key.empty() && !insertString(key.c_str(), textOf(entry->getChild(1)).c_str())) return false;
+    if (entry->getNumChildren() == 0) continue;
+    if (!insertString(textOf(entry->getChild(0)).c_str(), textOf(entry->getChild(1)).c_str())) return false;
   }
   return true;
 }

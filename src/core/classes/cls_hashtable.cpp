@@ -7,6 +7,7 @@
 #include "core/lists/arrays.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/cls_string_table.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 
@@ -19,14 +20,30 @@ _qxHashMap& ClsHashtable::map() {
   return *m_map;
 }
 
+// What an entry takes beside its texts.
+static constexpr int64_t kBytesPerEntry = sizeof(StringBuffer) + 96;
+
+bool ClsHashtable::add(const char* key, const char* value) {
+  if (auto* old = static_cast<StringBuffer*>(map().lookup(key))) {
+    const int64_t oldSize = old->getSize();
+    old->clear();
+    const bool ok = old->append(value);
+    countBytes(old->getSize() - oldSize);
+    return ok;
+  }
+  if (!map().insertString(key, value)) return false;
+  countBytes(kBytesPerEntry + int64_t(safeStrlen(key) + safeStrlen(value)));
+  return true;
+}
+
 bool ClsHashtable::AddStr(const XString& key, const XString& value) {
   const CritSecExitor lock(this);
-  return map().insertString(key.getUtf8(), value.getUtf8());
+  return add(key.getUtf8(), value.getUtf8());
 }
 
 bool ClsHashtable::AddInt(const XString& key, int32_t value) {
   const CritSecExitor lock(this);
-  return map().insertString(key.getUtf8(), std::to_string(value).c_str());
+  return add(key.getUtf8(), std::to_string(value).c_str());
 }
 
 bool ClsHashtable::AddQueryParams(const XString& queryParams) {
@@ -40,7 +57,7 @@ bool ClsHashtable::AddQueryParams(const XString& queryParams) {
     StringBuffer key(param.substr(0, equals)), value(param.substr(std::min(equals + 1, param.size())));
     ContentCoding::urlDecodeSb(key);
     ContentCoding::urlDecodeSb(value);
-    if (!map().insertString(key.getString(), value.getString())) return false;
+    if (!add(key.getString(), value.getString())) return false;
   }
   return true;
 }
@@ -68,12 +85,16 @@ bool ClsHashtable::LookupStr(const XString& key, XString& out) {
 
 bool ClsHashtable::Remove(const XString& key) {
   const CritSecExitor lock(this);
-  return m_map && m_map->remove(key.getUtf8());
+  const auto* value = m_map ? static_cast<const StringBuffer*>(m_map->lookup(key.getUtf8())) : nullptr;
+  if (!value) return false;
+  countBytes(-(kBytesPerEntry + int64_t(key.getSizeUtf8()) + value->getSize()));
+  return m_map->remove(key.getUtf8());
 }
 
 bool ClsHashtable::Clear() {
   const CritSecExitor lock(this);
   if (m_map) m_map->clearAll();
+  m_heapBytes = 0;
   return true;
 }
 
@@ -81,6 +102,7 @@ bool ClsHashtable::ClearWithNewCapacity(int32_t capacity) {
   const CritSecExitor lock(this);
   m_bucketCount = static_cast<uint32_t>(std::max(capacity, 0));
   m_map.reset();
+  m_heapBytes = 0;
   map();
   return true;
 }
@@ -104,7 +126,10 @@ bool ClsHashtable::AddFromXmlSb(ClsStringBuilder* xml) {
   LogNull log;
   if (!xml->GetAsString(text)) return false;
   const CritSecExitor lock(this);
-  return map().addFromXml(text.getUtf8Sb(), log);
+  const uint32_t before = map().getCount();
+  const bool ok = map().addFromXml(text.getUtf8Sb(), log);
+  if (const int64_t added = map().getCount() - before) countBytes(added * kBytesPerEntry + text.getSizeUtf8());
+  return ok;
 }
 
 }  // namespace tolvane

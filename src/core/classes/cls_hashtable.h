@@ -44,6 +44,8 @@ class ClsHashtable : public ClsBase {
   /// Adds what `ToXmlSb` has written.
   bool AddFromXmlSb(ClsStringBuilder* xml);
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
   // Calls the function with the map, which may be null, under the lock. For other classes that look up many names.
   template <class Use>
   auto withMap(Use use) {
@@ -53,8 +55,11 @@ class ClsHashtable : public ClsBase {
 
  private:
   _qxHashMap& map();
+  bool add(const char* key, const char* value);
+  void countBytes(int64_t change) { m_heapBytes.store(m_heapBytes + change, std::memory_order_relaxed); }
   uint32_t m_bucketCount = 521;
   std::unique_ptr<_qxHashMap> m_map;
+  std::atomic<int64_t> m_heapBytes{0};
 };
 
 }  // namespace tolvane

@@ -126,7 +126,7 @@ bool _qxHashMap::exportKeysToStringTable(_qxStringTable& table) const {
   std::vector<Listed> items;
   if (!list(items)) return false;
   for (auto& [key, value] : items)
-    if (!table.appendToTable(false, StringBuffer(key))) return false;
+    if (!table.appendToTable(true, StringBuffer(key))) return false;
   return true;
 }
 

@@ -46,7 +46,7 @@ class _qxHashMap : public NonRefCountedObj {
   void clearAll();
 
   // All of these need values that are StringBuffers. They append.
-  bool exportKeysToStringTable(_qxStringTable& table) const;  // stops at an empty key
+  bool exportKeysToStringTable(_qxStringTable& table) const;
   bool exportKeysAndValues(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
   bool exportToPairArray(ExtPtrArray& pairs) const;
   bool toXml(XString& out) const;

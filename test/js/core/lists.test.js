@@ -85,6 +85,8 @@ test('StringTable: lines, parts and searches', () => {
   assert.ok(table.StringAt(7) === null && !table.LastMethodSuccess);
   table.Clear();
   assert.strictEqual(table.Count, 0);
+  assert.ok(table.SplitAndAppend('МИР—труд—', '—', false, false));
+  assert.deepStrictEqual([texts(table, 'StringAt'), table.FindSubstring(0, 'мир', false)], [['МИР', 'труд', ''], 0]);
 });
 
 test('Hashtable: keys, numbers, queries', () => {
@@ -100,4 +102,7 @@ test('Hashtable: keys, numbers, queries', () => {
   table.Clear();
   assert.ok(table.GetKeys(keys) && keys.Count === 5);
   assert.ok(table.ClearWithNewCapacity(50));
+  keys.Clear();
+  assert.ok(table.AddQueryParams('a=1&&=2') && table.GetKeys(keys));
+  assert.deepStrictEqual(texts(keys, 'StringAt').sort(), ['', 'a']);
 });
