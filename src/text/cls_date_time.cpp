@@ -131,6 +131,8 @@ bool ClsDateTime::SetFromDateTimeTicks(bool local, int64_t ticks) {
 }
 
 bool ClsDateTime::SetFromDosDate(bool local, uint32_t dateAndTime) {
+  const uint32_t day = dateAndTime >> 16 & 31, month = dateAndTime >> 21 & 15;
+  if (day == 0 || month == 0 || month > 12) return false;
   CritSecExitor lock(this);
   m_time.setFromDosDateTime(uint16_t(dateAndTime >> 16), uint16_t(dateAndTime));
   m_time.isLocal = local;
@@ -151,8 +153,7 @@ bool ClsDateTime::SetFromNtpTime(uint32_t seconds) {
 
 bool ClsDateTime::SetFromOleDate(bool local, double date) {
   CritSecExitor lock(this);
-  m_time.setFromOleDate(local, date);
-  return true;
+  return m_time.setFromOleDate(local, date);
 }
 
 bool ClsDateTime::SetFromRfc822(const XString& text) {
@@ -201,7 +202,8 @@ bool ClsDateTime::AddDays(int32_t n) {
 
 bool ClsDateTime::AddSeconds(int32_t n) {
   CritSecExitor lock(this);
-  return m_time.addSeconds(n);
+  if (n != 0) m_time.setFromUnixTime64(false, m_time.toUnixTime64() + n);  // also back beyond 1970
+  return true;
 }
 
 int32_t ClsDateTime::DiffSeconds(ClsDateTime* other) {

@@ -145,12 +145,12 @@ int32_t TolvaneSysTime::isDst() const {
 // ---- arithmetic ----
 
 bool TolvaneSysTime::addDays(int32_t n) {
-  toLocalTime();
-  const int64_t moved = clockSeconds() + int64_t{n} * kSecondsPerDay;
-  if (isOleDay(dayOf(moved)))
-    setClockSeconds(moved);
-  else
-    getCurrentGmt();
+  TolvaneSysTime local = *this;
+  local.toLocalTime();
+  const int64_t moved = local.clockSeconds() + int64_t{n} * kSecondsPerDay;
+  if (!isOleDay(dayOf(moved))) return false;
+  local.setClockSeconds(moved);
+  *this = local;
   return true;
 }
 

@@ -83,7 +83,7 @@ class TolvaneSysTime {
   int32_t getUtcOffsetSeconds() const;  // of the local zone at this instant, east of UTC
   int32_t isDst() const;                // 1 in summer time, else 0
 
-  bool addDays(int32_t n);     // on local clocks, and the value stays local; outside the years 100 to 9999: now
+  bool addDays(int32_t n);     // on local clocks, and the value stays local; false outside the years 100 to 9999
   bool addSeconds(int64_t n);  // the value becomes UTC; going back stops at 1970
   static bool isAfter(const TolvaneSysTime& a, const TolvaneSysTime& b) { return a.toUnixTime64() > b.toUnixTime64(); }
   int32_t ageInDays() const;  // local midnights since then; -9999 outside the years 100 to 9999

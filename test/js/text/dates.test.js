@@ -69,6 +69,16 @@ test('arithmetic across a change of the clocks', () => {
   assert.deepStrictEqual([before.OlderThan(1, 'days'), before.OlderThan(1e6, 'days')], [true, false]);
 });
 
+test('what is no date leaves the time alone', () => {
+  for (const [method, ...args] of [['AddDays', 2e9], ['AddDays', -2e9], ['SetFromOleDate', false, 1e9], ['SetFromDosDate', false, 0]]) {
+    const time = at('2019-03-21T10:15:00Z');
+    assert.deepStrictEqual([time[method](...args), time.GetAsTimestamp(false)], [false, '2019-03-21T10:15:00Z'], method);
+  }
+  const time = at('2019-03-21T10:15:00Z');
+  must(time, 'AddSeconds', -(2 ** 31));
+  assert.strictEqual(time.GetAsTimestamp(false), '1951-03-03T07:00:52Z');
+});
+
 test('fields', () => {
   const fields = at('2019-07-01T22:30:00Z').GetDtObj(true);
   assert.deepStrictEqual([fields.Serialize(), fields.StructTmYear, fields.StructTmMonth], ['2019 7 2 0 30 0 0', 119, 6]);
