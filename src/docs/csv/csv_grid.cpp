@@ -57,7 +57,8 @@ void _qxGrid::splitIntoRows() {
 }
 
 bool _qxGrid::chooseComma(const CsvLine& line) {
-  const bool comma = syntax.count(line.view(), ',') > syntax.count(line.view(), ';');
+  const size_t commas = syntax.count(line.view(), ',');
+  const bool comma = commas > 0 && commas >= syntax.count(line.view(), ';');
   syntax.delimiter = comma ? ',' : ';';
   return comma;
 }

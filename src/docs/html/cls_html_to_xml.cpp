@@ -60,6 +60,7 @@ void ClsHtmlToXml::put_Html(const XString& html) {
   CritSecExitor lock(this);
   m_html.copyFromX(html);
   mendBareAnchors(m_html.getUtf8Sb_rw());
+  m_heapBytes = m_html.getSizeUtf8();
 }
 
 int32_t ClsHtmlToXml::get_Nbsp() {
@@ -134,6 +135,7 @@ bool ClsHtmlToXml::setHtmlBytes(const DataBuffer& bytes, LogBase& log) {
   }
   DataBuffer utf8;
   convertToUtf8(bytes, codePage, utf8, log);
+  m_heapBytes = utf8.getSize();
   return m_html.setFromUtf8N(utf8.view().data(), utf8.getSize());
 }
 

@@ -50,6 +50,8 @@ class ClsHtmlToXml : public ClsFileHelpers {
   /// Converts an HTML file into an XML file.
   bool ConvertFile(const XString& htmlPath, const XString& xmlPath);
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
  private:
   bool setHtmlBytes(const DataBuffer& bytes, LogBase& log);
   bool parse(std::string_view html, HtmlTree& tree, LogBase& log) const;
@@ -58,6 +60,7 @@ class ClsHtmlToXml : public ClsFileHelpers {
   _qxHtmlParse m_parser;
   StringBuffer m_xmlCharset;
   XString m_html;
+  std::atomic<int64_t> m_heapBytes{0};
 };
 
 }  // namespace tolvane

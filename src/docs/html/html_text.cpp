@@ -1,5 +1,7 @@
 #include "docs/html/html_text.h"
 
+#include <algorithm>
+
 #include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_tree.h"
@@ -9,7 +11,7 @@ namespace tolvane {
 namespace {
 
 constexpr std::string_view kLineEnd = "\r\n";
-constexpr size_t kIndentStep = 4, kDefaultRuleWidth = 80;
+constexpr size_t kIndentStep = 4, kDeepestIndent = 200, kDefaultRuleWidth = 80;
 constexpr int kMaxDepth = 500;
 
 // How many line ends stand before and behind an element.
@@ -24,6 +26,17 @@ Spacing spacingOf(std::string_view name) {
   const bool isHeading = name.starts_with('h') && name != "html" && name != "hr";
   if (isHeading || name == "p" || name == "dl" || name == "dt" || name == "dd" || name == "blockquote") return {2, 2};
   return {};
+}
+
+bool beginsCharacter(char c) { return (c & 0xC0) != 0x80; }
+
+size_t countCharacters(std::string_view text) { return size_t(std::ranges::count_if(text, beginsCharacter)); }
+
+// Of the first characters, as far as there are so many.
+size_t sizeOfCharacters(std::string_view text, size_t count) {
+  size_t size = 0;
+  for (; size < text.size() && (count > 0 || !beginsCharacter(text[size])); ++size) count -= beginsCharacter(text[size]);
+  return size;
 }
 
 class TextWriter {
@@ -53,11 +66,20 @@ class TextWriter {
 
   void endLine() {
     m_out += kLineEnd;
-    m_lineStart = m_out.size();
+    m_lineStart = m_countedTo = m_out.size();
+    m_column = 0;
   }
   void endLines(int count) {
     if (count > 0 && !m_out.ends_with(kLineEnd)) endLine();
     if (count > 1 && !m_out.ends_with("\r\n\r\n")) endLine();
+  }
+  // How many characters the line has. Only spaces may have gone from what was counted.
+  size_t column() {
+    m_column -= m_countedTo - std::min(m_countedTo, m_out.size());
+    m_countedTo = std::min(m_countedTo, m_out.size());
+    m_column += countCharacters(std::string_view(m_out).substr(m_countedTo));
+    m_countedTo = m_out.size();
+    return m_column;
   }
   void removeTrailingSpaces() {
     while (m_out.ends_with(' ')) m_out.pop_back();
@@ -67,7 +89,7 @@ class TextWriter {
   const HtmlTextLayout& m_layout;
   const size_t m_margin;
   std::string m_out;
-  size_t m_lineStart = 0;
+  size_t m_lineStart = 0, m_countedTo = 0, m_column = 0;
   size_t m_removedInFront = 0;
   std::string m_words;  // the text that is being wrapped
 };
@@ -82,7 +104,7 @@ void TextWriter::writeElement(uint32_t index, Position position) {
     removeTrailingSpaces();
     return endLine();
   }
-  if (name == "li" || name == "blockquote") position.indent += kIndentStep;
+  if (name == "li" || name == "blockquote") position.indent = std::min(position.indent + kIndentStep, kDeepestIndent);
   if (name == "pre") position.isPreformatted = true;
   ++position.depth;
 
@@ -177,18 +199,18 @@ void TextWriter::writeFlowing(std::string_view text, size_t indent, size_t margi
     return;
   }
 
-  size_t column = m_out.size() - m_lineStart;
-  for (std::string_view words = m_words;; column = 0, continuesLine = false) {
-    size_t passing = margin - std::min(column, margin);  // the byte that passes the margin
-    if (passing >= words.size()) {
+  size_t filled = column();
+  for (std::string_view words = m_words;; filled = 0, continuesLine = false) {
+    const size_t passing = sizeOfCharacters(words, margin - std::min(filled, margin));  // where the margin is passed
+    if (passing == words.size()) {
       m_out += words;
       return;
     }
     const size_t space = words.rfind(' ', passing);
     const bool breaksAtSpace = space != words.npos && (space > 0 || continuesLine);
-    while (!breaksAtSpace && passing + 1 < words.size() && (words[passing + 1] & 0xC0) == 0x80) ++passing;
-    m_out += words.substr(0, breaksAtSpace ? space : passing + 1);
-    words.remove_prefix(breaksAtSpace ? space + 1 : passing + 1);
+    const size_t next = passing + sizeOfCharacters(words.substr(passing), 1);
+    m_out += words.substr(0, breaksAtSpace ? space : next);
+    words.remove_prefix(breaksAtSpace ? space + 1 : next);
     endLine();
     m_out.append(indent, ' ');
   }

@@ -9,7 +9,7 @@ namespace tolvane {
 struct HtmlTree;
 
 struct HtmlTextLayout {
-  int32_t rightMargin = 80;  // in bytes; below 1 nothing is wrapped
+  int32_t rightMargin = 80;  // in characters; below 1 nothing is wrapped
   bool suppressLinks = false;
 };
 

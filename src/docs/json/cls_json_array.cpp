@@ -19,7 +19,7 @@ JsonNode& ClsJsonArray::makeTopNode(JsonDoc& doc) {
 bool ClsJsonArray::addAt(const char* method, int32_t index, const JsonItem& item) {
   const JsonFrame frame(*this, method, Need::Document);
   if (!frame.node) return refuse("Cannot lock JSON value.", frame.log);
-  frame.node->insertElement(index, item);
+  m_loadedBytes += frame.node->insertElement(index, item).heapBytes();
   return true;
 }
 
@@ -47,6 +47,7 @@ bool ClsJsonArray::SetNumberAt(int32_t index, const XString& number) {
 
 bool ClsJsonArray::DeleteAt(int32_t index) {
   const JsonFrame frame(*this, "DeleteAt");
+  if (frame.node && frame.node->has(index)) m_loadedBytes -= m_loadedBytes / frame.node->size();
   return frame.node && frame.node->erase(index);
 }
 

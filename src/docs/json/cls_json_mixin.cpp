@@ -96,7 +96,9 @@ bool _clsJsonMixin::setAt(const char* method, int32_t index, const JsonItem& ite
   const JsonFrame frame(*this, method, Need::Document);
   JsonValue* value = frame.node ? frame.node->find(index) : nullptr;
   if (!value || (value->object() && !frame.node->isObject())) return false;
+  const int64_t before = value->heapBytes();
   value->assign(item);
+  m_loadedBytes += value->heapBytes() - before;
   return true;
 }
 

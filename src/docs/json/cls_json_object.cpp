@@ -19,7 +19,11 @@ bool ClsJsonObject::finish(bool ok) {
 // ---- Adding ----
 
 JsonValue* ClsJsonObject::addMember(JsonNode* object, int32_t index, const XString& name, const JsonItem& item) {
-  if (object) return &object->insertMember(index, JsonItem::name(name.view()), item);
+  if (object) {
+    JsonValue& added = object->insertMember(index, JsonItem::name(name.view()), item);
+    m_loadedBytes += added.heapBytes() + name.getSizeUtf8();
+    return &added;
+  }
   m_log.LogError("Failed to lock JSON object.");
   return nullptr;
 }
@@ -78,7 +82,7 @@ bool ClsJsonObject::AppendStringArray(const XString& name, ClsStringTable* value
   for (int32_t i = 0, count = values->get_Count(); i < count; ++i) {
     text.weakClear();
     if (!values->StringAt(i, text)) return false;
-    member->array()->insertElement(-1, JsonItem::string(text.view()));
+    m_loadedBytes += member->array()->insertElement(-1, JsonItem::string(text.view())).heapBytes();
   }
   return true;
 }
@@ -170,14 +174,20 @@ bool ClsJsonObject::RenameAt(int32_t index, const XString& name) {
   return frame.node && frame.node->rename(index, JsonItem::name(name.view()));
 }
 
+// Takes a fair share off the estimate of what the object holds.
+static bool erase(JsonNode& object, int32_t index, std::atomic<int64_t>& heapBytes) {
+  if (object.has(index)) heapBytes -= heapBytes / object.size();
+  return object.erase(index);
+}
+
 bool ClsJsonObject::Delete(const XString& name) {
   const JsonFrame frame(*this, "Delete");
-  return frame.node && frame.node->erase(indexOfName(frame.node, name));
+  return frame.node && erase(*frame.node, indexOfName(frame.node, name), m_loadedBytes);
 }
 
 bool ClsJsonObject::DeleteAt(int32_t index) {
   const JsonFrame frame(*this, "DeleteAt");
-  if (frame.node) frame.node->erase(index);
+  if (frame.node) erase(*frame.node, index, m_loadedBytes);
   return frame.node;
 }
 

@@ -52,17 +52,17 @@ bool ClsJsonObject::loadJson(std::string_view text, LogBase& log) {
 }
 
 // The shells of Windows write such files. Read as they are, they would give names full of NULs.
-static bool hasUtf16Mark(std::string_view text) { return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"); }
+static bool narrowUtf16(DataBuffer& text, LogBase& log) {
+  if (!text.view().starts_with("\xFF\xFE") && !text.view().starts_with("\xFE\xFF")) return true;
+  XString wide;
+  return (wide.setFromDb_cp(text.detectObviousCodePage(), text, &log) && text.takeSb(wide.getUtf8Sb_rw())) ||
+         refuse("The text begins as UTF-16 does, but cannot be read as that.", log);
+}
 
 bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
   DataBuffer text;
   if (!text.loadFileX(path, log)) return false;
-  if (hasUtf16Mark(text.view())) {
-    XString wide;
-    if (!wide.setFromDb_cp(text.detectObviousCodePage(), text, &log) || !text.takeSb(wide.getUtf8Sb_rw())) {
-      return finish(refuse("The file begins as UTF-16 does, but cannot be read as that.", log));
-    }
-  }
+  if (!narrowUtf16(text, log)) return finish(false);
   load(parseJsonDoc(text));
   return finish(true);
 }
@@ -94,7 +94,8 @@ bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
 bool ClsJsonObject::LoadBd(ClsBinData* json) {
   const LightFrame frame(*this, "LoadBd");
   DataBuffer text;
-  if (!checkObjectArg(json, frame.log) || !json->GetBinary(text)) return finish(false);
+  if (!checkObjectArg(json, frame.log) || !json->GetBinary(text) || !narrowUtf16(text, frame.log))
+    return finish(false);
   load(parseJsonDoc(text));
   return finish(true);
 }

@@ -70,6 +70,7 @@ class JsonValue {
   JsonNode* object() const { return m_form == JsonForm::Object ? m_node : nullptr; }
   JsonNode* array() const { return m_form == JsonForm::Array ? m_node : nullptr; }
   std::string_view stored() const { return {m_text, m_length}; }  // of a scalar
+  int64_t heapBytes() const { return 48 + int64_t(m_length); }    // an estimate, without what a node holds
 
   // Appends a scalar without its escapes, an object or array as compact JSON.
   bool appendText(StringBuffer& out) const;

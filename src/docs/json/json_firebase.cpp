@@ -1,5 +1,6 @@
 // JsonObject: keeps a copy of a Firebase database up to date by the "put" and "patch" events of its stream.
 #include <algorithm>
+#include <string>
 
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
@@ -11,39 +12,95 @@ namespace tolvane {
 
 namespace {
 
-JsonPathSettings withSlashes(JsonPathSettings settings) {
-  settings.delimiter = '/';
-  return settings;
-}
-
 bool isRoot(const StringBuffer& path) { return path.isEmpty() || path.equals("/"); }
 
-bool allDigits(std::string_view text) { return !text.empty() && std::ranges::all_of(text, isAsciiDigit); }
-
-// A JSON number without exponent. Dates, versions and postal codes such as 01234 would break the document when bare.
-bool isPlainNumber(std::string_view text) {
+// A number as JSON writes it. Dates, versions and postal codes such as 01234 would break the document when bare.
+bool isNumber(std::string_view text) {
+  const auto skipDigits = [&text] {
+    const size_t count = size_t(std::ranges::find_if_not(text, isAsciiDigit) - text.begin());
+    text.remove_prefix(count);
+    return count > 0;
+  };
   if (text.starts_with('-')) text.remove_prefix(1);
-  const size_t point = text.find('.');
-  const std::string_view whole = text.substr(0, point);
-  return allDigits(whole) && (whole == "0" || whole[0] != '0') &&
-         (point == text.npos || allDigits(text.substr(point + 1)));
-}
-
-void assignObject(JsonValue& value, std::string_view json) {
-  auto source = parseJsonDoc(json);
-  value.assign(JsonItem::object());
-  value.object()->adopt(std::move(source));
-}
-
-// The data tell by their look what they are, but what is known to be a string is no JSON text.
-void assignByLook(JsonValue& value, std::string_view data, int32_t type) {
-  if (type != kJsonString && data.starts_with('{')) return assignObject(value, data);
-  if (type != kJsonString && data.starts_with('"')) {
-    const size_t last = data.rfind('"');
-    return value.assign(last > 0 ? JsonItem::name(data.substr(1, last - 1)) : JsonItem::string(data));
+  if (text.size() > 1 && text[0] == '0' && isAsciiDigit(text[1])) return false;
+  if (!skipDigits()) return false;
+  if (text.starts_with('.')) {
+    text.remove_prefix(1);
+    if (!skipDigits()) return false;
   }
-  const bool bare = type == kJsonNull || data == "true" || data == "false" || isPlainNumber(data);
-  value.assign(bare ? JsonItem::bare(data) : JsonItem::string(data));
+  if (text.starts_with('e') || text.starts_with('E')) {
+    text.remove_prefix(text.size() > 1 && (text[1] == '+' || text[1] == '-') ? 2 : 1);
+    if (!skipDigits()) return false;
+  }
+  return text.empty();
+}
+
+// Takes an object or array over as it is written. False when the text is none.
+bool assignTree(JsonValue& place, std::string_view json) {
+  const bool isObject = json.starts_with('{');
+  auto source = parseJsonDoc(isObject ? std::string(json) : "{\"a\":" + std::string(json) + "}");
+  if (!isObject) source->top = source->top->size() ? source->top->value(0).array() : nullptr;
+  if (!source->top) return false;
+  place.assign(isObject ? JsonItem::object() : JsonItem::array());
+  place.node()->adopt(std::move(source));
+  return true;
+}
+
+void assignCopy(JsonValue& place, const JsonValue& value) {
+  if (!value.node()) return place.assign(JsonItem::stored(value.form(), value.stored()));
+  StringBuffer json;
+  if (!value.appendText(json) || !assignTree(place, json.view())) throw std::bad_alloc();
+}
+
+bool isLiteral(std::string_view text) { return text == "null" || text == "true" || text == "false" || isNumber(text); }
+
+// A text such as "[draft] 1" is no array.
+bool looksLikeArray(std::string_view data) {
+  if (!data.starts_with('[') || !data.ends_with(']')) return false;
+  const auto source = parseJsonDoc("{\"a\":" + std::string(data) + "}");
+  const JsonNode* const array = source->top->size() == 1 ? source->top->value(0).array() : nullptr;
+  for (uint32_t i = 0; array && i < array->size(); ++i) {
+    const JsonValue& value = array->value(i);
+    if (value.isMissing() || (value.form() == JsonForm::Bare && !isLiteral(value.stored()))) return false;
+  }
+  return array != nullptr;
+}
+
+// What a script puts tells by its look what it is.
+void assignByLook(JsonValue& place, std::string_view data) {
+  if ((data.starts_with('{') || looksLikeArray(data)) && assignTree(place, data)) return;
+  if (data.starts_with('"')) {
+    const size_t last = data.rfind('"');
+    return place.assign(last > 0 ? JsonItem::name(data.substr(1, last - 1)) : JsonItem::string(data));
+  }
+  place.assign(isLiteral(data) ? JsonItem::bare(data) : JsonItem::string(data));
+}
+
+// The place at a path such as "/users/ann/tags/0", with the element of an array as a name or in brackets. What is
+// missing on the way is made if asked for, and stands at the end as null.
+JsonPlace follow(JsonNode& root, std::string_view path, bool creates) {
+  constexpr std::string_view kSeparators = "/[]";
+  constexpr size_t kLongestIndex = 9;
+  JsonNode* node = &root;
+  for (size_t at = path.find_first_not_of(kSeparators); at != path.npos && node;) {
+    const size_t end = std::min(path.find_first_of(kSeparators, at), path.size());
+    const std::string_view step = path.substr(at, end - at);
+    at = path.find_first_not_of(kSeparators, end);
+    const JsonItem name = JsonItem::string(step);
+    const bool isIndex = step.size() <= kLongestIndex && std::ranges::all_of(step, isAsciiDigit);
+    int32_t index = node->isObject() ? node->indexOfMember(name.text()) : isIndex ? std::stoi(std::string(step)) : -1;
+    if (!node->find(index)) {
+      if (!creates || !(node->isObject() || index == int32_t(node->size()))) return {};
+      if (node->isObject() && index >= 0) node->erase(index);
+      index = int32_t(node->size());
+      node->isObject() ? node->insertMember(-1, name, JsonItem::null()) : node->insertElement(-1, JsonItem::null());
+    }
+    JsonValue& value = node->value(uint32_t(index));
+    if (at == path.npos) return {&value, node, index};
+    if (creates && value.type() == kJsonNull) value.assign(JsonItem::object());
+    node = value.node();
+  }
+  return {};
 }
 
 void patchMember(JsonNode& target, const JsonValue& storedName, const JsonValue& value, LogBase& log) {
@@ -59,18 +116,13 @@ void patchMember(JsonNode& target, const JsonValue& storedName, const JsonValue&
     log.LogInfo(index < 0 ? "patch member does not yet exist, adding new member..."
                           : "patch member already exists, replacing member...");
   }
-  if (value.array() || value.isMissing()) return;
-  StringBuffer json;
-  if (value.object() && !value.appendText(json)) {
-    log.LogError("Failed to get object at index");
-    return;
-  }
-  JsonValue& place = index < 0 ? target.insertMember(-1, name, JsonItem::null()) : target.value(index);
-  value.object() ? assignObject(place, json.view()) : place.assign(JsonItem::stored(value.form(), value.stored()));
+  if (value.isMissing()) return;
+  assignCopy(index < 0 ? target.insertMember(-1, name, JsonItem::null()) : target.value(uint32_t(index)), value);
 }
 
 }  // namespace
 
+// With a type, the data is JSON text.
 bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, int32_t type, LogBase& log) {
   const LogContextExitor context(log, "firebasePut");
   if (log.m_verboseLogging) {
@@ -81,22 +133,28 @@ bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, i
   path.trimWhitespace();
   data.trimWhitespace();
   if (isRoot(path)) {
+    if (type != kJsonNone && type != kJsonNull && type != kJsonObject)
+      return refuse("Only an object can be put at the root.", log);
     if (log.m_verboseLogging) log.LogInfo("Simple load...");
     load(parseJsonDoc(data.view()));
     return true;
   }
-  if (type == kJsonNone && data.equals("null")) type = kJsonNull;
 
   const Access access(*this, Need::Document);
   if (!access.node) return refuse("Unable to lock my JSON object.", log);
-  const JsonPlace place = lookupPath(*access.node, path.getString(), withSlashes(m_paths), JsonPathMode::Create, log);
-  if (!place.value) return type == kJsonNull || refuse("Failed to navigate to path.", log);
-  if (type == kJsonNull && place.parent->isObject()) {
+  const bool removes = data.equals("null");
+  const JsonPlace place = follow(*access.node, path.view(), !removes);
+  if (!place.value) return removes || refuse("Failed to navigate to path.", "path", path, log);
+  if (removes && place.parent->isObject()) {
     if (log.m_verboseLogging) log.LogDataLong("removingMemberAt", place.index);
     return place.parent->erase(place.index);
   }
-  if (place.value->object() && !place.parent->isObject()) return refuse("Path did not end at a JSON value (6)", log);
-  assignByLook(*place.value, data.view(), type);
+  if (type == kJsonNone) {
+    assignByLook(*place.value, data.view());
+  } else {
+    const auto sent = parseJsonDoc("{\"a\":" + std::string(data.view()) + "}");
+    assignCopy(*place.value, sent->top->value(0));
+  }
   return true;
 }
 
@@ -116,9 +174,9 @@ bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData,
   JsonNode* target = access.node;
   if (!target) return refuse("Unable to lock my JSON object.", log);
   if (!isRoot(path)) {
-    const JsonValue* value =
-        lookupPath(*target, path.getString(), withSlashes(m_paths), JsonPathMode::Create, log).value;
-    if (!value) return refuse("Failed to navigate to path.", log);
+    JsonValue* const value = follow(*target, path.view(), true).value;
+    if (!value) return refuse("Failed to navigate to path.", "path", path, log);
+    if (value->type() == kJsonNull) value->assign(JsonItem::object());
     target = value->object();
     if (!target) return refuse("Path did not end at a JSON object.", log);
   }
@@ -162,12 +220,19 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
   if (log.m_verboseLogging) log.LogDataSb("path", path);
   const int32_t index = event.indexOfMember("data");
   if (index < 0) return refuse("No data member found in event.", log);
-  if (!event.value(index).appendText(payload)) return refuse("No data found in event.", log);
+  const JsonValue& sent = event.value(uint32_t(index));
+  if (sent.isMissing()) return refuse("No data found in event.", log);
+  if (sent.node()) {
+    sent.appendText(payload);
+  } else {
+    const char* const quote = sent.form() == JsonForm::String ? "\"" : "";
+    payload.append(std::string(quote).append(sent.stored()).append(quote));
+  }
   if (log.m_verboseLogging) log.LogDataSb("data", payload);
 
   kind.trimWhitespace();
   if (kind.equalsIgnoreCase("put")) {
-    return finish(firebasePut(path.getString(), payload.view(), event.value(index).type(), log));
+    return finish(firebasePut(path.getString(), payload.view(), sent.type(), log));
   }
   if (kind.equalsIgnoreCase("patch")) return finish(firebasePatch(path.getString(), payload.view(), log));
   log.LogDataSb("badEventName", kind);

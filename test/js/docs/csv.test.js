@@ -18,7 +18,8 @@ test('lines fall into cells', () => {
   for (const [text, settings, expected] of [
     ['', {}, []],
     ['a,"b,c",d\r\n"say ""hi""",ab"c,d"e', {}, [['a', 'b,c', 'd'], ['say "hi"', 'abc,de']]],
-    ['a;b,c', {}, [['a', 'b,c']]],
+    ['a;b,c', {}, [['a;b', 'c']]],
+    ['a;b;c,d', {}, [['a', 'b', 'c,d']]],
     ['1,"a; b; c"', {}, [['1', 'a; b; c']]],
     ['a;b', { Delimiter: ',' }, [['a;b']]],
     ['a\tb', { Delimiter: '\t,' }, [['a', 'b']]],
@@ -103,6 +104,8 @@ test('files and charsets', () => {
     must(csv, 'LoadFile2', dir('in.csv', bytes), charset);
     assert.deepEqual([csv.Delimiter, cells(csv)], [';', [['é', 'b']]]);
   }
+  const tie = load('a,"b;c"\n1,2');
+  assert.deepEqual([tie.Delimiter, cells(tie)], [',', [['a', 'b;c'], ['1', '2']]]);
   must(csv, 'SaveFile', dir('out.csv'));
   assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), 'é;b\r\n');
   must(csv, 'SaveFile2', dir('out.csv'), 'windows-1252');

@@ -127,6 +127,8 @@ test('HtmlToText lays a page out', () => {
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
     ['<a href=u>c</a> d', 'c <u> d', { RightMargin: 0 }],
     ['<a href=u>c</a> d', 'c d', { SuppressLinks: true }],
+    ['один два три', 'один два|три', { RightMargin: 8 }],
+    ['<blockquote>'.repeat(90) + 'a', `||${' '.repeat(200)}a||`, { RightMargin: 0 }],
     ['<x>'.repeat(600) + 'deep', '[ERROR: Maximum recursion depth exceeded.]'],
   ]) {
     assert.strictEqual(textOf(html, options), text);

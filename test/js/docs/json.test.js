@@ -277,11 +277,15 @@ test('Firebase events', () => {
     ['put', '/', null, {}],
     ['PUT', '/u/a', null, { u: { b: 2 } }],
     ['put', '/u', { 'x.y': [1] }, { u: { 'x.y': [1] } }],
-    ['put', '/u', '123', { u: 123 }],
+    ['put', '/u', '123', { u: '123' }],
+    ['put', '/u', 1e99, { u: 1e99 }],
+    ['put', '/u/a', [1, [{ x: 'ä"\n' }], 'z'], { u: { a: [1, [{ x: 'ä"\n' }], 'z'], b: 2 } }],
+    ['put', '/u/c/d', null, { u: { a: 1, b: 2 } }],
+    ['patch', '/v/w', { a: [1], n: 2e99 }, { u: { a: 1, b: 2 }, v: { w: { a: [1], n: 2e99 } } }],
     ['put', '/u', '2020-01-31', { u: '2020-01-31' }],
     ['put', '/u', '{"a":"\\', { u: '{"a":"\\' }],
     ['put', '/u/c/d', true, { u: { a: 1, b: 2, c: { d: true } } }],
-    ['patch', '/u', { a: 'x"', c: { d: 1 }, b: [] }, { u: { a: 'x"', b: 2, c: { d: 1 } } }],
+    ['patch', '/u', { a: 'x"', c: { d: 1 }, b: [] }, { u: { a: 'x"', b: [], c: { d: 1 } } }],
     ['patch', '/', { u: 0, v: null }, { u: 0, v: null }],
     ['keep-alive', '/', null, { u: { a: 1, b: 2 } }],
   ]) {
@@ -289,6 +293,12 @@ test('Firebase events', () => {
     must(json, 'FirebaseApplyEvent', name, JSON.stringify({ path, data }));
     assert.deepEqual(JSON.parse(json.Emit()), expected);
   }
+  const list = load('{"list":[{"n":1},2]}');
+  for (const [path, data] of [['/list/0/n', 3], ['/list/1', [4]], ['/list/2', 'new'], ['/list/1/1', 5]])
+    must(list, 'FirebaseApplyEvent', 'put', JSON.stringify({ path, data }));
+  assert.equal(list.FirebaseApplyEvent('put', '{"path":"/list/9","data":1}'), false);
+  assert.deepEqual(JSON.parse(list.Emit()), { list: [{ n: 3 }, [4, 5], 'new'] });
+
   const json = new JsonObject();
   must(json, 'FirebasePut', 'a/b', '"x\\ny"');
   must(json, 'FirebasePut', 'a/c', '"x","admin":"y"');
