@@ -34,7 +34,9 @@ ClsXml::ClsXml(NodeRef node) : m_node(std::move(node)) { m_classCode = kXmlClass
 
 ClsXml* ClsXml::createNew() {
   try {
-    return createFromNode(TreeNode::createRoot(kNewRootTag));
+    ClsXml* const xml = createFromNode(TreeNode::createRoot(kNewRootTag));
+    xml->m_answers = true;
+    return xml;
   } catch (const std::bad_alloc&) {
     return nullptr;
   }
@@ -53,9 +55,16 @@ void ClsXml::takeNodeFrom(ClsXml& other) {
   put_SortCaseInsensitive(other.m_sortCaseInsensitive);
 }
 
+// The caller holds the document's lock.
+void ClsXml::countBytes() {
+  m_heapBytes.store(m_loadedBytes + m_node->document().builtBytes, std::memory_order_relaxed);
+}
+
 void ClsXml::Clear() {
   const LightFrame frame(*this, "Clear");
   m_node = TreeNode::createRoot(kNewRootTag);
+  m_answers = true;
+  m_loadedBytes = 0;
   m_heapBytes = 0;
 }
 
@@ -73,7 +82,9 @@ bool ClsXml::loadBytes(DataBuffer& utf8, bool trimContent, LogBase& log) {
   root->document().emitBom = get_EmitBom();
   root->document().emitCompact = get_EmitCompact();
   m_node = std::move(root);
-  m_heapBytes = size * kTreeBytesPerTextByte;
+  m_answers = true;
+  m_loadedBytes = size * kTreeBytesPerTextByte;
+  m_heapBytes = m_loadedBytes;
   return true;
 }
 
@@ -121,7 +132,8 @@ bool ClsXml::LoadSb(ClsStringBuilder* text, bool autoTrim) {
 bool ClsXml::LoadBd(ClsBinData* bytes, bool autoTrim) {
   const LightFrame frame(*this, "LoadBd");
   DataBuffer copy;
-  return bytes->GetBinary(copy) && loadBytes(copy, autoTrim, frame.log);
+  return bytes->GetBinary(copy) && (copy.isEmpty() || copy.convertXmlToUtf8(frame.log)) &&
+         loadBytes(copy, autoTrim, frame.log);
 }
 
 bool ClsXml::loadFileInFrame(const char* method, const XString& path, bool trimContent) {

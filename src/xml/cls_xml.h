@@ -523,6 +523,10 @@ class ClsXml : public ClsBase {
   bool moveToFound(NodeRef found);
 
   NodeRef m_node;  // never empty
+  // One handle answers for a document: that with which it was made or loaded.
+  void countBytes();
+  bool m_answers = false;
+  int64_t m_loadedBytes = 0;
   std::atomic<int64_t> m_heapBytes{0};
   std::atomic<int32_t> m_i{0}, m_j{0}, m_k{0};
   std::atomic<bool> m_emitXmlDecl{true}, m_sortCaseInsensitive{false};

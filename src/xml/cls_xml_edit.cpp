@@ -232,8 +232,20 @@ int32_t ClsXml::RemoveStyleSheet(const XString& attrName, const XString& attrVal
   std::string probe(anyName ? "" : attrName.view());
   if (!anyName || !anyValue) probe += '=';
   if (!anyValue) probe.append("\"").append(attrValue.view()).append("\"");
-  const auto holdsProbe = [&](const std::string& text) { return text.find(probe) != std::string::npos; };
-  return int32_t(std::erase_if(m_node->document().instructions, holdsProbe));
+  const auto isMeant = [&](std::string_view text) { return text.find(probe) != text.npos; };
+  TreeInfo& document = m_node->document();
+  const auto added = document.instructions.begin() + ptrdiff_t(document.numOthers), end = document.instructions.end();
+  const auto removed = std::remove_if(added, end, isMeant);
+  int32_t count = int32_t(end - removed);
+  document.instructions.erase(removed, end);
+  std::string kept;
+  for (std::string_view read = document.styleSheets; !read.empty();) {  // one behind the other
+    const size_t end = read.find("?>\n"), size = end == read.npos ? read.size() : end + 3;
+    isMeant(read.substr(0, size)) ? void(++count) : void(kept += read.substr(0, size));
+    read.remove_prefix(size);
+  }
+  document.styleSheets = kept;
+  return count;
 }
 
 }  // namespace tolvane

@@ -9,11 +9,15 @@ namespace tolvane {
 // Begins a property or an operation for engines, and leads to the element.
 class ClsXml::Lock {
  public:
-  explicit Lock(ClsXml& xml) : m_object(&xml), m_node(*xml.m_node), m_document(m_node) {}
+  explicit Lock(ClsXml& xml) : m_object(&xml), m_xml(xml), m_node(*xml.m_node), m_document(m_node) {}
+  ~Lock() {
+    if (m_xml.m_answers && m_xml.m_node.get() == &m_node) m_xml.countBytes();
+  }
   TreeNode* operator->() const { return &m_node; }
 
  private:
   CritSecExitor m_object;
+  ClsXml& m_xml;
   TreeNode& m_node;
   TreeLock m_document;
 };
@@ -21,9 +25,15 @@ class ClsXml::Lock {
 // Begins a public method that works on one document: both locks and a new log.
 class ClsXml::XmlFrame : public LightFrame {
  public:
-  XmlFrame(ClsXml& xml, const char* method) : LightFrame(xml, method), m_document(*xml.m_node) {}
+  XmlFrame(ClsXml& xml, const char* method)
+      : LightFrame(xml, method), m_xml(xml), m_node(xml.m_node.get()), m_document(*xml.m_node) {}
+  ~XmlFrame() {
+    if (m_xml.m_answers && m_xml.m_node.get() == m_node) m_xml.countBytes();
+  }
 
  private:
+  ClsXml& m_xml;
+  const TreeNode* const m_node;
   TreeLock m_document;
 };
 

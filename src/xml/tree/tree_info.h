@@ -23,11 +23,14 @@ class TreeInfo {
   void ensureEncoding();                                            // declares UTF-8 unless something is declared
 
   AttributeSet declaration;
-  std::vector<std::string> instructions;  // each from "<?" to "?>"
+  std::vector<std::string> instructions;  // each from "<?" to "?>"; style sheets of a script stand behind all others
+  size_t numOthers = 0;
   std::string styleSheets;                // those that were read, each followed by LF
   std::string doctype;                    // likewise
   bool emitBom = false;
   bool emitCompact = false;
+
+  int64_t builtBytes = 0;  // what elements and contents take that were not parsed
 
  private:
   friend class NodeRef;

@@ -6,15 +6,27 @@
 #include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 #include "xml/tree/child_lookup.h"
+#include "xml/tree/tree_info.h"
 
 namespace tolvane {
 
 static constexpr std::string_view kMarkup = "&<>";
 
+// Keeps the document's count of its bytes.
+class TreeNode::ContentChange {
+ public:
+  explicit ContentChange(TreeNode& node) : m_node(node), m_before(node.m_content.heapBytes()) {}
+  ~ContentChange() { m_node.document().builtBytes += m_node.m_content.heapBytes() - m_before; }
+
+ private:
+  TreeNode& m_node;
+  const int64_t m_before;
+};
+
 void TreeNode::setTag(std::string_view tag) {
   XmlText valid;
   valid.assign(tag);
-  valid.shrink(xml::keepNameBytes);
+  valid.shrink(xml::keepTagBytes);
   ChildLookup* const lookup = m_parent ? m_parent->childLookup() : nullptr;
   if (lookup) lookup->removing(*this, ChildLookup::Change::Tag);
   m_tag.clear();
@@ -45,22 +57,32 @@ bool TreeNode::contentMatches(const char* pattern, bool caseSensitive) const {
 void TreeNode::setContent(std::string_view text) {
   XmlText stored;
   xml::appendEscaped(text, m_isCdata ? "" : kMarkup, stored);
+  const ContentChange change(*this);
   m_content.clear();
   m_content.swapOwned(stored);
 }
 
-void TreeNode::setContentInt(int32_t value) { m_content.assign(std::to_string(value)); }
+void TreeNode::setContentInt(int32_t value) { setStoredContent(std::to_string(value)); }
 
-void TreeNode::appendContent(std::string_view text) { xml::appendEscaped(text, m_isCdata ? "" : kMarkup, m_content); }
+void TreeNode::appendContent(std::string_view text) {
+  const ContentChange change(*this);
+  xml::appendEscaped(text, m_isCdata ? "" : kMarkup, m_content);
+}
 
-void TreeNode::setStoredContent(std::string_view stored) { m_content.assign(stored); }
+void TreeNode::setStoredContent(std::string_view stored) {
+  const ContentChange change(*this);
+  m_content.assign(stored);
+}
 
 void TreeNode::copyContentFrom(const TreeNode& other) {
-  m_content.assign(other.storedContent());
+  setStoredContent(other.storedContent());
   m_isCdata = other.m_isCdata;
 }
 
-void TreeNode::wipeContent() { m_content.wipe(); }
+void TreeNode::wipeContent() {
+  const ContentChange change(*this);
+  m_content.wipe();
+}
 
 void TreeNode::setCdata(bool cdata) {
   if (cdata == m_isCdata) return;
@@ -83,7 +105,7 @@ void TreeNode::swapNode(TreeNode& other) {
   setTag(other.getTag());
   copyContentFrom(other);
   other.setTag(tag.view());
-  other.m_content.assign(content.view());
+  other.setStoredContent(content.view());
   other.m_isCdata = wasCdata;
 }
 

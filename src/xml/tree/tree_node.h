@@ -120,6 +120,8 @@ class TreeNode {
   friend class XmlParser;
   friend class XmlWriter;
   static constexpr uint32_t kAllocatedAlone = UINT32_MAX;
+  static constexpr int64_t kBytesOfOne = 160;  // with its tag
+  class ContentChange;
 
   TreeNode(TreeInfo* document, uint8_t lockNumber, uint32_t slot)
       : m_document(document), m_slot(slot), m_lockNumber(lockNumber) {}
@@ -140,6 +142,7 @@ class TreeNode {
     m_firstChild->m_previous = &child;
     ++m_numChildren;
   }
+  int64_t builtBytes() const { return (m_slot == kAllocatedAlone ? kBytesOfOne : 0) + m_content.heapBytes(); }
   void linkBefore(TreeNode* next, TreeNode& child);  // null: at the end
   void unlink();
   TreeNode* nextInSubtree(const TreeNode& top) const;  // in the order of the document

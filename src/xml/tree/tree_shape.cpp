@@ -17,6 +17,7 @@ uint8_t TreeNode::nextLockNumber() {
 NodeRef TreeNode::createRoot(std::string_view tag) {
   auto document = std::make_unique<TreeInfo>();
   document->m_root = new TreeNode(document.get(), nextLockNumber(), kAllocatedAlone);
+  document->builtBytes = kBytesOfOne;
   document->m_root->setTag(tag);
   return NodeRef(document.release()->m_root);
 }
@@ -32,6 +33,7 @@ void TreeNode::Delete::operator()(TreeNode* top) const {
     }
     TreeNode* const next = node == top ? nullptr : node->m_next ? node->m_next : node->m_parent;
     node->dropChildLookup();
+    node->m_document->builtBytes -= node->builtBytes();
     if (NodeStore* own = NodeStore::of(*node)) {
       node->~TreeNode();
       if (own != store && store) store->release(std::exchange(released, 0));
@@ -85,6 +87,9 @@ void TreeNode::changeDocument(TreeInfo& document, uint8_t lockNumber) {
   if (&old == &document) return;
   for (TreeNode* node = this; node; node = node->nextInSubtree(*this)) {
     node->dropChildLookup();
+    const int64_t bytes = node->builtBytes();
+    old.builtBytes -= bytes;
+    document.builtBytes += bytes;
     node->m_document = &document;
     node->m_lockNumber.store(lockNumber, std::memory_order_relaxed);
     old.m_refCount -= node->m_refCount;
@@ -95,6 +100,7 @@ void TreeNode::changeDocument(TreeInfo& document, uint8_t lockNumber) {
 
 TreeNode* TreeNode::insertNewChild(int32_t index, std::string_view tag, std::string_view content) {
   std::unique_ptr<TreeNode, Delete> child(new TreeNode(m_document, m_lockNumber, kAllocatedAlone));
+  m_document->builtBytes += kBytesOfOne;
   child->setTag(tag);
   child->setContent(content);
   linkBefore(getChild(std::max(index, 0)), *child);

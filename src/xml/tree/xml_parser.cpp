@@ -168,7 +168,7 @@ class XmlParser {
     char* tagEnd = m_at = skipNameBytes(m_at);
     if (*m_at != '>' && *m_at != ' ') {
       m_at = findAnyOf(m_at, " \t\r\n/>");
-      tagEnd += xml::keepNameBytes(tagEnd, size_t(m_at - tagEnd));
+      tagEnd = tag + xml::keepTagBytes(tag, size_t(m_at - tag));
     }
     if (!*m_at) return;
     const char behindTag = *m_at++;
@@ -246,6 +246,7 @@ class XmlParser {
       m_document->styleSheets.append(instruction).push_back('\n');
     } else {
       m_document->instructions.push_back(std::move(instruction));
+      ++m_document->numOthers;
     }
   }
 

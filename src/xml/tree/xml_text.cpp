@@ -129,6 +129,12 @@ size_t keepNameBytes(char* text, size_t size) {
   return size_t(std::remove_if(text, text + size, [](char c) { return !isNameByte(c); }) - text);
 }
 
+size_t keepTagBytes(char* text, size_t size) {
+  size = keepNameBytes(text, size);
+  char* const begin = std::find_if(text, text + size, [](char c) { return c != '!'; });
+  return size_t(std::copy(begin, text + size, text) - text);
+}
+
 void lowerCaseAscii(std::string& text) { std::ranges::transform(text, text.begin(), asciiLower); }
 
 std::string_view entityFor(char c) {

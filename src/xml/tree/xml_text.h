@@ -26,6 +26,7 @@ class XmlText {
   std::string_view view() const { return {data(), isOwned() ? header().size : std::strlen(data())}; }
   bool isEmpty() const { return isOwned() ? header().size == 0 : *data() == 0; }
   bool isOwned() const { return m_bits & kOwned; }
+  int64_t heapBytes() const { return isOwned() ? int64_t(sizeof(Header) + header().capacity) : 0; }
 
   void borrow(char* text) {
     clear();
@@ -106,6 +107,7 @@ constexpr bool isNameByte(char c) {
 constexpr bool cannotBeginName(char c) { return isAsciiDigit(c) || c == '-' || c == '.'; }
 bool isLocalName(std::string_view name);        // what may stand on either side of a colon, to a strict reader
 size_t keepNameBytes(char* text, size_t size);  // returns the new size
+size_t keepTagBytes(char* text, size_t size);   // likewise; what begins with "!" would be read as a comment
 void lowerCaseAscii(std::string& text);
 
 inline std::string_view orEmpty(const char* text) { return text ? text : ""; }

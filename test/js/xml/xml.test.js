@@ -73,9 +73,26 @@ test('files and bytes come in the declared encoding', () => {
     must(xml, 'GetXmlBd', bytes);
     assert.deepStrictEqual(bytes.GetBinary(), fs.readFileSync(dir('saved.xml')));
     equal(bytes.GetBinary().toString('hex', 0, 4), begins);
-    const read = load(dir('saved.xml'));
+    const read = load(dir('saved.xml')), fromBytes = new Xml();
+    must(fromBytes, 'LoadBd', bytes, true);
     assert.deepStrictEqual([read.Encoding, read.GetXml()], [charset, '<a b="ü">é</a>']);
+    assert.deepStrictEqual([fromBytes.Content, fromBytes.GetAttrValue('b')], ['é', 'ü']);
   }
+});
+
+test('no name hides what follows, and only style sheets are removed', () => {
+  const xml = load('<a/>');
+  for (const name of ['!--x', '?x', '!']) xml.NewChild2(name, '1');
+  xml.Tag = '!--a';
+  xml.NewChild2('last', '2');
+  const back = load(xml.GetXml());
+  assert.deepStrictEqual([back.NumChildren, back.GetChildContent('last')], [4, '2']);
+  equal(load('<a><$!--b/><c>1</c></a>').GetXml(), '<a><--b/><c>1</c></a>');
+
+  const sheets = load('<?xml-stylesheet href="a.xsl"?><?other href="a.xsl"?><?xml-stylesheet href="b.xsl"?><a/>');
+  sheets.AddStyleSheet('<?xml-stylesheet href="a.xsl" alternate="yes"?>');
+  equal(sheets.RemoveStyleSheet('href', 'a.xsl'), 2);
+  assert.deepStrictEqual(sheets.GetXml().match(/<\?[^>]*>/g), ['<?other href="a.xsl"?>', '<?xml-stylesheet href="b.xsl"?>']);
 });
 
 test('paths', () => {
@@ -228,9 +245,10 @@ test('packed contents come back, and what does not unpack stays', () => {
 
 test('a Hashtable comes back from its XML', () => {
   const [table, copy, text] = [new Hashtable(), new Hashtable(), new StringBuilder()];
-  table.AddStr('<k&amp;', 'é€Áà "漢"');
+  const entries = [['<k&amp;', 'é€Áà "漢"'], [' a ', '\r\n b\t\n'], ['', ' '], ['e', '']];
+  for (const [key, value] of entries) table.AddStr(key, value);
   assert.ok(table.ToXmlSb(text) && copy.AddFromXmlSb(text));
-  equal(copy.LookupStr('<k&amp;'), 'é€Áà "漢"');
+  for (const [key, value] of entries) equal(copy.LookupStr(key), value);
 });
 
 test('hostile documents', () => {
