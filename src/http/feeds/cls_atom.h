@@ -96,6 +96,8 @@ class ClsAtom : public _clsHttp {
   /// Removes a person by tag and index.
   void DeletePerson(const XString& tag, int32_t index);
 
+  int64_t heapBytes() const override { return m_top->heapBytes(); }
+
  private:
   explicit ClsAtom(XmlPtr top) : m_top(std::move(top)) {}
   XmlPtr child(const XString& tag, int32_t index, LogBase& log);

@@ -73,6 +73,8 @@ class ClsRss : public _clsHttp {
   /// Sets an attribute of one of several children with that tag.
   bool MSetAttr(const XString& tag, int32_t index, const XString& name, const XString& value);
 
+  int64_t heapBytes() const override { return m_element->heapBytes(); }
+
  private:
   explicit ClsRss(XmlPtr element) : m_element(std::move(element)) {}
   static ClsRss* handleOn(ClsXml* element) { return element ? new ClsRss(XmlPtr(element)) : nullptr; }
