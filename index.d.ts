@@ -1256,7 +1256,7 @@ export class Crypt2 extends ReportingObject {
    * that of salt and key.
    */
   Pbkdf2(password: string, form: string, hashName: string, salt: string, rounds: number, keyBits: number, encoding: string): string | null;
-  /** The hash in a signature, as encoded text. */
+  /** The signature value of a signer, taken out of a signature, as encoded text. */
   Pkcs7ExtractDigest(index: number, signature: string): string | null;
   /** Decrypts a file into another one. */
   QxDecryptFile(inPath: string, outPath: string): boolean;
@@ -1732,7 +1732,7 @@ export class Email extends LoggingObject {
   Pkcs7CryptAlg: string;
   /** The bits of its key, 128 at first. */
   Pkcs7KeyLength: number;
-  /** The charset to take for received texts that name none. */
+  /** The charset to choose first when a text that is not ASCII needs one. */
   PreferredCharset: string;
   /** New header fields go in front of the others. */
   PrependHeaders: boolean;
@@ -3191,9 +3191,9 @@ export class Http extends ReportingObject {
   MaxResponseSize: number;
   /** Longer URLs are refused. */
   MaxUrlLen: number;
-  /** Sends the header fields of a Firefox browser. */
+  /** Calls itself a Firefox browser: see `UserAgent`. */
   MimicFireFox: boolean;
-  /** Sends the header fields of an Internet Explorer. */
+  /** Calls itself an Internet Explorer: see `UserAgent`. */
   MimicIE: boolean;
   /** The least minutes for which a cached response counts as fresh. */
   MinFreshPeriod: number;

@@ -68,10 +68,10 @@ class _clsHttp : public _clsTls {
   /// What the client calls itself.
   void get_UserAgent(XString& out) { getDefaultHeader("User-Agent", out); }
   void put_UserAgent(const XString& name);
-  /// Sends the header fields of a Firefox browser.
+  /// Calls itself a Firefox browser: see `UserAgent`.
   bool get_MimicFireFox() { return read(m_mimicFireFox); }
   void put_MimicFireFox(bool mimic);
-  /// Sends the header fields of an Internet Explorer.
+  /// Calls itself an Internet Explorer: see `UserAgent`.
   bool get_MimicIE() { return read(m_mimicIE); }
   void put_MimicIE(bool mimic);
 

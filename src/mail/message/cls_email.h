@@ -126,7 +126,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   /// The bits of its key, 128 at first.
   int32_t get_Pkcs7KeyLength();
   void put_Pkcs7KeyLength(int32_t bits);
-  /// The charset to take for received texts that name none.
+  /// The charset to choose first when a text that is not ASCII needs one.
   void get_PreferredCharset(XString& out);
   void put_PreferredCharset(const XString& name);
   /// New header fields go in front of the others.

@@ -411,7 +411,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   // The index counts all signers of the given message, and nothing is verified.
   /// What a signer has signed beside the data, as JSON. Nothing is verified.
   bool GetSignedAttributes(int32_t index, ClsBinData* signature, ClsStringBuilder* out);
-  /// The hash in a signature, as encoded text.
+  /// The signature value of a signer, taken out of a signature, as encoded text.
   bool Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out);
 
   // ---- the certificates and keys of the algorithm "pki": crypt2_pki.cpp ----
