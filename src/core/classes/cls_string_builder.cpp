@@ -7,13 +7,26 @@
 
 namespace tolvane {
 
-ClsStringBuilder* ClsStringBuilder::createNew() { return new (std::nothrow) ClsStringBuilder; }
+ClsStringBuilder* ClsStringBuilder::createNew() {
+  auto* const builder = new (std::nothrow) ClsStringBuilder;
+  if (builder) builder->m_text.setSecureX(true);
+  return builder;
+}
+
+// Whether a text is a secret shows only at SecureClear, when the blocks that it has outgrown are long gone. So these are
+// wiped, as long as the text is no longer than any secret: large blocks are mostly moved without a copy.
+static void wipeWhileSmall(XString& text) {
+  constexpr uint32_t kLongestSecret = 1 << 20;
+  const bool wipes = text.getSizeUtf8() <= kLongestSecret;
+  if (text.isSecureX() != wipes) text.setSecureX(wipes);
+}
 
 template <class Change>
 auto ClsStringBuilder::change(Change change) {
   const CritSecExitor lock(this);
   m_countedBytes = m_countedUnits = 0;
   const auto result = change(m_text);
+  wipeWhileSmall(m_text);
   m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
   return result;
 }
@@ -22,6 +35,7 @@ template <class Add>
 bool ClsStringBuilder::add(Add add) {
   const CritSecExitor lock(this);
   const bool ok = add(m_text);
+  wipeWhileSmall(m_text);
   m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
   return ok;
 }

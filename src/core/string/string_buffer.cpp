@@ -223,6 +223,7 @@ void StringBuffer::clearKeepCapacity() {
 
 void StringBuffer::secureClear() {
   explicit_bzero(m_data, m_capacity);
+  explicit_bzero(m_inline, sizeof m_inline);  // what the text began with
   clear();
 }
 

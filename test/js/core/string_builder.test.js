@@ -1,6 +1,7 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
+const fs = require('node:fs');
 const { scratch } = require('../../support');
 const { BinData, StringBuilder } = require('../../..');
 
@@ -107,6 +108,26 @@ test('other objects give and take', () => {
   assert.ok(!sb.AppendEncoded(Buffer.from('x'), 'no such') && sb.Length === 5);
   assert.deepStrictEqual(of('AP8=').GetDecoded('base64'), Buffer.from([0, 255]));
   assert.deepStrictEqual(['', 'ab+/=\r\n', 'a=b', 'a-b'].map((text) => of(text).IsBase64), [true, true, false, false]);
+});
+
+test('SecureClear leaves nothing behind, also of a text that has grown', () => {
+  const key = [83, 117, 101, 114, 101, 116, 83, 117, 101, 114, 101, 116, 49, 50, 51, 52]; // as text nowhere else
+  const standsAt = (memory, end) => key.every((byte, i) => memory[end - 15 + i] === byte);
+  const all = Array.from({ length: 20 }, () => {
+    const sb = of('q'.repeat(64));
+    for (const byte of key) sb.Append(String.fromCharCode(byte));
+    for (let i = 0; i < 100; i++) sb.Append('p'.repeat(50));
+    return sb;
+  });
+  for (const sb of all) sb.SecureClear();
+  const file = fs.openSync('/proc/self/mem');
+  for (const [, from, to] of fs.readFileSync('/proc/self/maps', 'latin1').matchAll(/^(\w+)-(\w+) rw.*(?:\[heap\]| 0 *)$/gm)) {
+    const start = parseInt(from, 16), memory = Buffer.alloc(Math.min(parseInt(to, 16) - start, 2 ** 28));
+    try { fs.readSync(file, memory, 0, memory.length, start); } catch { continue; }
+    for (let end = 14; (end = memory.indexOf(key[15], end + 1)) >= 0;) assert.ok(!standsAt(memory, end));
+    memory.fill(0);
+  }
+  fs.closeSync(file);
 });
 
 test('a file can be checked against its charset', () => {
