@@ -150,13 +150,15 @@ bool ContentCoding::decodeBase32(const char* text, size_t n, DataBuffer& out) {
     return c == '=' ? 0 : 31;
   };
   if (!text) return true;
-  return appendInPlace(out, n / 8 * 5, [&](uint8_t* to) {
-    for (; n >= 8; text += 8, n -= 8) {
+  return appendInPlace(out, (n + 7) / 8 * 5, [&](uint8_t* to) {
+    for (size_t length; n > 0; text += length, n -= length) {
+      length = std::min<size_t>(n, 8);
+      const auto digitAt = [&](size_t i) { return i < length ? text[i] : '='; };
       uint64_t group = 0;
-      for (int i = 0; i < 8; i++) group = group << 5 | valueOf(text[i]);
+      for (size_t i = 0; i < 8; i++) group = group << 5 | valueOf(digitAt(i));
       int bytes = 5;
-      for (const int place : {7, 5, 4, 2}) {  // the digits at which a shorter group can end
-        if (text[place] != '=') break;
+      for (const size_t place : {7, 5, 4, 2}) {  // the digits at which a shorter group can end
+        if (digitAt(place) != '=') break;
         bytes--;
       }
       for (int i = 0; i < bytes; i++) *to++ = uint8_t(group >> (32 - 8 * i));

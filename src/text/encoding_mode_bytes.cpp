@@ -108,14 +108,11 @@ static bool decode(int32_t mode, StringBuffer& text, DataBuffer& out, LogBase& l
     case EncodingMode::qp:
       return ContentCoding().decodeQuotedPrintable(text.getString(), text.getSize(), out);
     case EncodingMode::fingerprint:
-      text.removeChar(':');
-      [[fallthrough]];
     case EncodingMode::hex:
     case EncodingMode::hexLower:
-      text.trimWhitespace();
       return text.hexDecodeTo(out);
     case EncodingMode::base32:
-      text.trimWhitespace();
+      text.removeWhitespace();
       return ContentCoding::decodeBase32(text.getString(), text.getSize(), out);
     case EncodingMode::base58:
       text.trimWhitespace();

@@ -200,7 +200,8 @@ TEST(OtherEncodings, Base32Base58Base43) {
   }
   EXPECT_EQ(to32("abc"), "MFRGG===");
   EXPECT_EQ(from32("mfrgg==="), "abc");
-  EXPECT_EQ(from32("MFRGG"), "");
+  EXPECT_EQ(from32("MFRGG"), "abc");
+  EXPECT_EQ(from32("MFRGGMFRGGMFR"), from32("MFRGGMFRGGMFR==="));
   EXPECT_EQ(to58("\0\0\1"s), "112");
   EXPECT_EQ(to58("Hello World!"), "2NEpo7TZRRrLZSi2U");
   EXPECT_EQ(to43("\xFF"), "5.");

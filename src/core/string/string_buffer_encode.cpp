@@ -1,6 +1,8 @@
 // Texts for JSON, for URLs and in hexadecimal, encoded words, and templates.
 #include <string.h>
 
+#include <algorithm>
+
 #include "core/lists/arrays.h"
 #include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
@@ -152,16 +154,24 @@ static uint8_t looseHexDigit(char c) {
   return uint8_t(b < ':' ? b - 0x30 : b - 0x37);
 }
 
+static bool standsBetweenHexDigits(char c) { return isTextSpace(c) || c == ':'; }
+
 bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
   if (!text || !length) return true;
-  const size_t n = length / 2 + length % 2;
-  uint8_t* to = db.getAppendPtr(n);
+  const char* const end = text + length;
+  const size_t digits = length - size_t(std::count_if(text, end, standsBetweenHexDigits));
+  uint8_t* to = db.getAppendPtr(digits / 2 + digits % 2);
   if (!to) return false;
-  if (length % 2) *to++ = looseHexDigit(*text++);
-  for (size_t i = 0; i < length / 2; ++i, text += 2) {
-    *to++ = uint8_t(looseHexDigit(text[0]) << 4) + looseHexDigit(text[1]);
+  const auto next = [&text] {
+    while (standsBetweenHexDigits(*text)) text++;
+    return looseHexDigit(*text++);
+  };
+  if (digits % 2) *to++ = next();
+  for (size_t i = 0; i < digits / 2; ++i) {
+    const uint8_t high = next();
+    *to++ = uint8_t(high << 4) + next();
   }
-  return db.addToSize(uint32_t(n));
+  return db.addToSize(uint32_t(digits / 2 + digits % 2));
 }
 
 bool StringBuffer::hexDecodeTo(DataBuffer& db) const { return hexDecode(m_data, m_length, db); }

@@ -12,19 +12,11 @@ namespace tolvane {
 
 namespace {
 
-constexpr uint32_t kCounterBytes = 8, kValueBytes = 4, kBase32Group = 8;
+constexpr uint32_t kCounterBytes = 8, kValueBytes = 4;
 constexpr int32_t kMostDigits = 8;
 
-// Services hand out base32 secrets without padding, and often in groups: "jbsw y3dp eh". The decoder wants neither.
 bool decodeSecret(const XString& secret, const XString& encoding, DataBuffer& key) {
-  SecretText text;
-  if (!text.append(secret.getUtf8())) return false;
-  if (encodingModeFromName(encoding.getUtf8()) == EncodingMode::base32) {
-    text.removeWhitespace();
-    const uint32_t rest = text.getSize() % kBase32Group;
-    if (rest != 0 && !text.appendCharN('=', kBase32Group - rest)) return false;
-  }
-  return key.appendEncoded(text.getString(), encoding.getUtf8()) && (!key.isEmpty() || secret.isEmpty());
+  return key.appendEncoded(secret.getUtf8(), encoding.getUtf8()) && (!key.isEmpty() || secret.isEmpty());
 }
 
 bool macOfCounter(const XString& secret, const XString& encoding, const DataBuffer& counter, const XString& hashName,
