@@ -9,8 +9,8 @@
 #include "crypto/secret.h"
 #include "http/socket/cls_socket.h"
 #include "mail/imap/imap_frame.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "ssh/client/cls_ssh_key.h"
 
 namespace tolvane {
@@ -166,39 +166,27 @@ bool ClsImap::SendRawCommandC(const DataBuffer& command, DataBuffer& out, Progre
 
 bool ClsImap::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(pfx, password, *this, frame.log));
 }
 
 bool ClsImap::AddPfxSourceFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceFile");
-  frame.log.LogDataX("path", path);
-  SecretBytes pfx;
-  return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(path, password, *this, frame.log));
 }
 
 bool ClsImap::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 bool ClsImap::SetDecryptCert(ClsCert* cert) {
   MethodFrame frame(*this, "SetDecryptCert");
-  if (!checkObjectArg(cert, frame.log)) return frame.done(false);
-  const Ref<Certificate> own = cert->getCertificate();
-  const CritSecExitor lock(cert);
-  mergeSysCerts(*cert, frame.log);
-  return frame.done(own && getSystemCerts()->addCertificate_2(own.get(), frame.log));
+  return frame.done(addDecryptCert(cert, *this, frame.log));
 }
 
 bool ClsImap::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetDecryptCert2");
-  if (!checkObjectArg(cert, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
-  const bool fits = cert->setPrivateKey(*key, frame.log);
-  const Ref<Certificate> own = cert->getCertificate();
-  const CritSecExitor lock(cert);
-  mergeSysCerts(*cert, frame.log);
-  return frame.done(fits && own && getSystemCerts()->addCertificate_2(own.get(), frame.log));
+  return frame.done(addDecryptCert(cert, key, *this, frame.log));
 }
 
 ClsCert* ClsImap::GetSslServerCert() {

@@ -4,9 +4,9 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "mail/message/cls_email.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 
 namespace tolvane {
 
@@ -22,12 +22,7 @@ const Ref<Certificate>& firstOf(const std::vector<Ref<Certificate>>& certs) {
 
 // The certificate of an argument, and all that is known to it.
 Ref<Certificate> ClsEmail::takeCert(ClsCert* cert, LogBase& log) {
-  if (!checkObjectArg(cert, log)) return {};
-  const CritSecExitor lock(cert);
-  mergeSysCerts(*cert, log);
-  Ref<Certificate> own = cert->getCertificate();
-  if (!own) log.LogError("No certificate");
-  return own;
+  return takeCertFrom(cert, *this, log);
 }
 
 ClsCert* ClsEmail::giveCert(const Ref<Certificate>& cert) {
@@ -113,31 +108,25 @@ ClsCertChain* ClsEmail::GetSignedByCertChain() {
 
 bool ClsEmail::SetDecryptCert(ClsCert* cert) {
   return run("SetDecryptCert", [=, this](Email2&, LogBase& log) {
-    const Ref<Certificate> own = takeCert(cert, log);
-    return own && getSystemCerts()->addCertificate_2(own.get(), log);
+    return addDecryptCert(cert, *this, log);
   });
 }
 bool ClsEmail::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
   return run("SetDecryptCert2", [=, this](Email2&, LogBase& log) {
-    if (!checkObjectArg(cert, log) || !checkObjectArg(key, log) || !cert->setPrivateKey(*key, log)) return false;
-    const Ref<Certificate> own = takeCert(cert, log);
-    return own && getSystemCerts()->addCertificate_2(own.get(), log);
+    return addDecryptCert(cert, key, *this, log);
   });
 }
 bool ClsEmail::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(pfx, password, *this, frame.log));
 }
 bool ClsEmail::AddPfxSourceFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceFile");
-  frame.log.LogDataX("path", path);
-  SecretBytes pfx;
-  return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(path, password, *this, frame.log));
 }
 bool ClsEmail::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 ClsCert* ClsEmail::FindIssuer(ClsCert* cert) {
   MethodFrame frame(*this, "FindIssuer");

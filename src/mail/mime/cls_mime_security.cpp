@@ -8,9 +8,9 @@
 #include "crypto/random/uuid.h"
 #include "io/data_source.h"
 #include "mail/mime/cls_mime.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/cms/cms_envelope.h"
 #include "pki/cms/cms_sign.h"
 #include "text/sys_time.h"
@@ -43,12 +43,7 @@ int32_t ClsMime::get_NumEncryptCerts() {
 // ---- Certificates and keys ----
 
 Ref<Certificate> ClsMime::takeCert(ClsCert* cert, LogBase& log) {
-  if (!checkObjectArg(cert, log)) return {};
-  const CritSecExitor lock(cert);
-  mergeSysCerts(*cert, log);
-  Ref<Certificate> own = cert->getCertificate();
-  if (!own) log.LogError("Certificate is empty.");
-  return own;
+  return takeCertFrom(cert, *this, log);
 }
 
 bool ClsMime::AddEncryptCert(ClsCert* cert) {
@@ -80,19 +75,17 @@ bool ClsMime::SetVerifyCert(ClsCert* cert) {
 
 bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(pfx, password, *this, frame.log));
 }
 
 bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceFile");
-  SecretBytes pfx;
-  return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(path, password, *this, frame.log));
 }
 
 bool ClsMime::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 ClsCert* ClsMime::FindIssuer(ClsCert* cert) {
@@ -355,15 +348,13 @@ bool ClsMime::Decrypt2(ClsCert* cert, ClsPrivateKey* key) {
 
 bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "DecryptUsingPfxData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log) && decryptMime(frame.log));
+  return frame.done(addPfxSource(pfx, password, *this, frame.log) && decryptMime(frame.log));
 }
 
 bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "DecryptUsingPfxFile");
   frame.log.LogDataX("pfxPath", path);
-  SecretBytes pfx;
-  return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log) && decryptMime(frame.log));
+  return frame.done(addPfxSource(path, password, *this, frame.log) && decryptMime(frame.log));
 }
 
 // ---- Reading signed messages ----

@@ -1,8 +1,8 @@
 // Cert: issuers, the chain, and whether it ends in a trusted root.
 #include "core/log/refuse.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/certstore/trusted_roots.h"
 
 namespace tolvane {
@@ -42,7 +42,7 @@ ClsCertChain* ClsCert::GetCertChain() {
 bool ClsCert::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
   m_verdict.reset();
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 bool ClsCert::VerifySignature() {

@@ -2,8 +2,8 @@
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/cms/cms_envelope.h"
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
@@ -12,29 +12,22 @@
 namespace tolvane {
 
 Ref<Certificate> ClsCrypt2::takeCert(ClsCert* cert, LogBase& log) {
-  if (!checkObjectArg(cert, log)) return {};
-  const CritSecExitor lock(cert);
-  mergeSysCerts(*cert, log);
-  Ref<Certificate> own = cert->getCertificate();
-  if (!own) log.LogError("No certificate");
-  return own;
+  return takeCertFrom(cert, *this, log);
 }
 
 bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   Crypt2Frame frame(*this, "AddPfxSourceData");
-  return frame.done(getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(pfx, password, *this, frame.log));
 }
 
 bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
   Crypt2Frame frame(*this, "AddPfxSourceFile");
-  SecretBytes pfx;
-  return frame.done(pfx.loadFileX(path, frame.log) &&
-                    getSystemCerts()->addPfxSource(pfx, password, nullptr, frame.log));
+  return frame.done(addPfxSource(path, password, *this, frame.log));
 }
 
 bool ClsCrypt2::UseCertVault(ClsXmlCertVault* vault) {
   Crypt2Frame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 // ---- encrypting ----

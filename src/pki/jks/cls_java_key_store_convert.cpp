@@ -1,9 +1,9 @@
 // JavaKeyStore: from and to the other stores of keys and certificates.
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pem/cls_pem.h"
 #include "pki/pkcs12/cls_pfx.h"
@@ -59,7 +59,7 @@ bool ClsJavaKeyStore::addClsPem(ClsPem& pem, const XString& alias, const XString
 
 bool ClsJavaKeyStore::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 template <class AddKey>
