@@ -3,6 +3,7 @@
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "io/regular_file.h"
 #include "text/encoding_convert.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/node_store.h"
@@ -94,7 +95,7 @@ bool ClsXml::loadXmlText(std::string_view text, bool trimContent, LogBase& log) 
 }
 
 bool ClsXml::loadXml(const StringBuffer& text, bool trimContent, LogBase& log) {
-  if (namesFile(text)) return loadXmlFile(text.getString(), trimContent, log);
+  if (namesFile(text)) return mayBeReadAsText(text.getString(), log) && loadXmlFile(text.getString(), trimContent, log);
   DataBuffer copy;
   copy.setSecureFlag(text.isSecure());
   return NodeStore::copyText(text.view(), copy) && loadBytes(copy, trimContent, log);
@@ -107,7 +108,8 @@ bool ClsXml::loadXmlFile(const char* path, bool trimContent, LogBase& log) {
 }
 
 bool ClsXml::loadTextOrFile(XString& text, bool trimContent, LogBase& log) {
-  if (namesFile(text.getUtf8Sb())) return loadXmlFile(text.getUtf8(), trimContent, log);
+  if (namesFile(text.getUtf8Sb()))
+    return mayBeReadAsText(text.getUtf8(), log) && loadXmlFile(text.getUtf8(), trimContent, log);
   DataBuffer bytes;
   bytes.setSecureFlag(text.isSecureX());
   return bytes.takeSb(text.getUtf8Sb_rw()) && loadBytes(bytes, trimContent, log);

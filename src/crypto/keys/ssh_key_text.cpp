@@ -7,6 +7,7 @@
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_blob.h"
 #include "crypto/secret.h"
+#include "io/regular_file.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -20,7 +21,7 @@ bool looksLikeOpenSshPublicKey(const StringBuffer& text) {
 
 static bool replaceByFile(XString& path, LogBase& log) {
   SecretText content;
-  return content.loadFromFile(path, log) && path.setFromSbUtf8(content);
+  return mayBeReadAsText(path.getUtf8(), log) && content.loadFromFile(path, log) && path.setFromSbUtf8(content);
 }
 
 static bool loadBase64Blob(std::string_view base64, _qxPublicKey& key, LogBase& log) {

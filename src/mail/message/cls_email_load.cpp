@@ -8,6 +8,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
+#include "io/regular_file.h"
 #include "io/staged_file.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_text.h"
@@ -142,7 +143,9 @@ bool ClsEmail::LoadEml(const XString& pathOrMime) {
     constexpr size_t kLongestPath = 1000;
     const std::string_view text = pathOrMime.view();
     const bool isPath = text.size() <= kLongestPath && findNoCase(text, "MIME-Version:") == text.npos;
-    return isPath ? loadEml2(trimmed(pathOrMime).c_str(), true, *getSystemCerts(), log) : setFromMimeText2(text, log);
+    if (!isPath) return setFromMimeText2(text, log);
+    const std::string path = trimmed(pathOrMime);
+    return mayBeReadAsText(path.c_str(), log) && loadEml2(path.c_str(), true, *getSystemCerts(), log);
   });
 }
 bool ClsEmail::LoadXml(const XString& path) {

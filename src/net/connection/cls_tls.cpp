@@ -3,6 +3,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/secret.h"
+#include "io/regular_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/pem/cls_pem.h"
 
@@ -165,7 +166,7 @@ ClsCertChain* buildSslClientCertChainPem(const XString& pemOrPath, const XString
   text.setSecureX(true);
   if (pemOrPath.containsSubstringUtf8("BEGIN")) {
     text.copyFromX(pemOrPath);
-  } else if (!text.loadTextFile(pemOrPath.getUtf8(), "utf-8", &log)) {
+  } else if (!mayBeReadAsText(pemOrPath.getUtf8(), log) || !text.loadTextFile(pemOrPath.getUtf8(), "utf-8", &log)) {
     return nullptr;
   }
   const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());

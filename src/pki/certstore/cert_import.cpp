@@ -1,6 +1,7 @@
 #include "pki/certstore/cert_import.h"
 
 #include "core/log/refuse.h"
+#include "io/regular_file.h"
 #include "pki/pem/cls_pem.h"
 
 namespace tolvane {
@@ -10,8 +11,8 @@ bool importPemCerts(const XString& pathOrText, const XString& password, std::vec
   const LogContextExitor context(log, "importPemFile");
   XBurnAfterUsing file;
   LogNull quiet;  // what is no path may be a key
-  const bool isFile =
-      !pathOrText.containsSubstringUtf8("-----BEGIN") && file.loadTextFile(pathOrText.getUtf8(), "utf-8", &quiet);
+  const bool isFile = !pathOrText.containsSubstringUtf8("-----BEGIN") && mayBeReadAsText(pathOrText.getUtf8(), quiet) &&
+                      file.loadTextFile(pathOrText.getUtf8(), "utf-8", &quiet);
   if (isFile) log.LogDataX("path", pathOrText);
   const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
   if (!pem || !pem->loadPem((isFile ? file : pathOrText).view(), password, nullptr, log))
