@@ -11,11 +11,11 @@
 #include <functional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "core/bytes/secure_data.h"
 #include "core/call/io_params.h"
+#include "core/lists/text_map.h"
 #include "ftp/ftp_entry.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
@@ -192,7 +192,7 @@ class _qxFtp2 {
 
   FtpListing m_listing;
   bool m_listingLoaded = false, m_listingChanged = false;
-  std::unordered_map<std::string_view, size_t> m_names;  // of the listing, made by the first question
+  TextMap<size_t, std::string_view> m_names;  // of the listing, made by the first question
 };
 
 }  // namespace tolvane

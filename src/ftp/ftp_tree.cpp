@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <memory>
-#include <unordered_map>
 
+#include "core/lists/text_map.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/file_list.h"
@@ -284,7 +284,7 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode) 
     if (listing.ignoresCase) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
     return name;
   };
-  std::unordered_map<std::string, const FtpEntry*> there;
+  TextMap<const FtpEntry*> there;
   for (const FtpEntry& entry : listing.entries) there.emplace(keyOf(std::string(entry.sent())), &entry);
 
   while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
@@ -411,7 +411,7 @@ void FtpTree::entryToXml(const FtpEntry& entry, bool close, StringBuffer& out) {
 }
 
 bool FtpTree::toXml(StringBuffer& out) {
-  std::unordered_map<std::string, std::vector<FtpEntry>> content;  // of each directory
+  TextMap<std::vector<FtpEntry>> content;  // of each directory
   const bool ok = fromStart([&] {
     return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {

@@ -123,7 +123,7 @@ static void forEachName(std::string_view list, Visit visit) {
 }
 
 void SignedMessage::appendListedFields(std::string_view names, SignedForm form, std::string& out, LogBase& log) const {
-  std::unordered_map<std::string, size_t> taken;
+  TextMap<size_t> taken;
   forEachName(names, [&](const std::string& name) {
     const auto found = m_byName.find(name);
     const size_t count = found == m_byName.end() ? 0 : found->second.size();
@@ -153,7 +153,7 @@ std::string SignedMessage::namesBelow(std::string_view field) const {
 }
 
 std::string SignedMessage::getDomainKeysHdrFieldOrder(std::string_view wanted) const {
-  std::unordered_map<std::string, int> left;
+  TextMap<int> left;
   forEachName(wanted, [&](const std::string& name) { ++left[name]; });
   std::string out;
   for (const std::string_view field : m_fields) {

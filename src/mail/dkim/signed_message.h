@@ -5,8 +5,9 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
+
+#include "core/lists/text_map.h"
 
 namespace tolvane {
 
@@ -42,7 +43,7 @@ class SignedMessage {
   std::string_view m_header, m_body;  // the body without the empty lines at its end
   bool m_hasEnd;
   std::vector<std::string_view> m_fields;
-  std::unordered_map<std::string, std::vector<std::string_view>> m_byName;  // in small letters
+  TextMap<std::vector<std::string_view>> m_byName;  // in small letters
 };
 
 void appendSignedField(std::string_view field, SignedForm form, std::string& out);

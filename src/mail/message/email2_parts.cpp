@@ -1,8 +1,8 @@
 // Which part of an e-mail is what: its bodies, its attachments, and the items that the HTML body shows.
 #include <algorithm>
 #include <deque>
-#include <unordered_set>
 
+#include "core/lists/text_map.h"
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
@@ -166,7 +166,7 @@ struct Email2::Alternatives {
     if (types.insert(part.getContentType()).second) list.push_back(const_cast<Email2*>(&part));
   }
   std::vector<Email2*> list;
-  std::unordered_set<std::string_view> types;
+  TextSet<std::string_view> types;
 };
 
 std::vector<Email2*> Email2::getAlternatives() const {

@@ -1,8 +1,8 @@
 // The recipients of an e-mail. Their lists say where it goes; the fields To and Cc are written from them.
 #include <string>
-#include <unordered_set>
 
 #include "core/lists/pairs.h"
+#include "core/lists/text_map.h"
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "mail/message/email2.h"
@@ -97,7 +97,7 @@ bool Email2::getAllRecipientAddressesA(int kind, ExtPtrArraySb& out, const ExtPt
     lower.toLowerCase();
     return std::string(lower.view());
   };
-  std::unordered_set<std::string> seen;
+  TextSet<> seen;
   for (int i = 0; i < out.getSize(); ++i) seen.insert(inSmallLetters(*out.sbAt(i)));
   for (int i = 0; i < getNumRecipients(kind); ++i) {
     StringBuffer address(getRecipient(kind, i)->m_address.view());

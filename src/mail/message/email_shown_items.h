@@ -2,7 +2,8 @@
 #pragma once
 #include <string>
 #include <string_view>
-#include <unordered_set>
+
+#include "core/lists/text_map.h"
 
 namespace tolvane {
 
@@ -12,7 +13,7 @@ class ShownItems {
   bool has(std::string_view contentId) const;  // with or without its brackets
 
  private:
-  std::unordered_set<std::string> m_ids;
+  TextSet<> m_ids;
 };
 
 }  // namespace tolvane

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <utility>
 
 #include "core/lists/arrays.h"
+#include "core/lists/text_map.h"
 #include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
@@ -206,7 +206,7 @@ void MimeHeader::replaceFieldsFrom(const MimeHeader& other) {
     std::ranges::transform(name, name.begin(), asciiLower);
     return name;
   };
-  std::unordered_map<std::string, std::vector<MimeField*>> comers;
+  TextMap<std::vector<MimeField*>> comers;
   for (const auto& field : other.m_fields) comers[keyOf(*field)].push_back(field.get());
   Fields fields;
   const auto take = [&](std::vector<MimeField*>& wanted) {

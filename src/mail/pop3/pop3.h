@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "core/bytes/secure_data.h"
+#include "core/lists/text_map.h"
 #include "core/string/xstring.h"
 #include "net/connection/socket2.h"
 
@@ -112,7 +113,7 @@ class Pop3 {
     uint32_t numSizeQuestions = 0, numUidlQuestions = 0;  // for single messages
     std::unordered_map<int32_t, int64_t> sizes;
     std::unordered_map<int32_t, std::string> uidls;
-    std::unordered_map<std::string, int32_t> numbers;  // by UIDL
+    TextMap<int32_t> numbers;  // by UIDL
     std::unordered_set<int32_t> deleted;
   };
   enum Direction : uint8_t { kNone, kSending, kReceived };

@@ -1,10 +1,10 @@
 #include "net/socket/dns_cache.h"
 
 #include <mutex>
-#include <unordered_map>
 #include <utility>
 
 #include "core/call/global_settings.h"
+#include "core/lists/text_map.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -21,7 +21,7 @@ struct Record {
 struct Cache {
   static constexpr int kGeneration = 800;  // insertions
   std::mutex lock;
-  std::unordered_map<std::string, Record> current, previous;
+  TextMap<Record> current, previous;
   int insertions = 0;
 };
 
