@@ -74,18 +74,10 @@ bool CertMgr::encryptSecret(const DataBuffer& secret, StringBuffer& base64, LogB
 
 // The index.
 
-CertMgr::Entry& CertMgr::entryFor(const TolvaneX509& cert) {
-  const auto [place, isNew] = m_bySubject.emplace(cert.subjectValues(), m_entries.size());
-  return isNew ? m_entries.emplace_back() : m_entries[place->second];
-}
-
-// It takes the place of what an earlier document had for the subject.
-CertMgr::Entry& CertMgr::index(Ref<TolvaneX509> cert, XmlPtr element) {
-  Entry& entry = entryFor(*cert);
-  if (entry.x509 && !entry.x509->hasSameKey(*cert)) entry.encryptedKey.clear();
-  entry.x509 = std::move(cert);
-  entry.element = std::move(element);
-  return entry;
+CertMgr::Entry& CertMgr::entryFor(const Ref<TolvaneX509>& cert) {
+  if (const auto known = m_byDer.find(cert->der()); known != m_byDer.end()) return m_entries[known->second];
+  m_byDer.emplace(cert->der(), m_entries.size());
+  return m_entries.emplace_back(cert);
 }
 
 int CertMgr::numCerts() {
@@ -129,18 +121,15 @@ bool CertMgr::storeKey(Entry& entry, Certificate& cert, LogBase& log) {
 
 bool CertMgr::importUnder(ClsXml& parent, Certificate& cert, LogBase& log) {
   const LogContextExitor context(log, "importTolvaneX509");
-  TolvaneX509& x509 = cert.x509();
-  const char* const subject = x509.subjectValues().c_str();
-  if (const auto known = m_bySubject.find(x509.subjectValues()); known != m_bySubject.end()) {
-    if (Entry& entry = m_entries[known->second]; entry.element) {
-      log.LogData("certAlreadyCached", subject);
-      return !entry.x509->hasSameKey(x509) || storeKey(entry, cert, log);
-    }
+  const Ref<TolvaneX509> x509(&cert.x509());
+  Entry& entry = entryFor(x509);
+  log.LogData(entry.element ? "certAlreadyCached" : "cachingCert", x509->subjectValues().c_str());
+  if (!entry.element) {
+    XmlPtr element(parent.newChild("cert", "", log));
+    if (!element || !describe(*x509, *element, log)) return false;
+    entry.element = std::move(element);
   }
-  log.LogData("cachingCert", subject);
-  XmlPtr element(parent.newChild("cert", "", log));
-  return element && describe(x509, *element, log) &&
-         storeKey(index(Ref<TolvaneX509>(&x509), std::move(element)), cert, log);
+  return storeKey(entry, cert, log);
 }
 
 bool CertMgr::importCertificate(Certificate& cert, LogBase& log) {
@@ -174,12 +163,13 @@ bool CertMgr::indexElement(XmlPtr element, LogBase& log) {
   DataBuffer der;
   if (!packed || !packed->getBinaryContent(true, false, "", der, log) || der.isEmpty())
     return refuse("Certificate XML did not contain compressed DER.", log);
-  Ref<TolvaneX509> cert = TolvaneX509::loadX509Der(der.view(), log);
+  const Ref<TolvaneX509> cert = TolvaneX509::loadX509Der(der.view(), log);
   if (!cert) return false;
-  if (entryFor(*cert).element) return true;
+  Entry& entry = entryFor(cert);
+  if (entry.element) return true;
   StringBuffer key;
   element->getChildContent("encryptedPrivKey", key);
-  Entry& entry = index(std::move(cert), std::move(element));
+  entry.element = std::move(element);
   if (!key.isEmpty()) entry.encryptedKey = key.view();
   return true;
 }

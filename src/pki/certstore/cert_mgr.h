@@ -1,4 +1,4 @@
-// A vault: one XML document with certificates, one for each subject, and their private keys, which are encrypted under
+// A vault: one XML document with certificates and their private keys, which are encrypted under
 // a master password. It is shared, and any thread may call it.
 //
 //   <vault>
@@ -7,10 +7,10 @@
 //   </vault>
 #pragma once
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "core/bytes/secure_data.h"
+#include "core/lists/text_map.h"
 #include "pki/x509/certificate.h"
 #include "xml/cls_xml.h"
 
@@ -23,7 +23,7 @@ class CertMgr : public RefCountedObject {
   void getMasterPassword(XString& out);
   void setMasterPassword(const XString& password);  // what is stored stays under the old one
 
-  // A certificate whose subject is in the document is passed over with success. Private keys go in with them.
+  // A certificate that is in the document is passed over with success. Private keys go in with them.
   bool importCertificate(Certificate& cert, LogBase& log);
   bool importFile(const std::vector<Ref<Certificate>>& certs, const XString& filePassword, LogBase& log);
 
@@ -46,8 +46,7 @@ class CertMgr : public RefCountedObject {
   XmlPtr section(const char* tag, LogBase& log);
   bool importUnder(ClsXml& parent, Certificate& cert, LogBase& log);
   bool storeKey(Entry& entry, Certificate& cert, LogBase& log);
-  Entry& entryFor(const TolvaneX509& cert);
-  Entry& index(Ref<TolvaneX509> cert, XmlPtr element);
+  Entry& entryFor(const Ref<TolvaneX509>& cert);
   bool indexElement(XmlPtr element, LogBase& log);
   bool indexChildren(ClsXml* parent, LogBase& log);
   bool takeDocument(XmlPtr document, LogBase& log);
@@ -56,7 +55,7 @@ class CertMgr : public RefCountedObject {
 
   XmlPtr m_document;
   std::vector<Entry> m_entries;
-  std::unordered_map<std::string, size_t> m_bySubject;
+  TextMap<size_t, std::string_view> m_byDer;  // these texts lie in the entries
   DataBuffer m_protectKey;
   qxSecureString m_masterPassword;
 };

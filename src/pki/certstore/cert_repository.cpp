@@ -1,5 +1,7 @@
 #include "pki/certstore/cert_repository.h"
 
+#include <span>
+
 #include "core/log/log_base.h"
 #include "pki/x509/distinguished_name.h"
 
@@ -26,10 +28,19 @@ std::string lowerCase(const char* text) {
   return std::string(lower.view());
 }
 
-Certificate* findIn(const std::unordered_map<std::string, Certificate*>& index, const std::string& key) {
+Certificate* findIn(const TextMap<Certificate*>& index, std::string_view key) {
   const auto found = index.find(key);
   return found == index.end() ? nullptr : found->second;
 }
+
+// A message must not be able to hide a certificate by one of its own.
+void takeIfBetter(Certificate& cert, Certificate*& best) {
+  const bool isOnlySent = cert.cameWithMessage;
+  if (!best || (best->cameWithMessage != isOnlySent ? !isOnlySent : cert.x509().isValidLongerThan(best->x509())))
+    best = &cert;
+}
+
+constexpr size_t kMaxNamesakesTried = 8;
 
 }  // namespace
 
@@ -46,7 +57,9 @@ Certificate* CertRepository::keep(Certificate& cert, LogBase& log) {
     m_all.emplace_back(kept);
     m_byDer.emplace(cert.x509().der(), kept);
   }
+  if (!cert.cameWithMessage) kept->cameWithMessage = false;
   passPrivateKey(cert, *kept, log);
+  if (kept->wasGivenPrivateKey()) m_keyOwners.emplace(kept->x509().x509_getPublicKey(), kept);
   return kept;
 }
 
@@ -57,9 +70,26 @@ void CertRepository::passPrivateKey(Certificate& from, Certificate& to, LogBase&
   to.setPrivateKey(key, log);
 }
 
+// A renewed certificate often has the old key.
+Certificate* CertRepository::withItsKey(Certificate* found) const {
+  if (!found || found->cameWithMessage || found->wasGivenPrivateKey()) return found;
+  if (const auto owner = m_keyOwners.find(found->x509().x509_getPublicKey()); owner != m_keyOwners.end()) {
+    LogNull quiet;
+    passPrivateKey(*owner->second, *found, quiet);
+  }
+  return found;
+}
+
 Certificate* CertRepository::addCertificate(Certificate& cert, LogBase& log) {
+  const size_t numBefore = m_all.size();
   Certificate* const kept = keep(cert, log);
   const TolvaneX509& x509 = kept->x509();
+  Namesakes& namesakes = m_bySubject[x509.subjectValues()];
+  if (m_all.size() > numBefore) namesakes.all.push_back(kept);
+  takeIfBetter(*kept, namesakes.best);
+  XString email;
+  if (LogNull quiet; x509.getEmailAddress(email, quiet)) takeIfBetter(*kept, m_byEmail[lowerCase(email.getUtf8())]);
+
   const auto entry = m_bySerialAndIssuer.emplace(serialAndIssuer(x509), kept).first;
   Certificate* indexed = entry->second;
   if (indexed->x509().hasSameKey(x509)) {
@@ -76,9 +106,6 @@ Certificate* CertRepository::addCertificate(Certificate& cert, LogBase& log) {
     Certificate*& last = m_byKeyId[std::string(x509.subjectKeyId())];
     if (!last || !last->hasPrivateKey() || indexed->hasPrivateKey()) last = indexed;
   }
-  m_bySubject.emplace(x509.subjectValues(), indexed);
-  XString email;
-  if (LogNull quiet; x509.getEmailAddress(email, quiet)) m_byEmail.emplace(lowerCase(email.getUtf8()), indexed);
   return kept;
 }
 
@@ -97,13 +124,28 @@ bool CertRepository::hasNamesakeOf(const TolvaneX509& cert) const {
 }
 
 Certificate* CertRepository::findBySubjectDN(std::string_view subjectValues) const {
-  return findIn(m_bySubject, std::string(subjectValues));
+  const auto found = m_bySubject.find(subjectValues);
+  return found == m_bySubject.end() ? nullptr : withItsKey(found->second.best);
+}
+
+Certificate* CertRepository::findIssuerByName(const TolvaneX509& issued) const {
+  const auto found = m_bySubject.find(issued.issuerValues());
+  if (found == m_bySubject.end()) return nullptr;
+  const auto& [best, all] = found->second;
+  LogNull quiet;
+  if (all.size() == 1 || issued.isSignedBy(best->x509(), quiet)) return best;
+  for (Certificate* const cert : std::span(all).first(std::min(all.size(), kMaxNamesakesTried))) {
+    if (cert != best && issued.isSignedBy(cert->x509(), quiet)) return cert;
+  }
+  return best;
 }
 
 Certificate* CertRepository::crpFindBySubjectKeyId(std::string_view keyId) const {
-  return findIn(m_byKeyId, std::string(keyId));
+  return findIn(m_byKeyId, keyId);
 }
 
-Certificate* CertRepository::crpFindByEmailAddr(const char* email) const { return findIn(m_byEmail, lowerCase(email)); }
+Certificate* CertRepository::crpFindByEmailAddr(const char* email) const {
+  return withItsKey(findIn(m_byEmail, lowerCase(email)));
+}
 
 }  // namespace tolvane

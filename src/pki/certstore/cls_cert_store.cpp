@@ -24,33 +24,41 @@ bool hasAddress(const TolvaneX509& cert, const XString& wanted) {
   return cert.getEmailAddress(address, quiet) && address.equalsIgnoreCaseX(wanted);
 }
 
+// Other programs write hexadecimal with blanks or colons, and in either case.
+bool isSameHex(const XString& text, const XString& wanted) {
+  XString digits(wanted.getUtf8());
+  digits.removeCharOccurances(' ');
+  digits.removeCharOccurances(':');
+  return text.equalsIgnoreCaseX(digits);
+}
+
 bool hasSerial(const TolvaneX509& cert, const XString& wanted) {
   XString serial;
   cert.getSerialNumber(serial);
-  return serial.equalsX(wanted);
+  return isSameHex(serial, wanted);
 }
 
 bool hasThumbprint(const TolvaneX509& cert, const XString& wanted) {
-  XString thumbprint, digits(wanted.getUtf8());
-  digits.removeCharOccurances(' ');
+  XString thumbprint;
   cert.getSha1Thumbprint(thumbprint);
-  return thumbprint.equalsIgnoreCaseX(digits);
+  return isSameHex(thumbprint, wanted);
 }
 
 void passGivenKey(Certificate& from, Certificate& to, LogBase& log) {
   if (_qxPublicKey key; from.wasGivenPrivateKey() && from.getPrivateKey(key, log)) to.setPrivateKey(key, log);
 }
 
-// What a script does to its Cert must not change the store.
-ClsCert* copyOf(Certificate& stored, LogBase& log) {
-  const Ref<Certificate> copy = Certificate::createFromX509Ref(Ref<TolvaneX509>(&stored.x509()));
-  passGivenKey(stored, *copy, log);
-  return ClsCert::createFromCert(copy.get(), log);
-}
-
 }  // namespace
 
 ClsCertStore* ClsCertStore::createNew() { return new (std::nothrow) ClsCertStore; }
+
+// What a script does to its Cert must not change the store. A renewed certificate often has the old key.
+ClsCert* ClsCertStore::copyOf(Certificate& stored, LogBase& log) {
+  const Ref<Certificate> copy = Certificate::createFromX509Ref(Ref<TolvaneX509>(&stored.x509()));
+  if (const auto owner = m_keyOwners.find(stored.x509().x509_getPublicKey()); owner != m_keyOwners.end())
+    passGivenKey(*owner->second, *copy, log);
+  return ClsCert::createFromCert(copy.get(), log);
+}
 
 int32_t ClsCertStore::get_NumCertificates() {
   const CritSecExitor lock(this);
@@ -59,14 +67,15 @@ int32_t ClsCertStore::get_NumCertificates() {
 
 void ClsCertStore::add(const std::vector<Ref<Certificate>>& certs, LogBase& log) {
   for (const Ref<Certificate>& cert : certs) {
-    const auto [place, isNew] = m_bySubject.emplace(cert->x509().subjectValues(), cert.get());
+    const auto [place, isNew] = m_byDer.emplace(cert->x509().der(), cert.get());
     if (isNew) {
       m_certs.push_back(cert);
-      continue;
+    } else {
+      log.LogData("certAlreadyCached", cert->x509().subjectValues().c_str());
+      passGivenKey(*cert, *place->second, log);
     }
-    log.LogData("certAlreadyCached", cert->x509().subjectValues().c_str());
-    Certificate& known = *place->second;
-    if (known.x509().hasSameKey(cert->x509())) passGivenKey(*cert, known, log);
+    Certificate& kept = *place->second;
+    if (kept.wasGivenPrivateKey()) m_keyOwners.emplace(kept.x509().x509_getPublicKey(), &kept);
   }
 }
 
@@ -127,9 +136,11 @@ ClsCert* ClsCertStore::find(const char* method, const char* tag, const XString& 
   frame.log.LogDataX(tag, wanted);
   for (const Test test : tests) {
     if (test == hasAddress && tests.size() > 1) frame.log.LogInfo("Searching by RFC822 name...");
+    Certificate* best = nullptr;
     for (const Ref<Certificate>& cert : m_certs) {
-      if (test(cert->x509(), wanted)) return frame.done(copyOf(*cert, frame.log));
+      if (test(cert->x509(), wanted) && (!best || cert->x509().isValidLongerThan(best->x509()))) best = cert.get();
     }
+    if (best) return frame.done(copyOf(*best, frame.log));
   }
   return nullptr;
 }

@@ -1,10 +1,10 @@
-// The public class CertStore: certificates in memory, one for each subject, with their private keys. Loads only add.
+// The public class CertStore: certificates in memory, with their private keys. Loads only add.
 // Any thread may call it.
 #pragma once
-#include <unordered_map>
 #include <vector>
 
 #include "core/call/cls_base.h"
+#include "core/lists/text_map.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {
@@ -30,9 +30,11 @@ class ClsCertStore : public ClsBase {
   /// Loads the certificates of a PFX file.
   bool LoadPfxFile(const XString& path, const XString& password);
 
-  // The first that was loaded and matches. Only thumbprints and the e-mail name match in any case.
   /// A certificate by its index.
   ClsCert* GetCertificate(int32_t index);
+
+  // Of several that match, the one that is valid longest. Only numbers, thumbprints and the e-mail name match in any
+  // case.
   /// The certificate for an e-mail address.
   ClsCert* FindCertByRfc822Name(const XString& address);
   /// The certificate with a serial number, in hex.
@@ -54,11 +56,13 @@ class ClsCertStore : public ClsBase {
   bool loadPem(const XString& pathOrText, LogBase& log);
   bool loadPfx(const DataBuffer& bytes, const XString& password, LogBase& log);
   void add(const std::vector<Ref<Certificate>>& certs, LogBase& log);
+  ClsCert* copyOf(Certificate& stored, LogBase& log);
   // A whole method. Each test goes over all certificates before the next is tried.
   ClsCert* find(const char* method, const char* tag, const XString& wanted, std::initializer_list<Test> tests);
 
   std::vector<Ref<Certificate>> m_certs;
-  std::unordered_map<std::string_view, Certificate*> m_bySubject;  // the keys lie in the certificates
+  TextMap<Certificate*, std::string_view> m_byDer;      // these texts lie in the certificates
+  TextMap<Certificate*, std::string_view> m_keyOwners;  // by public key: the first one with the private key
 };
 
 }  // namespace tolvane

@@ -1,5 +1,6 @@
 #include "pki/certstore/cls_trusted_roots.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/call/progress.h"
@@ -23,9 +24,9 @@ void ClsTrustedRoots::put_TrustSystemCaRoots(bool trust) { setTrustSystemCaRoots
 
 void ClsTrustedRoots::addTrustedRoot(TolvaneX509& root, ProgressMonitor* monitor, LogBase& log) {
   const std::string& subject = root.subjectValues();
-  if (m_bySubject.contains(subject)) return;
+  if (m_ders.contains(root.der())) return;
   m_roots.emplace_back(&root);
-  m_bySubject.emplace(subject, &root);
+  m_ders.insert(root.der());
   log.LogData("SubjectDN", subject.c_str());
   if (monitor) monitor->progressInfo("SubjectDN", subject.c_str());
 }
@@ -76,8 +77,9 @@ ClsCert* ClsTrustedRoots::GetCert(int32_t index) {
 
 bool ClsTrustedRoots::containsRoot(const TolvaneX509& cert) {
   const CritSecExitor lock(this);
-  const auto found = m_bySubject.find(cert.subjectValues());
-  return found != m_bySubject.end() && found->second->hasSameKey(cert);
+  return std::ranges::any_of(m_roots, [&](const Ref<TolvaneX509>& root) {
+    return root->subjectValues() == cert.subjectValues() && root->hasSameKey(cert);
+  });
 }
 
 bool ClsTrustedRoots::Activate() {
@@ -89,7 +91,7 @@ bool ClsTrustedRoots::Activate() {
 
 bool ClsTrustedRoots::Deactivate() {
   MethodFrame frame(*this, "Deactivate");
-  m_bySubject.clear();
+  m_ders.clear();
   m_roots.clear();
   setTrustedRoots(m_roots, false);
   return frame.done(true);

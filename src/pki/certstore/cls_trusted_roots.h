@@ -1,10 +1,10 @@
-// The public class TrustedRoots: collects roots, one for each subject, and makes them those of the process. Any thread
+// The public class TrustedRoots: collects roots and makes them those of the process. Any thread
 // may call it.
 #pragma once
-#include <unordered_map>
 #include <vector>
 
 #include "core/call/cls_base.h"
+#include "core/lists/text_map.h"
 #include "pki/x509/x509.h"
 
 namespace tolvane {
@@ -46,7 +46,7 @@ class ClsTrustedRoots : public ClsBase {
   void addTrustedRoot(TolvaneX509& root, ProgressMonitor* monitor, LogBase& log);
 
   std::vector<Ref<TolvaneX509>> m_roots;
-  std::unordered_map<std::string_view, const TolvaneX509*> m_bySubject;
+  TextSet<std::string_view> m_ders;  // which lie in the certificates
 };
 
 }  // namespace tolvane

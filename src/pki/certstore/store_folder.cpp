@@ -41,8 +41,9 @@ const char* StoreFolder::addPemFile(const CertFile& file) {
   if (!keyBlocks.empty() && !file.secret) return "Its private key is not used, since others may read it.";
 
   LogNull log;
+  int64_t roundsLeft = kMostIterations;
   for (_qxPublicKey key; const PemBlock& block : keyBlocks) {
-    if (!loadPemKey(block, XString(), key, log)) {
+    if (!loadPemKey(block, XString(), roundsLeft, key, log)) {
       problem = "Its private key is encrypted or cannot be read.";
       continue;
     }

@@ -66,8 +66,7 @@ bool getKeyAndCert(Certificate* cert, DataBuffer& keyDer, DataBuffer* certDer, L
 bool SystemCerts::addCertificate_2(Certificate* cert, LogBase& log) {
   const CritSecExitor lock(this);
   if (!cert) return false;
-  Certificate* const kept = m_repository.addCertificate(*cert, log);
-  if (!cert->cameWithMessage) kept->cameWithMessage = false;
+  m_repository.addCertificate(*cert, log);
   return true;
 }
 
@@ -209,7 +208,8 @@ Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& l
   if (issued.isSelfIssued()) return nullptr;
   const CritSecExitor lock(this);
   if (Certificate* const issuer = findByKeyId(issued.authorityKeyId(), log)) return issuer;
-  if (Certificate* const issuer = findBySubject(issued.issuerValues(), log)) return issuer;
+  if (Certificate* const issuer = m_repository.findIssuerByName(issued)) return issuer;
+  if (Certificate* const issuer = remember(findTrustedIssuerInList(issued), log)) return issuer;
   const auto match = [&](const TolvaneX509& candidate) {
     return issued.isIssuedBy(candidate) ? matchIfValid(candidate) : StoreMatch::No;
   };

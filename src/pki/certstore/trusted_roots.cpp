@@ -1,9 +1,10 @@
 #include "pki/certstore/trusted_roots.h"
 
 #include <atomic>
+#include <functional>
 #include <mutex>
-#include <unordered_map>
 
+#include "core/lists/text_map.h"
 #include "core/log/log_base.h"
 #include "pki/certstore/cert_store.h"
 
@@ -13,7 +14,7 @@ namespace {
 
 struct RootList {
   std::mutex lock;
-  std::unordered_map<std::string_view, Ref<TolvaneX509>> bySubject;  // the keys lie in the certificates
+  TextMap<std::vector<Ref<TolvaneX509>>> bySubject;
   bool emptyActivated = false;
 };
 
@@ -29,11 +30,26 @@ bool isSameRoot(const TolvaneX509& root, const TolvaneX509& cert) {
   return root.subjectValues() == cert.subjectValues() && root.hasSameKey(cert);
 }
 
+// In the list. Of several the one that is valid longest.
+Ref<TolvaneX509> findListed(std::string_view subjectValues, const std::function<bool(const TolvaneX509&)>& match) {
+  std::vector<Ref<TolvaneX509>> namesakes;
+  {
+    RootList& list = rootList();
+    const std::lock_guard lock(list.lock);
+    if (const auto found = list.bySubject.find(subjectValues); found != list.bySubject.end()) namesakes = found->second;
+  }
+  Ref<TolvaneX509> best;
+  for (const Ref<TolvaneX509>& root : namesakes) {
+    if ((!best || root->isValidLongerThan(*best)) && match(*root)) best = root;
+  }
+  return best;
+}
+
 }  // namespace
 
 void setTrustedRoots(const std::vector<Ref<TolvaneX509>>& roots, bool deliberate) {
   decltype(RootList::bySubject) bySubject;
-  for (const Ref<TolvaneX509>& root : roots) bySubject.emplace(root->subjectValues(), root);
+  for (const Ref<TolvaneX509>& root : roots) bySubject[root->subjectValues()].push_back(root);
   RootList& list = rootList();
   const std::lock_guard lock(list.lock);
   list.bySubject.swap(bySubject);
@@ -42,10 +58,18 @@ void setTrustedRoots(const std::vector<Ref<TolvaneX509>>& roots, bool deliberate
 }
 
 Ref<TolvaneX509> findTrustedRootBySubjectDN(std::string_view subjectValues) {
-  RootList& list = rootList();
-  const std::lock_guard lock(list.lock);
-  const auto found = list.bySubject.find(subjectValues);
-  return found == list.bySubject.end() ? Ref<TolvaneX509>() : found->second;
+  return findListed(subjectValues, [](const TolvaneX509&) { return true; });
+}
+
+Ref<TolvaneX509> findListedRoot(const TolvaneX509& cert) {
+  return findListed(cert.subjectValues(), [&](const TolvaneX509& root) { return isSameRoot(root, cert); });
+}
+
+Ref<TolvaneX509> findTrustedIssuerInList(const TolvaneX509& cert) {
+  LogNull quiet;
+  const auto signedIt = [&](const TolvaneX509& root) { return cert.isIssuedBy(root) && cert.isSignedBy(root, quiet); };
+  if (Ref<TolvaneX509> root = findListed(cert.issuerValues(), signedIt)) return root;
+  return findListed(cert.issuerValues(), [&](const TolvaneX509& root) { return cert.isIssuedBy(root); });
 }
 
 bool trustsEveryRoot() {
@@ -64,8 +88,7 @@ void setTrustSystemCaRoots(bool trust) {
 uint64_t numTrustChanges() { return g_numTrustChanges + numStoreChanges(); }
 
 Ref<TolvaneX509> findTrustedRoot(const TolvaneX509& cert) {
-  if (Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.subjectValues()); root && isSameRoot(*root, cert))
-    return root;
+  if (Ref<TolvaneX509> root = findListedRoot(cert)) return root;
   if (!trustSystemCaRoots()) return {};
   LogNull quiet;
   return findInStores(
@@ -74,15 +97,14 @@ Ref<TolvaneX509> findTrustedRoot(const TolvaneX509& cert) {
 }
 
 Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert) {
-  if (Ref<TolvaneX509> root = findTrustedRootBySubjectDN(cert.issuerValues()); root && cert.isIssuedBy(*root))
-    return root;
+  if (Ref<TolvaneX509> root = findTrustedIssuerInList(cert)) return root;
   if (!trustSystemCaRoots()) return {};
   LogNull quiet;
   return findInStores(
       {StoreName::Root},
       [&](const TolvaneX509& root) {
-        return root.subjectValues() == cert.issuerValues() && cert.isIssuedBy(root) ? matchIfValid(root)
-                                                                                    : StoreMatch::No;
+        if (root.subjectValues() != cert.issuerValues() || !cert.isIssuedBy(root)) return StoreMatch::No;
+        return cert.isSignedBy(root, quiet) ? matchIfValid(root) : StoreMatch::Fallback;
       },
       quiet);
 }

@@ -11,7 +11,10 @@ namespace tolvane {
 
 // Replaces the list. An empty one that is `deliberate` ends the implicit trust for good.
 void setTrustedRoots(const std::vector<Ref<TolvaneX509>>& roots, bool deliberate);
-Ref<TolvaneX509> findTrustedRootBySubjectDN(std::string_view subjectValues);  // in the list
+// In the list. Of several roots with one name, the one that is valid longest, and the one whose key signed, if any.
+Ref<TolvaneX509> findTrustedRootBySubjectDN(std::string_view subjectValues);
+Ref<TolvaneX509> findListedRoot(const TolvaneX509& cert);  // with its subject and its key
+Ref<TolvaneX509> findTrustedIssuerInList(const TolvaneX509& cert);
 
 // True as long as there is no list: Cert and CertChain then accept every root. Peers must never be checked that way.
 bool trustsEveryRoot();

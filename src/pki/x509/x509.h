@@ -88,12 +88,15 @@ class TolvaneX509 : public RefCountedObject {
   bool getSerialDecimal(XString& out) const;
   void getSha1Thumbprint(XString& out) const;
   bool getValidityTime(bool fromDate, TolvaneSysTime& out, LogBase& log) const;
+  // Of two certificates for one subject the better one: the one that is valid longest.
+  bool isValidLongerThan(const TolvaneX509& other) const { return m_notAfter > other.m_notAfter; }
   bool isExpired() const;  // also when it is not yet valid, and when a date cannot be read
 
   // Key.
   bool loadPublicKey(_qxPublicKey& key, LogBase& log) const;
   bool hasSameKey(const TolvaneX509& other) const { return x509_getPublicKey() == other.x509_getPublicKey(); }
   std::string getKeyIdentity() const;              // as keyIdentity; empty for a key that cannot be read
+  bool allowsOnlyPss() const;      // of an RSA key
   bool matchesKey(const _qxPublicKey& key) const;  // its public key, or the private one that goes with it
   bool getSpkiFingerprint(const char* hashName, const char* encodingName, XString& out) const;
   bool matchesPinSet(const StringBuffer& pinset, LogBase& log) const;  // "sha256, base64, pin, pin..."

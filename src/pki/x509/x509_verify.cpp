@@ -87,22 +87,24 @@ bool acceptsRoot(const TolvaneX509& root, LogBase& log) {
     if (log.m_verboseLogging) log.LogInfo("This is an implicitly trusted root certificate.");
     return true;
   }
-  const Ref<TolvaneX509> listed = findTrustedRootBySubjectDN(root.subjectValues());
-  if (!listed) {
-    if (isTrustedRoot(root)) return true;
+  const bool isListed = bool(findTrustedRootBySubjectDN(root.subjectValues()));
+  if (isListed ? bool(findListedRoot(root)) : isTrustedRoot(root)) {
+    if (isListed)
+      log.LogInfo(
+          "The public key was successfully validated against the public key of the explicitly trusted root cert.");
+    return true;
+  }
+  if (!isListed)
     return refuse("This is not a trusted root certificate.", "certSubject", root.subjectValues().c_str(), log);
-  }
-  if (!listed->hasSameKey(root)) {
-    return refuse(
-        "The public key of the root cert in the chain is not the same as the public key of the explicitly trusted "
-        "root cert.",
-        log);
-  }
-  log.LogInfo("The public key was successfully validated against the public key of the explicitly trusted root cert.");
-  return true;
+  return refuse(
+      "The public key of the root cert in the chain is not the same as the public key of the explicitly trusted "
+      "root cert.",
+      log);
 }
 
 }  // namespace
+
+bool TolvaneX509::allowsOnlyPss() const { return m_keyAlgorithm == kOidRsaPss; }
 
 std::string_view TolvaneX509::x509_getPublicKey() const {
   return m_keyAlgorithm == kOidDsa || m_keyAlgorithm == kOidEcc ? m_spki : m_keyBits;

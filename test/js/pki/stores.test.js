@@ -19,20 +19,21 @@ function serverPfx() {
   return must(pem, 'ToPfx');
 }
 
-test('a CertStore keeps one certificate for each subject, and finds it', () => {
+test('a CertStore keeps each certificate once, and finds it', () => {
   const store = new tolvane.CertStore();
   assert.deepStrictEqual([store.NumCertificates, store.GetCertificate(0), store.FindCertBySubject('')], [0, null, null]);
   must(store, 'LoadPemStr', pemOf('root') + pemOf('server') + pemOf('twin-root'));
   must(store, 'LoadPemFile', certFile('client'));
   must(store, 'LoadPfxFile', dir('a.pfx', serverPfx().ToBinary('pw')), 'pw');
   assert.deepStrictEqual([store.LoadPemFile(dir('path', certFile('v1'))), store.LoadPfxData(serverPfx().ToBinary('pw'), 'no')], [false, false]);
-  assert.deepStrictEqual([0, 1, 2, 3, 4].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'client', 'sub'].map(derOf), undefined]);
+  assert.deepStrictEqual([0, 1, 2, 3, 4, 5].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'twin-root', 'client', 'sub'].map(derOf), undefined]);
   store.GetCertificate(1).SetPrivateKeyPem(''); // takes the key from that Cert alone
   assert.ok(isServerKey(store.GetCertificate(1).GetPrivateKeyPem()));
 
   const [server, client] = [certOf('server'), certOf('client')];
   for (const [by, text, name] of [
     ['Serial', ` ${server.SerialNumber}\n`, 'server'],
+    ['Serial', server.SerialNumber.toLowerCase().replace(/..\B/g, '$&:'), 'server'],
     ['Sha1Thumbprint', client.Sha1Thumbprint.toLowerCase().replace(/../g, '$& '), 'client'],
     ['SubjectCN', server.SubjectCN, 'server'],
     ['SubjectCN', server.SubjectCN.toUpperCase()],

@@ -1,0 +1,77 @@
+'use strict';
+// Certificates that were renewed: the same name, with a new key or the old one, from OpenSSL.
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, run, must } = require('../../support');
+
+const dir = scratch();
+const openssl = (...args) => run('openssl', args);
+const newKey = (name) => {
+  const { privateKey } = crypto.generateKeyPairSync('rsa', { modulusLength: 2048 });
+  return dir(name, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+};
+
+function issue(name, key, days) {
+  const file = dir(`${name}.pem`, openssl('req', '-x509', '-key', key, '-subj', '/O=Own/CN=me/emailAddress=me@a.example', '-days', days));
+  const pfx = openssl('pkcs12', '-export', '-in', file, '-inkey', key, '-passout', 'pass:pw');
+  return { name, key, file, pfx, pem: fs.readFileSync(file, 'utf8'), der: new crypto.X509Certificate(fs.readFileSync(file)).raw };
+}
+const [firstKey, secondKey] = [newKey('first.key'), newKey('second.key')];
+const first = issue('first', firstKey, 10);
+const second = issue('second', secondKey, 20);
+const sameKey = issue('sameKey', firstKey, 30);
+
+const mailTo = ({ file }) => openssl('cms', '-encrypt', '-binary', '-outform', 'DER', '-in', dir('mail', 'secret'), file);
+const keyOf = (cert) => crypto.createPrivateKey(must(cert, 'GetPrivateKeyPem'));
+const keyIn = (file) => crypto.createPrivateKey(fs.readFileSync(file));
+
+function opens(vault, message) {
+  const crypt = Object.assign(new tolvane.Crypt2(), { CryptAlgorithm: 'pki' });
+  must(crypt, 'UseCertVault', vault);
+  return String(must(crypt, 'DecryptBytes', message)) === 'secret';
+}
+
+test('a vault opens the mail to the old and the new certificate, also from its document', () => {
+  for (const order of [[first, second], [second, first]]) {
+    const [vault, again] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
+    for (const { pfx } of [...order, ...order]) must(vault, 'AddPfxBinary', pfx, 'pw');
+    assert.strictEqual(vault.GetXml().match(/<cert>/g).length, 2);
+    must(again, 'LoadXml', vault.GetXml());
+    for (const held of [vault, again])
+      for (const cert of order) assert.ok(opens(held, mailTo(cert)), cert.name);
+  }
+});
+
+test('a store finds the one that is valid longest, with its key', () => {
+  for (const order of [[first, second], [second, first]]) {
+    const store = new tolvane.CertStore();
+    for (const { pfx } of order) must(store, 'LoadPfxData', pfx, 'pw');
+    for (const find of ['FindCertBySubject', 'FindCertBySubjectCN']) {
+      const cert = must(store, find, 'me');
+      assert.deepStrictEqual([store.NumCertificates, cert.ExportCertDer()], [2, second.der]);
+      assert.ok(keyOf(cert).equals(keyIn(secondKey)));
+    }
+    must(store, 'LoadPemStr', sameKey.pem); // without a key of its own
+    const cert = must(store, 'FindCertBySubjectCN', 'me');
+    assert.deepStrictEqual(cert.ExportCertDer(), sameKey.der);
+    assert.ok(keyOf(cert).equals(keyIn(firstKey)));
+  }
+});
+
+test('a root that was renewed under its name is trusted beside the old one', () => {
+  const root = (key, days) => dir(`root${days}.pem`, openssl('req', '-x509', '-key', key, '-subj', '/CN=Root', '-days', days));
+  const leafOf = (file, key) => new crypto.X509Certificate(openssl('req', '-x509', '-key', newKey('leaf.key'), '-subj', '/CN=Leaf',
+    '-config', dir('config', '[req]\ndistinguished_name=none\n[none]\n[none2]\nkeyUsage=digitalSignature\n'), '-extensions', 'none2', '-CA', file, '-CAkey', key));
+  const roots = new tolvane.TrustedRoots();
+  const files = [root(firstKey, 10), root(secondKey, 20)];
+  for (const file of files) must(roots, 'LoadCaCertsPem', file);
+  assert.strictEqual(roots.NumCerts, 2);
+  must(roots, 'Activate');
+  for (const [i, key] of [firstKey, secondKey].entries()) {
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadFromBinary', leafOf(files[i], key).raw);
+    assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], files[i]);
+  }
+});
