@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
+#include "pki/asn1/der_parts.h"
 #include "text/host_name.h"
 
 namespace tolvane {
@@ -36,6 +38,19 @@ Name mailName(std::string_view address, bool isBase) {
   return name;
 }
 
+// A mail address beyond ASCII has a form of its own, but obeys the constraints on mail addresses.
+Name otherName(const DerItem& item) {
+  constexpr OidBytes kSmtpUtf8Mailbox("1.3.6.1.5.5.7.8.9");
+  DerReader parts = berInside(item);
+  DerItem type, wrapping, address;
+  if (!parts.read(AsnTag::Oid, type) || type.content != kSmtpUtf8Mailbox)
+    return {.form = kAltOtherName, .value = "", .readable = false};
+  const bool isSound = parts.readContext(0, wrapping) && berInside(wrapping).read(AsnTag::Utf8String, address);
+  Name name = mailName(isSound ? address.content : "", false);
+  name.readable &= isSound;
+  return name;
+}
+
 // Empty where readers of URIs would not agree on it.
 std::string_view hostOfUri(std::string_view uri) {
   const size_t colon = uri.find(':');
@@ -45,6 +60,13 @@ std::string_view hostOfUri(std::string_view uri) {
   return uri.find_first_of("@[%\\") == kNone ? uri.substr(0, uri.find(':')) : "";
 }
 
+// A base is an address followed by its mask.
+Name ipName(std::string_view bytes, bool isBase) {
+  const size_t addressBytes = isBase ? bytes.size() / 2 : bytes.size();
+  const bool isSound = (addressBytes == 4 || addressBytes == 16) && bytes.size() == addressBytes * (isBase ? 2 : 1);
+  return {.form = kAltIpAddress, .value = std::string(bytes), .readable = isSound};
+}
+
 Name directoryName(std::string_view der) {
   const std::optional<std::string> value = comparableName(der);
   return {.form = kAltDirectoryName, .value = value.value_or(""), .readable = bool(value)};
@@ -52,16 +74,18 @@ Name directoryName(std::string_view der) {
 
 Name readName(const DerItem& item, bool isBase) {
   const Name unreadable{.form = item.tag, .value = "", .readable = false};
+  if (item.tag == kAltOtherName && item.constructed && !isBase) return otherName(item);
   if (item.constructed != (item.tag == kAltDirectoryName)) return unreadable;
   switch (item.tag) {
     case kAltDnsName:
       return hostName(kAltDnsName, item.content, isBase);
     case kAltEmail:
+      if (!is7bit(item.content.data(), item.content.size())) return unreadable;
       return mailName(item.content, isBase);
     case kAltUri:
       return hostName(kAltUri, isBase ? item.content : hostOfUri(item.content), isBase);
     case kAltIpAddress:
-      return {kAltIpAddress, std::string(item.content)};
+      return ipName(item.content, isBase);
     case kAltDirectoryName:
       return directoryName(item.content);
     default:
@@ -102,7 +126,6 @@ bool readSubtrees(DerReader& constraints, uint32_t tag, Names& bases) {
   return subtrees.atEnd();
 }
 
-// The base is an address followed by its mask.
 bool isInRange(std::string_view address, std::string_view base) {
   if (base.size() != 2 * address.size()) return false;
   for (size_t i = 0; i < address.size(); i++) {

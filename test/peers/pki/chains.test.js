@@ -10,6 +10,7 @@ const dir = scratch();
 const newKey = (name) => dir(name, crypto.generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ type: 'pkcs8', format: 'pem' }));
 const [rootKey, subKey, leafKey] = ['root.key', 'sub.key', 'leaf.key'].map(newKey);
 const isCa = 'basicConstraints=critical,CA:TRUE';
+const utf8Mailbox = 'otherName:1.3.6.1.5.5.7.8.9;UTF8';
 let numCerts = 0;
 
 function issue(subject, key, issuer, ...extensions) {
@@ -53,6 +54,9 @@ test('name constraints', () => {
     ['permitted;URI:.a.example', ['URI:https://x.a.example:8/b'], ['URI:https://b.example/x.a.example', 'URI:urn:x.a.example']],
     ['permitted;dirName:own', ['/O= OWN/CN=Leaf'], ['/O=Owner/CN=Leaf', '/OU=Own/CN=Leaf']],
     ['permitted;RID:1.2.3', ['DNS:a.example'], ['RID:1.2.3']],
+    ['permitted;email:a.example', [`${utf8Mailbox}:\u0451@a.example`], [`${utf8Mailbox}:\u0451@b.example`]],
+    ['excluded;email:b.example', [`${utf8Mailbox}:\u0451@a.example`], [`${utf8Mailbox}:\u0451@b.example`]],
+    ['DER:300BA10930078705C0000200FF', ['DNS:a.example'], ['IP:192.0.2.7', 'IP:203.0.113.1']], // excludes a range of 5 bytes
   ]) {
     const sub = subWith(`nameConstraints=critical,${constraints}`);
     for (const name of [...good, ...bad]) {
