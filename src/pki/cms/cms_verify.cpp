@@ -16,6 +16,8 @@ namespace {
 
 // Of the certificates that bear one name. A message full of namesakes must not cost a check for each pair.
 constexpr size_t kMaxCandidates = 16;
+// Of one message, which could ask for hours of work otherwise.
+constexpr size_t kMaxSigners = 256, kMaxChecks = 512;
 
 class ContentDigests {
  public:
@@ -209,11 +211,13 @@ class Verification {
   bool run(DataSource& content, std::vector<CheckedSigner>& out) {
     m_log.LogDataInt64("numSigners", int64_t(m_signers.size()));
     m_log.LogDataInt64("numDigestAlgorithms", int64_t(m_message.digestAlgorithms.size()));
+    if (m_signers.size() > kMaxSigners) return refuse("The message has too many signers.", m_log);
     startAnnouncedDigests();
     if (!startSignersDigests() || !m_digests.digest(content, m_log)) return false;
     bool allDigestsMatch = true;
     for (const SignerInfo* signer : m_signers) allDigestsMatch &= checkMessageDigest(*signer);
-    for (size_t i = 0; i < m_signers.size(); i++) checkSigner(i);
+    for (size_t i = 0; i < m_signers.size() && m_numChecks <= kMaxChecks; i++) checkSigner(i);
+    if (m_numChecks > kMaxChecks) return refuse("The message has too many signers and namesakes of them.", m_log);
 
     if (allDigestsMatch)
       m_log.LogInfo("All digests verified.");
@@ -291,6 +295,7 @@ class Verification {
     m_found.push_back({candidates.front(), std::string(signer.signingTime)});
     if (!isBoundToContent(signer)) return;
     for (const Ref<Certificate>& cert : candidates) {
+      if (++m_numChecks > kMaxChecks) return;
       if (!SignatureCheck(signer, m_digests, m_log).fits(cert->x509())) continue;
       m_found.back().cert = cert;
       m_proven.push_back(m_found.back());
@@ -304,6 +309,7 @@ class Verification {
   LogBase& m_log;
   std::vector<const SignerInfo*> m_signers;
   ContentDigests m_digests;
+  size_t m_numChecks = 0;
   std::vector<CheckedSigner> m_found, m_proven;
 };
 

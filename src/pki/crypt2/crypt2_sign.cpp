@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "io/data_source.h"
+#include "io/file_sys.h"
 #include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cms/cms_sign.h"
@@ -71,6 +72,8 @@ bool ClsCrypt2::signText(SignatureForm form, const XString& text, Output& out, L
 bool ClsCrypt2::signFile(SignatureForm form, const XString& inPath, const XString& outPath, LogBase& log) {
   FileDataSource source;
   DataBuffer signature;
+  if (form == SignatureForm::Detached && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8()))
+    return refuse("The signature would replace the document, which it does not hold.", log);
   if (!source.openDataSourceFile(inPath, log)) return false;
   if (!sign(form, source, uint64_t(std::max<int64_t>(source.getFileSize64(log), 0)), signature, log)) return false;
   log.LogDataUint32("sigSize", signature.getSize());

@@ -125,6 +125,17 @@ test('the report, the time and the attributes of a signer', () => {
   fails(v, /signerIndex out of range/, 'GetSignedAttributes', 1, binData(signature), builder(''));
 });
 
+test('a detached signature does not replace its document', () => {
+  const file = dir('document', 'text');
+  fs.rmSync(dir('link'), { force: true });
+  fs.symlinkSync(file, dir('link'));
+  for (const method of ['CreateP7S', 'CreateDetachedSignature'])
+    for (const target of [file, dir('link')]) {
+      assert.strictEqual(signer()[method](file, target), false);
+      assert.strictEqual(fs.readFileSync(file, 'utf8'), 'text');
+    }
+});
+
 test('signing fails with the reason', () => {
   fails(crypt(), /No signing certificate has been set/, 'SignBytes', data);
   fails(signer('ec', { HashAlgorithm: 'ripemd160' }), /cannot be used in a PKCS7 signature/, 'SignBytes', data);

@@ -11,7 +11,7 @@ const hex = (text) => Buffer.from(text, 'hex');
 function item(tag, ...parts) {
   const content = Buffer.concat(parts);
   const n = content.length;
-  return Buffer.concat([Buffer.from(n < 128 ? [tag, n] : n < 256 ? [tag, 0x81, n] : [tag, 0x82, n >> 8, n]), content]);
+  return Buffer.concat([Buffer.from(n < 128 ? [tag, n] : n < 256 ? [tag, 0x81, n] : [tag, 0x83, n >> 16, n >> 8, n]), content]);
 }
 const sequence = (...parts) => item(0x30, ...parts);
 const set = (...parts) => item(0x31, ...parts);
@@ -139,6 +139,12 @@ test('a certificate of the same issuer name and number does not pass for the rea
     assert.ok(!strict.VerifyBytes(content, message([signerInfo('rsa', genuine)])));
     assert.ok(strict.VerifyBytes(content, byReal));
   }
+});
+
+test('no message can ask for hours of work', () => {
+  const signers = Array(257).fill(signerInfo('ec', genuine));
+  refused(content, message(signers), /too many signers/);
+  assert.ok(crypt().VerifyBytes(content, message(signers.slice(1))));
 });
 
 test('no changed byte of a message changes what comes out as verified', () => {
