@@ -61,7 +61,9 @@ ClsCrypt2* ClsCrypt2::createNew() { return new (std::nothrow) ClsCrypt2; }
 
 void ClsCrypt2::put_BCryptWorkFactor(int32_t cost) { m_bcryptCost = std::clamp(cost, 4, 31); }
 void ClsCrypt2::put_HavalRounds(int32_t rounds) { m_havalRounds = std::clamp(rounds, 3, 5); }
-void ClsCrypt2::put_IterationCount(int32_t count) { m_iterationCount = std::max(count, 1); }
+void ClsCrypt2::put_IterationCount(int64_t count) {
+  m_iterationCount = int32_t(std::clamp<int64_t>(count, 1, INT32_MAX));
+}
 
 // A running cipher reads these four again and again, so a change waits for it. Reading them does not.
 template <class Number>
@@ -82,6 +84,11 @@ int32_t ClsCrypt2::get_PaddingScheme() { return peek(m_symmetric.m_paddingScheme
 void ClsCrypt2::put_PaddingScheme(int32_t scheme) { change(*this, m_symmetric.m_paddingScheme, scheme); }
 int32_t ClsCrypt2::get_Rc2EffectiveKeyLength() { return peek(m_symmetric.m_rc2EffectiveKeyLength); }
 void ClsCrypt2::put_Rc2EffectiveKeyLength(int32_t bits) { change(*this, m_symmetric.m_rc2EffectiveKeyLength, bits); }
+
+size_t ClsCrypt2::ivLength() const {
+  constexpr size_t kNonceBytes = 12;
+  return m_cipherId == kCipherChaCha ? kNonceBytes : size_t(get_BlockSize());
+}
 
 int32_t ClsCrypt2::get_BlockSize() const {
   if (takesWholeMessagesOnly()) return 0;
@@ -168,7 +175,8 @@ void ClsCrypt2::put_PbesPassword(const XString& password) {
 
 void ClsCrypt2::get_IV(DataBuffer& out) {
   const CritSecExitor lock(this);
-  out.copyFrom(m_symmetric.m_iv);
+  out.clear();
+  out.append(m_symmetric.m_cipherMode == kModeGcm ? m_symmetric.gcmIv() : m_symmetric.m_iv.view());
 }
 
 void ClsCrypt2::put_IV(const DataBuffer& iv) {
@@ -239,7 +247,8 @@ bool ClsCrypt2::GetEncodedSalt(const XString& encoding, XString& out) {
 bool ClsCrypt2::GetEncodedIV(const XString& encoding, XString& out) {
   Crypt2Frame frame(*this, "GetEncodedIV");
   DataBuffer block;
-  lend(m_symmetric.m_iv.view().substr(0, size_t(get_BlockSize())), block);
+  lend(m_symmetric.m_cipherMode == kModeGcm ? m_symmetric.gcmIv() : m_symmetric.m_iv.view().substr(0, ivLength()),
+       block);
   return getEncoded(block, encoding, out, frame);
 }
 
@@ -302,7 +311,7 @@ bool ClsCrypt2::SetMacKeyString(const XString& key) {
 void ClsCrypt2::RandomizeIV() {
   Crypt2Frame frame(*this, "RandomizeIV");
   DataBuffer iv;
-  frame.done(appendGlobalRandomBytes(size_t(get_BlockSize()), iv));
+  frame.done(appendGlobalRandomBytes(ivLength(), iv));
   put_IV(iv);
   m_symmetric.m_iv.setDataSize(iv.getSize());
 }

@@ -76,9 +76,9 @@ class ClsCrypt2 : public ClsFileHelpers,
   void put_InitialCount(int32_t count);
   /// How much work `pbes1` and `pbes2` make of the password, 1024 at first.
   int32_t get_IterationCount() const { return m_iterationCount; }
-  void put_IterationCount(int32_t count);  // at least 1
+  void put_IterationCount(int64_t count);  // at least 1
   /// The initialization vector. Give every message one of its own: see `RandomizeIV`.
-  void get_IV(DataBuffer& out);  // at most 16 bytes count
+  void get_IV(DataBuffer& out);  // with GCM as it was set, else filled to 16 bytes
   void put_IV(const DataBuffer& iv);
   /// The bits of the key, 256 at first. It must fit the `SecretKey`.
   int32_t get_KeyLength();
@@ -150,7 +150,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool SetMacKeyEncoded(const XString& key, const XString& encoding);
   /// The key for authentication codes, from a text.
   bool SetMacKeyString(const XString& key);
-  /// Makes a new random `IV`. For ChaCha20, set 12 random bytes yourself.
+  /// Makes a new random `IV`, as long as the cipher needs it.
   void RandomizeIV();
   /// Makes a new random `SecretKey`.
   void RandomizeKey();
@@ -295,11 +295,11 @@ class ClsCrypt2 : public ClsFileHelpers,
   // The form of the password is a charset, "hex" or "base64". The encoding is that of the salt and of the result.
   /// Makes a key of a password, in an old way. Better take `Pbkdf2`.
   bool Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
-              int32_t rounds, int32_t keyBits, const XString& encoding, XString& out);
+              int64_t rounds, int64_t keyBits, const XString& encoding, XString& out);
   /// Makes a key of a password. Many rounds make guessing slow. `form` is the charset of the password, `encoding` that
   /// of salt and key.
   bool Pbkdf2(const XString& password, const XString& form, const XString& hashName, const XString& salt,
-              int32_t rounds, int32_t keyBits, const XString& encoding, XString& out);
+              int64_t rounds, int64_t keyBits, const XString& encoding, XString& out);
   /// Encrypts as the function `AES_ENCRYPT` of MySQL, into hex.
   bool MySqlAesEncrypt(const XString& text, const XString& key, XString& out);
   /// Decrypts as the function `AES_DECRYPT` of MySQL.
@@ -436,6 +436,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool UseCertVault(ClsXmlCertVault* vault);
 
  private:
+  size_t ivLength() const;  // what the cipher uses, GCM apart
   // In this class LastJsonData tells of the last call alone.
   struct Crypt2Frame : MethodFrame {
     Crypt2Frame(ClsCrypt2& object, const char* method) : MethodFrame(object, method) { log.releaseLastJsonData(); }

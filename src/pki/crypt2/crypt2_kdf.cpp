@@ -125,36 +125,42 @@ static bool passwordBytes(const XString& password, const XString& form, DataBuff
   return refuse("The password cannot be read in this charset or encoding.", "passwordForm", form, log);
 }
 
+static bool checkDerivation(int64_t rounds, int64_t keyBits, LogBase& log) {
+  if (rounds > INT_MAX) return refuse("The iteration count is out of range.", "iterationCount", rounds, log);
+  if (keyBits >= CHAR_BIT && keyBits <= INT_MAX) return true;
+  return refuse("The key must have at least 8 bits.", "outputKeyBitLen", keyBits, log);
+}
+
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XString& hashName, const XString& salt,
-                       int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
+                       int64_t rounds, int64_t keyBits, const XString& encoding, XString& out) {
   Crypt2Frame frame(*this, "Pbkdf1");
   LogBase& log = frame.log;
   NamedEncoding named(encoding);
   SecretBytes secret, key;
   DataBuffer saltBytes;
-  if (!checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
+  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
       !named.decode(salt, saltBytes, log))
     return false;
   const char* const text = asCString(secret);
-  if (!text || !Pkcs5::Pbkdf1(text, hashName.getUtf8(), saltBytes, rounds, keyBits / 8, key)) return false;
+  if (!text || !Pkcs5::Pbkdf1(text, hashName.getUtf8(), saltBytes, int(rounds), int(keyBits / 8), key)) return false;
   if (log.m_verboseLogging) log.LogDataUint32("numDerivedBytes", key.getSize());
   return frame.done(named.encode(key, out, log));
 }
 
 bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XString& hashName, const XString& salt,
-                       int32_t rounds, int32_t keyBits, const XString& encoding, XString& out) {
+                       int64_t rounds, int64_t keyBits, const XString& encoding, XString& out) {
   Crypt2Frame frame(*this, "Pbkdf2");
   LogBase& log = frame.log;
   log.LogDataX("charset", form);
   log.LogDataX("hashAlg", hashName);
   log.LogDataX("salt", salt);
-  log.LogDataLong("iterationCount", rounds);
-  log.LogDataLong("outputKeyBitLen", keyBits);
+  log.LogDataInt64("iterationCount", rounds);
+  log.LogDataInt64("outputKeyBitLen", keyBits);
   log.LogDataX("encoding", encoding);
   NamedEncoding named(encoding);
   SecretBytes secret, key;
   DataBuffer saltBytes;
-  if (!checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
+  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
       !named.decode(salt, saltBytes, log))
     return false;
   if (log.m_verboseLogging) {
@@ -162,7 +168,7 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XStri
     log.LogDataUint32("pwNumBytes", secret.getSize());
   }
   log.LogDataUint32("numBytesSalt", saltBytes.getSize());
-  if (!Pkcs5::Pbkdf2(secret, hashName.getUtf8(), saltBytes, rounds, keyBits / 8, key, log))
+  if (!Pkcs5::Pbkdf2(secret, hashName.getUtf8(), saltBytes, int(rounds), int(keyBits / 8), key, log))
     return refuse("Pbkdf2 failed.", log);
   log.LogDataUint32("pbkdf2ResultLen", key.getSize());
   return frame.done(named.encode(key, out, log));

@@ -68,6 +68,47 @@ test('settings: defaults, and what they make of a value', () => {
   assert.deepStrictEqual([crypt.SecretKey.length, crypt.IV.length], [16, 8]);
 });
 
+test('an IV comes back as it was set, and a random one is as long as the cipher needs', () => {
+  for (const [settings, given, random] of [
+    [{ CipherMode: 'gcm' }, nonce, 16],
+    [{ CipherMode: 'gcm' }, key, 16],
+    [{ CryptAlgorithm: 'chacha20' }, nonce, 12],
+    [{ CryptAlgorithm: 'chacha20', CipherMode: 'aead' }, nonce, 12],
+    [{}, iv, 16],
+  ]) {
+    const crypt = crypt2(settings);
+    crypt.SetEncodedIV(given.toString('hex'), 'hex');
+    assert.strictEqual(crypt.GetEncodedIV('hexlower'), given.toString('hex'), JSON.stringify(settings));
+    crypt.RandomizeIV();
+    assert.strictEqual(crypt.GetEncodedIV('hex').length, random * 2, JSON.stringify(settings));
+  }
+});
+
+test('hexadecimal and base32 as other programs and people write them', () => {
+  const bytes = Buffer.from('00112233445566778899AABBCCDDEEFF', 'hex');
+  const pairs = bytes.toString('hex').match(/../g);
+  for (const separator of [' ', ':', '\r\n', ' : ']) {
+    const text = `\n${pairs.join(separator)}\n`;
+    for (const encoding of ['hex', 'hexlower', 'fingerprint']) {
+      const [crypt, data] = [crypt2(), new tolvane.BinData()];
+      crypt.SetEncodedKey(text, encoding);
+      must(data, 'AppendEncoded', text, encoding);
+      assert.deepStrictEqual([crypt.Decode(text, encoding), crypt.SecretKey, data.GetBinary()], [bytes, bytes, bytes]);
+    }
+  }
+  for (const text of ['AAISEM2EKVTHPCEZVK54ZXPO74======', 'AAISEM2EKVTHPCEZVK54ZXPO74', 'aais em2e kvth pcez vk54 zxpo 74'])
+    assert.deepStrictEqual(crypt2().Decode(text, 'base32'), bytes, text);
+});
+
+test('a key must come from as many rounds as were asked for, and have a length', () => {
+  for (const method of ['Pbkdf1', 'Pbkdf2']) {
+    const derive = (rounds, bits) => crypt2()[method]('pw', 'utf-8', 'sha1', '00112233', rounds, bits, 'hex');
+    assert.strictEqual(derive(2, 128).length, 32);
+    for (const [rounds, bits] of [[2 ** 32 + 1, 128], [2, 0], [2, 7], [2, -128], [2, 2 ** 32 + 128]])
+      assert.strictEqual(derive(rounds, bits), null, `${method} ${rounds} ${bits}`);
+  }
+});
+
 test('ciphers and modes: whole, in pieces and as files', () => {
   const cases = [
     ['aes-128-ecb', { KeyLength: 128, CipherMode: 'ecb' }, 16, null],
