@@ -4,6 +4,7 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/text_view.h"
 #include "crypto/secret.h"
 #include "pki/asn1/asn_item.h"
@@ -199,13 +200,38 @@ bool ClsAsn::AppendString(const XString& type, const XString& text) {
   }));
 }
 
+// YYMMDDhhmm, the seconds or nothing, and "Z" or an offset such as +0130.
+static bool isUtcTime(std::string_view text) {
+  constexpr int kLimits[][2] = {{0, 99}, {1, 12}, {1, 31}, {0, 23}, {0, 59}, {0, 59}};
+  const auto takePair = [&text](int least, int most) {
+    if (text.size() < 2 || !isAsciiDigit(text[0]) || !isAsciiDigit(text[1])) return false;
+    const int value = (text[0] - '0') * 10 + text[1] - '0';
+    text.remove_prefix(2);
+    return value >= least && value <= most;
+  };
+  for (const auto& [least, most] : kLimits) {
+    const bool isSeconds = &least == &kLimits[5][0];
+    if (isSeconds && !text.empty() && !isAsciiDigit(text[0])) break;
+    if (!takePair(least, most)) return false;
+  }
+  if (text == "Z") return true;
+  const bool hasOffset = text.starts_with('+') || text.starts_with('-');
+  text.remove_prefix(hasOffset);
+  return hasOffset && takePair(0, 23) && takePair(0, 59) && text.empty();
+}
+
 bool ClsAsn::AppendTime(const XString& format, const XString& time) {
   return bool(append("AppendTime", [&](LogBase& log) -> Asn1* {
     const StringBuffer type(trimmedView(format.view())), value(trimmedView(time.view()));
     log.LogDataSb("type", type);
     log.LogDataSb("value", value);
-    if (!type.equalsIgnoreCase("generalized")) return Asn1::newUtcTime(value.getString());  // "now" is short enough
-    log.LogError("GeneralizedTime not yet supported.");
+    if (type.equalsIgnoreCase("generalized")) {
+      log.LogError("GeneralizedTime not yet supported.");
+      return nullptr;
+    }
+    if (value.isEmpty() || value.equalsIgnoreCase("now")) return Asn1::newUtcTimeNow();
+    if (isUtcTime(value.view())) return Asn1::newUtcTime(value.getString());
+    log.LogError("This is no time such as 991231235959Z.");
     return nullptr;
   }));
 }

@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kJksMagic = 0xFEEDFEED, kJceksMagic = 0xCECECECE;
 constexpr uint32_t kVersionWithCertTypes = 2;
-constexpr uint32_t kMaxEntries = 10000;
+constexpr size_t kFewestEntryBytes = 18;  // a tag, an empty name, a date and an empty block
 constexpr size_t kDigestBytes = 20;
 enum EntryTag : uint32_t { kPrivateKeyTag = 1, kTrustedCertTag = 2, kSecretKeyTag = 3 };
 
@@ -44,7 +44,7 @@ class FileReader {
     if (!readHeader()) return false;
     if (!m_in.number(count)) return refuse("Failed to parse num entries.", m_log);
     m_log.LogDataUint32("numEntries", count);
-    if (count > kMaxEntries) return refuse("Invalid number of entries.", m_log);
+    if (count > m_in.rest().size() / kFewestEntryBytes) return refuse("Invalid number of entries.", m_log);
     for (; count > 0; count--) {
       if (!readEntry()) return false;
     }

@@ -5,7 +5,7 @@
 #include "core/classes/cls_string_array.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
+#include "pki/cert/cert_sources.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_tree.h"
 #include "xml/signature/sig_value.h"
@@ -17,9 +17,10 @@ constexpr int32_t kMaxExternalIndex = 100, kMaxKeySelector = 199;
 constexpr int64_t kHeapBytesPerTextByte = 5;  // text, scan and tree: an estimate for the garbage collector
 
 XmlCanon canonicalizerNamed(const XString& method, const XString& prefixList, bool withComments) {
-  const bool isExclusive = sameNoCase(trimmedView(method.view()), "excl_c14n");
-  return CanonMethod{isExclusive ? XmlCanon::kExclusive : XmlCanon::kInclusive, withComments, prefixList.getUtf8()}
-      .canonicalizer(false);
+  CanonMethod named = CanonMethod::ofSignedInfoName(trimmedView(method.view()));
+  named.withComments |= withComments;
+  named.prefixList = prefixList.getUtf8();
+  return named.canonicalizer(false);
 }
 
 }  // namespace
@@ -194,7 +195,7 @@ bool ClsXmlDSig::SetHmacKey(const XString& key, const XString& encoding) {
 
 bool ClsXmlDSig::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 ClsXmlDSig::ExternalData* ClsXmlDSig::resetExternalData(int32_t index, LogBase& log) {

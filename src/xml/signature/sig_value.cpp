@@ -51,7 +51,9 @@ bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view 
 
 bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log) {
   key.secureClear();
-  return _clsEncode(encoding).decodeBinary(text, key, false, log);
+  if (encodingModeFromName(encoding.getUtf8())) return _clsEncode(encoding).decodeBinary(text, key, false, log);
+  return text.getConverted(encoding.getUtf8(), key) ||
+         refuse("This is no encoding and no charset that has the key.", "encoding", encoding, log);
 }
 
 bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, DataBuffer& value,

@@ -47,6 +47,15 @@ test('every kind of entry comes back from the file, under its alias in lower cas
   assert.deepStrictEqual(store.ToBinary('storepass'), original.ToBinary('storepass'));
 });
 
+test('a large store is read back', () => {
+  const [store, again] = [new tolvane.JavaKeyStore(), new tolvane.JavaKeyStore()];
+  const cert = certOf('root');
+  const count = 10001;
+  for (let i = 0; i < count; i++) store.AddTrustedCert(cert, `a${i}`);
+  must(again, 'LoadBinary', 'storepass', store.ToBinary('storepass'));
+  assert.strictEqual(again.NumTrustedCerts, count);
+});
+
 test('the digest is checked unless the script does without it', () => {
   const file = fullStore().ToBinary('storepass');
   const bare = file.subarray(0, -20);

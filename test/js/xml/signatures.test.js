@@ -321,6 +321,8 @@ test('families A, B and D: times, names, serial numbers and the order of attribu
 test('canonical forms for scripts', () => {
   const [dsig, xml] = [new tolvane.XmlDSig(), '<r xmlns:a="urn:a" xmlns:b="urn:b"><e Id="e"><!--c--></e></r>'];
   assert.strictEqual(dsig.CanonicalizeXml(xml, ' Excl_C14N', false), '<r><e Id="e"></e></r>');
+  assert.strictEqual(dsig.CanonicalizeXml(xml, 'EXCL_C14N_WithComments', false), '<r><e Id="e"><!--c--></e></r>');
+  assert.strictEqual(dsig.CanonicalizeXml(xml, 'C14N_WithComments', false), xml);
   assert.strictEqual(dsig.CanonicalizeFragment(xml, 'e', 'EXCL_C14N', 'b', true), '<e xmlns:b="urn:b" Id="e"><!--c--></e>');
   assert.strictEqual(dsig.CanonicalizeFragment(xml, 'f', 'C14N', '', true), null);
 });

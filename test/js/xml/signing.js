@@ -34,7 +34,7 @@ function builder(text) {
 // `key` is "rsa", "ec", "dsa" or "hmac"; `refs` holds [id, digest, canonical form, prefixes]; the rest are properties.
 function generator({ key = 'rsa', refs = [['', 'sha256', 'EXCL_C14N']], prepare = () => {}, ...properties }) {
   const gen = Object.assign(new tolvane.XmlDSigGen(), properties);
-  if (key === 'hmac') must(gen, 'SetHmacKey', Buffer.from(HMAC_KEY).toString('hex'), 'hex');
+  if (key === 'hmac') must(gen, 'SetHmacKey', HMAC_KEY, 'utf-8');
   else if (key) must(gen, 'SetX509Cert', certOf(key), true);
   for (const [id, digest, canon, prefixes = ''] of refs) must(gen, 'AddSameDocRef', id, digest, canon, prefixes, '');
   prepare(gen);
