@@ -56,14 +56,24 @@ TEST(SshKeys, WeWriteWhatTheirToolsWriteForTheSameKey) {
   }
 }
 
-TEST(SshKeys, PemTextsBringProtectedEd25519KeysOnly) {
+TEST(SshKeys, AreReadAsPemTexts) {
+  for (const std::string name : {"rsa", "dsa", "ecdsa", "ed25519"}) {
+    _qxPublicKey key;
+    ASSERT_TRUE(key.loadPem2(true, kPassword, XString(fixture(name).c_str()), quiet)) << name;
+    EXPECT_EQ(puttyText(key), fixture(name + ".ppk"));
+    EXPECT_EQ(key.m_comment.view(), "a comment");
+  }
   _qxPublicKey key;
-  ASSERT_TRUE(key.loadPem2(true, kPassword, XString(fixture("ed25519").c_str()), quiet));
-  EXPECT_EQ(puttyText(key), fixture("ed25519.ppk"));
-  EXPECT_EQ(key.m_comment.view(), "a comment");
   EXPECT_FALSE(key.loadPem2(true, XString("wrong"), XString(fixture("ed25519").c_str()), quiet));
-  for (const char* name : {"rsa", "ecdsa"})
-    EXPECT_FALSE(key.loadPem2(true, kPassword, XString(fixture(name).c_str()), quiet)) << name;
+}
+
+TEST(SshKeys, OfOneTextShareOneLimitOfRounds) {
+  const SecretBytes file(insidePem(fixture("ed25519")));
+  int64_t roundsLeft = 40 * kIterationsPerBcryptRound;  // each takes 16
+  _qxPublicKey key;
+  EXPECT_TRUE(loadAnyOpenSshKey(file, kPassword, key, quiet, &roundsLeft));
+  EXPECT_TRUE(loadAnyOpenSshKey(file, kPassword, key, quiet, &roundsLeft));
+  EXPECT_FALSE(loadAnyOpenSshKey(file, kPassword, key, quiet, &roundsLeft));
 }
 
 TEST(SshKeys, FilesAndBlobsThatAreCutShortAreRefused) {

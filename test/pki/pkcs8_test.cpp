@@ -13,6 +13,8 @@
 #include "crypto/secret.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_reader.h"
+#include "pki/certs.h"
+#include "pki/pkcs12/pkcs12.h"
 #include "pki/pkcs12/unshrouded_key.h"
 
 namespace tolvane {
@@ -125,7 +127,7 @@ TEST(Pkcs8, FailPointsNameWhatIsWrong) {
     _qxPublicKey key;
     int failPoint;
     const std::string file = der(0x30, der(0x30, algorithm) + der(4, std::string(32, 'x')));
-    EXPECT_FALSE(pkcs8AsnToKey(*DecodedAsn(file, quiet), kPassword, key, failPoint, quiet));
+    EXPECT_FALSE(pkcs8AsnToKey(*DecodedAsn(file, quiet), {kPassword}, key, failPoint, quiet));
     EXPECT_EQ(failPoint, expected);
   }
 }
@@ -150,6 +152,20 @@ TEST(Pkcs8, WhatWeProtectWeCanRead) {
       pem.view().starts_with("-----BEGIN RSA PRIVATE KEY-----\r\nProc-Type: 4,ENCRYPTED\r\nDEK-Info: DES-EDE3-CBC,"));
   ASSERT_TRUE(again.loadPem2(true, kPassword, pem, quiet));
   EXPECT_EQ(mp_int::compare(again.getRsaKey()->qInv, rsa.getRsaKey()->qInv), 0);
+}
+
+TEST(Pkcs12, AKeyGoesToTheCertificateThatItFitsAlthoughOneBeforeItHasItsId) {
+  auto key = std::make_unique<UnshroudedKey2>();
+  DataBuffer pem, file;
+  ASSERT_TRUE(pem.loadFileUtf8(TEST_DATA "/pki/certs/server.key", nullptr));
+  ASSERT_TRUE(key->key.loadPem(true, XString(std::string(pem.view()).c_str()), quiet) && key->makeLocalKeyId(quiet));
+  Pkcs12 original, loaded;
+  for (const char* const name : {"server", "client"}) original.mergeAdditionalCerts(*key, {testCert(name)}, quiet);
+  original.addPrivateKey(std::move(key), quiet);
+  ASSERT_TRUE(original.pkcs12ToDb(kPassword, file, quiet) && loaded.pkcs12FromDb(file, kPassword, quiet));
+  ASSERT_EQ(loaded.numCerts(), 2);
+  for (const Ref<Certificate>& cert : loaded.certs())
+    EXPECT_EQ(cert->hasPrivateKey(), cert->x509().der() == testCert("server")->x509().der());
 }
 
 TEST(BagAttributes, GoFromABagThroughTextIntoABag) {

@@ -155,10 +155,11 @@ bool ClsDsa::VerifyKey() {
 
 // The hash and the signature.
 
-static void decode(const XString& encoding, const XString& text, DataBuffer& out, LogBase& log) {
+static bool decode(const XString& encoding, const XString& text, DataBuffer& out, LogBase& log) {
   _clsEncode coder;
   coder.put_EncodingMode(encoding);
-  coder.decodeBinary(text, out, false, log);
+  return (coder.decodeBinary(text, out, false, log) && !out.isEmpty()) || text.isEmpty() ||
+         refuse("The text cannot be decoded.", log);
 }
 
 static bool encode(const XString& encoding, const DataBuffer& bytes, XString& out, LogBase& log) {
@@ -169,8 +170,7 @@ static bool encode(const XString& encoding, const DataBuffer& bytes, XString& ou
 
 bool ClsDsa::SetEncodedHash(const XString& encoding, const XString& text) {
   MethodFrame frame(*this, "SetEncodedHash");
-  decode(encoding, text, m_hash, frame.log);
-  return frame.done(true);
+  return frame.done(decode(encoding, text, m_hash, frame.log));
 }
 
 bool ClsDsa::GetEncodedHash(const XString& encoding, XString& out) {
@@ -180,16 +180,15 @@ bool ClsDsa::GetEncodedHash(const XString& encoding, XString& out) {
 
 bool ClsDsa::SetEncodedSignature(const XString& encoding, const XString& text) {
   MethodFrame frame(*this, "SetEncodedSignature");
-  decode(encoding, text, m_signature, frame.log);
-  return frame.done(true);
+  return frame.done(decode(encoding, text, m_signature, frame.log));
 }
 
 bool ClsDsa::SetEncodedSignatureRS(const XString& encoding, const XString& r, const XString& s) {
   MethodFrame frame(*this, "SetEncodedSignatureRS");
   const auto read = [&](const XString& text, mp_int& number) {
     DataBuffer bytes;
-    decode(encoding, text, bytes, frame.log);
-    return mp_int::loadUnsignedBytes(number, bytes.getData(), bytes.getSize());
+    return decode(encoding, text, bytes, frame.log) &&
+           mp_int::loadUnsignedBytes(number, bytes.getData(), bytes.getSize());
   };
   SignaturePair signature;
   m_signature.clear();

@@ -2,7 +2,7 @@
 // may call it.
 //
 // "Pkcs1" stands for the traditional form of each kind of key: PKCS#1, the DSA sequence, SEC1. The loaders go by the
-// content, not by their name, and a failed one leaves no key.
+// content, not by their name. They take no public key, and a failed one leaves no key.
 #pragma once
 #include "core/call/cls_base.h"
 #include "crypto/keys/public_key.h"
@@ -120,7 +120,9 @@ class ClsPrivateKey : public ClsBase {
   static void pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength);
 
  private:
+  bool readAnyForm(const DataBuffer& bytes, const XString& password, int hint, LogBase& log);
   bool loadInFrame(const char* method, std::string_view bytes, const XString& password, Hint hint);
+  bool keepIfPrivate(bool loaded, LogBase& log);
   bool readKeyFile(const XString& path, DataBuffer& out, LogBase& log);
   bool loadBinaryForms(const DataBuffer& bytes, const XString& password, int hint, LogBase& log);
   bool toEncryptedDer(const XString& password, DataBuffer& out, LogBase& log) const;

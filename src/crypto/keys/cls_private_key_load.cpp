@@ -6,6 +6,7 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/secret.h"
+#include "io/regular_file.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -20,9 +21,17 @@ static void replaceByFileIfPath(DataBuffer& bytes, LogBase& log) {
   if (bytes.getSize() > kLongestPath) return;
   log.LogInfo("Maybe a path was passed instead of the expected data?");
   SecretBytes content;
-  // Without a log, which would show the "path": it may be a short key.
-  if (!bytes.containsChar(0) && content.loadFileUtf8(SecretText(bytes.view()).getString(), nullptr))
+  const SecretText path(bytes.view());
+  LogNull quiet;  // the log would show the "path", which may be a short key
+  if (!bytes.containsChar(0) && mayBeReadAsText(path.getString(), quiet) &&
+      content.loadFileUtf8(path.getString(), nullptr))
     bytes.copyFrom(content);
+}
+
+bool ClsPrivateKey::keepIfPrivate(bool loaded, LogBase& log) {
+  if (loaded && m_key.isPrivateKey()) return true;
+  m_key.clear();
+  return loaded && refuse("This is a public key, not a private key.", log);
 }
 
 bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& password, int hint, LogBase& log) {
@@ -32,7 +41,10 @@ bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& passwo
   SecretBytes bytes(input);
   log.LogDataUint32("dbKeyNumBytes", bytes.getSize());
   if (hint == kPem || hint == kXml) replaceByFileIfPath(bytes, log);
+  return keepIfPrivate(readAnyForm(bytes, password, hint, log), log);
+}
 
+bool ClsPrivateKey::readAnyForm(const DataBuffer& bytes, const XString& password, int hint, LogBase& log) {
   XBurnAfterUsing text;
   XString comment;
   text.setFromUtf8N(bytes.view().data(), bytes.getSize());
@@ -60,12 +72,12 @@ bool ClsPrivateKey::loadBinaryForms(const DataBuffer& bytes, const XString& pass
 bool ClsPrivateKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "loadAnyDer");
-  return m_key.loadAnyDer(der, log);
+  return keepIfPrivate(m_key.loadAnyDer(der, log), log);
 }
 
 bool ClsPrivateKey::loadFromKeyHolder(const _qxPublicKey& holder, LogBase& log) {
-  SecretBytes der;
-  return holder.toPrivKeyDer(true, der, log) && loadAnyDer(der, log);
+  const CritSecExitor lock(this);
+  return keepIfPrivate(m_key.copyFromPubKey(holder, log), log);
 }
 
 bool ClsPrivateKey::LoadRsaDer(const DataBuffer& der, LogBase& log) {
@@ -124,7 +136,8 @@ bool ClsPrivateKey::LoadPemFile(const XString& path) {
 bool ClsPrivateKey::LoadPkcs1File(const XString& path) {
   MethodFrame frame(*this, "LoadPkcs1File");
   SecretBytes file;
-  return frame.done(readKeyFile(path, file, frame.log) && m_key.loadAnyFormat(true, file, frame.log));
+  return frame.done(readKeyFile(path, file, frame.log) &&
+                    keepIfPrivate(m_key.loadAnyFormat(true, file, frame.log), frame.log));
 }
 
 bool ClsPrivateKey::LoadPkcs8EncryptedFile(const XString& path, const XString& password) {
@@ -136,7 +149,8 @@ bool ClsPrivateKey::LoadPkcs8EncryptedFile(const XString& path, const XString& p
 bool ClsPrivateKey::LoadPkcs8File(const XString& path) {
   MethodFrame frame(*this, "LoadPkcs8File");
   SecretBytes file;
-  return frame.done(readKeyFile(path, file, frame.log) && m_key.loadAnyFormat(true, file, frame.log));
+  return frame.done(readKeyFile(path, file, frame.log) &&
+                    keepIfPrivate(m_key.loadAnyFormat(true, file, frame.log), frame.log));
 }
 
 bool ClsPrivateKey::LoadXmlFile(const XString& path) {

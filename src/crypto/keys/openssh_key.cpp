@@ -5,13 +5,13 @@
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_blob.h"
 #include "crypto/password/bcrypt.h"
+#include "crypto/password/most_rounds.h"
 #include "crypto/secret.h"
 
 namespace tolvane {
 namespace {
 
 constexpr std::string_view kMagic = "openssh-key-v1";  // and a zero byte
-constexpr uint32_t kMostRounds = 10'000;               // about a minute
 constexpr uint32_t kKeyBytes = 32, kIvBytes = 16;
 
 // Which fields follow the name of the type, and which of them make the private blob, in its order.
@@ -28,7 +28,7 @@ Layout layoutOf(const StringBuffer& type) {
 
 class KeyFile {
  public:
-  KeyFile(bool anyKey, LogBase& log) : m_anyKey(anyKey), m_log(log) {}
+  KeyFile(int64_t& roundsLeft, LogBase& log) : m_roundsLeft(roundsLeft), m_log(log) {}
 
   bool load(const DataBuffer& bytes, const XString& password, _qxPublicKey& key) {
     key.clear();
@@ -60,18 +60,19 @@ class KeyFile {
   }
 
   bool decrypt(const XString& password) {
-    if (m_anyKey && m_kdf.equals("none") && m_cipher.equals("none")) return true;
+    if (m_kdf.equals("none") && m_cipher.equals("none")) return true;
     if (!m_kdf.equals("bcrypt")) return refuse("Unknown kdf name.", m_log);
     const bool cbc = m_cipher.equals("aes256-cbc");
-    if (m_anyKey && !cbc && !m_cipher.equals("aes256-ctr")) return refuse("Unknown cipher name.", m_log);
+    if (!cbc && !m_cipher.equals("aes256-ctr")) return refuse("Unknown cipher name.", m_log);
     uint32_t at = 0, rounds;
     std::string_view salt;
     if (!sshGetSlice(m_kdfOptions, at, salt)) return refuse("error parsing bcrypt salt", m_log);
     m_log.LogDataUint32("bcryptSaltLen", uint32_t(salt.size()));
     if (!sshGetUint32(m_kdfOptions, at, rounds)) return refuse("error parsing bcrypt rounds", m_log);
     m_log.LogDataUint32("bcryptRounds", rounds);
-    if (rounds > kMostRounds) return refuse("Too many bcrypt rounds.", m_log);
     if (password.isEmpty()) return refuse("The key is encrypted, but no password was given.", m_log);
+    if (rounds > m_roundsLeft / kIterationsPerBcryptRound) return refuse("Too many bcrypt rounds.", m_log);
+    m_roundsLeft -= rounds * kIterationsPerBcryptRound;
 
     SecretBytes derived;
     const SecretBytes cipherText(m_section.view());
@@ -90,12 +91,12 @@ class KeyFile {
     if (!sshGetString(m_section, m_at, type)) return refuse("error parsing private key type", m_log);
     m_log.LogDataSb("privateKeyType", type);
     SecretBytes privateBlob;
-    if (!(m_anyKey && !type.equals("ssh-ed25519") ? readNumbers(type, privateBlob) : readEd25519Seed(privateBlob)))
+    if (!(!type.equals("ssh-ed25519") ? readNumbers(type, privateBlob) : readEd25519Seed(privateBlob)))
       return false;
     if (!sshGetString(m_section, m_at, comment)) return refuse("error parsing private key comment", m_log);
     comment.trimWhitespace();
     m_log.LogDataSb("privateKeyComment", comment);
-    if (m_anyKey && !paddingIsSound()) return refuse("The private key has wrong padding.", m_log);
+    if (!paddingIsSound()) return refuse("The private key has wrong padding.", m_log);
     return publicKeyBlobsToKey(m_publicBlob, privateBlob, false, key, m_log) && key.m_comment.setStringSb(comment);
   }
 
@@ -129,7 +130,7 @@ class KeyFile {
     return true;
   }
 
-  const bool m_anyKey;  // or protected Ed25519 keys only
+  int64_t& m_roundsLeft;
   LogBase& m_log;
   StringBuffer m_cipher, m_kdf;
   DataBuffer m_kdfOptions, m_publicBlob;
@@ -141,17 +142,11 @@ class KeyFile {
 
 bool isOpenSshKeyV1(const DataBuffer& bytes) { return bytes.view().starts_with(kMagic); }
 
-bool loadAnyOpenSshKey(const DataBuffer& bytes, const XString& password, _qxPublicKey& key, LogBase& log) {
+bool loadAnyOpenSshKey(const DataBuffer& bytes, const XString& password, _qxPublicKey& key, LogBase& log,
+                       int64_t* roundsLeft) {
   const LogContextExitor context(log, "loadAnyOpenSshKey");
-  return KeyFile(true, log).load(bytes, password, key);
-}
-
-bool _qxPublicKey::loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log) {
-  const LogContextExitor context(log, "loadOpenSshKeyV1");
-  if (KeyFile(false, log).load(bytes, password, *this)) return true;
-  log.LogInfo(
-      "Only Ed25519 keys with a passphrase are read from this form. 'ssh-keygen -p -m PEM' converts the others.");
-  return false;
+  int64_t ownRounds = kMostIterations;
+  return KeyFile(roundsLeft ? *roundsLeft : ownRounds, log).load(bytes, password, key);
 }
 
 }  // namespace tolvane

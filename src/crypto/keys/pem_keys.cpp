@@ -85,7 +85,8 @@ bool decryptPem(std::string_view dekInfo, const XString& password, DataBuffer& d
   return false;
 }
 
-bool loadPrivateBlock(const PemBlock& block, const XString& password, _qxPublicKey& key, LogBase& log) {
+bool loadPrivateBlock(const PemBlock& block, const XString& password, int64_t& roundsLeft, _qxPublicKey& key,
+                      LogBase& log) {
   std::string_view body = block.body;
   const std::string_view dekInfo = takeDekInfo(body);
   SecretBytes der;
@@ -94,9 +95,9 @@ bool loadPrivateBlock(const PemBlock& block, const XString& password, _qxPublicK
     return refuse("Failed to decrypt OPENSSH PEM.", log);
   if (isOpenSshKeyV1(der)) {
     log.LogInfo("This is an openssh-key-v1 key...");
-    return key.loadOpenSshKeyV1(der, password, log);
+    return loadAnyOpenSshKey(der, password, key, log, &roundsLeft);
   }
-  if (!key.loadAnyDerPw(der, password, log)) return false;
+  if (!key.loadAnyDerPw(der, password, log, &roundsLeft)) return false;
   if (!block.keyAttributes.empty()) key.setKeyAttributes(StringBuffer(block.keyAttributes).getString(), log);
   return true;
 }
@@ -120,9 +121,9 @@ bool PemScanner::next(PemBlock& block) {
   return true;
 }
 
-bool loadPemKey(const PemBlock& block, const XString& password, _qxPublicKey& key, LogBase& log) {
+bool loadPemKey(const PemBlock& block, const XString& password, int64_t& roundsLeft, _qxPublicKey& key, LogBase& log) {
   if (block.isPrivateKey())
-    return loadPrivateBlock(block, password, key, log) || refuse("Failed to load private key...", log);
+    return loadPrivateBlock(block, password, roundsLeft, key, log) || refuse("Failed to load private key...", log);
   DataBuffer der;
   return (ContentCoding::decodeBase64(block.body.data(), block.body.size(), der) && key.loadAnyDer(der, log)) ||
          refuse("Failed to load public key", log);
@@ -140,12 +141,13 @@ bool _qxPublicKey::loadPem(bool privateKey, const XString& text, LogBase& log) {
 bool _qxPublicKey::loadPem2(bool privateKey, const XString& password, const XString& text, LogBase& log) {
   clear();
   _qxPublicKey firstPrivate, firstPublic, later;
+  int64_t roundsLeft = kMostIterations;
   PemScanner scanner(text.view());
   for (PemBlock block; scanner.next(block);) {
     log.LogData("itemType", StringBuffer(block.label).getString());
     if (!block.isPrivateKey() && !block.isPublicKey()) continue;
     _qxPublicKey& first = block.isPrivateKey() ? firstPrivate : firstPublic;
-    if (!loadPemKey(block, password, first.isEmpty() ? first : later, log)) {
+    if (!loadPemKey(block, password, roundsLeft, first.isEmpty() ? first : later, log)) {
       log.LogError("Failed to add PEM item.");
       return refuse("Failed to load PEM", log);
     }

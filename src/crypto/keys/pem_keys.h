@@ -3,6 +3,8 @@
 #pragma once
 #include <string_view>
 
+#include "crypto/password/most_rounds.h"
+
 namespace tolvane {
 
 class LogBase;
@@ -33,6 +35,7 @@ class PemScanner {
 
 // The key of a block for which isPrivateKey or isPublicKey holds, with its key attributes. A private one may be
 // encrypted: as PKCS#8, as the header line "DEK-Info" says, or in the form of OpenSSH.
-bool loadPemKey(const PemBlock& block, const XString& password, _qxPublicKey& key, LogBase& log);
+// Each key takes its rounds off those that are left for the whole text, kMostIterations at first.
+bool loadPemKey(const PemBlock& block, const XString& password, int64_t& roundsLeft, _qxPublicKey& key, LogBase& log);
 
 }  // namespace tolvane

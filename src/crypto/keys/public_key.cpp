@@ -5,6 +5,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/ssh_wire.h"
 #include "crypto/rsa/rsa.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -59,7 +60,9 @@ int _qxPublicKey::getKeyType() const {
   return m_rsa ? kRsa : m_dsa ? kDsa : m_ecc ? kEcc : m_ed25519 ? kEd25519 : kEmpty;
 }
 
-const char* _qxPublicKey::getKeyTypeName() const { return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : "empty"; }
+const char* _qxPublicKey::getKeyTypeName() const { 
+  return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : m_ed25519 ? "ed25519" : "empty";
+}
 
 bool _qxPublicKey::isPrivateKey() const {
   return (m_rsa && m_rsa->isPrivate()) || (m_dsa && m_dsa->isPrivate()) || (m_ecc && m_ecc->isPrivate()) ||
@@ -67,6 +70,7 @@ bool _qxPublicKey::isPrivateKey() const {
 }
 
 int _qxPublicKey::getBitLength() const {
+  if (m_ed25519) return kEd25519KeyBytes * 8;
   return int(m_rsa ? m_rsa->getModulusBitLen() : m_dsa ? m_dsa->getBitLength() : m_ecc ? m_ecc->getBitLength() : 0);
 }
 
@@ -101,11 +105,20 @@ bool _qxPublicKey::getKeyModulusB64(StringBuffer& out, LogBase& log) const {
   return false;
 }
 
+// An AlgorithmIdentifier holds the identifier alone.
+static bool writeEd25519(const _qxEd25519& key, bool asPrivate, DataBuffer& out) {
+  static constexpr std::string_view kAlgorithm = "\x06\x03\x2B\x65\x70", kSeedHeader = "\x04\x20";
+  if (!asPrivate) return _qxKeyBase::writePublicKeyInfo(kAlgorithm, key.m_public.view(), out);
+  SecretBytes octets(kSeedHeader);
+  return octets.append(key.m_private.view()) && _qxKeyBase().writePrivateKeyInfo(kAlgorithm, octets.view(), out);
+}
+
 bool _qxPublicKey::toPubKeyDer(bool shortForm, DataBuffer& out, LogBase& log) const {
   out.clear();
   if (m_rsa) return shortForm ? m_rsa->toRsaPkcs1PublicKeyDer(out, log) : m_rsa->toRsaPkcs8PublicKeyDer(out, log);
   if (m_dsa) return m_dsa->toDsaPkcs8PublicKeyDer(out, log);
   if (m_ecc) return shortForm ? m_ecc->toPublicKeyDer_shortFmt(out, log) : m_ecc->toPublicKeyDer(out, log);
+  if (m_ed25519) return writeEd25519(*m_ed25519, false, out);
   return refuse("No public key.", log);
 }
 
@@ -113,7 +126,10 @@ bool _qxPublicKey::toPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& lo
   if (m_rsa) return m_rsa->toRsaPublicKeyPem(shortForm, out, log);
   if (m_dsa) return m_dsa->toDsaPublicKeyPem(out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyPem(shortForm, out, log);
-  return refuse("No public key.", log);
+  DataBuffer der;
+  if (!toPubKeyDer(shortForm, der, log)) return false;
+  derToPem("PUBLIC KEY", der, out);
+  return true;
 }
 
 bool _qxPublicKey::toPubKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase& log) const {
@@ -154,6 +170,7 @@ bool _qxPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log)
   if (m_rsa) return traditional ? m_rsa->toRsaPkcs1PrivateKeyDer(out, log) : m_rsa->toRsaPkcs8PrivateKeyDer(out, log);
   if (m_dsa) return traditional ? m_dsa->toDsaPkcs1PrivateKeyDer(out, log) : m_dsa->toDsaPkcs8PrivateKeyDer(out, log);
   if (m_ecc) return traditional ? m_ecc->toEccPkcs1PrivateKeyDer(out, log) : m_ecc->toEccPkcs8PrivateKeyDer(out, log);
+  if (m_ed25519) return writeEd25519(*m_ed25519, true, out);
   return refuse("No private key.", log);
 }
 
@@ -162,7 +179,11 @@ bool _qxPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase&
   if (m_rsa) return m_rsa->toRsaPrivateKeyPem(traditional, out, log);
   if (m_dsa) return m_dsa->toDsaPrivateKeyPem(traditional, out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyPem(traditional, out, log);
-  return refuse("No public key.", log);
+  if (!m_ed25519) return refuse("No public key.", log);
+  SecretBytes der;
+  if (!toPrivKeyDer(traditional, der, log)) return false;
+  derToPem("PRIVATE KEY", der, out);
+  return true;
 }
 
 bool _qxPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {

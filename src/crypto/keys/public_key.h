@@ -23,7 +23,7 @@ class _qxPublicKey : public NonRefCountedObj {
   bool createKeyOfType(int type);
 
   int getKeyType() const;
-  const char* getKeyTypeName() const;  // for scripts: "rsa", "dsa", "ecc" or "empty"
+  const char* getKeyTypeName() const;  // for scripts: "rsa", "dsa", "ecc", "ed25519" or "empty"
   bool isRsa() const { return m_rsa != nullptr; }
   bool isDsa() const { return m_dsa != nullptr; }
   bool isEcc() const { return m_ecc != nullptr; }
@@ -50,7 +50,8 @@ class _qxPublicKey : public NonRefCountedObj {
   bool loadAnyFormat(bool privateKey, const DataBuffer& bytes, LogBase& log);
   bool loadAnyString(bool privateKey, const XString& text, LogBase& log);
   bool loadAnyDer(const DataBuffer& der, LogBase& log);
-  bool loadAnyDerPw(const DataBuffer& bytes, const XString& password, LogBase& log);
+  // The rounds that are left for the keys of one text, as in PbePassword (pki/pkcs12/pkcs12_kdf.h).
+  bool loadAnyDerPw(const DataBuffer& bytes, const XString& password, LogBase& log, int64_t* roundsLeft = nullptr);
   bool loadAnyAsn(Asn1& node, LogBase& log);
   bool loadAnyJwk(const StringBuffer& json, LogBase& log);
   bool loadAnyXml(const StringBuffer& xml, LogBase& log);
@@ -61,12 +62,11 @@ class _qxPublicKey : public NonRefCountedObj {
   // A short text may be the name of a file, whose content then replaces it: never pass on text from a peer.
   bool loadOpenSshPublicKey(XString& text, XString& comment, LogBase& log);
   bool loadRfc4716PublicKey(XString& text, XString& comment, LogBase& log);
-  bool loadOpenSshKeyV1(const DataBuffer& bytes, const XString& password, LogBase& log);  // protected Ed25519 keys
-  // The public half is computed from the private one where that is given.
+  // The public half is computed from the private one: the one that is given does not count.
   bool setEd25519Key(const uint8_t* public32, const uint8_t* private32, const char* comment);
 
   // Writers. Those of PEM append, the others empty the output first. The short form of an RSA key is PKCS#1, that of
-  // a curve key names the curve.
+  // a curve key names the curve. An Ed25519 key has only the forms in DER and PEM, one each.
   bool toPubKeyDer(bool shortForm, DataBuffer& out, LogBase& log) const;
   bool toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const;
   bool toPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const;
@@ -98,6 +98,7 @@ class _qxPublicKey : public NonRefCountedObj {
   bool keepIf(bool loaded);
   bool loadBareAsn(Asn1& sequence, LogBase& log);
   bool loadWrappedAsn(Asn1& sequence, Asn1& algorithm, LogBase& log);
+  bool loadEd25519Asn(Asn1& sequence, LogBase& log);
   bool checkPrivate(LogBase& log) const;
 
   std::unique_ptr<rsa_key> m_rsa;  // at most one of the four is set

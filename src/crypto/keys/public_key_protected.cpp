@@ -19,7 +19,7 @@ static bool looksLikeScalar(const DataBuffer& bytes) {
          !(reader.read(AsnTag::Sequence, sequence) && reader.atEnd());
 }
 
-bool _qxPublicKey::loadAnyDerPw(const DataBuffer& bytes, const XString& password, LogBase& log) {
+bool _qxPublicKey::loadAnyDerPw(const DataBuffer& bytes, const XString& password, LogBase& log, int64_t* roundsLeft) {
   clear();
   if (looksLikeScalar(bytes)) {
     const bool secp256k1 = password.equalsIgnoreCaseAscii("bitcoin") || password.equalsIgnoreCaseAscii("secp256k1");
@@ -30,7 +30,7 @@ bool _qxPublicKey::loadAnyDerPw(const DataBuffer& bytes, const XString& password
   if (!node) return false;
   if (!isEncryptedPkcs8(*node)) return loadAnyAsn(*node, log);
   int failPoint;
-  if (pkcs8AsnToKey(*node, password, *this, failPoint, log)) return true;
+  if (pkcs8AsnToKey(*node, {password, PbePassword::kStandard, roundsLeft}, *this, failPoint, log)) return true;
   log.LogDataLong("failPoint", failPoint);
   return false;
 }

@@ -101,10 +101,24 @@ bool _qxPublicKey::loadWrappedAsn(Asn1& sequence, Asn1& algorithm, LogBase& log)
   if (rsa_key::isRsaOid(oid)) return createKeyOfType(kRsa) && m_rsa->loadRsaPkcs8Asn(sequence, log);
   if (oid.equals("1.2.840.10045.2.1")) return createKeyOfType(kEcc) && m_ecc->loadAnyEccAsn(sequence, log);
   if (oid.equals("1.2.840.10040.4.1")) return createKeyOfType(kDsa) && m_dsa->loadDsaPkcs8Asn(sequence, log);
-  log.LogError("Unrecognized PKCS8 OID.");
-  log.LogDataSb("oid", oid);
-  if (oid.equals("1.3.101.112")) log.LogInfo("This is an Ed25519 key, which is read from SSH key files only.");
-  return false;
+  if (oid.equals("1.3.101.112")) return loadEd25519Asn(sequence, log);
+  return refuse("Unrecognized PKCS8 OID.", "oid", oid, log);
+}
+
+bool _qxPublicKey::loadEd25519Asn(Asn1& sequence, LogBase& log) {
+  Asn1& second = *sequence.getAsnPart(1);
+  if (DataBuffer point; second.isBitString())
+    return (second.getBitString(point) && point.getSize() == kEd25519KeyBytes && createKeyOfType(kEd25519) &&
+            m_ed25519->m_public.appendDb(point)) ||
+           refuse(kInvalidAsn, log);
+  constexpr std::string_view kHeader = "\x04\x20";  // of the octets within the octets
+  SecretBytes octets;
+  Asn1* const keyNode = sequence.getAsnPart(2);
+  if (!keyNode || !keyNode->isOctetString() || !keyNode->getAsnContent(octets) ||
+      octets.getSize() != kHeader.size() + kEd25519KeyBytes || !octets.view().starts_with(kHeader))
+    return refuse(kInvalidAsn, log);
+  const uint8_t* const seed = octets.getData() + kHeader.size();
+  return setEd25519Key(seed, seed, "");
 }
 
 bool _qxPublicKey::loadAnyXml(const StringBuffer& text, LogBase& log) {

@@ -2,6 +2,7 @@
 #include "crypto/rsa/cls_rsa.h"
 
 #include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/secret.h"
 #include "platform/system.h"
@@ -80,7 +81,10 @@ class ClsRsa::RsaFrame {
         [&](DataBuffer& out) { return getStringBytesInCharset(m_rsa.m_textCharset, text, out, false, true, m_log); });
   }
   RsaFrame& encoded(const XString& text) {
-    return convert([&](DataBuffer& out) { return m_rsa.decodeBinary(text, out, false, m_log); });
+    return convert([&](DataBuffer& out) {
+      return text.isEmpty() || (m_rsa.decodeBinary(text, out, false, m_log) && !out.isEmpty()) ||
+             refuse("The text cannot be decoded.", m_log);
+    });
   }
   RsaFrame& object(ClsBinData* object) {
     return convert([&](DataBuffer& out) { return checkObjectArg(object, m_log) && object->GetBinary(out); });

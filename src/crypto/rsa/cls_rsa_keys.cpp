@@ -38,7 +38,8 @@ bool ClsRsa::takeKey(const _qxPublicKey& holder, LogBase& log) {
 bool ClsRsa::ImportPrivateKey(const XString& text) {
   MethodFrame frame(*this, "ImportPrivateKey");
   _qxPublicKey holder;
-  return frame.done(holder.loadAnyString(true, text, frame.log) && takeKey(holder, frame.log));
+  return frame.done(holder.loadAnyString(true, text, frame.log) && checkIsPrivate(holder, frame.log) &&
+                    takeKey(holder, frame.log));
 }
 
 bool ClsRsa::ImportPublicKey(const XString& text) {
@@ -90,14 +91,14 @@ static Key* newKeyFromDer(const DataBuffer& der, LogBase& log) {
 ClsPrivateKey* ClsRsa::ExportPrivateKeyObj() {
   MethodFrame frame(*this, "ExportPrivateKeyObj");
   DataBuffer der;
-  if (!m_key.toRsaPkcs1PrivateKeyDer(der, frame.log)) return nullptr;
+  if (!m_key.toRsaPkcs8PrivateKeyDer(der, frame.log)) return nullptr;
   return frame.done(newKeyFromDer<ClsPrivateKey>(der, frame.log));
 }
 
 ClsPublicKey* ClsRsa::ExportPublicKeyObj() {
   MethodFrame frame(*this, "ExportPublicKeyObj");
   DataBuffer der;
-  if (!m_key.toRsaPkcs1PublicKeyDer(der, frame.log)) return nullptr;
+  if (!m_key.toRsaPkcs8PublicKeyDer(der, frame.log)) return nullptr;
   return frame.done(newKeyFromDer<ClsPublicKey>(der, frame.log));
 }
 

@@ -87,8 +87,8 @@ void ClsRsa::applyByteOrder(DataBuffer& signature, LogBase& log) const {
 bool ClsRsa::rsaSignHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBase& log) const {
   out.clear();
   if (m_key.n.isZero()) return refuse("No signature key.", log);
-  if (!Rsa2::padAndSignHash(hash.getData(), hash.getSize(), m_oaepPadding ? Rsa2::kPss : Rsa2::kPkcs1, hashId, m_key,
-                            Rsa2::kPrivateKey, out, log))
+  const int padding = m_oaepPadding || m_key.allowsOnlyPss ? Rsa2::kPss : Rsa2::kPkcs1;
+  if (!Rsa2::padAndSignHash(hash.getData(), hash.getSize(), padding, hashId, m_key, Rsa2::kPrivateKey, out, log))
     return false;
   applyByteOrder(out, log);
   return true;

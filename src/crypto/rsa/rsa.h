@@ -43,7 +43,7 @@ class Rsa2 {
                                 const void* label, size_t labelLen, const DataBuffer& in, DataBuffer& out,
                                 LogBase& log);
 
-  // Signatures of a hash. The signature is as long as the modulus.
+  // Signatures of a hash, which has to be one of the named algorithm. The signature is as long as the modulus.
   static bool padAndSignHash(const void* hash, size_t hashLen, int padding, int hashId, const rsa_key& key, int keyType,
                              DataBuffer& out, LogBase& log);
   static bool signPss(const void* hash, size_t hashLen, const rsa_key& key, int hashId, DataBuffer& out, LogBase& log);

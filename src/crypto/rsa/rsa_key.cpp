@@ -44,6 +44,9 @@ bool writePkcs1(const rsa_key& key, bool withPrivate, DataBuffer& out) {
 // The content of the AlgorithmIdentifier: rsaEncryption and NULL.
 constexpr char kAlgorithmBytes[] = "\x06\x09\x2A\x86\x48\x86\xF7\x0D\x01\x01\x01\x05\x00";
 constexpr std::string_view kAlgorithm(kAlgorithmBytes, sizeof kAlgorithmBytes - 1);
+constexpr char kPssOid[] = "1.2.840.113549.1.1.10";
+constexpr std::string_view kPssAlgorithm = "\x06\x09\x2A\x86\x48\x86\xF7\x0D\x01\x01\x0A";  // without parameters
+std::string_view algorithmOf(const rsa_key& key) { return key.allowsOnlyPss ? kPssAlgorithm : kAlgorithm; }
 
 bool appendJwkMember(const rsa_key& key, const Field& field, StringBuffer& out) {
   return out.append3("\"", field.jwk, "\":\"") && mp_int::toBase64Url(key.*field.number, out) && out.appendChar('"');
@@ -89,6 +92,7 @@ bool readFields(rsa_key& key, bool mayBePrivate, Read read) {
 
 bool rsa_key::copyFrom(const rsa_key& other) {
   keyType = other.keyType;
+  allowsOnlyPss = other.allowsOnlyPss;
   copyKeyAttributes(other);
   return std::all_of(kAllFields.begin(), kAllFields.end(),
                      [&](const Field& field) { return mp_int::copy(other.*field.number, this->*field.number) == 0; });
@@ -101,7 +105,7 @@ void rsa_key::dropPrivateNumbers() {
 
 bool rsa_key::isRsaOid(const StringBuffer& oid) {
   return oid.equals("1.2.840.113549.1.1.1") ||   // rsaEncryption
-         oid.equals("1.2.840.113549.1.1.10") ||  // RSASSA-PSS
+         oid.equals(kPssOid) ||                  // RSASSA-PSS
          oid.equals("1.2.840.113549.1.1.11");    // sha256WithRSAEncryption, which some writers put here
 }
 
@@ -161,6 +165,7 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
     return invalid("The key has no bytes.");
   const DecodedAsn inner(pkcs1.view(), log);
   if (!inner || !loadRsaPkcs1Asn(*inner, log)) return false;
+  allowsOnlyPss = oid.equals(kPssOid);
   if (!isPublic) readKeyAttributes(node, log);
   return true;
 }
@@ -195,7 +200,7 @@ bool rsa_key::toRsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const {
   out.clear();
   DataBuffer pkcs1;
   return checkPrivate(*this, log) && writePkcs1(*this, true, pkcs1) &&
-         writePrivateKeyInfo(kAlgorithm, pkcs1.view(), out);
+         writePrivateKeyInfo(algorithmOf(*this), pkcs1.view(), out);
 }
 
 bool rsa_key::toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const {
@@ -203,7 +208,7 @@ bool rsa_key::toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const {
   out.clear();
   DataBuffer pkcs1;
   return checkHasKey(*this, log) && writePkcs1(*this, false, pkcs1) &&
-         writePublicKeyInfo(kAlgorithm, pkcs1.view(), out);
+         writePublicKeyInfo(algorithmOf(*this), pkcs1.view(), out);
 }
 
 bool rsa_key::toRsaPrivateKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const {

@@ -13,6 +13,7 @@ class rsa_key : public _qxKeyBase {
   static rsa_key* createNew() { return new (std::nothrow) rsa_key; }  // null when memory runs out
   void clear() {
     keyType = 0;
+    allowsOnlyPss = false;
     for (mp_int* number : {&e, &n, &d, &p, &q, &dP, &dQ, &qInv}) mp_int::zero(*number);
     clearKeyAttributes();
   }
@@ -43,6 +44,7 @@ class rsa_key : public _qxKeyBase {
   bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
 
   uint32_t keyType = 0;  // 1: private, all numbers are set; 0: public, only e and n are
+  bool allowsOnlyPss = false;  // as the file of the key says; PKCS#1, JWK and XML cannot tell
   mp_int e, n;
   mp_int d, p, q;
   mp_int dP, dQ, qInv;  // d mod p - 1, d mod q - 1, 1/q mod p

@@ -70,9 +70,18 @@ static bool encodeDigestInfo(const void* hash, size_t hashLen, int hashId, DataB
     log.LogDataSb("HashAlg", name);
     return false;
   }
-  if (hashLen > algorithm->length) return refuse("The hash is too long for its algorithm.", log);
   digestInfoHead(algorithm->oid, true, hashLen, out);
   return out.append(hash, hashLen);
+}
+
+static bool checkHashLength(size_t hashLen, int hashId, LogBase& log) {
+  const uint32_t expected = hashDigestLength(hashId);
+  if (hashLen == expected || expected == 0) return true;
+  return refuse("The hash does not have the length of its algorithm.", "numBytes", int64_t(hashLen), log);
+}
+
+static bool allowsPkcs1(const rsa_key& key, LogBase& log) {
+  return !key.allowsOnlyPss || refuse("This key allows signatures with PSS padding only.", log);
 }
 
 bool Rsa2::padAndSignHash(const void* hash, size_t hashLen, int padding, int hashId, const rsa_key& key, int keyType,
@@ -85,7 +94,8 @@ bool Rsa2::padAndSignHash(const void* hash, size_t hashLen, int padding, int has
     log.LogData("padding", padding == kPss ? "PSS" : "PKCS v1.5");
   }
   if (isEmpty(hash, hashLen, log, "Null or empty input") ||
-      !isSignaturePadding(padding, "Invalid padding selection", log)) {
+      !isSignaturePadding(padding, "Invalid padding selection", log) || !checkHashLength(hashLen, hashId, log) ||
+      (padding == kPkcs1 && !allowsPkcs1(key, log))) {
     return false;
   }
   const uint32_t bits = key.getModulusBitLen();
@@ -106,13 +116,14 @@ bool Rsa2::signPss(const void* hash, size_t hashLen, const rsa_key& key, int has
   const LogContextExitor context(log, "signPss");
   out.clear();
   DataBuffer block;
-  return !isEmpty(hash, hashLen, log) && pss_encode(hash, hashLen, hashId, key.getModulusBitLen(), block, log) &&
+  return !isEmpty(hash, hashLen, log) && checkHashLength(hashLen, hashId, log) &&
+         pss_encode(hash, hashLen, hashId, key.getModulusBitLen(), block, log) &&
          rsaBlockPower(block.getData(), block.getSize(), kPrivateKey, key, out, log);
 }
 
 static bool signData(const void* data, size_t dataLen, const rsa_key& key, int keyType, DataBuffer& out, LogBase& log) {
   DataBuffer block;
-  return Pkcs1_5_encode(data, dataLen, 1, key.getModulusBitLen(), block, log) &&
+  return allowsPkcs1(key, log) && Pkcs1_5_encode(data, dataLen, 1, key.getModulusBitLen(), block, log) &&
          rsaBlockPower(block.getData(), block.getSize(), keyType, key, out, log);
 }
 

@@ -24,13 +24,13 @@ bool ClsCert::HasPrivateKey() {
 ClsPrivateKey* ClsCert::exportPrivateKey(LogBase& log) {
   const CritSecExitor lock(this);
   if (!needCert(log)) return nullptr;
-  DataBuffer der;
-  if (!m_cert->certGetPrivateKeyAsDER(der, log)) {
+  _qxPublicKey holder;
+  if (!m_cert->getPrivateKey(holder, log)) {
     log.LogError("Failed to export private key.");
     return nullptr;
   }
   auto key = Ref<ClsPrivateKey>::adopt(ClsPrivateKey::createNew());
-  return key && key->loadAnyDer(der, log) ? key.release() : nullptr;
+  return key && key->loadFromKeyHolder(holder, log) ? key.release() : nullptr;
 }
 
 ClsPrivateKey* ClsCert::ExportPrivateKey() {
@@ -50,12 +50,12 @@ bool ClsCert::GetPrivateKeyPem(XString& out) {
 bool ClsCert::setPrivateKey(ClsPrivateKey& key, LogBase& log) {
   const CritSecExitor lock(this);
   if (!needCert(log)) return false;
-  DataBuffer publicDer, privateDer;
-  if (!publicDer.append(m_cert->x509().x509_getPublicKey()) || !key.matchesPubKey(publicDer, log))
+  _qxPublicKey own, given;
+  DataBuffer publicDer;
+  if (!m_cert->getCertPublicKey(own, log) || !own.toPubKeyDer(true, publicDer, log) ||
+      !key.matchesPubKey(publicDer, log))
     return refuse("This is not the private key for this certificate.", log);
-  privateDer.setSecureFlag(true);
-  if (!key.getPrivateKeyDer(privateDer, log)) return refuse("Private key DER is empty.", log);
-  return m_cert->setPrivateKeyDer(privateDer, log);
+  return key.copyKeyTo(given, log) && m_cert->setPrivateKey(given, log);
 }
 
 bool ClsCert::SetPrivateKey(ClsPrivateKey* key) {
@@ -65,7 +65,12 @@ bool ClsCert::SetPrivateKey(ClsPrivateKey* key) {
 
 bool ClsCert::SetPrivateKeyPem(const XString& pem) {
   MethodFrame frame(*this, "SetPrivateKeyPem");
-  return frame.done(needCert(frame.log) && m_cert->setPrivateKeyPem(pem, frame.log));
+  if (!needCert(frame.log) || !m_cert->setPrivateKeyPem(pem, frame.log)) return false;
+  _qxPublicKey holder;
+  if (m_cert->getPrivateKey(holder, frame.log) && m_cert->x509().matchesKey(holder)) return frame.done(true);
+  LogNull quiet;
+  m_cert->setPrivateKey(_qxPublicKey(), quiet);
+  return refuse("This is not the private key for this certificate.", frame.log);
 }
 
 ClsPublicKey* ClsCert::exportPublicKey(LogBase& log) {

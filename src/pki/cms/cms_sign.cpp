@@ -77,7 +77,7 @@ class Signing {
   }
 
   bool signRsa(const rsa_key& key, std::string_view digest, Signature& out) const {
-    if (m_options.usePss) {
+    if (m_options.usePss || key.allowsOnlyPss) {
       out.algorithm = buildPssAlgIdAsn(m_hash.oid, pss_autoSaltLen(m_hash.id, key.getModulusBitLen()));
       return Rsa2::signPss(digest.data(), digest.size(), key, m_hash.id, out.value, m_log);
     }

@@ -66,6 +66,10 @@ bool ClsPem::addPrivateKey(ClsPrivateKey& source, LogBase& log) {
 }
 
 bool ClsPem::addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
+  _qxPublicKey holder;
+  const Ref<Certificate> own = chain.getCertificate(0);
+  if (own && key.copyKeyTo(holder, log) && !own->x509().matchesKey(holder))
+    return refuse("The private key does not belong to the first certificate of the chain.", log);
   bool ok = addPrivateKey(key, log);
   for (int i = 0; ok && i < chain.get_NumCerts(); i++) ok = addCertificate(chain.getCertificate(i).get(), log);
   return ok;
@@ -185,7 +189,7 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
 void ClsPem::attachPrivateKeys(LogBase& log) {
   const CritSecExitor lock(this);
   if (m_privateKeys.empty()) return;
-  std::unordered_map<std::string, const _qxPublicKey*> keys;
+  TextMap<const _qxPublicKey*> keys;
   for (const auto& item : m_privateKeys) keys.emplace(keyIdentity(item->key), &item->key);
   for (const Ref<Certificate>& cert : m_certs) {
     if (const auto own = keys.find(cert->x509().getKeyIdentity()); own != keys.end())

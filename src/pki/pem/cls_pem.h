@@ -3,10 +3,10 @@
 #pragma once
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "core/call/cls_base.h"
+#include "core/lists/text_map.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/pkcs12/unshrouded_key.h"
 
@@ -126,7 +126,8 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   }
 
   void clearItems();
-  bool addBlock(const PemBlock& block, const XString& password, ProgressMonitor* monitor, LogBase& log);
+  bool addBlock(const PemBlock& block, const XString& password, int64_t& roundsLeft, ProgressMonitor* monitor,
+                LogBase& log);
   bool addBundle(std::string_view bundle, ProgressMonitor* monitor, LogBase& log);
   bool addBareKey(std::string_view base64, LogBase& log);
   bool addKey(const _qxPublicKey& key, bool asPrivate, LogBase& log);
@@ -136,7 +137,7 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
 
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;
   std::vector<Ref<Certificate>> m_certs;
-  std::unordered_map<std::string, Certificate*> m_certByKey;  // made when it is needed, emptied when m_certs changes
+  TextMap<Certificate*> m_certByKey;  // made when it is needed, emptied when m_certs changes
   std::vector<std::string> m_csrs, m_crls;                    // base64, as it was read
   XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};
   std::atomic<bool> m_appendMode{false};

@@ -28,10 +28,11 @@ void readBagAttributes(const PemBlock& block, SafeBagAttributes& out, LogBase& l
 
 }  // namespace
 
-bool ClsPem::addBlock(const PemBlock& block, const XString& password, ProgressMonitor* monitor, LogBase& log) {
+bool ClsPem::addBlock(const PemBlock& block, const XString& password, int64_t& roundsLeft, ProgressMonitor* monitor,
+                      LogBase& log) {
   if (block.isPrivateKey() || block.isPublicKey()) {
     _qxPublicKey key;
-    if (!loadPemKey(block, password, key, log) || !addKey(key, block.isPrivateKey(), log)) return false;
+    if (!loadPemKey(block, password, roundsLeft, key, log) || !addKey(key, block.isPrivateKey(), log)) return false;
     if (block.isPrivateKey()) readBagAttributes(block, m_privateKeys.back()->bagAttrs, log);
   } else if (sameNoCase(block.label, "CERTIFICATE")) {
     const Ref<Certificate> cert = Certificate::createFromBase64OrPem(block.body, getSystemCerts(), log);
@@ -62,10 +63,11 @@ bool ClsPem::loadPem(std::string_view text, const XString& password, ProgressMon
   const CritSecExitor lock(this);
   if (!m_appendMode) clearItems();
   bool ok = true;
+  int64_t roundsLeft = kMostIterations;
   PemScanner scanner(text);
   for (PemBlock block; scanner.next(block);) {
     log.LogData("itemType", StringBuffer(block.label).getString());
-    if (!addBlock(block, password, monitor, log)) ok = refuse("Failed to add PEM item.", log);
+    if (!addBlock(block, password, roundsLeft, monitor, log)) ok = refuse("Failed to add PEM item.", log);
     if (isAborted(monitor, log)) return false;
   }
   return scanner.sawBegin() ? ok : addBareKey(text, log);

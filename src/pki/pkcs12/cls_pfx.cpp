@@ -7,9 +7,9 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "io/staged_file.h"
+#include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
-#include "pki/certstore/cls_xml_cert_vault.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pem/cls_pem.h"
 #include "pki/pem/pem_export.h"
@@ -89,7 +89,7 @@ bool ClsPfx::LoadPem(const XString& text, const XString& password) {
 
 bool ClsPfx::UseCertVault(ClsXmlCertVault* vault) {
   MethodFrame frame(*this, "UseCertVault");
-  return frame.done(checkObjectArg(vault, frame.log) && vault->addTo(*getSystemCerts(), frame.log));
+  return frame.done(addCertVault(vault, *this, frame.log));
 }
 
 bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain& chain, LogBase& log) {
@@ -97,6 +97,8 @@ bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain&
   const std::vector<Ref<Certificate>> certs = chain.getCertificates();
   if (certs.empty()) return refuse("Certificate chain is empty.", log);
   if (!key->key.isPrivateKey()) return refuse("No private key.", log);
+  if (!certs.front()->x509().matchesKey(key->key))
+    return refuse("The private key does not belong to the first certificate of the chain.", log);
   if (!key->makeLocalKeyId(log)) return false;
   const CritSecExitor lock(this);
   const int numBefore = m_pkcs12.numCerts();

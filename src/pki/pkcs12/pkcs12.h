@@ -3,9 +3,9 @@
 #pragma once
 #include <memory>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
+#include "core/lists/text_map.h"
 #include "pki/pkcs12/unshrouded_key.h"
 #include "pki/x509/certificate.h"
 
@@ -47,7 +47,7 @@ class Pkcs12 {
 
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
-  std::unordered_set<std::string> m_loadedSubjects, m_keyFingerprints;
+  TextSet<> m_loadedSubjects, m_keyFingerprints;
   bool m_hasLeftOutKey = false;
 };
 

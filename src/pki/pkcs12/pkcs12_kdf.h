@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "crypto/password/most_rounds.h"
+
 namespace tolvane {
 
 class DataBuffer;
@@ -24,8 +26,6 @@ struct PbePassword {
   Form form = kStandard;
   int64_t* roundsLeft = nullptr;  // shared by the many decryptions of one file; each takes its count of rounds off
 };
-
-inline constexpr int64_t kMostIterations = 100'000'000;
 
 // False, with the number in the log, for a count of rounds that would block the process for hours.
 bool checkIterationCount(int64_t iterations, LogBase& log, int64_t most = kMostIterations);

@@ -185,11 +185,11 @@ class Pkcs12::Reader {
                                    : encryptedPkcs8ToKey(der, password, key->key, failPoint, m_log))
         return true;
       m_log.LogDataLong("failPoint", failPoint);
-      return failPoint == kFailPointEd25519;  // the password was right
+      return failPoint == kFailPointUnknownKey;  // the password was right
     };
     if (!withPassword(open) || !key->key.isPrivateKey()) {
       m_target.m_hasLeftOutKey |= !m_passwords.skipPrivateKeys;
-      if (failPoint != kFailPointEd25519) return false;
+      if (failPoint != kFailPointUnknownKey) return false;
       m_log.LogInfo("The key is left out; its certificate can still be used.");
       return true;
     }

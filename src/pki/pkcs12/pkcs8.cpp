@@ -19,10 +19,12 @@ static bool readCipherText(DerReader& parts, DataBuffer& out) {
 }
 
 static bool loadPrivateKeyInfo(Asn1& node, _qxPublicKey& key, int& failPoint, LogBase& log) {
+  if (key.loadAnyAsn(node, log)) return true;
   StringBuffer algorithm;
-  if (!node.getOidByIndexPath("21", algorithm) || !algorithm.equals("1.3.101.112")) return key.loadAnyAsn(node, log);
-  failPoint = kFailPointEd25519;
-  return refuse("Ed25519 keys in PKCS8 are not supported.", log);
+  if (node.numAsnParts() < 3 || !node.getAsnPart(2)->isOctetString() || !node.getOidByIndexPath("21", algorithm))
+    return false;
+  failPoint = kFailPointUnknownKey;
+  return refuse("The key is of an unknown kind.", "oid", algorithm, log);
 }
 
 bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, LogBase& log) {
@@ -54,11 +56,11 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
   const DecodedAsn node(plainText.view(), log);
   failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
   if (node && loadPrivateKeyInfo(*node, key, failPoint, log)) return true;
-  if (failPoint != kFailPointEd25519) log.LogError("Password may be incorrect.");
+  if (failPoint != kFailPointUnknownKey) log.LogError("Password may be incorrect.");
   return false;
 }
 
-bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log) {
+bool pkcs8AsnToKey(Asn1& node, const PbePassword& password, _qxPublicKey& key, int& failPoint, LogBase& log) {
   const LogContextExitor context(log, "pkcs8AsnToKey");
   key.clear();
   failPoint = 0;
@@ -77,13 +79,13 @@ bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& 
   }
   DataBuffer der;
   if (!node.EncodeToDer(der, false, log)) return false;
-  const PbePassword standard{password};
-  if (encryptedPkcs8ToKey(der.view(), standard, key, failPoint, log)) return true;
+  if (encryptedPkcs8ToKey(der.view(), password, key, failPoint, log)) return true;
 
   StringBuffer oid;
   const bool formMatters = node.getOidByIndexPath("11", oid) && oid.beginsWith("1.2.840.113549.1.12.1.");
-  return formMatters && standard.otherForm() != standard.form &&
-         encryptedPkcs8ToKey(der.view(), {password, standard.otherForm()}, key, failPoint, log);
+  return formMatters && password.otherForm() != password.form &&
+         encryptedPkcs8ToKey(der.view(), {password.text, password.otherForm(), password.roundsLeft}, key, failPoint,
+                             log);
 }
 
 bool writeEncryptedPkcs8(std::string_view algorithm, const DataBuffer& cipherText, DataBuffer& out) {

@@ -10,15 +10,15 @@ namespace tolvane {
 class Asn1;
 class _qxPublicKey;
 
-// The password was right, but the key is an Ed25519 key, which the holder does not read from this form.
-inline constexpr int kFailPointEd25519 = 65;
+// The password was right, but the key is of a kind that the holder does not know, such as Ed448.
+inline constexpr int kFailPointUnknownKey = 65;
 
 // An algorithm and an OCTET STRING. A public key has two parts too, but its second is a BIT STRING.
 bool isEncryptedPkcs8(Asn1& node);
 
 // Loads a PrivateKeyInfo, or an EncryptedPrivateKeyInfo in any scheme of pki/pkcs12/pbe.h. After a failure the key is
-// empty, and `failPoint` tells the step.
-bool pkcs8AsnToKey(Asn1& node, const XString& password, _qxPublicKey& key, int& failPoint, LogBase& log);
+// empty, and `failPoint` tells the step. Where the form of the password matters, its other form is tried too.
+bool pkcs8AsnToKey(Asn1& node, const PbePassword& password, _qxPublicKey& key, int& failPoint, LogBase& log);
 bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, LogBase& log);
 // The same for the bytes of an encrypted key, with the password in the one form that is given.
 bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,

@@ -153,7 +153,15 @@ bool Certificate::getCertPublicKey(_qxPublicKey& key, LogBase& log) const {
 
 bool Certificate::hasPrivateKey() {
   const CritSecExitor lock(this);
-  return !m_privateKey.isEmpty() || findKeyInStores(*m_x509, m_privateKey);
+  if (!m_privateKey.isEmpty()) return true;
+  const bool found = findKeyInStores(*m_x509, m_privateKey);
+  noticePssKey();
+  return found;
+}
+
+// The file of the key need not say so.
+void Certificate::noticePssKey() {
+  if (m_privateKey.isRsa() && m_x509->allowsOnlyPss()) m_privateKey.getRsaKey()->allowsOnlyPss = true;
 }
 
 bool Certificate::wasGivenPrivateKey() {
@@ -184,6 +192,7 @@ bool Certificate::replacePrivateKey(Load load, LogBase& log) {
   const CritSecExitor lock(this);
   m_privateKey.clear();
   m_keyWasGiven = load() && m_privateKey.isPrivateKey();
+  noticePssKey();
   if (m_keyWasGiven) return true;
   log.LogError("No private key was given.");
   m_privateKey.clear();

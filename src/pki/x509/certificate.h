@@ -68,6 +68,7 @@ class Certificate : public RefCountedObject {
 
  private:
   explicit Certificate(Ref<TolvaneX509> x509) : m_x509(std::move(x509)) {}
+  void noticePssKey();
   template <class Load>
   bool replacePrivateKey(Load load, LogBase& log);
 

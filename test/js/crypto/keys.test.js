@@ -73,6 +73,8 @@ test('bare numbers and points of curves', () => {
 });
 
 test('a failed load leaves no key, and no part of one in the log', () => {
+  const open = key.GetPublicKey();
+  const isPublic = /This is a public key/;
   const body = pem.split('\r\n')[3];
   for (const [method, input, message] of [
     ['LoadPem', '/no/such/folder/with/a-key32.pem', /No private key could be read/], // as long as a bare number
@@ -84,6 +86,12 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     ['LoadJwk', '{"kty":"oct","k":"AAAA"}', /oct/],
     ['LoadXml', '<RSAKeyValue><Exponent>AQAB</Exponent></RSAKeyValue>', /Modulus/],
     ['LoadPkcs1', key.GetPkcs1().subarray(0, 300), /No private key could be read/],
+    ['LoadPkcs1', open.GetDer(true), isPublic],
+    ['LoadPkcs8', open.GetDer(false), isPublic],
+    ['LoadPkcs8File', dir('public', open.GetDer(false)), isPublic],
+    ['LoadJwk', open.GetJwk(), isPublic],
+    ['LoadXml', open.GetXml(), isPublic],
+    ['LoadPem', open.GetEncoded(false, 'base64'), isPublic],
   ]) {
     const loaded = rsa.ExportPrivateKeyObj();
     loaded.VerboseLogging = true;

@@ -53,6 +53,16 @@ test('every form of input and output stands for the same bytes', () => {
   assert.deepStrictEqual([rsa.OpenSslVerifyString(raw), rsa.OpenSslVerifyStringENC(hex(raw))], [text, text]);
 });
 
+test('what is no hash of the named algorithm, and text that cannot be decoded, is not signed or opened', () => {
+  for (const OaepPadding of [false, true]) {
+    const rsa = withKey({ OaepPadding });
+    for (const length of [0, 20, 31, 33, 64]) assert.strictEqual(rsa.SignHash(Buffer.alloc(length, 1), 'sha256').length, 0, `${length}`);
+    must(rsa, 'SignHash', Buffer.alloc(32, 1), 'sha256');
+    for (const [method, ...args] of [['DecryptStringENC', true], ['SignHashENC', 'sha256'], ['OpenSslVerifyStringENC']])
+      assert.strictEqual(rsa[method]('%%%%', ...args), null, method);
+  }
+});
+
 test('long data takes several blocks, of which the first may have lost a zero', () => {
   const rsa = withKey();
   const data = Buffer.alloc(118, 7);

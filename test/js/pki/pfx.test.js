@@ -50,13 +50,20 @@ test('a key is added once, and only the PFX gives it to its certificate', () => 
   assert.deepStrictEqual(subjectsOf(again), subjectsOf(pfx).reverse());
 });
 
-test('a key goes to the certificate that it fits, although another one before it has its ID', () => {
+test('a key is not taken together with the certificate of another one', () => {
   const key = serverWithKey().ExportPrivateKey();
-  const pfx = new tolvane.Pfx();
-  for (const name of ['server', 'client']) must(pfx, 'AddPrivateKey', key, certOf(name).GetCertChain());
-  const loaded = load(pfx.ToBinary(''), '');
-  assert.deepStrictEqual([0, 1].map((i) => loaded.GetCert(i).HasPrivateKey()), [false, true]);
-  assert.strictEqual(loaded.GetCert(1).SubjectDN, CHAIN[0]);
+  const chain = certOf('client').GetCertChain();
+  for (const [object, method, ...args] of [
+    [new tolvane.Pfx(), 'AddPrivateKey', key, chain],
+    [new tolvane.Pem(), 'AddPrivateKey2', key, chain],
+    [certOf('client'), 'SetPrivateKey', key],
+    [certOf('client'), 'SetPrivateKeyPem', key.GetPkcs8Pem()],
+    [new tolvane.Crypt2(), 'SetSigningCert2', certOf('client'), key],
+  ]) {
+    assert.strictEqual(object[method](...args), false, method);
+    assert.match(object.LastErrorText, /does not belong|not the private key/);
+    assert.ok(!object.NumPrivateKeys && !object.HasPrivateKey?.());
+  }
 });
 
 test('what cannot be added, read or written fails with its reason', () => {

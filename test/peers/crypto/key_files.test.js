@@ -113,6 +113,26 @@ test('every scheme under which OpenSSL protects a key, with the right and a wron
   }
 });
 
+test('the files of ssh-keygen', () => {
+  for (const type of ['rsa', 'ecdsa', 'ed25519']) {
+    for (const password of ['', PASSWORD]) {
+      const file = dir(`${type}${password.length}`);
+      run('ssh-keygen', ['-q', '-t', type, '-N', password, '-a', 2, '-f', file]);
+      const ours = new tolvane.PrivateKey();
+      must(ours, 'LoadEncryptedPemFile', file, password);
+      const [line, comment] = [fs.readFileSync(`${file}.pub`, 'utf8').split(' ')[1], 'ssh-keygen'];
+      assert.strictEqual(ours.KeyType, type === 'ecdsa' ? 'ecc' : type);
+      const written = dir(`${type}.pem`, must(ours, 'GetPkcs8Pem'));
+      const open = crypto.createPublicKey(must(ours, 'GetPublicKey').GetPem(false));
+      assert.ok(open.equals(crypto.createPublicKey(fs.readFileSync(written))), comment);
+      assertHolds(load(must(ours, 'GetPkcs8Encrypted', PASSWORD), PASSWORD), crypto.createPrivateKey(fs.readFileSync(written)), type);
+      const blob = Buffer.from(line, 'base64');
+      const numbers = Object.values(open.export({ format: 'jwk' })).filter((v) => v.length > 20).map((v) => Buffer.from(v, 'base64url'));
+      assert.ok(numbers.every((number) => blob.includes(number)), `${type} has the key of its public file`);
+    }
+  }
+});
+
 test('the protected keys in the two key stores of Java', () => {
   for (const type of ['JKS', 'JCEKS']) {
     const options = ['-keystore', dir(type), '-storetype', type, '-storepass', 'secret', '-keypass', 'secret', '-alias', 'k'];

@@ -79,3 +79,15 @@ test('the keys of a certificate', () => {
   const signature = must(signer, 'SignBytes', data, 'sha256');
   assert.ok(crypto.verify('sha256', data, pem, signature) && checker.VerifyBytes(data, 'sha256', signature));
 });
+
+test('a key that allows only PSS signs so, wherever it has been', () => {
+  const { privateKey, publicKey } = crypto.generateKeyPairSync('rsa-pss', { modulusLength: 2048 });
+  const pem = privateKey.export({ type: 'pkcs8', format: 'pem' });
+  const key = new tolvane.PrivateKey();
+  must(key, 'LoadPem', pem);
+  const [direct, passed] = [new tolvane.Rsa(), new tolvane.Rsa()];
+  must(direct, 'ImportPrivateKey', must(key, 'GetPkcs8Pem'));
+  must(passed, 'ImportPrivateKeyObj', direct.ExportPrivateKeyObj());
+  for (const rsa of [direct, passed]) assert.ok(crypto.verify('sha256', data, publicKey, must(rsa, 'SignBytes', data, 'sha256')));
+  assert.strictEqual(direct.OpenSslSignBytes(data).length, 0);
+});

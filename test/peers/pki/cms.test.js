@@ -170,3 +170,16 @@ test('OpenSSL reads content in pieces, and empty content', (t) => {
     }
   }
 });
+
+test('a certificate whose key allows only PSS signs so, also with the key from a file that does not say it', () => {
+  const key = dir('pss.key', run('openssl', words('genpkey -algorithm RSA-PSS -pkeyopt rsa_keygen_bits:2048')));
+  const file = dir('pss.pem', run('openssl', words(`req -x509 -key ${key} -subj /CN=pss`)));
+  const traditional = run('openssl', words(`rsa -in ${key} -traditional`));
+  const cert = new tolvane.Cert();
+  must(cert, 'LoadFromFile', file);
+  must(cert, 'SetPrivateKeyPem', String(traditional));
+  const ours = crypt();
+  must(ours, 'SetSigningCert', cert);
+  const signature = must(ours, 'SignBytes', data);
+  assert.ok(openssl('cms', [...words('-verify -inform DER -purpose any -CAfile'), file, '-content', dataPath], signature).equals(data));
+});

@@ -73,8 +73,22 @@ test('encrypted keys go both ways, and with their certificates into a PFX', () =
   }
 });
 
-test('an Ed25519 certificate comes out of its PFX without the key, and nothing is written that would lack it', () => {
+test('an Ed25519 certificate comes out of its PFX with the key', () => {
   const key = dir('key', pkcs8(newKey('ed25519')));
+  const pem = openssl('req', '-x509', '-key', key, '-subj', '/CN=me');
+  for (const cipher of ['AES-256-CBC', 'NONE']) {
+    const file = openssl('pkcs12', '-export', '-in', dir('cert', pem), '-inkey', key, '-keypbe', cipher, '-passout', 'pass:pw');
+    const [cert, pfx] = [new tolvane.Cert(), new tolvane.Pfx()];
+    must(cert, 'LoadPfxData', file, 'pw');
+    assert.deepStrictEqual([cert.ExportCertDer(), cert.HasPrivateKey()], [new crypto.X509Certificate(pem).raw, true]);
+    must(pfx, 'LoadPfxBytes', file, 'pw');
+    const written = openssl('pkcs12', '-legacy', '-in', dir('pfx', must(pfx, 'ToBinary', 'new')), '-passin', 'pass:new', '-nodes');
+    assert.ok(crypto.createPrivateKey(written).equals(crypto.createPrivateKey(fs.readFileSync(key))));
+  }
+});
+
+test('a certificate whose key is of an unknown kind comes out of its PFX, and nothing is written that would lack the key', () => {
+  const key = dir('key', pkcs8(newKey('ed448')));
   const pem = openssl('req', '-x509', '-key', key, '-subj', '/CN=me');
   for (const cipher of ['AES-256-CBC', 'NONE']) {
     const file = openssl('pkcs12', '-export', '-in', dir('cert', pem), '-inkey', key, '-keypbe', cipher, '-passout', 'pass:pw');
