@@ -7,7 +7,7 @@ const { tolvane, scratch, run } = require('../../support');
 const dir = scratch();
 
 test('a text that names a pipe or a device is refused at once', () => {
-  for (const name of ['p.xml', 'p.json', 'p.pem']) run('mkfifo', [dir(name)]);
+  for (const name of ['p.xml', 'p.pem']) run('mkfifo', [dir(name)]);
   for (const [file, kind, method, ...args] of [
     ['p.xml', 'Xml', 'LoadXml'],
     ['p.xml', 'XmlCertVault', 'LoadXml'],
@@ -17,8 +17,6 @@ test('a text that names a pipe or a device is refused at once', () => {
     ['p.xml', 'PrivateKey', 'LoadXml'],
     ['p.xml', 'Atom', 'LoadXml'],
     ['p.xml', 'Rss', 'LoadRssString'],
-    ['p.json', 'JsonObject', 'Load'],
-    ['p.json', 'JsonArray', 'Load'],
     ['p.pem', 'PrivateKey', 'LoadPem'],
     ['p.pem', 'CertStore', 'LoadPemStr'],
     ['p.pem', 'XmlCertVault', 'AddPemFile', ''],

@@ -90,7 +90,7 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     ['LoadPkcs8', open.GetDer(false), isPublic],
     ['LoadPkcs8File', dir('public', open.GetDer(false)), isPublic],
     ['LoadJwk', open.GetJwk(), isPublic],
-    ['LoadXml', open.GetXml(), isPublic],
+    ['LoadXml', open.GetXml(), /No private key/],
     ['LoadPem', open.GetEncoded(false, 'base64'), isPublic],
   ]) {
     const loaded = rsa.ExportPrivateKeyObj();

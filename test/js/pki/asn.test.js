@@ -28,7 +28,7 @@ test('each kind of value is appended', () => {
     ['1E060041D83DDE00', 'AppendString', 'bmp', 'A😀'],
     ['1C040001F600', 'AppendString', 'universal', '😀'],
     ['170D3939313233313233353935395A', 'AppendTime', 'utc', ' 991231235959Z '],
-    ['17113939313233313233353' + '92D30313330', 'AppendTime', 'utc', '9912312359-0130'],
+    ['170F393931323331323335392D30313330', 'AppendTime', 'utc', '9912312359-0130'],
     ...['no time', 'abc', '991331235959Z', '991231235959', '1999-12-31'].map((text) => [null, 'AppendTime', 'utc', text]),
     [null, 'AppendTime', 'Generalized', 'now'],
     [null, 'AppendString', 'other', 'A'],

@@ -131,7 +131,7 @@ test('a detached signature does not replace its document', () => {
   fs.symlinkSync(file, dir('link'));
   for (const method of ['CreateP7S', 'CreateDetachedSignature'])
     for (const target of [file, dir('link')]) {
-      assert.strictEqual(signer()[method](file, target), false);
+      assert.strictEqual(signer('rsa')[method](file, target), false);
       assert.strictEqual(fs.readFileSync(file, 'utf8'), 'text');
     }
 });

@@ -65,15 +65,15 @@ test('trust goes by the key, and follows the activated list', () => {
   assert.deepStrictEqual([roots.NumCerts, impostor.VerifySignature()], [0, true]);
 });
 
-test('a file of roots gives one for each subject', () => {
+test('a file of roots gives each of them once', () => {
   const roots = new tolvane.TrustedRoots();
   const announced = [];
   roots.ProgressInfo = (name, value) => announced.push(`${name}: ${value}`);
   const unfinished = pemOf('sub').slice(0, 100);
-  assert.ok(roots.LoadCaCertsPem(dir('roots', ['root', 'twin-root', 'v1-root'].map(pemOf).join('text\n') + unfinished)));
+  assert.ok(roots.LoadCaCertsPem(dir('roots', ['root', 'twin-root', 'root', 'v1-root'].map(pemOf).join('text\n') + unfinished)));
   assert.match(roots.LastErrorText, /without a matching end marker/);
-  assert.deepStrictEqual(announced, ['SubjectDN: US, "Example, Inc.", Test Root', 'SubjectDN: Old Root']);
-  assert.deepStrictEqual([roots.GetCert(0).ExportCertDer(), roots.GetCert(2)], [derOf('root'), null]);
+  assert.deepStrictEqual(announced, ['US, "Example, Inc.", Test Root', 'US, "Example, Inc.", Test Root', 'Old Root'].map((dn) => `SubjectDN: ${dn}`));
+  assert.deepStrictEqual([roots.GetCert(1).ExportCertDer(), roots.GetCert(3)], [derOf('twin-root'), null]);
   assert.strictEqual(roots.LoadCaCertsPem(dir('damaged', pemOf('sub').replace('MII', 'AII'))), false);
   assert.strictEqual(roots.LoadCaCertsPem(dir('missing')), false);
 });

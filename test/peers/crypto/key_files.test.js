@@ -120,15 +120,15 @@ test('the files of ssh-keygen', () => {
       run('ssh-keygen', ['-q', '-t', type, '-N', password, '-a', 2, '-f', file]);
       const ours = new tolvane.PrivateKey();
       must(ours, 'LoadEncryptedPemFile', file, password);
-      const [line, comment] = [fs.readFileSync(`${file}.pub`, 'utf8').split(' ')[1], 'ssh-keygen'];
       assert.strictEqual(ours.KeyType, type === 'ecdsa' ? 'ecc' : type);
-      const written = dir(`${type}.pem`, must(ours, 'GetPkcs8Pem'));
-      const open = crypto.createPublicKey(must(ours, 'GetPublicKey').GetPem(false));
-      assert.ok(open.equals(crypto.createPublicKey(fs.readFileSync(written))), comment);
-      assertHolds(load(must(ours, 'GetPkcs8Encrypted', PASSWORD), PASSWORD), crypto.createPrivateKey(fs.readFileSync(written)), type);
-      const blob = Buffer.from(line, 'base64');
-      const numbers = Object.values(open.export({ format: 'jwk' })).filter((v) => v.length > 20).map((v) => Buffer.from(v, 'base64url'));
-      assert.ok(numbers.every((number) => blob.includes(number)), `${type} has the key of its public file`);
+      const key = crypto.createPrivateKey(must(ours, 'GetPkcs8Pem'));
+      const open = crypto.createPublicKey(must(ours, 'GetPublicKey').GetPem(true));
+      assert.ok(open.equals(crypto.createPublicKey(key)), type);
+      const again = load(must(ours, 'GetPkcs8Encrypted', PASSWORD), PASSWORD);
+      assert.ok(key.equals(crypto.createPrivateKey(must(again, 'GetPkcs8Pem'))), type);
+      const theirs = Buffer.from(fs.readFileSync(`${file}.pub`, 'utf8').split(' ')[1], 'base64');
+      const numbers = Object.values(open.export({ format: 'jwk' })).filter((value) => value.length > 20);
+      assert.ok(numbers.every((number) => theirs.includes(Buffer.from(number, 'base64url'))), type);
     }
   }
 });

@@ -46,9 +46,8 @@ test('the roots of the system come byte for byte from PEM, PKCS#7 and PFX, and g
   must(store, 'LoadPfxData', pfx, 'pw');
   must(vault, 'AddPfxBinary', pfx, 'pw');
   must(new tolvane.XmlCertVault(), 'LoadXml', vault.GetXml());
-  const bySubject = new Map(rootDers.toReversed().map((der) => [new crypto.X509Certificate(der).subject, der]));
-  assert.deepStrictEqual([store.NumCertificates, vault.GetXml().match(/<cert>/g).length], [bySubject.size, bySubject.size]);
-  for (const der of bySubject.values()) {
+  assert.deepStrictEqual([store.NumCertificates, vault.GetXml().match(/<cert>/g).length], [rootDers.length, rootDers.length]);
+  for (const der of rootDers) {
     assert.deepStrictEqual(store.FindCertBySha1Thumbprint(crypto.createHash('sha1').update(der).digest('hex')).ExportCertDer(), der);
     must(asn, 'LoadBinary', der);
     assert.deepStrictEqual(asn.GetBinaryDer(), der);
