@@ -1266,7 +1266,7 @@ export class Crypt2 extends ReportingObject {
   QxEncryptFile(inPath: string, outPath: string): boolean;
   /** `QxEncryptFile` as a task. `GetResultBool()` of the task gives the result. */
   QxEncryptFileAsync(inPath: string, outPath: string): Task;
-  /** Makes a new random `IV`. For ChaCha20, set 12 random bytes yourself. */
+  /** Makes a new random `IV`, as long as the cipher needs it. */
   RandomizeIV(): void;
   /** Makes a new random `SecretKey`. */
   RandomizeKey(): void;
