@@ -191,7 +191,8 @@ TEST(BagAttributes, GoFromABagThroughTextIntoABag) {
 
   PemBlock block;
   UnshroudedKey2 again;
-  ASSERT_TRUE(PemScanner(text).next(block) && loadPemKey(block, XString(), again.key, quiet));
+  int64_t roundsLeft = kMostIterations;
+  ASSERT_TRUE(PemScanner(text).next(block) && loadPemKey(block, XString(), roundsLeft, again.key, quiet));
   ASSERT_TRUE(again.bagAttrs.setBagAttributes(std::string(block.bagAttributes).c_str(), quiet));
   const DecodedAsn set(der(0x31, ""), quiet);
   DataBuffer encoded;
