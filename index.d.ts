@@ -5216,25 +5216,25 @@ export class MessageSet extends TolvaneObject {
 }
 
 /**
- * Saves web pages with all that they show as one file: a web archive (MHT) or an e-mail (EML). A page is a URL or a
- * path.
+ * Saves web pages, local HTML files and HTML texts with all that they show, as a web archive (MHT) or as an e-mail
+ * that is still to be sent (EML), and unpacks archives into files.
  */
 export class Mht extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
-  /** Where relative links of HTML texts lead to. */
+  /** What links in local files and in texts are relative to; in texts also the pictures. */
   BaseUrl: string;
   /** Seconds to wait for a connection. */
   ConnectTimeout: number;
-  /** A file for the HTML after it was changed. */
+  /** A file that gets each page as it is in the message. Its frames go into the current directory. */
   DebugHtmlAfter: string;
-  /** A file for the HTML before it is changed. */
+  /** A file that gets each page as it was. */
   DebugHtmlBefore: string;
-  /** The log tells how the HTML was cleaned. */
+  /** The log names each tag that changes. */
   DebugTagCleaning: boolean;
-  /** Pictures go into the archive, as at first. */
+  /** Whether pictures come along. Otherwise pages refer to them where they are. */
   EmbedImages: boolean;
-  /** Only what lies on this machine goes into the archive. */
+  /** Only pictures from files come along, not those from the web. */
   EmbedLocalOnly: boolean;
   /** Takes fresh responses from the cache. It needs a cache root. */
   FetchFromCache: boolean;
@@ -5244,9 +5244,9 @@ export class Mht extends ReportingObject {
   IgnoreMustRevalidate: boolean;
   /** Caches responses although the server forbids it. */
   IgnoreNoCache: boolean;
-  /** Leaves out scripts. */
+  /** Leaves all scripts out. */
   NoScripts: boolean;
-  /** Logs in by NTLM. */
+  /** Logs in with NTLM only. */
   NtlmAuth: boolean;
   /** How deep the folders below a cache root go: 0 to 2 levels. */
   NumCacheLevels: number;
@@ -5254,9 +5254,9 @@ export class Mht extends ReportingObject {
   readonly NumCacheRoots: number;
   /** Takes an IPv6 address where a name has both kinds. */
   PreferIpv6: boolean;
-  /** Scripts go into the archive, as at first. */
+  /** When false, archives leave the scripts out of pages that have something to show without them (`<noscript>`). */
   PreferMHTScripts: boolean;
-  /** The HTTP proxy, such as `proxy:8080`. */
+  /** An HTTP proxy, such as `proxy.example.com:8080`. */
   Proxy: string;
   /** The login for the HTTP proxy. */
   ProxyLogin: string;
@@ -5276,19 +5276,19 @@ export class Mht extends ReportingObject {
   SocksUsername: string;
   /** 4 or 5; 0: no SOCKS proxy. */
   SocksVersion: number;
-  /** Unpacking leaves the HTML as it is. */
+  /** Unpacked parts go where the archive says that they lay, and the page stays as it is. */
   UnpackDirect: boolean;
-  /** HTML that was unpacked names its parts by relative paths, as at first. */
+  /** An unpacked page refers to its parts by relative paths. */
   UnpackUseRelPaths: boolean;
   /** Puts responses into the cache. It needs a cache root. */
   UpdateCache: boolean;
-  /** The page names its pictures by ids, for mail programs. */
+  /** The page refers to its parts by Content-ID, not by their URLs. Browsers need that to show local pages. */
   UseCids: boolean;
-  /** Parts have file names, as at first. */
+  /** Parts carry the names of their files. */
   UseFilename: boolean;
   /** Without a proxy of its own, uses the one that the environment of the process names. */
   UseIEProxy: boolean;
-  /** Parts are marked as shown in the text, as at first. */
+  /** Parts are marked as content of the page, not as attachments. */
   UseInline: boolean;
   /** The login for the server. */
   WebSiteLogin: string;
@@ -5298,63 +5298,69 @@ export class Mht extends ReportingObject {
   WebSitePassword: string;
   /** Adds a folder for the cache. With several, the files are spread over them. */
   AddCacheRoot(directory: string): void;
-  /** Sets a header field of requests. */
+  /** Adds a field to each request. Accept-Language and User-Agent replace the one that there is. */
   AddCustomHeader(name: string, value: string): void;
-  /** Adds a style sheet to pages. */
+  /** Adds a style sheet, a URL or a path, to the head of each page. */
   AddExternalStyleSheet(url: string): void;
-  /** Removes all header fields of requests, also those that were there at first. */
+  /** Removes all fields, also those that every request has. */
   ClearCustomHeaders(): void;
-  /** Pictures whose URL fits the pattern stay out. */
+  /** Leaves out whatever has a URL that matches the pattern, with `*` for any characters, or contains it. */
   ExcludeImagesMatching(pattern: string): void;
-  /** Saves a page to a file, as an e-mail. */
+  /** Saves the e-mail of a page, which is a URL or a path, to a file. */
   GetAndSaveEML(page: string, path: string): boolean;
   /** `GetAndSaveEML` as a task. `GetResultBool()` of the task gives the result. */
   GetAndSaveEMLAsync(page: string, path: string): Task;
-  /** Saves a page to a file, as a web archive. */
+  /** Saves the web archive of a page, which is a URL or a path, to a file. */
   GetAndSaveMHT(page: string, path: string): boolean;
   /** `GetAndSaveMHT` as a task. `GetResultBool()` of the task gives the result. */
   GetAndSaveMHTAsync(page: string, path: string): Task;
-  /** Saves a page into a Zip archive, as an e-mail. */
+  /** Adds the e-mail of a page to a Zip archive, which is made if there is none. */
   GetAndZipEML(page: string, entryName: string, zipPath: string): boolean;
   /** `GetAndZipEML` as a task. `GetResultBool()` of the task gives the result. */
   GetAndZipEMLAsync(page: string, entryName: string, zipPath: string): Task;
-  /** Saves a page into a Zip archive, as a web archive. */
+  /** Adds the web archive of a page to a Zip archive, which is made if there is none. */
   GetAndZipMHT(page: string, entryName: string, zipPath: string): boolean;
   /** `GetAndZipMHT` as a task. `GetResultBool()` of the task gives the result. */
   GetAndZipMHTAsync(page: string, entryName: string, zipPath: string): Task;
   /** The path of a cache root. */
   GetCacheRoot(index: number): string | null;
-  /** A page as an e-mail. */
+  /** The e-mail of a page, which is a URL or a path. */
   GetEML(page: string): string | null;
   /** `GetEML` as a task. `GetResultString()` of the task gives the result. */
   GetEMLAsync(page: string): Task;
-  /** A page as a web archive. */
+  /** The web archive of a page, which is a URL or a path. */
   GetMHT(page: string): string | null;
   /** `GetMHT` as a task. `GetResultString()` of the task gives the result. */
   GetMHTAsync(page: string): Task;
-  /** HTML text as an e-mail. */
+  /** The e-mail of an HTML text. */
   HtmlToEML(html: string): string | null;
   /** `HtmlToEML` as a task. `GetResultString()` of the task gives the result. */
   HtmlToEMLAsync(html: string): Task;
-  /** Saves HTML text to a file, as an e-mail. */
+  /** Saves the e-mail of an HTML text to a file. */
   HtmlToEMLFile(html: string, path: string): boolean;
   /** `HtmlToEMLFile` as a task. `GetResultBool()` of the task gives the result. */
   HtmlToEMLFileAsync(html: string, path: string): Task;
-  /** HTML text as a web archive. */
+  /** The web archive of an HTML text. */
   HtmlToMHT(html: string): string | null;
   /** `HtmlToMHT` as a task. `GetResultString()` of the task gives the result. */
   HtmlToMHTAsync(html: string): Task;
-  /** Saves HTML text to a file, as a web archive. */
+  /** Saves the web archive of an HTML text to a file. */
   HtmlToMHTFile(html: string, path: string): boolean;
   /** `HtmlToMHTFile` as a task. `GetResultBool()` of the task gives the result. */
   HtmlToMHTFileAsync(html: string, path: string): Task;
-  /** Removes a header field of requests. */
+  /** Removes a field from all requests. */
   RemoveCustomHeader(name: string): void;
-  /** Puts some settings back. */
+  /**
+   * Forgets added style sheets and patterns, and resets `PreferMHTScripts`, `NoScripts`, `EmbedLocalOnly` and
+   * `EmbedImages`.
+   */
   RestoreDefaults(): void;
-  /** Writes the HTML of an archive to a file, and its parts into a folder. */
+  /**
+   * Makes an HTML file of a web archive, and a folder of all that it shows. A text of more than 512 bytes is the
+   * archive itself, not its path.
+   */
   UnpackMHT(path: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
-  /** Writes the HTML of an archive that is given as text to a file, and its parts into a folder. */
+  /** Makes an HTML file of a web archive, and a folder of all that it shows. */
   UnpackMHTString(mht: string, unpackDir: string, htmlFilename: string, partsDir: string): boolean;
 }
 

@@ -13,60 +13,70 @@ namespace tolvane {
 
 class ProgressEvent;
 
-/// Saves web pages with all that they show as one file: a web archive (MHT) or an e-mail (EML). A page is a URL or a
-/// path.
+/// Saves web pages, local HTML files and HTML texts with all that they show, as a web archive (MHT) or as an e-mail
+/// that is still to be sent (EML), and unpacks archives into files.
 class ClsMht : public _clsHttp {
  public:
   static ClsMht* createNew() { return new ClsMht; }
 
   // ---- What becomes of a page ----
 
-  /// Pictures go into the archive, as at first.
+  /// Whether pictures come along. Otherwise pages refer to them where they are.
   bool get_EmbedImages() { return read(m_options.embedImages); }
   void put_EmbedImages(bool embed) { write(m_options.embedImages, embed); }
-  /// Only what lies on this machine goes into the archive.
+  /// Only pictures from files come along, not those from the web.
   bool get_EmbedLocalOnly() { return read(m_options.embedLocalOnly); }
   void put_EmbedLocalOnly(bool localOnly) { write(m_options.embedLocalOnly, localOnly); }
-  /// Leaves out scripts.
+  /// Leaves all scripts out.
   bool get_NoScripts() { return read(m_options.noScripts); }
   void put_NoScripts(bool drop) { write(m_options.noScripts, drop); }
-  /// Scripts go into the archive, as at first.
+  /// When false, archives leave the scripts out of pages that have something to show without them (`<noscript>`).
   bool get_PreferMHTScripts() { return read(m_options.preferMhtScripts); }
   void put_PreferMHTScripts(bool prefer) { write(m_options.preferMhtScripts, prefer); }
-  /// The page names its pictures by ids, for mail programs.
+  /// The page refers to its parts by Content-ID, not by their URLs. Browsers need that to show local pages.
   bool get_UseCids() { return read(m_options.useCids); }
   void put_UseCids(bool use) { write(m_options.useCids, use); }
-  /// Parts have file names, as at first.
+  /// Parts carry the names of their files.
   bool get_UseFilename() { return read(m_options.useFilename); }
   void put_UseFilename(bool use) { write(m_options.useFilename, use); }
-  /// Parts are marked as shown in the text, as at first.
+  /// Parts are marked as content of the page, not as attachments.
   bool get_UseInline() { return read(m_options.useInline); }
   void put_UseInline(bool use) { write(m_options.useInline, use); }
-  /// The log tells how the HTML was cleaned.
+  /// The log names each tag that changes.
   bool get_DebugTagCleaning() { return read(m_options.debugTagCleaning); }
   void put_DebugTagCleaning(bool log) { write(m_options.debugTagCleaning, log); }
-  /// A file for the HTML before it is changed.
+  /// A file that gets each page as it was.
   void get_DebugHtmlBefore(XString& out) { read(m_options.debugHtmlBefore, out); }
   void put_DebugHtmlBefore(const XString& path) { write(m_options.debugHtmlBefore, path); }
-  /// A file for the HTML after it was changed.
+  /// A file that gets each page as it is in the message. Its frames go into the current directory.
   void get_DebugHtmlAfter(XString& out) { read(m_options.debugHtmlAfter, out); }
   void put_DebugHtmlAfter(const XString& path) { write(m_options.debugHtmlAfter, path); }
-  /// Adds a style sheet to pages.
+  /// Adds a style sheet, a URL or a path, to the head of each page.
   void AddExternalStyleSheet(const XString& url);
-  /// Pictures whose URL fits the pattern stay out.
+  /// Leaves out whatever has a URL that matches the pattern, with `*` for any characters, or contains it.
   void ExcludeImagesMatching(const XString& pattern);
-  /// Puts some settings back.
-  void RestoreDefaults();  // of some
+  /// Forgets added style sheets and patterns, and resets `PreferMHTScripts`, `NoScripts`, `EmbedLocalOnly` and
+  /// `EmbedImages`.
+  void RestoreDefaults();
 
   // ---- How pages are fetched ----
 
-  /// Where relative links of HTML texts lead to.
+  /// What links in local files and in texts are relative to; in texts also the pictures.
   void get_BaseUrl(XString& out) { read(m_baseUrl, out); }
   void put_BaseUrl(const XString& url);  // without its query
-  /// Logs in by NTLM.
+  /// The login for the host of the page, or of `BaseUrl`. Other hosts that a page names don't get it.
+  void get_WebSiteLogin(XString& out) { get_Login(out); }
+  void put_WebSiteLogin(const XString& login) { put_Login(login); }
+  /// The Windows domain of the login.
+  void get_WebSiteLoginDomain(XString& out) { get_LoginDomain(out); }
+  void put_WebSiteLoginDomain(const XString& domain) { put_LoginDomain(domain); }
+  /// The password of the login.
+  void get_WebSitePassword(XString& out) { get_Password(out); }
+  void put_WebSitePassword(const XString& password) { put_Password(password); }
+  /// Logs in with NTLM only.
   bool get_NtlmAuth();
   void put_NtlmAuth(bool use);
-  /// The HTTP proxy, such as `proxy:8080`.
+  /// An HTTP proxy, such as `proxy.example.com:8080`.
   void get_Proxy(XString& out) { read(m_proxy, out); }
   void put_Proxy(const XString& hostAndPort);
   /// Caches responses although the server wants to be asked each time.
@@ -75,47 +85,48 @@ class ClsMht : public _clsHttp {
   /// Caches responses although the server forbids it.
   bool get_IgnoreNoCache() { return read(m_control.m_cacheControl.m_ignoreNoCache); }
   void put_IgnoreNoCache(bool ignore) { write(m_control.m_cacheControl.m_ignoreNoCache, ignore); }
-  /// Sets a header field of requests.
+  /// Adds a field to each request. Accept-Language and User-Agent replace the one that there is.
   void AddCustomHeader(const XString& name, const XString& value);
-  /// Removes a header field of requests.
+  /// Removes a field from all requests.
   void RemoveCustomHeader(const XString& name);
-  /// Removes all header fields of requests, also those that were there at first.
+  /// Removes all fields, also those that every request has.
   void ClearCustomHeaders();
 
-  // ---- Conversions. A page is a URL or a path ----
+  // ---- Conversions ----
 
-  /// A page as a web archive.
+  /// The web archive of a page, which is a URL or a path.
   bool GetMHT(const XString& page, XString& out, ProgressEvent* events);
-  /// A page as an e-mail.
+  /// The e-mail of a page, which is a URL or a path.
   bool GetEML(const XString& page, XString& out, ProgressEvent* events);
-  /// Saves a page to a file, as a web archive.
+  /// Saves the web archive of a page, which is a URL or a path, to a file.
   bool GetAndSaveMHT(const XString& page, const XString& path, ProgressEvent* events);
-  /// Saves a page to a file, as an e-mail.
+  /// Saves the e-mail of a page, which is a URL or a path, to a file.
   bool GetAndSaveEML(const XString& page, const XString& path, ProgressEvent* events);
-  /// Saves a page into a Zip archive, as a web archive.
+  /// Adds the web archive of a page to a Zip archive, which is made if there is none.
   bool GetAndZipMHT(const XString& page, const XString& entryName, const XString& zipPath, ProgressEvent* events);
-  /// Saves a page into a Zip archive, as an e-mail.
+  /// Adds the e-mail of a page to a Zip archive, which is made if there is none.
   bool GetAndZipEML(const XString& page, const XString& entryName, const XString& zipPath, ProgressEvent* events);
-  /// HTML text as a web archive.
+  /// The web archive of an HTML text.
   bool HtmlToMHT(const XString& html, XString& out, ProgressEvent* events);
-  /// HTML text as an e-mail.
+  /// The e-mail of an HTML text.
   bool HtmlToEML(const XString& html, XString& out, ProgressEvent* events);
-  /// Saves HTML text to a file, as a web archive.
+  /// Saves the web archive of an HTML text to a file.
   bool HtmlToMHTFile(const XString& html, const XString& path, ProgressEvent* events);
-  /// Saves HTML text to a file, as an e-mail.
+  /// Saves the e-mail of an HTML text to a file.
   bool HtmlToEMLFile(const XString& html, const XString& path, ProgressEvent* events);
 
   // ---- Archives into files ----
 
-  /// Unpacking leaves the HTML as it is.
+  /// Unpacked parts go where the archive says that they lay, and the page stays as it is.
   bool get_UnpackDirect() { return read(m_unpackDirect); }
   void put_UnpackDirect(bool direct) { write(m_unpackDirect, direct); }
-  /// HTML that was unpacked names its parts by relative paths, as at first.
+  /// An unpacked page refers to its parts by relative paths.
   bool get_UnpackUseRelPaths() { return read(m_unpackUseRelPaths); }
   void put_UnpackUseRelPaths(bool relative) { write(m_unpackUseRelPaths, relative); }
-  /// Writes the HTML of an archive to a file, and its parts into a folder.
+  /// Makes an HTML file of a web archive, and a folder of all that it shows. A text of more than 512 bytes is the
+  /// archive itself, not its path.
   bool UnpackMHT(const XString& path, const XString& unpackDir, const XString& htmlFilename, const XString& partsDir);
-  /// Writes the HTML of an archive that is given as text to a file, and its parts into a folder.
+  /// Makes an HTML file of a web archive, and a folder of all that it shows.
   bool UnpackMHTString(const XString& mht, const XString& unpackDir, const XString& htmlFilename,
                        const XString& partsDir);
 

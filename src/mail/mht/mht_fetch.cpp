@@ -7,6 +7,8 @@
 #include "core/call/io_params.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/object/lent_locks.h"
+#include "core/string/finder.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "http/client/cls_cache.h"
@@ -14,6 +16,7 @@
 #include "http/client/http_client.h"
 #include "http/message/url_object.h"
 #include "io/file_sys.h"
+#include "platform/system.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -165,7 +168,19 @@ bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& is
 }
 
 bool MhtFetcher::getPage(string_view url, Fetched& out) {
+  constexpr string_view kAtOnce = "<META HTTP-EQUIV=\"Refresh\" CONTENT=\"0.1\">";
   setHome(url);
+  if (!getPageOnce(url, out)) return false;
+  if (findText(out.bytes.view(), kAtOnce) == string_view::npos) return true;
+  {
+    const LocksLent lent;
+    sleepMs(100);
+  }
+  m_log.LogInfo("Getting web page from META refresh...");
+  return getPageOnce(url, out);
+}
+
+bool MhtFetcher::getPageOnce(string_view url, Fetched& out) {
   int32_t status = 0;
   bool isFromCache = false, ok = request(url, true, status, isFromCache, out);
   const HttpControl& options = m_http.m_control;

@@ -61,6 +61,7 @@ class MhtFetcher {
 
  private:
   bool request(std::string_view url, bool isPage, int32_t& status, bool& isFromCache, Fetched& out);
+  bool getPageOnce(std::string_view url, Fetched& out);
   bool getFromWeb(std::string_view url, Fetched& out);
   bool getFile(std::string_view address, Fetched& out);
 

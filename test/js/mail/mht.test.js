@@ -25,6 +25,7 @@ const pages = {
   '/latin.html': ['text/html; charset=iso-8859-1', Buffer.from('<title>a</title>Gr\xfc\xdfe', 'latin1')],
   '/both.html': ['text/html; charset=iso-8859-1', Buffer.from('<meta charset=utf-8>Gr\xfc\xdfe', 'latin1')],
   '/wide.html': ['text/html', Buffer.from('\ufeff<title>a</title>Grüße', 'utf16le')],
+  '/again.html': ['text/html', '<META HTTP-EQUIV="Refresh" CONTENT="0.1">'],
   '/bom.html': ['text/html', Buffer.from('\ufeffGrüße')],
 };
 let server;
@@ -93,7 +94,8 @@ test('the login goes to the host of the page only, and the one in an address to 
     'localhost /secret/s.gif', 'localhost /secret/o.gif', 'localhost /secret/o.gif username="joe"']);
   assert.deepStrictEqual([mht.WebSiteLogin, mht.WebSitePassword], ['ann', 'secret']);
   assert.strictEqual(mht.GetMHT(`${stranger}/no`), null);
-  requests();
+  must(mht, 'GetMHT', `${site}/again.html`); // some pages are only ready at the second time
+  assert.deepStrictEqual(requests(), ['localhost /no', '/again.html', '/again.html']);
 });
 
 test('letters survive, whatever names their charset', () => {
