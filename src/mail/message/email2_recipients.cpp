@@ -13,6 +13,9 @@ namespace {
 
 constexpr const char* kFieldNames[] = {"To", "Cc", "bcc"};
 
+// Beyond it, who comes is written behind the others, which are not written anew each time.
+constexpr int kLongList = 100;
+
 const _qxEmailAddress* mailboxAt(const ExtPtrArray& list, int index) {
   return static_cast<const _qxEmailAddress*>(list.elementAt(index));
 }
@@ -45,9 +48,18 @@ bool Email2::addRecipient(int kind, const char* name, const char* address, LogBa
   if (!mailbox) return false;
   mailbox->set(trimmedView(name ? name : ""), plain);
   if (!recipients(kind).appendObject(mailbox.get())) return false;
-  mailbox.release();
-  writeRecipientField(kind, log);
-  return true;
+  const _qxEmailAddress& added = *mailbox.release();
+  MimeField* const field =
+      recipients(kind).getSize() > kLongList && kind != kBcc ? m_header.findField(kFieldNames[kind - 1]) : nullptr;
+  if (!field) {
+    writeRecipientField(kind, log);
+    return true;
+  }
+  StringBuffer item;
+  const uint32_t codePage = m_common->codePage();
+  added.emitSelfAsMimeField(codePage, true, true, useQEncoding(codePage), item, log);
+  for (const char lineEnd : {'\r', '\n'}) item.removeChar(lineEnd);
+  return field->m_value.append2(", ", item.getString());
 }
 
 int Email2::addMultipleRecipients(int kind, const char* text, LogBase& log) {

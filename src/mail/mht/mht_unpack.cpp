@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
@@ -52,7 +53,7 @@ void appendForPage(std::string_view name, std::string& out) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   for (const char c : name) {
     const uint8_t byte = uint8_t(c);
-    if (byte > 32 && byte < 127 && std::string_view("\"'<>&#%?\\").find(c) == std::string_view::npos) {
+    if (byte > 32 && byte < 127 && std::string_view("\"'<>&#%?\\()").find(c) == std::string_view::npos) {
       out += c;
     } else {
       out.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
@@ -85,12 +86,20 @@ class MhtmlUnpack::Unpacking {
     bool isComplete = true;
     const int numParts = m_related->isMultipartAlternative() ? 0 : m_related->getNumParts();
     m_log.LogDataLong("numRelatedParts", numParts);
+    std::vector<std::pair<const MimeMessage2*, std::string>> files;
     for (int i = 0; i < numParts; ++i) {
       const MimeMessage2& part = *m_related->getPart(i);
-      if (&part != m_html && !part.isMultipart()) isComplete = unpackPart(part) && isComplete;
+      if (&part == m_html || part.isMultipart()) continue;
+      XString path;
+      if (placePart(part, path)) {
+        files.emplace_back(&part, path.getUtf8());
+      } else {
+        isComplete = refuse("content location is empty.", m_log);
+      }
     }
+    for (const auto& [part, path] : files) isComplete = writePart(*part, path) && isComplete;
     if (m_wanted.m_rewriteHtml) {
-      html.setString(withNewReferences(html.view()));
+      html.setString(withNewReferences(html.view(), &Names::inPage));
       html.toCRLF();
       declareCharset(html);
       if (!m_wanted.m_keepWholeHtml) keepBodyOnly(html);
@@ -180,40 +189,57 @@ class MhtmlUnpack::Unpacking {
     return name;
   }
 
-  bool unpackPart(const MimeMessage2& part) {
-    XString path;
-    if (m_wanted.m_rewriteHtml) {
-      const std::string name = nameOf(part), folder = folderOfParts();
-      XString directory(m_wanted.m_unpackDir.getUtf8());
-      if (!folder.empty()) FileSys::resolveAgainstDir(m_wanted.m_unpackDir, XString(folder.c_str()), directory);
-      if (!FileSys::combineInside(directory, XString(name.c_str()), path)) {
-        return refuse("content location is empty.", m_log);
-      }
-      addReferences(part, referenceTo(name, path));
-    } else {
-      std::string location = decodedField(part, "Content-Location", m_log);
-      for (const char* const scheme : {"http://", "https://", "file:/"}) {
-        if (!beginsNoCase(location, scheme)) continue;
-        m_log.LogError("Cannot unpack in this mode when Content-Location contains URLs.");
-        location.clear();
-      }
-      location = location.substr(0, location.find('#'));
-      location = location.substr(0, location.find('?'));
-      std::replace(location.begin(), location.end(), '*', '_');
-      if (!FileSys::combineInside(m_wanted.m_unpackDir, XString(location.c_str()), path)) {
-        return refuse("content location is empty.", m_log);
-      }
+  bool placePart(const MimeMessage2& part, XString& path) {
+    if (!m_wanted.m_rewriteHtml) return placeWhereItLay(part, path);
+    const std::string name = nameOf(part), folder = folderOfParts();
+    XString directory(m_wanted.m_unpackDir.getUtf8());
+    if (!folder.empty()) FileSys::resolveAgainstDir(m_wanted.m_unpackDir, XString(folder.c_str()), directory);
+    if (!FileSys::combineInside(directory, XString(name.c_str()), path)) return false;
+    addReferences(part, namesOf(name, path));
+    return true;
+  }
+
+  bool placeWhereItLay(const MimeMessage2& part, XString& path) {
+    std::string location = decodedField(part, "Content-Location", m_log);
+    for (const char* const scheme : {"http://", "https://", "file:/"}) {
+      if (!beginsNoCase(location, scheme)) continue;
+      m_log.LogError("Cannot unpack in this mode when Content-Location contains URLs.");
+      location.clear();
     }
-    m_log.LogDataX("writingPartFile", path);
-    DataBuffer converted;
-    const uint32_t codePage = part.typeBeginsWith("text/") ? part.getCharsetCodePage() : 0;
-    if (codePage && codePage != CodePage::utf8) part.getMimeBody8Bit(converted, codePage, m_log);
-    return (FileSys::ensureFileUtf8(path.getUtf8(), m_log) &&
-            FileSys::writeFileDb(path.getUtf8(), converted.isEmpty() ? part.getBodyRef() : converted, &m_log)) ||
+    location = location.substr(0, location.find('#'));
+    location = location.substr(0, location.find('?'));
+    std::replace(location.begin(), location.end(), '*', '_');
+    return FileSys::combineInside(m_wanted.m_unpackDir, XString(location.c_str()), path);
+  }
+
+  // Frames and style sheets refer to other parts, as the page does.
+  bool writePart(const MimeMessage2& part, const std::string& path) {
+    m_log.LogData("writingPartFile", path.c_str());
+    const bool hasReferences = m_wanted.m_rewriteHtml && (part.hasType("text/html") || part.hasType("text/css"));
+    uint32_t codePage = part.typeBeginsWith("text/") ? part.getCharsetCodePage() : 0;
+    if (codePage == CodePage::utf8) codePage = 0;
+    const std::string_view body = part.getBodyRef().view();
+    DataBuffer changed;
+    if (hasReferences || codePage) {
+      const std::string text = hasReferences ? withNewReferences(body, &Names::inPart) : std::string(body);
+      EncodingConvert().EncConvert(codePage ? CodePage::utf8 : 0, codePage, text.data(), text.size(), changed, m_log);
+    }
+    return (FileSys::ensureFileUtf8(path.c_str(), m_log) &&
+            FileSys::writeFileDb(path.c_str(), changed.isEmpty() ? part.getBodyRef() : changed, &m_log)) ||
            refuse("Failed to write part file.", m_log);
   }
 
-  // How the page names the file.
+  // How the page names a file, and how the files beside it do.
+  struct Names {
+    std::string inPage, inPart;
+  };
+  Names namesOf(const std::string& name, const XString& path) const {
+    Names names{referenceTo(name, path), ""};
+    appendForPage(name, names.inPart);
+    if (names.inPage.find("://") != names.inPage.npos) names.inPart = names.inPage;
+    return names;
+  }
+
   std::string referenceTo(const std::string& name, const XString& path) const {
     std::string reference(trimmedView(m_wanted.m_partsUrlPath.view()));
     std::replace(reference.begin(), reference.end(), '\\', '/');
@@ -233,7 +259,7 @@ class MhtmlUnpack::Unpacking {
   }
 
   // Every address under which the page may know the part. The first part that claims one has it.
-  void addReferences(const MimeMessage2& part, const std::string& reference) {
+  void addReferences(const MimeMessage2& part, const Names& reference) {
     std::string id = decodedField(part, "Content-ID", m_log);
     std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
     if (!id.empty()) m_byId.emplace(trimmedView(id), reference);
@@ -253,7 +279,7 @@ class MhtmlUnpack::Unpacking {
     if (!name.empty()) m_byName.emplace(name, reference);
   }
 
-  const std::string* find(std::string_view address) const {
+  const Names* find(std::string_view address) const {
     std::string text;
     appendDecodedHtml(address, Nbsp::kCharacter, text);
     const std::string key = normalized(text);
@@ -262,8 +288,8 @@ class MhtmlUnpack::Unpacking {
     return named == m_byName.end() ? nullptr : &named->second;
   }
 
-  // One pass: src, href and background, and each cid: wherever it stands, such as in a style.
-  std::string withNewReferences(std::string_view html) const {
+  // One pass: src, href and background, url(...) in styles, and each cid: wherever it stands.
+  std::string withNewReferences(std::string_view html, std::string Names::*name) const {
     std::string out;
     out.reserve(html.size() + html.size() / 8);
     size_t copied = 0;
@@ -271,15 +297,21 @@ class MhtmlUnpack::Unpacking {
       out.append(html.substr(copied, from - copied)).append(text);
       copied = to;
     };
-    for (size_t at = 0; (at = html.find_first_of("=:", at)) != html.npos; ++at) {
+    for (size_t at = 0; (at = html.find_first_of("=:(", at)) != html.npos; ++at) {
       if (html[at] == '=') {
         size_t from = 0, to = 0;
-        const std::string* const reference =
-            findAttribute(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
-        if (!reference) continue;
+        const Names* const names = findAttribute(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
+        if (!names) continue;
+        const std::string& reference = names->*name;
         // With the blanks that some pages have around the sign, and with quotes, whatever was there.
         const bool isQuoted = html[from - 1] == '"' || html[from - 1] == '\'';
-        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + *reference : "=\"" + *reference + "\"");
+        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + reference : "=\"" + reference + "\"");
+        at = to - 1;
+      } else if (html[at] == '(') {
+        size_t from = 0, to = 0;
+        const Names* const names = findStyleUrl(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
+        if (!names) continue;
+        replace(from, to, names->*name);
         at = to - 1;
       } else if (at >= copied + 3 && beginsNoCase(html.substr(at - 3), "cid:") &&
                  (at == 3 || !isWordChar(html[at - 4]))) {
@@ -291,7 +323,7 @@ class MhtmlUnpack::Unpacking {
           found = m_byId.find(std::string(id.view()));
         }
         if (found == m_byId.end()) continue;
-        replace(at - 3, end, found->second);
+        replace(at - 3, end, found->second.*name);
         at = end - 1;
       }
     }
@@ -318,6 +350,23 @@ class MhtmlUnpack::Unpacking {
       to = std::min(html.find_first_of("> \t\r\n", from), html.size());
     }
     return to != html.npos && to > from && to - from <= kLongest;
+  }
+
+  // What stands in url(...), without quotes. They may be escaped, in an attribute.
+  static bool findStyleUrl(std::string_view html, size_t open, size_t& from, size_t& to) {
+    constexpr size_t kLongest = 5000;
+    if (open < 3 || !beginsNoCase(html.substr(open - 3), "url(")) return false;
+    from = open + 1;
+    to = html.substr(0, from + kLongest).find(')', from);
+    if (to == html.npos) return false;
+    std::string_view text = trimmedView(html.substr(from, to - from));
+    for (const std::string_view quote : {"\"", "'", "&quot;", "&#39;"}) {
+      if (text.size() < 2 * quote.size() || !text.starts_with(quote) || !text.ends_with(quote)) continue;
+      text = text.substr(quote.size(), text.size() - 2 * quote.size());
+    }
+    from = size_t(text.data() - html.data());
+    to = from + text.size();
+    return !text.empty() && !beginsNoCase(text, "cid:");
   }
 
   // The page is written in the charset that it declares.
@@ -357,7 +406,7 @@ class MhtmlUnpack::Unpacking {
   std::string m_base;
   std::set<std::string> m_usedNames;
   int m_nextSuffix = 1;
-  std::unordered_map<std::string, std::string> m_byId, m_byLocation, m_byName;  // to what the page shall write
+  std::unordered_map<std::string, Names> m_byId, m_byLocation, m_byName;
 };
 
 bool MhtmlUnpack::unpackMime(std::string_view mime, bool isString, DataBuffer* htmlOut, LogBase& log) {

@@ -198,4 +198,10 @@ test('archives go into files and Zip archives, and come back as files', async ()
   assert.deepStrictEqual(fs.readFileSync(dir('out/parts/f.gif')), gif);
   assert.match(fs.readFileSync(dir('out2/p.html'), 'utf8'), /src="html_parts\/f.gif"/);
   assert.strictEqual(mht.UnpackMHT(dir('a.mht'), dir('out'), '', 'parts'), false);
+  for (const useCids of [false, true]) {
+    mht.UseCids = useCids;
+    must(mht, 'UnpackMHTString', must(mht, 'GetMHT', `${site}/a/page.html`), dir('out3'), 'p.html', 'parts');
+    assert.match(fs.readFileSync(dir('out3/p.html'), 'utf8'), /background: url\("parts\/p.gif"\)[^]*src="parts\/frame.html"/);
+    assert.match(fs.readFileSync(dir('out3/parts/frame.html'), 'utf8'), /src="f.gif"/); // it lies beside the picture
+  }
 });
