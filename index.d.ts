@@ -8156,6 +8156,7 @@ export class SshTunnel extends ReportingObject {
 /**
  * Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
  * uploading and the like take such objects.
+ * - There is no `HeartbeatMs`: `AbortCheck` is called every 100 ms.
  */
 export class Stream extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -8192,7 +8193,7 @@ export class Stream extends ReportingObject {
   SourceFilePart: number;
   /** The size of the pieces in which the source file is read; 0: the whole file. */
   SourceFilePartSize: number;
-  /** Texts begin with a byte-order mark. */
+  /** The first text that is written to a sink begins with a byte-order mark. */
   StringBom: boolean;
   /** The charset of texts that are read and written. */
   StringCharset: string;
@@ -8491,7 +8492,12 @@ export class StringTable extends LoggingObject {
   StringAt(index: number): string | null;
 }
 
-/** Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`. */
+/**
+ * Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
+ * - Of a link, what it leads to is packed, folders as well.
+ * - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file of the
+ *   archive is left out.
+ */
 export class Tar extends ReportingObject {
   /** Extracting fills `XmlListing`. */
   CaptureXmlListing: boolean;
@@ -9536,7 +9542,12 @@ export class Xmp extends LoggingObject {
   SaveToBuffer(): Buffer;
 }
 
-/** Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`. */
+/**
+ * Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
+ * - Of a link, what it leads to is packed, folders as well.
+ * - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for
+ *   new ones.
+ */
 export class Zip extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
@@ -9725,7 +9736,10 @@ export class Zip extends ReportingObject {
   WriteToMemory(): Buffer;
   /** `WriteToMemory` as a task. `GetResultBytes()` of the task gives the result. */
   WriteToMemoryAsync(): Task;
-  /** Writes the archive to `FileName` and goes on with it. */
+  /**
+   * Writes the archive to `FileName` and goes on with it. A program in front of an opened archive stays. A file
+   * that `OpenZip` could not read is not replaced: begin with `NewZip` if it shall be.
+   */
   WriteZip(): boolean;
   /** `WriteZip` as a task. `GetResultBool()` of the task gives the result. */
   WriteZipAsync(): Task;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
@@ -63,7 +64,9 @@ void ClsCompression::get_Charset(XString& out) {
 
 void ClsCompression::put_Charset(const XString& name) {
   CritSecExitor lock(this);
-  m_charset.setByName(name.getUtf8());
+  _qxCharset named;  // a new one, without the mark that an earlier name asked for
+  named.setByName(name.getUtf8());
+  m_charset.copyFrom(named);
 }
 
 int32_t ClsCompression::get_DeflateLevel() {
@@ -224,7 +227,7 @@ bool ClsCompression::rewrite(Way way, ClsBinData* data, ProgressEvent* events) {
   if (m_log.m_verboseLogging) m_log.LogDataUint32("inSize", in.getSize());
   if (!run(way, Step::Whole, in, out, events)) return false;
   if (m_log.m_verboseLogging) m_log.LogDataUint32("outSize", out.getSize());
-  return data->takeBytes(out);
+  return replaceBytes(*data, in, out, m_log);
 }
 
 bool ClsCompression::runFiles(const char* method, Way way, const XString& inPath, const XString& outPath,

@@ -4,6 +4,7 @@
 
 #include "compress/file_pair.h"
 #include "compress/gzip_reader.h"
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
@@ -160,6 +161,7 @@ bool ClsGzip::SetDt(ClsDateTime* time) {
 bool ClsGzip::compress(DataSource& source, int64_t size, _qxOutput& out, ProgressEvent* events) {
   GzipHeader header{m_filename.getAnsi(), m_comment.getAnsi(), std::string(m_extraData.view()), {}};
   if (m_lastModSet) header.time = m_lastMod.getLow32();
+  source.m_progressByBytes = true;
   return withProgress(events, size, [&](_qxIoParams& io) {
     return TolvaneDeflate::gzipSource(source, m_compressionLevel, out, header, io, m_log);
   });
@@ -237,7 +239,7 @@ bool ClsGzip::rewrite(ClsBinData* data, Coder coder, ProgressEvent* events) {
   logSize("inSize", in);
   if (!(this->*coder)(in, out, events)) return false;
   logSize("outSize", out);
-  return data->takeBytes(out);
+  return replaceBytes(*data, in, out, m_log);
 }
 
 bool ClsGzip::CompressBd(ClsBinData* data, ProgressEvent* events) {
@@ -316,6 +318,7 @@ bool ClsGzip::uncompressToBuffer(const DataBuffer& in, DataBuffer& out, Progress
 bool ClsGzip::uncompressFileToBuffer(const XString& inPath, DataBuffer& out, ProgressEvent* events) {
   FileDataSource file;
   OutputDataBuffer sink(out);
+  file.m_progressByBytes = true;
   return file.openDataSourceFile(inPath, m_log) &&
          readMembers(events, file.getFileSize64(m_log),
                      [&](GzipReader& reader) { return reader.gunzipSource(file, sink); });
@@ -324,6 +327,7 @@ bool ClsGzip::uncompressFileToBuffer(const XString& inPath, DataBuffer& out, Pro
 bool ClsGzip::uncompressToFile(DataSource& source, int64_t size, const char* inPath, const std::string& outPath,
                                ProgressEvent* events) {
   bool hasDefaultName = false;
+  source.m_progressByBytes = true;
   const bool ok = readMembers(events, size, [&](GzipReader& reader) {
     DecompressedFile out(outPath, inPath, reader);
     if (!reader.gunzipSource(source, out) || !out.create(m_log)) return false;

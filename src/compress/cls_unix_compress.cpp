@@ -10,9 +10,10 @@ namespace tolvane {
 
 ClsUnixCompress* ClsUnixCompress::createNew() { return new (std::nothrow) ClsUnixCompress; }
 
-bool ClsUnixCompress::run(const auto& in, auto& out, ProgressEvent* events, auto code) {
+bool ClsUnixCompress::run(bool packed, const auto& in, auto& out, ProgressEvent* events, auto code) {
   CodecEnds ends;
   if (!ends.openInput(in, m_log) || !ends.openOutput(out, m_log)) return false;
+  if (packed) ends.expectDecompressed(m_log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputFileSize(m_log));
   _qxIoParams io(progress.getPm());
   if (!code(ends.input(), ends.output(), io)) return false;
@@ -21,7 +22,7 @@ bool ClsUnixCompress::run(const auto& in, auto& out, ProgressEvent* events, auto
 }
 
 bool ClsUnixCompress::compress(const auto& in, auto& out, ProgressEvent* events) {
-  return run(in, out, events, [&](DataSource& source, _qxOutput& sink, _qxIoParams& io) {
+  return run(false, in, out, events, [&](DataSource& source, _qxOutput& sink, _qxIoParams& io) {
     return TolvaneLzw::compressSource(source, sink, true, io, m_log);
   });
 }
@@ -34,7 +35,7 @@ bool ClsUnixCompress::compressText(const XString& text, const XString& charsetNa
 }
 
 bool ClsUnixCompress::uncompress(const auto& in, auto& out, const char* failure, ProgressEvent* events) {
-  return run(in, out, events, [&](DataSource& source, _qxOutput& sink, _qxIoParams& io) {
+  return run(true, in, out, events, [&](DataSource& source, _qxOutput& sink, _qxIoParams& io) {
     if (TolvaneLzw::decompressSource(source, sink, true, io, m_log)) return true;
     m_log.LogError(failure);
     if (sink.m_bytesWritten || sink.m_failed) return false;  // it was .Z data, and what could be decoded stays

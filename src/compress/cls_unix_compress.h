@@ -43,7 +43,7 @@ class ClsUnixCompress : public ClsBase {
   bool UnTarZ(const XString& path, const XString& directory, bool noAbsolute, ProgressEvent* events);
 
  private:
-  bool run(const auto& in, auto& out, ProgressEvent* events, auto code);
+  bool run(bool packed, const auto& in, auto& out, ProgressEvent* events, auto code);
   bool compress(const auto& in, auto& out, ProgressEvent* events);
   bool compressText(const XString& text, const XString& charset, auto& out);
   bool uncompress(const auto& in, auto& out, const char* failure, ProgressEvent* events);

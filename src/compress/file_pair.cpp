@@ -1,5 +1,7 @@
 #include "compress/file_pair.h"
 
+#include <algorithm>
+
 #include "core/log/log_base.h"
 #include "io/file_sys.h"
 
@@ -43,7 +45,14 @@ bool CodecEnds::openOutput(const XString& path, LogBase& log) {
 
 bool CodecEnds::openOutput(DataBuffer& bytes, LogBase&) {
   m_memoryOutput.emplace(bytes);
+  m_outBytes = &bytes;
   return true;
+}
+
+void CodecEnds::expectDecompressed(LogBase& log) {
+  constexpr uint64_t kUsualRatio = 3, kLarge = 4 << 20, kLargestGuess = 256 << 20;
+  const uint64_t size = kUsualRatio * (m_inPath ? uint64_t(inputFileSize(log)) : m_memoryInput.remainingSize());
+  if (m_outBytes && size >= kLarge) m_outBytes->ensureBuffer(std::min(size, kLargestGuess));
 }
 
 }  // namespace tolvane

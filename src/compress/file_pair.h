@@ -34,6 +34,8 @@ class CodecEnds {
   bool openInput(const DataBuffer& bytes, LogBase& log);
   bool openOutput(const XString& path, LogBase& log);
   bool openOutput(DataBuffer& bytes, LogBase& log);
+  // Takes the room that decompressed data mostly needs at once: a large block that grows has to be moved.
+  void expectDecompressed(LogBase& log);
 
   DataSource& input() { return m_inPath ? static_cast<DataSource&>(m_files.input) : m_memoryInput; }
   _qxOutput& output() { return m_memoryOutput ? static_cast<_qxOutput&>(*m_memoryOutput) : m_files.output; }
@@ -43,6 +45,7 @@ class CodecEnds {
   const char* m_inPath = nullptr;
   FilePair m_files;
   MemoryDataSource m_memoryInput;
+  DataBuffer* m_outBytes = nullptr;
   std::optional<OutputDataBuffer> m_memoryOutput;
 };
 

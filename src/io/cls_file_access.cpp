@@ -9,6 +9,7 @@
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "io/handle_cost.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -91,6 +92,7 @@ bool ClsFileAccess::FileOpen(const XString& path, uint32_t access, uint32_t shar
     frame.log.LogDataUint32("dwLastError", getLastError());
     return false;
   }
+  m_heapBytes = kHeapBytesOfHandle;
   if (attributes & kDeleteOnClose) resolvePath(nativePath(path.getUtf8()).c_str(), m_deleteOnClose);
   return true;
 }
@@ -101,6 +103,7 @@ bool ClsFileAccess::openWith(const char* method, Open open) {
   close();
   m_hasOpened = true;
   const bool ok = open();
+  if (ok) m_heapBytes = kHeapBytesOfHandle;
   logSuccessFailed(ok);
   return ok;
 }
@@ -131,6 +134,7 @@ void ClsFileAccess::close() {
     deleteFile(m_deleteOnClose.c_str());
   m_deleteOnClose.clear();
   m_file.closeHandle();
+  m_heapBytes = 0;
   m_endOfFile = false;
 }
 

@@ -1,6 +1,7 @@
 // The public class FileAccess: one open file, and everything that scripts do with files and directories by their paths.
 // Any thread may call it.
 #pragma once
+#include <atomic>
 #include <string>
 
 #include "core/call/cls_base.h"
@@ -150,6 +151,8 @@ class ClsFileAccess : public ClsBase {
   /// A number with zeros in front, as encoded text, for uploads in blocks.
   bool GenBlockId(int32_t index, int32_t length, const XString& encoding, XString& out);
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
  private:
   template <class Open>
   bool openWith(const char* method, Open open);
@@ -160,6 +163,7 @@ class ClsFileAccess : public ClsBase {
   int64_t sizeForBlocks(int32_t blockSize, LogBase& log);
 
   TolvaneHandle m_file;
+  std::atomic<int64_t> m_heapBytes{0};
   std::string m_deleteOnClose;  // its real path, when it was opened so
   bool m_endOfFile = false;
   uint32_t m_openError = 0;

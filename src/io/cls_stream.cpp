@@ -1,12 +1,13 @@
 // What scripts call on a stream.
 #include "io/cls_stream.h"
 
+#include <algorithm>
 #include <new>
 
+#include "core/call/waiting_frame.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
-#include "core/object/lent_locks.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
@@ -15,39 +16,24 @@
 
 namespace tolvane {
 
-// The frame of a call that may wait, and so may overlap with another: it holds no lock, and writes a log of its own
-// that becomes the object's at the end.
-class ClsStream::StreamFrame {
+// Calls may overlap, one reading while another writes. So this frame lends the lock until its end, not only for the
+// waits: each step takes it for itself.
+class ClsStream::StreamFrame : public WaitingFrame {
  public:
-  StreamFrame(ClsStream& stream, const char* method, ProgressEvent* events)
-      : m_progress(events, stream.m_heartbeatMs, stream.m_percentDoneScale), io(m_progress.getPm()), m_stream(stream) {
-    if (stream.m_openCalls++ == 0) stream.put_AbortCurrent(false);
-    log.m_verboseLogging = stream.get_VerboseLogging();
-    log.setDebugLogFilePath(stream.m_log.getDebugLogFilePath().c_str());
-    log.beginLightMethod(method);
-  }
-  ~StreamFrame() {
-    CritSecExitor lock(&m_stream);
-    _qxLogger::moveTree(m_stream.m_log, log);  // before its end, which is when a task takes its copy
-    m_stream.m_log.endMethod(m_ok ? _qxLogger::Outcome::Success : _qxLogger::Outcome::Failed);
-    if (--m_stream.m_openCalls == 0) m_stream.put_AbortCurrent(false);
-  }
-  bool done(bool ok) { return m_ok = ok; }
+  StreamFrame(ClsStream& stream, const char* method, ProgressEvent* events, int64_t totalAmount = 0)
+      : WaitingFrame(stream, method, events, totalAmount), io(sp), m_stream(stream) {}
   bool write(const DataBuffer& bytes) { return m_stream.writeStreamBytes(bytes.getData(), bytes.getSize(), io, log); }
 
- private:
-  ProgressMonitorPtr m_progress;
-
- public:
-  _qxIoParams io;
-  _qxLogger log;
+  _qxIoParams& io;
 
  private:
   ClsStream& m_stream;
-  bool m_ok = false;
+  const LocksLent m_lent;
 };
 
-ClsStream::ClsStream() : m_codePage(CodePage::utf8), m_stringCharset("utf-8") {}
+ClsStream::ClsStream() : m_codePage(CodePage::utf8), m_stringCharset("utf-8") {
+  m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+}
 ClsStream* ClsStream::createNew() { return new (std::nothrow) ClsStream; }
 
 // ---- properties ----
@@ -65,6 +51,7 @@ void ClsStream::get_SinkFile(XString& out) {
 void ClsStream::put_SinkFile(const XString& path) {
   CritSecExitor lock(this);
   m_sinkPath.copyFromX(path);
+  m_hasText = false;
 }
 
 void ClsStream::get_SourceFile(XString& out) {
@@ -213,7 +200,10 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
 
 bool ClsStream::writeText(const XString& text, StreamFrame& frame) {
   DataBuffer bytes;
-  if (convertStringToCodePage(m_codePage, m_stringBom, text, bytes, frame.log)) return frame.write(bytes);
+  if (convertStringToCodePage(m_codePage, m_stringBom && !m_hasText, text, bytes, frame.log)) {
+    m_hasText = true;
+    return frame.write(bytes);
+  }
   XString charset;
   get_StringCharset(charset);
   frame.log.LogError("Failed to convert to StringCharset");
@@ -287,13 +277,14 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 }
 
 bool ClsStream::RunStream(ProgressEvent* events) {
+  StreamFrame frame(*this, "RunStream", events, std::max<int64_t>(get_Length(), m_sourceBytes));
   const LendableLock lendable(m_runLock);
   CritSecExitor oneRun(&m_runLock);
-  StreamFrame frame(*this, "RunStream", events);
   if (!startRunning()) return refuse("Stream is already running.", frame.log);
   const bool ok = pump(frame.io, frame.log);
   closeSinkSide();
   m_running = false;
+  if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);
 }
 

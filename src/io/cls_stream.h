@@ -17,6 +17,7 @@
 #include "core/call/cls_base.h"
 #include "core/string/xstring.h"
 #include "io/data_source.h"
+#include "io/handle_cost.h"
 #include "io/output.h"
 #include "io/read_until_match.h"
 
@@ -28,6 +29,7 @@ class _qxStreamBuf;
 
 /// Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
 /// uploading and the like take such objects.
+/// - There is no `HeartbeatMs`: `AbortCheck` is called every 100 ms.
 class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
  public:
   enum FailReason : int32_t { kNoFailure, kTimedOut, kAborted, kEnded, kOtherFailure, kInternalFailure };
@@ -76,7 +78,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   /// The size of the pieces in which the source file is read; 0: the whole file.
   int32_t get_SourceFilePartSize() { return m_sourcePartSize; }
   void put_SourceFilePartSize(int32_t size);
-  /// Texts begin with a byte-order mark.
+  /// The first text that is written to a sink begins with a byte-order mark.
   bool get_StringBom() { return m_stringBom; }
   void put_StringBom(bool on) { m_stringBom = on; }
   /// The charset of texts that are read and written.
@@ -134,6 +136,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool RunStream(ProgressEvent* events);
   /// Forgets source, sink and all data, for another use.
   void Reset();
+
+  int64_t heapBytes() const override { return m_sourceBytes + (m_hasOpenFile ? kHeapBytesOfHandle : 0); }
 
   // ---- for engines ----
 
@@ -205,7 +209,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool endSinkWrite(FailReason reason, size_t n);
   void countTaken(int64_t n);
   bool pump(_qxIoParams& io, LogBase& log);
-  void copyBetweenFiles(_qxIoParams& io);
+  void copyBetweenFiles(_qxIoParams& io, LogBase& log);
 
   // What the methods for scripts share.
   bool readOnce(DataBuffer& out, StreamFrame& frame);
@@ -225,9 +229,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::atomic<bool> m_sourceEnded{false};
   std::atomic<bool> m_writeClosed{false};
   std::atomic<int32_t> m_announcedRunId{0};
-  std::atomic<uint32_t> m_openCalls{0};
+  std::atomic<int64_t> m_sourceBytes{0};  // that were set as a whole
+  std::atomic<bool> m_hasOpenFile{false};
+  std::atomic<bool> m_hasText{false};  // was written to this sink
   DataBufferView m_readAhead;
-  TolvaneCritSec m_runLock;  // held by RunStream, and taken before the object's lock
+  TolvaneCritSec m_runLock;  // held by RunStream, and never taken with the object's lock held
 
   // Under the object's lock.
   XString m_sourcePath, m_sinkPath, m_stringCharset;

@@ -14,7 +14,7 @@ static constexpr uint32_t kUsualChunkSize = 65536;
 static constexpr uint32_t kShortestWaitForSourceMs = 250;
 static constexpr uint32_t kWaitForSinkMs = 5000;
 static constexpr uint32_t kPollIntervalMs = 2;
-static constexpr int64_t kFileCopyStep = 16 << 20;  // between two looks for an abort
+static constexpr int64_t kLeastFileCopyStep = 1 << 16, kFileCopyStep = 16 << 20;  // between two looks for an abort
 
 // ---- the ends ----
 
@@ -54,6 +54,7 @@ std::shared_ptr<ClsStream::SourcePart> ClsStream::openSourcePart(LogBase& log) {
     return nullptr;
   }
   part->remaining = range.size;
+  m_hasOpenFile = true;
   return m_sourceFile = part;
 }
 
@@ -68,6 +69,7 @@ ClsStream::SinkFile ClsStream::openSinkFile(LogBase& log) {
   auto file = std::make_shared<TolvaneHandle>();
   uint32_t error = kOpenOk;
   if (FileSys::openReplacingInto(*file, m_sinkPath.getUtf8(), {}, error, log)) m_sinkFile = file;
+  m_hasOpenFile = true;
   return m_sinkFile;
 }
 
@@ -90,6 +92,8 @@ ClsStream::Buffer ClsStream::ensureOwnSinkBuf() {
 void ClsStream::dropSource() {
   m_source = nullptr;
   m_sourceFile = nullptr;
+  m_sourceBytes = 0;
+  m_hasOpenFile = m_sinkFile != nullptr;
   m_sourceEnded = false;
   m_fedBytes = 0;
   if (!scriptDrainsSink()) m_readAhead.clear();
@@ -105,6 +109,7 @@ bool ClsStream::setSource(DataBuffer& bytes) {
   CritSecExitor lock(this);
   if (!m_running) dropSource();  // an engine may be waiting at the buffer that there is
   m_sourcePath.clear();
+  m_sourceBytes += bytes.getSize();
   return ensureSourceBuf()->writeLast(bytes);
 }
 
@@ -137,13 +142,14 @@ bool ClsStream::SetSinkStream(ClsStream* reader) {
   dropSink();
   m_sinkPath.clear();
   m_sink = shared;
+  m_hasText = false;
   return frame.done(true);
 }
 
 void ClsStream::Reset() {
   CritSecExitor notRunning(&m_runLock);
   MethodFrame frame(*this, "Reset");
-  m_running = m_writeClosed = m_sinkClosed = false;
+  m_running = m_writeClosed = m_sinkClosed = m_hasText = false;
   m_announcedRunId = 0;
   dropSink();
   dropSource();
@@ -174,6 +180,7 @@ void ClsStream::closeSinkSide() {
   m_sinkClosed = true;
   if (m_sink) m_sink->close();
   m_sinkFile = nullptr;
+  m_hasOpenFile = m_sourceFile != nullptr && m_sourceFile->remaining > 0;
 }
 
 // ---- who stands at which end ----
@@ -244,7 +251,7 @@ bool ClsStream::get_EndOfStream() {
 // ---- waiting ----
 
 bool ClsStream::aborted(_qxIoParams& io, LogBase& log) {
-  if (!(m_openCalls > 0 && get_AbortCurrent()) && !io.abortCheck(log)) return false;
+  if (!io.abortCheck(log)) return false;
   log.LogError("Aborted by application callback.");
   return true;
 }
@@ -310,6 +317,7 @@ ClsStream::FailReason ClsStream::readSourceFile(DataBuffer& out, LogBase& log) {
   if (part->remaining == 0) {
     part->file.closeHandle();  // so that the file can be replaced while the stream lives on
     m_sourceEnded = true;
+    m_hasOpenFile = false;
   }
   return numRead > 0 ? kNoFailure : kEnded;
 }
@@ -467,7 +475,7 @@ bool ClsStream::writeStreamBytes(const void* bytes, size_t n, _qxIoParams& io, L
 // ---- pumping ----
 
 // Lets the system copy as much as it can, without the bytes coming here. What is left, failures too, is for pump.
-void ClsStream::copyBetweenFiles(_qxIoParams& io) {
+void ClsStream::copyBetweenFiles(_qxIoParams& io, LogBase& log) {
   LogNull quiet;
   std::shared_ptr<SourcePart> from;
   SinkFile to;
@@ -476,19 +484,22 @@ void ClsStream::copyBetweenFiles(_qxIoParams& io) {
     if (m_sourcePath.isEmpty() || m_sinkPath.isEmpty() || m_sinkClosed) return;
     if (!(from = openSourcePart(quiet)) || !(to = openSinkFile(quiet))) return;
   }
-  while (!aborted(io, quiet)) {
+  const int64_t percent = io.m_monitor ? from->remaining / 100 : kFileCopyStep;
+  const int64_t longest = std::clamp(percent, kLeastFileCopyStep, kFileCopyStep);
+  while (!io.abortCheck(log)) {
     std::lock_guard reading(from->lock);
-    const int64_t step = std::min<int64_t>(from->remaining, kFileCopyStep);
+    const int64_t step = std::min<int64_t>(from->remaining, longest);
     const int64_t copied = copyInsideSystem(from->file.descriptor(), to->descriptor(), step);
     if (copied <= 0) return;
     from->remaining -= copied;
     m_numReceived += copied;
     m_numSent += copied;
+    if (io.m_monitor) io.m_monitor->consumeProgress(copied, log);  // a request to stop stays until it is asked for
   }
 }
 
 bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
-  copyBetweenFiles(io);
+  copyBetweenFiles(io, log);
   DataBuffer chunk;
   for (bool ended = false; !ended; chunk.clear()) {
     if (aborted(io, log)) {
@@ -502,6 +513,7 @@ bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
       return false;
     }
     if (!writeToSink(chunk.getData(), chunk.getSize(), io, log)) return false;
+    if (io.m_monitor) io.m_monitor->consumeProgress(chunk.getSize(), log);
   }
   m_readFailReason = kNoFailure;
   if (log.m_verboseLogging) log.LogInfo("endOfStream..");

@@ -11,16 +11,15 @@ EncodingStream::EncodingStream(EncodingConvert& settings, uint32_t from, uint32_
     : m_settings(settings), m_from(from), m_to(to) {}
 
 bool EncodingStream::convert(const void* piece, size_t size, bool last, DataBuffer& out, LogBase& log) {
-  if (m_copy) return out.append(piece, size);
   if (!m_waiting.append(piece, size)) return false;
   if (!m_started) {
     if (m_waiting.getSize() < 7 && !last) return true;
     start();
-    if (m_copy) return out.appendDb(m_waiting);
   }
   const size_t whole = last ? m_waiting.getSize() : wholeCharacters(m_waiting.getData(), m_waiting.getSize());
-  const bool done = m_settings.EncConvert(m_from, m_to, m_waiting.getData(), whole, out, log);
-  m_unconvertible |= m_settings.hasUnconvertible();
+  const bool done = m_copy ? out.append(m_waiting.getData(), whole)
+                           : m_settings.EncConvert(m_from, m_to, m_waiting.getData(), whole, out, log);
+  m_unconvertible |= !m_copy && m_settings.hasUnconvertible();
   m_waiting.removeHead(uint32_t(whole));
   return done;
 }

@@ -11,6 +11,10 @@ class ProgressEvent;
 struct UntarOptions;
 
 /// Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
+/// - Of a link, what it leads to is packed, folders as well.
+/// - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file of the
+/// archive
+///   is left out.
 class ClsTar : public ClsBase {
  public:
   ClsTar();

@@ -39,6 +39,7 @@ TarExtractor::TarExtractor(Mode mode, const UntarOptions& options, ProgressMonit
 
 bool TarExtractor::close(bool walked) {
   m_file.closeHandle();
+  walked = walked && makeLinks();
   if (m_options.listing) *m_options.listing += kTarListingEnd;
   if (m_numGivenUp) m_log.LogDataInt64("numEntriesNotExtracted", int64_t(m_numGivenUp));
   return walked && !m_numGivenUp;
@@ -99,9 +100,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   if (entry.isSparse) return giveUpEntry(kSparseFile, path);
   if (wouldReplaceArchive()) return giveUpEntry("The entry would replace the archive.", path);
   if (entry.isHardLink()) return copyLinkedFile(entry, path);
-  // Where another program has made the link, the empty file would wipe out what that leads to.
-  FileStatus there;
-  if (entry.typeflag == TarType::kSymbolicLink && m_folder.status(m_place, there) && there.isLink) return Next::Read;
+  if (entry.typeflag == TarType::kSymbolicLink) return keepLink(entry);
   m_bytesExtracted += entry.size;
   return createFile() ? Next::Read : Next::Fail;
 }
@@ -145,11 +144,73 @@ bool TarExtractor::openExtracted(const std::string& name, TolvaneHandle& out, Fi
   return fileStatus(out.descriptor(), status) && isOurs();
 }
 
+// A target is named from the directory of the link.
+static std::string targetOf(const std::string& place, const std::string& linkname, bool discardPaths) {
+  const std::string name = withSlashes(linkname);
+  std::string target;
+  if (name.starts_with('/')) return {};
+  const std::string_view directory(place.data(), discardPaths ? 0 : place.size() - finalPart(place).size());
+  return TargetFolder::placeOf(std::string(directory).append(discardPaths ? finalPart(name) : name), target)
+             ? target
+             : std::string();
+}
+
+TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
+  FileStatus there;  // where another program has made the link, a file would wipe out what that leads to
+  if (m_folder.status(m_place, there) && there.isLink) return Next::Read;
+  m_links.insert_or_assign(m_place, Link{targetOf(m_place, entry.linkname, m_options.discardPaths), entry.mtime});
+  return Next::Skip;
+}
+
+bool TarExtractor::makeLinks() {
+  constexpr int kMostLinksInARow = 40;
+  constexpr uint64_t kMaxLogged = 100;
+  uint64_t numLeftOut = 0;
+  for (const auto& [place, link] : m_links) {
+    if (m_options.maxCount > 0 && m_count >= m_options.maxCount && m_mode != Mode::Stream) break;
+    const std::string* target = &link.target;
+    for (int i = 0; i < kMostLinksInARow && m_links.contains(*target); ++i)
+      target = &m_links.find(*target)->second.target;
+    TolvaneHandle source;
+    FileStatus original, there;
+    if (m_folder.status(place, there) && m_extracted.contains({there.device, there.inode})) continue;  // a later entry
+    if (!openExtracted(*target, source, original)) {
+      if (numLeftOut++ < kMaxLogged) {
+        m_log.LogInfo("A symbolic link that leads to no extracted file was left out.");
+        m_log.LogData("link", place.c_str());
+      }
+      continue;
+    }
+    m_place = place;
+    const Next outcome = aborted() ? Next::Fail : copyExtracted(source, original, place);
+    if (outcome == Next::Fail) return false;
+    if (outcome == Next::Skip) continue;
+    m_file.setFileTimes(link.modified, link.modified, m_log);
+    m_file.closeHandle();
+    m_count += m_count < INT32_MAX;
+  }
+  if (numLeftOut) m_log.LogDataInt64("numLinksLeftOut", int64_t(numLeftOut));
+  return true;
+}
+
 TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::string& path) {
+  const std::string name = relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths);
+  std::string place;
+  if (const auto link = TargetFolder::placeOf(name, place) ? m_links.find(place) : m_links.end();
+      link != m_links.end()) {
+    m_links.insert_or_assign(m_place, Link(link->second));  // a second name of a symbolic link
+    return Next::Skip;
+  }
   TolvaneHandle source;
-  FileStatus original, there;
-  if (!openExtracted(relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths), source, original))
-    return giveUpEntry("The hard link names a file that was not extracted.", path);
+  FileStatus original;
+  return openExtracted(name, source, original)
+             ? copyExtracted(source, original, path)
+             : giveUpEntry("The hard link names a file that was not extracted.", path);
+}
+
+TarParser::Next TarExtractor::copyExtracted(TolvaneHandle& source, const FileStatus& original,
+                                            const std::string& path) {
+  FileStatus there;
   if (m_folder.status(m_place, there) && there.isSameFile(original)) return Next::Read;
   if (original.size > kUncountedCopySize) {
     if (m_bytesCopied + original.size > kMaxCopiesPerByte * m_bytesExtracted)
@@ -235,11 +296,16 @@ bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, c
   auto found = find([&](const std::string& path) {
     return (pattern.empty() || options.filter.matches(path, pattern)) && !options.filter.isExcluded(path);
   });
-  if (found && found->isHardLink()) {
-    const std::string linked = relativePath(found->linkname, false, options.noAbsolutePaths);
-    found = find([&](const std::string& path) { return path == linked; });
+  const auto isLink = [&] { return found->isHardLink() || found->typeflag == TarType::kSymbolicLink; };
+  if (found && isLink()) {
+    std::string linked, place;
+    if (found->isHardLink())
+      TargetFolder::placeOf(found->linkname, linked);
+    else if (TargetFolder::placeOf(found->path, place))
+      linked = targetOf(place, found->linkname, false);
+    found = find([&](const std::string& path) { return TargetFolder::placeOf(path, place) && place == linked; });
   }
-  return (found && !found->isHardLink()) || refuse("No match found to extract.", log);
+  return (found && !isLink()) || refuse("No match found to extract.", log);
 }
 
 }  // namespace tolvane

@@ -1,10 +1,10 @@
 // Takes the entries out of a Tar archive: into a folder, or one of them into memory. An object serves one archive, on
 // one thread.
 //
-// Nothing is written outside the folder: a name with ".." in it is left out, and no entry becomes a link. A hard link
-// gives a copy of a file from the same archive, and a symbolic link, a device or a pipe an empty file. Modes and owners
-// are not applied.
+// Nothing is written outside the folder: a name with ".." in it is left out, and no entry becomes a link. A link gives
+// a copy of a file from the same archive, and a device or a pipe an empty file. Modes and owners are not applied.
 #pragma once
+#include <map>
 #include <set>
 
 #include "archive/tar/tar_filter.h"
@@ -44,7 +44,10 @@ class TarExtractor : public TarParser {
 
   Next makeDirectory(const std::string& path);
   Next makeFile(const TarHeader& entry, const std::string& path);
+  Next keepLink(const TarHeader& entry);
+  bool makeLinks();
   Next copyLinkedFile(const TarHeader& entry, const std::string& path);
+  Next copyExtracted(TolvaneHandle& source, const FileStatus& original, const std::string& path);
   Next giveUpEntry(const char* why, const std::string& path);
   bool createFile();
   bool openExtracted(const std::string& name, TolvaneHandle& out, FileStatus& status) const;
@@ -60,7 +63,13 @@ class TarExtractor : public TarParser {
   std::string m_place;  // of the current entry
   TolvaneHandle m_file;
   std::set<std::pair<uint64_t, uint64_t>> m_extracted;  // device and inode of the files, which hard links may name
-  uint64_t m_bytesExtracted = 0, m_bytesCopied = 0;     // out of the archive, and for its hard links
+  // Symbolic links by their place. They may lead to files that come later, so they are made at the end.
+  struct Link {
+    std::string target;  // a place; empty: outside
+    int64_t modified;
+  };
+  std::map<std::string, Link> m_links;
+  uint64_t m_bytesExtracted = 0, m_bytesCopied = 0;  // out of the archive, and for its hard links
   int32_t m_count = 0;
   uint64_t m_numGivenUp = 0;
   bool m_sawPax = false;

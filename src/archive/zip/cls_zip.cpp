@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "archive/zip/zip_writer.h"
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
 
@@ -214,8 +215,11 @@ bool ClsZip::WriteBd(ClsBinData* out, ProgressEvent* events) {
   if (!checkObjectArg(out, frame.log)) return false;
   const uint32_t sizeBefore = out->get_NumBytes();
   DataBuffer bytes;
-  return frame.done(writeZipToMemory(*m_system, bytes, sizeBefore, listener(events), frame.log) &&
-                    (sizeBefore ? out->AppendBinary(bytes) : out->takeBytes(bytes)));
+  if (!writeZipToMemory(*m_system, bytes, sizeBefore, listener(events), frame.log)) return false;
+  const CritSecExitor lock(out);  // the offsets in the archive count what stands before it
+  if (uint32_t(out->get_NumBytes()) != sizeBefore)
+    return refuse("The BinData has changed meanwhile, and keeps its new content.", frame.log);
+  return frame.done(appendBytes(*out, bytes));
 }
 
 bool ClsZip::WriteToMemory(DataBuffer& out, ProgressEvent* events) {

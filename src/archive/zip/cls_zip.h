@@ -23,6 +23,9 @@ struct ZipSettings;
 struct qxFileInfo;
 
 /// Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
+/// - Of a link, what it leads to is packed, folders as well.
+/// - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for new
+///   ones.
 class ClsZip : public ClsBase {
  public:
   static ClsZip* createNew();  // null when memory runs out
@@ -125,9 +128,8 @@ class ClsZip : public ClsBase {
   bool OpenFromMemory(const DataBuffer& bytes);
   /// Closes the archive.
   void CloseZip();
-  // Writes the file and opens it. A program in front of the opened archive stays there, a file that OpenZip could not
-  // read is not replaced, and the entries refuse changes meanwhile.
-  /// Writes the archive to `FileName` and goes on with it.
+  /// Writes the archive to `FileName` and goes on with it. A program in front of an opened archive stays. A file that
+  /// `OpenZip` could not read is not replaced: begin with `NewZip` if it shall be.
   bool WriteZip(ProgressEvent* events);
   /// Writes the archive to `FileName` and closes it.
   bool WriteZipAndClose(ProgressEvent* events);

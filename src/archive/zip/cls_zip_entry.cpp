@@ -2,6 +2,7 @@
 
 #include "archive/zip/zip_extract.h"
 #include "archive/zip/zip_reader.h"
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
@@ -143,8 +144,7 @@ bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* events) {
 bool ClsZipEntry::UnzipToBd(ClsBinData* out, ProgressEvent* events) {
   MethodFrame frame(*this, "UnzipToBd");
   DataBuffer bytes;
-  return frame.done(checkObjectArg(out, frame.log) && inflate(bytes, events, frame.log) &&
-                    (out->get_NumBytes() ? out->AppendBinary(bytes) : out->takeBytes(bytes)));
+  return frame.done(checkObjectArg(out, frame.log) && inflate(bytes, events, frame.log) && appendBytes(*out, bytes));
 }
 
 bool ClsZipEntry::UnzipToStream(ClsStream* out, ProgressEvent* events) {

@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "io/handle_cost.h"
 #include "io/output.h"
 
 namespace tolvane {
@@ -145,12 +146,9 @@ bool ZipArchive::findFront(uint64_t& size, LogBase& log) const {
   return true;
 }
 
-// A script that opens many archives has to give them back before the process has no handles left. Nothing but memory
-// hurries the collector, so a handle counts as much.
 int64_t ZipArchive::heapBytes() const {
-  constexpr int64_t kOfHandle = 1 << 20;
   return int64_t(m_directory.getCapacity() + m_records.capacity() * sizeof m_records[0]) +
-         (m_data.isFileBacked() ? kOfHandle : m_data.getSize64());
+         (m_data.isFileBacked() ? kHeapBytesOfHandle : m_data.getSize64());
 }
 
 // ---- where entries end ----

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/call/waiting_frame.h"
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -57,7 +58,8 @@ bool ClsDkim::sign(const char* method, ClsBinData* message, const DkimSettings& 
   MethodFrame frame(*this, method);
   DataBuffer bytes, signedBytes;
   return frame.done(checkObjectArg(message, frame.log) && message->GetBinary(bytes) &&
-                    add(settings, bytes, signedBytes, frame.log) && message->takeBytes(signedBytes));
+                    add(settings, bytes, signedBytes, frame.log) &&
+                    replaceBytes(*message, bytes, signedBytes, frame.log));
 }
 bool ClsDkim::DkimSign(ClsBinData* message) { return sign("DkimSign", message, m_dkim, addDkimSig); }
 bool ClsDkim::DomainKeySign(ClsBinData* message) {

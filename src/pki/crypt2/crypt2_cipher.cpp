@@ -1,4 +1,5 @@
 // Crypt2: encryption and decryption of what lies in memory.
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_secure_string.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
@@ -152,7 +153,7 @@ bool ClsCrypt2::EncryptBd(ClsBinData* data) {
   SecretBytes plain;
   DataBuffer encrypted;
   return frame.done(copyBytesOf(data, plain, frame.log) && encryptBytesNew(plain, encrypted, frame.log) &&
-                    data->takeBytes(encrypted));
+                    replaceBytes(*data, plain, encrypted, frame.log));
 }
 
 bool ClsCrypt2::EncryptSb(ClsStringBuilder* text, ClsBinData* out) {
@@ -223,7 +224,7 @@ bool ClsCrypt2::DecryptBd(ClsBinData* data) {
   Crypt2Frame frame(*this, "DecryptBd");
   DataBuffer encrypted, plain;
   return frame.done(copyBytesOf(data, encrypted, frame.log) && decryptBytesNew(encrypted, plain, frame.log) &&
-                    data->takeBytes(plain));
+                    replaceBytes(*data, encrypted, plain, frame.log));
 }
 
 bool ClsCrypt2::DecryptSb(ClsBinData* data, ClsStringBuilder* out) {
@@ -232,7 +233,7 @@ bool ClsCrypt2::DecryptSb(ClsBinData* data, ClsStringBuilder* out) {
   XBurnAfterUsing text;
   return frame.done(checkObjectArg(out, frame.log) && copyBytesOf(data, encrypted, frame.log) &&
                     decryptBytesNew(encrypted, plain, frame.log) && bytesToText(plain, text, frame.log) &&
-                    out->Append(text) && data->takeBytes(plain));
+                    replaceBytes(*data, encrypted, plain, frame.log) && out->Append(text));
 }
 
 }  // namespace tolvane

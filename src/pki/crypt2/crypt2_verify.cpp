@@ -1,6 +1,7 @@
 // Crypt2: verifying CMS signatures, and what is known about their signers.
 #include <algorithm>
 
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
 #include "io/data_source.h"
@@ -179,7 +180,8 @@ bool ClsCrypt2::OpaqueVerifyBd(ClsBinData* data) {
   VerifyFrame frame(*this, "OpaqueVerifyBd");
   DataBuffer signedData, content;
   return frame.done(copyBytesOf(data, signedData, frame.log) &&
-                    verifyOpaqueSignature(signedData, copyInto(content), frame.log) && data->takeBytes(content));
+                    verifyOpaqueSignature(signedData, copyInto(content), frame.log) &&
+                    replaceBytes(*data, signedData, content, frame.log));
 }
 
 bool ClsCrypt2::VerifyP7M(const XString& signedPath, const XString& outPath) {

@@ -30,6 +30,7 @@ test('both readers extract the same, and nothing outside the folder', () => {
   const three = [entry('readme.txt', '1'), entry('d/README.TXT', '2'), entry('d/Thumbs.db', '3')];
   const hostile = ['../x', 'a/../../x', '..', '..\\x', 'a/../x', '/abs', 'C:\\w\\y'].map((name) => entry(name, '!'));
   const link = (name, to) => entry(name, '', { type: '1', link: to });
+  const symlink = (name, to) => entry(name, '', { type: '2', link: to });
   const huge = Buffer.from('800000007fffffffffffffff', 'hex');
   const damaged = entry('b', '2').fill('c', 0, 1);
   // entries, settings, files, count or what the log says
@@ -43,7 +44,10 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [hostile, { UntarDiscardPaths: true }, { x: '!', abs: '!', y: '!' }, 6],
     [[pax('13 path=../x\n'), entry('a', '!'), entry('L', '../x', { type: 'L' }), entry('a', '!')], {}, {}, 0],
     [[entry('./', '', { type: '5' }), entry('old/', '', { type: '\0' }), entry('old/a', '1')], {}, { 'old/a': '1' }, 3],
-    [[entry('s', '', { type: '2', link: '..' }), entry('s/x', '!')], {}, { s: '' }, /Failed to ensure/],
+    [[symlink('s', '..'), entry('s/x', '!')], {}, { 's/x': '!' }, 1],
+    [[symlink('d/1', '../2'), link('d/0', 'd/1'), entry('2', 'b'), symlink('3', 'd/1')], {}, { 2: 'b', 'd/0': 'b', 'd/1': 'b', 3: 'b' }, 4],
+    [[symlink('a', 'b'), symlink('b', 'a'), symlink('c', '/etc/passwd'), symlink('e', '../x.tgz'), entry('f', '1')], {}, { f: '1' }, 1],
+    [[symlink('d/a', '../x/f'), entry('a', 'later'), symlink('a', 'x/f'), entry('x/f', '1')], { UntarDiscardPaths: true }, { a: 'later', f: '1' }, 2],
     [[entry('a', '1'), link('b', './a'), link('a', 'a')], {}, { a: '1', b: '1' }, 3],
     [[link('b', '../x.tgz'), link('c', '/etc/passwd'), entry('a', '1')], {}, { a: '1' }, /not extracted/],
     [[pax('12 path=a\nb\n99 size=3\n'), entry('x', 'abc', { size: '0' })], {}, { 'a\nb': 'abc' }, 1],

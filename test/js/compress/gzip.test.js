@@ -130,6 +130,47 @@ test('XFDL forms in both encodings', () => {
   assert.strictEqual(gzip.XfdlToXml(form('asc-gzip', block('<a/>').subarray(0, -1))), null);
 });
 
+test('every percent is told', () => {
+  const plain = Buffer.concat(Array(10).fill(text));
+  const [file, out] = [dir('percents', plain), dir('percents.out')];
+  const zipped = dir('percents.gz', zlib.gzipSync(plain, { level: 0 }));
+  const calls = {
+    CompressFile: [file, out],
+    CompressFileToMem: [file],
+    CompressMemory: [plain],
+    UncompressFile: [zipped, out],
+    UncompressFileToMem: [zipped],
+    UncompressMemToFile: [fs.readFileSync(zipped), out],
+  };
+  for (const [method, args] of Object.entries(calls)) {
+    const percents = [];
+    must(Object.assign(new Gzip(), { PercentDone: (percent) => void percents.push(percent) }), method, ...args);
+    assert.ok(percents.length > 20 && percents.at(-1) === 100, `${method}: ${percents}`);
+  }
+});
+
+test('what a script adds to the bytes of a running call stays', () => {
+  const compression = () => Object.assign(new tolvane.Compression(), { Algorithm: 'deflate' });
+  const zip = new tolvane.Zip();
+  zip.AppendData('a', text);
+  for (const [object, method, bytes] of [
+    [new Gzip(), 'CompressBd', text],
+    [new Gzip(), 'UncompressBd', packed],
+    [compression(), 'CompressBd', text],
+    [compression(), 'DecompressBd', zlib.deflateRawSync(text)],
+    [zip, 'WriteBd', Buffer.alloc(0)],
+  ]) {
+    const bd = new BinData();
+    bd.AppendBinary(bytes);
+    let added = false;
+    const add = () => void (added ||= bd.AppendString('added', 'utf-8'));
+    Object.assign(object, { HeartbeatMs: 1, PercentDone: add, AbortCheck: add });
+    assert.deepStrictEqual([object[method](bd), added], [false, true], method);
+    assert.match(object.LastErrorText, /changed meanwhile/);
+    assert.ok(bd.GetBinary().equals(Buffer.concat([bytes, Buffer.from('added')])), method);
+  }
+});
+
 test('tasks work in the background, and a script can stop a call', async () => {
   const gzip = new Gzip();
   const bd = new BinData();

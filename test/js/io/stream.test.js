@@ -71,8 +71,9 @@ test('every kind of write reaches a linked stream', () => {
   must(writer, 'WriteByte', 0x141);
   must(writer, 'WriteBytesENC', 'QkM=', 'base64');
   must(writer, 'WriteString', 'D');
+  must(writer, 'WriteString', 'E');
   writer.WriteClose();
-  assert.strictEqual(readAll(reader).toString('hex'), '414243fffe4400');
+  assert.strictEqual(readAll(reader).toString('hex'), '414243fffe44004500');
   assert.deepStrictEqual([writer.WriteByte(0), writer.WriteFailReason], [false, 3]);
   assert.match(writer.LastErrorText, /WriteByte[^]*Stream already closed/);
 });
@@ -108,6 +109,28 @@ test('a writer waits for its reader, and an abort frees both', async () => {
     for (waiting.SleepMs(20); !waiting.Finished; waiting.SleepMs(5)) abort(unfed, waiting);
     assert.strictEqual(await aborted, false);
   }
+});
+
+test('a run tells every percent, and stops when the script says so', () => {
+  const sources = [
+    (pipe) => (pipe.SourceFile = dir('megabytes', Buffer.alloc(8e6))),
+    (pipe) => pipe.SetSourceBytes(Buffer.alloc(8e6)),
+  ];
+  for (const setSource of sources) {
+    const percents = [];
+    const pipe = stream({ SinkFile: dir('percents'), PercentDone: (percent) => void percents.push(percent) });
+    setSource(pipe);
+    must(pipe, 'RunStream');
+    assert.ok(percents.length > 50 && percents.at(-1) === 100, `${percents}`);
+    pipe.Reset();
+    setSource(pipe);
+    pipe.PercentDone = (percent) => percent > 20;
+    assert.deepStrictEqual([pipe.RunStream(), pipe.NumSent < 4e6], [false, true]);
+  }
+  const unfed = stream({ SinkFile: dir('never'), AbortCheck: () => ++calls === 3 });
+  stream().SetSinkStream(unfed);
+  let calls = 0;
+  assert.deepStrictEqual([unfed.RunStream(), calls, unfed.ReadFailReason], [false, 3, 2]);
 });
 
 test('bad ends give a reason', () => {

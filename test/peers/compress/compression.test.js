@@ -108,3 +108,15 @@ test('files tell their progress on the way', () => {
     }
   }
 });
+
+test('a text in any charset comes back from pieces, and only a charset that asks for a mark has one', () => {
+  const text = 'aüあ€z'.repeat(20);
+  const coder = make('deflate');
+  for (const Charset of ['bom-utf-8', 'utf-8', 'utf-16', 'utf-16be', 'utf-32', 'no-bom-utf-8', 'bom-utf-16', 'utf-16']) {
+    coder.Charset = Charset;
+    const packed = must(coder, 'CompressString', text);
+    const mark = /^(efbbbf|fffe|feff)/.test(zlib.inflateRawSync(packed).toString('hex'));
+    assert.strictEqual(mark, Charset.startsWith('bom'), Charset);
+    for (const size of [1, 7]) assert.strictEqual(inPieces(coder, 'DecompressString', packed, size), text, Charset);
+  }
+});
