@@ -210,8 +210,15 @@ bool SshChannels::takeData(SshChannel& channel, std::string_view data, bool isEx
   if (channel.windowLeft < -int64_t{channel.window})
     return refuse("The server sent more data than the channel's window allows.", log);
   if (channel.isReleased) return true;
-  return (isExtended && !channel.mergeExtended ? channel.extended : channel.data).append(data) ||
-         refuse("Out of memory for the data of a channel.", log);
+  DataBuffer& to = isExtended && !channel.mergeExtended ? channel.extended : channel.data;
+  // Fresh memory costs more than all the rest, so the block seldom grows. Whoever took the last one will probably wait
+  // for about as much again.
+  if (data.size() > to.getCapacity() - to.getSize())
+    to.ensureBuffer(
+        std::max<uint64_t>({to.getSize() + data.size(), 2ull * to.getCapacity(), channel.lastSize * 5 / 4}));
+  if (!to.append(data)) return refuse("Out of memory for the data of a channel.", log);
+  channel.lastSize = to.getSize();
+  return true;
 }
 
 void SshChannels::takeRequest(SshChannel& channel, std::string_view rest) {

@@ -48,6 +48,7 @@ struct SshChannel {
   // The rest is for the table.
   bool isReleased = false;    // nobody asks for it any more
   int64_t windowLeft = 0;     // what the server may still send
+  uint64_t lastSize = 0;      // of the data, when some came
   uint32_t numRequests = 0;   // that asked for an answer
   std::vector<bool> answers;  // to them, in their order
   uint64_t numMessages = 0;   // from the server

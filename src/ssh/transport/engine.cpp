@@ -61,10 +61,9 @@ bool SshEngine::readServerLine(LogBase& log) {
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
-void SshEngine::feed(const void* bytes, size_t n) {
-  m_input.removeHead(m_inputAt);
-  m_inputAt = 0;
-  m_input.append(bytes, n);
+DataBuffer& SshEngine::input() {
+  m_input.removeHead(std::exchange(m_inputAt, 0));
+  return m_input;
 }
 
 bool SshEngine::nextMessage(std::string_view& message, LogBase& log) {

@@ -28,9 +28,10 @@ class SshEngine {
  public:
   explicit SshEngine(const SshOffer& offer);
 
-  void start();  // our line and our side of the first key exchange
-  void feed(const void* bytes, size_t n);
-  // False: more bytes are needed, or it is over. The message lies in the engine until the next call of feed or this.
+  void start();         // our line and our side of the first key exchange
+  DataBuffer& input();  // for bytes from the server, at the end; whoever receives may fill it without a copy
+  void feed(const void* bytes, size_t n) { input().append(bytes, n); }
+  // False: more bytes are needed, or it is over. The message lies in the engine until the next call of input or this.
   bool nextMessage(std::string_view& message, LogBase& log);
   void rejectMessage();  // tells the server that we don't know the last one
   // Encrypts, or keeps the message while keys are exchanged.

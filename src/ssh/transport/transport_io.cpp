@@ -10,14 +10,13 @@
 
 namespace tolvane {
 
-constexpr uint32_t kReceived = 65536;  // at once
+constexpr uint32_t kReceived = 262144;  // at once
 constexpr uint32_t kSmall = 4096;
 constexpr uint32_t kSlice = 66;  // of a wait for another thread
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
-void SshTransport::State::take(const DataBuffer& bytes, LogBase& log) {
-  engine->feed(bytes.getData(), bytes.getSize());
+void SshTransport::State::take(LogBase& log) {
   for (std::string_view message; engine->nextMessage(message, log);) handle(message, log);
 }
 
@@ -43,19 +42,20 @@ uint64_t SshTransport::State::countMessages(uint32_t channel) const {
 
 SshTransport::State::Step SshTransport::State::receive(Guard& guard, uint32_t waitMs, SocketParams& sp, LogBase& log) {
   hasReader = true;
+  DataBuffer& bytes = engine->input();  // only the reader touches it
+  const uint32_t before = bytes.getSize();
   guard.unlock();
   // First a look: a connection within another one has a single lock for reading and sending, and must not wait in it.
-  DataBuffer bytes;
   bool received = endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
   if (!received && sp.isTimeoutOnly() && waitMs != 0)
     received = endpoint.waitReadable(waitMs, sp, log) && endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
   // Servers may hold a small packet back until the one before is confirmed, and the system would take 40 ms for that.
-  const auto socket = received && bytes.getSize() <= kSmall ? endpoint.getSocket() : nullptr;
+  const auto socket = received && bytes.getSize() - before <= kSmall ? endpoint.getSocket() : nullptr;
   if (socket) setSocketOption(socket->getSocketHandle(), SocketOption::AckNow, 1);
   guard.lock();
   hasReader = false;
   changed.notify_all();
-  if (!bytes.isEmpty()) take(bytes, log);
+  take(log);
   if (received) return Step::Done;
   if (sp.isTimeoutOnly()) return Step::Nothing;
   if (!sp.m_aborted) isLost = true;
@@ -191,20 +191,20 @@ bool SshTransport::State::sendSome(Guard& guard, uint32_t timeoutMs, SocketParam
 
   const bool reads = !hasReader;
   if (reads) hasReader = true;
+  DataBuffer* const bytes = reads ? &engine->input() : nullptr;
   guard.unlock();
-  DataBuffer bytes;
   SocketWait wait{socket->getSocketHandle(), reads, true};
   sp.clearResults();
   const bool isReady = waitForSockets(&wait, 1, timeoutMs, sp, log) == WaitResult::Ready;
   bool isEnded = false;
   if (isReady && wait.canRead) {
     SocketParams look;
-    isEnded = !endpoint.readSome(kReceived, bytes, kNoWaiting, look, log) && !look.isTimeoutOnly();
+    isEnded = !endpoint.readSome(kReceived, *bytes, kNoWaiting, look, log) && !look.isTimeoutOnly();
   }
   guard.lock();
   if (reads) hasReader = false;
   changed.notify_all();
-  if (!bytes.isEmpty()) take(bytes, log);
+  if (reads) take(log);
   if (isEnded) isLost = true;
   return isReady && !isEnded;
 }

@@ -75,7 +75,7 @@ struct SshTransport::State {
   Step receive(Guard& guard, uint32_t waitMs, SocketParams& sp, LogBase& log);
   Step sleep(Guard& guard, uint32_t ms, SocketParams& sp, LogBase& log);
   bool sendSome(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  void take(const DataBuffer& bytes, LogBase& log);
+  void take(LogBase& log);  // the messages that have come
   void handle(std::string_view message, LogBase& log);
   uint64_t countMessages(uint32_t channel) const;
 };
