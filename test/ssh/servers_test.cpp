@@ -6,6 +6,7 @@
 #include "net/connection/socket2.h"
 #include "net/socket/tolvane_socket.h"
 #include "ssh/inetd.h"
+#include "ssh/test_server.h"
 #include "ssh/transport/algorithms.h"
 #include "ssh/transport/transport.h"
 #include "text/pem_coder.h"
@@ -230,11 +231,9 @@ TEST_F(SshServers, OneThroughAnother) {
   const Inetd first = Inetd::sshd({}), second = Inetd::sshd({}, "ed25519");
   Client outer(first.port()), inner(0);
   ASSERT_TRUE(outer.connect() && outer.login()) << outer.text();
-  SshReadParams params;
-  inner.transport->initReadParams(params);
-  ASSERT_TRUE(inner.transport->useTunnel(outer.transport));
-  ASSERT_TRUE(inner.transport->connectThroughTunnel("127.0.0.1", second.port(), params, inner.sp, inner.log) &&
-              inner.transport->sshSetupConnection(inner.settings, inner.sp, inner.log) && inner.login())
+  inner.transport->setPort(second.port());
+  ASSERT_TRUE(inner.transport->connectWithSettings(inner.settings, inner.sp, inner.log, outer.transport) &&
+              inner.login())
       << inner.text();
   const std::string input = sample(3000000);
   EXPECT_TRUE(execute(*inner.transport, "cat", input) == (Result{input, 0}));
@@ -305,6 +304,49 @@ TEST_F(SshServers, WhatEndsAndWhatStands) {
   EXPECT_FALSE(client.transport->readChannelData(channel, params, client.sp, client.log));
   EXPECT_TRUE(params.m_disconnected && client.sp.m_connectionClosed);
   EXPECT_FALSE(client.transport->isConnected(client.log));
+}
+
+// Some old servers fail at a key exchange for DSA keys, others at compression: a second attempt does without.
+TEST(SshSecondAttempt, DoesWithoutWhatMayHaveFailed) {
+  for (const std::string last : {"REPLY", "NEWKEYS"}) {  // what the server begins to say when it gives up
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(listener, reinterpret_cast<sockaddr*>(&address), size) || listen(listener, 5) ||
+                     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    std::atomic<int> numConnections = 0;
+    const std::jthread thread([&] {
+      for (int connection; (connection = accept(listener, nullptr, nullptr)) >= 0; close(connection)) {
+        const bool isFirst = ++numConnections == 1;
+        bool givesUp = false;
+        TestServer server;
+        server.m_interrupt = [&](std::string_view next) { givesUp = givesUp || (isFirst && next == last); };
+        server.start();
+        char block[4096];
+        do {
+          if (givesUp && last == "REPLY") server.m_output.clear();
+          if (send(connection, server.m_output.data(), server.m_output.size(), MSG_NOSIGNAL) < 0) break;
+          server.m_output.clear();
+          if (givesUp) shutdown(connection, SHUT_WR);
+          const ssize_t n = recv(connection, block, sizeof block, 0);
+          if (n <= 0) break;
+          if (!givesUp) server.feed({block, size_t(n)});
+        } while (true);
+      }
+    });
+    Client client(ntohs(address.sin_port));
+    client.transport->setPreferRsa(last != "REPLY");
+    client.transport->setCompression(true);
+    EXPECT_TRUE(client.connect()) << client.text();
+    EXPECT_EQ(numConnections, 2);
+    EXPECT_TRUE(client.transport->getPreferRsa());
+    EXPECT_EQ(client.transport->getCompression(), last == "REPLY");
+    client.transport->closeConnection(client.log);
+    shutdown(listener, SHUT_RDWR);
+    close(listener);
+  }
 }
 
 TEST(SshSmallServers, Dropbear) {

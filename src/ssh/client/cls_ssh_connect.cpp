@@ -28,25 +28,9 @@ bool connectSshThrough(SshTransport& transport, ClsSsh* outer, const XString& ho
   if (!ClsBase::checkObjectArg(outer, log)) return false;
   const Ref<SshTransport> through = outer->getSshTransport();
   if (!through) return refuse("The SSH object to connect through is not connected.", log);
-  const std::string name = hostName(host);
-  transport.setHostname(name);
+  transport.setHostname(hostName(host));
   transport.setPort(uint32_t(port));
-  const auto attempt = [&] {
-    SshReadParams params;
-    transport.initReadParams(params);
-    return transport.useTunnel(through) && transport.connectThroughTunnel(name, uint32_t(port), params, sp, log) &&
-           transport.sshSetupConnection(settings, sp, log);
-  };
-  if (attempt()) return true;
-  if (sp.m_aborted) return false;
-  if (transport.closedDuringKex() && !transport.getPreferRsa()) {
-    transport.setPreferRsa(true);
-  } else if (transport.lostAfterSetup() && transport.getCompression()) {
-    transport.setCompression(false);
-  } else {
-    return false;
-  }
-  return attempt();
+  return transport.connectWithSettings(settings, sp, log, through);
 }
 
 // --- Logins ---------------------------------------------------------------------------------------------------------

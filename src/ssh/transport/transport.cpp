@@ -122,7 +122,7 @@ void SshTransport::State::hangUp(Guard& guard, LogBase& log) {
   changed.notify_all();
 }
 
-bool SshTransport::connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& log) {
+bool SshTransport::connectOnce(_clsTcp& settings, const Ref<SshTransport>& through, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sshConnect");
   State& s = *m_state;
   State::Guard guard(s.lock);
@@ -136,6 +136,12 @@ bool SshTransport::connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& l
   log.LogDataUint32("port", port);
   sp.clearResults();
   s.endpoint.reset();
+  if (through) {
+    s.endpoint.attachSshTransport(Ref<SshRoad>(through.get()));
+    SshReadParams params;
+    initReadParams(params);
+    return s.endpoint.openSshChannel(host, port, params, sp, log) && setUpConnection(sp, log);
+  }
   const auto socket = s.endpoint.getOrCreateSocket();
   socket->setTcpNoDelay(settings.m_tcpNoDelay, log);
   socket->setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
@@ -145,37 +151,23 @@ bool SshTransport::connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& l
     TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
     return false;
   }
-  return sshSetupConnection(settings, sp, log);
+  return setUpConnection(sp, log);
 }
 
-bool SshTransport::connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log) {
-  if (connectDirect(settings, sp, log)) return true;
+bool SshTransport::connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log,
+                                       const Ref<SshTransport>& through) {
+  if (connectOnce(settings, through, sp, log)) return true;
   if (sp.m_aborted) return false;
-  if (closedDuringKex() && !getPreferRsa()) {
+  if (get(m_state->lock, m_state->closedDuringKex) && !getPreferRsa()) {
     log.LogInfo("Trying again with a preference for RSA host keys...");
     setPreferRsa(true);
-  } else if (lostAfterSetup() && getCompression()) {
+  } else if (get(m_state->lock, m_state->lostAfterSetup) && getCompression()) {
     log.LogInfo("Trying again without compression...");
     setCompression(false);
   } else {
     return false;
   }
-  return connectDirect(settings, sp, log);
-}
-
-bool SshTransport::closedDuringKex() const { return get(m_state->lock, m_state->closedDuringKex); }
-bool SshTransport::lostAfterSetup() const { return get(m_state->lock, m_state->lostAfterSetup); }
-
-bool SshTransport::useTunnel(const Ref<SshTransport>& outer) {
-  if (!outer || outer.get() == this) return false;
-  m_state->endpoint.attachSshTransport(Ref<SshRoad>(outer.get()));
-  return true;
-}
-
-bool SshTransport::connectThroughTunnel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp,
-                                        LogBase& log) {
-  const LogContextExitor context(log, "connectThroughTunnel");
-  return m_state->endpoint.openSshChannel(host, port, params, sp, log);
+  return connectOnce(settings, through, sp, log);
 }
 
 static bool isClientLine(std::string_view line) {
@@ -184,7 +176,7 @@ static bool isClientLine(std::string_view line) {
          std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '~'; });
 }
 
-bool SshTransport::sshSetupConnection(_clsTcp&, SocketParams& sp, LogBase& log) {
+bool SshTransport::setUpConnection(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sshSetupConnection");
   State& s = *m_state;
   State::Guard guard(s.lock);

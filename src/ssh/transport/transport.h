@@ -48,15 +48,8 @@ class SshTransport : public SshRoad {
   uint32_t lastDisconnectCode() const;  // from the server's last DISCONNECT
 
   // ---- connecting ----
-  bool connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log);  // with a second attempt where it helps
-  bool connectDirect(_clsTcp& settings, SocketParams& sp, LogBase& log);        // one attempt
-  bool closedDuringKex() const;                                                 // why the last attempt failed
-  bool lostAfterSetup() const;
-  // Through a channel of another transport: these three in order.
-  bool useTunnel(const Ref<SshTransport>& outer);
-  bool connectThroughTunnel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp,
-                            LogBase& log);
-  bool sshSetupConnection(_clsTcp& settings, SocketParams& sp, LogBase& log);
+  // Directly, or through a channel of another transport; with a second attempt where it helps.
+  bool connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log, const Ref<SshTransport>& through = {});
 
   bool isConnected(LogBase& log) override;  // takes in what has arrived, so that an end is noticed
   bool sendIgnore(SocketParams& sp, LogBase& log) override;
@@ -127,6 +120,8 @@ class SshTransport : public SshRoad {
 
  private:
   SshTransport();
+  bool connectOnce(_clsTcp& settings, const Ref<SshTransport>& through, SocketParams& sp, LogBase& log);
+  bool setUpConnection(SocketParams& sp, LogBase& log);
 
   struct State;
   std::unique_ptr<State> m_state;
