@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/socket_reset.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -175,6 +176,12 @@ bool shutdownSocket(SocketHandle socket, SocketSide side) {
 }
 
 bool closeSocket(SocketHandle socket) { return close(socket) == 0 || errno == EINTR || failed(); }
+
+bool resetSocket(SocketHandle socket) {
+  const linger atOnce = {1, 0};
+  setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+  return closeSocket(socket);
+}
 
 ConnectStart startConnect(SocketHandle socket, const SocketAddress& to) {
   SystemAddress address(to);

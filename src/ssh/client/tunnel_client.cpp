@@ -4,6 +4,7 @@
 
 #include "core/object/threads.h"
 #include "platform/ip_address.h"
+#include "platform/socket_reset.h"
 #include "platform/system.h"
 #include "ssh/client/cls_ssh_connect.h"
 #include "ssh/client/socks_server.h"
@@ -64,6 +65,7 @@ void TunnelClient::appendState(StringBuffer& xml) const {
 }
 
 void TunnelClient::run() {
+  LogNull quiet;
   SocksServer socks(m_target->user.view(), m_target->password.view());
   if (!m_target->isDynamic || shakeHands(socks)) {
     SshRoad::OpenFailure failure;
@@ -72,13 +74,16 @@ void TunnelClient::run() {
     if (isOpen) {
       carry();
       m_all->forgetChannel(m_channel, this);
-      LogNull quiet;
       m_transport->sendChannelClose(m_channel, m_sp, quiet);
       m_transport->releaseChannel(m_channel);
     }
   }
-  if (m_serverEnded || !m_toClient.isEmpty()) letFinish();
-  closeSocket(m_socket);
+  if (!m_serverClosed && !m_transport->isConnected(quiet)) {
+    resetSocket(m_socket);  // else he would take what he has for all there is
+  } else {
+    if (m_serverEnded || !m_toClient.isEmpty()) letFinish();
+    closeSocket(m_socket);
+  }
   m_socket = kNoSocket;
   log("closed");
 }

@@ -24,10 +24,10 @@ function openTunnel(t, sshPort, settings) {
 }
 
 // Sends bytes, ends its side and gives all that comes until the other side ends.
-function exchange(port, bytes) {
+function exchange(port, bytes, host = '127.0.0.1') {
   return new Promise((resolve, reject) => {
     const parts = [];
-    const socket = net.connect({ port, host: '127.0.0.1', allowHalfOpen: true });
+    const socket = net.connect({ port, host, allowHalfOpen: true });
     socket.on('data', (part) => parts.push(part)).on('end', () => resolve(Buffer.concat(parts))).on('error', reject);
     socket.end(bytes);
   });
@@ -117,9 +117,9 @@ test('after a lost connection the port serves the next one', { skip }, async (t)
   const tunnel = openTunnel(t, first.port, settings);
   const client = net.connect(tunnel.ListenPort, '127.0.0.1', () => client.write('hello'));
   await new Promise((resolve) => client.once('data', resolve));
-  const closed = new Promise((resolve) => client.on('close', resolve).on('error', () => {}));
+  const ended = new Promise((resolve) => client.on('close', () => resolve('as usual')).on('error', (error) => resolve(error.code)));
   await first.stop();
-  await closed;
+  assert.strictEqual(await ended, 'ECONNRESET');
   assert.ok(!tunnel.IsSshConnected() && tunnel.IsAccepting);
   assert.match(tunnel.TunnelLog, /The SSH connection was lost\./);
   assert.strictEqual((await exchange(tunnel.ListenPort, '').catch(() => '')).length, 0);
@@ -130,6 +130,10 @@ test('after a lost connection the port serves the next one', { skip }, async (t)
   assert.ok(!tunnel.AuthenticatePw('joe', 'wrong'));
   must(tunnel, 'AuthenticatePw', 'joe', 'Secret1');
   assert.strictEqual((await exchange(tunnel.ListenPort, 'again')).toString(), 'again');
+  must(tunnel, 'StopAccepting', true);
+  tunnel.ListenBindIpAddress = '::1';
+  must(tunnel, 'BeginAccepting', 0);
+  assert.strictEqual((await exchange(tunnel.ListenPort, 'over IPv6', '::1')).toString(), 'over IPv6');
   must(tunnel, 'StopAccepting', true);
   must(Object.assign(new SshTunnel(), settings), 'StopAccepting', true);
 });
