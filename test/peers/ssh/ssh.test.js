@@ -212,3 +212,45 @@ test('subsystems, and connections that the server opens', { skip }, async (t) =>
   must(socket, 'SendString', 'ping');
   assert.strictEqual(must(socket, 'ReceiveString'), 'pong');
 });
+
+test('variables, signals, X11, and a shell without a terminal type', { skip }, async (t) => {
+  const ssh = logIn((await startSshd(t, 'AcceptEnv GREETING', 'X11Forwarding yes', 'XAuthLocation /bin/true')).port);
+  const channel = ssh.OpenSessionChannel();
+  must(ssh, 'SendReqSetEnv', channel, 'GREETING', 'good day');
+  assert.ok(!ssh.SendReqSetEnv(channel, 'LD_PRELOAD', 'x'));
+  must(ssh, 'SendReqX11Forwarding', channel, false, 'MIT-MAGIC-COOKIE-1', '0123456789abcdef0123456789abcdef', 0);
+  // The display is there, but whoever connects to it is turned away.
+  const display = 'n=${DISPLAY#*:}; exec 3<>/dev/tcp/127.0.0.1/$((6000 + ${n%.*})); cat <&3; echo closed';
+  must(ssh, 'SendReqExec', channel, `bash -c 'echo $GREETING; ${display}; sleep 60'`);
+  must(ssh, 'ChannelReceiveUntilMatch', channel, 'closed\n', 'utf-8', true);
+  assert.strictEqual(must(ssh, 'GetReceivedText', channel, 'utf-8'), 'good day\nclosed\n');
+  must(ssh, 'SendReqSignal', channel, 'SIGTERM');
+  must(ssh, 'ChannelReceiveToClose', channel);
+  assert.strictEqual(ssh.GetChannelExitStatus(channel), 143);
+
+  const shell = ssh.QuickShell();
+  must(ssh, 'ChannelSendString', shell, 'echo $TERM $((6 * 7)); exit 4\n', 'utf-8');
+  must(ssh, 'ChannelReceiveToClose', shell);
+  assert.match(must(ssh, 'GetReceivedText', shell, 'utf-8'), /dumb 42\r\n/);
+  assert.strictEqual(ssh.GetChannelExitStatus(shell), 4);
+});
+
+test('what a server refuses, and why it ends the connection', { skip }, async (t) => {
+  const { port } = await startSshd(t, 'Ciphers aes256-ctr', 'MaxAuthTries 2');
+  const ssh = new Ssh();
+  for (const [cipher, why] of [['aes128-ctr', /no such algorithm in common/], ['rot13', /There is no such cipher/]]) {
+    ssh.ForceCipher = cipher;
+    assert.ok(!ssh.Connect('127.0.0.1', port));
+    assert.match(ssh.LastErrorText, why);
+  }
+  ssh.ForceCipher = 'aes256-ctr';
+  must(ssh, 'Connect', '127.0.0.1', port);
+  assert.deepStrictEqual([ssh.DisconnectCode, ssh.DisconnectReason], [0, '']);
+  for (let i = 0; i < 2; i++) assert.ok(!ssh.AuthenticatePw('joe', 'wrong'));
+  assert.strictEqual(ssh.DisconnectCode, 2);
+  assert.match(ssh.DisconnectReason, /^Too many authentication failures/);
+  logIn(port, ssh);
+  const channel = ssh.OpenSessionChannel();
+  assert.ok(!ssh.SendReqX11Forwarding(channel, false, 'MIT-MAGIC-COOKIE-1', '00', 0));
+  assert.match(ssh.LastErrorText, /Received FAILURE response to X11 forwarding request\./);
+});
