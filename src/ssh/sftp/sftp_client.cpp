@@ -167,11 +167,17 @@ bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool foll
     }
   }
   const SftpType type = isHandle ? kFxpFstat : followLinks ? kFxpStat : kFxpLstat;
+  const bool tells = !quiet || log.m_verboseLogging;
+  if (tells) log.LogInfo(isHandle ? "Using FXP_FSTAT" : followLinks ? "Using FXP_STAT" : "Using FXP_LSTAT");
+  if (tells && sizeOnly && m_version >= 4) log.LogInfo("Fetching size-only.");
   DataBuffer& body = m_stream.begin(type);
   putPathOrHandle(pathOrHandle, isHandle, body);
   if (m_version >= 4) body.appendUint32_be(sizeOnly ? uint32_t(kAttrSize) : m_version == 4 ? 0xFD : 0x8000FFFD);
   SftpAnswer answer;
-  if (!ask(answer, sp, log)) return refuse("Failed to read response to fetch attributes.", log);
+  const uint32_t id = m_stream.end();
+  if (!m_stream.flush(sp, log)) return false;
+  if (tells) log.LogInfo("Sent message to fetch attributes.");
+  if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to read response to fetch attributes.", log);
   if (answer.type == kFxpStatus) {
     checkStatus(isHandle ? "FXP_FSTAT" : followLinks ? "FXP_STAT" : "FXP_LSTAT", quiet, answer, log);
     return false;

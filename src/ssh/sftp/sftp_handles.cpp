@@ -113,6 +113,7 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
   m_status = {};
   const uint32_t id = m_stream.end();
   if (!m_stream.flush(sp, log)) return refuse("Failed to send SSH_FXP_OPEN message.", log);
+  if (!quiet) log.LogInfo("Sent FXP_OPEN");
   for (;;) {
     SftpAnswer answer;
     if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to receive response to FXP_OPEN", log);
@@ -169,7 +170,10 @@ bool SftpClient::sftpCloseHandle(bool quiet, string_view handle, SocketParams& s
   putHandle(handle, m_stream.begin(kFxpClose));
   if (const auto found = m_handles.find(handle); found != m_handles.end()) m_handles.erase(found);
   SftpAnswer answer;
-  if (!ask(answer, sp, log)) return refuse("Failed to receive response to FXP_CLOSE", log);
+  const uint32_t id = m_stream.end();
+  if (!m_stream.flush(sp, log)) return false;
+  if (!quiet) log.LogInfo("Sent FXP_CLOSE");
+  if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to receive response to FXP_CLOSE", log);
   if (answer.type != kFxpStatus) return refuseAnswer("Unexpected response to FXP_CLOSE", answer, log);
   return checkStatus("FXP_CLOSE", quiet, answer, log) || refuse("Received a failed status response.", log);
 }

@@ -191,7 +191,10 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
     if (treeSize(m_localRoot.getUtf8(), m_options.recurse, m_options.filter, size, nullptr,
                  m_sp.m_monitor->getProgressEvent(), m_sp.m_monitor->m_heartbeatMs, m_log)) {
       m_sp.m_monitor->progressReset(int64_t(size.bytes), m_log);
+      m_log.LogDataUint32("fileCount", size.numFiles);
+      m_log.LogDataUint32("dirCount", size.numDirs);
       m_log.LogDataInt64("totalSizeInBytes", int64_t(size.bytes));
+      m_log.LogInfo("This is the total size if all files are uploaded.");
     } else if (size.aborted) {
       return refuse("Aborted by application", m_log);
     }
@@ -227,9 +230,15 @@ bool SftpSync::isWantedThere(const std::string& remotePath, const FileStatus& fi
   if (mode == 0) return true;
   SFtpFileAttr attr;
   isMissing = !m_client.fetchAttributes(true, remotePath, true, false, false, attr, m_sp, m_log);
-  if (isMissing) return mode != 3;
-  if ((mode == 2 || mode == 3 || mode == 5) && file.modified > attr.modifyTime.seconds) return true;
-  return (mode == 4 || mode == 5) && attr.hasSize && attr.size != file.size;
+  const char* why = nullptr;
+  if (isMissing)
+    why = mode != 3 ? "Uploading because remote file is missing." : nullptr;
+  else if ((mode == 2 || mode == 3 || mode == 5) && file.modified > attr.modifyTime.seconds)
+    why = "Uploading because local file is newer.";
+  else if ((mode == 4 || mode == 5) && attr.hasSize && attr.size != file.size)
+    why = "Uploading because of size difference.";
+  if (why && m_log.m_verboseLogging) m_log.LogInfo(why);
+  return why;
 }
 
 bool SftpSync::uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& status) {

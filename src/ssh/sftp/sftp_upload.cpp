@@ -5,6 +5,7 @@
 #include "crypto/keys/ssh_wire.h"
 #include "io/data_source.h"
 #include "io/file_list.h"
+#include "platform/system.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -84,6 +85,8 @@ bool SftpClient::uploadFile(bool quiet, string_view handle, const XString& local
   if (!quiet) log.LogDataX("fromLocalPath", localPath);
   SftpLastRead* const state = findHandle(handle);
   if (!state) return refuse("Invalid handle.", log);
+  const bool tells = !quiet || log.m_verboseLogging;
+  if (tells && remoteSize >= 0) log.LogDataInt64("existingRemoteFileSize", remoteSize);
   uint64_t start = 0;
   if (resume) {
     if (remoteSize == kAskForSize) {
@@ -105,7 +108,15 @@ bool SftpClient::uploadFile(bool quiet, string_view handle, const XString& local
     state->m_nextWriteIdx = start;
     if (!quiet && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(int64_t(start), log);
   }
-  return writeDataSource(quiet, handle, state->m_nextWriteIdx, source, sp, log);
+  const int64_t begin = monotonicMs();
+  if (!writeDataSource(quiet, handle, state->m_nextWriteIdx, source, sp, log)) return false;
+  if (!tells) return true;
+  if (const int64_t elapsed = monotonicMs() - begin; elapsed > 0) {
+    log.LogDataInt64("elapsedTimeMs", elapsed);
+    log.LogDataInt64("bytesPerSecond", int64_t(double(localSize - int64_t(start)) * 1000 / double(elapsed)));
+  }
+  log.LogInfo("uploadFileSuccess");
+  return true;
 }
 
 const char* SftpClient::accessForUpload() const {
@@ -131,10 +142,16 @@ bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPa
   Opened remote;
   if (!sftpOpenFile(quiet, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log))
     return refuse("Failed to open file.", log);
+  const int64_t begin = monotonicMs();
   bool ok =
       uploadFile(quiet, remote.handle, localPath, false, kAskForSize, sp, log) || refuse("Failed to upload file.", log);
+  if (!quiet) log.LogDataInt64("fileUploadTimeMs", monotonicMs() - begin);
   bool setsTime = ok && preservesDate && modified != 0;
   if (setsTime && setLastModifiedTime(quiet, remote.handle, true, modified, sp, log)) setsTime = false;
+  if (setsTime && !quiet) {
+    log.LogInfo(
+        "Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the handle.");
+  }
   if (isReady() && !sp.m_aborted) {
     // Servers that store the data later tell here that there was no room.
     if (!sftpCloseHandle(quiet, remote.handle, sp, log)) ok = false;
@@ -152,6 +169,7 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
       remoteSize >= 0 && sftpOpenFile(false, remotePath, "readWrite", "openOrCreate", localPath, remote, sp, log);
   if (!isOpen) {
     if (remoteSize >= 0 && remote.statusCode != kFxNoSuchFile) return false;
+    if (remoteSize >= 0) log.LogInfo("Remote file does not exist. Retrying with writeOnly instead of readWrite...");
     isOpen = sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log);
   }
   if (!isOpen) return false;
