@@ -1,11 +1,12 @@
 'use strict';
 const assert = require('node:assert');
+const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, must, lacks, playServer } = require('../../support');
-const { Ssh, SecureString, StringArray, Socket } = tolvane;
+const { Ssh, Scp, SecureString, StringArray, Socket } = tolvane;
 
 const skip = lacks('sshd') || lacks('dropbear');
-const { startSshd, startDropbear, userKey, logIn } = skip ? {} : require('./ssh_peer');
+const { dir, startSshd, startDropbear, userKey, logIn } = skip ? {} : require('./ssh_peer');
 
 const runs = (task) => new Promise((resolve) => task.Run(() => resolve(task)));
 const secret = (text) => {
@@ -50,14 +51,15 @@ for (const [name, startServer] of [['OpenSSH', startSshd], ['Dropbear', startDro
     }
 
     // Several at once, which end in another order than they began.
-    const waiting = new Map([['a', 3], ['b', 1], ['c', 2]].map(([text, tenths]) =>
-      [ssh.QuickCmdSend(`sleep 0.${tenths}; echo ${text}`), text]));
-    let ended = '';
-    for (let channel; (channel = ssh.QuickCmdCheck(5000)) >= 0;) {
-      assert.strictEqual(ssh.GetReceivedText(channel, 'utf-8'), waiting.get(channel) + '\n');
-      ended += waiting.get(channel);
+    const sign = (text) => `end-${name}-${text}`;
+    const waiting = new Map(['a', 'b', 'c'].map((text) =>
+      [ssh.QuickCmdSend(`until [ -e ${dir(sign(text))} ]; do sleep 0.05; done; echo ${text}`), text]));
+    for (const text of ['b', 'c', 'a']) {
+      dir(sign(text), '');
+      const channel = ssh.QuickCmdCheck(20000);
+      assert.deepStrictEqual([waiting.get(channel), ssh.GetReceivedText(channel, 'utf-8')], [text, `${text}\n`]);
     }
-    assert.strictEqual(ended, 'bca');
+    assert.strictEqual(ssh.QuickCmdCheck(0), -2);
 
     ssh.Disconnect();
     assert.ok(!ssh.IsConnected && !ssh.QuickCommand('true', 'utf-8'));
@@ -253,4 +255,15 @@ test('what a server refuses, and why it ends the connection', { skip }, async (t
   const channel = ssh.OpenSessionChannel();
   assert.ok(!ssh.SendReqX11Forwarding(channel, false, 'MIT-MAGIC-COOKIE-1', '00', 0));
   assert.match(ssh.LastErrorText, /Received FAILURE response to X11 forwarding request\./);
+});
+
+test('Dropbear takes files and gives them back', { skip }, async (t) => {
+  const scp = new Scp();
+  must(scp, 'UseSsh', logIn((await startDropbear(t)).port));
+  const content = Buffer.alloc(3e6, 'up and down ');
+  fs.mkdirSync(dir('moved'));
+  fs.chmodSync(dir('moved'), 0o777);
+  must(scp, 'UploadFile', dir('local', content), 'moved/a');
+  must(scp, 'DownloadFile', 'moved/a', dir('back'));
+  assert.ok(fs.readFileSync(dir('back')).equals(content));
 });
