@@ -74,9 +74,14 @@ static size_t widenLatin1(char* text, size_t n) {
 static uint8_t* encodeUtf8(const uint16_t* units, size_t count, uint8_t* out) {
   constexpr uint8_t kSurrogateLead = 0xED, kFirstSurrogateTrail = 0xA0;
   constexpr uint32_t kReplacement = 0xFFFD;
+  const bool vectors = utf::vectorsAvailable();
   uint8_t* const start = out;
   const auto *p = reinterpret_cast<const uint8_t*>(units), *const end = p + count * sizeof *units;
-  while (out = utf::unitsToUtf8(p, end, out), p < end) {
+  while (p < end) {
+    if (vectors && size_t(end - p) >= sizeof(__m128i)) {
+      out = utf::unitsToUtf8(p, end, out);
+      if (p == end) break;
+    }
     uint32_t c = utf::load16(p);
     p += sizeof *units;
     if (utf::isHighSurrogate(c) && p < end && utf::isLowSurrogate(utf::load16(p))) {
@@ -92,18 +97,19 @@ static uint8_t* encodeUtf8(const uint16_t* units, size_t count, uint8_t* out) {
 }
 
 // Piece by piece, so that the units stay in the cache.
-static size_t writeLongText(Isolate* isolate, Local<String> text, char* bytes) {
-  constexpr int kPiece = 4096;
+static size_t encodeUtf8(const Letters& letters, size_t length, char* bytes) {
+  constexpr size_t kPiece = 4096;
   uint16_t units[kPiece];
   auto* const start = reinterpret_cast<uint8_t*>(bytes);
   uint8_t* out = start;
-  for (int done = 0, length = text->Length(); done < length;) {
-    int count = text->Write(isolate, units, done, std::min(kPiece, length - done), String::NO_NULL_TERMINATION);
+  for (size_t done = 0; done < length;) {
+    size_t count = std::min(kPiece, length - done);
+    letters.copy(done, count, units);
     if (count == kPiece && utf::isHighSurrogate(units[count - 1])) --count;
-    out = encodeUtf8(units, size_t(count), out);
+    out = encodeUtf8(units, count, out);
     done += count;
   }
-  explicit_bzero(units, sizeof *units * size_t(std::min(kPiece, text->Length())));
+  explicit_bzero(units, sizeof *units * std::min(kPiece, length));
   return size_t(out - start);
 }
 
@@ -115,21 +121,13 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
     return false;
   }
   const auto n = static_cast<size_t>(text->Length());
-  const bool vectors = n >= kWorthVectors && utf::vectorsAvailable();
-  const size_t slack = vectors ? sizeof(__m128i) : 0;
-  size_t size;
-  if (text->IsOneByte()) {
-    if (!reserve(isolate, n * 2 + slack)) return false;
-    text->WriteOneByte(isolate, reinterpret_cast<uint8_t*>(m_bytes), 0, static_cast<int>(n),
-                       String::NO_NULL_TERMINATION);
-    size = isAscii(m_bytes, n) ? n : vectors ? writeLongText(isolate, text, m_bytes) : widenLatin1(m_bytes, n);
-  } else if (vectors) {
-    if (!reserve(isolate, n * 3 + slack)) return false;
-    size = writeLongText(isolate, text, m_bytes);
-  } else {
-    if (!reserve(isolate, n * 3)) return false;  // measuring first would cost a second pass
-    size = static_cast<size_t>(text->WriteUtf8(isolate, m_bytes, static_cast<int>(n * 3), nullptr,
-                                               String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8));
+  const bool oneByte = text->IsOneByte();
+  if (!reserve(isolate, n * (oneByte ? 2 : 3) + sizeof(__m128i))) return false;
+  const Letters letters(isolate, text);
+  size_t size = n;
+  if (oneByte) letters.copy(0, n, reinterpret_cast<uint8_t*>(m_bytes));
+  if (!oneByte || !isAscii(m_bytes, n)) {
+    size = oneByte && n < kWorthVectors ? widenLatin1(m_bytes, n) : encodeUtf8(letters, n, m_bytes);
   }
   size = strnlen(m_bytes, size);
   m_text = {m_bytes, size};

@@ -45,7 +45,7 @@ void tie(Isolate* isolate, Local<Object> object, ClsBase* pub) {
   wrap->next = head.next;
   if (head.next) head.next->prev = wrap;
   head.next = wrap;
-  object->SetAlignedPointerInInternalField(0, wrap);
+  putPointer(object, 0, wrap);
   wrap->self.Reset(isolate, object);
   wrap->self.SetWeak(wrap, collected, v8::WeakCallbackType::kParameter);
   if (pub) reportBytes(isolate, wrap);

@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "binding/frame/node_versions.h"
 #include "core/call/cls_base.h"
 
 namespace tolvane::binding {
@@ -44,7 +45,7 @@ extern thread_local constinit Environment* environment;
 template <class T>
 inline int classId = 0;
 
-inline Wrap* unwrap(Local<Object> object) { return static_cast<Wrap*>(object->GetAlignedPointerFromInternalField(0)); }
+inline Wrap* unwrap(Local<Object> object) { return static_cast<Wrap*>(pointerIn(object, 0)); }
 bool isInstance(int id, Local<Value> value);
 bool isInstanceOfAny(Local<Value> value);
 

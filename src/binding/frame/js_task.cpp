@@ -20,14 +20,7 @@ class TaskRun {
         m_classId(id),
         m_callback(isolate, callback),
         m_context(isolate, isolate->GetCurrentContext()),
-        m_environment(node::GetCurrentEnvironment(isolate->GetCurrentContext())) {
-    const Local<Object> resource = Object::New(isolate);  // carries the AsyncLocalStorage of the caller
-    m_resource.Reset(isolate, resource);
-    m_asyncContext = node::EmitAsyncInit(isolate, resource, "TolvaneTask");
-  }
-  TaskRun(const TaskRun&) = delete;
-  TaskRun& operator=(const TaskRun&) = delete;
-  ~TaskRun() { node::EmitAsyncDestroy(m_environment, m_asyncContext); }
+        m_resource(isolate, Object::New(isolate), "TolvaneTask") {}
 
   void callBack(Isolate* isolate) {
     const v8::HandleScope scope(isolate);
@@ -36,10 +29,8 @@ class TaskRun {
     Local<Object> object;
     if (!adopt(isolate, m_classId, Ref(m_task).release()).ToLocal(&object)) return;
     Local<Value> argument = object;
-    const node::CallbackScope asCallback(isolate, m_resource.Get(isolate), m_asyncContext);
     // What the function throws becomes an "uncaughtException".
-    [[maybe_unused]] const v8::MaybeLocal<Value> ignored =
-        m_callback.Get(isolate)->Call(context, context->Global(), 1, &argument);
+    [[maybe_unused]] const auto ignored = m_resource.MakeCallback(m_callback.Get(isolate), 1, &argument);
   }
 
  private:
@@ -47,9 +38,7 @@ class TaskRun {
   int m_classId;
   v8::Global<v8::Function> m_callback;
   v8::Global<v8::Context> m_context;
-  v8::Global<Object> m_resource;
-  node::async_context m_asyncContext;
-  node::Environment* m_environment;
+  node::AsyncResource m_resource;  // carries the AsyncLocalStorage of the caller
 };
 
 // The runs of one environment. Node's loop goes on while there are any, and hears of their ends here.
@@ -133,7 +122,7 @@ void stopTasks(void*) {
 template <class Own>
 static void runTask(const FunctionCallbackInfo<Value>& info) {
   Isolate* isolate = info.GetIsolate();
-  const Wrap* wrap = unwrap(info.Holder());
+  const Wrap* wrap = unwrap(info.This());
   if (!wrap->pub) return;
   auto* task = static_cast<_clsTaskBase*>(static_cast<Own*>(wrap->pub));
   if (!info[0]->IsFunction()) {

@@ -38,6 +38,9 @@ static Local<String> symbol(Isolate* isolate, const std::string& text) {
   return String::NewFromUtf8(isolate, text.c_str(), v8::NewStringType::kInternalized).ToLocalChecked();
 }
 
+// Without a setter, a write would put a plain property in the place of a read-only one.
+static void ignoreWrite(Local<v8::Name>, Local<Value>, const PropertyCallbackInfo<void>&) {}
+
 static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) {
   const Local<FunctionTemplate> type = FunctionTemplate::New(isolate, def.construct);
   type->SetClassName(symbol(isolate, def.name));
@@ -48,8 +51,8 @@ static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) 
   instance->SetInternalFieldCount(events ? kNumFields : 1);
   if (events) {
     const auto addFunction = [&](const char* name, EventField field) {
-      instance->SetAccessor(symbol(isolate, name), getEventFunction, putEventFunction,
-                            v8::Integer::New(isolate, field));
+      instance->SetNativeDataProperty(symbol(isolate, name), getEventFunction, putEventFunction,
+                                      v8::Integer::New(isolate, field));
     };
     addFunction("AbortCheck", kAbortCheck);
     addFunction("PercentDone", kPercentDone);
@@ -58,11 +61,11 @@ static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) 
 
   for (const Row& row : def.rows) {
     if (row.get) {
-      instance->SetAccessor(symbol(isolate, row.name), row.get, row.put);
+      instance->SetNativeDataProperty(symbol(isolate, row.name), row.get, row.put ? row.put : ignoreWrite);
       continue;
     }
     // The name of the method goes with both callbacks, for the log.
-    const Local<v8::External> methodName = v8::External::New(isolate, const_cast<char*>(row.name));
+    const Local<String> methodName = symbol(isolate, row.name);
     const auto addMethod = [&](const std::string& name, v8::FunctionCallback callback) {
       const Local<FunctionTemplate> method =
           FunctionTemplate::New(isolate, callback, methodName, receiver, 0, v8::ConstructorBehavior::kThrow);
@@ -75,25 +78,25 @@ static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) 
   return type;
 }
 
-static const char* methodName(const FunctionCallbackInfo<Value>& info) {
-  return static_cast<const char*>(info.Data().As<v8::External>()->Value());
+static std::string methodName(const FunctionCallbackInfo<Value>& info) {
+  return *String::Utf8Value(info.GetIsolate(), info.Data());
 }
 
 void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
   try {
     throw;
   } catch (const std::bad_alloc&) {
-    pub->logContextError(methodName(info), "Out of memory.");
+    pub->logContextError(methodName(info).c_str(), "Out of memory.");
   } catch (const std::exception& e) {
-    pub->logContextError(methodName(info), e.what());
+    pub->logContextError(methodName(info).c_str(), e.what());
   } catch (...) {
-    pub->logContextError(methodName(info), "Unexpected exception.");
+    pub->logContextError(methodName(info).c_str(), "Unexpected exception.");
   }
 }
 
 void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
   if (!pub->tryEnter()) return;  // a task of this object is running: neither wait for it nor disturb its log
-  pub->logContextSuccessFailed(methodName(info), true);
+  pub->logContextSuccessFailed(methodName(info).c_str(), true);
   pub->leaveCriticalSection();
 }
 
@@ -104,7 +107,7 @@ static void endEnvironment(void*) {
 
 // Also called when a script loads the module once more. The classes stay the same, so that older objects remain valid.
 static void load(Local<Object> exports, Local<v8::Context> context) {
-  Isolate* isolate = context->GetIsolate();
+  Isolate* isolate = Isolate::GetCurrent();
   static std::once_flag sorted;
   std::call_once(sorted, sortTables);
   if (!environment) {

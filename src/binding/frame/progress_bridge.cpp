@@ -4,7 +4,7 @@ namespace tolvane::binding {
 
 bool ProgressBridge::call(EventField field, int argc, Local<Value>* argv) {
   if (m_ended) return true;
-  const Local<Value> function = m_object->GetInternalField(field);
+  const Local<Value> function = m_object->GetInternalField(field).As<Value>();
   if (!function->IsFunction()) return false;
   const Local<v8::Context> context = m_isolate->GetCurrentContext();
   v8::TryCatch caught(m_isolate);
@@ -28,7 +28,7 @@ void ProgressBridge::PercentDone(uint32_t percent, bool& abort) {
 bool ProgressBridge::wantsPercent() const {
   if (!environment) return false;
   const v8::HandleScope scope(m_isolate);
-  return m_object->GetInternalField(kPercentDone)->IsFunction();
+  return m_object->GetInternalField(kPercentDone).As<Value>()->IsFunction();
 }
 
 void ProgressBridge::AbortCheck(bool& abort) {
@@ -40,7 +40,7 @@ void ProgressBridge::AbortCheck(bool& abort) {
 void ProgressBridge::ProgressInfo(const char* name, const char* value) {
   if (!environment) return;
   const v8::HandleScope scope(m_isolate);
-  if (!m_object->GetInternalField(kProgressInfo)->IsFunction()) return;
+  if (!m_object->GetInternalField(kProgressInfo).As<Value>()->IsFunction()) return;
   Local<v8::String> texts[2];
   if (!v8::String::NewFromUtf8(m_isolate, name ? name : "").ToLocal(&texts[0]) ||
       !v8::String::NewFromUtf8(m_isolate, value ? value : "").ToLocal(&texts[1])) {
@@ -55,11 +55,11 @@ void ProgressBridge::rethrow() {
 }
 
 void getEventFunction(Local<v8::Name>, const v8::PropertyCallbackInfo<Value>& info) {
-  info.GetReturnValue().Set(info.Holder()->GetInternalField(info.Data().As<v8::Int32>()->Value()));
+  info.GetReturnValue().Set(holderOf(info)->GetInternalField(info.Data().As<v8::Int32>()->Value()).As<Value>());
 }
 
 void putEventFunction(Local<v8::Name>, Local<Value> value, const v8::PropertyCallbackInfo<void>& info) {
-  if (value->IsFunction()) info.Holder()->SetInternalField(info.Data().As<v8::Int32>()->Value(), value);
+  if (value->IsFunction()) holderOf(info)->SetInternalField(info.Data().As<v8::Int32>()->Value(), value);
 }
 
 }  // namespace tolvane::binding

@@ -29,7 +29,7 @@ constexpr Row pump(const char* name) {
   return {name, plain.call, [](const FunctionCallbackInfo<Value>& info) {
             constexpr bool takesStream = !std::is_invocable_v<decltype(M), Own&, ProgressEvent*>;
             Bind<Own>::template method<M>("").twin(info);
-            announceToStream(info, takesStream ? info[0] : Local<Value>(info.Holder()));
+            announceToStream(info, takesStream ? info[0] : Local<Value>(info.This()));
           }};
 }
 

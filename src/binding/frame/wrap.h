@@ -169,7 +169,7 @@ struct Bind {
   template <auto M, Flag flag, class R, class... P>
   static void run(const FunctionCallbackInfo<Value>& info, Types<R, P...>) {
     Isolate* isolate = info.GetIsolate();
-    Wrap* wrap = unwrap(info.Holder());
+    Wrap* wrap = unwrap(info.This());
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
@@ -184,7 +184,7 @@ struct Bind {
       // The script's functions can give the JavaScript objects of this call other public objects.
       const Ref hold(pub);
       std::apply([](auto&... arg) { (holdObject(arg), ...); }, args);
-      ProgressBridge events(isolate, info.Holder());
+      ProgressBridge events(isolate, info.This());
       std::get<Arg<ProgressEvent*>>(args).v = &events;
       pub->put_LastMethodSuccess(finish<flag, R, P...>(info, pub, invoke, args));
       events.rethrow();
@@ -274,7 +274,7 @@ struct Bind {
 
   template <auto M, Res res, class R, class... P>
   static void pack(const FunctionCallbackInfo<Value>& info, Types<R, P...>) {
-    Wrap* wrap = unwrap(info.Holder());
+    Wrap* wrap = unwrap(info.This());
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
@@ -302,7 +302,7 @@ struct Bind {
   template <auto Get, class R, class... P>
   static void readProperty(const PropertyCallbackInfo<Value>& info, Types<R, P...>) {
     static_assert(sizeof...(P) == (Output<P> + ... + 0), "The getter of a property has no inputs");
-    Wrap* wrap = unwrap(info.Holder());
+    Wrap* wrap = unwrap(holderOf(info));
     if (!wrap->pub) return;
     Own& own = *static_cast<Own*>(wrap->pub);
     try {
@@ -323,7 +323,7 @@ struct Bind {
   }
   template <auto Put, class R, class P>
   static void writeProperty(Local<Value> value, const PropertyCallbackInfo<void>& info, Types<R, P>) {
-    Wrap* wrap = unwrap(info.Holder());
+    Wrap* wrap = unwrap(holderOf(info));
     if (!wrap->pub) return;
     Arg<P> arg;
     if (!arg.get(info.GetIsolate(), value)) return;
@@ -335,7 +335,7 @@ struct Bind {
 
   // The JavaScript object goes on with the object that a task made, which the task keeps as well.
   static void takeTaskResult(const FunctionCallbackInfo<Value>& info) {
-    Wrap* wrap = unwrap(info.Holder());
+    Wrap* wrap = unwrap(info.This());
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<ClsTask*>> args;

@@ -7,7 +7,8 @@ const { AsyncLocalStorage } = require('node:async_hooks');
 const { Worker } = require('node:worker_threads');
 const { run: runProgram } = require('../../support');
 
-const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default', 'probe.node');
+const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default',
+  `probe-${process.versions.modules}.node`);
 const { Probe, Task, TaskChain } = require(module_);
 
 const finished = (task) => new Promise((resolve) => assert.strictEqual(task.Run(resolve), true));

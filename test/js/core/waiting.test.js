@@ -7,7 +7,8 @@ const path = require('node:path');
 const { Worker } = require('node:worker_threads');
 const { run: runProgram } = require('../../support');
 
-const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default', 'probe.node');
+const module_ = path.join(__dirname, '../../../build', process.env.TOLVANE_PRESET || 'default',
+  `probe-${process.versions.modules}.node`);
 const { Probe } = require(module_);
 
 const hour = 3600e3;
