@@ -1,5 +1,6 @@
 'use strict';
-// The package of `npm pack` works in an empty folder without a compiler, and holds what it should and no more. Packing
+// The package of `npm pack` works in an empty folder without a compiler, on each version of Node.js that it carries a
+// module for, and holds what it should and no more. Packing
 // builds and writes into the checkout, so this runs after the other tests (.ci/run), not among them.
 const test = require('node:test');
 const assert = require('node:assert');
@@ -15,19 +16,23 @@ const find = (program) => run('sh', ['-c', `command -v ${program}`]).toString().
 // A machine that has Node.js, npm, and what starts the install script.
 fs.mkdirSync(dir('bin'));
 for (const program of ['npm', 'sh', 'bash', 'dirname']) fs.symlinkSync(find(program), dir(`bin/${program}`));
-fs.symlinkSync(process.execPath, dir('bin/node'));
 const bare = (program, ...args) => run(program, args, { cwd: dir('app'), env: { PATH: dir('bin'), HOME: dir() } }).toString();
 
 run('npm', ['pack', '--pack-destination', dir()], { cwd: checkout, timeout: 1200e3 });
 dir('app/package.json', '{}');
-bare('npm', 'install', '--offline', '--no-audit', dir(`tolvane-${require('../package.json').version}.tgz`));
+dir('app/first.mjs', "import { Xml } from 'tolvane'; console.log(new Xml().LoadXml('<a/>'));");
 
-test('programs find the module, with require and with import', () => {
-  fs.copyFileSync(path.join(installed, 'examples/first.js'), dir('app/first.js'));
-  assert.match(bare('node', 'first.js'), /Tea 4\.50 EUR/);
-  dir('app/first.mjs', "import { Xml } from 'tolvane'; console.log(new Xml().LoadXml('<a/>'));");
-  assert.strictEqual(bare('node', 'first.mjs'), 'true\n');
-});
+for (const node of run(path.join(checkout, 'tools/nodes'), []).toString().trim().split('\n')) {
+  test(`programs find the module, with require and with import: ${path.basename(node)}`, () => {
+    for (const old of ['bin/node', 'app/node_modules']) fs.rmSync(dir(old), { recursive: true, force: true });
+    fs.symlinkSync(path.join(node, 'bin/node'), dir('bin/node'));
+    bare('npm', 'install', '--offline', '--no-audit', dir(`tolvane-${require('../package.json').version}.tgz`));
+    fs.copyFileSync(path.join(installed, 'examples/first.js'), dir('app/first.js'));
+    assert.match(bare('node', 'first.js'), /Tea 4\.50 EUR/);
+    assert.strictEqual(bare('node', 'first.mjs'), 'true\n');
+    assert.ok(!fs.existsSync(path.join(installed, 'build')), 'it was built anew');
+  });
+}
 
 test('it holds the module, its sources and what the README points to', () => {
   const list = (folder) => fs.readdirSync(path.join(installed, folder)).sort().join(' ');
