@@ -129,18 +129,27 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   if (!oneByte || !isAscii(m_bytes, n)) {
     size = oneByte && n < kWorthVectors ? widenLatin1(m_bytes, n) : encodeUtf8(letters, n, m_bytes);
   }
-  size = strnlen(m_bytes, size);
   m_text = {m_bytes, size};
   if (m_text.starts_with("\xEF\xBB\xBF")) m_text.remove_prefix(3);
   return true;
 }
 
 bool ScriptText::moveTo(XString& out) {
-  out.setSecureX(m_text.size() <= kLongestSecret);
-  if (m_bytes == m_small) return out.appendUtf8N(m_text.data(), m_text.size());
+  // XString's own ways to take a text drop a NUL at its end.
+  const size_t n = m_text.size();
+  out.setSecureX(n <= kLongestSecret);
+  if (m_bytes == m_small) {
+    StringBuffer& text = out.getUtf8Sb_rw();
+    char* const room = text.getAppendPtr(n);
+    if (!room) return false;
+    memcpy(room, m_text.data(), n);
+    text.addToSize(uint32_t(n));
+    return true;
+  }
+  const auto end = static_cast<uint32_t>(m_text.end() - m_bytes);
+  m_bytes[end] = 0;
   DataBuffer bytes;
-  bytes.replaceData(m_bytes, static_cast<uint32_t>(m_text.data() + m_text.size() - m_bytes),
-                    static_cast<uint32_t>(m_capacity));
+  bytes.replaceData(m_bytes, end + 1, static_cast<uint32_t>(m_capacity));
   m_bytes = m_small;
   m_text = {};
   return out.takeUtf8Db(bytes);
@@ -239,14 +248,14 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
-// Most results are a few words. One look at their two ends, which may overlap, finds a NUL as well as other letters.
+// Most results are a few words. Their two ends, which may overlap, show every letter.
 static bool isShortAscii(std::string_view text) {
   const auto arePlain = [&](auto word) {
-    constexpr auto kOnes = decltype(word)(~0ull / 0xFF), kTops = decltype(word)(kOnes * 0x80);
+    constexpr auto kTops = decltype(word)(~0ull / 0xFF * 0x80);
     decltype(word) last;
     memcpy(&word, text.data(), sizeof word);
     memcpy(&last, text.end() - sizeof last, sizeof last);
-    return ((word | (word - kOnes) | last | (last - kOnes)) & kTops) == 0;
+    return ((word | last) & kTops) == 0;
   };
   if (text.size() < sizeof(uint32_t) || text.size() > 2 * sizeof(uint64_t)) return false;
   return text.size() < sizeof(uint64_t) ? arePlain(uint32_t{}) : arePlain(uint64_t{});
@@ -257,13 +266,12 @@ Local<String> makeText(Isolate* isolate, std::string_view utf8) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(utf8.data());
     return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(utf8.size())).FromMaybe(Local<String>());
   }
-  const size_t n = utf8.empty() ? 0 : strnlen(utf8.data(), utf8.size());
-  return n == 0 ? String::Empty(isolate) : makeString(isolate, utf8.data(), n).FromMaybe(Local<String>());
+  if (utf8.empty()) return String::Empty(isolate);
+  return makeString(isolate, utf8.data(), utf8.size()).FromMaybe(Local<String>());
 }
 
 Local<String> takeText(Isolate* isolate, XString& text) {
-  if (text.getSizeUtf8() < kWorthLending) return makeText(isolate, text.view());
-  const size_t n = strlen(text.getUtf8());
+  const size_t n = text.getSizeUtf8();
   if (n < kWorthLending || !isAscii(text.getUtf8(), n)) return makeText(isolate, text.view());
   StringBuffer& chars = text.getUtf8Sb_rw();
   chars.shrinkToFit();

@@ -2,10 +2,12 @@
 //
 // An input has get(), which converts and may throw into the script; ref(), which hands the value over after all inputs
 // were converted, since the toString of a later one can do anything; and push(), which copies it into a task.
-// An output has ref() and give(), which makes the JavaScript value. A class with a type of its own adds an Arg for it.
+// An output has ref() and give(), which makes the JavaScript value, and is false when V8 cannot hold it; the result is
+// then null. A class with a type of its own adds an Arg for it.
 #pragma once
 #include <node_buffer.h>
 
+#include <cstring>
 #include <memory>
 #include <string_view>
 #include <type_traits>
@@ -20,7 +22,7 @@ namespace tolvane::binding {
 
 using Result = v8::ReturnValue<Value>;
 
-// A script's text as UTF-8: up to the first NUL, without a byte-order mark, well-formed.
+// A script's text as UTF-8: without a byte-order mark, well-formed.
 class ScriptText {
  public:
   ScriptText() {}  // not "= default", which would clear the whole object first
@@ -29,6 +31,7 @@ class ScriptText {
   ~ScriptText();
   bool read(Isolate* isolate, Local<Value> value);
   std::string_view view() const { return m_text; }
+  bool holdsNul() const { return memchr(m_text.data(), 0, m_text.size()) != nullptr; }
   bool moveTo(XString& out);  // the end of it
 
  private:
@@ -39,9 +42,14 @@ class ScriptText {
   char m_small[512];
 };
 
-// Up to the first NUL. Empty when V8 cannot make the text; the script's result then stays undefined.
+// Empty when V8 cannot make the text, which may be too long for it.
 Local<v8::String> makeText(Isolate* isolate, std::string_view utf8);
 Local<v8::String> takeText(Isolate* isolate, XString& text);  // the same, but a long text may hand its memory over
+inline bool giveText(Result result, Local<v8::String> text) {  // null for none
+  if (text.IsEmpty()) result.SetNull();
+  else result.Set(text);
+  return !text.IsEmpty();
+}
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
 
 template <class P>
@@ -52,10 +60,13 @@ struct Arg {
 template <>
 struct Arg<const XString&> {
   XString v;
+  bool holdsNul = false;
   Arg() {}
   bool get(Isolate* isolate, Local<Value> value) {
     ScriptText text;
-    return text.read(isolate, value) && text.moveTo(v);
+    if (!text.read(isolate, value)) return false;
+    holdsNul = text.holdsNul();
+    return text.moveTo(v);
   }
   const XString& ref() { return v; }
   void push(ClsTask& task) { task.pushStringArg(v); }
@@ -69,8 +80,13 @@ struct Arg<XString&&> : Arg<const XString&> {  // for a document that the method
 template <>
 struct Arg<std::string_view> {  // the quickest way in for a text that is only read
   ScriptText v;
+  bool holdsNul = false;
   Arg() {}
-  bool get(Isolate* isolate, Local<Value> value) { return v.read(isolate, value); }
+  bool get(Isolate* isolate, Local<Value> value) {
+    if (!v.read(isolate, value)) return false;
+    holdsNul = v.holdsNul();
+    return true;
+  }
   std::string_view ref() { return v.view(); }
 };
 
@@ -160,10 +176,8 @@ struct Arg<XString&> {
   XString v;
   Arg() {}
   XString& ref() { return v; }
-  void give(Isolate* isolate, Result result, bool ok) {
-    if (!ok) return result.SetNull();
-    const Local<v8::String> string = takeText(isolate, v);
-    if (!string.IsEmpty()) result.Set(string);
+  bool give(Isolate* isolate, Result result, bool ok) {
+    return giveText(result, ok ? takeText(isolate, v) : Local<v8::String>()) || !ok;
   }
 };
 
@@ -176,9 +190,8 @@ template <>
 struct Arg<LentText&> {
   LentText v;
   LentText& ref() { return v; }
-  void give(Isolate*, Result result, bool ok) {
-    if (!ok) return result.SetNull();
-    if (!v.string.IsEmpty()) result.Set(v.string);
+  bool give(Isolate*, Result result, bool ok) {
+    return giveText(result, ok ? v.string : Local<v8::String>()) || !ok;
   }
 };
 
@@ -186,7 +199,10 @@ template <>
 struct Arg<DataBuffer&> {
   DataBuffer v;
   DataBuffer& ref() { return v; }
-  void give(Isolate* isolate, Result result, bool) { giveBytes(isolate, result, v); }  // what there is, also on failure
+  bool give(Isolate* isolate, Result result, bool) {  // what there is, also on failure
+    giveBytes(isolate, result, v);
+    return true;
+  }
 };
 
 template <class P>

@@ -25,12 +25,13 @@ template <>
 struct Arg<TolvaneSysTime&> {
   TolvaneSysTime v;
   TolvaneSysTime& ref() { return v; }
-  void give(Isolate* isolate, Result result, bool ok) {
+  bool give(Isolate* isolate, Result result, bool ok) {
     Local<Value> date;
     if (ok && v8::Date::New(isolate->GetCurrentContext(), double(v.toUnixTime64()) * 1000).ToLocal(&date))
       result.Set(date);
     else
       result.SetNull();
+    return true;
   }
 };
 

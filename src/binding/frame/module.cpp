@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <exception>
 #include <mutex>
+#include <stdexcept>
 #include <string>
 
+#include "binding/frame/nul_texts.h"
 #include "binding/frame/wrap.h"
 #include "core/object/threads.h"
 
@@ -82,6 +84,13 @@ static std::string methodName(const FunctionCallbackInfo<Value>& info) {
   return *String::Utf8Value(info.GetIsolate(), info.Data());
 }
 
+void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument) {
+  const auto def = std::ranges::find(classes(), classId, &ClassDef::id);
+  if (!mayHoldNul(def->name, methodName(info), argument)) {
+    throw std::invalid_argument("Argument " + std::to_string(argument) + " holds a NUL character.");
+  }
+}
+
 void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
   try {
     throw;
@@ -92,6 +101,10 @@ void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
   } catch (...) {
     pub->logContextError(methodName(info).c_str(), "Unexpected exception.");
   }
+}
+
+void logTooLong(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {
+  pub->logContextError(methodName(info).c_str(), "The resulting text is too long for JavaScript.");
 }
 
 void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub) {

@@ -90,6 +90,12 @@ constexpr bool hasEventsIn(Types<R, P...>) {
 // Logs why a public method did not return.
 void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
 void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
+void logTooLong(const FunctionCallbackInfo<Value>& info, ClsBase* pub);  // the text of the result, for V8
+
+// Deeper down, most texts end at their first NUL. A path, address, header or command with one would mean something else
+// than it says, so only arguments that are data may hold one: see nul_texts.cpp. Throws if this one, counted from 1, may
+// not.
+void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument);
 
 template <class Own>
 struct Bind {
@@ -148,17 +154,27 @@ struct Bind {
   }
 
   template <class... P>
-  static bool convert(const FunctionCallbackInfo<Value>& info, std::tuple<Arg<P>...>& args) {
+  static bool convert(const FunctionCallbackInfo<Value>& info, std::tuple<Arg<P>...>& args, int& withNul) {
     if (info.Length() != (0 + ... + Input<P>)) return typeError(info.GetIsolate(), "Wrong number of arguments");
     int i = 0;
     const auto one = [&]<class A>(A& arg) {
       if constexpr (requires { arg.get(info.GetIsolate(), info[0]); }) {
-        return arg.get(info.GetIsolate(), info[i++]);
+        if (!arg.get(info.GetIsolate(), info[i++])) return false;
+        if constexpr (requires { arg.holdsNul; }) {
+          if (arg.holdsNul) withNul |= 1 << i;
+        }
+        return true;
       } else {
         return true;
       }
     };
     return std::apply([&](auto&... arg) { return (one(arg) && ...); }, args);
+  }
+
+  static void checkTexts(const FunctionCallbackInfo<Value>& info, int withNul) {
+    for (int i = 1; withNul >> i; ++i) {
+      if (withNul >> i & 1) checkNul(info, classId<Own>, i);
+    }
   }
 
   template <auto M, Flag flag>
@@ -173,10 +189,12 @@ struct Bind {
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
-    if (!convert<P...>(info, args)) return;
+    int withNul = 0;
+    if (!convert<P...>(info, args, withNul)) return;
 
     ClsBase* pub = wrap->pub;
     const auto invoke = [&]() -> R {
+      checkTexts(info, withNul);
       return std::apply([&](auto&... arg) { return std::invoke(callable<M>(), *static_cast<Own*>(pub), arg.ref()...); },
                         args);
     };
@@ -221,8 +239,9 @@ struct Bind {
       if constexpr (flag == Flag::None) {
         return returned;
       } else if constexpr ((Output<P> || ...)) {
-        std::apply([&](auto&... arg) { (giveOutput(isolate, result, arg, r), ...); }, args);
-        return r;
+        if (std::apply([&](auto&... arg) { return (giveOutput(isolate, result, arg, r) && ...); }, args)) return r;
+        logTooLong(info, pub);
+        return false;
       } else {
         giveValue(isolate, result, r);
         if constexpr (std::is_pointer_v<R>) return r != nullptr;
@@ -234,8 +253,9 @@ struct Bind {
   }
 
   template <class A>
-  static void giveOutput(Isolate* isolate, Result result, A& arg, bool ok) {
-    if constexpr (requires { arg.give(isolate, result, ok); }) arg.give(isolate, result, ok);
+  static bool giveOutput(Isolate* isolate, Result result, A& arg, bool ok) {
+    if constexpr (requires { arg.give(isolate, result, ok); }) return arg.give(isolate, result, ok);
+    return true;
   }
   template <class A>
   static void holdObject(A& arg) {
@@ -278,12 +298,15 @@ struct Bind {
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
-    if (!convert<P...>(info, args)) return;
+    int withNul = 0;
+    if (!convert<P...>(info, args, withNul)) return;
     auto task = Ref<ClsTask>::adopt(ClsTask::createNew());
     if (!task) return;
     try {
+      checkTexts(info, withNul);
       std::apply([&](auto&... arg) { (pushInput(*task, arg), ...); }, args);
     } catch (...) {
+      info.GetReturnValue().SetNull();
       return logException(info, wrap->pub);
     }
     task->setTaskFunction(wrap->pub, taskFunction<M, res>);
@@ -327,6 +350,9 @@ struct Bind {
     if (!wrap->pub) return;
     Arg<P> arg;
     if (!arg.get(info.GetIsolate(), value)) return;
+    if constexpr (requires { arg.holdsNul; }) {
+      if (arg.holdsNul) return void(typeError(info.GetIsolate(), "A text with a NUL character cannot be set here"));
+    }
     try {
       std::invoke(callable<Put>(), *static_cast<Own*>(wrap->pub), arg.ref());
     } catch (...) {  // out of memory: the property keeps its value
@@ -339,7 +365,8 @@ struct Bind {
     if (!wrap->pub) return;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<ClsTask*>> args;
-    if (!convert<ClsTask*>(info, args)) return;
+    int withNul = 0;
+    if (!convert<ClsTask*>(info, args, withNul)) return;
     if (Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode()))
       replacePublicObject(info.GetIsolate(), wrap, made.release());
   }

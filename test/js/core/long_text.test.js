@@ -18,8 +18,18 @@ test('texts of every length and kind arrive as UTF-8 and come back', () => {
   }
 });
 
-test('a long text ends at its first NUL', () => {
+// Reading a text that was never made whole, piece by piece, takes a hundred times as long as reading a whole one.
+test('a text that was joined from many is read once', () => {
   const builder = new tolvane.StringBuilder();
-  builder.Append(`${'東'.repeat(300)}\0${'京'.repeat(300)}`);
-  assert.strictEqual(builder.GetAsString(), '東'.repeat(300));
+  const msFor = (text) => {
+    const start = process.cpuUsage();
+    builder.SetString(text);
+    return process.cpuUsage(start).user / 1000;
+  };
+  let joined = '';
+  for (let i = 0; i < 1e6; i++) joined += i % 2 ? 'Ж' : 'x';
+  const first = msFor(joined);
+  assert.strictEqual(builder.Length, joined.length);
+  const whole = Math.max(msFor(joined), 2);
+  assert.ok(first < 50 * whole, `${first} ms, then ${whole} ms`);
 });

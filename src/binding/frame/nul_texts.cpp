@@ -1,0 +1,56 @@
+#include "binding/frame/nul_texts.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace tolvane::binding {
+
+// The methods whose first argument is data, or that argument that stands behind the name. Before a method comes here,
+// see that the text reaches its end whole: test/js/core/nul.test.js.
+struct Data {
+  std::string_view className, methods;
+};
+static constexpr Data kData[] = {
+    {"BinData", "AppendString"},
+    {"Charset", "LowerCase UpperCase"},
+    {"Compression", "BeginCompressString BeginCompressStringENC CompressString CompressStringENC MoreCompressString "
+                    "MoreCompressStringENC"},
+    {"Crypt2", "CompressString CompressStringENC EncodeString EncryptString EncryptStringENC HashBeginString "
+               "HashMoreString HashString HashStringENC MacString MacStringENC OpaqueSignString OpaqueSignStringENC "
+               "SignString SignStringENC StringToBytes VerifyString VerifyStringENC"},
+    {"FileAccess", "AppendAnsi AppendText WriteEntireTextFile:2"},
+    {"Ftp2", "AppendFileFromTextData:2 PutFileFromTextData:2"},
+    {"Gzip", "CompressString CompressStringENC CompressStringToFile DeflateStringENC"},
+    {"Http", "PText:3 PutText:2 S3_UploadString UrlEncode"},
+    {"HttpRequest", "AddStringForUpload:3 AddStringForUpload2:3 LoadBodyFromString"},
+    {"JsonArray", "AddStringAt:2 SetStringAt:2"},
+    {"JsonObject", "AddStringAt:3 AppendString:2 SetStringAt:2 SetStringOf:2 UpdateString:2"},
+    {"Jwe", "Encrypt"},
+    {"Jws", "SetPayload"},
+    {"Rsa", "EncryptString EncryptStringENC OpenSslSignString OpenSslSignStringENC SignString SignStringENC "
+            "VerifyString VerifyStringENC"},
+    {"SFtp", "WriteFileText:3 WriteFileText32:4 WriteFileText64:4 WriteFileText64s:4"},
+    {"Scp", "UploadString:2"},
+    {"Socket", "SendString"},
+    {"Ssh", "ChannelSendString:2"},
+    {"Stream", "SetSourceString WriteString"},
+    {"StringBuilder", "Append AppendLine SetString"},
+    {"UnixCompress", "CompressString CompressStringToFile"},
+    {"WebSocket", "SendFrame"},
+    {"Zip", "AppendString:2 AppendString2:2"},
+    {"ZipCrc", "CrcString"},
+    {"ZipEntry", "AppendString ReplaceString"},
+};
+
+bool mayHoldNul(std::string_view className, std::string_view method, int argument) {
+  const auto* const data = std::ranges::find(kData, className, &Data::className);
+  if (data == std::end(kData)) return false;
+  if (method.ends_with("Async")) method.remove_suffix(5);
+  return std::ranges::any_of(data->methods | std::views::split(' '), [&](auto&& part) {
+    const std::string_view entry(part.begin(), part.end());
+    const size_t colon = std::min(entry.find(':'), entry.size());
+    return entry.substr(0, colon) == method && argument == (colon < entry.size() ? entry[colon + 1] - '0' : 1);
+  });
+}
+
+}  // namespace tolvane::binding

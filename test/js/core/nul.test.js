@@ -1,0 +1,65 @@
+'use strict';
+// A NUL character in a text: data goes through whole, in both directions. Whatever names or selects something is refused,
+// since the system, or a peer, would read another name.
+const assert = require('node:assert');
+const { createHash } = require('node:crypto');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane: m, scratch, must } = require('../../support');
+
+const dir = scratch();
+
+test('data with a NUL goes through whole', () => {
+  for (const text of ['a\0b', 'ж\0ж'.repeat(400), `${'x'.repeat(2000)}\0x`]) {
+    const bytes = Buffer.from(text);
+    const data = new m.BinData();
+    must(data, 'AppendString', text, 'utf-8');
+    assert.deepStrictEqual(data.GetBinary(), bytes);
+    assert.strictEqual(data.GetString('utf-8'), text);
+
+    const crypt = Object.assign(new m.Crypt2(), { HashAlgorithm: 'sha256', EncodingMode: 'hex', Charset: 'utf-8' });
+    assert.strictEqual(crypt.HashStringENC(text).toLowerCase(), createHash('sha256').update(bytes).digest('hex'));
+    crypt.SetEncodedKey('00112233445566778899aabbccddeeff', 'hex');
+    crypt.KeyLength = 128;
+    assert.strictEqual(crypt.DecryptStringENC(crypt.EncryptStringENC(text)), text);
+
+    const json = new m.JsonObject();
+    must(json, 'UpdateString', 'member', text);
+    assert.strictEqual(JSON.parse(json.Emit()).member, text);
+    assert.strictEqual(json.StringOf('member'), text);
+  }
+});
+
+test('a signature covers what follows a NUL', () => {
+  const rsa = new m.Rsa();
+  must(rsa, 'GenerateKey', 1024);
+  rsa.EncodingMode = 'base64';
+  const signature = must(rsa, 'SignStringENC', 'amount=10', 'sha256');
+  assert.ok(rsa.VerifyStringENC('amount=10', 'sha256', signature));
+  assert.ok(!rsa.VerifyStringENC('amount=10\0&amount=99999', 'sha256', signature));
+  assert.ok(!rsa.VerifyStringENC('amount=10\0', 'sha256', signature));
+});
+
+test('paths, names, addresses, headers and commands with a NUL fail, and say why', () => {
+  const photo = dir('photo', 'content');
+  const bad = `${photo}\0.png`;
+  const cases = [
+    [m.FileAccess, 'ReadEntireTextFile', null, bad, 'utf-8'],
+    [m.FileAccess, 'FileExists', false, bad],
+    [m.FileAccess, 'FileDelete', false, bad],
+    [m.FileAccess, 'WriteEntireTextFile', false, bad, 'text', 'utf-8', false],
+    [m.BinData, 'LoadFile', false, bad],
+    [m.Http, 'QuickGetStr', null, 'http://127.0.0.1:1/\0x'],
+    [m.Socket, 'Connect', false, '127.0.0.1\0.example.com', 1, false, 100],
+    [m.Imap, 'SendRawCommand', null, 'NOOP\0x'],
+  ];
+  for (const [Class, method, result, ...args] of cases) {
+    const object = new Class();
+    assert.strictEqual(object[method](...args), result, method);
+    assert.strictEqual(object.LastMethodSuccess, false, method);
+    if ('LastErrorText' in object) assert.match(object.LastErrorText, /Argument 1 holds a NUL character/);
+  }
+  assert.strictEqual(fs.readFileSync(photo, 'utf8'), 'content');
+  assert.strictEqual(new m.Http().QuickGetStrAsync('http://127.0.0.1:1/\0x'), null);
+  assert.throws(() => { new m.Http().ProxyDomain = 'a\0b'; }, TypeError);
+});
