@@ -1,7 +1,7 @@
 'use strict';
 // The package of `npm pack` works in an empty folder without a compiler, on each version of Node.js that it carries a
-// module for, and holds what it should and no more. Packing
-// builds and writes into the checkout, so this runs after the other tests (.ci/run), not among them.
+// module for, and holds what it should and no more. Packing builds and writes into the checkout, so this runs after the
+// other tests (.ci/run), not among them.
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');

@@ -273,7 +273,7 @@ test('hostile documents', () => {
 test('whatever is cut off or damaged, the elements that were read are written so that they read the same', () => {
   const text = '<r a="1&amp;" b=\'<\'>t<!-- c --><p:e f="g"/><![CDATA[<x>]]><?p ?><h>&lt;</h></r>';
   for (let i = 3; i < text.length; i++) {
-    for (const rest of ['', ...[...'<>/"\'=&!?] \0'].map((c) => c + text.slice(i + 1))]) {
+    for (const rest of ['', ...[...'<>/"\'=&!?] \x01'].map((c) => c + text.slice(i + 1))]) {
       const written = load(text.slice(0, i) + rest).GetXml();
       if (!written.includes('<!-')) equal(load(written).GetXml(), written); // "!" is allowed in tags
     }
