@@ -20,7 +20,15 @@ class TaskRun {
         m_classId(id),
         m_callback(isolate, callback),
         m_context(isolate, isolate->GetCurrentContext()),
-        m_resource(isolate, Object::New(isolate), "TolvaneTask") {}
+        m_store(isolate),
+        m_environment(node::GetCurrentEnvironment(isolate->GetCurrentContext())) {
+    const Local<Object> resource = Object::New(isolate);
+    m_resource.Reset(isolate, resource);
+    m_asyncContext = node::EmitAsyncInit(isolate, resource, "TolvaneTask");
+  }
+  TaskRun(const TaskRun&) = delete;
+  TaskRun& operator=(const TaskRun&) = delete;
+  ~TaskRun() { node::EmitAsyncDestroy(m_environment, m_asyncContext); }
 
   void callBack(Isolate* isolate) {
     const v8::HandleScope scope(isolate);
@@ -29,8 +37,11 @@ class TaskRun {
     Local<Object> object;
     if (!adopt(isolate, m_classId, Ref(m_task).release()).ToLocal(&object)) return;
     Local<Value> argument = object;
+    const node::CallbackScope asCallback(isolate, m_resource.Get(isolate), m_asyncContext);
+    m_store.restore(isolate);
     // What the function throws becomes an "uncaughtException".
-    [[maybe_unused]] const auto ignored = m_resource.MakeCallback(m_callback.Get(isolate), 1, &argument);
+    [[maybe_unused]] const v8::MaybeLocal<Value> ignored =
+        m_callback.Get(isolate)->Call(context, context->Global(), 1, &argument);
   }
 
  private:
@@ -38,7 +49,10 @@ class TaskRun {
   int m_classId;
   v8::Global<v8::Function> m_callback;
   v8::Global<v8::Context> m_context;
-  node::AsyncResource m_resource;  // carries the AsyncLocalStorage of the caller
+  AsyncStore m_store;
+  v8::Global<Object> m_resource;
+  node::async_context m_asyncContext;
+  node::Environment* m_environment;
 };
 
 // The runs of one environment. Node's loop goes on while there are any, and hears of their ends here.

@@ -32,6 +32,21 @@ inline void putPointer(v8::Local<v8::Object> object, int field, void* pointer) {
 #endif
 }
 
+// What AsyncLocalStorage holds when this is made. To be restored within the scope of a callback, which has emptied it.
+class AsyncStore {
+ public:
+#if NODE_MAJOR_VERSION >= 24
+  explicit AsyncStore(v8::Isolate* isolate) : m_data(isolate, isolate->GetContinuationPreservedEmbedderData()) {}
+  void restore(v8::Isolate* isolate) const { isolate->SetContinuationPreservedEmbedderData(m_data.Get(isolate)); }
+
+ private:
+  v8::Global<v8::Value> m_data;
+#else
+  explicit AsyncStore(v8::Isolate*) {}
+  void restore(v8::Isolate*) const {}  // the resource of the callback carries it
+#endif
+};
+
 // Reads the letters of a text piece by piece. A text that was joined from others is made whole first, else each piece
 // would be searched for from the start. V8 may do nothing else meanwhile.
 class Letters {
