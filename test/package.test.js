@@ -22,7 +22,7 @@ run('npm', ['pack', '--pack-destination', dir()], { cwd: checkout, timeout: 1200
 dir('app/package.json', '{}');
 dir('app/first.mjs', "import { Xml } from 'tolvane'; console.log(new Xml().LoadXml('<a/>'));");
 
-for (const node of run(path.join(checkout, 'tools/nodes'), []).toString().trim().split('\n')) {
+for (const node of process.env.NODES?.split('\n') ?? [path.resolve(process.execPath, '../..')]) {
   test(`programs find the module, with require and with import: ${path.basename(node)}`, () => {
     for (const old of ['bin/node', 'app/node_modules']) fs.rmSync(dir(old), { recursive: true, force: true });
     fs.symlinkSync(path.join(node, 'bin/node'), dir('bin/node'));
