@@ -33,3 +33,10 @@ test('a text that was joined from many is read once', () => {
   const whole = Math.max(msFor(joined), 2);
   assert.ok(first < 50 * whole, `${first} ms, then ${whole} ms`);
 });
+
+test('a text that JavaScript cannot hold is a failure with a reason', () => {
+  const crypt = new tolvane.Crypt2();
+  assert.strictEqual(crypt.Encode(Buffer.alloc(2 ** 28), 'hex'), null);
+  assert.strictEqual(crypt.LastMethodSuccess, false);
+  assert.match(crypt.LastErrorText, /too long for JavaScript/);
+});
