@@ -327,7 +327,8 @@ TEST(SshSecondAttempt, DoesWithoutWhatMayHaveFailed) {
         char block[4096];
         do {
           if (givesUp && last == "REPLY") server.m_output.clear();
-          if (send(connection, server.m_output.data(), server.m_output.size(), MSG_NOSIGNAL) < 0) break;
+          const int together = givesUp ? MSG_MORE : 0;  // the last bytes and the end arrive as one
+          if (send(connection, server.m_output.data(), server.m_output.size(), MSG_NOSIGNAL | together) < 0) break;
           server.m_output.clear();
           if (givesUp) shutdown(connection, SHUT_WR);
           const ssize_t n = recv(connection, block, sizeof block, 0);
