@@ -1,7 +1,9 @@
 #include "compress/deflate.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include "compress/kinds.h"
 #include "compress/samples.h"
 #include "core/bytes/cpu.h"
 #include "core/log/log_base.h"
@@ -86,6 +88,28 @@ TEST(Deflate, KnownBytes) {
   const std::string text = samples::mixed(5000, 9, 30);
   EXPECT_EQ(deflated(text, -1), deflated(text, 6));
   EXPECT_EQ(deflated(text, 10), deflated(text, 6));
+}
+
+TEST(Deflate, AHigherLevelIsNeverLargerNorMuchLargerThanThatOfZlib) {
+  void* const zlib = dlopen("libz.so.1", RTLD_NOW);
+  ASSERT_TRUE(zlib) << dlerror();
+  const auto compress =
+      reinterpret_cast<int (*)(uint8_t*, size_t*, const uint8_t*, size_t, int)>(dlsym(zlib, "compress2"));
+  std::vector<uint8_t> room(200000);
+  for (const auto& [name, make] : samples::kKinds) {
+    const std::string data = (samples::Maker(150000).*make)();
+    size_t lower = room.size();  // a few bytes more are chance
+    for (int level = 1; level <= 9; level++) {
+      const std::string packed = deflated(data, level, true);
+      size_t theirs = room.size();
+      ASSERT_EQ(compress(room.data(), &theirs, reinterpret_cast<const uint8_t*>(data.data()), data.size(), level), 0);
+      EXPECT_LE(packed.size(), lower + lower / 2000) << name << " at level " << level;
+      EXPECT_LE(packed.size(), theirs * 1.01) << name << " at level " << level;
+      EXPECT_TRUE(inflated(packed, true) == data) << name << " at level " << level;
+      lower = packed.size();
+    }
+  }
+  dlclose(zlib);
 }
 
 TEST(Deflate, PiecesOfAnySizeGiveTheSameBothWays) {

@@ -231,7 +231,7 @@ float estimatedCost(const SymbolCounts& counts) {
 }
 
 float costOfNewBlock(const SymbolCounts& counts) {
-  constexpr float kFixedPart = 100, kPerSymbol = 4.5;
+  constexpr float kFixedPart = 100, kPerSymbol = 2.5;
   return kFixedPart + kPerSymbol * float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
 }
 

@@ -10,17 +10,28 @@ namespace tolvane::deflate {
 namespace {
 
 struct Effort {
-  uint32_t depth, lazyDepth;  // candidates for a match, and for a better one at the next byte
+  uint32_t depth, lazyDepth;  // candidates for a match, and for a better one behind the next byte
   uint32_t goodLength;        // ends the search
+  uint32_t shortReach;        // how far back a match of three bytes may be
+  uint32_t ample;             // bits that the bytes of a match should cost otherwise
+  bool looksTwice;            // for a better match also behind the second byte
 };
-constexpr Effort kEfforts[] = {{0, 0, 0},   {1, 0, 16},   {3, 0, 32},    {8, 0, 32},    {6, 3, 32},
-                               {10, 5, 64}, {16, 8, 128}, {48, 24, 258}, {24, 64, 258}, {150, 130, 258}};
+constexpr Effort kEfforts[] = {{},
+                               {1, 0, 16, 4096, 16, false},
+                               {2, 0, 32, 4096, 16, false},
+                               {9, 3, 32, 16384, 16, false},
+                               {12, 4, 32, 16384, 16, true},
+                               {16, 6, 64, 16384, 16, true},
+                               {24, 10, 128, 16384, 16, true},
+                               {48, 24, 258, 16384, 16, true},
+                               {24, 0, 258, 0, 0, false},
+                               {150, 0, 258, 0, 0, false}};
+constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kHashedBytes = 4;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
-constexpr uint32_t kStretch = 8192;     // linked at a time
-constexpr uint32_t kShortReach = 4096;  // from farther away, three bytes cost more than their literals
+constexpr uint32_t kStretch = 8192;  // linked at a time
 constexpr uint32_t kHashFactor = 0x9E3779B1;
 
 // Matches of three bytes pay where literals are expensive, which they are not in text of some length.
@@ -31,12 +42,6 @@ bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
   const uint32_t stride = n / kSample;
   for (uint32_t i = 0; i < kSample; i++) notText += int8_t(bytes[i * stride]) < '\t';
   return notText > kSample / 16;
-}
-
-// The cheaper literals are, the longer a match must be to save anything.
-uint32_t shortestWorthwhile(uint32_t literalPrice) {
-  constexpr uint32_t kMatchPrice = 20 * 8, kAlwaysWorthwhile = 8;
-  return std::clamp(kMatchPrice / std::max(literalPrice, 1u), kMinMatch, kAlwaysWorthwhile);
 }
 
 }  // namespace
@@ -90,15 +95,18 @@ class Parser {
     return parse(position, stop, run);
   }
 
-  void findAllPlain(uint32_t position, uint32_t stop, Candidates& found) const { findAll(position, stop, found); }
-  __attribute__((target("avx2,bmi,bmi2,lzcnt"))) void findAllAvx2(uint32_t position, uint32_t stop,
+  void findAllPlain(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
+    findAll(position, stop, takenWhole, found);
+  }
+  __attribute__((target("avx2,bmi,bmi2,lzcnt"))) void findAllAvx2(uint32_t position, uint32_t stop, uint32_t takenWhole,
                                                                   Candidates& found) const {
-    findAll(position, stop, found);
+    findAll(position, stop, takenWhole, found);
   }
 
  private:
   struct Match {
     uint32_t length, distance;  // no distance: none
+    int gain;                   // in eighths of a bit
   };
 
   [[gnu::always_inline]] uint32_t link(uint32_t position) const { return m_matcher.m_links[uint16_t(position)]; }
@@ -115,20 +123,27 @@ class Parser {
     return limit;
   }
 
-  // The longest match at this position that is longer than toBeat, which is 3 at least.
-  [[gnu::always_inline]] Match search(uint32_t position, uint32_t toBeat, uint32_t depth) const {
+  // What a match saves when the bytes would cost so much otherwise.
+  [[gnu::always_inline]] static int gainOf(uint32_t length, uint32_t distance, uint32_t bytePrice) {
+    return int(length * bytePrice) - 8 * int(32 - __builtin_clz(distance));
+  }
+
+  // Of the matches that are longer than toBeat, which is 3 at least, the one that saves most.
+  [[gnu::always_inline]] Match search(uint32_t position, uint32_t toBeat, int gainToBeat, uint32_t depth,
+                                      uint32_t bytePrice) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
-    Match best{toBeat, 0};
-    while (best.length < good) {
-      const uint32_t offset = best.length + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
+    Match best{toBeat, 0, gainToBeat};
+    for (uint32_t longest = toBeat; longest < good;) {
+      const uint32_t offset = longest + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
       for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
         if (distance > reach || depth-- == 0) return best;
         const uint8_t* const there = here - distance;
         if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
-        if (const uint32_t length = commonLength(here, there, limit); length > best.length) {
-          best = {length, distance};
+        if (const uint32_t length = commonLength(here, there, limit); length > longest) {
+          longest = length;
+          if (const int gain = gainOf(length, distance, bytePrice); gain > best.gain) best = {length, distance, gain};
           break;
         }
       }
@@ -136,11 +151,11 @@ class Parser {
     return best;
   }
 
-  [[gnu::always_inline]] Match shortMatch(uint32_t position) const {
+  [[gnu::always_inline]] Match shortMatch(uint32_t position, uint32_t bytePrice) const {
     const uint32_t distance = m_matcher.m_shortLinks[uint16_t(position)];
     const uint32_t difference = load<uint32_t>(m_data + position) ^ load<uint32_t>(m_data + position - distance);
-    const bool found = (difference << 8 == 0) & (distance <= kShortReach) & (m_end - position >= kMinMatch);
-    return {kMinMatch, found ? distance : 0};
+    const bool found = (difference << 8 == 0) & (distance <= m_effort.shortReach) & (m_end - position >= kMinMatch);
+    return {kMinMatch, found ? distance : 0, gainOf(kMinMatch, distance, bytePrice)};
   }
 
   // In noise, links come from hashes that are equal by chance, and following them is all wrong guesses of the
@@ -149,13 +164,6 @@ class Parser {
     return load<uint32_t>(m_data + position) == load<uint32_t>(m_data + position - link(position));
   }
 
-  // Whether a literal and the later match are shorter than the match at hand. A byte more is worth about four bits.
-  [[gnu::always_inline]] static bool isBetter(Match later, Match now) {
-    return int(4 * (later.length - now.length)) + __builtin_clz(later.distance) - __builtin_clz(now.distance) > 2;
-  }
-
-  // The last place with the same eight bytes; more than a window: nowhere. It finds long matches where the chains are
-  // too long to be followed to their end, as in data with few different bytes.
   [[gnu::always_inline]] uint32_t lastLong(uint32_t position) const {
     constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
     uint32_t& head =
@@ -201,7 +209,7 @@ class Parser {
   }
 
   // A long match is taken whole, so nothing is looked for within it.
-  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, Candidates& found) const {
+  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
     const uint32_t start = position;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
@@ -217,7 +225,7 @@ class Parser {
         m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), true);
       Candidates::Match* const first = next;
       next = searchAll(position, farther, first);
-      if (next != first && next[-1].length >= m_effort.lazyDepth) skipped = next[-1].length - 1u;
+      if (next != first && next[-1].length >= takenWhole) skipped = next[-1].length - 1u;
     }
     found.count = position - start;
     found.first[found.count] = uint32_t(next - found.matches);
@@ -237,22 +245,36 @@ class Parser {
   }
 
   [[gnu::always_inline]] uint32_t parseLinked(uint32_t position, uint32_t stop, TokenRun& run) const {
-    const uint32_t shortest = shortestWorthwhile(run.forecast.literalPrice), toBeat = std::max(shortest - 1, kMinMatch);
-    const bool shortMatches = m_matcher.m_shortMatches && shortest == kMinMatch;
+    constexpr uint32_t kDearBytes = 5 * 8;  // matches of three bytes pay from here on
+    constexpr int kWorthAMatch = 40, kWorthALiteral = 24, kWorthTwoLiterals = 64;
+    const uint32_t bytePrice = run.forecast.literalPrice;
+    // Short matches of cheap bytes save little, and keep longer ones from beginning within them.
+    const uint32_t ample = m_effort.ample * 8, toBeat = std::max(ample / std::max(bytePrice, 1u), kMinMatch);
+    const bool looksTwice = m_effort.looksTwice && bytePrice < kDearBytes;
+    const bool shortMatches = m_matcher.m_shortMatches && bytePrice >= kDearBytes;
     while (position < stop && !run.isFull()) {
       if (run.forecast.isNoise && !repeatsLastCandidate(position)) {
         run.addLiteral(m_data[position++]);
         continue;
       }
-      Match match = search(position, toBeat, m_effort.depth);
-      if (!match.distance && shortMatches) match = shortMatch(position);
+      Match match = search(position, toBeat, kWorthAMatch, m_effort.depth, bytePrice);
+      if (!match.distance && shortMatches) match = shortMatch(position, bytePrice);
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
         continue;
       }
       while (m_effort.lazyDepth) {
-        const Match later = search(position + 1, match.length, m_effort.lazyDepth);
-        if (!later.distance || !isBetter(later, match)) break;
+        const auto searchLater = [&](uint32_t ahead, int worth) {
+          return search(position + ahead, std::max(match.length - 1, kMinMatch), match.gain + worth, m_effort.lazyDepth,
+                        bytePrice);
+        };
+        Match later = searchLater(1, kWorthALiteral);
+        if (!later.distance) {
+          if (!looksTwice) break;
+          later = searchLater(2, kWorthTwoLiterals);
+          if (!later.distance) break;
+          run.addLiteral(m_data[position++]);
+        }
         run.addLiteral(m_data[position++]);
         match = later;
       }
@@ -276,7 +298,8 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
                       Candidates& found) {
   const Parser parser(*this, data, end, kEfforts[level]);
-  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, found) : parser.findAllPlain(position, stop, found);
+  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
+                              : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
 }
 
 }  // namespace tolvane::deflate

@@ -69,31 +69,33 @@ uint32_t PricedParser::begin(Matcher& matcher, const uint8_t* data, uint32_t pos
   return m_candidates.count;
 }
 
-// Takes the longest matches, which shows well enough where the data changes.
+// Takes the longest matches that save anything, which shows well enough where the data changes.
 void PricedParser::divide() {
   m_numBlocks = m_nextBlock = 0;
-  const auto longest = [&](uint32_t i) {
-    const uint32_t last = m_candidates.first[i + 1];
-    return last == m_candidates.first[i] ? Candidates::Match{1, 0} : m_candidates.matches[last - 1];
-  };
   const uint32_t n = m_candidates.count;
+  SymbolCounts bytes{};
+  for (uint32_t i = 0; i < n; i++) bytes[m_bytes[i]]++;
+  const auto bytePrice = estimatedCost(bytes) / float(n);
+  const auto longest = [&](uint32_t i) {
+    constexpr uint32_t kWorthAMatch = 6;
+    const uint32_t last = m_candidates.first[i + 1];
+    if (i == n || last == m_candidates.first[i]) return Candidates::Match{1, 0};
+    auto [length, offset] = m_candidates.matches[last - 1];
+    length = uint16_t(std::min<uint32_t>(length, n - i));
+    const bool worthwhile = float(length) * bytePrice > float(kWorthAMatch + std::bit_width(offset));
+    return length < kMinMatch || !worthwhile ? Candidates::Match{1, 0} : Candidates::Match{length, offset};
+  };
   for (uint32_t i = 0; i < n;) {
     Block part{};
     for (uint32_t tokens = 0; i < n && tokens < kPart; tokens++) {
-      Candidates::Match match = longest(i);
-      if (match.length == kMinMatch && match.offset >= 4096) match.length = 1;
-      if (match.length == 1 || (i + 1 < n && longest(i + 1).length > match.length)) {
+      const auto [length, offset] = longest(i);
+      if (length == 1 || longest(i + 1).length > length) {
         part.counts[m_bytes[i++]]++;
-        continue;
+      } else {
+        part.counts[symbolOfLength(length)]++;
+        part.counts[kNumLitLen + distanceSymbol(offset)]++;
+        i += length;
       }
-      const uint32_t length = std::min<uint32_t>(match.length, n - i);
-      if (length < kMinMatch) {
-        part.counts[m_bytes[i++]]++;
-        continue;
-      }
-      part.counts[symbolOfLength(length)]++;
-      part.counts[kNumLitLen + distanceSymbol(match.offset)]++;
-      i += length;
     }
     part.end = i;
     part.cost = estimatedCost(part.counts);
