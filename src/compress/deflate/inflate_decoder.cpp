@@ -160,6 +160,7 @@ Status Decoder::readBlockHeader() {
       return next(Step::StoredHeader);
     case kFixed:
       m_tables = &BlockTables::fixed(m_deflate64);
+      m_mostlyLiterals = false;
       return next(Step::Symbol);
     case kDynamic:
       return next(Step::CodeCounts);
@@ -204,6 +205,14 @@ Status Decoder::readHeaderCode() {
   return m_headerTable.build(m_lengths) ? next(Step::CodeLengths) : fail(Damage::TooManyCodes);
 }
 
+// A code's length tells how often its symbol comes.
+static bool expectsLiterals(const uint8_t* litLenLengths) {
+  constexpr uint32_t kAll = 1 << kMaxCodeLength, kMost = kAll / 16 * 14;
+  uint32_t share = 0;
+  for (uint32_t s = 0; s < kEndOfBlock; s++) share += litLenLengths[s] ? kAll >> litLenLengths[s] : 0;
+  return share >= kMost;
+}
+
 Status Decoder::readCodeLengths() {
   const uint32_t count = m_numLitLen + m_numDistances;
   while (m_index < count) {
@@ -222,6 +231,8 @@ Status Decoder::readCodeLengths() {
   }
   m_tables = &m_dynamicTables;
   if (!m_dynamicTables.build(m_lengths, m_numLitLen, m_numDistances, m_deflate64)) return fail(Damage::TooManyCodes);
+  m_mostlyLiterals = expectsLiterals(m_lengths);
+  if (m_mostlyLiterals) m_literalPairs.build(m_dynamicTables.litLen);
   return next(Step::Symbol);
 }
 
@@ -273,7 +284,8 @@ Status Decoder::copyMatch() {
 namespace {
 
 constexpr size_t kCopyStep = 32;
-constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = kMaxMatch + 2 * kCopyStep;  // for two symbols
+// For two symbols, or for eight literals and a match.
+constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = 8 + kMaxMatch + 2 * kCopyStep;
 
 typedef uint8_t Chunk __attribute__((vector_size(kCopyStep), aligned(1)));  // with "using", clang ignores the alignment
 
@@ -359,13 +371,37 @@ struct BulkLoop {
     e = tables.litLen.first(bits);
     while (decodeSymbol() && decodeSymbol() && in <= inLimit && out <= outLimit) refillFromWord(in, bits, numBits);
   }
+
+  // The same for a block of mostly literals, whose branches the processor guesses well.
+  [[gnu::always_inline]] void run(const LiteralPairs& pairs, const uint8_t* inLimit, const uint8_t* outLimit) {
+    constexpr int kLookUps = kRefilledBits / LiteralPairs::kBits;
+    do {
+      refillFromWord(in, bits, numBits);
+      uint32_t found;
+      for (int i = 0; i < kLookUps; i++) {
+        found = pairs.first(bits);
+        store(out, uint16_t(found >> 16));
+        out += found >> 8 & 3;
+        bits >>= found & 63;
+        numBits -= found & 63;
+      }
+      if (found) continue;
+      refillFromWord(in, bits, numBits);
+      e = tables.litLen.first(bits);
+      if (!decodeSymbol() || (length && !decodeSymbol())) return;
+    } while (in <= inLimit && out <= outLimit);
+  }
 };
 
 }  // namespace
 
 [[gnu::always_inline]] inline void Decoder::decodeBulkPlain() {
   BulkLoop loop{*m_tables, m_io.history, m_io.in, m_io.out, m_bits, m_numBits};
-  loop.run(m_io.inEnd - kBulkInput, m_io.outEnd - kBulkRoom);
+  const uint8_t* const outLimit = m_io.outEnd - kBulkRoom;
+  if (m_mostlyLiterals)
+    loop.run(m_literalPairs, m_io.inEnd - 2 * kBulkInput, outLimit);
+  else
+    loop.run(m_io.inEnd - kBulkInput, outLimit);
   m_io.in = loop.in;
   m_io.out = loop.out;
   m_bits = loop.bits;
@@ -377,7 +413,7 @@ struct BulkLoop {
 __attribute__((target("avx2,bmi,bmi2"))) void Decoder::decodeBulkAvx2() { decodeBulkPlain(); }
 
 void Decoder::decodeBulk() {
-  if (m_io.inEnd - m_io.in < kBulkInput || m_io.outEnd - m_io.out < kBulkRoom) return;
+  if (m_io.inEnd - m_io.in < kBulkInput * (1 + m_mostlyLiterals) || m_io.outEnd - m_io.out < kBulkRoom) return;
   cpuHas(kCpuAvx2 | kCpuBmi2) ? decodeBulkAvx2() : decodeBulkPlain();
 }
 

@@ -90,7 +90,7 @@ class Decoder {
 
   Step m_step = Step::Finished;
   Damage m_damage;
-  bool m_zlib, m_deflate64, m_lastBlock;
+  bool m_zlib, m_deflate64, m_lastBlock, m_mostlyLiterals;
   uint32_t m_damageDetail, m_trailerAdler;
   uint32_t m_remaining, m_distance;  // of the match or stored block
 
@@ -99,6 +99,7 @@ class Decoder {
   HeaderTable m_headerTable;
   const BlockTables* m_tables;
   BlockTables m_dynamicTables;
+  LiteralPairs m_literalPairs;  // for a block of mostly literals
 };
 
 }  // namespace tolvane::deflate

@@ -117,6 +117,18 @@ const BlockTables& BlockTables::fixed(bool deflate64) {
   return both.tables[deflate64];
 }
 
+void LiteralPairs::build(const SymbolTable& litLen) {
+  for (uint32_t bits = 0; bits < 1 << kBits; bits++) {
+    const uint32_t a = litLen.first(bits), b = litLen.first(bits >> entry::totalBits(a));
+    const bool one = a & entry::kLiteral,
+               two = one && b & entry::kLiteral && entry::totalBits(a) + entry::totalBits(b) <= kBits;
+    m_entries[bits] =
+        two   ? entry::value(b) << 24 | entry::value(a) << 16 | 2 << 8 | (entry::totalBits(a) + entry::totalBits(b))
+        : one ? entry::value(a) << 16 | 1 << 8 | entry::totalBits(a)
+              : 0;
+  }
+}
+
 bool HeaderTable::build(const uint8_t* lengths) {
   return DecodeTable::build(lengths, kNumHeaderSymbols, kHeaderMeanings.data());
 }

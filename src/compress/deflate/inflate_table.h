@@ -70,6 +70,19 @@ struct BlockTables {
   SymbolTable litLen, distance;
 };
 
+// Finds two literals at a time, for blocks that hold little else.
+class LiteralPairs {
+ public:
+  // What the next bits begin with. From the lowest bit on: 8 bits for how much input it takes, 8 for how many literals
+  // (0: something else comes), and the literals.
+  uint32_t first(uint64_t bits) const { return m_entries[bits & ((1 << kBits) - 1)]; }
+  void build(const SymbolTable& litLen);
+  static constexpr uint32_t kBits = 12;
+
+ private:
+  uint32_t m_entries[1 << kBits];
+};
+
 // The code in which a block's header gives the lengths of the other two. An entry's value is the symbol.
 struct HeaderTable : DecodeTable<kMaxHeaderCodeLength, 1 << kMaxHeaderCodeLength> {
   bool build(const uint8_t* lengths);
