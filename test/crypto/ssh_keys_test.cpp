@@ -69,7 +69,7 @@ TEST(SshKeys, AreReadAsPemTexts) {
 
 TEST(SshKeys, OfOneTextShareOneLimitOfRounds) {
   const SecretBytes file(insidePem(fixture("ed25519")));
-  int64_t roundsLeft = 40 * kIterationsPerBcryptRound;  // each takes 16
+  int64_t roundsLeft = 5 * kIterationsPerBcryptRound;  // each takes 2
   _qxPublicKey key;
   EXPECT_TRUE(loadAnyOpenSshKey(file, kPassword, key, quiet, &roundsLeft));
   EXPECT_TRUE(loadAnyOpenSshKey(file, kPassword, key, quiet, &roundsLeft));

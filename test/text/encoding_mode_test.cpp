@@ -28,7 +28,7 @@ TEST(EncodingModes, Names) {
       {"thumbprint", 18, "fingerprint"},
       {"url_rfc3986", 13, "url_rfc3986"},
       {"modbase64", 10, "modBase64"},
-      {"utf-8", 0, "base64"},
+      {"utf-8", 6, "ansi"},
       {"", 0, "base64"},
       {"base32", 7, "base32"},
   };

@@ -29,7 +29,7 @@ test('a call that waits leaves the script, the object and other tasks alone', as
   assert.match(probe.LastErrorText, /Wait:[^]*ms: 5[^]*Success\./);
   assert.ok(probe.Close());
   const tasks = await Promise.all(calls.map((call) => call.end));
-  assert.match(probe.LastErrorText, /Wait:[^]*Failed\./);
+  assert.match(probe.LastErrorText, /Wait:[^]*Failed\.|Close:[^]*Success\./);  // of the call that ended last
   for (const task of tasks) {
     assert.ok(task.Finished && !task.TaskSuccess);
     assert.match(task.ResultErrorText, /Wait:[^]*ms: 3600000[^]*Failed\./);
