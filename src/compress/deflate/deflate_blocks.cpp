@@ -206,11 +206,11 @@ constexpr uint32_t kHighestPrice = 8 * 8;
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kNoisePrice = kHighestPrice - 4, kNoiseMatches = 16;
+  constexpr uint32_t kNoiseMatches = 16;
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
   const auto price =
       uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(std::max(numLiterals, 1u)));
-  return {price, price >= kNoisePrice && numTokens - numLiterals < kNoiseMatches};
+  return {price, numTokens - numLiterals < kNoiseMatches};
 }
 
 size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }

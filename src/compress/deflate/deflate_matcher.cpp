@@ -29,6 +29,7 @@ constexpr Effort kEfforts[] = {{},
 constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kHashedBytes = 4;
+constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
 constexpr uint32_t kStretch = 8192;  // linked at a time
@@ -259,6 +260,7 @@ class Parser {
       }
       Match match = search(position, toBeat, kWorthAMatch, m_effort.depth, bytePrice);
       if (!match.distance && shortMatches) match = shortMatch(position, bytePrice);
+      if (match.gain < kWorthAMatch) match.distance = 0;
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
         continue;
@@ -278,6 +280,7 @@ class Parser {
         run.addLiteral(m_data[position++]);
         match = later;
       }
+      if (match.length > kLongestByChance) run.forecast.isNoise = false;
       run.addMatch(match.length, match.distance);
       position += match.length;
     }
