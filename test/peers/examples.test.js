@@ -3,9 +3,11 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const { spawn } = require('node:child_process');
+const { once } = require('node:events');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
+const tls = require('node:tls');
 const zlib = require('node:zlib');
 const { scratch, run, dataFile, freePort, serve, lacks, playServer } = require('../support');
 const dovecot = require('./mail/dovecot');
@@ -159,6 +161,41 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     assert.strictEqual(mirror(), 'deleted a.txt\n');
     assert.throws(() => mirror('mistyped'), /SyncRemoteTree failed/);
     assert.strictEqual(fs.readFileSync(path.join(root, 'backup/sub/b.txt'), 'utf8'), 'b');
+  },
+  async 'upload-folder'(example, t) {
+    if (lacks('sshd')) return t.skip(lacks('sshd'));
+    const { dir: keys, startSshd } = require('./ssh/ssh_peer');
+    const { port } = await startSshd(t);
+    const fingerprint = program('ssh-keygen', '-l', '-E', 'md5', '-f', keys('host.pub')).match(/MD5:(\S+)/)[1];
+    fs.chmodSync(keys(), 0o777); // joe writes there
+    dir('site/index.html', 'home');
+    dir('site/img/logo.png', 'logo');
+    const upload = () => example('site', '127.0.0.1', port, `ssh-rsa 2048 ${fingerprint}`, 'joe', keys('user'), 'www');
+    assert.strictEqual(upload(), 'sent img\nsent index.html\nsent img/logo.png\n');
+    dir('site/index.html', 'home, sweet home');
+    assert.strictEqual(upload(), 'sent index.html\n');
+    assert.strictEqual(fs.readFileSync(keys('www/index.html'), 'utf8'), 'home, sweet home');
+  },
+  async 'call-service'(example, t) {
+    const port = freePort(), url = `http://127.0.0.1:${port}/orders`;
+    const service = `require('http').createServer(async (request, response) => {
+      if (request.headers.authorization !== 'Bearer t0k') response.statusCode = 401;
+      const { item } = JSON.parse(await require('stream/consumers').text(request) || '{}');
+      response.end(JSON.stringify({ orders: item ? [item] : [] }));
+    }).listen(${port}, '127.0.0.1')`;
+    await serve(t, [process.execPath, '-e', service], { port });
+    assert.throws(() => example(url), /The service says 401/);
+    process.env.SERVICE_TOKEN = 't0k';
+    assert.deepStrictEqual(JSON.parse(example(url)), { orders: [] });
+    assert.deepStrictEqual(JSON.parse(example(url, '{"item": "tea"}')), { orders: ['tea'] });
+  },
+  async 'serve-tls'(example, t) {
+    const port = freePort();
+    await serve(t, [process.execPath, path.join(folder, 'serve-tls.mjs'), port, 'key.pfx', 'secret'], { port, cwd: dir() });
+    const client = tls.connect({ port, host: '127.0.0.1', ca: fs.readFileSync(dir('cert.pem')), checkServerIdentity() {} });
+    client.write('Grüße\r\n');
+    assert.strictEqual(String((await once(client, 'data'))[0]), 'GRÜSSE\r\n');
+    client.destroy();
   },
   async 'run-command'(example, t) {
     if (lacks('sshd')) return t.skip(lacks('sshd'));
