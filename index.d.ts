@@ -791,7 +791,8 @@ export class Charset extends LoggingObject {
 
 /**
  * Compresses and decompresses bytes, texts, files and streams, in one call or in pieces. Set `Algorithm` first. In
- * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text.
+ * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text. The first
+ * `Algorithm` is "ppmd", which only `Zip` has.
  */
 export class Compression extends ReportingObject {
   /** `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. */
@@ -969,6 +970,15 @@ export class Compression extends ReportingObject {
 /**
  * Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
  * `ENC` take or give encoded text: see `EncodingMode`.
+ * - Give every message an `IV` of its own (`RandomizeIV`). One that was never set is all zeros, in GCM too, and a
+ *   `SecretKey` that is too short is filled with zeros.
+ * - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
+ *   PBES, MySQL and `openssl enc` data fail under a wrong password, but for once in 256 times and with stream
+ *   ciphers.
+ * - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
+ * - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
+ *   message could be opened.
+ * - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
  */
 export class Crypt2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -1346,7 +1356,10 @@ export class Crypt2 extends ReportingObject {
   WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
 }
 
-/** A request for a certificate: set who you are, then `GenCsrPem` with your key. */
+/**
+ * A request for a certificate: set who you are, then `GenCsrPem` with your key. With an RSA key it is signed with
+ * SHA-1.
+ */
 export class Csr extends LoggingObject {
   /** The name that the certificate is for, such as a host. */
   CommonName: string;
@@ -4185,7 +4198,7 @@ export class Imap extends ReportingObject {
 
 /**
  * A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
- * alias.
+ * alias. Entries may share an alias here, but Java then sees only one of them.
  */
 export class JavaKeyStore extends LoggingObject {
   /** The number of private keys. */
@@ -8694,7 +8707,10 @@ export class TaskChain extends LoggingObject {
   SleepMs(ms: number): void;
 }
 
-/** The root certificates that this process trusts: collect them, then `Activate`. */
+/**
+ * The root certificates that this process trusts: collect them, then `Activate`. Until a list is active, methods
+ * that verify accept any root (ask `IsRootTrusted`).
+ */
 export class TrustedRoots extends ReportingObject {
   /** The number of roots. */
   readonly NumCerts: number;
@@ -8974,6 +8990,8 @@ export class WebSocket extends ReportingObject {
 /**
  * An element of an XML document, with its attributes and children. Paths lead deeper: `a|b[1]|c`. Methods ending in
  * 2 move this object; the others give a new one.
+ * - An element has one text and no comments, so mixed content does not survive a round trip.
+ * - External entities and DTDs are never fetched.
  */
 export class Xml extends LoggingObject {
   /** Writes the content as a CDATA section. */

@@ -13,6 +13,7 @@ class ClsPrivateKey;
 class ClsPublicKey;
 
 /// A request for a certificate: set who you are, then `GenCsrPem` with your key.
+/// With an RSA key it is signed with SHA-1.
 class ClsCsr : public ClsBase {
  public:
   ClsCsr();                    // with the common name "common_name"

@@ -15,6 +15,7 @@ class ProgressEvent;
 class ProgressMonitor;
 
 /// The root certificates that this process trusts: collect them, then `Activate`.
+/// Until a list is active, methods that verify accept any root (ask `IsRootTrusted`).
 class ClsTrustedRoots : public ClsBase {
  public:
   static ClsTrustedRoots* createNew();  // null when memory runs out

@@ -32,6 +32,14 @@ class ProgressEvent;
 
 /// Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
 /// `ENC` take or give encoded text: see `EncodingMode`.
+/// - Give every message an `IV` of its own (`RandomizeIV`). One that was never set is all zeros, in GCM too, and a
+///   `SecretKey` that is too short is filled with zeros.
+/// - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
+///   PBES, MySQL and `openssl enc` data fail under a wrong password, but for once in 256 times and with stream ciphers.
+/// - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
+/// - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
+///   message could be opened.
+/// - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
 class ClsCrypt2 : public ClsFileHelpers,
                   public _clsEncode,
                   public _clsCades,
