@@ -791,8 +791,7 @@ export class Charset extends LoggingObject {
 
 /**
  * Compresses and decompresses bytes, texts, files and streams, in one call or in pieces. Set `Algorithm` first. In
- * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text. The first
- * `Algorithm` is "ppmd", which only `Zip` has.
+ * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text.
  */
 export class Compression extends ReportingObject {
   /** `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. */

@@ -20,7 +20,6 @@ class ClsStringBuilder;
 
 /// Compresses and decompresses bytes, texts, files and streams, in one call or in pieces. Set `Algorithm` first. In
 /// names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text.
-/// The first `Algorithm` is "ppmd", which only `Zip` has.
 class ClsCompression : public ClsBase {
  public:
   static ClsCompression* createNew();  // null when memory runs out
