@@ -12,6 +12,7 @@ namespace tolvane {
 namespace {
 
 using Field = Field25519;
+using Product = Product25519;
 using Number = FixedNumber<4>;
 constexpr size_t kSize = sizeof(Number);
 
@@ -19,8 +20,9 @@ constexpr size_t kSize = sizeof(Number);
 constexpr Field kD(Number::fromHex("52036CEE2B6FFE738CC740797779E89800700A4D4141D8AB75EB4DCA135978A3"));
 constexpr Field kTwiceD(Number::fromHex("2406D9DC56DFFCE7198E80F2EEF3D13000E0149A8283B156EBD69B9426B2F159"));
 constexpr Field kRootOfMinusOne(Number::fromHex("2B8324804FC1DF0B2B4D00993DFBD7A72F431806AD2FE478C4EE1B274A0EA0B0"));
-constexpr Field kBaseX(Number::fromHex("216936D3CD6E53FEC0A4E231FDD6DC5C692CC7609525A7B2C9562D608F25D51A"));
-constexpr Field kBaseY(Number::fromHex("6666666666666666666666666666666666666666666666666666666666666658"));
+constexpr Product kBaseX(Number::fromHex("216936D3CD6E53FEC0A4E231FDD6DC5C692CC7609525A7B2C9562D608F25D51A"));
+constexpr Product kBaseY(Number::fromHex("6666666666666666666666666666666666666666666666666666666666666658"));
+constexpr Field kHalf(Number::fromHex("3FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF7"));
 constexpr FixedModulus<4> kOrder("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED");
 using Scalar = Residue<kOrder>;
 constexpr int kScalarBits = 255;
@@ -47,7 +49,7 @@ Number clamped(const void* bytes) {
   return k;
 }
 
-// A point as additions want their second one, with z = 1.
+// A point as additions want their second one, brought to z = 1/2, which saves them a step.
 struct alignas(16) Addend {
   Addend negatedIf(Limb mask) const {
     return {Field::select(mask, yMinusX, yPlusX), Field::select(mask, yPlusX, yMinusX), Field::select(mask, -t2d, t2d)};
@@ -57,20 +59,23 @@ struct alignas(16) Addend {
 
 // Stands for (x / z, y / z), with t = x y / z. The formulas (RFC 8032, 5.1.4) hold for all points without exception.
 struct Point {
-  static Point neutral() { return {Field::zero(), Field::one(), Field::one(), Field::zero()}; }
-  static Point from(const Field& x, const Field& y) { return {x, y, Field::one(), x * y}; }
+  static Point neutral() { return {Product::zero(), Product::one(), Product::one(), Product::zero()}; }
+  static Point from(const Product& x, const Product& y) { return {x, y, Product::one(), x * y}; }
   Addend addend() const { return {y + x, y - x, t * kTwiceD}; }
-  Addend toAffine(const Field& zInverse) const { return from(x * zInverse, y * zInverse).addend(); }
+  Addend toAffine(const Field& zInverse) const {
+    const Field scale = zInverse * kHalf;
+    return Point{x * scale, y * scale, Product::zero(), t * scale}.addend();
+  }
 
   // Only additions read t: a doubling that is followed by another can leave it out.
   Point doubled(bool withT = true) const {
-    const Field xx = x.squared(), yy = y.squared(), zz = z.squared(), sum2 = (x + y).squared();
+    const Product xx = x.squared(), yy = y.squared(), zz = z.squared(), sum2 = (x + y).squared();
     const Field h = xx + yy, g = xx - yy, e = h - sum2, f = zz + zz + g;
-    return {e * f, g * h, f * g, withT ? e * h : Field::zero()};
+    return {e * f, g * h, f * g, withT ? e * h : Product::zero()};
   }
   Point plus(const Addend& other) const { return plusScaled(other, z); }
-  Point plus(const Addend& other, const Field& otherZ) const { return plusScaled(other, z * otherZ); }
-  Point plus(const Point& other) const { return plus(other.addend(), other.z); }
+  Point plus(const Addend& other, const Field& twiceOtherZ) const { return plusScaled(other, z * twiceOtherZ); }
+  Point plus(const Point& other) const { return plus(other.addend(), other.z + other.z); }
 
   Number encoded() const {
     const Field zInverse = z.inverse();
@@ -79,11 +84,11 @@ struct Point {
     return number;
   }
 
-  Field x, y, z, t;
+  Product x, y, z, t;
 
  private:
-  Point plusScaled(const Addend& other, const Field& zz) const {
-    const Field a = (y - x) * other.yMinusX, b = (y + x) * other.yPlusX, c = t * other.t2d, d = zz + zz;
+  Point plusScaled(const Addend& other, const Product& d) const {
+    const Product a = (y - x) * other.yMinusX, b = (y + x) * other.yPlusX, c = t * other.t2d;
     const Field e = b - a, f = d - c, g = d + c, h = b + a;
     return {e * f, g * h, f * g, e * h};
   }
@@ -100,8 +105,8 @@ Point baseTimes(const Number& k) {
     const SignedDigit digit = digitAt(k, window);
     Addend multiple = pickMultiple(baseMultiples(window), digit.magnitude);
     const Limb none = limbs::maskIfZero(digit.magnitude);
-    multiple.yPlusX = Field::select(none, Field::one(), multiple.yPlusX);
-    multiple.yMinusX = Field::select(none, Field::one(), multiple.yMinusX);
+    multiple.yPlusX = Field::select(none, kHalf, multiple.yPlusX);
+    multiple.yMinusX = Field::select(none, kHalf, multiple.yMinusX);
     sum = sum.plus(multiple.negatedIf(digit.negative));
   }
   return sum;
@@ -110,18 +115,18 @@ Point baseTimes(const Number& k) {
 // s B - k A, in variable time.
 Point baseTimesMinus(const Number& s, const Number& k, Point a) {
   Addend odd[kOddMultiples];
-  Field oddZ[kOddMultiples];
+  Field twiceZ[kOddMultiples];
   const Point twice = a.doubled();
   for (int i = 0; i < kOddMultiples; ++i) {
-    if (i) a = twice.plus(odd[i - 1], oddZ[i - 1]);
+    if (i) a = twice.plus(odd[i - 1], twiceZ[i - 1]);
     odd[i] = a.addend();
-    oddZ[i] = a.z;
+    twiceZ[i] = a.z + a.z;
   }
   const SparseDigits digits(k);
   Point sum = Point::neutral();
   for (int i = digits.count; i-- > 0;) {
     const int digit = digits.digit[i], index = std::abs(digit) / 2;
-    sum = digit ? sum.doubled().plus(odd[index].negatedIf(limbs::maskIf(digit > 0)), oddZ[index]) : sum.doubled(i == 0);
+    sum = digit ? sum.doubled().plus(odd[index].negatedIf(limbs::maskIf(digit > 0)), twiceZ[index]) : sum.doubled(i == 0);
   }
   for (int window = 0; window < kWindows; ++window) {
     const SignedDigit digit = digitAt(s, window);
@@ -130,17 +135,17 @@ Point baseTimesMinus(const Number& s, const Number& k, Point a) {
   return sum;
 }
 
-Field squaredTimes(Field x, int count) {
+Product squaredTimes(Product x, int count) {
   while (count--) x = x.squared();
   return x;
 }
 
 // x^((p - 5) / 8) = x^(2^252 - 3). onesN is x to the power that is written as N one bits.
-Field powerForRoot(const Field& x) {
-  const Field ones2 = x.squared() * x, ones4 = squaredTimes(ones2, 2) * ones2, ones5 = ones4.squared() * x;
-  const Field ones10 = squaredTimes(ones5, 5) * ones5, ones20 = squaredTimes(ones10, 10) * ones10;
-  const Field ones25 = squaredTimes(ones20, 5) * ones5, ones50 = squaredTimes(ones25, 25) * ones25;
-  const Field ones100 = squaredTimes(ones50, 50) * ones50, ones200 = squaredTimes(ones100, 100) * ones100;
+Product powerForRoot(const Field& x) {
+  const Product ones2 = x.squared() * x, ones4 = squaredTimes(ones2, 2) * ones2, ones5 = ones4.squared() * x;
+  const Product ones10 = squaredTimes(ones5, 5) * ones5, ones20 = squaredTimes(ones10, 10) * ones10;
+  const Product ones25 = squaredTimes(ones20, 5) * ones5, ones50 = squaredTimes(ones25, 25) * ones25;
+  const Product ones100 = squaredTimes(ones50, 50) * ones50, ones200 = squaredTimes(ones100, 100) * ones100;
   return squaredTimes(squaredTimes(ones200, 50) * ones50, 2) * x;
 }
 
@@ -149,15 +154,16 @@ bool isBelow(Number a, const Number& b) { return subtractFrom(a, b); }
 // RFC 8032, 5.1.3. Also refuses the eight points of small order, for which one signature can fit all messages.
 bool decodePublicKey(const Number& encoded, Point& point) {
   if (!isBelow(withoutTopBit(encoded), Field::kPrime)) return false;
-  const Field y(withoutTopBit(encoded)), yy = y.squared();
+  const Product y(withoutTopBit(encoded)), yy = y.squared();
   const Field u = yy - Field::one(), v = yy * kD + Field::one();
-  Field x = u * powerForRoot(u * v);
+  Product x = u * powerForRoot(u * v);
   const Field vxx = v * x.squared();
   if (!(vxx - u).maskIfZero()) {
     if (!(vxx + u).maskIfZero()) return false;
     x = x * kRootOfMinusOne;
   }
-  point = Point::from((x.value()[0] & 1) == encoded[3] >> 63 ? x : -x, y);
+  if ((x.value()[0] & 1) != encoded[3] >> 63) x = Product((-x).value());
+  point = Point::from(x, y);
   return !point.doubled().doubled().doubled().x.maskIfZero();
 }
 
@@ -191,20 +197,20 @@ void x25519PublicKey(const uint8_t privateKey[32], uint8_t publicKey[32]) {
 bool x25519SharedSecret(const uint8_t privateKey[32], const uint8_t peerPublicKey[32], uint8_t secret[32]) {
   constexpr uint32_t kA24 = 121665;
   const Wiped<Number> k = clamped(privateKey);
-  const Field u(withoutTopBit(load(peerPublicKey)));
-  Field x2 = Field::one(), z2 = Field::zero(), x3 = u, z3 = Field::one();
+  const Product u(withoutTopBit(load(peerPublicKey)));
+  Product x2 = Product::one(), z2 = Product::zero(), x3 = u, z3 = Product::one();
   Limb lastBit = 0;
   for (int i = kScalarBits; i-- > 0;) {
     // The sum is the same whichever point comes first: only the one to double has to be chosen.
     const Limb bit = bitsAt(k, i, 1), swap = limbs::maskIf(bit ^ lastBit);
     lastBit = bit;
     const Field a = x2 + z2, b = x2 - z2, c = x3 + z3, d = x3 - z3;
-    const Field da = d * a, cb = c * b;
-    const Field aa = Field::select(swap, c, a).squared(), bb = Field::select(swap, d, b).squared(), e = aa - bb;
-    const Field difference2 = (da - cb).squared();
+    const Product da = d * a, cb = c * b;
+    const Product aa = Field::select(swap, c, a).squared(), bb = Field::select(swap, d, b).squared();
+    const Field e = aa - bb, difference2 = (da - cb).squared();
     x3 = (da + cb).squared();
     x2 = aa * bb;
-    z2 = e * (aa + e.times(kA24));
+    z2 = e * e.timesPlus(kA24, aa);
     z3 = u * difference2;
   }
   const Wiped<Number> result = (x2 * z2.inverse()).value();  // the last bit is 0, so nothing is left to swap

@@ -2,6 +2,8 @@
 // R = 2^(64 N), Montgomery's form, and is always below the modulus. Constant time; any thread.
 #pragma once
 #include "crypto/bignum/mod_inverse.h"
+#include "crypto/curves/field384_adx.h"
+#include "crypto/curves/fields_adx.h"
 #include "crypto/curves/fixed_number_adx.h"
 
 namespace tolvane {
@@ -56,6 +58,11 @@ class Residue {
   using Number = FixedNumber<N>;
 
   Residue() = default;
+  Residue(const Residue& other) : Residue(other.m_limbs) {}
+  Residue& operator=(const Residue& other) {
+    unrolled<N>([&](auto i) { m_limbs[i] = other.m_limbs[i]; });
+    return *this;
+  }
   static Residue zero() { return Residue(Number{}); }
   static Residue one() { return Residue(kModulus.r); }
   static Residue from(const Number& any) { return Residue(any) * Residue(kModulus.r2); }
@@ -87,17 +94,17 @@ class Residue {
   [[gnu::always_inline]] Residue operator-() const { return zero() - *this; }
   [[gnu::always_inline]] Residue twice() const { return *this + *this; }
 
-  [[gnu::noinline, gnu::flatten]] Residue operator*(const Residue& other) const {
-    if constexpr (N == 4 || N == 6) {
-      if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
+  [[gnu::always_inline]] Residue operator*(const Residue& other) const {
+    if constexpr (kIsP256) {
+      if (adx::hasTwoCarryChains()) return Residue(adx::multiplyP256(m_limbs, other.m_limbs));
     }
-    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
+    return multiplied(other);
   }
-  [[gnu::noinline, gnu::flatten]] Residue squared() const {
-    if constexpr (N == 4 || N == 6) {
-      if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
+  [[gnu::always_inline]] Residue squared() const {
+    if constexpr (kIsP256) {
+      if (adx::hasTwoCarryChains()) return Residue(adx::squareP256(m_limbs));
     }
-    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
+    return multipliedByItself();
   }
   Residue inverse() const {  // 0 for 0
     Residue plain;
@@ -106,6 +113,10 @@ class Residue {
   }
 
  private:
+  static constexpr bool kIsP256 = N == 4 && kModulus.multiplier[0] == 0 && kModulus.value[3] == adx::kHighestOfP256;
+
+  static constexpr bool kIsP384 = N == 6 && kModulus.value[0] == 0xFFFFFFFF;
+
   // Limb by limb: a wider load would have to wait for the narrow stores before it.
   [[gnu::always_inline]] explicit Residue(const Number& limbs) {
     unrolled<N>([&](auto i) { m_limbs[i] = limbs[i]; });
@@ -127,6 +138,31 @@ class Residue {
     }
     const Limb borrow = subtractNumbers(reduced, number, kModulus.value);
     return Residue(Number::select(borrow ^ carry, number, reduced));
+  }
+
+  [[gnu::noinline, gnu::flatten]] Residue multiplied(const Residue& other) const {
+    if constexpr (kIsP384) {
+      if (adx::hasTwoCarryChains()) {
+        WideProduct<N> product;
+        adx::multiply(product, m_limbs, other.m_limbs);
+        return Residue(adx::reduceP384(product));
+      }
+    } else if constexpr ((N == 4 || N == 6) && !kIsP256) {
+      if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
+    }
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
+  }
+  [[gnu::noinline, gnu::flatten]] Residue multipliedByItself() const {
+    if constexpr (kIsP384) {
+      if (adx::hasTwoCarryChains()) {
+        WideProduct<N> product;
+        adx::square(product, m_limbs);
+        return Residue(adx::reduceP384(product));
+      }
+    } else if constexpr ((N == 4 || N == 6) && !kIsP256) {
+      if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
+    }
+    return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
   }
 
   // A product, divided by R: to each of the lower columns comes the multiple of the modulus that clears it.
