@@ -60,7 +60,13 @@ TEST(Curve25519, SignaturesCannotBeChangedOrMadeWithoutAKey) {
 static void checkFieldEdges() {
   using Number = FixedNumber<4>;
   const Limb all = ~Limb(0);
-  std::vector<Number> edges = {{{0}},           {{1}}, {{37}}, {{38}}, Field25519::kPrime, {{0, 0, 0, Limb(1) << 63}},
+  std::vector<Number> edges = {{{0}},
+                               {{1}},
+                               {{37}},
+                               {{38}},
+                               Field25519::kPrime,
+                               {{0, 0, 0, Limb(1) << 63}},
+                               {{4095, 0, 0, Limb(1) << 63}},
                                {{0, 0, 0, all}}};
   for (const Limb below : {0, 1, 36, 37, 38}) edges.push_back({{all - below, all, all, all}});
   const auto big = [](const Number& number) {
@@ -68,6 +74,7 @@ static void checkFieldEdges() {
     result.setLimbs(number.limb, 4);
     return result;
   };
+  const auto isProduct = [](Number a) { return subtractFrom(a, {{4096, 0, 0, Limb(1) << 63}}); };
   const auto expect = [&](Field25519 result, auto operation, const Number& a, const Number& b) {
     mp_int wanted;
     operation(big(a), big(b), wanted);
@@ -77,11 +84,15 @@ static void checkFieldEdges() {
   for (const Number& a : edges) {
     const Field25519 x(a);
     expect(x.squared(), mp_int::mul, a, a);
-    expect(x.times(121665), mp_int::mul, a, {{121665}});
+    expect(x.timesPlus(121665, Field25519::zero()), mp_int::mul, a, {{121665}});
     for (const Number& b : edges) {
       expect(x + Field25519(b), mp_int::add, a, b);
       expect(x - Field25519(b), mp_int::sub, a, b);
       expect(x * Field25519(b), mp_int::mul, a, b);
+      if (isProduct(a) && isProduct(b)) {
+        expect(Product25519(a) + Product25519(b), mp_int::add, a, b);
+        expect(Product25519(a) - Product25519(b), mp_int::sub, a, b);
+      }
     }
   }
 }

@@ -133,13 +133,43 @@ TEST(Ecc, ScalarsNextToTheOrder) {
   for (const CurveParameters* curve : kCurves) {
     const EcEngine& engine = EcEngine::of(*curve);
     const EcCoordinates base = engine.multiplyBase({{1}});
-    for (Limb small = 1; small <= 34; ++small) {
+    for (Limb small = 1; small <= 66; ++small) {
       EcNumber k = engine.order;
       subtractFrom(k, {{small}});
       const EcNumber wanted = engine.multiplyBase({{small}}).x;
       for (const EcCoordinates& got : {engine.multiplyBase(k), engine.multiply(k, base)}) {
         EXPECT_EQ(0, memcmp(&wanted, &got.x, sizeof wanted)) << curve->name << " " << small;
       }
+    }
+  }
+}
+
+// The multiples of the base point are summed up from the lowest: there k = 2 t - n adds t to itself, where t has only
+// the highest digit. Other numbers take different paths through the tables.
+TEST(Ecc, BothWaysToMultiplyTheBasePointAgree) {
+  for (const CurveParameters* curve : kCurves) {
+    const EcEngine& engine = EcEngine::of(*curve);
+    const EcCoordinates base = engine.multiplyBase({{1}});
+    const mp_int n = number(curve->n);
+    std::vector<mp_int> scalars(50);
+    for (mp_int& k : scalars) mp_int::setRandomBelow(k, n);
+    for (int bit = int(engine.orderBits) - 8; bit < int(engine.orderBits); ++bit) {
+      mp_int t, unit;
+      mp_int::setPowerOfTwo(unit, bit);
+      mp_int::mod(n, unit, t);
+      for (mp_int::sub(n, t, t); !t.isZero(); mp_int::sub(t, unit, t)) {
+        mp_int k;
+        mp_int::add(t, t, k);
+        if (mp_int::compare(k, n) <= 0) break;
+        mp_int::sub(k, n, scalars.emplace_back());
+      }
+    }
+    for (const mp_int& k : scalars) {
+      if (k.isZero() || mp_int::compare(k, n) >= 0) continue;
+      EcNumber scalar{};
+      k.toLimbs(scalar.limb, std::size(scalar.limb));
+      const EcCoordinates a = engine.multiplyBase(scalar), b = engine.multiply(scalar, base);
+      EXPECT_EQ(0, memcmp(&a, &b, sizeof a)) << curve->name;
     }
   }
 }

@@ -26,7 +26,7 @@ constexpr Field kHalf(Number::fromHex("3FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF
 constexpr FixedModulus<4> kOrder("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED");
 using Scalar = Residue<kOrder>;
 constexpr int kScalarBits = 255;
-constexpr int kWindows = windowsFor(kScalarBits);
+constexpr int kWindows = windowsFor<kBaseWindowBits>(kScalarBits + 1);
 
 // Numbers travel with their lowest byte first, as they lie in memory.
 Number load(const void* bytes) {
@@ -96,17 +96,21 @@ struct Point {
 
 const Addend* baseMultiples(int window) {
   static const Addend* const table = newBaseTable<Addend>(Point::from(kBaseX, kBaseY), kWindows);
-  return table + window * kWindowMultiples;
+  return table + window * kMultiples<kBaseWindowBits>;
+}
+
+// For an even k, k + L gives the same multiple of the base point.
+Number madeOdd(Number k) {
+  addTo(k, Number::select(limbs::maskIf(k[0] & 1), Number{}, kOrder.value));
+  return k;
 }
 
 Point baseTimes(const Number& k) {
+  const Wiped<Number> scalar = madeOdd(k);
   Point sum = Point::neutral();
   for (int window = 0; window < kWindows; ++window) {
-    const SignedDigit digit = digitAt(k, window);
-    Addend multiple = pickMultiple(baseMultiples(window), digit.magnitude);
-    const Limb none = limbs::maskIfZero(digit.magnitude);
-    multiple.yPlusX = Field::select(none, kHalf, multiple.yPlusX);
-    multiple.yMinusX = Field::select(none, kHalf, multiple.yMinusX);
+    const OddDigit digit = digitAt<kBaseWindowBits>(scalar, window, kWindows);
+    const Addend multiple = pickMultiple<kMultiples<kBaseWindowBits>>(baseMultiples(window), digit.index);
     sum = sum.plus(multiple.negatedIf(digit.negative));
   }
   return sum;
@@ -126,11 +130,13 @@ Point baseTimesMinus(const Number& s, const Number& k, Point a) {
   Point sum = Point::neutral();
   for (int i = digits.count; i-- > 0;) {
     const int digit = digits.digit[i], index = std::abs(digit) / 2;
-    sum = digit ? sum.doubled().plus(odd[index].negatedIf(limbs::maskIf(digit > 0)), twiceZ[index]) : sum.doubled(i == 0);
+    sum =
+        digit ? sum.doubled().plus(odd[index].negatedIf(limbs::maskIf(digit > 0)), twiceZ[index]) : sum.doubled(i == 0);
   }
+  const Number oddS = madeOdd(s);
   for (int window = 0; window < kWindows; ++window) {
-    const SignedDigit digit = digitAt(s, window);
-    if (digit.magnitude) sum = sum.plus(baseMultiples(window)[digit.magnitude - 1].negatedIf(digit.negative));
+    const OddDigit digit = digitAt<kBaseWindowBits>(oddS, window, kWindows);
+    sum = sum.plus(baseMultiples(window)[digit.index].negatedIf(digit.negative));
   }
   return sum;
 }

@@ -20,11 +20,7 @@ template <class Field, bool kIsKoblitz>
 struct alignas(16) JacobianPoint {
   using Affine = AffinePoint<Field>;
 
-  static JacobianPoint infinity() { return {Field::zero(), Field::zero(), Field::zero()}; }
   static JacobianPoint from(const Affine& point) { return {point.x, point.y, Field::one()}; }
-  static JacobianPoint select(Limb mask, const JacobianPoint& a, const JacobianPoint& b) {
-    return {Field::select(mask, a.x, b.x), Field::select(mask, a.y, b.y), Field::select(mask, a.z, b.z)};
-  }
   Affine toAffine(const Field& zInverse) const {
     const Field square = zInverse.squared();
     return {x * square, y * (square * zInverse)};
@@ -39,21 +35,15 @@ struct alignas(16) JacobianPoint {
     return {newX, slope * (xyy4 - newX) - yyyy4.twice(), yz.twice()};
   }
 
+  // In additions neither point may be at infinity.
   [[gnu::noinline]] JacobianPoint plus(const JacobianPoint& other) const {
     const Field zz = z.squared(), otherZz = other.z.squared();
     const Field zzz = zz * z, otherZzz = otherZz * other.z;
-    const Limb absent = z.maskIfZero(), otherAbsent = other.z.maskIfZero();
-    const JacobianPoint sum =
-        plusScaled(x * otherZz, y * otherZzz, other.x * zz, other.y * zzz, z * other.z, absent | otherAbsent);
-    return select(otherAbsent, *this, select(absent, other, sum));
+    return plusScaled(x * otherZz, y * otherZzz, other.x * zz, other.y * zzz, z * other.z);
   }
-
-  // Under the mask nothing is added.
-  [[gnu::noinline]] JacobianPoint plus(const Affine& other, Limb otherAbsent) const {
+  [[gnu::noinline]] JacobianPoint plus(const Affine& other) const {
     const Field zz = z.squared(), otherYz = other.y * z;
-    const Limb absent = z.maskIfZero();
-    const JacobianPoint sum = plusScaled(x, y, other.x * zz, otherYz * zz, z, absent | otherAbsent);
-    return select(otherAbsent, *this, select(absent, from(other), sum));
+    return plusScaled(x, y, other.x * zz, otherYz * zz, z);
   }
 
   Field x, y, z;
@@ -68,10 +58,10 @@ struct alignas(16) JacobianPoint {
 
   // The sum of this point, (x1, y1), and another, both brought to the same z. Opposite points give z = 0 by themselves.
   [[gnu::always_inline]] JacobianPoint plusScaled(const Field& x1, const Field& y1, const Field& x2, const Field& y2,
-                                                  const Field& commonZ, Limb unused) const {
+                                                  const Field& commonZ) const {
     const Field dx = x2 - x1, dy = y2 - y1;
     // Equal points meet only in the last step of a multiplication, and only for a handful of scalars next to n.
-    if (limbs::reveal(dx.maskIfZero() & dy.maskIfZero() & ~unused)) return doubled();
+    if (limbs::reveal(dx.maskIfZero() & dy.maskIfZero())) return doubled();
     const Field dx2 = dx.squared(), dy2 = dy.squared();
     const Field dx3 = dx2 * dx, scaledX = x1 * dx2, scaledY = y1 * dx3;
     const Field newX = dy2 - dx3 - scaledX.twice();
@@ -83,7 +73,7 @@ template <const CurveParameters& kCurve>
 class Engine final : public EcEngine {
   static constexpr int N = (kCurve.size + 7) / 8;
   static constexpr FixedModulus<N> kPrime{kCurve.p}, kOrder{kCurve.n};
-  static constexpr int kWindows = windowsFor(kOrder.bits);
+  static constexpr int kWindows = windowsFor<kBaseWindowBits>(kOrder.bits);
   using Number = FixedNumber<N>;
   using Field = std::conditional_t<kPrime.bits == 521, Field521, Residue<kPrime>>;
   using Scalar = Residue<kOrder>;
@@ -104,20 +94,19 @@ class Engine final : public EcEngine {
   EcCoordinates multiplyBase(const EcNumber& k) const override { return leave(baseTimes(narrow(k))); }
 
   EcCoordinates multiply(const EcNumber& k, const EcCoordinates& point) const override {
-    const Affine base = enter(point);
-    Point multiples[kWindowMultiples];
-    multiples[0] = Point::from(base);
-    for (int i = 1; i < kWindowMultiples; ++i) {
-      multiples[i] = i % 2 ? multiples[i / 2].doubled() : multiples[i - 1].plus(base, 0);
-    }
-    const Wiped<Number> scalar = narrow(k);
+    constexpr int kCount = kMultiples<kPointWindowBits>, kPointWindows = windowsFor<kPointWindowBits>(kOrder.bits);
+    Point multiples[kCount];
+    multiples[0] = Point::from(enter(point));
+    const Point twice = multiples[0].doubled();
+    for (int i = 1; i < kCount; ++i) multiples[i] = multiples[i - 1].plus(twice);
+    const OddScalar scalar(narrow(k));
     const auto multipleFor = [&](int window) {
-      const SignedDigit digit = digitAt(scalar, window);
-      return pickMultiple(multiples, digit.magnitude).negatedIf(digit.negative);
+      const OddDigit digit = digitAt<kPointWindowBits>(scalar.k, window, kPointWindows);
+      return pickMultiple<kCount>(multiples, digit.index).negatedIf(digit.negative ^ scalar.negative);
     };
-    Point sum = multipleFor(kWindows - 1);
-    for (int window = kWindows - 2; window >= 0; --window) {
-      static_assert(kWindowBits == 5);
+    Point sum = multipleFor(kPointWindows - 1);
+    for (int window = kPointWindows - 2; window >= 0; --window) {
+      static_assert(kPointWindowBits == 5);
       sum = sum.doubled().doubled().doubled().doubled().doubled().plus(multipleFor(window));
     }
     return leave(sum);
@@ -164,23 +153,38 @@ class Engine final : public EcEngine {
   static const Affine* baseMultiples(int window) {
     static constexpr EcCoordinates base{EcNumber::fromHex(kCurve.gx), EcNumber::fromHex(kCurve.gy)};
     static const Affine* const table = newBaseTable<Affine>(Point::from(enter(base)), kWindows);
-    return table + window * kWindowMultiples;
+    return table + window * kMultiples<kBaseWindowBits>;
   }
 
-  static Point baseTimes(const Wiped<Number>& k) {
-    Point sum = Point::infinity();
-    for (int window = 0; window < kWindows; ++window) {
-      const SignedDigit digit = digitAt(k, window);
-      const Affine multiple = pickMultiple(baseMultiples(window), digit.magnitude).negatedIf(digit.negative);
-      sum = sum.plus(multiple, limbs::maskIfZero(digit.magnitude));
+  // An even k is replaced by n - k, which gives the opposite point.
+  struct OddScalar {
+    explicit OddScalar(const Number& scalar) : negative(~limbs::maskIf(scalar[0] & 1)) {
+      Wiped<Number> opposite;
+      subtractNumbers<N>(opposite, kOrder.value, scalar);
+      k = Number::select(negative, opposite, scalar);
     }
+    Wiped<Number> k;
+    Limb negative;
+  };
+
+  static Point baseTimes(const Wiped<Number>& k) {
+    const OddScalar scalar(k);
+    const auto multipleFor = [&](int window) {
+      const OddDigit digit = digitAt<kBaseWindowBits>(scalar.k, window, kWindows);
+      return pickMultiple<kMultiples<kBaseWindowBits>>(baseMultiples(window), digit.index)
+          .negatedIf(digit.negative ^ scalar.negative);
+    };
+    Point sum = Point::from(multipleFor(0));
+    for (int window = 1; window < kWindows; ++window) sum = sum.plus(multipleFor(window));
     return sum;
   }
 
   static Point plusPublicBaseTimes(Point sum, const Number& k) {
+    const OddScalar scalar(k);
     for (int window = 0; window < kWindows; ++window) {
-      const SignedDigit digit = digitAt(k, window);
-      if (digit.magnitude) sum = sum.plus(baseMultiples(window)[digit.magnitude - 1].negatedIf(digit.negative), 0);
+      const OddDigit digit = digitAt<kBaseWindowBits>(scalar.k, window, kWindows);
+      const Affine multiple = baseMultiples(window)[digit.index].negatedIf(digit.negative ^ scalar.negative);
+      sum = sum.z.maskIfZero() ? Point::from(multiple) : sum.plus(multiple);
     }
     return sum;
   }
@@ -191,8 +195,8 @@ class Engine final : public EcEngine {
     const Point twice = odd[0].doubled();
     for (int i = 1; i < kOddMultiples; ++i) odd[i] = odd[i - 1].plus(twice);
     const SparseDigits digits(k);
-    Point sum = Point::infinity();
-    for (int i = digits.count; i-- > 0;) {
+    Point sum = odd[digits.digit[digits.count - 1] / 2];  // the highest digit is positive
+    for (int i = digits.count - 1; i-- > 0;) {
       const int digit = digits.digit[i];
       sum = digit ? sum.doubled().plus(odd[std::abs(digit) / 2].negatedIf(limbs::maskIf(digit < 0))) : sum.doubled();
     }

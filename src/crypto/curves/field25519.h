@@ -3,7 +3,6 @@
 // differences cheaper. Constant time; any thread.
 #pragma once
 #include "crypto/bignum/mod_inverse.h"
-#include "crypto/curves/fields_adx.h"
 #include "crypto/curves/fixed_number_adx.h"
 
 namespace tolvane {

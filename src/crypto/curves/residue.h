@@ -2,9 +2,7 @@
 // R = 2^(64 N), Montgomery's form, and is always below the modulus. Constant time; any thread.
 #pragma once
 #include "crypto/bignum/mod_inverse.h"
-#include "crypto/curves/field384_adx.h"
-#include "crypto/curves/fields_adx.h"
-#include "crypto/curves/fixed_number_adx.h"
+#include "crypto/curves/fixed_number6_adx.h"
 
 namespace tolvane {
 
@@ -141,25 +139,13 @@ class Residue {
   }
 
   [[gnu::noinline, gnu::flatten]] Residue multiplied(const Residue& other) const {
-    if constexpr (kIsP384) {
-      if (adx::hasTwoCarryChains()) {
-        WideProduct<N> product;
-        adx::multiply(product, m_limbs, other.m_limbs);
-        return Residue(adx::reduceP384(product));
-      }
-    } else if constexpr ((N == 4 || N == 6) && !kIsP256) {
+    if constexpr (N == 4 || N == 6) {
       if (adx::hasTwoCarryChains()) return reduce(adx::multiply(m_limbs, other.m_limbs));
     }
     return reduceColumns([&](ColumnSum& sum, auto column) { sum.addColumn<column>(m_limbs, other.m_limbs); });
   }
   [[gnu::noinline, gnu::flatten]] Residue multipliedByItself() const {
-    if constexpr (kIsP384) {
-      if (adx::hasTwoCarryChains()) {
-        WideProduct<N> product;
-        adx::square(product, m_limbs);
-        return Residue(adx::reduceP384(product));
-      }
-    } else if constexpr ((N == 4 || N == 6) && !kIsP256) {
+    if constexpr (N == 4 || N == 6) {
       if (adx::hasTwoCarryChains()) return reduce(adx::square(m_limbs));
     }
     return reduceColumns([&](ColumnSum& sum, auto column) { sum.addSquareColumn<column>(m_limbs); });
@@ -192,16 +178,14 @@ class Residue {
 
   // The same row by row.
   [[gnu::always_inline]] static Residue reduce(WideProduct<N>&& product) {
-    constexpr const Number& multiplier = kModulus.multiplier;
-    unrolled<N>([&](auto) {
-      if constexpr (multiplier[0] == 0 && multiplier[1] == Limb(1) << 32 && multiplier[2] == 0) {
-        adx::reduceSparse(product.low, multiplier[3]);
-      } else {
-        adx::addRowAndShift(product.low, kModulus.value, product.low[0] * kModulus.negativeInverse);
-      }
-    });
-    const Limb carry = addTo(product.low, product.high);
-    return reduceOnce(product.low, carry);
+    if constexpr (kIsP384) {
+      return Residue(adx::reduceP384(product));
+    } else {
+      unrolled<N>(
+          [&](auto) { adx::addRowAndShift(product.low, kModulus.value, product.low[0] * kModulus.negativeInverse); });
+      const Limb carry = addTo(product.low, product.high);
+      return reduceOnce(product.low, carry);
+    }
   }
 
   Number m_limbs;

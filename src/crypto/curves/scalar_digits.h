@@ -9,57 +9,63 @@
 
 namespace tolvane {
 
-// A secret scalar is the sum of digits from -16 to 16, times the powers of 32.
-inline constexpr int kWindowBits = 5;
-inline constexpr int kWindowMultiples = 1 << (kWindowBits - 1);
-constexpr int windowsFor(int bits) { return bits / kWindowBits + 1; }
-
-struct SignedDigit {
-  Limb magnitude;
-  Limb negative;  // a mask
-};
-
-// Booth's recoding: the top bit of a window counts as negative, and once more as 1 in the next window.
-template <int N>
-SignedDigit digitAt(const FixedNumber<N>& k, int window) {
-  const Limb bits = window ? bitsAt(k, window * kWindowBits - 1, kWindowBits + 1) : bitsAt(k, 0, kWindowBits) << 1;
-  const Limb negative = limbs::maskIf(bits >> kWindowBits);
-  return {(((bits ^ negative) & (4 * kWindowMultiples - 1)) + 1) >> 1, negative};
+// A secret scalar is odd, and the sum of odd digits between -2^kBits and 2^kBits, times the powers of 2^kBits. Since no
+// digit is 0, an addition follows for each, and never with the point at infinity.
+inline constexpr int kPointWindowBits = 5, kBaseWindowBits = 6;
+template <int kBits>
+constexpr int kMultiples = 1 << (kBits - 1);  // 1, 3, 5 ... times the point
+template <int kBits>
+constexpr int windowsFor(int bits) {
+  return (bits + kBits - 1) / kBits;
 }
 
-// multiples[magnitude - 1], and bytes of zeros for 0. Reads the whole table.
-template <class Entry>
-Entry pickMultiple(const Entry* multiples, Limb magnitude) {
-  static_assert(alignof(Entry) >= sizeof(__m128i));
+struct OddDigit {
+  Limb index;     // the digit is 2 index + 1,
+  Limb negative;  // negated under this mask
+};
+
+// The bits of a window, read one place further up, are b; the digit is 2 b + 1 - 2^kBits. What that takes away too
+// much, the next window has too much. The highest one keeps its 2^kBits.
+template <int kBits, int N>
+[[gnu::always_inline]] inline OddDigit digitAt(const FixedNumber<N>& oddK, int window, int windows) {
+  const Limb highest = Limb(window == windows - 1) << (kBits - 1);
+  const Limb bits = bitsAt(oddK, window * kBits + 1, kBits) | highest;
+  const Limb negative = ~limbs::maskIf(bits >> (kBits - 1));
+  return {(bits ^ negative) & (kMultiples<kBits> - 1), negative};
+}
+
+// multiples[index]. Reads the whole table.
+template <int kCount, class Entry>
+Entry pickMultiple(const Entry* multiples, Limb index) {
   constexpr int kPieces = sizeof(Entry) / sizeof(__m128i);
-  __m128i pieces[kPieces] = {}, index = _mm_setzero_si128();
-  const __m128i wanted = _mm_set1_epi32(int(magnitude));
-  for (int i = 0; i < kWindowMultiples; ++i) {
-    index = _mm_add_epi32(index, _mm_set1_epi32(1));
-    const __m128i mask = _mm_cmpeq_epi32(index, wanted), *from = reinterpret_cast<const __m128i*>(multiples + i);
+  __m128i pieces[kPieces] = {}, i = _mm_setzero_si128();
+  const __m128i wanted = _mm_set1_epi32(int(index)), one = _mm_set1_epi32(1);
+  for (const Entry* entry = multiples; entry != multiples + kCount; ++entry) {
+    const __m128i mask = _mm_cmpeq_epi32(i, wanted), *from = reinterpret_cast<const __m128i*>(entry);
     unrolled<kPieces>([&](auto j) { pieces[j] = _mm_or_si128(pieces[j], _mm_and_si128(from[j], mask)); });
+    i = _mm_add_epi32(i, one);
   }
-  Entry entry;
-  unrolled<kPieces>([&](auto j) { reinterpret_cast<__m128i*>(&entry)[j] = pieces[j]; });
-  return entry;
+  Entry picked;
+  unrolled<kPieces>([&](auto j) { reinterpret_cast<__m128i*>(&picked)[j] = pieces[j]; });
+  return picked;
 }
 
 // A public scalar as one digit for each bit: 0, or odd from -15 to 15 with at least four zeros above. Variable time.
-inline constexpr int kOddMultiples = kWindowMultiples / 2;
+inline constexpr int kSparseBits = 5, kOddMultiples = 1 << (kSparseBits - 2);
 template <int N>
 struct SparseDigits {
   explicit SparseDigits(const FixedNumber<N>& k) {
     int carry = 0;
     for (int position = 0; position <= 64 * N;) {
-      const int window = int(bitsAt(k, position, kWindowBits)) + carry;
+      const int window = int(bitsAt(k, position, kSparseBits)) + carry;
       if (window % 2 == 0) {
         ++position;
         continue;
       }
-      carry = window > kWindowMultiples;
-      digit[position] = int8_t(window - (carry << kWindowBits));
+      carry = window > 1 << (kSparseBits - 1);
+      digit[position] = int8_t(window - (carry << kSparseBits));
       count = position + 1;
-      position += kWindowBits;
+      position += kSparseBits;
     }
   }
   int8_t digit[64 * N + 1] = {};
@@ -84,16 +90,17 @@ auto invertEachZ(const std::vector<Point>& points) {
   return inverses;
 }
 
-// For each window the 16 multiples of a base point that its digit can ask for: a multiplication then needs no doubling.
+// For each window the multiples of a base point that its digit can ask for: a multiplication then needs no doubling.
 template <class Entry, class Point>
 const Entry* newBaseTable(Point base, int windows) {
+  constexpr int kCount = kMultiples<kBaseWindowBits>;
   std::vector<Point> points;
-  points.reserve(size_t(windows) * kWindowMultiples);
+  points.reserve(size_t(windows) * kCount);
   for (int window = 0; window < windows; ++window) {
+    const Point twice = base.doubled();
     points.push_back(base);
-    points.push_back(base.doubled());
-    for (int i = 2; i < kWindowMultiples; ++i) points.push_back(points.back().plus(base));
-    base = points.back().doubled();
+    for (int i = 1; i < kCount; ++i) points.push_back(points.back().plus(twice));
+    base = points.back().plus(base);  // 2^kBaseWindowBits - 1, and 1
   }
   const auto inverses = invertEachZ(points);
   Entry* table = new Entry[points.size()];

@@ -1,7 +1,7 @@
-// Products in the field of P-384, as fields_adx.h has them for the shorter ones. Twelve limbs don't fit into the
-// registers at once: each goes to memory as soon as nothing more is added to it.
+// Products of six limbs, and the field of P-384, as fixed_number_adx.h has them for four. Twelve limbs don't fit into
+// the registers at once: each goes to memory as soon as nothing more is added to it.
 #pragma once
-#include "crypto/curves/fixed_number.h"
+#include "crypto/curves/fixed_number_adx.h"
 
 namespace tolvane::adx {
 
@@ -9,14 +9,14 @@ namespace tolvane::adx {
   "mulx " limb ", %[t], %[u]\n\tadcx %[t], %[" toLow "]\n\tadox %[u], %[" toHigh "]\n\t"
 
 // b times one limb of a is added. The lowest limb is complete then, and `top` is the new highest.
-#define TOLVANE_ADD_ROW(offset, r0, r1, r2, r3, r4, r5, top)                                        \
-  "movq " offset "(%[a]), %%rdx\n\txorl %k[" top "], %k[" top "]\n\t"                               \
-  TOLVANE_ADD_PRODUCT("(%[b])", r0, r1) TOLVANE_ADD_PRODUCT("8(%[b])", r1, r2)                      \
-  TOLVANE_ADD_PRODUCT("16(%[b])", r2, r3) TOLVANE_ADD_PRODUCT("24(%[b])", r3, r4)                   \
-  TOLVANE_ADD_PRODUCT("32(%[b])", r4, r5) TOLVANE_ADD_PRODUCT("40(%[b])", r5, top)                  \
-  "adcq $0, %[" top "]\n\tmovq %[" r0 "], " offset "(%[out])\n\t"
+#define TOLVANE_ADD_ROW(offset, r0, r1, r2, r3, r4, r5, top)                                                \
+  "movq " offset "(%[a]), %%rdx\n\txorl %k[" top "], %k[" top "]\n\t" TOLVANE_ADD_PRODUCT("(%[b])", r0, r1) \
+      TOLVANE_ADD_PRODUCT("8(%[b])", r1, r2) TOLVANE_ADD_PRODUCT("16(%[b])", r2, r3)                        \
+          TOLVANE_ADD_PRODUCT("24(%[b])", r3, r4) TOLVANE_ADD_PRODUCT("32(%[b])", r4, r5)                   \
+              TOLVANE_ADD_PRODUCT("40(%[b])", r5, top) "adcq $0, %[" top "]\n\tmovq %[" r0 "], " offset "(%[out])\n\t"
 
-[[gnu::always_inline]] inline void multiply(WideProduct<6>& out, const FixedNumber<6>& a, const FixedNumber<6>& b) {
+[[gnu::always_inline]] inline WideProduct<6> multiply(const FixedNumber<6>& a, const FixedNumber<6>& b) {
+  WideProduct<6> out;
   Limb r0, r1, r2, r3, r4, r5, r6, t, u;
   __asm__ volatile(
       "movq (%[a]), %%rdx\n\t"
@@ -37,15 +37,19 @@ namespace tolvane::adx {
         [r6] "=&r"(r6), [t] "=&r"(t), [u] "=&r"(u)
       : [a] "r"(&a), [b] "r"(&b), [out] "r"(&out)
       : "rdx", "cc", "memory");
+  return out;
 }
 
 // The products of two different limbs come first. Then they are doubled in one chain, while the other adds the squares.
-#define TOLVANE_DOUBLE_AND_ADD(offset, square) \
-  "movq " offset "(%[out]), %%rdx\n\tadcx %%rdx, %%rdx\n\tadox %[" square "], %%rdx\n\tmovq %%rdx, " offset "(%[out])\n\t"
-#define TOLVANE_ADD_SQUARE(limb, low, high) \
-  "movq " limb "(%[a]), %%rdx\n\tmulx %%rdx, %[t], %[u]\n\t" TOLVANE_DOUBLE_AND_ADD(low, "t") TOLVANE_DOUBLE_AND_ADD(high, "u")
+#define TOLVANE_DOUBLE_AND_ADD(offset, square)                                                              \
+  "movq " offset "(%[out]), %%rdx\n\tadcx %%rdx, %%rdx\n\tadox %[" square "], %%rdx\n\tmovq %%rdx, " offset \
+  "(%[out])\n\t"
+#define TOLVANE_ADD_SQUARE(limb, low, high)                                                   \
+  "movq " limb "(%[a]), %%rdx\n\tmulx %%rdx, %[t], %[u]\n\t" TOLVANE_DOUBLE_AND_ADD(low, "t") \
+      TOLVANE_DOUBLE_AND_ADD(high, "u")
 
-[[gnu::always_inline]] inline void square(WideProduct<6>& out, const FixedNumber<6>& a) {
+[[gnu::always_inline]] inline WideProduct<6> square(const FixedNumber<6>& a) {
+  WideProduct<6> out;
   Limb r1, r2, r3, r4, r5, r6, t, u;
   __asm__ volatile(
       "movq (%[a]), %%rdx\n\t"
@@ -79,15 +83,20 @@ namespace tolvane::adx {
         [u] "=&r"(u)
       : [a] "r"(&a), [out] "r"(&out)
       : "rdx", "cc", "memory");
+  return out;
 }
 
 // Montgomery's reduction modulo p = 2^384 - c with c = 2^128 + 2^96 - 2^32 + 1. A step adds k p, with such a k that r0
 // becomes 0: it takes k c away and puts k on top, in the place of r0.
-#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3, r4, r5)                                                               \
-  "movq %[" r0 "], %%rdx\n\tshlq $32, %%rdx\n\taddq %[" r0 "], %%rdx\n\t"                                         \
-  "mulx %[c0], %[u], %[u]\n\tmulx %[c1], %[t], %[" r0 "]\n\t"                                                     \
-  "addq %[t], %[u]\n\tadcq %%rdx, %[" r0 "]\n\tmovl $0, %k[t]\n\tadcq $0, %[t]\n\t"                               \
-  "subq %[u], %[" r1 "]\n\tsbbq %[" r0 "], %[" r2 "]\n\tsbbq %[t], %[" r3 "]\n\tsbbq $0, %[" r4 "]\n\t"           \
+#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3, r4, r5)                                             \
+  "movq %[" r0 "], %%rdx\n\tshlq $32, %%rdx\n\taddq %[" r0                                      \
+  "], %%rdx\n\t"                                                                                \
+  "mulx %[c0], %[u], %[u]\n\tmulx %[c1], %[t], %[" r0                                           \
+  "]\n\t"                                                                                       \
+  "addq %[t], %[u]\n\tadcq %%rdx, %[" r0                                                        \
+  "]\n\tmovl $0, %k[t]\n\tadcq $0, %[t]\n\t"                                                    \
+  "subq %[u], %[" r1 "]\n\tsbbq %[" r0 "], %[" r2 "]\n\tsbbq %[t], %[" r3 "]\n\tsbbq $0, %[" r4 \
+  "]\n\t"                                                                                       \
   "sbbq $0, %[" r5 "]\n\tsbbq $0, %%rdx\n\tmovq %%rdx, %[" r0 "]\n\t"
 
 [[gnu::always_inline]] inline FixedNumber<6> reduceP384(const WideProduct<6>& product) {
