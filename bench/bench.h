@@ -24,8 +24,16 @@ double once(Run run, long calls) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / double(calls);
 }
 
-// Prints the best of many short turns for both sides: on a busy machine only a few go undisturbed. With bytes per call
-// it prints MB/s, else microseconds.
+// With bytes per call it prints MB/s, else microseconds.
+inline void print(const char* name, double bytes, double ours, double theirs) {
+  if (bytes)
+    printf("%-34s %10.0f MB/s %10.0f MB/s   x %.2f\n", name, bytes / ours / 1e6, bytes / theirs / 1e6, theirs / ours);
+  else
+    printf("%-34s %10.3f us   %10.3f us     x %.2f\n", name, ours * 1e6, theirs * 1e6, theirs / ours);
+  fflush(stdout);
+}
+
+// Prints the best of many short turns for both sides: on a busy machine only a few go undisturbed.
 template <class Ours, class Theirs>
 void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns = 200) {
   once(ours, 1);
@@ -36,11 +44,20 @@ void compare(const char* name, double bytes, Ours ours, Theirs theirs, int turns
     a = std::min(a, once(ours, calls));
     b = std::min(b, once(theirs, calls));
   }
-  if (bytes)
-    printf("%-34s %10.0f MB/s %10.0f MB/s   x %.2f\n", name, bytes / a / 1e6, bytes / b / 1e6, b / a);
-  else
-    printf("%-34s %10.3f us   %10.3f us     x %.2f\n", name, a * 1e6, b * 1e6, b / a);
-  fflush(stdout);
+  print(name, bytes, a, b);
+}
+
+// The same for work that uses up what it gets, which is made before each turn and not timed.
+template <class Prepare, class Ours, class Theirs>
+void compareFresh(const char* name, double bytes, Prepare prepare, Ours ours, Theirs theirs, int turns) {
+  double a = 1e9, b = 1e9;
+  for (int i = 0; i < turns; i++) {
+    prepare();
+    a = std::min(a, once(ours, 1));
+    prepare();
+    b = std::min(b, once(theirs, 1));
+  }
+  print(name, bytes, a, b);
 }
 
 // A function of a library on this machine, which the bench program loads for itself.

@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 #include <vector>
 
@@ -51,10 +52,28 @@ JsonItem::JsonItem(int32_t value) : m_form(JsonForm::Bare) {
   m_text = m_buffer.view();
 }
 
+// ---- Edits ----
+
+// A parsed tree goes with its source, and its nodes need no visit unless one of them has come to own something since.
+// One count for the whole process tells: it is odd while nothing in any tree has, since the last text was parsed.
+static std::atomic<uint64_t> editCount{0};
+
+uint64_t JsonEdits::startWatching() { return editCount.fetch_or(1, std::memory_order_relaxed) | 1; }
+
+bool JsonEdits::noneSince(uint64_t start) { return editCount.load(std::memory_order_relaxed) == start; }
+
+static void noteEdit() {
+  // Whoever watches has seen to it that the count is odd, so that most edits only read it.
+  uint64_t count = editCount.load(std::memory_order_relaxed);
+  while (count & 1 && !editCount.compare_exchange_weak(count, count + 1, std::memory_order_relaxed)) {
+  }
+}
+
 // ---- Values ----
 
 JsonValue::JsonValue(const JsonItem& item) : m_form(item.form()) {
   const std::string_view text = item.text();
+  if (m_form >= JsonForm::Object || !text.empty()) noteEdit();
   if (m_form >= JsonForm::Object) {
     m_node = new JsonNode(m_form == JsonForm::Object);
   } else if (!text.empty()) {
@@ -116,6 +135,7 @@ JsonNode::~JsonNode() {
 void JsonNode::destroy(JsonNode* node) {
   JsonNode* parent = nullptr;
   while (node) {
+    if (node->isAsParsed()) node->m_count = 0;
     if (node->m_count == 0) {
       node->m_parsed ? node->~JsonNode() : delete node;
       node = parent;
@@ -129,6 +149,10 @@ void JsonNode::destroy(JsonNode* node) {
   }
 }
 
+bool JsonNode::isAsParsed() const {
+  return m_extras && m_extras->source && JsonEdits::noneSince(m_extras->source->editsBefore);
+}
+
 void JsonNode::releaseSlots() {
   if (m_ownsSlots) free(m_slots - m_roomBefore);
   m_ownsSlots = false;
@@ -137,6 +161,7 @@ void JsonNode::releaseSlots() {
 }
 
 void JsonNode::clear() {
+  if (isAsParsed()) m_count = 0;
   for (uint32_t i = 0; i < m_count; ++i) m_slots[i].release();
   releaseSlots();
   dropIndex();
@@ -155,7 +180,10 @@ void JsonNode::adopt(std::unique_ptr<JsonSource> source) {
 }
 
 JsonNode::Extras& JsonNode::extras() {
-  if (!m_extras) m_extras = new Extras;
+  if (!m_extras) {
+    if (m_parsed) noteEdit();
+    m_extras = new Extras;
+  }
   return *m_extras;
 }
 
@@ -210,6 +238,7 @@ JsonNode* JsonNode::findObjectWithMember(std::string_view storedName) {
 void JsonNode::makeRoom(bool atFront) {
   constexpr uint32_t kLeastRoom = 4, kMostSlots = 1u << 30;
   if (m_count > kMostSlots) throw std::bad_alloc();
+  if (m_parsed) noteEdit();
   const uint32_t count = m_count, room = std::max(count, kLeastRoom);
   const uint32_t before = atFront ? room : std::min(m_roomBefore, room);
   const uint32_t after = atFront ? std::min(m_roomAfter, room) : room;

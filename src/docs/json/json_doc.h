@@ -137,6 +137,7 @@ class JsonNode {
   static void destroy(JsonNode* top);
   Extras& extras();
   uint32_t slotsPerValue() const { return 1 + m_isObject; }
+  bool isAsParsed() const;  // nothing at or below it owns anything
   void makeRoom(bool atFront);
   JsonValue* openGap(uint32_t index);
   void releaseSlots();

@@ -3,12 +3,16 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
+#include <cstddef>
+#include <cstring>
+#include <iterator>
 #include <utility>
-#include <vector>
 
 #include "core/string/cstring.h"
 #include "docs/json/json_doc.h"
+#include "docs/json/json_ends.h"
 #include "platform/large_pages.h"
 
 namespace tolvane {
@@ -39,28 +43,42 @@ const char* endOfString(const char* p) {
 
 const char* endOfLiteral(const char* p) { return findFirstOf<',', '}', ']', ' ', '\n', '\r', '\t'>(p); }
 
-class LargePageMemory : public std::pmr::memory_resource {
- public:
-  static LargePageMemory* get() {
-    static auto* const memory = new LargePageMemory;
-    return memory;
-  }
+// What a value may begin with. "Odd" is for what only a damaged text has there.
+enum class Start : uint8_t { Literal, String, Object, Array, Odd };
 
- private:
-  // malloc aligns enough for nodes and values.
-  void* do_allocate(size_t size, size_t /*alignment*/) override {
-    void* block = malloc(size);
-    if (!block) throw std::bad_alloc();
-    preferLargePagesForBlock(block, size);
-    return block;
-  }
-  void do_deallocate(void* block, size_t /*size*/, size_t /*alignment*/) override { free(block); }
-  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
-};
+constexpr auto kStarts = [] {
+  std::array<Start, 256> starts{};
+  for (const char c : {',', ':', '}', ']', ' ', '\n', '\r', '\t'}) starts[uint8_t(c)] = Start::Odd;
+  starts['"'] = Start::String;
+  starts['{'] = Start::Object;
+  starts['['] = Start::Array;
+  return starts;
+}();
+
+const char* skipBlanks(const char* p) {
+  while (isTextSpace(*p)) ++p;
+  return p;
+}
 
 }  // namespace
 
-JsonSource::JsonSource(size_t firstBlock) : blocks(firstBlock, LargePageMemory::get()) {}
+// ---- The memory of a tree ----
+
+JsonBlocks::~JsonBlocks() {
+  while (m_block) free(std::exchange(m_block, m_block->earlier));
+}
+
+void* JsonBlocks::addBlock(size_t bytes) {
+  const size_t size = sizeof(Block) + std::max(bytes, m_nextSize);
+  auto* const block = static_cast<Block*>(malloc(size));
+  if (!block) throw std::bad_alloc();
+  preferLargePagesForBlock(block, size);
+  block->earlier = std::exchange(m_block, block);
+  m_nextSize *= 2;
+  m_free = reinterpret_cast<char*>(block + 1) + bytes;
+  m_end = reinterpret_cast<char*>(block) + size;
+  return block + 1;
+}
 
 // The values of all open objects and arrays lie on one stack. When one closes, its values move to a block of the exact
 // size, and the node takes the place of the mark that stood before them.
@@ -69,86 +87,170 @@ class JsonParser {
   JsonParser(JsonSource& source, std::string_view text)
       : m_source(source),
         m_end(text.data() + text.size()),
-        m_start(text.data() + std::min(text.find('{'), text.size())) {
-    constexpr size_t kEnoughForSmallTexts = 64;
-    m_stack.reserve(kEnoughForSmallTexts);
-  }
+        m_start(text.data() + std::min(text.find('{'), text.size())) {}
+  ~JsonParser() { free(m_block); }
+  JsonParser(const JsonParser&) = delete;
 
   JsonNode* parse() {
-    open(JsonForm::Object);
-    for (const char* p = m_start + 1; p < m_end && m_first > 0;) p = m_inObject ? readMember(p) : readElement(p);
-    while (m_first > 0) close();
-    return m_stack.front().m_node;
+    constexpr ptrdiff_t kWorthLookingAhead = 128;
+    open(m_stack, JsonForm::Object);
+    const char* p = m_start + 1;
+    if (m_end - p >= kWorthLookingAhead) p = readRegular(p);
+    while (p < m_end && m_stack.first > 0) p = m_stack.inObject ? readMember(p) : readElement(p);
+    while (m_stack.first > 0) close(m_stack);
+    return m_stack.values[0].m_node;
   }
 
  private:
+  // The parser works on a copy, which the compiler can keep in registers.
+  struct Stack {
+    JsonValue *values, *top, *limit;
+    uint32_t first = 0;  // where the values of the innermost open node begin; 0 when none is open
+    bool inObject = false;
+  };
+
+  // Takes the same steps as readMember and readElement as long as the text is regular and its ends are known. They go on
+  // from there.
+  const char* readRegular(const char* p) {
+    JsonEnds ends(p, size_t(m_end - p));
+    JsonEnds::Known known{};
+    Stack stack = m_stack;
+    const char* const text = p;
+    for (;;) {
+      constexpr uint32_t kMostInOneStep = 2;
+      if (known.count() < kMostInOneStep) {
+        known = ends.findMore(known, kMostInOneStep);
+        if (known.count() < kMostInOneStep) break;
+      }
+      if (*p == ',') ++p;
+      if (isTextSpace(*p)) {
+        p = skipBlanks(p);
+        if (*p == ',') p = skipBlanks(p + 1);
+      }
+      if ((*p | ' ') == '}') {
+        if (stack.inObject && *p == ']') break;
+        close(stack);
+        ++p;
+        if (stack.first == 0) break;
+        continue;
+      }
+      if (size_t(stack.limit - stack.top) < kMostInOneStep) stack = grown(stack);
+      const char* value = p;
+      if (stack.inObject) {
+        const char* const end = text + known.next[0];
+        if (*p != '"') break;
+        if (end[1] == ':') {
+          value = end + 2;
+        } else {
+          value = skipBlanks(end + 1);
+          if (*value++ != ':') break;
+        }
+        if (isTextSpace(*value)) value = skipBlanks(value);
+        if (kStarts[uint8_t(*value)] == Start::Odd) break;
+        push(stack, JsonForm::String, p + 1, end);
+        ++known.next;
+      }
+      const Start start = kStarts[uint8_t(*value)];
+      if (start == Start::Odd) break;
+      if (start >= Start::Object) {
+        open(stack, start == Start::Object ? JsonForm::Object : JsonForm::Array);
+        p = value + 1;
+      } else {
+        const bool quoted = start == Start::String;
+        const char* const end = text + *known.next++;
+        push(stack, quoted ? JsonForm::String : JsonForm::Bare, value + quoted, end);
+        p = end + quoted;
+      }
+    }
+    m_stack = stack;
+    return p;
+  }
+
   const char* readMember(const char* p) {
     if (*p == ',') ++p;
     if (*p != '"' && *p != '}') p = findFirstOf<'"', '}'>(p);
-    if (*p == '}') return close(), p + 1;
+    if (*p == '}') return close(m_stack), p + 1;
     const char* name = p + 1;
     if (p >= m_end || (p = endOfString(name)) >= m_end) return m_end;
-    push(JsonForm::String, name, p);
+    reserve(2);
+    push(m_stack, JsonForm::String, name, p);
     if (*++p != ':') p = std::find(p, m_end, ':');
     if (p == m_end) return m_end;
-    do ++p;
-    while (isTextSpace(*p));
-    return readValue(p);
+    return readValue(skipBlanks(p + 1));
   }
 
   const char* readElement(const char* p) {
     while (*p == ',' || isTextSpace(*p)) ++p;
-    if (*p == ']' || *p == '}') return close(), p + 1;
+    if (*p == ']' || *p == '}') return close(m_stack), p + 1;
+    reserve(1);
     return readValue(p);
   }
 
-  [[gnu::always_inline]] const char* readValue(const char* p) {
-    if (*p == '{' || *p == '[') return open(*p == '{' ? JsonForm::Object : JsonForm::Array), p + 1;
+  const char* readValue(const char* p) {
+    if (*p == '{' || *p == '[') return open(m_stack, *p == '{' ? JsonForm::Object : JsonForm::Array), p + 1;
     const bool quoted = *p == '"';
     const char* end = quoted ? endOfString(++p) : endOfLiteral(p);
     if (end >= m_end) return m_end;
-    push(quoted ? JsonForm::String : JsonForm::Bare, p, end);
+    push(m_stack, quoted ? JsonForm::String : JsonForm::Bare, p, end);
     return end + quoted;
   }
 
-  [[gnu::always_inline]] void push(JsonForm form, const char* text, const char* end) {
-    JsonValue& slot = m_stack.emplace_back();
-    slot.m_text = text;
-    slot.m_length = uint32_t(end - text);
-    slot.m_form = form;
+  void reserve(ptrdiff_t count) {
+    if (m_stack.limit - m_stack.top < count) m_stack = grown(m_stack);
   }
 
-  void open(JsonForm form) {
-    JsonValue& mark = m_stack.emplace_back();
-    mark.m_form = form;
-    mark.m_length = m_first;
-    m_first = uint32_t(m_stack.size());
-    m_inObject = form == JsonForm::Object;
+  [[gnu::noinline]] Stack grown(const Stack& stack) {
+    const size_t size = size_t(stack.top - stack.values), bytes = 2 * size_t(stack.limit - stack.values) * sizeof(JsonValue);
+    auto* const larger = static_cast<JsonValue*>(malloc(bytes));
+    if (!larger) throw std::bad_alloc();
+    preferLargePagesForBlock(larger, bytes);
+    std::memcpy(static_cast<void*>(larger), stack.values, size * sizeof(JsonValue));
+    free(std::exchange(m_block, larger));
+    return {larger, larger + size, larger + bytes / sizeof(JsonValue), stack.first, stack.inObject};
   }
 
-  void close() {
-    if (m_inObject && (m_stack.size() - m_first) % 2) m_stack.emplace_back();  // the text ended behind a name
-    const size_t count = m_stack.size() - m_first, bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
-    auto* node = new (m_source.blocks.allocate(bytes, alignof(JsonNode))) JsonNode(m_inObject);
+  // There is room. Written as a whole, a value can be read as a whole right afterwards.
+  [[gnu::always_inline]] static void push(Stack& stack, JsonForm form, const char* text, const char* end) {
+    push(stack, form, text, uint32_t(end - text));
+  }
+  [[gnu::always_inline]] static void push(Stack& stack, JsonForm form, const char* text, uint32_t length) {
+    static_assert(sizeof(JsonValue) == 16 && offsetof(JsonValue, m_length) == 8 && offsetof(JsonValue, m_form) == 12);
+    const uint64_t rest = length | uint64_t(form) << 32;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(stack.top++), _mm_set_epi64x(int64_t(rest), int64_t(text)));
+  }
+
+  [[gnu::always_inline]] static void open(Stack& stack, JsonForm form) {
+    push(stack, form, nullptr, stack.first);
+    stack.first = uint32_t(stack.top - stack.values);
+    stack.inObject = form == JsonForm::Object;
+  }
+
+  [[gnu::always_inline]] void close(Stack& stack) {
+    const JsonValue* from = stack.values + stack.first;
+    if (stack.inObject && (stack.top - from) % 2) push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
+    const size_t count = size_t(stack.top - from), bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
+    auto* const node = new (m_source.blocks.allocate(bytes)) JsonNode(stack.inObject);
     m_source.bytes += bytes;
     node->m_parsed = true;
-    node->m_pristine = m_inObject && count == 0;
+    node->m_pristine = stack.inObject && count == 0;
     node->m_count = uint32_t(count);
     node->m_slots = reinterpret_cast<JsonValue*>(node + 1);
-    std::uninitialized_copy_n(m_stack.data() + m_first, count, node->m_slots);
-    m_stack.erase(m_stack.begin() + m_first, m_stack.end());
-    JsonValue& mark = m_stack.back();
+    for (JsonValue* to = node->m_slots; from < stack.top; ++from, ++to) {
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
+    }
+    stack.top = stack.values + stack.first;
+    JsonValue& mark = stack.top[-1];
     mark.m_node = node;
-    m_first = std::exchange(mark.m_length, 0);
-    m_inObject = m_first > 0 && m_stack[m_first - 1].m_form == JsonForm::Object;
+    stack.first = std::exchange(mark.m_length, 0);
+    stack.inObject = stack.first > 0 && stack.values[stack.first - 1].m_form == JsonForm::Object;
   }
 
   JsonSource& m_source;
   const char* const m_end;
   const char* const m_start;
-  std::pmr::vector<JsonValue> m_stack{LargePageMemory::get()};
-  uint32_t m_first = 0;  // where the values of the innermost open node begin; 0 when none is open
-  bool m_inObject = false;
+  JsonValue m_fewValues[64];  // enough for small texts
+  Stack m_stack{m_fewValues, m_fewValues, std::end(m_fewValues)};
+  void* m_block = nullptr;  // for the stack, once it is larger
 };
 
 std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {

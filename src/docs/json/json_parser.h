@@ -3,7 +3,7 @@
 // are not checked. Any thread may call it.
 #pragma once
 #include <memory>
-#include <memory_resource>
+#include <utility>
 
 #include "core/bytes/data_buffer.h"
 
@@ -11,14 +11,45 @@ namespace tolvane {
 
 class JsonNode;
 
+// Memory for the nodes of one tree, which go all at once.
+class JsonBlocks {
+ public:
+  explicit JsonBlocks(size_t firstBlock) : m_nextSize(firstBlock) {}
+  ~JsonBlocks();
+  JsonBlocks(const JsonBlocks&) = delete;
+
+  // Aligned for nodes and values, whose sizes are multiples of 16. Throws std::bad_alloc.
+  void* allocate(size_t bytes) {
+    if (size_t(m_end - m_free) < bytes) return addBlock(bytes);
+    return std::exchange(m_free, m_free + bytes);
+  }
+
+ private:
+  struct alignas(16) Block {
+    Block* earlier;
+  };
+  void* addBlock(size_t bytes);
+
+  Block* m_block = nullptr;
+  char *m_free = nullptr, *m_end = nullptr;
+  size_t m_nextSize;
+};
+
+// Tells whether anything in a parsed tree may own memory or have a handle by now.
+struct JsonEdits {
+  static uint64_t startWatching();
+  static bool noneSince(uint64_t start);
+};
+
 // A text and the tree that points into it. JsonNode::adopt makes it a part of a document.
 struct JsonSource {
-  explicit JsonSource(size_t firstBlock);
+  explicit JsonSource(size_t firstBlock) : blocks(firstBlock) {}
 
   DataBuffer text;
-  std::pmr::monotonic_buffer_resource blocks;
+  JsonBlocks blocks;
   JsonNode* top = nullptr;  // an object; without members when the text has none
   size_t bytes = 0;         // of text and tree
+  const uint64_t editsBefore = JsonEdits::startWatching();
 };
 
 // Takes the memory of the text, which is empty afterwards.

@@ -1,0 +1,162 @@
+#include "docs/json/json_ends.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <numeric>
+#include <utility>
+
+#include "core/bytes/cpu.h"
+#include "core/bytes/simd.h"
+
+namespace tolvane {
+
+JsonEnds::JsonEnds(const char* text, size_t size)
+    : m_text(text), m_size(uint32_t(size / kBlock * kBlock)) {
+  if (cpuHas(kCpuAvx512 | kCpuPclmul | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2")) {
+    m_read = &JsonEnds::readAvx512;
+  } else if (cpuHas(kCpuAvx2 | kCpuPclmul | kCpuBmi2)) {
+    m_read = &JsonEnds::readAvx2;
+  } else {
+    m_state.at = m_size;
+  }
+}
+
+JsonEnds::Known JsonEnds::findMore(Known known, uint32_t wanted) {
+  while (known.count() < wanted && m_state.at < m_size) {
+    uint32_t* const last = std::copy(known.next, known.last, m_ends);
+    known = {m_ends, (this->*m_read)(last)};
+  }
+  return known;
+}
+
+[[gnu::always_inline]] inline bool JsonEnds::State::isWithinString(uint64_t quotes, uint64_t backslashes) {
+  if (!inString || (quotes | backslashes)) return false;
+  escaped = 0;
+  return true;
+}
+
+// A backslash that is not escaped itself escapes the next byte, whatever that is.
+[[gnu::always_inline]] inline uint64_t JsonEnds::State::unescaped(uint64_t quotes, uint64_t backslashes) {
+  if ((backslashes | escaped) == 0) return quotes;
+  uint64_t bits = std::exchange(escaped, 0);
+  for (uint64_t left = backslashes & ~bits; left;) {
+    const uint64_t first = left & -left;
+    bits |= first << 1;
+    escaped = first >> 63;
+    left &= ~(first | first << 1);
+  }
+  return quotes & ~bits;
+}
+
+// False when a literal runs into what no literal holds.
+[[gnu::always_inline]] inline bool JsonEnds::State::findEnds(const Marks& marks, uint64_t quotes, uint64_t inStrings,
+                                                             uint64_t& ends) {
+  inStrings ^= inString;  // from the opening quote up to the one that closes, which is not in it
+  const uint64_t closers = marks.closers & ~inStrings, openers = (marks.openers & ~inStrings) | (quotes & inStrings);
+  const uint64_t literals = ~(inStrings | quotes | closers | openers);
+  const uint64_t behindLiterals = literals << 1 | inLiteral;
+  inString = uint64_t(int64_t(inStrings) >> 63);
+  inLiteral = literals >> 63;
+  ends = (quotes & ~inStrings) | (closers & behindLiterals);
+  return !(openers & behindLiterals);
+}
+
+alignas(64) static constexpr auto kPlaces = [] {
+  std::array<uint8_t, 64> places{};
+  std::iota(places.begin(), places.end(), 0);
+  return places;
+}();
+
+#define TARGET_AVX2 __attribute__((target("avx2,pclmul,bmi,bmi2,popcnt")))
+#define TARGET_AVX512 __attribute__((target("avx512f,avx512bw,avx512vl,avx512dq,avx512vbmi2,avx2,pclmul,bmi,bmi2,popcnt")))
+
+// Each bit becomes the sum of those up to it: set between an opening quote and the next.
+TARGET_AVX2 static inline uint64_t sumUpToEach(uint64_t bits) {
+  const __m128i product = _mm_clmulepi64_si128(_mm_set_epi64x(0, int64_t(bits)), _mm_set1_epi8(-1), 0);
+  return uint64_t(_mm_cvtsi128_si64(product));
+}
+
+TARGET_AVX2 uint32_t* JsonEnds::readAvx2(uint32_t* to) {
+  State state = m_state;
+  const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
+  for (; state.at < end; state.at += kBlock) {
+    const auto* const from = reinterpret_cast<const __m256i*>(m_text + state.at);
+    const __m256i low = _mm256_loadu_si256(from), high = _mm256_loadu_si256(from + 1);
+    const __m256i caseBit = _mm256_set1_epi8(' ');
+    const __m256i lowBrackets = _mm256_or_si256(low, caseBit), highBrackets = _mm256_or_si256(high, caseBit);
+#define MASK(found) uint64_t(uint32_t(_mm256_movemask_epi8(found)))
+#define IS(bytes, c) _mm256_cmpeq_epi8(bytes, _mm256_set1_epi8(c))
+    // By their low halves: a space, a tab, a line feed, a comma and a carriage return.
+    const __m256i table = _mm256_setr_epi8(' ', 0, 0, 0, 0, 0, 0, 0, 0, '\t', '\n', 0, ',', '\r', 0, 0,  //
+                                           ' ', 0, 0, 0, 0, 0, 0, 0, 0, '\t', '\n', 0, ',', '\r', 0, 0);
+#define CLOSERS(bytes, brackets) \
+  _mm256_or_si256(_mm256_cmpeq_epi8(_mm256_shuffle_epi8(table, bytes), bytes), IS(brackets, '}'))
+#define OPENERS(bytes, brackets) _mm256_or_si256(IS(bytes, ':'), IS(brackets, '{'))
+    const uint64_t quotes = MASK(IS(low, '"')) | MASK(IS(high, '"')) << 32;
+    const uint64_t backslashes = MASK(IS(low, '\\')) | MASK(IS(high, '\\')) << 32;
+    if (state.isWithinString(quotes, backslashes)) continue;
+    const Marks marks{
+        MASK(CLOSERS(low, lowBrackets)) | MASK(CLOSERS(high, highBrackets)) << 32,
+        MASK(OPENERS(low, lowBrackets)) | MASK(OPENERS(high, highBrackets)) << 32,
+    };
+#undef OPENERS
+#undef CLOSERS
+#undef IS
+#undef MASK
+    const uint64_t delimiters = state.unescaped(quotes, backslashes);
+    uint64_t ends;
+    if (!state.findEnds(marks, delimiters, sumUpToEach(delimiters), ends)) {
+      state.at = m_size;
+      break;
+    }
+    uint32_t* const next = to + std::popcount(ends);
+    do {
+      constexpr int kGroup = 8;
+      for (int i = 0; i < kGroup; ++i, ends &= ends - 1) *to++ = state.at + uint32_t(std::countr_zero(ends));
+    } while (ends);
+    to = next;
+  }
+  m_state = state;
+  return to;
+}
+
+TARGET_AVX512 uint32_t* JsonEnds::readAvx512(uint32_t* to) {
+  State state = m_state;
+  const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
+  const __m512i table =
+      _mm512_broadcast_i32x4(_mm_setr_epi8(' ', 0, 0, 0, 0, 0, 0, 0, 0, '\t', '\n', 0, ',', '\r', 0, 0));
+  const __m512i places = _mm512_load_si512(kPlaces.data());
+  for (; state.at < end; state.at += kBlock) {
+    const __m512i bytes = _mm512_loadu_si512(m_text + state.at);
+    const __m512i brackets = _mm512_or_si512(bytes, _mm512_set1_epi8(' '));
+#define IS(bytes, c) _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8(c))
+    const uint64_t quotes = IS(bytes, '"'), backslashes = IS(bytes, '\\');
+    if (state.isWithinString(quotes, backslashes)) continue;
+    const Marks marks{
+        _mm512_cmpeq_epi8_mask(_mm512_shuffle_epi8(table, bytes), bytes) | IS(brackets, '}'),
+        IS(bytes, ':') | IS(brackets, '{'),
+    };
+#undef IS
+    const uint64_t delimiters = state.unescaped(quotes, backslashes);
+    uint64_t ends;
+    if (!state.findEnds(marks, delimiters, sumUpToEach(delimiters), ends)) {
+      state.at = m_size;
+      break;
+    }
+    const __m512i found = _mm512_maskz_compress_epi8(ends, places);
+    const __m512i start = _mm512_set1_epi32(int(state.at));
+    _mm512_storeu_si512(to, _mm512_add_epi32(start, _mm512_cvtepu8_epi32(_mm512_castsi512_si128(found))));
+    const int count = std::popcount(ends);
+    constexpr int kGroup = 16;
+    if (count > kGroup) {
+      const __m128i others = _mm512_extracti32x4_epi32(found, 1);
+      _mm512_storeu_si512(to + kGroup, _mm512_add_epi32(start, _mm512_cvtepu8_epi32(others)));
+    }
+    to += count;
+  }
+  m_state = state;
+  return to;
+}
+
+}  // namespace tolvane
