@@ -1,7 +1,9 @@
 // Texts for JSON, for URLs and in hexadecimal, encoded words, and templates.
+#include <emmintrin.h>
 #include <string.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "core/lists/arrays.h"
 #include "core/string/cstring.h"
@@ -71,15 +73,26 @@ static int32_t readHex4(const char* p) {
   return value;
 }
 
+// There is room for all that is left of the text.
+static const char* copyUpToBackslash(const char* p, const char* end, char* to) {
+  constexpr ptrdiff_t kBlock = sizeof(__m128i);
+  for (; end - p >= kBlock; p += kBlock, to += kBlock) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes);
+    const int found = _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')));
+    if (found) return p + std::countr_zero(unsigned(found));
+  }
+  while (p < end && *p != '\\') *to++ = *p++;
+  return p;
+}
+
 bool StringBuffer::jsonUnescape(const void* bytes, size_t n, StringBuffer& out) {
   if (!bytes || !n) return true;
   const char *p = static_cast<const char*>(bytes), *const end = p + n;
   if (!out.ensureCapacity(n)) return false;
   char* to = out.m_data + out.m_length;  // nothing gets longer: six bytes give three at most
   while (p < end) {
-    auto next = static_cast<const char*>(memchr(p, '\\', size_t(end - p)));
-    if (!next) next = end;
-    memmove(to, p, size_t(next - p));
+    const char* const next = copyUpToBackslash(p, end, to);
     to += next - p;
     if (end - next < 2) break;
     const char c = next[1];

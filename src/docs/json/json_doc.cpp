@@ -1,5 +1,6 @@
 #include "docs/json/json_doc.h"
 
+#include <emmintrin.h>
 #include <string.h>
 
 #include <algorithm>
@@ -111,9 +112,27 @@ JsonType JsonValue::type() const {
   return text == "true" || text == "false" ? kJsonBool : text == "null" ? kJsonNull : kJsonNumber;
 }
 
+// Copies a text of up to 16 bytes; false when it may hold an escape, or is longer. Most texts are short and hold none.
+static bool appendShortPlain(const char* text, size_t size, StringBuffer& out) {
+  const auto wordAt = [text](size_t at) {
+    int64_t word;
+    memcpy(&word, text + at, sizeof word);
+    return word;
+  };
+  if (size > sizeof(__m128i)) return false;
+  if (size < sizeof(int64_t)) {
+    if (std::string_view(text, size).find('\\') != std::string_view::npos) return false;
+  } else {
+    const __m128i bytes = _mm_set_epi64x(wordAt(0), wordAt(size - sizeof(int64_t)));  // they may overlap
+    if (_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')))) return false;
+  }
+  return out.appendN(text, size);
+}
+
 bool JsonValue::appendText(StringBuffer& out) const {
   if (node()) return emitJson(*m_node, {}, out);
-  return !isMissing() && StringBuffer::jsonUnescape(m_text, m_length, out);
+  if (isMissing()) return false;
+  return appendShortPlain(m_text, m_length, out) || StringBuffer::jsonUnescape(m_text, m_length, out);
 }
 
 // ---- Nodes: life and death ----

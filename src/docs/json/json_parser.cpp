@@ -55,9 +55,16 @@ constexpr auto kStarts = [] {
   return starts;
 }();
 
-const char* skipBlanks(const char* p) {
-  while (isTextSpace(*p)) ++p;
-  return p;
+[[gnu::noinline]] const char* skipLongBlanks(const char* p) {
+  for (;; p += sizeof(__m128i)) {
+    const unsigned others = 0xFFFF ^ findInVector<' ', '\n', '\r', '\t'>(p);
+    if (others) return p + std::countr_zero(others);
+  }
+}
+
+// Mostly there is none, or one, or an indented line.
+[[gnu::always_inline]] inline const char* skipBlanks(const char* p) {
+  return !isTextSpace(*p) || !isTextSpace(*++p) ? p : skipLongBlanks(p);
 }
 
 }  // namespace
@@ -145,7 +152,7 @@ class JsonParser {
           value = skipBlanks(end + 1);
           if (*value++ != ':') break;
         }
-        if (isTextSpace(*value)) value = skipBlanks(value);
+        value = skipBlanks(value);
         if (kStarts[uint8_t(*value)] == Start::Odd) break;
         push(stack, JsonForm::String, p + 1, end);
         ++known.next;
