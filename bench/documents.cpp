@@ -73,17 +73,15 @@ std::string record(int i, const char* city, const char* line, const char* space)
          "," + member("tags", "[\"alpha\"," + std::string(space) + "\"beta\"]") + "," + member("note", "null") + line + "}";
 }
 
-int64_t readAll(const JsonNode& top, StringBuffer& value) {
+int64_t readAll(const JsonNode& top, StringBuffer& scratch) {
   int64_t total = 0;
   for (uint32_t i = 0; i < top.size(); ++i) {
     if (top.isObject()) total += int64_t(top.name(i).stored().size());
     const JsonValue& item = top.value(i);
     if (item.node()) {
-      total += readAll(*item.node(), value);
+      total += readAll(*item.node(), scratch);
     } else {
-      value.clearKeepCapacity();
-      item.appendText(value);
-      total += value.getSize();
+      total += int64_t(item.decoded(scratch).size());
     }
   }
   return total;
@@ -121,11 +119,11 @@ void compareJson(const std::string& name, const std::string& text) {
     JsonDoc doc;
     load(doc);
   };
-  StringBuffer value, out;
+  StringBuffer scratch, out;
   const auto readValues = [&] {
     JsonDoc doc;
     load(doc);
-    bench::keep(readAll(doc.root(), value));
+    bench::keep(readAll(doc.root(), scratch));
   };
   JsonDoc doc;
   prepare();

@@ -72,10 +72,9 @@ static int32_t findElement(const JsonNode* array, Test test) {
 }
 
 static const JsonValue* memberByDecodedName(const JsonNode* object, std::string_view name) {
-  StringBuffer decoded;
+  StringBuffer scratch;
   for (int32_t i = 0; object && object->has(i); ++i) {
-    decoded.clearKeepCapacity();
-    if (object->name(i).appendText(decoded) && decoded.view() == name) return &object->value(i);
+    if (object->name(i).decoded(scratch) == name) return &object->value(i);
   }
   return nullptr;
 }

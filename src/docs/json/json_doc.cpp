@@ -112,27 +112,42 @@ JsonType JsonValue::type() const {
   return text == "true" || text == "false" ? kJsonBool : text == "null" ? kJsonNull : kJsonNumber;
 }
 
-// Copies a text of up to 16 bytes; false when it may hold an escape, or is longer. Most texts are short and hold none.
-static bool appendShortPlain(const char* text, size_t size, StringBuffer& out) {
-  const auto wordAt = [text](size_t at) {
+// Whether it reads as it is stored: without escapes, and without a NUL at its end, which no text keeps.
+[[gnu::always_inline]] static inline bool isPlain(std::string_view text) {
+  constexpr size_t kWord = sizeof(int64_t), kBlock = sizeof(__m128i);
+  const size_t size = text.size();
+  const auto wordAt = [&](size_t at) {
     int64_t word;
-    memcpy(&word, text + at, sizeof word);
+    memcpy(&word, text.data() + at, kWord);
     return word;
   };
-  if (size > sizeof(__m128i)) return false;
-  if (size < sizeof(int64_t)) {
-    if (std::string_view(text, size).find('\\') != std::string_view::npos) return false;
-  } else {
-    const __m128i bytes = _mm_set_epi64x(wordAt(0), wordAt(size - sizeof(int64_t)));  // they may overlap
-    if (_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')))) return false;
-  }
-  return out.appendN(text, size);
+  const auto hasBackslash = [](__m128i bytes) {
+    return _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))) != 0;
+  };
+  if (size < kWord) return text.find('\\') == text.npos && !text.ends_with('\0');
+  if (text.back() == 0) return false;
+  if (size <= kBlock) return !hasBackslash(_mm_set_epi64x(wordAt(0), wordAt(size - kWord)));  // they may overlap
+  const auto blockAt = [&](size_t at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + at)); };
+  if (size <= 2 * kBlock) return !hasBackslash(blockAt(0)) && !hasBackslash(blockAt(size - kBlock));
+  return !memchr(text.data(), '\\', size);
+}
+
+std::string_view JsonValue::decoded(StringBuffer& scratch) const {
+  return isPlain(stored()) ? stored() : decodeInto(scratch);
+}
+
+[[gnu::noinline]] std::string_view JsonValue::decodeInto(StringBuffer& scratch) const {
+  scratch.clearKeepCapacity();
+  if (!StringBuffer::jsonUnescape(m_text, m_length, scratch)) throw std::bad_alloc();
+  return scratch.view();
 }
 
 bool JsonValue::appendText(StringBuffer& out) const {
+  constexpr uint32_t kShort = 16;
   if (node()) return emitJson(*m_node, {}, out);
   if (isMissing()) return false;
-  return appendShortPlain(m_text, m_length, out) || StringBuffer::jsonUnescape(m_text, m_length, out);
+  if (m_length <= kShort && isPlain(stored())) return out.append(stored());
+  return StringBuffer::jsonUnescape(m_text, m_length, out);
 }
 
 // ---- Nodes: life and death ----

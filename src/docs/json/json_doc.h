@@ -72,7 +72,9 @@ class JsonValue {
   std::string_view stored() const { return {m_text, m_length}; }  // of a scalar
   int64_t heapBytes() const { return 48 + int64_t(m_length); }    // an estimate, without what a node holds
 
-  // Appends a scalar without its escapes, an object or array as compact JSON.
+  // A scalar without its escapes. It lies where it is stored, or in the scratch.
+  std::string_view decoded(StringBuffer& scratch) const;
+  // Appends the same; an object or array as compact JSON.
   bool appendText(StringBuffer& out) const;
   void assign(const JsonItem& item);
 
@@ -80,6 +82,7 @@ class JsonValue {
   friend class JsonNode;
   friend class JsonParser;
   explicit JsonValue(const JsonItem& item);
+  std::string_view decodeInto(StringBuffer& scratch) const;
   void release();
 
   union {
