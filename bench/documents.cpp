@@ -2,6 +2,8 @@
 //   apt-get install libsimdjson-dev libpugixml-dev libfccp-dev rapidjson-dev
 // A peer that was missing when this was built is passed over. Both sides get a text in the form that they take without
 // a copy, make a tree, and drop it. JSON_FILE and XML_FILE name documents of your own.
+#include <malloc.h>
+
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -261,6 +263,9 @@ void compareCsv() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  // Neither side shall pay for memory that went back to the system a moment ago.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
   const std::string chosen = argc > 1 ? argv[1] : "";
   if (chosen.empty() || chosen == "json") compareAllJson();
   if (chosen.empty() || chosen == "xml") compareXml();
