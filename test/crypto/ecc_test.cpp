@@ -5,6 +5,7 @@
 #include "crypto/curves/residue.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/random/prng.h"
+#include "processors.h"
 #include "vectors.h"
 
 using namespace tolvane;
@@ -144,32 +145,51 @@ TEST(Ecc, ScalarsNextToTheOrder) {
   }
 }
 
-// The multiples of the base point are summed up from the lowest: there k = 2 t - n adds t to itself, where t has only
-// the highest digit. Other numbers take different paths through the tables.
-TEST(Ecc, BothWaysToMultiplyTheBasePointAgree) {
-  for (const CurveParameters* curve : kCurves) {
-    const EcEngine& engine = EcEngine::of(*curve);
-    const EcCoordinates base = engine.multiplyBase({{1}});
-    const mp_int n = number(curve->n);
-    std::vector<mp_int> scalars(50);
-    for (mp_int& k : scalars) mp_int::setRandomBelow(k, n);
-    for (int bit = int(engine.orderBits) - 8; bit < int(engine.orderBits); ++bit) {
-      mp_int t, unit;
-      mp_int::setPowerOfTwo(unit, bit);
-      mp_int::mod(n, unit, t);
-      for (mp_int::sub(n, t, t); !t.isZero(); mp_int::sub(t, unit, t)) {
-        mp_int k;
-        mp_int::add(t, t, k);
-        if (mp_int::compare(k, n) <= 0) break;
-        mp_int::sub(k, n, scalars.emplace_back());
-      }
+// Sums that are formed from the lowest digit, or in several parts, meet equal points in the last step for a few k = 2 t
+// - n only: t is the highest digit of n, or every second one.
+static std::vector<EcNumber> scalarsThatDoubleLast(const EcEngine& engine) {
+  std::vector<EcNumber> scalars;
+  for (const int window : {5, 6}) {
+    const int count = int(engine.orderBits + window - 1) / window;
+    EcNumber everySecond{}, highest{};
+    for (int i = 0; i < count; ++i) {
+      // Odd digits, between -2^window and 2^window.
+      const int position = i * window, last = i == count - 1;
+      const int digit = int(2 * bitsAt(engine.order, position + 1, window)) + 1 - (last ? 0 : 1 << window);
+      EcNumber term{}, sum = {};
+      term[position / 64] = Limb(abs(digit)) << position % 64;
+      if (position % 64 && position < 512) term[position / 64 + 1] = Limb(abs(digit)) >> (64 - position % 64);
+      digit < 0 ? subtractFrom(sum, term) : addTo(sum, term);
+      if (i % 2) addTo(everySecond, sum);
+      if (last) highest = sum;
     }
-    for (const mp_int& k : scalars) {
-      if (k.isZero() || mp_int::compare(k, n) >= 0) continue;
-      EcNumber scalar{};
-      k.toLimbs(scalar.limb, std::size(scalar.limb));
-      const EcCoordinates a = engine.multiplyBase(scalar), b = engine.multiply(scalar, base);
-      EXPECT_EQ(0, memcmp(&a, &b, sizeof a)) << curve->name;
+    for (EcNumber k : {everySecond, highest}) {
+      addTo(k, k);
+      EcNumber opposite = engine.order;
+      subtractFrom(opposite, k);
+      subtractFrom(k, engine.order);
+      scalars.push_back(k[8] >> 63 ? opposite : k);
+    }
+  }
+  return scalars;
+}
+
+TEST(Ecc, BothWaysToMultiplyTheBasePointAgree) {
+  for (const uint32_t features : {~0u, kWithAvx2, 0u}) {
+    const CpuMask mask(features);
+    for (const CurveParameters* curve : kCurves) {
+      const EcEngine& engine = EcEngine::of(*curve);
+      const EcCoordinates base = engine.multiplyBase({{1}});
+      std::vector<EcNumber> scalars = scalarsThatDoubleLast(engine);
+      for (int i = 0; i < 50; ++i) {
+        mp_int k;
+        mp_int::setRandomBelow(k, number(curve->n));
+        k.toLimbs(scalars.emplace_back().limb, std::size(base.x.limb));
+      }
+      for (const EcNumber& k : scalars) {
+        const EcCoordinates a = engine.multiplyBase(k), b = engine.multiply(k, base);
+        EXPECT_EQ(0, memcmp(&a, &b, sizeof a)) << curve->name << " " << features << " " << &k - scalars.data();
+      }
     }
   }
 }

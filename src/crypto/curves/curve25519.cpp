@@ -5,6 +5,7 @@
 
 #include "crypto/curves/field25519.h"
 #include "crypto/curves/residue.h"
+#include "crypto/curves/residue_lanes.h"
 #include "crypto/curves/scalar_digits.h"
 #include "crypto/hash/sha.h"
 
@@ -95,8 +96,8 @@ struct Point {
 };
 
 const Addend* baseMultiples(int window) {
-  static const Addend* const table = newBaseTable<Addend>(Point::from(kBaseX, kBaseY), kWindows);
-  return table + window * kMultiples<kBaseWindowBits>;
+  static const auto* const table = new auto(baseTable<kBaseWindowBits, Addend>(Point::from(kBaseX, kBaseY), kWindows));
+  return table->data() + window * kMultiples<kBaseWindowBits>;
 }
 
 // For an even k, k + L gives the same multiple of the base point.
@@ -105,13 +106,80 @@ Number madeOdd(Number k) {
   return k;
 }
 
+// Eight points, with the additions of Point.
+constexpr FixedModulus<4> kPrime("7FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFED");
+using FieldLanes = ResidueLanes<kPrime>;
+using LaneMultiples = LaneTable<FieldLanes, 3>;  // each the three numbers of an Addend
+struct PointLanes {
+  TOLVANE_LANES static PointLanes neutral() {
+    return {FieldLanes::zero(), FieldLanes::one(), FieldLanes::one(), FieldLanes::zero()};
+  }
+  TOLVANE_LANES PointLanes plus(const LaneMultiples::Entry& addend) const {
+    const auto& [yPlusX, yMinusX, t2d] = addend.coordinate;
+    return plusScaled(yPlusX, yMinusX, t2d, z);
+  }
+  TOLVANE_LANES PointLanes plusMoved(int distance, const FieldLanes& twiceD) const {
+    const FieldLanes otherX = x.moved(distance), otherY = y.moved(distance), otherZ = z.moved(distance);
+    return plusScaled((otherY + otherX).carried(), (otherY - otherX).lifted(), t.moved(distance) * twiceD,
+                      (otherZ + otherZ).carried() * z);
+  }
+  TOLVANE_LANES void replaceIf(__mmask8 lanes, const PointLanes& other) {
+    x.replaceIf(lanes, other.x);
+    y.replaceIf(lanes, other.y);
+    z.replaceIf(lanes, other.z);
+    t.replaceIf(lanes, other.t);
+  }
+  FieldLanes x, y, z, t;
+
+ private:
+  TOLVANE_LANES [[gnu::noinline]] PointLanes plusScaled(const FieldLanes& yPlusX, const FieldLanes& yMinusX,
+                                                        const FieldLanes& t2d, const FieldLanes& d) const {
+    const FieldLanes a = (y - x).lifted() * yMinusX, b = (y + x).carried() * yPlusX, c = t * t2d;
+    const FieldLanes e = (b - a).lifted(), f = (d - c).lifted(), g = (d + c).carried(), h = (b + a).carried();
+    return {e * f, g * h, f * g, e * h};
+  }
+};
+
+// Each lane sums up every eighth window.
+TOLVANE_LANES [[gnu::noinline]] Point baseTimesInLanes(const Number& oddK) {
+  static const LaneMultiples* const table = new LaneMultiples(
+      baseTable<kLaneWindowBits, Addend>(Point::from(kBaseX, kBaseY), windowsFor<kLaneWindowBits>(kScalarBits + 1)),
+      [](const Addend& multiple, int number) {
+        return (number == 0 ? multiple.yPlusX : number == 1 ? multiple.yMinusX : multiple.t2d).value();
+      });
+  static const Number d = kTwiceD.value();
+  PointLanes sum = PointLanes::neutral();
+  for (int round = 0; round < table->rounds(); ++round) {
+    LaneMultiples::Entry multiple;
+    const __mmask8 negative = table->pick(round, oddK, multiple);
+    auto& [yPlusX, yMinusX, t2d] = multiple.coordinate;
+    const FieldLanes before = yPlusX;
+    yPlusX.replaceIf(negative, yMinusX);
+    yMinusX.replaceIf(negative, before);
+    t2d.negateIf(negative);
+    sum.replaceIf(table->lanesOf(round), sum.plus(multiple));
+  }
+  const FieldLanes twiceD = FieldLanes::all(d);
+  for (const int distance : {4, 2, 1}) sum = sum.plusMoved(distance, twiceD);
+  Number x[1], y[1], z[1], t[1];
+  sum.x.store(x);
+  sum.y.store(y);
+  sum.z.store(z);
+  sum.t.store(t);
+  return {Product(x[0]), Product(y[0]), Product(z[0]), Product(t[0])};
+}
+
+template <bool kIsPublic = false>
 Point baseTimes(const Number& k) {
   const Wiped<Number> scalar = madeOdd(k);
+  if (hasLanes()) return baseTimesInLanes(scalar);
   Point sum = Point::neutral();
   for (int window = 0; window < kWindows; ++window) {
     const OddDigit digit = digitAt<kBaseWindowBits>(scalar, window, kWindows);
-    const Addend multiple = pickMultiple<kMultiples<kBaseWindowBits>>(baseMultiples(window), digit.index);
-    sum = sum.plus(multiple.negatedIf(digit.negative));
+    const Addend* multiples = baseMultiples(window);
+    sum = sum.plus(
+        (kIsPublic ? multiples[digit.index] : pickMultiple<kMultiples<kBaseWindowBits>>(multiples, digit.index))
+            .negatedIf(digit.negative));
   }
   return sum;
 }
@@ -133,12 +201,7 @@ Point baseTimesMinus(const Number& s, const Number& k, Point a) {
     sum =
         digit ? sum.doubled().plus(odd[index].negatedIf(limbs::maskIf(digit > 0)), twiceZ[index]) : sum.doubled(i == 0);
   }
-  const Number oddS = madeOdd(s);
-  for (int window = 0; window < kWindows; ++window) {
-    const OddDigit digit = digitAt<kBaseWindowBits>(oddS, window, kWindows);
-    sum = sum.plus(baseMultiples(window)[digit.index].negatedIf(digit.negative));
-  }
-  return sum;
+  return sum.plus(baseTimes<true>(s));
 }
 
 Product squaredTimes(Product x, int count) {

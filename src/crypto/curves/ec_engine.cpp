@@ -4,6 +4,7 @@
 
 #include "crypto/curves/field521.h"
 #include "crypto/curves/residue.h"
+#include "crypto/curves/residue_lanes.h"
 #include "crypto/curves/scalar_digits.h"
 
 namespace tolvane {
@@ -69,6 +70,37 @@ struct alignas(16) JacobianPoint {
   }
 };
 
+// Eight points, with the additions of JacobianPoint. No point may be added to itself.
+template <class Field>
+struct JacobianLanes {
+  TOLVANE_LANES [[gnu::noinline]] JacobianLanes plus(const Field& otherX, const Field& otherY) const {
+    const Field zz = z * z;
+    return plusScaled(x, y, otherX * zz, otherY * z * zz, z);
+  }
+  TOLVANE_LANES [[gnu::noinline]] JacobianLanes plus(const JacobianLanes& other) const {
+    const Field zz = z * z, otherZz = other.z * other.z;
+    return plusScaled(x * otherZz, y * other.z * otherZz, other.x * zz, other.y * z * zz, z * other.z);
+  }
+  TOLVANE_LANES JacobianLanes moved(int distance) const {
+    return {x.moved(distance), y.moved(distance), z.moved(distance)};
+  }
+  TOLVANE_LANES void replaceIf(__mmask8 lanes, const JacobianLanes& other) {
+    x.replaceIf(lanes, other.x);
+    y.replaceIf(lanes, other.y);
+    z.replaceIf(lanes, other.z);
+  }
+  Field x, y, z;
+
+ private:
+  TOLVANE_LANES static JacobianLanes plusScaled(const Field& x1, const Field& y1, const Field& x2, const Field& y2,
+                                                const Field& commonZ) {
+    const Field dx = (x2 - x1).lifted(), dy = (y2 - y1).lifted();
+    const Field dx2 = dx * dx, dx3 = dx2 * dx, scaledX = x1 * dx2;
+    const Field newX = (dy * dy - dx3 - scaledX - scaledX).reduced();
+    return {newX, (dy * (scaledX - newX).lifted() - y1 * dx3).reduced(), commonZ * dx};
+  }
+};
+
 template <const CurveParameters& kCurve>
 class Engine final : public EcEngine {
   static constexpr int N = (kCurve.size + 7) / 8;
@@ -123,7 +155,8 @@ class Engine final : public EcEngine {
   bool verify(const EcNumber& r, const EcNumber& s, const EcNumber& e, const EcCoordinates& key) const override {
     const Scalar w = Scalar::from(s.limb).inverse();
     const Point ofKey = publicTimes((Scalar::from(r.limb) * w).value(), enter(key));
-    const Point sum = plusPublicBaseTimes(ofKey, (Scalar::from(e.limb) * w).value());
+    const Point ofBase = baseTimes<true>((Scalar::from(e.limb) * w).value());
+    const Point sum = ofBase.z.maskIfZero() ? ofKey : ofKey.plus(ofBase);
     if (sum.z.maskIfZero()) return false;
     // x modulo n has to be r. Trying r and r + n saves the division by z.
     const Field zz = sum.z.squared();
@@ -150,10 +183,10 @@ class Engine final : public EcEngine {
     return {widen(affine.x), widen(affine.y)};
   }
 
+  static Point basePoint() { return Point::from(enter({EcNumber::fromHex(kCurve.gx), EcNumber::fromHex(kCurve.gy)})); }
   static const Affine* baseMultiples(int window) {
-    static constexpr EcCoordinates base{EcNumber::fromHex(kCurve.gx), EcNumber::fromHex(kCurve.gy)};
-    static const Affine* const table = newBaseTable<Affine>(Point::from(enter(base)), kWindows);
-    return table + window * kMultiples<kBaseWindowBits>;
+    static const auto* const table = new auto(baseTable<kBaseWindowBits, Affine>(basePoint(), kWindows));
+    return table->data() + window * kMultiples<kBaseWindowBits>;
   }
 
   // An even k is replaced by n - k, which gives the opposite point.
@@ -167,25 +200,52 @@ class Engine final : public EcEngine {
     Limb negative;
   };
 
+  static constexpr bool kHasLanes = kPrime.bits <= 384;
+
+  // Each lane sums up every eighth window. Then the lanes are added in pairs, and in pairs of pairs. Until there the
+  // sums are different numbers, and too small to be equal modulo n.
+  TOLVANE_LANES [[gnu::noinline]] static Point baseTimesInLanes(const OddScalar& scalar) {
+    using Lanes = ResidueLanes<kPrime>;
+    using Table = LaneTable<Lanes, 2>;
+    static const Table* const table =
+        new Table(baseTable<kLaneWindowBits, Affine>(basePoint(), windowsFor<kLaneWindowBits>(kOrder.bits)),
+                  [](const Affine& multiple, int number) { return (number ? multiple.y : multiple.x).value(); });
+    JacobianLanes<Lanes> sum;
+    for (int round = 0; round < table->rounds(); ++round) {
+      typename Table::Entry multiple;
+      const __mmask8 negative = table->pick(round, scalar.k, multiple) ^ __mmask8(scalar.negative);
+      auto& [x, y] = multiple.coordinate;
+      y.negateIf(negative);
+      if (round == 0) {
+        sum = {x, y, Lanes::one()};
+      } else {
+        sum.replaceIf(table->lanesOf(round), sum.plus(x, y));
+      }
+    }
+    sum = sum.plus(sum.moved(4));
+    sum = sum.plus(sum.moved(2));
+    Number x[2], y[2], z[2];
+    sum.x.store(x);
+    sum.y.store(y);
+    sum.z.store(z);
+    return Point{Field::from(x[0]), Field::from(y[0]), Field::from(z[0])}.plus(
+        Point{Field::from(x[1]), Field::from(y[1]), Field::from(z[1])});
+  }
+
+  template <bool kIsPublic = false>
   static Point baseTimes(const Wiped<Number>& k) {
     const OddScalar scalar(k);
+    if constexpr (kHasLanes) {
+      if (hasLanes()) return baseTimesInLanes(scalar);
+    }
     const auto multipleFor = [&](int window) {
       const OddDigit digit = digitAt<kBaseWindowBits>(scalar.k, window, kWindows);
-      return pickMultiple<kMultiples<kBaseWindowBits>>(baseMultiples(window), digit.index)
+      const Affine* multiples = baseMultiples(window);
+      return (kIsPublic ? multiples[digit.index] : pickMultiple<kMultiples<kBaseWindowBits>>(multiples, digit.index))
           .negatedIf(digit.negative ^ scalar.negative);
     };
     Point sum = Point::from(multipleFor(0));
     for (int window = 1; window < kWindows; ++window) sum = sum.plus(multipleFor(window));
-    return sum;
-  }
-
-  static Point plusPublicBaseTimes(Point sum, const Number& k) {
-    const OddScalar scalar(k);
-    for (int window = 0; window < kWindows; ++window) {
-      const OddDigit digit = digitAt<kBaseWindowBits>(scalar.k, window, kWindows);
-      const Affine multiple = baseMultiples(window)[digit.index].negatedIf(digit.negative ^ scalar.negative);
-      sum = sum.z.maskIfZero() ? Point::from(multiple) : sum.plus(multiple);
-    }
     return sum;
   }
 

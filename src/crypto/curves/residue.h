@@ -18,9 +18,9 @@ struct FixedModulus {
       for (int i = 0; ++multiplier[i] == 0;) ++i;
     }
     r[0] = 1;
-    r = timesR(r);
-    r2 = timesR(r);
-    r3 = timesR(r2);
+    r = timesPowerOfTwo(r, 64 * N);
+    r2 = timesPowerOfTwo(r, 64 * N);
+    r3 = timesPowerOfTwo(r2, 64 * N);
   }
 
   FixedNumber<N> value;
@@ -31,9 +31,8 @@ struct FixedModulus {
   Limb negativeInverse = 1;        // -1/value modulo 2^64
   int bits = 0;
 
- private:
-  constexpr FixedNumber<N> timesR(FixedNumber<N> x) const {
-    for (int bit = 0; bit < 64 * N; ++bit) {
+  constexpr FixedNumber<N> timesPowerOfTwo(FixedNumber<N> x, int power) const {
+    for (int bit = 0; bit < power; ++bit) {
       FixedNumber<N> reduced{};
       Limb carry = 0, borrow = 0;
       for (int i = 0; i < N; ++i) {

@@ -91,19 +91,19 @@ auto invertEachZ(const std::vector<Point>& points) {
 }
 
 // For each window the multiples of a base point that its digit can ask for: a multiplication then needs no doubling.
-template <class Entry, class Point>
-const Entry* newBaseTable(Point base, int windows) {
-  constexpr int kCount = kMultiples<kBaseWindowBits>;
+template <int kBits, class Entry, class Point>
+std::vector<Entry> baseTable(Point base, int windows) {
+  constexpr int kCount = kMultiples<kBits>;
   std::vector<Point> points;
   points.reserve(size_t(windows) * kCount);
   for (int window = 0; window < windows; ++window) {
     const Point twice = base.doubled();
     points.push_back(base);
     for (int i = 1; i < kCount; ++i) points.push_back(points.back().plus(twice));
-    base = points.back().plus(base);  // 2^kBaseWindowBits - 1, and 1
+    base = points.back().plus(base);  // 2^kBits - 1, and 1
   }
   const auto inverses = invertEachZ(points);
-  Entry* table = new Entry[points.size()];
+  std::vector<Entry> table(points.size());
   for (size_t i = 0; i < points.size(); ++i) table[i] = points[i].toAffine(inverses[i]);
   return table;
 }
