@@ -280,7 +280,7 @@ static void expandKey(AesKey& key, const uint8_t* bytes, int bits) {
 
 void AesKey::set(const uint8_t* key, int bits) {
   rounds = bits / 32 + 6;
-  fast = aesFast(rounds);
+  fast = aesFast();
   if (fast && bits != 192)
     aesExpandKey(*this, key);
   else

@@ -2,6 +2,8 @@
 
 #include <string.h>
 
+#include <type_traits>
+
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
 #include "crypto/cipher/aes_core.h"
@@ -11,13 +13,8 @@
 
 namespace tolvane {
 
-static constexpr size_t kLanes = 8;  // blocks that are under way at the same time
-
-TARGET static inline __m128i load(const void* p) { return _mm_loadu_si128(static_cast<const __m128i*>(p)); }
-TARGET static inline void store(void* p, __m128i x) { _mm_storeu_si128(static_cast<__m128i*>(p), x); }
-TARGET static inline __m128i reverse(__m128i x) {
-  return _mm_shuffle_epi8(x, _mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
-}
+static inline __m128i load(const void* p) { return _mm_loadu_si128(static_cast<const __m128i*>(p)); }
+static inline void store(void* p, __m128i x) { _mm_storeu_si128(static_cast<__m128i*>(p), x); }
 
 // --- Keys -----------------------------------------------------------------------------------------------------------
 
@@ -63,62 +60,12 @@ TARGET void aesInvertKeys(AesKey& key) {
   memcpy(key.dec[last], key.enc[0], 16);
 }
 
-// --- Blocks ---------------------------------------------------------------------------------------------------------
-
-// Loops over lanes must be unrolled, or the lanes would live in memory.
-#define EACH _Pragma("GCC unroll 8") for (size_t i = 0; i < n; ++i)
-
-template <bool encrypting, size_t n>
-TARGET static inline void cryptLanes(const AesKey& key, __m128i (&x)[n]) {
-  const auto& keys = encrypting ? key.enc : key.dec;
-  const int last = key.rounds;
-  __m128i k = load(keys[0]);
-  EACH x[i] = _mm_xor_si128(x[i], k);
-  for (int round = 1; round < last; ++round) {
-    k = load(keys[round]);
-    EACH x[i] = encrypting ? _mm_aesenc_si128(x[i], k) : _mm_aesdec_si128(x[i], k);
-  }
-  k = load(keys[last]);
-  EACH x[i] = encrypting ? _mm_aesenclast_si128(x[i], k) : _mm_aesdeclast_si128(x[i], k);
-}
-
-template <size_t n>
-TARGET static inline void loadLanes(__m128i (&x)[n], const uint8_t* in, size_t used) {
-  if (used == n) {
-    EACH x[i] = load(in + 16 * i);
-  } else {
-    EACH x[i] = i < used ? load(in + 16 * i) : _mm_setzero_si128();
-  }
-}
-
-template <size_t n>
-TARGET static inline void storeLanes(const __m128i (&x)[n], uint8_t* out, size_t used) {
-  if (used == n) {
-    EACH store(out + 16 * i, x[i]);
-  } else {
-    EACH if (i < used) store(out + 16 * i, x[i]);
-  }
-}
-
-// Each pass of a loop over the data takes this many blocks.
-static inline size_t passOf(size_t blocks) { return blocks < kLanes ? blocks : kLanes; }
+// --- Single blocks and the chain that encryption follows one by one ------------------------------------------------
 
 TARGET void aesEncryptOne(const AesKey& key, const uint8_t* in, uint8_t* out) {
-  __m128i x[1] = {load(in)};
-  cryptLanes<true>(key, x);
-  store(out, x[0]);
-}
-
-template <bool encrypting>
-TARGET static void ecb(const AesKey& key, const uint8_t* in, uint8_t* out, size_t blocks) {
-  if (encrypting && blocks == 1) return aesEncryptOne(key, in, out);
-  for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
-    used = passOf(blocks);
-    __m128i x[kLanes];
-    loadLanes(x, in, used);
-    cryptLanes<encrypting>(key, x);
-    storeLanes(x, out, used);
-  }
+  __m128i x = _mm_xor_si128(load(in), load(key.enc[0]));
+  for (int round = 1; round < key.rounds; ++round) x = _mm_aesenc_si128(x, load(key.enc[round]));
+  store(out, _mm_aesenclast_si128(x, load(key.enc[key.rounds])));
 }
 
 template <int rounds>
@@ -149,141 +96,69 @@ void aesCbcEncrypt(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t
                       : cbcEncryptRounds<14>)(key, chain, in, out, blocks);
 }
 
-TARGET static void cbcDecrypt(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t blocks) {
-  constexpr size_t n = kLanes;
-  __m128i before = load(chain);
-  for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
-    used = passOf(blocks);
-    __m128i c[n], x[n];
-    loadLanes(c, in, used);
-    EACH x[i] = c[i];
-    cryptLanes<false>(key, x);
-    EACH x[i] = _mm_xor_si128(x[i], i ? c[i - 1] : before);
-    before = load(in + 16 * (used - 1));
-    storeLanes(x, out, used);
-  }
-  store(chain, before);
+// --- One block in a register ---------------------------------------------------------------------------------------
+
+#define SMALL TARGET static inline __attribute__((always_inline))
+using V = __m128i;
+static constexpr size_t kLanes = 1;
+
+SMALL void storeBlock(uint8_t* p, V x) { store(p, x); }
+SMALL V loadPart(const uint8_t* p, size_t) { return load(p); }
+SMALL void storePart(uint8_t* p, V x, size_t) { store(p, x); }
+SMALL V inEach(const uint8_t* p) { return load(p); }
+SMALL V firstOf(V x) { return x; }
+SMALL V widened(V x) { return x; }
+SMALL V joined(V x) { return x; }
+SMALL V movedUp(V before, V) { return before; }
+SMALL V reverse(V x) {
+  return _mm_shuffle_epi8(x, _mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
 }
+SMALL V steps() { return V{}; }
+SMALL V eachOf(int count) { return _mm_set_epi32(0, 0, 0, count); }
+SMALL V plus(V a, V b) { return _mm_add_epi32(a, b); }
 
-// --- Counter mode and GCM -------------------------------------------------------------------------------------------
+SMALL V encryptRound(V x, V k) { return _mm_aesenc_si128(x, k); }
+SMALL V decryptRound(V x, V k) { return _mm_aesdec_si128(x, k); }
+SMALL V encryptLast(V x, V k) { return _mm_aesenclast_si128(x, k); }
+SMALL V decryptLast(V x, V k) { return _mm_aesdeclast_si128(x, k); }
 
-// The counter block with its bytes in reverse order, so that the count is its first number.
-template <size_t n>
-TARGET static inline void keystream(const AesKey& key, __m128i& counter, __m128i (&x)[n], size_t used) {
-  EACH x[i] = reverse(_mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, static_cast<int>(i))));
-  counter = _mm_add_epi32(counter, _mm_set_epi32(0, 0, 0, static_cast<int>(used)));
-  cryptLanes<true>(key, x);
+template <int halves>
+SMALL V multiply(V a, V b) {
+  return _mm_clmulepi64_si128(a, b, halves);
 }
+SMALL V number(uint64_t x) { return _mm_cvtsi64_si128(int64_t(x)); }
+SMALL V lowHalves(V a, V b) { return _mm_unpacklo_epi64(a, b); }
+SMALL V highHalves(V a, V b) { return _mm_unpackhi_epi64(a, b); }
+SMALL V swapped(V x) { return _mm_shuffle_epi32(x, 0x4E); }
+SMALL V upBy8(V x) { return _mm_slli_si128(x, 8); }
+SMALL V downBy8(V x) { return _mm_srli_si128(x, 8); }
 
-TARGET static void ctr32(const AesKey& key, uint8_t* counter, const uint8_t* in, uint8_t* out, size_t blocks) {
-  constexpr size_t n = kLanes;
-  __m128i count = reverse(load(counter));
-  for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
-    used = passOf(blocks);
-    __m128i data[n], x[n];
-    keystream(key, count, x, used);
-    loadLanes(data, in, used);
-    EACH x[i] = _mm_xor_si128(x[i], data[i]);
-    storeLanes(x, out, used);
-  }
-  store(counter, reverse(count));
-}
+namespace plain {
+#include "crypto/cipher/aes_lanes.h"
+}  // namespace plain
 
-struct Product {  // 256 bits; the middle part overlaps both halves
-  __m128i low = _mm_setzero_si128(), middle = low, high = low;
-};
-
-TARGET static inline void addProduct(Product& sum, __m128i a, __m128i b) {
-  sum.low = _mm_xor_si128(sum.low, _mm_clmulepi64_si128(a, b, 0x00));
-  sum.high = _mm_xor_si128(sum.high, _mm_clmulepi64_si128(a, b, 0x11));
-  sum.middle = _mm_xor_si128(sum.middle, _mm_clmulepi64_si128(a, b, 0x01));
-  sum.middle = _mm_xor_si128(sum.middle, _mm_clmulepi64_si128(a, b, 0x10));
-}
-
-TARGET static inline __m128i reduce(const Product& sum) {
-  const __m128i polynomial = _mm_set_epi64x(0, static_cast<int64_t>(0xC200000000000000));
-  __m128i low = _mm_xor_si128(sum.low, _mm_slli_si128(sum.middle, 8));
-  const __m128i high = _mm_xor_si128(sum.high, _mm_srli_si128(sum.middle, 8));
-  low = _mm_xor_si128(_mm_shuffle_epi32(low, 0x4E), _mm_clmulepi64_si128(low, polynomial, 0x00));
-  low = _mm_xor_si128(_mm_shuffle_epi32(low, 0x4E), _mm_clmulepi64_si128(low, polynomial, 0x00));
-  return _mm_xor_si128(low, high);
-}
-
-// hash = (...((hash + x[0]) * H + x[1]) * H ...) * H, as one sum over the powers of H.
-template <size_t n>
-TARGET static inline __m128i hashLanes(const GhashKey& key, __m128i hash, const __m128i (&x)[n], size_t used) {
-  Product sum;
-  const auto* power = key.powers[16 - used];
-  addProduct(sum, _mm_xor_si128(hash, reverse(x[0])), load(power));
-  if (used == n) {
-    _Pragma("GCC unroll 8") for (size_t i = 1; i < n; ++i) addProduct(sum, reverse(x[i]), load(power + 16 * i));
-  } else {
-    _Pragma("GCC unroll 8") for (size_t i = 1; i < n; ++i) {
-      if (i < used) addProduct(sum, reverse(x[i]), load(power + 16 * i));
-    }
-  }
-  return reduce(sum);
-}
-
+// One block or two.
 TARGET void ghashShort(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks) {
-  Product sum;
-  if (blocks == 2) addProduct(sum, reverse(load(data + 16)), load(key.powers[15]));
-  addProduct(sum, reverse(_mm_xor_si128(load(hash), load(data))), load(key.powers[16 - blocks]));
-  store(hash, reverse(reduce(sum)));
+  using plain::Products;
+  Products sum{};
+  if (blocks == 2) sum.add(reverse(load(data + 16)), load(key.powers[31]));
+  sum.add(reverse(load(hash) ^ load(data)), load(key.powers[32 - blocks]));
+  store(hash, reverse(sum.reduced()));
 }
 
-TARGET static void ghash(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks) {
-  if (blocks < 3) return ghashShort(key, hash, data, blocks);
-  __m128i h = reverse(load(hash));
-  for (size_t used; blocks; blocks -= used, data += 16 * used) {
-    used = passOf(blocks);
-    __m128i x[kLanes];
-    loadLanes(x, data, used);
-    h = hashLanes(key, h, x, used);
-  }
-  store(hash, reverse(h));
-}
-
-template <bool encrypting>
-TARGET static void gcm(const AesKey& key, const GhashKey& hashKey, uint8_t* hash, uint8_t* counter, const uint8_t* in,
-                       uint8_t* out, size_t blocks) {
-  constexpr size_t n = kLanes;
-  __m128i count = reverse(load(counter)), h = reverse(load(hash));
-  for (size_t used; blocks; blocks -= used, in += 16 * used, out += 16 * used) {
-    used = passOf(blocks);
-    __m128i data[n], x[n];
-    keystream(key, count, x, used);
-    loadLanes(data, in, used);
-    EACH x[i] = _mm_xor_si128(x[i], data[i]);
-    storeLanes(x, out, used);
-    h = hashLanes(hashKey, h, encrypting ? x : data, used);
-  }
-  store(counter, reverse(count));
-  store(hash, reverse(h));
-}
+#undef TARGET
+#define TARGET __attribute__((target("aes,pclmul,avx2")))
+namespace avx2 {  // the same, with instructions that leave their inputs alone and so need fewer copies
+#include "crypto/cipher/aes_lanes.h"
+}  // namespace avx2
 
 // --- Choice ---------------------------------------------------------------------------------------------------------
 
-static constexpr uint32_t kNeeded = kCpuAes | kCpuPclmul | kCpuSsse3 | kCpuSse41;
-static constexpr uint32_t kNeeded512 = kNeeded | kCpuVaes | kCpuVpclmul | kCpuAvx512;
-static constexpr AesFast kForm = {ecb<true>, ecb<false>, aesCbcEncrypt, cbcDecrypt, ctr32, gcm<true>, gcm<false>};
-
-const AesFast* aesFast(int rounds) { return cpuHas(kNeeded512) ? aes512(rounds) : cpuHas(kNeeded) ? &kForm : nullptr; }
-
-TARGET static void fillPowers(GhashKey& key) {
-  const __m128i h = load(key.powers[15]);
-  for (int i = 14; i >= 8; --i) {
-    Product p;
-    addProduct(p, load(key.powers[i + 1]), h);
-    store(key.powers[i], reduce(p));
-  }
-}
-
-GhashRun ghashFast(GhashKey& key) {
-  if (cpuHas(kNeeded512)) return ghash512(key);
-  if (!cpuHas(kNeeded)) return nullptr;
-  fillPowers(key);
-  return ghash;
+const AesFast* aesFast() {
+  if (!cpuHas(kCpuAes | kCpuPclmul | kCpuSsse3 | kCpuSse41)) return nullptr;
+  if (!cpuHas(kCpuAvx2)) return &plain::kForm;
+  if (!cpuHas(kCpuVaes | kCpuVpclmul)) return &avx2::kForm;
+  return cpuHas(kCpuAvx512) ? &kAes512 : &kAes256;
 }
 
 }  // namespace tolvane

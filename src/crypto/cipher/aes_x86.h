@@ -24,10 +24,14 @@ struct AesFast {
                      uint8_t* out, size_t blocks);
   void (*gcmDecrypt)(const AesKey& key, const GhashKey& hashKey, uint8_t* hash, uint8_t* counter, const uint8_t* in,
                      uint8_t* out, size_t blocks);
+
+  void (*ghash)(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks);
+  void (*ghashPowers)(GhashKey& key);  // fills the powers of the hash key from the first one
 };
 
-// The best that this processor offers for a key of so many rounds; null without these instructions.
-const AesFast* aesFast(int rounds);
+// The best that this processor offers; null without these instructions.
+const AesFast* aesFast();
+extern const AesFast kAes256, kAes512;  // for processors that have them on registers of so many bits
 
 uint32_t aesSubWord(uint32_t word);  // for the key schedule
 // Fills key.enc from a key of 128 or 256 bits; those of 192 don't fit into whole registers.
@@ -36,13 +40,6 @@ void aesInvertKeys(AesKey& key);  // fills key.dec
 void aesEncryptOne(const AesKey& key, const uint8_t* in, uint8_t* out);
 void aesCbcEncrypt(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t blocks);
 
-// Fills the powers of the hash key from the first one, and returns the function that hashes with them.
-using GhashRun = void (*)(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks);
-GhashRun ghashFast(GhashKey& key);
 void ghashShort(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks);  // one block or two
-
-// The same for processors that have these instructions on 512 bits.
-const AesFast* aes512(int rounds);
-GhashRun ghash512(GhashKey& key);
 
 }  // namespace tolvane

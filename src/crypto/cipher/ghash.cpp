@@ -51,7 +51,7 @@ static u128 multiply(u128 a, u128 b) {
 
 static void runPortable(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks) {
   u128 h, x = load(hash);
-  memcpy(&h, key.powers[15], 16);
+  memcpy(&h, key.powers[31], 16);
   for (; blocks; --blocks, data += 16) x = multiply(x ^ load(data), h);
   store(hash, x);
 }
@@ -60,9 +60,10 @@ void GhashKey::set(const uint8_t* h) {
   u128 x = load(h);
   const u128 carry = -(x >> 127);
   x = x << 1 ^ (carry & (u128{0xC200000000000000} << 64 | 1));
-  memcpy(powers[15], &x, 16);
-  run = ghashFast(*this);
-  if (!run) run = runPortable;
+  memcpy(powers[31], &x, 16);
+  const AesFast* fast = aesFast();
+  if (fast) fast->ghashPowers(*this);
+  run = fast ? fast->ghash : runPortable;
 }
 
 void GhashKey::update(uint8_t* hash, const uint8_t* data, size_t blocks) const { run(*this, hash, data, blocks); }
