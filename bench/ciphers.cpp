@@ -1,8 +1,13 @@
 // Ciphers beside OpenSSL: long runs under one key, and whole authenticated messages as a connection sends them.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <string>
 
 #include "bench.h"
+#include "core/bytes/cpu.h"
 #include "core/log/log_base.h"
+#include "crypto/cipher/chacha_poly1305.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 
@@ -68,58 +73,97 @@ static void twofish() {
               [&] { encrypt(theirs, other, kRunSize, nullptr, 0); });
 }
 
-// A message with 13 bytes of additional data, as TLS has them, and a new IV for each.
-static void messages(const char* name, int id, uint32_t mode, int keyBytes, std::initializer_list<int> sizes) {
-  const auto cipher = createNewCrypt(id);
+// Another library, which many machines lack, takes a packet in one call.
+struct OneCall {
+  explicit OneCall(const char* method, int keyBytes) {
+    void* handle = dlopen("/usr/lib/x86_64-linux-gnu/android/libcrypto.so.0", RTLD_NOW | RTLD_LOCAL);
+    if (!handle) return;
+    const auto algorithm = reinterpret_cast<const void* (*)()>(dlsym(handle, method));
+    const auto make =
+        reinterpret_cast<void* (*)(const void*, const uint8_t*, size_t, size_t)>(dlsym(handle, "EVP_AEAD_CTX_new"));
+    seal = reinterpret_cast<Seal*>(dlsym(handle, "EVP_AEAD_CTX_seal"));
+    if (algorithm && make && seal) context = make(algorithm(), kKey, size_t(keyBytes), 16);
+  }
+  using Seal = int(void*, uint8_t*, size_t*, size_t, const uint8_t*, size_t, const uint8_t*, size_t, const uint8_t*,
+                   size_t);
+  Seal* seal = nullptr;
+  void* context = nullptr;
+};
+
+// Packets with 13 bytes of additional data, as TLS has them, and a new IV for each.
+static void packets(const std::string& name, bool isGcm, int keyBytes, const char* otherName, const char* note) {
+  const auto cipher = createNewCrypt(kCipherAes);
   _qxSymSettings settings;
-  settings.m_cipherMode = mode;
   settings.m_keyLength = 8 * keyBytes;
   settings.m_secretKey.append(kKey, size_t(keyBytes));
-  settings.m_aad.append(kKey, 13);
-  settings.setIVBytes(iv, 12);
-  _qxCryptContext context;
-  cipher->initCrypt(true, settings, &context, noLog);
+  cipher->initCrypt(true, settings, nullptr, noLog);
   EVP_CIPHER_CTX* theirs = ctxNew();
-  cipherInit(theirs, cipherFetch(nullptr, name, nullptr), nullptr, kKey, iv, 1);
-  for (int size : sizes) {
-    char label[64];
-    snprintf(label, sizeof label, "%s, %d %s / OpenSSL", name, size < 1024 ? size : size / 1024,
-             size < 1024 ? "B" : "KB");
+  cipherInit(theirs, cipherFetch(nullptr, name.c_str(), nullptr), nullptr, kKey, iv, 1);
+  const OneCall another(otherName, keyBytes);
+  for (const int size : {64, 1400, 16384}) {
+    const auto ours = [&] {
+      ++iv[0];
+      if (isGcm)
+        gcmSeal(*cipher, iv, kKey, 13, data, data, size_t(size), data + size);
+      else
+        chachaSeal(kKey, iv, kKey, 13, data, data, size_t(size), data + size);
+    };
+    const std::string label = name + ", " + std::to_string(size) + " B" + note + " / ";
     int n;
     uint8_t tag[16];
-    bench::compare(
-        label, size,
-        [&] {
-          ++iv[0];
-          settings.setIVBytes(iv, 12);
-          if (mode == kModeGcm) {
-            gcm_encrypt_setup(*cipher, context, settings, noLog);
-            cipher->encryptBytes(&context, settings, data, size_t(size), data, noLog);
-            gcm_encrypt_finalize(*cipher, context, settings, noLog);
-          } else {
-            cipher->initCrypt(true, settings, &context, noLog);
-            cipher->aead_encrypt_setup(context, settings, noLog);
-            cipher->encryptBytes(&context, settings, data, size_t(size), data, noLog);
-            cipher->aead_encrypt_finalize(context, settings, noLog);
-          }
-        },
-        [&] {
-          ++iv[0];
-          cipherInit(theirs, nullptr, nullptr, nullptr, iv, 1);
-          cipherUpdate(theirs, nullptr, &n, kKey, 13);
-          cipherUpdate(theirs, other, &n, other, size);
-          cipherFinal(theirs, other, &n);
-          ctxControl(theirs, 0x10, 16, tag);  // EVP_CTRL_AEAD_GET_TAG
-        });
+    bench::compare((label + "OpenSSL").c_str(), size, ours, [&] {
+      ++iv[0];
+      cipherInit(theirs, nullptr, nullptr, nullptr, iv, 1);
+      cipherUpdate(theirs, nullptr, &n, kKey, 13);
+      cipherUpdate(theirs, other, &n, other, size);
+      cipherFinal(theirs, other, &n);
+      ctxControl(theirs, 0x10, 16, tag);  // EVP_CTRL_AEAD_GET_TAG
+    });
+    if (!another.context) continue;
+    bench::compare((label + "BoringSSL").c_str(), size, ours, [&] {
+      ++iv[0];
+      size_t length;
+      another.seal(another.context, other, &length, sizeof other, iv, 12, other, size_t(size), kKey, 13);
+    });
   }
 }
 
-int main() {
+static void allPackets(const char* note) {
+  packets("AES-128-GCM", true, 16, "EVP_aead_aes_128_gcm", note);
+  packets("AES-256-GCM", true, 32, "EVP_aead_aes_256_gcm", note);
+  packets("ChaCha20-Poly1305", false, 32, "EVP_aead_chacha20_poly1305", note);
+}
+
+// Both sides as on an older processor: without 512-bit registers, and also without AES on 256 bits. OpenSSL reads its variable when it is loaded, so that this program starts anew.
+static const struct {
+  const char* note;
+  uint32_t needed, missing;
+  const char* theirMask;
+} kOlder[] = {
+    {", VAES", kCpuAvx512, kCpuAvx512 | kCpuAvx512Ifma, ":~0xd0230000"},
+    {", AVX2", kCpuVaes, kCpuAvx512 | kCpuAvx512Ifma | kCpuVaes | kCpuVpclmul, ":~0x600d0230000"},
+};
+
+int main(int argc, char** argv) {
+  if (argc > 1) {
+    const auto& older = kOlder[atoi(argv[1])];
+    const CpuMask mask(~older.missing);
+    allPackets(older.note);
+    return 0;
+  }
+  for (const char* index : {"0", "1"}) {
+    const auto& older = kOlder[atoi(index)];
+    if (!cpuHas(older.needed)) continue;
+    if (fork() == 0) {
+      setenv("OPENSSL_ia32cap", older.theirMask, 1);
+      execl("/proc/self/exe", argv[0], index, nullptr);
+      _exit(1);
+    }
+    wait(nullptr);
+  }
   providerLoad(nullptr, "default");
   providerLoad(nullptr, "legacy");
-  messages("AES-128-GCM", kCipherAes, kModeGcm, 16, {16, 256, 16384});
-  messages("AES-256-GCM", kCipherAes, kModeGcm, 32, {16, 16384});
-  messages("ChaCha20-Poly1305", kCipherChaCha, kModeAead, 32, {64, 1024, 16384});
+  allPackets("");
   run("AES-128-CBC", kCipherAes, kModeCbc, 16, true);
   run("AES-128-CBC", kCipherAes, kModeCbc, 16, false);
   run("AES-128-CTR", kCipherAes, kModeCtr, 16, true);

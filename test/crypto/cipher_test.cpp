@@ -1,5 +1,6 @@
 #include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
+#include "crypto/cipher/chacha_poly1305.h"
 #include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
@@ -124,8 +125,8 @@ TEST(Cipher, VectorsInPieces) {
   }
 }
 
-// The fast forms work on many blocks at a time: every number of blocks must come out as in the plain form, also in
-// place, also when a call goes on in the middle of a block.
+// The fast forms work on many blocks at a time: every number of blocks must come out as in the plain form, in place
+// (here encryption) or not, also when a call goes on in the middle of a block.
 TEST(Cipher, FormsAgreeForEveryLength) {
   const Bytes text = message("[1500]");
   const auto run = [&](uint32_t mode, int id, size_t length, std::string& tag) {
@@ -151,8 +152,8 @@ TEST(Cipher, FormsAgreeForEveryLength) {
     EXPECT_TRUE(cipher->initCrypt(false, settings, &context, noLog));
     context.loadInitialIv(cipher->m_blockSize, settings);
     if (mode == kModeGcm) gcm_decrypt_setup(*cipher, context, settings, noLog);
-    Bytes back = data;
-    EXPECT_TRUE(cipher->decryptBytes(&context, settings, back.data(), length, back.data(), noLog));
+    Bytes back(length);
+    EXPECT_TRUE(cipher->decryptBytes(&context, settings, data.data(), length, back.data(), noLog));
     EXPECT_TRUE(std::equal(back.begin(), back.end(), text.begin())) << mode << ", " << length;
     return data;
   };
@@ -171,6 +172,58 @@ TEST(Cipher, FormsAgreeForEveryLength) {
         CpuMask mask(allowed);
         ASSERT_EQ(run(c.mode, c.id, length, tag), plain) << c.mode << ", " << length;
         ASSERT_EQ(tag, plainTag) << c.mode << ", " << length;
+      }
+    }
+  }
+}
+
+// Whole packets: every length around the blocks that the fast forms take at a time.
+TEST(Cipher, PacketsAgreeForEveryLength) {
+  const Bytes key = message("[32]"), nonce = message("[12]"), aad = message("[13]"), text = message("[3100]");
+  struct Gcm {
+    explicit Gcm(const Bytes& key) : cipher(createNewCrypt(kCipherAes)) {
+      _qxSymSettings settings;
+      set(settings.m_secretKey, key);
+      cipher->initCrypt(true, settings, nullptr, noLog);
+    }
+    std::unique_ptr<_qxCrypt> cipher;
+  };
+  for (const bool isGcm : {true, false}) {
+    const auto seal = [&](Gcm& gcm, const uint8_t* in, uint8_t* out, size_t n) {
+      isGcm ? gcmSeal(*gcm.cipher, nonce.data(), aad.data(), aad.size(), in, out, n, out + n)
+            : chachaSeal(key.data(), nonce.data(), aad.data(), aad.size(), in, out, n, out + n);
+    };
+    const auto open = [&](Gcm& gcm, const uint8_t* in, uint8_t* out, size_t n) {
+      return isGcm ? gcmOpen(*gcm.cipher, nonce.data(), aad.data(), aad.size(), in, out, n, in + n)
+                   : chachaOpen(key.data(), nonce.data(), aad.data(), aad.size(), in, out, n, in + n);
+    };
+    std::vector<Bytes> expected;
+    {
+      const CpuMask none(0);
+      Gcm gcm(key);
+      for (size_t n = 0; n <= text.size(); n += n < 1100 ? 1 : 37) {
+        expected.emplace_back(n + 16);
+        seal(gcm, text.data(), expected.back().data(), n);
+      }
+    }
+    for (uint32_t allowed : kProcessors) {
+      const CpuMask mask(allowed);
+      Gcm gcm(key);
+      for (const Bytes& sealed : expected) {
+        const size_t n = sealed.size() - 16;
+        const Bytes plain(text.begin(), text.begin() + long(n));
+        Bytes apart(n + 16), packet = plain, opened(n);
+        packet.resize(n + 16);
+        seal(gcm, text.data(), apart.data(), n);
+        seal(gcm, packet.data(), packet.data(), n);
+        ASSERT_EQ(apart, sealed) << isGcm << ", " << n << ", processor " << allowed;
+        ASSERT_EQ(packet, sealed) << isGcm << ", " << n << ", processor " << allowed;
+        ASSERT_TRUE(open(gcm, sealed.data(), opened.data(), n)) << isGcm << ", " << n;
+        ASSERT_EQ(opened, plain);
+        ASSERT_TRUE(open(gcm, packet.data(), packet.data(), n)) << isGcm << ", " << n;
+        ASSERT_TRUE(std::equal(plain.begin(), plain.end(), packet.begin()));
+        apart[n / 2] ^= 1;
+        ASSERT_FALSE(open(gcm, apart.data(), opened.data(), n)) << isGcm << ", " << n;
       }
     }
   }

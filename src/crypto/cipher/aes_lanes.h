@@ -199,37 +199,55 @@ struct Products {
 };
 
 // hash = (...((hash + x[0]) * H + x[1]) * H ...) * H, as one sum over the powers of H, reduced once.
-template <size_t n>
-INLINE __m128i hashed(const GhashKey& key, __m128i hash, const Lanes<n>& data, size_t part) {
-  Products sum{};
-  const uint8_t* power = key.powers[32 - (part ? part : n * kLanes)];
-  const auto at = [=](size_t i) TARGET __attribute__((always_inline)) { return load(power + 16 * kLanes * i); };
-  // The first part waits for the hash so far and comes last.
-  if constexpr (n == 1) {
-    sum.add(reverse(data.v[0]) ^ widened(hash), part ? loadPart(power, part) : at(0));
-  } else {
-    _Pragma("GCC unroll 4") for (size_t i = n - 2; i; i -= 2) {
-      sum.addPair(reverse(data.v[i]), reverse(data.v[i + 1]), at(i), at(i + 1));
-    }
-    sum.addPair(reverse(data.v[0]) ^ widened(hash), reverse(data.v[1]), at(0), at(1));
-  }
-  return joined(sum.reduced());
-}
-
 struct Hash {
   const GhashKey& key;
-  __m128i value;
+  V value;         // what the next block is added to: the hash so far, then nothing
+  size_t left;     // blocks up to the reduction, at most those of a long pass
+  Products sum = {};
+
+  INLINE Hash(const GhashKey& hashKey, __m128i hash, size_t blocks) : key(hashKey), value(widened(hash)), left(blocks) {}
+  template <size_t n>
+  INLINE void add(const Lanes<n>& data, size_t part) {
+    const uint8_t* power = key.powers[32 - left];
+    const auto at = [=](size_t i) TARGET __attribute__((always_inline)) { return load(power + 16 * kLanes * i); };
+    const V first = reverse(data.v[0]) ^ value;
+    value = V{};
+    left -= part ? part : n * kLanes;
+    if constexpr (n == 1) {
+      sum.add(first, part ? loadPart(power, part) : at(0));
+    } else {  // the first part waits for the hash so far and comes last
+      _Pragma("GCC unroll 4") for (size_t i = n - 2; i; i -= 2) {
+        sum.addPair(reverse(data.v[i]), reverse(data.v[i + 1]), at(i), at(i + 1));
+      }
+      sum.addPair(first, reverse(data.v[1]), at(0), at(1));
+    }
+  }
+  INLINE __m128i done() const { return joined(sum.reduced()); }
+
   template <size_t n>
   INLINE void pass(const uint8_t* in, uint8_t*, size_t part) {
-    value = hashed(key, value, loadLanes<n>(in, part), part);
+    add(loadLanes<n>(in, part), part);
   }
 };
 
+// One long pass.
+INLINE __m128i hashed(const GhashKey& key, __m128i hash, const uint8_t* text) {
+  Hash sum(key, hash, kPass * kLanes);
+  sum.pass<kPass>(text, nullptr, 0);
+  return sum.done();
+}
+
 TARGET static void ghash(const GhashKey& key, uint8_t* hash, const uint8_t* data, size_t blocks) {
   if (blocks < 3) return ghashShort(key, hash, data, blocks);
-  Hash kernel{key, firstOf(reverse(inEach(hash)))};
-  drive(kernel, data, nullptr, blocks);
-  storeBlock(hash, firstOf(reverse(widened(kernel.value))));
+  constexpr size_t longPass = kPass * kLanes;
+  __m128i value = firstOf(reverse(inEach(hash)));
+  for (; blocks >= longPass; blocks -= longPass, data += 16 * longPass) value = hashed(key, value, data);
+  if (blocks) {
+    Hash rest(key, value, blocks);
+    driveRest(rest, data, nullptr, blocks);
+    value = rest.done();
+  }
+  storeBlock(hash, firstOf(reverse(widened(value))));
 }
 
 // Hashes a long pass of cipher text in steps, two registers at a time. In between it reduces the sum of the pass
@@ -270,55 +288,59 @@ struct Hashing {
 template <bool encrypting>
 struct Gcm {
   const AesKey& key;
-  const GhashKey& hashKey;
   Counter counter;
-  __m128i hash;
+  Hash rest;
 
+  // Gives the cipher text.
   template <size_t n, class Between>
-  INLINE void crypt(const uint8_t* in, uint8_t* out, size_t part, Lanes<n>& data, Between& between) {
+  INLINE Lanes<n> crypt(const uint8_t* in, uint8_t* out, size_t part, Between& between) {
     Lanes<n> x = counter.take<n>(part);
     cryptLanes<true>(key, x, between);
-    data = loadLanes<n>(in, part);
+    const Lanes<n> data = loadLanes<n>(in, part);
     EACH x.v[i] ^= data.v[i];
     storeLanes(out, x, part);
-    if (encrypting) data = x;
+    return encrypting ? x : data;
   }
   template <size_t n>
   INLINE void pass(const uint8_t* in, uint8_t* out, size_t part) {
-    Lanes<n> text;
     Nothing nothing;
-    crypt(in, out, part, text, nothing);
-    hash = hashed(hashKey, hash, text, part);
+    rest.add(crypt<n>(in, out, part, nothing), part);
   }
   // Each pass hashes cipher text while it makes key stream: its own, or when encrypting that of the pass before.
-  INLINE void longPasses(const uint8_t*& in, uint8_t*& out, size_t& blocks) {
+  INLINE __m128i longPasses(__m128i hash, const uint8_t*& in, uint8_t*& out, size_t& blocks) {
     constexpr size_t n = kPass, step = 16 * n * kLanes;
-    if (blocks < n * kLanes) return;
-    Lanes<n> text;
     Products sum = {V{}, widened(hash), widened(hash)};
     if (encrypting) {
       Nothing nothing;
-      crypt(in, out, 0, text, nothing);
+      crypt<n>(in, out, 0, nothing);
       in += step, out += step, blocks -= n * kLanes;
     }
     for (; blocks >= n * kLanes; in += step, out += step, blocks -= n * kLanes) {
-      Hashing hashing(hashKey, encrypting ? out - step : in, sum);
-      crypt(in, out, 0, text, hashing);
+      Hashing hashing(rest.key, encrypting ? out - step : in, sum);
+      crypt<n>(in, out, 0, hashing);
       sum = hashing.sum;
     }
     hash = joined(sum.reduced());
-    if (encrypting) hash = hashed(hashKey, hash, loadLanes<n>(out - step, 0), 0);
+    return encrypting ? hashed(rest.key, hash, out - step) : hash;
   }
 };
 
 template <bool encrypting>
 TARGET static void gcm(const AesKey& key, const GhashKey& hashKey, uint8_t* hash, uint8_t* counter, const uint8_t* in,
                        uint8_t* out, size_t blocks) {
-  Gcm<encrypting> kernel{key, hashKey, Counter(counter), firstOf(reverse(inEach(hash)))};
-  kernel.longPasses(in, out, blocks);
-  driveRest(kernel, in, out, blocks);
+  __m128i value = firstOf(reverse(inEach(hash)));
+  Gcm<encrypting> kernel{key, Counter(counter), Hash(hashKey, value, blocks)};
+  if (blocks >= kPass * kLanes) {
+    value = kernel.longPasses(value, in, out, blocks);
+    kernel.rest.value = widened(value);
+    kernel.rest.left = blocks;
+  }
+  if (blocks) {
+    driveRest(kernel, in, out, blocks);
+    value = kernel.rest.done();
+  }
   kernel.counter.save(counter);
-  storeBlock(hash, firstOf(reverse(widened(kernel.hash))));
+  storeBlock(hash, firstOf(reverse(widened(value))));
 }
 
 TARGET static void fillPowers(GhashKey& key) {

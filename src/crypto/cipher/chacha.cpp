@@ -8,7 +8,7 @@
 #include "core/string/cstring.h"
 #include "core/log/refuse.h"
 #include "crypto/cipher/chacha_core.h"
-#include "crypto/cipher/modes.h"
+#include "crypto/cipher/chacha_poly1305.h"
 
 namespace tolvane {
 
@@ -27,30 +27,6 @@ bool _qxCryptChaCha::initCrypt(bool, _qxSymSettings& settings, _qxCryptContext* 
   return true;
 }
 
-static constexpr size_t kBlockSize = 64, kLongestStart = 2048;
-static constexpr uint8_t kZeros[kLongestStart] = {};
-
-// Block 0 of the key stream is the key of the tag. Alone it would take as long as many blocks do, so it waits for the
-// first piece of text and is made with the key stream for that. Returns how much of the piece is done.
-size_t _qxCryptChaCha::startMessage(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length,
-                                    bool encrypting) {
-  if (m_isStarted) return 0;
-  m_isStarted = true;
-  alignas(kBlockSize) uint8_t keystream[kLongestStart];
-  const size_t taken = std::min(length, kLongestStart - kBlockSize), step = chachaStep();
-  const size_t made = (kBlockSize + taken + step - 1) & -step;
-  chachaXor(context.m_chacha, kZeros, keystream, made);
-  context.m_chacha[12] = uint32_t(1 + (taken + kBlockSize - 1) / kBlockSize);
-  m_mac.init(keystream);
-  m_mac.update(m_aad.getData(), m_aad.getSize());
-  m_mac.fillBlock();
-  if (!encrypting) m_mac.update(in, taken);
-  xorBytes(out, in, keystream + kBlockSize, taken);
-  if (encrypting) m_mac.update(out, taken);
-  explicit_bzero(keystream, made);
-  return taken;
-}
-
 bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length,
                                  bool encrypting) {
   if (context.m_message != MessageState::Begun) {
@@ -58,14 +34,12 @@ bool _qxCryptChaCha::cryptStream(_qxCryptContext& context, const uint8_t* in, ui
     return true;
   }
   m_cipherBytes += length;
-  size_t n = startMessage(context, in, out, length, encrypting);
-  constexpr size_t step = 8192;  // stays in the first cache between the two passes
-  for (in += n, out += n, length -= n; length; length -= n, in += n, out += n) {
-    n = std::min(length, step);
-    if (!encrypting) m_mac.update(in, n);
-    chachaXor(context.m_chacha, in, out, n);
-    if (encrypting) m_mac.update(out, n);
+  size_t n = 0;
+  if (!m_isStarted) {
+    n = chachaStart(context.m_chacha, m_mac, m_aad.getData(), m_aad.getSize(), in, out, length, encrypting);
+    m_isStarted = true;
   }
+  chachaGoOn(context.m_chacha, m_mac, in + n, out + n, length - n, encrypting);
   return true;
 }
 
@@ -98,21 +72,17 @@ bool _qxCryptChaCha::aead_decrypt_setup(_qxCryptContext& context, _qxSymSettings
 bool _qxCryptChaCha::endText(_qxCryptContext& context) {
   if (context.m_message != MessageState::Begun) return false;
   context.m_message = MessageState::Ended;
-  startMessage(context, nullptr, nullptr, 0, true);
+  if (!m_isStarted) {
+    chachaStart(context.m_chacha, m_mac, m_aad.getData(), m_aad.getSize(), nullptr, nullptr, 0, true);
+    m_isStarted = true;
+  }
   return true;
-}
-
-void _qxCryptChaCha::finish(_qxPoly1305& mac, uint64_t cipherBytes, uint8_t* tag) const {
-  const uint64_t lengths[2] = {m_aad.getSize(), cipherBytes};
-  mac.fillBlock();
-  mac.update(lengths, sizeof lengths);
-  mac.finish(tag);
 }
 
 bool _qxCryptChaCha::aead_encrypt_finalize(_qxCryptContext& context, _qxSymSettings& settings, LogBase&) {
   if (!endText(context)) return false;
   uint8_t tag[16];
-  finish(m_mac, m_cipherBytes, tag);
+  chachaFinish(m_mac, m_aad.getSize(), m_cipherBytes, tag);
   settings.m_authTag.clear();
   return settings.m_authTag.append(tag, sizeof tag);
 }
@@ -126,7 +96,7 @@ static bool wrongTag(const _qxSymSettings& settings, LogBase& log) {
 bool _qxCryptChaCha::aead_decrypt_finalize(_qxCryptContext& context, _qxSymSettings& settings, LogBase& log) {
   if (!endText(context)) return false;
   uint8_t tag[16];
-  finish(m_mac, m_cipherBytes, tag);
+  chachaFinish(m_mac, m_aad.getSize(), m_cipherBytes, tag);
   const bool same = constantTimeEquals(tag, 16, settings.m_authTag.getData(), settings.m_authTag.getSize());
   explicit_bzero(tag, sizeof tag);
   return same || wrongTag(settings, log);
@@ -140,7 +110,7 @@ bool _qxCryptChaCha::aead_decrypt_last(_qxCryptContext& context, _qxSymSettings&
     _qxPoly1305 mac = m_mac;
     mac.update(last, textLength);
     uint8_t tag[16];
-    finish(mac, m_cipherBytes + textLength, tag);
+    chachaFinish(mac, m_aad.getSize(), m_cipherBytes + textLength, tag);
     const bool same = constantTimeEquals(tag, 16, expected, expectedLength);
     explicit_bzero(tag, sizeof tag);
     return same;

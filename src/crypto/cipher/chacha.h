@@ -22,9 +22,7 @@ class _qxCryptChaCha : public _qxCrypt {
   bool cryptStream(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length, bool encrypting) override;
 
  private:
-  size_t startMessage(_qxCryptContext& context, const uint8_t* in, uint8_t* out, size_t length, bool encrypting);
   bool endText(_qxCryptContext& context);
-  void finish(_qxPoly1305& mac, uint64_t cipherBytes, uint8_t* tag) const;
 
   _qxPoly1305 m_mac;
   DataBuffer m_aad;

@@ -4,15 +4,20 @@
 
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
+#include "crypto/cipher/poly1305_sum.h"
 
 namespace tolvane {
+
+struct NoWork {
+  void step(size_t) {}
+};
 
 // Each register holds one word of the state for several blocks. After the rounds, words 4g to 4g + 3 are turned into 16
 // bytes of each block: part j of the result holds those of block 4l + j in its 128-bit lane l.
 namespace sse {
 #define TARGET
 using V [[gnu::vector_size(16)]] = uint32_t;
-constexpr uint32_t kLanes = 4, kGroups = 1;
+constexpr uint32_t kLanes = 4, kGroups = 2;
 
 template <int n>
 static inline V rotate(V x) {
@@ -44,7 +49,7 @@ static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t* out) 
 namespace avx2 {
 #define TARGET __attribute__((target("avx2")))
 using V [[gnu::vector_size(32)]] = uint32_t;
-constexpr uint32_t kLanes = 8, kGroups = 1;
+constexpr uint32_t kLanes = 8, kGroups = 2;
 
 template <int n>
 TARGET static inline V rotate(V x) {
@@ -132,6 +137,10 @@ void chachaSetKey(uint32_t* state, const uint8_t* key, size_t keyBytes) {
 
 void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   (cpuHas(kCpuAvx512) ? avx512::run : cpuHas(kCpuAvx2) ? avx2::run : sse::run)(state, in, out, length);
+}
+
+void chachaXorWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+  (cpuHas(kCpuAvx512) ? avx512::runWith : cpuHas(kCpuAvx2) ? avx2::runWith : sse::runWith)(work, state, in, out, length);
 }
 
 size_t chachaStep() { return cpuHas(kCpuAvx512) ? 1024 : cpuHas(kCpuAvx2) ? 512 : 256; }

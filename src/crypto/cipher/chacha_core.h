@@ -9,9 +9,17 @@
 
 namespace tolvane {
 
+namespace poly1305 {
+struct Work;
+}
+
 void chachaSetKey(uint32_t* state, const uint8_t* key, size_t keyBytes);  // 16 or 32; sets words 0 to 11
 // out = in xor key stream; `out` may be `in`. A call always begins with a new block of the key stream.
 void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length);
 size_t chachaStep();  // this many bytes take no longer than one block; a power of 2, at most 1024
+
+// The same for at most twice as many bytes, with some work for the time in which the steps wait for each other. It is
+// done before anything is written.
+void chachaXorWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length);
 
 }  // namespace tolvane

@@ -10,9 +10,9 @@ TARGET static inline void quarterRound(V (&x)[16]) {
   x[c] += x[d], x[b] = rotate<7>(x[b] ^ x[c]);
 }
 
-// Takes up to 64 * kLanes * groups bytes.
-template <uint32_t groups>
-TARGET static void pass(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+// Takes up to 64 * kLanes * groups bytes. `work` has steps of its own, which run while these wait for each other.
+template <uint32_t groups, class Work>
+TARGET static void pass(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length, Work& work) {
   constexpr size_t size = 64 * kLanes;
   V lane, x[groups][16], low[groups], high[groups];  // the counter, which differs from lane to lane
   for (uint32_t i = 0; i < kLanes; ++i) lane[i] = i;
@@ -28,14 +28,19 @@ TARGET static void pass(uint32_t* state, const uint8_t* in, uint8_t* out, size_t
 #pragma GCC unroll 2
     for (auto& y : x) {
       quarterRound<0, 4, 8, 12>(y), quarterRound<1, 5, 9, 13>(y);
+      work.step(1);
       quarterRound<2, 6, 10, 14>(y), quarterRound<3, 7, 11, 15>(y);
+      work.step(1);
     }
 #pragma GCC unroll 2
     for (auto& y : x) {
       quarterRound<0, 5, 10, 15>(y), quarterRound<1, 6, 11, 12>(y);
+      work.step(1);
       quarterRound<2, 7, 8, 13>(y), quarterRound<3, 4, 9, 14>(y);
+      work.step(1);
     }
   }
+  work.step(SIZE_MAX);
 #pragma GCC unroll 2
   for (uint32_t g = 0; g < groups; ++g) {
 #pragma GCC unroll 16
@@ -54,12 +59,24 @@ TARGET static void pass(uint32_t* state, const uint8_t* in, uint8_t* out, size_t
   }
 }
 
+static void countOn(uint32_t* state, size_t length) {
+  const uint64_t next = (uint64_t{state[13]} << 32 | state[12]) + (length + 63) / 64;
+  state[12] = uint32_t(next), state[13] = uint32_t(next >> 32);
+}
+
 TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   constexpr size_t size = 64 * kLanes;
+  NoWork none;
   for (size_t n; length; length -= n, in += n, out += n) {
     n = length < size * kGroups ? length : size * kGroups;
-    (n > size ? pass<kGroups> : pass<1>)(state, in, out, n);
-    const uint64_t next = (uint64_t{state[13]} << 32 | state[12]) + (n + 63) / 64;
-    state[12] = uint32_t(next), state[13] = uint32_t(next >> 32);
+    (n > size ? pass<kGroups, NoWork> : pass<1, NoWork>)(state, in, out, n, none);
+    countOn(state, n);
   }
+}
+
+TARGET static void runWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+  poly1305::Work copy = work;  // which can stay in registers
+  (length > 64 * kLanes ? pass<2, poly1305::Work> : pass<1, poly1305::Work>)(state, in, out, length, copy);
+  countOn(state, length);
+  work = copy;
 }

@@ -147,4 +147,53 @@ bool gcm_decrypt_finalize(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSett
   return false;
 }
 
+// --- Packets --------------------------------------------------------------------------------------------------------
+
+static void cryptPacket(_qxCrypt& cipher, const uint8_t* iv, const void* aad, size_t aadLength, const uint8_t* in,
+                        uint8_t* out, size_t length, uint8_t* tag, bool encrypting) {
+  const GhashKey& key = cipher.gcmHashKey();
+  const size_t blocks = length / 16, rest = length % 16;
+  const Block16 counter = loadShortBlock(iv, 12);
+  GcmContext gcm;
+  // The masks of the tag and of the last bytes in one go.
+  uint8_t masks[32];
+  storeBlock(masks, withCount(counter, 1));
+  storeBlock(masks + 16, withCount(counter, uint32_t(blocks) + 2));
+  cipher.encryptBlocks(masks, masks, rest ? 2 : 1);
+  hashPadded(key, gcm.m_hash, static_cast<const uint8_t*>(aad), aadLength);
+  if (blocks) {
+    storeBlock(gcm.m_counter, withCount(counter, 2));
+    cipher.gcmBlocks(gcm, in, out, blocks, encrypting);
+  }
+  uint8_t last[32];  // of the hash
+  if (rest) {
+    static constexpr uint8_t ones[32] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
+    const Block16 text = loadShortBlock(in + 16 * blocks, rest);
+    const Block16 result = text ^ (loadBlock(masks + 16) & loadBlock(ones + 16 - rest));
+    storeBlock(last, result);
+    memcpy(out + 16 * blocks, last, rest);
+    if (!encrypting) storeBlock(last, text);
+  }
+  uint8_t* const lengths = last + (rest ? 16 : 0);
+  storeBlock(lengths, Block16{swapBytes(uint64_t{aadLength} * 8), swapBytes(uint64_t{length} * 8)});
+  key.update(gcm.m_hash, last, rest ? 2 : 1);
+  storeBlock(tag, loadBlock(gcm.m_hash) ^ loadBlock(masks));
+  explicit_bzero(masks, sizeof masks);
+  explicit_bzero(last, sizeof last);
+}
+
+void gcmSeal(_qxCrypt& cipher, const uint8_t* iv, const void* aad, size_t aadLength, const uint8_t* in, uint8_t* out,
+             size_t length, uint8_t* tag) {
+  cryptPacket(cipher, iv, aad, aadLength, in, out, length, tag, true);
+}
+
+bool gcmOpen(_qxCrypt& cipher, const uint8_t* iv, const void* aad, size_t aadLength, const uint8_t* in, uint8_t* out,
+             size_t length, const uint8_t* tag) {
+  uint8_t found[16];
+  cryptPacket(cipher, iv, aad, aadLength, in, out, length, found, false);
+  const bool same = constantTimeEquals(found, sizeof found, tag, sizeof found);
+  explicit_bzero(found, sizeof found);
+  return same;
+}
+
 }  // namespace tolvane

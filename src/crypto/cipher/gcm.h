@@ -15,6 +15,13 @@ class _qxCrypt;
 class _qxCryptContext;
 class _qxSymSettings;
 
+// A whole message under an IV of 12 bytes and a cipher that was keyed, without settings: for packets, where each step
+// counts. `out` may be `in`, and the tag has 16 bytes. After false nothing that was decrypted may be used.
+void gcmSeal(_qxCrypt& cipher, const uint8_t* iv, const void* aad, size_t aadLength, const uint8_t* in, uint8_t* out,
+             size_t length, uint8_t* tag);
+bool gcmOpen(_qxCrypt& cipher, const uint8_t* iv, const void* aad, size_t aadLength, const uint8_t* in, uint8_t* out,
+             size_t length, const uint8_t* tag);
+
 bool gcm_encrypt_setup(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
 bool gcm_decrypt_setup(_qxCrypt& cipher, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
 bool gcm_process(_qxCrypt& cipher, _qxCryptContext& context, const uint8_t* in, size_t length, uint8_t* out,

@@ -7,36 +7,16 @@
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
 #include "crypto/block16.h"
+#include "crypto/cipher/poly1305_sum.h"
 
 namespace tolvane {
+
+using poly1305::add;
+using poly1305::fold;
+using poly1305::multiply;
+using poly1305::Wide;
+
 namespace {
-
-using Wide = unsigned __int128;
-
-// Compilers break a chain of carries apart.
-inline void add(uint64_t (&h)[3], uint64_t low, uint64_t middle, uint64_t high) {
-  __asm__("addq %3, %0\n\tadcq %4, %1\n\tadcq %5, %2"
-          : "+&r"(h[0]), "+&r"(h[1]), "+r"(h[2])
-          : "rme"(low), "rme"(middle), "rme"(high)
-          : "cc");
-}
-
-// What passes 2^130 returns times 5.
-inline void fold(uint64_t (&h)[3]) {
-  const uint64_t over = h[2] >> 2;
-  h[2] &= 3;
-  add(h, 5 * over, 0, 0);
-}
-
-// h = h * r modulo 2^130 - 5, but for a few bits above. r[1] is a multiple of 4 and both words of r are small, which
-// the key's clamping makes sure of; so 2^128 * r[1] is 5 * r[1] / 4.
-inline void multiply(uint64_t (&h)[3], const uint64_t (&r)[2]) {
-  const uint64_t folded = r[1] + (r[1] >> 2), top = h[2];
-  const Wide low = Wide(h[0]) * r[0] + Wide(h[1]) * folded, high = Wide(h[0]) * r[1] + Wide(h[1]) * r[0];
-  h[0] = uint64_t(low), h[1] = uint64_t(high), h[2] = uint64_t(high >> 64);
-  add(h, 0, uint64_t(low >> 64) + top * folded, top * r[0]);
-  fold(h);
-}
 
 // Adds whole blocks. `mark` is the bit above each: 1, or 0 for a last block that carries its own.
 void addBlocks(uint64_t (&total)[3], const uint64_t (&factor)[2], const uint8_t* p, size_t length, uint64_t mark) {
@@ -289,6 +269,15 @@ bool _qxPoly1305::finish(uint8_t* out) {
   memcpy(out, tag, 16);
   explicit_bzero(this, sizeof *this);
   return true;
+}
+
+poly1305::Work _qxPoly1305::beginWork(const uint8_t* data, size_t length) const {
+  return {{m_h[0], m_h[1], m_h[2]}, {m_r[0], m_r[1]}, data, length / 16};
+}
+
+void _qxPoly1305::endWork(poly1305::Work& work) {
+  memcpy(m_h, work.h, sizeof m_h);
+  explicit_bzero(&work, sizeof work);
 }
 
 bool poly1305Mac(const uint8_t* key, const void* message, size_t length, uint8_t* out) {

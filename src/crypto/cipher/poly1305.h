@@ -6,6 +6,10 @@
 
 namespace tolvane {
 
+namespace poly1305 {
+struct Work;
+}
+
 class _qxPoly1305 {
  public:
   ~_qxPoly1305();  // wipes it
@@ -14,6 +18,11 @@ class _qxPoly1305 {
   bool update(const void* data, size_t length);
   void fillBlock();           // adds zeros up to a multiple of 16 bytes
   bool finish(uint8_t* out);  // false for null; the key is wiped
+
+  // Instead of an update with whole blocks: whoever has time in between adds them (poly1305_sum.h).
+  bool isBetweenBlocks() const { return m_numPending == 0; }
+  poly1305::Work beginWork(const uint8_t* data, size_t length) const;
+  void endWork(poly1305::Work& work);  // when all are added
 
  private:
   uint64_t m_r[2] = {};   // the factor

@@ -5,6 +5,7 @@
 #include "core/bytes/byte_order.h"
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
+#include "crypto/cipher/chacha_poly1305.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/cipher/gcm.h"
 #include "crypto/hash/hash_registry.h"
@@ -76,16 +77,14 @@ void TlsSecurityParams::computeMac(const uint8_t* header, const uint8_t* data, s
   outer.final(out);
 }
 
-// The additional data and the nonce of the current record. GCM takes the second part of the nonce from the record.
-void TlsSecurityParams::beginAead(uint32_t contentType, uint32_t minorVersion, size_t length,
-                                  const uint8_t* explicitNonce) {
-  uint8_t header[kTlsMacHeaderSize], nonce[12] = {};
-  macHeader(contentType, minorVersion, length, header);
-  m_symSettings.m_aad.clear();
-  m_symSettings.m_aad.append(header, sizeof header);
-  memcpy(nonce + 4, explicitNonce ? explicitNonce : header, 8);
+// The nonce of the current record. GCM takes its second part from the record.
+void TlsSecurityParams::makeNonce(const uint8_t* explicitNonce, uint8_t* nonce) const {
+  memset(nonce, 0, 4);
+  if (explicitNonce)
+    memcpy(nonce + 4, explicitNonce, 8);
+  else
+    writeUint64(false, m_seqNum, nonce + 4);
   for (uint32_t i = 0; i < m_fixedIv.getSize(); ++i) nonce[i] ^= m_fixedIv.getData()[i];
-  m_symSettings.setIVBytes(nonce, sizeof nonce);
 }
 
 bool TlsSecurityParams::encryptRecord(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length,
@@ -97,8 +96,9 @@ bool TlsSecurityParams::encryptRecord(uint32_t contentType, uint32_t minorVersio
   uint32_t size = length;
   if (!m_active)
     memcpy(fragment, data, length);
-  else if (m_cipherSuite.m_macLength ? !encryptWithMac(contentType, minorVersion, data, length, fragment, size)
-                                     : !encryptAead(contentType, minorVersion, data, length, fragment, size))
+  else if (!m_cipherSuite.m_macLength)
+    size = encryptAead(contentType, minorVersion, data, length, fragment);
+  else if (!encryptWithMac(contentType, minorVersion, data, length, fragment, size))
     return refuse("Failed to encrypt TLS fragment", log);
   header[0] = uint8_t(contentType);
   header[1] = 3;
@@ -108,24 +108,20 @@ bool TlsSecurityParams::encryptRecord(uint32_t contentType, uint32_t minorVersio
   return out.addToSize(kTlsHeaderSize + size);
 }
 
-bool TlsSecurityParams::encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length,
-                                    uint8_t* out, uint32_t& size) {
-  beginAead(contentType, minorVersion, length, nullptr);
-  _qxSymSettings& settings = m_symSettings;
+// Gives the size of the fragment.
+uint32_t TlsSecurityParams::encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data,
+                                        uint32_t length, uint8_t* out) {
+  uint8_t header[kTlsMacHeaderSize], nonce[12];
+  macHeader(contentType, minorVersion, length, header);
+  makeNonce(nullptr, nonce);
   const uint32_t nonceSize = m_cipherSuite.m_recordIvLength;
   if (nonceSize) writeUint64(false, m_seqNum, out);
   uint8_t* const text = out + nonceSize;
-  const bool isGcm = m_cipherSuite.isGcm();
-  if (!(isGcm ? gcm_encrypt_setup(*m_crypt, m_cryptContext, settings, m_quiet)
-              : m_crypt->aead_encrypt_setup(m_cryptContext, settings, m_quiet)) ||
-      !m_crypt->encryptBytes(&m_cryptContext, settings, data, length, text, m_quiet) ||
-      !(isGcm ? gcm_encrypt_finalize(*m_crypt, m_cryptContext, settings, m_quiet)
-              : m_crypt->aead_encrypt_finalize(m_cryptContext, settings, m_quiet)) ||
-      settings.m_authTag.getSize() != m_cipherSuite.m_tagLength)
-    return false;
-  memcpy(text + length, settings.m_authTag.getData(), m_cipherSuite.m_tagLength);
-  size = nonceSize + length + m_cipherSuite.m_tagLength;
-  return true;
+  if (m_cipherSuite.isGcm())
+    gcmSeal(*m_crypt, nonce, header, sizeof header, data, text, length, text + length);
+  else
+    chachaSeal(m_symSettings.m_secretKey.getData(), nonce, header, sizeof header, data, text, length, text + length);
+  return nonceSize + length + m_cipherSuite.m_tagLength;
 }
 
 bool TlsSecurityParams::encryptWithMac(uint32_t contentType, uint32_t minorVersion, const uint8_t* data,
@@ -175,17 +171,13 @@ bool TlsSecurityParams::decryptAead(TlsRawRecord& record, LogBase& log) {
     return refuse(isGcm ? "GCM fragment not large enough." : "AEAD fragment not large enough.", log);
   const uint32_t length = content.getSize() - nonceSize - tagSize;
   uint8_t* const text = content.getData() + nonceSize;
-  beginAead(record.m_contentType, record.m_minorVersion, length, nonceSize ? content.getData() : nullptr);
-  _qxSymSettings& settings = m_symSettings;
-  settings.m_authTag.clear();
-  settings.m_authTag.append(text + length, tagSize);
-  if (!(isGcm ? gcm_decrypt_setup(*m_crypt, m_cryptContext, settings, m_quiet)
-              : m_crypt->aead_decrypt_setup(m_cryptContext, settings, m_quiet)))
-    return refuse(isGcm ? "GCM decrypt setup failed." : "AEAD decrypt setup failed.", log);
-  if (!m_crypt->decryptBytes(&m_cryptContext, settings, text, length, text, m_quiet) ||
-      !(isGcm ? gcm_decrypt_finalize(*m_crypt, m_cryptContext, settings, m_quiet)
-              : m_crypt->aead_decrypt_finalize(m_cryptContext, settings, m_quiet)))
-    return refuse(isGcm ? "GCM decrypt finalize failed." : "AEAD decrypt finalize failed.", log);
+  uint8_t header[kTlsMacHeaderSize], nonce[12];
+  macHeader(record.m_contentType, record.m_minorVersion, length, header);
+  makeNonce(nonceSize ? content.getData() : nullptr, nonce);
+  const bool right = isGcm ? gcmOpen(*m_crypt, nonce, header, sizeof header, text, text, length, text + length)
+                           : chachaOpen(m_symSettings.m_secretKey.getData(), nonce, header, sizeof header, text, text,
+                                        length, text + length);
+  if (!right) return refuse(isGcm ? "GCM decrypt finalize failed." : "AEAD decrypt finalize failed.", log);
   record.m_begin = nonceSize;
   content.shorten(tagSize);
   return true;

@@ -51,9 +51,8 @@ class TlsSecurityParams {
  private:
   void macHeader(uint32_t contentType, uint32_t minorVersion, size_t length, uint8_t* out) const;
   void computeMac(const uint8_t* header, const uint8_t* data, size_t length, uint8_t* out) const;
-  void beginAead(uint32_t contentType, uint32_t minorVersion, size_t length, const uint8_t* explicitNonce);
-  bool encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out,
-                   uint32_t& size);
+  void makeNonce(const uint8_t* explicitNonce, uint8_t* nonce) const;
+  uint32_t encryptAead(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out);
   bool encryptWithMac(uint32_t contentType, uint32_t minorVersion, const uint8_t* data, uint32_t length, uint8_t* out,
                       uint32_t& size);
   bool decryptAead(TlsRawRecord& record, LogBase& log);

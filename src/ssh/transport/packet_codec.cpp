@@ -56,24 +56,22 @@ void SshProtection::makeMac(uint32_t number, const uint8_t* packet, size_t size,
 }
 
 // The length is authenticated with the packet. The last 8 bytes of the IV count the packets.
-void SshProtection::startGcm(const uint8_t* packet) {
-  LogNull log;
-  m_settings.setIVBytes(m_gcmIv, sizeof m_gcmIv);
+bool SshProtection::cryptGcm(uint8_t* packet, size_t size) {
+  uint8_t* const text = packet + kLengthBytes;
+  const size_t length = size - kLengthBytes;
+  bool right = true;
+  if (m_sending)
+    gcmSeal(*m_crypt, m_gcmIv, packet, kLengthBytes, text, text, length, packet + size);
+  else
+    right = gcmOpen(*m_crypt, m_gcmIv, packet, kLengthBytes, text, text, length, packet + size);
   writeUint64(false, readUint64(false, m_gcmIv + 4) + 1, m_gcmIv + 4);
-  m_settings.m_aad.clear();
-  m_settings.m_aad.append(packet, kLengthBytes);
-  m_sending ? gcm_encrypt_setup(*m_crypt, m_context, m_settings, log)
-            : gcm_decrypt_setup(*m_crypt, m_context, m_settings, log);
+  return right;
 }
 
 void SshProtection::seal(uint32_t number, uint8_t* packet, size_t size) {
-  LogNull log;
   if (m_cipher.mode == kModeAead) return m_chacha.seal(number, packet, size);
   if (m_cipher.mode == kModeGcm) {
-    startGcm(packet);
-    crypt(packet + kLengthBytes, size - kLengthBytes);
-    gcm_encrypt_finalize(*m_crypt, m_context, m_settings, log);
-    memcpy(packet + size, m_settings.m_authTag.getData(), m_tagBytes);
+    cryptGcm(packet, size);
     return;
   }
   if (lengthIsApart()) {
@@ -91,15 +89,8 @@ uint32_t SshProtection::openLength(uint32_t number, uint8_t* packet) {
 }
 
 bool SshProtection::open(uint32_t number, uint8_t* packet, size_t size) {
-  LogNull log;
   if (m_cipher.mode == kModeAead) return m_chacha.open(number, packet, size);
-  if (m_cipher.mode == kModeGcm) {
-    startGcm(packet);
-    m_settings.m_authTag.clear();
-    m_settings.m_authTag.append(packet + size, m_tagBytes);
-    crypt(packet + kLengthBytes, size - kLengthBytes);
-    return gcm_decrypt_finalize(*m_crypt, m_context, m_settings, log);
-  }
+  if (m_cipher.mode == kModeGcm) return cryptGcm(packet, size);
   if (!lengthIsApart()) crypt(packet + m_cipher.blockBytes, size - m_cipher.blockBytes);
   uint8_t mac[kMaxMac];
   makeMac(number, packet, size, mac);

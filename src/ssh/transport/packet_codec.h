@@ -41,7 +41,7 @@ class SshProtection {
  private:
   SshProtection(const SshCipher& cipher, const SshMac* mac) : m_cipher(cipher), m_macMethod(mac) {}
   void crypt(uint8_t* bytes, size_t size);
-  void startGcm(const uint8_t* packet);
+  bool cryptGcm(uint8_t* packet, size_t size);
   void makeMac(uint32_t number, const uint8_t* packet, size_t size, uint8_t* out) const;
 
   const SshCipher& m_cipher;
