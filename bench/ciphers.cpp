@@ -134,7 +134,8 @@ static void allPackets(const char* note) {
   packets("ChaCha20-Poly1305", false, 32, "EVP_aead_chacha20_poly1305", note);
 }
 
-// Both sides as on an older processor: without 512-bit registers, and also without AES on 256 bits. OpenSSL reads its variable when it is loaded, so that this program starts anew.
+// Both sides as on an older processor: without 512-bit registers, and also without AES on 256 bits. OpenSSL reads its
+// variable when it is loaded, so that this program starts anew.
 static const struct {
   const char* note;
   uint32_t needed, missing;

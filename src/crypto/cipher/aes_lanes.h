@@ -168,11 +168,9 @@ TARGET static void ctr32(const AesKey& key, uint8_t* counter, const uint8_t* in,
 struct Products {
   V low, middle, high;
 
-  // Three multiplications a block instead of four: (a0 + a1)(b0 + b1) has the middle part and both others. Two registers
-  // share the sums.
-  INLINE void addPair(V a, V b, V powerA, V powerB) {
-    addPair(a, b, powerA, powerB, sums(powerA, powerB));
-  }
+  // Three multiplications a block instead of four: (a0 + a1)(b0 + b1) has the middle part and both others. Two
+  // registers share the sums.
+  INLINE void addPair(V a, V b, V powerA, V powerB) { addPair(a, b, powerA, powerB, sums(powerA, powerB)); }
   INLINE static V sums(V a, V b) { return lowHalves(a, b) ^ highHalves(a, b); }
   INLINE void addPair(V a, V b, V powerA, V powerB, V power) {
     low ^= multiply<0x00>(a, powerA) ^ multiply<0x00>(b, powerB);
@@ -201,11 +199,12 @@ struct Products {
 // hash = (...((hash + x[0]) * H + x[1]) * H ...) * H, as one sum over the powers of H, reduced once.
 struct Hash {
   const GhashKey& key;
-  V value;         // what the next block is added to: the hash so far, then nothing
-  size_t left;     // blocks up to the reduction, at most those of a long pass
+  V value;      // what the next block is added to: the hash so far, then nothing
+  size_t left;  // blocks up to the reduction, at most those of a long pass
   Products sum = {};
 
-  INLINE Hash(const GhashKey& hashKey, __m128i hash, size_t blocks) : key(hashKey), value(widened(hash)), left(blocks) {}
+  INLINE Hash(const GhashKey& hashKey, __m128i hash, size_t blocks)
+      : key(hashKey), value(widened(hash)), left(blocks) {}
   template <size_t n>
   INLINE void add(const Lanes<n>& data, size_t part) {
     const uint8_t* power = key.powers[32 - left];
@@ -276,11 +275,21 @@ struct Hashing {
         before.high ^= downBy8(middle);
         break;
       }
-      case 1: x = swapped(x) ^ multiply<0x00>(x, polynomial); break;
-      case 2: pair(4, V{}); break;
-      case 3: x = swapped(x) ^ multiply<0x00>(x, polynomial) ^ before.high; break;
-      case 4: pair(2, V{}); break;
-      case 6: pair(0, widened(joined(x))); break;
+      case 1:
+        x = swapped(x) ^ multiply<0x00>(x, polynomial);
+        break;
+      case 2:
+        pair(4, V{});
+        break;
+      case 3:
+        x = swapped(x) ^ multiply<0x00>(x, polynomial) ^ before.high;
+        break;
+      case 4:
+        pair(2, V{});
+        break;
+      case 6:
+        pair(0, widened(joined(x)));
+        break;
     }
   }
 };

@@ -110,9 +110,7 @@ SMALL V firstOf(V x) { return x; }
 SMALL V widened(V x) { return x; }
 SMALL V joined(V x) { return x; }
 SMALL V movedUp(V before, V) { return before; }
-SMALL V reverse(V x) {
-  return _mm_shuffle_epi8(x, _mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
-}
+SMALL V reverse(V x) { return _mm_shuffle_epi8(x, _mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15)); }
 SMALL V steps() { return V{}; }
 SMALL V eachOf(int count) { return _mm_set_epi32(0, 0, 0, count); }
 SMALL V plus(V a, V b) { return _mm_add_epi32(a, b); }

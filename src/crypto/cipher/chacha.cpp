@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/cipher/chacha_core.h"
 #include "crypto/cipher/chacha_poly1305.h"
 

@@ -140,7 +140,9 @@ void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) 
 }
 
 void chachaXorWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
-  (cpuHas(kCpuAvx512) ? avx512::runWith : cpuHas(kCpuAvx2) ? avx2::runWith : sse::runWith)(work, state, in, out, length);
+  (cpuHas(kCpuAvx512) ? avx512::runWith
+   : cpuHas(kCpuAvx2) ? avx2::runWith
+                      : sse::runWith)(work, state, in, out, length);
 }
 
 size_t chachaStep() { return cpuHas(kCpuAvx512) ? 1024 : cpuHas(kCpuAvx2) ? 512 : 256; }

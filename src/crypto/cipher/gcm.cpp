@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "core/bytes/byte_order.h"
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/block16.h"
 #include "crypto/cipher/cipher.h"
 
@@ -167,7 +167,8 @@ static void cryptPacket(_qxCrypt& cipher, const uint8_t* iv, const void* aad, si
   }
   uint8_t last[32];  // of the hash
   if (rest) {
-    static constexpr uint8_t ones[32] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
+    static constexpr uint8_t ones[32] = {255, 255, 255, 255, 255, 255, 255, 255,
+                                         255, 255, 255, 255, 255, 255, 255, 255};
     const Block16 text = loadShortBlock(in + 16 * blocks, rest);
     const Block16 result = text ^ (loadBlock(masks + 16) & loadBlock(ones + 16 - rest));
     storeBlock(last, result);

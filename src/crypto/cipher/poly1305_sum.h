@@ -1,5 +1,5 @@
-// The sum that Poly1305 keeps, in whole registers. For poly1305.cpp, and for ChaCha20, which adds blocks to it while its
-// own steps wait for each other.
+// The sum that Poly1305 keeps, in whole registers. For poly1305.cpp, and for ChaCha20, which adds blocks to it while
+// its own steps wait for each other.
 #pragma once
 #include <cstddef>
 #include <cstdint>
