@@ -1,21 +1,17 @@
 #include "docs/json/json_ends.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
-#include <numeric>
 #include <utility>
 
-#include "core/bytes/cpu.h"
-#include "core/bytes/simd.h"
+#include "core/bytes/mask_positions.h"
 
 namespace tolvane {
 
 JsonEnds::JsonEnds(const char* text, size_t size)
     : m_text(text), m_size(uint32_t(size / kBlock * kBlock)) {
-  if (cpuHas(kCpuAvx512 | kCpuPclmul | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2")) {
+  if (hasAvx512Masks()) {
     m_read = &JsonEnds::readAvx512;
-  } else if (cpuHas(kCpuAvx2 | kCpuPclmul | kCpuBmi2)) {
+  } else if (hasAvx2Masks()) {
     m_read = &JsonEnds::readAvx2;
   } else {
     m_state.at = m_size;
@@ -62,22 +58,13 @@ JsonEnds::Known JsonEnds::findMore(Known known, uint32_t wanted) {
   return !(openers & behindLiterals);
 }
 
-alignas(64) static constexpr auto kPlaces = [] {
-  std::array<uint8_t, 64> places{};
-  std::iota(places.begin(), places.end(), 0);
-  return places;
-}();
-
-#define TARGET_AVX2 __attribute__((target("avx2,pclmul,bmi,bmi2,popcnt")))
-#define TARGET_AVX512 __attribute__((target("avx512f,avx512bw,avx512vl,avx512dq,avx512vbmi2,avx2,pclmul,bmi,bmi2,popcnt")))
-
 // Each bit becomes the sum of those up to it: set between an opening quote and the next.
-TARGET_AVX2 static inline uint64_t sumUpToEach(uint64_t bits) {
+TOLVANE_AVX2_MASKS static inline uint64_t sumUpToEach(uint64_t bits) {
   const __m128i product = _mm_clmulepi64_si128(_mm_set_epi64x(0, int64_t(bits)), _mm_set1_epi8(-1), 0);
   return uint64_t(_mm_cvtsi128_si64(product));
 }
 
-TARGET_AVX2 uint32_t* JsonEnds::readAvx2(uint32_t* to) {
+TOLVANE_AVX2_MASKS uint32_t* JsonEnds::readAvx2(uint32_t* to) {
   State state = m_state;
   const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
   for (; state.at < end; state.at += kBlock) {
@@ -110,23 +97,17 @@ TARGET_AVX2 uint32_t* JsonEnds::readAvx2(uint32_t* to) {
       state.at = m_size;
       break;
     }
-    uint32_t* const next = to + std::popcount(ends);
-    do {
-      constexpr int kGroup = 8;
-      for (int i = 0; i < kGroup; ++i, ends &= ends - 1) *to++ = state.at + uint32_t(std::countr_zero(ends));
-    } while (ends);
-    to = next;
+    to = writePositionsAvx2(ends, state.at, to);
   }
   m_state = state;
   return to;
 }
 
-TARGET_AVX512 uint32_t* JsonEnds::readAvx512(uint32_t* to) {
+TOLVANE_AVX512_MASKS uint32_t* JsonEnds::readAvx512(uint32_t* to) {
   State state = m_state;
   const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
   const __m512i table =
       _mm512_broadcast_i32x4(_mm_setr_epi8(' ', 0, 0, 0, 0, 0, 0, 0, 0, '\t', '\n', 0, ',', '\r', 0, 0));
-  const __m512i places = _mm512_load_si512(kPlaces.data());
   for (; state.at < end; state.at += kBlock) {
     const __m512i bytes = _mm512_loadu_si512(m_text + state.at);
     const __m512i brackets = _mm512_or_si512(bytes, _mm512_set1_epi8(' '));
@@ -144,16 +125,7 @@ TARGET_AVX512 uint32_t* JsonEnds::readAvx512(uint32_t* to) {
       state.at = m_size;
       break;
     }
-    const __m512i found = _mm512_maskz_compress_epi8(ends, places);
-    const __m512i start = _mm512_set1_epi32(int(state.at));
-    _mm512_storeu_si512(to, _mm512_add_epi32(start, _mm512_cvtepu8_epi32(_mm512_castsi512_si128(found))));
-    const int count = std::popcount(ends);
-    constexpr int kGroup = 16;
-    if (count > kGroup) {
-      const __m128i others = _mm512_extracti32x4_epi32(found, 1);
-      _mm512_storeu_si512(to + kGroup, _mm512_add_epi32(start, _mm512_cvtepu8_epi32(others)));
-    }
-    to += count;
+    to = writePositionsAvx512(ends, state.at, to);
   }
   m_state = state;
   return to;

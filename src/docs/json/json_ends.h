@@ -37,8 +37,7 @@ class JsonEnds {
     uint64_t escaped = 0;   // bit 0, as the next
     uint64_t inLiteral = 0;
   };
-  static constexpr uint32_t kBlock = 64, kBlocksAtOnce = 64;
-  static constexpr uint32_t kSpare = 32;  // positions are written in groups
+  static constexpr uint32_t kBlock = 64, kBlocksAtOnce = 64, kSpare = 32;
 
   uint32_t* readAvx2(uint32_t* to);
   uint32_t* readAvx512(uint32_t* to);

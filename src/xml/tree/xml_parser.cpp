@@ -3,6 +3,7 @@
 //
 // Tags, attributes and contents stay in the source, ended by a NUL that is written over what was read already. Only
 // texts that have to be joined are copied.
+#include <algorithm>
 #include <array>
 
 #include "core/log/log_base.h"
@@ -11,6 +12,7 @@
 #include "xml/tree/node_store.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
+#include "xml/tree/xml_brackets.h"
 
 namespace tolvane {
 namespace {
@@ -29,14 +31,54 @@ bool beginsWith(const char* at, std::string_view word) {
   return *at == word[0] && std::strncmp(at, word.data(), word.size()) == 0;
 }
 
-char* skipBlanks(char* at) {
-  while (isTextSpace(*at)) ++at;
+[[gnu::noinline]] char* skipLongBlanks(char* at) {
+  for (;; at += sizeof(__m128i)) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+    const auto equal = [&](char c) { return _mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)); };
+    const int others = 0xFFFF ^ _mm_movemask_epi8(equal(' ') | equal('\n') | equal('\r') | equal('\t'));
+    if (others) return at + __builtin_ctz(unsigned(others));
+  }
+}
+
+// Mostly there is none, or one, or an indented line.
+char* skipBlanks(char* at) { return !isTextSpace(*at) || !isTextSpace(*++at) ? at : skipLongBlanks(at); }
+
+// Most names are shorter than a vector.
+char* skipNameBytes(char* at) {
+  static_assert(NodeStore::kPadding >= sizeof(__m128i));
+  const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
+  const auto isAmong = [](__m128i bytes, char first, char last) {  // moved up to the greatest values that there are
+    return _mm_cmpgt_epi8(_mm_add_epi8(bytes, _mm_set1_epi8(char(0x7F - last))),
+                          _mm_set1_epi8(char(0x7F - last + first - 1)));
+  };
+  const __m128i letters = isAmong(_mm_or_si128(bytes, _mm_set1_epi8(' ')), 'a', 'z');
+  const __m128i others = isAmong(bytes, '0', ':') | isAmong(bytes, '-', '.') |
+                         _mm_cmpeq_epi8(bytes, _mm_set1_epi8('_')) | _mm_cmpeq_epi8(bytes, _mm_set1_epi8('!'));
+  const unsigned end = 0xFFFF ^ unsigned(_mm_movemask_epi8(bytes | letters | others));  // with all beyond ASCII
+  if (end) return at + __builtin_ctz(end);
+  at += sizeof bytes;
+  while (kIsNameByte[uint8_t(*at)]) ++at;
   return at;
 }
 
-char* skipNameBytes(char* at) {
-  while (kIsNameByte[uint8_t(*at)]) ++at;
-  return at;
+// Like memmove, to a lower address. Most pieces are too short to pay for the call.
+void moveDown(char* to, const char* from, size_t size) {
+  const auto moveEnds = [&]<class Word>(Word) {
+    Word first, last;
+    std::memcpy(&first, from, sizeof first);
+    std::memcpy(&last, from + size - sizeof last, sizeof last);
+    std::memcpy(to, &first, sizeof first);
+    std::memcpy(to + size - sizeof last, &last, sizeof last);
+  };
+  if (size > 2 * sizeof(uint64_t)) {
+    std::memmove(to, from, size);
+  } else if (size >= sizeof(uint64_t)) {
+    moveEnds(uint64_t());
+  } else if (size >= sizeof(uint32_t)) {
+    moveEnds(uint32_t());
+  } else {
+    for (size_t i = 0; i < size; ++i) to[i] = from[i];
+  }
 }
 
 // Most runs are too short to pay for a call into the C library.
@@ -73,12 +115,49 @@ class XmlParser {
 
   NodeRef parse() {
     while (!m_document->m_root && *(m_at = skipPast(m_at, "<"))) readMarkup();
-    while (m_current && readText()) readMarkup();
+    while (m_current) {
+      readRegular();
+      if (!m_current || !readText()) break;
+      readMarkup();
+    }
     return NodeRef(m_document->m_root ? m_document.release()->m_root : nullptr);
   }
 
  private:
   bool skip(char c) { return *m_at == c && ++m_at; }
+
+  // Contents, and the tags of elements, from one known bracket to the next. Takes the same steps as the functions below,
+  // which go on where something else comes.
+  void readRegular() {
+    const char* const text = m_store->text();
+    while (m_current) {
+      if (m_known.count() < 2 && (m_known = m_brackets.findMore(m_known)).count() < 2) return;
+      char* const start = const_cast<char*>(text) + m_known.next[0];
+      if (start < m_at || *start != '<') {  // passed already, or a ">" in a content
+        ++m_known.next;
+        continue;
+      }
+      char* const end = const_cast<char*>(text) + m_known.next[1];
+      const char kind = start[1];
+      if (kind == '/') {
+        if (start > m_at) addRun({m_at, start}, false, false);
+        ++m_known.next;
+        m_at = end;
+        if (*end == '>') {
+          ++m_known.next;
+          ++m_at;
+        }
+        endElement();
+        continue;
+      }
+      char* const tagEnd = skipNameBytes(start + 1);
+      if (kind == '!' || tagEnd == start + 1 || (*tagEnd != '>' && *tagEnd != ' ')) return;
+      if (start > m_at) addRun({m_at, start}, false, false);
+      m_at = tagEnd + 1;
+      m_known.next += tagEnd == end ? 2 : 1;
+      addElement(start + 1, tagEnd, *tagEnd);
+    }
+  }
 
   // ---- Text ----
 
@@ -107,8 +186,7 @@ class XmlParser {
   }
 
   void addRun(std::span<char> run, bool afterCdata, bool beforeCdata) {
-    char *begin = run.data(), *end = begin + run.size(), *word = begin;
-    while (word < end && isTextSpace(*word)) ++word;
+    char *begin = run.data(), *end = begin + run.size(), *word = std::min(skipBlanks(begin), end);
     if (word == end) {
       if (afterCdata && beforeCdata) return addContent(begin, end);  // they stand inside the text
       const bool isContent = !m_trimContent && !afterCdata && !beforeCdata && !m_current->m_firstChild;
@@ -158,7 +236,10 @@ class XmlParser {
   void readEndTag() {
     m_at = findEither(m_at, '>', '<');
     skip('>');
-    if (!m_current) return;
+    if (m_current) endElement();
+  }
+
+  void endElement() {
     if (!m_trimContent && m_current->m_firstChild) m_current->m_content.trim();
     m_current = m_current->m_parent;
   }
@@ -172,8 +253,11 @@ class XmlParser {
     }
     if (!*m_at) return;
     const char behindTag = *m_at++;
-    *tagEnd = 0;
+    addElement(tag, tagEnd, behindTag);
+  }
 
+  void addElement(char* tag, char* tagEnd, char behindTag) {
+    *tagEnd = 0;
     TreeNode* node = m_store->newNode(m_document.get(), m_lockNumber);
     node->m_tag.borrow(tag);
     if (m_current) {
@@ -215,7 +299,7 @@ class XmlParser {
   }
 
   static char* pack(std::string_view text, char* to) {
-    std::memmove(to, text.data(), text.size());
+    if (to != text.data()) moveDown(to, text.data(), text.size());
     to[text.size()] = 0;
     return to + text.size() + 1;
   }
@@ -290,6 +374,8 @@ class XmlParser {
   const uint8_t m_lockNumber = TreeNode::nextLockNumber();
   char* m_at;
   char* const m_end = m_at + std::strlen(m_at);
+  XmlBrackets m_brackets{m_at, size_t(m_end - m_at)};
+  XmlBrackets::Known m_known;
   TreeNode* m_current = nullptr;  // the innermost open element
   const bool m_trimContent;
 };
