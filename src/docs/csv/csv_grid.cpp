@@ -25,7 +25,7 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   log.LogDataSb("delimiter", StringBuffer(std::string_view(&syntax.delimiter, 1)));
   log.LogDataLong("explicitDelimiter", explicitDelimiter);
   m_loaded.takeSb(text);
-  splitIntoRows();
+  syntax.splitLines(m_loaded.pointerAt(0), m_loaded.getSize(), m_rows);
   log.LogDataLong("lineCount", numRows());
 
   const bool hasHeader = hasColumnNames && !m_rows.empty();
@@ -43,16 +43,6 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   if (!hasHeader && !explicitDelimiter && !m_rows.empty()) {
     log.LogInfo(chooseComma(m_rows[0]) ? "Auto-choosing comma for delimiter"
                                        : "Auto-choosing semi-colon for delimiter");
-  }
-}
-
-void _qxGrid::splitIntoRows() {
-  const std::string_view text = m_loaded.view();
-  if (text.empty()) return;
-  for (size_t begin = 0; begin <= text.size();) {
-    const size_t end = syntax.find(text, begin, '\n', '\r');
-    m_rows.append({m_loaded.pointerAt(uint32_t(begin)), end - begin});
-    begin = end + (text.substr(end).starts_with("\r\n") ? 2 : 1);
   }
 }
 
@@ -92,6 +82,7 @@ inline std::vector<CsvCell>& _qxGrid::cellsOf(const CsvLine& line, size_t column
   if (known.line != &line || known.syntax != syntax) {
     known.cells.clear();
     known.line = &line;
+    known.row = -1;
     known.syntax = syntax;
   }
   if (column >= known.cells.size()) syntax.findCells(line.view(), column + kLookAhead, known.cells);
@@ -133,8 +124,15 @@ void _qxGrid::removeCell(CsvLine& line, size_t column) {
 // ---- Rows and columns ----
 
 std::optional<std::string_view> _qxGrid::getCell(int32_t row, int32_t column) {
-  if (!hasRow(row) || column < 0) return {};
-  const std::string_view value = valueOf(m_rows[row], column);
+  std::string_view value;
+  const KnownCells& known = m_knownInRow;
+  if (row == known.row && size_t(column) < known.cells.size() && known.syntax == syntax && row >= 0) {
+    value = syntax.valueOf(known.line->view(), known.cells[column], m_unquoted);
+  } else {
+    if (!hasRow(row) || column < 0) return {};
+    value = valueOf(m_rows[row], column);
+    m_knownInRow.row = row;
+  }
   return autoTrim ? trimmedView(value) : value;
 }
 

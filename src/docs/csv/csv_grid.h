@@ -48,6 +48,7 @@ class _qxGrid {
   // The first cells of a line. Scripts go along a row, and need not scan it again.
   struct KnownCells {
     const CsvLine* line = nullptr;
+    int32_t row = -1;  // its number, if getCell has asked for it
     CsvSyntax syntax;
     std::vector<CsvCell> cells;
   };
@@ -58,9 +59,11 @@ class _qxGrid {
   std::string_view valueOf(const CsvLine& line, size_t column);
   void replaceCell(CsvLine& line, size_t column, std::string_view value);
   void removeCell(CsvLine& line, size_t column);
-  void forgetCells() { m_knownInHeader.line = m_knownInRow.line = nullptr; }
+  void forgetCells() {
+    m_knownInHeader.line = m_knownInRow.line = nullptr;
+    m_knownInRow.row = -1;
+  }
 
-  void splitIntoRows();
   bool chooseComma(const CsvLine& line);
   void dropBlankRowsAtEnd(LogBase& log);
   void mapColumnNames();

@@ -8,11 +8,12 @@
 
 namespace tolvane {
 
+class CsvRows;
 class StringBuffer;
 
 struct CsvCell {
   uint32_t begin, end;  // in its line
-  uint32_t marks;       // how many quotes and backslashes it holds
+  uint32_t marks;       // how many quotes and backslashes it holds; 3 or more means many
 };
 
 // A double quote anywhere in a cell begins or ends a stretch in which delimiters and line breaks are text. A backslash
@@ -27,12 +28,19 @@ struct CsvSyntax {
   // Where the first of the two characters stands that is neither quoted nor escaped, or the size of the text.
   size_t find(std::string_view text, size_t from, char one, char other) const;
   size_t count(std::string_view line, char separator) const;
+  void splitLines(char* text, size_t size, CsvRows& rows) const;  // an empty text has no line
   // Goes on behind the cells that are known, until there are so many or the line ends.
   void findCells(std::string_view line, size_t count, std::vector<CsvCell>& cells) const;
 
   // From a cell as it is written to its value, which lies in the line where it can, and back.
-  std::string_view valueOf(std::string_view line, const CsvCell& cell, std::string& scratch) const;
+  std::string_view valueOf(std::string_view line, const CsvCell& cell, std::string& scratch) const {
+    const std::string_view text(line.data() + cell.begin, line.data() + cell.end);
+    return cell.marks == 0 ? text : withoutMarks(text, cell.marks, scratch);
+  }
   void quote(std::string_view value, StringBuffer& out) const;  // appends
+
+ private:
+  std::string_view withoutMarks(std::string_view text, uint32_t marks, std::string& scratch) const;
 };
 
 // A line lies in the text that was loaded, and moves to memory of its own when it grows.
