@@ -129,6 +129,11 @@ const CodePageTable* makeTable(const Source& source) {
   for (const EncodeOnly& one : encodeOnly) encode[one.unit] = bytesOf(one.code);
   auto* const table =
       new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), utf8.release(), encode.release()};
+  if (table) {
+    table->latin1 = !multiByte;
+    for (uint32_t code = 1; code < 256; code = code == 0x7F ? 0xA0 : code + 1)
+      table->latin1 &= table->decode[code] == code && table->encode[code] == code;
+  }
   for (uint32_t code = 256; table && multiByte && code < kCodes; code++)
     table->isLead[code >> 8] |= table->decode[code] != 0;
   return table;

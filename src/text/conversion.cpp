@@ -25,15 +25,11 @@ constexpr bool isUtf32(Form form) { return form == Form::utf32le || form == Form
 // pair of units, or at bytes that cannot be decoded, of which `bad` then is the number.
 
 uint8_t* readUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd, int& bad) {
-  const bool vectors = utf::vectorsAvailable();
+  constexpr ptrdiff_t kNearlyFull = 128;  // too little for a vector, so that the caller better empties it
   while (p < end && outEnd - out >= 4) {
-    if (vectors && outEnd - out >= 256) {
-      out = utf::utf8ToUnits(p, end, out, outEnd - 32);
-    } else {
-      const size_t run = utf::asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
-      p += run;
-      out += 2 * run;
-    }
+    const uint8_t* const before = out;
+    out = utf::utf8ToUnits(p, end, out, outEnd);
+    if (out != before && outEnd - out < kNearlyFull) break;
     // Up to the next full vector, or to what stopped the last one
     for (int i = 0; i < 16 && p < end && outEnd - out >= 4; i++) {
       uint32_t c;
@@ -122,8 +118,8 @@ bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetT
     return m_whole;
   }
   // With wide vectors, two steps are quicker than one that goes byte by byte.
-  const bool direct = m_to == Form::utf8 && m_source && !wide::available();
-  const bool done = m_to == Form::utf16le ? decodeInto(p, end) : direct ? tableToUtf8(p, end) : throughBlocks(p, end);
+  const bool atOnce = m_to == Form::utf8 && m_source && !m_source->latin1 && !wide::available();
+  const bool done = m_to == Form::utf16le ? decodeInto(p, end) : atOnce ? tableToUtf8(p, end) : throughBlocks(p, end);
   return done && m_whole;
 }
 
@@ -199,9 +195,17 @@ bool Conversion::tableToUtf8(const uint8_t* p, const uint8_t* end) {
 bool Conversion::throughBlocks(const uint8_t* p, const uint8_t* end) {
   const bool asciiToAscii =
       (m_from == Form::utf8 || (m_source && m_source->ascii)) && (m_to == Form::utf8 || (m_target && m_target->ascii));
+  const auto direct = m_from == Form::utf8 && m_target && m_target->latin1   ? utf::utf8ToLatin1
+                      : m_to == Form::utf8 && m_source && m_source->latin1 ? utf::latin1ToUtf8
+                                                                           : nullptr;
   uint8_t block[kBlock];
   size_t held = 0;
   while (p < end) {
+    if (direct && held == 0) {
+      uint8_t* const to = m_out.room(size_t(end - p) * (m_to == Form::utf8 ? 2 : 1) + 16);
+      if (!to) return false;
+      m_out.wroteUpTo(direct(p, end, to));
+    }
     if (asciiToAscii && held == 0) {
       const size_t run = utf::asciiRun(p, std::min(size_t(end - p), kBlock));
       if (run && !m_out.write(p, run)) return false;
@@ -209,7 +213,7 @@ bool Conversion::throughBlocks(const uint8_t* p, const uint8_t* end) {
       if (run == kBlock) continue;
     }
     int bad = 0;
-    const uint8_t* stop = read(p, end, block + held, block + kBlock, bad);
+    const uint8_t* stop = read(p, end, block + held, block + (direct ? kBlock / 32 : kBlock), bad);
     const bool replaced = bad && action() != 0;
     // The first half of a surrogate pair waits for the second one.
     held = !replaced && p < end && stop != block && utf::isHighSurrogate(utf::load16(stop - 2)) ? 2 : 0;
@@ -241,12 +245,8 @@ bool Conversion::write(const uint8_t* units, const uint8_t* end) {
 bool Conversion::writeUtf8(const uint8_t* units, const uint8_t* end) {
   uint8_t* to = m_out.room(size_t(end - units) / 2 * 3 + 16);
   if (!to) return false;
-  const bool vectors = utf::vectorsAvailable();
   while (units < end) {
-    const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, to);
-    units += 2 * run;
-    to += run;
-    if (vectors) to = utf::unitsToUtf8(units, end, to);
+    to = utf::unitsToUtf8(units, end, to);
     for (int i = 0; i < 8 && units < end; i++) {
       uint32_t c = utf::load16(units);
       units += 2;

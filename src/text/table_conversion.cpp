@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "text/utf.h"
+#include "text/utf_vector.h"
 #include "text/wide_vector.h"
 
 namespace tolvane {
@@ -11,6 +12,7 @@ namespace tolvane {
 uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
                          const uint8_t* outEnd, int& bad) {
   end = std::min(end, p + (outEnd - out) / 2);
+  if (table.latin1) out = utf::latin1ToUnits(p, end, out);
   while (p < end) {
     if (table.ascii) {
       const size_t run = utf::asciiToUnits(p, size_t(end - p), out);
@@ -127,6 +129,7 @@ uint8_t* bytesToUtf8(const CodePageTable& table, const uint8_t*& start, const ui
 uint8_t* encodeUnits(const CodePageTable& table, const uint8_t*& units, const uint8_t* end, uint8_t* out) {
   const uint16_t* const encode = table.encode;
   while (units < end) {
+    if (table.latin1) out = utf::unitsToLatin1(units, end, out);
     if (table.ascii) {
       const size_t run = utf::unitsToAscii(units, size_t(end - units) / 2, out);
       units += 2 * run;

@@ -1,11 +1,13 @@
 #include "text/unicode.h"
 
+#include <algorithm>
 #include <array>
 
 #include "core/bytes/appender.h"
 #include "core/bytes/data_buffer.h"
 #include "text/encoding_convert.h"
 #include "text/utf.h"
+#include "text/utf_vector.h"
 
 namespace tolvane {
 
@@ -73,19 +75,16 @@ bool isValidUtf8(const void* data, size_t size, uint32_t budget) {
   const uint8_t* const end = p + size;
   if (hasUtf8Bom(data, size)) p += 3;
   const size_t wanted = budget ? budget : 131072;
-  const uint8_t* const last = size_t(end - p) < wanted ? end : p + wanted;
-  while (p < last) {
-    p += utf::asciiRun(p, size_t(last - p));
-    if (p == last) break;
-    const uint8_t lead = *p++;
-    if (lead < 0x80) continue;
-    const int trailing = trailingBytes(lead);
-    if (trailing < 1 || trailing > 3 || end - p < trailing) return false;
-    for (int i = 0; i < trailing; i++) {
-      if (!isContinuation(*p++)) return false;
-    }
+  const uint8_t* last = size_t(end - p) < wanted ? end : p + wanted;
+  // With all of the last character that begins there
+  for (int back = 1; back <= 3 && back <= last - p; back++) {
+    if (isContinuation(last[-back])) continue;
+    const int missing = trailingBytes(last[-back]) + 1 - back;
+    if (missing > end - last) return false;
+    last += std::max(missing, 0);
+    break;
   }
-  return true;
+  return utf::hasUtf8Structure(p, size_t(last - p));
 }
 
 bool isLegalUtf8(const uint8_t* sequence, int length) {

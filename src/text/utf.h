@@ -75,6 +75,33 @@ inline int readUtf8(const uint8_t* p, const uint8_t* end, uint32_t& c) {
   return c < 0x10000 || c > 0x10FFFF ? 0 : 4;
 }
 
+// The units that begin before `stop`, of which a pair may end behind it. A surrogate alone gets its three-byte form.
+inline uint8_t* storeUnits(const uint8_t*& units, const uint8_t* stop, const uint8_t* end, uint8_t* out) {
+  while (units < stop) {
+    uint32_t c = load16(units);
+    units += 2;
+    if (isHighSurrogate(c) && units < end && isLowSurrogate(load16(units))) {
+      c = joinSurrogates(c, load16(units));
+      units += 2;
+    }
+    out = storeUtf8(out, c);
+  }
+  return out;
+}
+
+// Takes back the units of a character that begins ahead of p and ends behind it. Returns its place, or else p.
+inline const uint8_t* withoutCutCharacter(const uint8_t* start, const uint8_t* p, uint8_t*& out) {
+  for (int back = 1; back <= 3 && back <= p - start; back++) {
+    const uint8_t byte = p[-back];
+    if (byte < 0x80) break;
+    if (byte < 0xC0) continue;
+    if (back >= (byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4)) break;
+    out -= byte >= 0xF0 && back > 1 ? 4 : 2;
+    return p - back;
+  }
+  return p;
+}
+
 // The start of a text as far as it is ASCII without NUL, in steps of 16 characters: its length, and its way between
 // bytes and units. The caller takes the next characters one by one before it tries again.
 inline size_t asciiRun(const uint8_t* p, size_t n) {

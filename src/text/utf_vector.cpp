@@ -1,8 +1,12 @@
 #include "text/utf_vector.h"
 
+#include <algorithm>
 #include <array>
+#include <cstring>
 
+#include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
+#include "text/avx2_vector.h"
 #include "text/utf.h"
 #include "text/wide_vector.h"
 
@@ -120,13 +124,11 @@ TARGET static inline bool decodeFour(__m128i laid, uint8_t* out) {
   return _mm_movemask_epi8(_mm_or_si128(_mm_or_si128(one, two), three)) == 0xFFFF;
 }
 
-TARGET uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+TARGET static uint8_t* utf8ToUnitsSse(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
   static const Layouts& layouts = *new Layouts;
   const __m128i zero = _mm_setzero_si128();
-  const bool wideVectors = wide::available();
   for (;;) {
-    if (wideVectors) out = wide::utf8ToUnits(p, end, out, outEnd);
-    if (end - p < 65 || outEnd - out < 128) return out;
+    if (end - p < 65 || outEnd - out < 128 + 32) return out;
     // Where characters end in the next 64 bytes. Working through this costs less than asking again at every step.
     uint64_t ends = 0;
     for (int i = 0; i < 4; i++) {
@@ -163,9 +165,8 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out,
   }
 }
 
-TARGET uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
+TARGET static uint8_t* unitsToUtf8Sse(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
   const __m128i zero = _mm_setzero_si128();
-  if (wide::available()) out = wide::unitsToUtf8(units, end, out);
   for (; end - units >= 16; units += 16) {
     const __m128i eight = load(units);
     if (_mm_movemask_epi8(_mm_cmpeq_epi16(eight, zero))) break;
@@ -188,16 +189,7 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* 
       continue;
     }
     if (_mm_movemask_epi8(_mm_cmpeq_epi16(wide, _mm_set1_epi16(int16_t(0xD800))))) {  // surrogates
-      const uint8_t* const stop = units + 16;
-      while (units < stop) {
-        uint32_t c = load16(units);
-        units += 2;
-        if (isHighSurrogate(c) && units < end && isLowSurrogate(load16(units))) {
-          c = joinSurrogates(c, load16(units));
-          units += 2;
-        }
-        out = storeUtf8(out, c);
-      }
+      out = storeUnits(units, units + 16, end, out);
       units -= 16;
       continue;
     }
@@ -220,6 +212,111 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* 
     }
   }
   return out;
+}
+
+// The end of a text fills no vector. It goes through one with spaces behind it, and what they give is left out.
+template <int kSpaceIn, int kSpaceOut, class Convert>
+static uint8_t* convertRest(const uint8_t*& p, const uint8_t* end, uint8_t* out, Convert convert) {
+  constexpr size_t kVector = 64, kAhead = 2;  // some read as many bytes more
+  constexpr auto kSpaces = [] {
+    std::array<uint8_t, 2 * kVector + kAhead> spaces{};
+    for (size_t i = 0; i < spaces.size(); i += kSpaceIn) spaces[i] = ' ';
+    return spaces;
+  }();
+  const size_t size = size_t(end - p);
+  if (size == 0 || size >= kVector + kAhead) return out;
+  auto rest = kSpaces;
+  uint8_t made[4 * kVector];
+  made[0] = 0;
+  std::memcpy(rest.data(), p, size);
+  const uint8_t* at = rest.data();
+  const uint8_t* const madeEnd = convert(at, at + kAhead + (size <= kVector ? kVector : 2 * kVector), made);
+  const ptrdiff_t behind = at - rest.data() - ptrdiff_t(size);
+  if (behind < 0) return out;
+  const size_t wanted = size_t(madeEnd - made - behind / kSpaceIn * kSpaceOut);
+  std::memcpy(out, made, wanted);
+  p = end;
+  return out + wanted;
+}
+
+template <int kSpaceIn, int kSpaceOut, class Convert>
+static uint8_t* convertAll(const uint8_t*& p, const uint8_t* end, uint8_t* out, Convert convert) {
+  return convertRest<kSpaceIn, kSpaceOut>(p, end, convert(p, end, out), convert);
+}
+
+uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  if (!avx2::available()) {
+    if (cpuHas(kCpuSsse3 | kCpuSse41)) return utf8ToUnitsSse(p, end, out, outEnd);
+    const size_t run = asciiToUnits(p, std::min(size_t(end - p), size_t(outEnd - out) / 2), out);
+    p += run;
+    return out + 2 * run;
+  }
+  const auto convert = wide::available() ? wide::utf8ToUnits : avx2::utf8ToUnits;
+  out = convert(p, end, out, outEnd);
+  if (outEnd - out < 2 * (end - p)) return out;
+  return convertRest<1, 2>(p, end, out, [convert](const uint8_t*& at, const uint8_t* stop, uint8_t* to) {
+    return convert(at, stop, to, to + 256);
+  });
+}
+
+uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
+  if (avx2::available()) {
+    return convertAll<2, 1>(units, end, out, wide::available() ? wide::unitsToUtf8 : avx2::unitsToUtf8);
+  }
+  const size_t run = unitsToAscii(units, size_t(end - units) / 2, out);
+  units += 2 * run;
+  out += run;
+  return cpuHas(kCpuSsse3 | kCpuSse41) ? unitsToUtf8Sse(units, end, out) : out;
+}
+
+uint8_t* latin1ToUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
+  if (!avx2::available()) return out;
+  return convertAll<1, 1>(p, end, out, wide::available() ? wide::latin1ToUtf8 : avx2::latin1ToUtf8);
+}
+
+uint8_t* utf8ToLatin1(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
+  if (!avx2::available()) return out;
+  return convertAll<1, 1>(p, end, out, wide::available() ? wide::utf8ToLatin1 : avx2::utf8ToLatin1);
+}
+
+uint8_t* latin1ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
+  if (!avx2::available()) return out;
+  return convertAll<1, 2>(p, end, out, wide::available() ? wide::latin1ToUnits : avx2::latin1ToUnits);
+}
+
+uint8_t* unitsToLatin1(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
+  if (!avx2::available()) return out;
+  return convertAll<2, 1>(units, end, out, wide::available() ? wide::unitsToLatin1 : avx2::unitsToLatin1);
+}
+
+// The vectors look at the three bytes ahead of each byte.
+bool hasUtf8Structure(const uint8_t* p, size_t size) {
+  constexpr size_t kBefore = 3, kVector = 64;
+  const auto follows = [](uint8_t byte) { return (byte & 0xC0) == 0x80; };
+  if (!avx2::available()) {
+    for (const uint8_t* const end = p + size; p < end;) {
+      p += asciiRun(p, size_t(end - p));
+      if (p == end) break;
+      const uint8_t lead = *p++;
+      if (lead < 0x80) continue;
+      const int length = lead < 0xC0 || lead >= 0xF8 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+      if (length == 0 || end - p < length) return false;
+      for (int i = 0; i < length; i++) {
+        if (!follows(*p++)) return false;
+      }
+    }
+    return true;
+  }
+  if (size < kBefore + kVector) {
+    uint8_t block[kBefore + kVector + 32] = {};
+    std::memcpy(block + kBefore, p, size);
+    return avx2::hasUtf8Structure(block + kBefore, block + sizeof block);
+  }
+  if (follows(p[0]) || follows(p[1]) != (p[0] >= 0xC0) || follows(p[2]) != (p[0] >= 0xE0 || p[1] >= 0xC0)) return false;
+  if (p[0] >= 0xF8 || p[1] >= 0xF8 || p[2] >= 0xF8) return false;
+  const uint8_t* const end = p + size;
+  if (end[-1] >= 0xC0 || end[-2] >= 0xE0 || end[-3] >= 0xF0) return false;
+  return (wide::available() ? wide::hasUtf8Structure : avx2::hasUtf8Structure)(p + kBefore, end);
 }
 
 }  // namespace tolvane::utf

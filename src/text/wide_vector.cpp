@@ -5,24 +5,12 @@
 
 #include "core/bytes/byte_order.h"
 #include "core/bytes/cpu.h"
-#include "core/bytes/simd.h"
 #include "text/utf.h"
-
-#define TARGET __attribute__((target("avx512f,avx512vl,avx512bw,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))
+#include "text/wide_steps.h"
 
 namespace tolvane::wide {
 
 namespace {
-
-constexpr int kBlock = 32;       // units in a vector
-constexpr int kVectorSize = 64;  // bytes
-
-TARGET inline __m512i each(uint16_t unit) { return _mm512_set1_epi16(int16_t(unit)); }
-TARGET inline __m512i all(int value) { return _mm512_set1_epi32(value); }
-
-TARGET inline __m512i loadAsUnits(const uint8_t* bytes) {
-  return _mm512_cvtepu8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(bytes)));
-}
 
 // The entries of a table of 128 for the low seven bits of each index.
 TARGET inline __m512i lookUp(const uint16_t* table, __m512i indexes) {
@@ -38,16 +26,6 @@ TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i bytes) {
   const unsigned count = unsigned(std::popcount(used));
   _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, count), _mm512_maskz_compress_epi8(used, bytes));
   return out + count;
-}
-
-// Sixteen units as UTF-8 in four bytes each.
-TARGET inline __m512i spreadUtf8(__m256i sixteen) {
-  const __m512i units = _mm512_cvtepu16_epi32(sixteen);
-  const __m512i bits = _mm512_srli_epi32(units, 12) | (_mm512_slli_epi32(units, 2) & all(0x3F00)) |
-                       (_mm512_slli_epi32(units, 16) & all(0x3F0000));
-  const __m512i marks =
-      _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x800)), all(0x8080E0), all(0x80C000));
-  return _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x80)), bits | marks, units);
 }
 
 // A byte that could begin a pair may as well be the second of one: in a run of such bytes every other one leads. The
@@ -112,53 +90,6 @@ constexpr ptrdiff_t wholeVectors(ptrdiff_t size) { return size / kVectorSize * k
 }  // namespace
 
 bool available() { return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2"); }
-
-// Every byte is decoded as if a character began there; those where one does are kept.
-TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
-  const uint8_t* p = start;
-  uint64_t carried = 0;  // the bytes at p that belong to the last character of the block before
-  for (; end - p >= kVectorSize && outEnd - out >= kVectorSize; p += kBlock) {
-    const __m512i bytes = _mm512_loadu_si512(p);
-    const auto from = [bytes](uint8_t least)
-                          TARGET { return uint64_t{_mm512_cmpge_epu8_mask(bytes, _mm512_set1_epi8(char(least)))}; };
-    const uint64_t following = from(0x80) & ~from(0xC0);
-    const uint32_t two = uint32_t(from(0xC0)), three = uint32_t(from(0xE0));  // at least so many bytes
-    const uint64_t expected = carried | uint64_t{two} << 1 | uint64_t{three} << 2;
-    if (uint32_t(from(0xF0)) || uint32_t(expected ^ following) || (expected & ~following)) break;
-
-    const __m512i lead = loadAsUnits(p);
-    const __m512i ofTwo = _mm512_slli_epi16(lead & each(0x1F), 6) | (loadAsUnits(p + 1) & each(0x3F));
-    const __m512i ofThree = _mm512_slli_epi16(ofTwo, 6) | (loadAsUnits(p + 2) & each(0x3F));
-    const __m512i units = _mm512_mask_blend_epi16(three, _mm512_mask_blend_epi16(two, lead, ofTwo), ofThree);
-    const __m512i least = _mm512_mask_blend_epi16(three, each(0x80), each(0x800));
-    if (_mm512_mask_cmplt_epu16_mask(two, units, least)) break;  // an overlong form
-
-    const uint32_t first = ~uint32_t(following);
-    _mm512_storeu_si512(out, _mm512_maskz_compress_epi16(first, units));
-    out += 2 * std::popcount(first);
-    carried = expected >> kBlock;
-  }
-  start = p + std::popcount(carried);
-  return out;
-}
-
-TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const uint8_t* p = start;
-  for (; end - p >= kVectorSize; p += kVectorSize) {
-    const __m512i units = _mm512_loadu_si512(p);
-    if (_mm512_testn_epi16_mask(units, units)) break;
-    if (!_mm512_cmpge_epu16_mask(units, each(0x800))) {
-      const __m512i pairs = _mm512_srli_epi16(units, 6) | _mm512_slli_epi16(units & each(0x3F), 8) | each(0x80C0);
-      out = storeWithoutGaps(out, _mm512_mask_blend_epi16(_mm512_cmplt_epu16_mask(units, each(0x80)), pairs, units));
-      continue;
-    }
-    if (_mm512_cmpeq_epi16_mask(units & each(0xF800), each(0xD800))) break;
-    out = storeWithoutGaps(out, spreadUtf8(_mm512_castsi512_si256(units)));
-    out = storeWithoutGaps(out, spreadUtf8(_mm512_extracti64x4_epi64(units, 1)));
-  }
-  start = p;
-  return out;
-}
 
 TARGET uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
   const uint8_t* p = start;

@@ -10,10 +10,18 @@ namespace tolvane::wide {
 
 bool available();
 
-// Characters of up to three bytes. Writes nothing beyond outEnd.
+// Whether lead bytes and the bytes that follow them stand where they should, from p on, which has 3 bytes ahead of it
+// and at least 64 behind it. What follows the last one stands behind the end.
+bool hasUtf8Structure(const uint8_t* p, const uint8_t* end);
+
+// These stop before a character that is cut off by the end. The first writes nothing beyond outEnd.
 uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd);
-// Neither NUL nor surrogates. Needs room for 3 bytes a unit.
+uint8_t* utf8ToLatin1(const uint8_t*& p, const uint8_t* end, uint8_t* out);
+// Without NUL. They need room for 3 and for 2 bytes a character, and 16 more.
 uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out);
+uint8_t* latin1ToUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out);
+uint8_t* latin1ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out);
+uint8_t* unitsToLatin1(const uint8_t*& units, const uint8_t* end, uint8_t* out);
 
 // By the tables of a code page of single bytes, in which 0 stands for none. Both need room for all of their input.
 uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& p, const uint8_t* end, uint8_t* out);

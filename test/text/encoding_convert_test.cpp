@@ -324,7 +324,7 @@ TEST(EncodingConvert, EveryProcessorGivesTheSame) {
     for (size_t count = random() % 3; count > 0; count--)
       text.insert(random() % (text.size() + 1), damage[random() % damage.size()]);
     const Converted best = convert(from, to, text, 1, "?");
-    for (const uint32_t features : {0u, uint32_t{kCpuSsse3 | kCpuSse41}}) {
+    for (const uint32_t features : {0u, uint32_t{kCpuSsse3 | kCpuSse41}, uint32_t{kCpuAvx512 - 1}}) {
       const CpuMask mask(features);
       ASSERT_EQ(convert(from, to, text, 1, "?"), best) << from << " to " << to << ", round " << round;
     }

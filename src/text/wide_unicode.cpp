@@ -1,0 +1,232 @@
+#include <initializer_list>
+
+#include "text/utf.h"
+#include "text/wide_steps.h"
+#include "text/wide_vector.h"
+
+namespace tolvane::wide {
+
+namespace {
+
+TARGET inline __m512i load(const uint8_t* p) { return _mm512_loadu_si512(p); }
+TARGET inline __m512i bytes(int value) { return _mm512_set1_epi8(char(value)); }
+TARGET inline uint64_t atLeast(int least, __m512i v) { return _mm512_cmpge_epu8_mask(v, bytes(least)); }
+// Sets the top bit of the bytes that are at least so large.
+TARGET inline __m512i topIfAtLeast(int least, __m512i v) { return _mm512_subs_epu8(v, bytes(least - 0x80)); }
+TARGET inline uint64_t topBits(__m512i v) { return _mm512_movepi8_mask(v); }
+
+// Whether there is any of 0x80 to 0x9F, which code pages use for other characters.
+TARGET inline bool hasControls(__m512i v) { return _mm512_cmpeq_epi8_mask(v & bytes(0xE0), bytes(0x80)) != 0; }
+
+// Writes the bytes that are not 0, and anything behind them up to the size of a vector.
+TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i v) {
+  const uint64_t used = _mm512_test_epi8_mask(v, v);
+  _mm512_storeu_si512(out, _mm512_maskz_compress_epi8(used, v));
+  return out + std::popcount(used);
+}
+
+// Units below 0x800 as UTF-8 in two bytes each.
+TARGET inline __m512i spreadPairs(__m512i units) {
+  const __m512i pairs = _mm512_srli_epi16(units, 6) | _mm512_slli_epi16(units & each(0x3F), 8) | each(0x80C0);
+  return _mm512_mask_blend_epi16(_mm512_cmplt_epu16_mask(units, each(0x80)), pairs, units);
+}
+
+// Sixteen units as UTF-8 in four bytes each.
+TARGET inline __m512i spreadTriples(__m256i sixteen) {
+  const __m512i units = _mm512_cvtepu16_epi32(sixteen);
+  const __m512i bits = _mm512_srli_epi32(units, 12) | (_mm512_slli_epi32(units, 2) & all(0x3F00)) |
+                       (_mm512_slli_epi32(units, 16) & all(0x3F0000));
+  const __m512i marks =
+      _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x800)), all(0x8080E0), all(0x80C000));
+  return _mm512_mask_blend_epi32(_mm512_cmplt_epu32_mask(units, all(0x80)), bits | marks, units);
+}
+
+// The same where some are the first of a pair, whose character stands in their place, and others the second.
+TARGET inline __m512i spreadQuads(__m256i sixteen, __m256i following, uint32_t firsts, uint32_t seconds) {
+  const __m512i high = _mm512_cvtepu16_epi32(sixteen), low = _mm512_cvtepu16_epi32(following);
+  const __m512i c = _mm512_add_epi32(_mm512_slli_epi32(high, 10), _mm512_sub_epi32(low, all(0x35FDC00)));
+  const __m512i bits = _mm512_srli_epi32(c, 18) | (_mm512_srli_epi32(c, 4) & all(0x3F00)) |
+                       (_mm512_slli_epi32(c, 10) & all(0x3F0000)) | (_mm512_slli_epi32(c, 24) & all(0x3F000000));
+  const __m512i single = _mm512_maskz_mov_epi32(__mmask16(~seconds), spreadTriples(sixteen));
+  return _mm512_mask_blend_epi32(__mmask16(firsts), single, bits | all(int(0x808080F0)));
+}
+
+// Non-zero where a byte should follow a lead byte and does not, or the other way round, or where it leads nothing.
+TARGET inline __m512i misplaced(const uint8_t* p) {
+  const __m512i v = load(p);
+  const __m512i following = topIfAtLeast(0xC0, load(p - 1)) | topIfAtLeast(0xE0, load(p - 2)) |
+                            topIfAtLeast(0xF0, load(p - 3));
+  return (following ^ v ^ topIfAtLeast(0xC0, v)) | topIfAtLeast(0xF8, v);
+}
+
+}  // namespace
+
+TARGET bool hasUtf8Structure(const uint8_t* p, const uint8_t* end) {
+  __m512i wrong = _mm512_setzero_si512();
+  for (; end - p >= 4 * kVectorSize; p += 4 * kVectorSize) {
+    if (topBits(load(p - 3) | load(p) | load(p + 64) | load(p + 128) | load(p + 192)) == 0) continue;
+    wrong |= misplaced(p) | misplaced(p + 64) | misplaced(p + 128) | misplaced(p + 192);
+    if (topBits(wrong)) return false;
+  }
+  for (; end - p >= kVectorSize; p += kVectorSize) wrong |= misplaced(p);
+  return topBits(wrong | misplaced(end - kVectorSize)) == 0;
+}
+
+// Every byte is decoded as if a character began there; those where one does are kept. Of a character beyond U+FFFF the
+// first byte gives the high surrogate, and the second one the low.
+TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  const uint8_t* p = start;
+  uint64_t expected = 0;  // the bytes at p that belong to the last character of the block before
+  uint64_t wasFour = 0;   // whether the last byte there leads four
+  for (; end - p >= kVectorSize + 2 && outEnd - out >= 2 * kVectorSize; p += kVectorSize) {
+    const __m512i v = load(p);
+    const uint64_t notAscii = topBits(v);
+    if ((notAscii | expected) == 0) {
+      _mm512_storeu_si512(out, loadAsUnits(p));
+      _mm512_storeu_si512(out + kVectorSize, loadAsUnits(p + kBlock));
+      out += 2 * kVectorSize;
+      continue;
+    }
+    const uint64_t two = atLeast(0xC0, v), three = atLeast(0xE0, v), four = atLeast(0xF0, v);  // at least so many bytes
+    const uint64_t following = notAscii & ~two;
+    if ((expected | two << 1 | three << 2 | four << 3) != following) break;
+    expected = two >> 63 | three >> 62 | four >> 61;
+    const uint64_t second = four << 1 | wasFour, kept = ~following | second;
+    wasFour = four >> 63;
+
+    uint32_t wrong = 0;
+#pragma GCC unroll 2
+    for (const int half : {0, kBlock}) {
+      const __m512i lead = loadAsUnits(p + half), next = loadAsUnits(p + half + 1), last = loadAsUnits(p + half + 2);
+      const uint32_t isTwo = uint32_t(two >> half), isThree = uint32_t(three >> half), isFour = uint32_t(four >> half);
+      const __m512i ofTwo = _mm512_slli_epi16(lead & each(0x1F), 6) | (next & each(0x3F));
+      const __m512i ofThree = _mm512_slli_epi16(ofTwo, 6) | (last & each(0x3F));
+      __m512i units = _mm512_mask_blend_epi16(isThree, _mm512_mask_blend_epi16(isTwo, lead, ofTwo), ofThree);
+      const __m512i least = _mm512_mask_blend_epi16(isThree, each(0x80), each(0x800));
+      wrong |= _mm512_mask_cmplt_epu16_mask(isTwo & ~isFour, units, least);  // overlong forms
+      if (four | second) {
+        const __m512i high = _mm512_add_epi16(each(0xD7C0), _mm512_slli_epi16(lead & each(0x0F), 8) |
+                                                                _mm512_slli_epi16(next & each(0x3F), 2) |
+                                                                (_mm512_srli_epi16(last, 4) & each(3)));
+        const __m512i low = _mm512_slli_epi16(next & each(0x0F), 6) | (last & each(0x3F)) | each(0xDC00);
+        wrong |= _mm512_mask_cmpneq_epu16_mask(isFour, high & each(0xFC00), each(0xD800));
+        units = _mm512_mask_blend_epi16(isFour, units, high);
+        units = _mm512_mask_blend_epi16(uint32_t(second >> half), units, low);
+      }
+      _mm512_storeu_si512(out, _mm512_maskz_compress_epi16(uint32_t(kept >> half), units));
+      out += 2 * std::popcount(uint32_t(kept >> half));
+    }
+    if (wrong) {
+      out -= 2 * std::popcount(kept);
+      break;
+    }
+  }
+  start = utf::withoutCutCharacter(start, p, out);
+  return out;
+}
+
+TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize) {
+    const __m512i units = load(p);
+    if (_mm512_testn_epi16_mask(units, units)) break;
+    if (!_mm512_test_epi16_mask(units, each(0xFF80))) {
+      _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(units));
+      out += kBlock;
+      continue;
+    }
+    if (!_mm512_test_epi16_mask(units, each(0xF800))) {
+      out = storeWithoutGaps(out, spreadPairs(units));
+      continue;
+    }
+    const __m256i low = _mm512_castsi512_si256(units), high = _mm512_extracti64x4_epi64(units, 1);
+    const uint32_t surrogates = _mm512_cmpeq_epi16_mask(units & each(0xF800), each(0xD800));
+    if (!surrogates) {
+      out = storeWithoutGaps(out, spreadTriples(low));
+      out = storeWithoutGaps(out, spreadTriples(high));
+      continue;
+    }
+    // A first half at the end waits for the next vector.
+    const uint32_t firsts = _mm512_cmpeq_epi16_mask(units & each(0xFC00), each(0xD800));
+    const uint32_t seconds = surrogates & ~firsts;
+    if (firsts << 1 != seconds) break;
+    const __m512i next = _mm512_maskz_loadu_epi16(UINT32_MAX >> 1, p + 2);
+    const uint32_t cut = firsts >> 31;
+    out = storeWithoutGaps(out, spreadQuads(low, _mm512_castsi512_si256(next), firsts, seconds));
+    out = storeWithoutGaps(out, spreadQuads(high, _mm512_extracti64x4_epi64(next, 1), (firsts ^ cut << 31) >> 16,
+                                            (seconds | cut << 31) >> 16));
+    p -= 2 * cut;
+  }
+  start = p;
+  return out;
+}
+
+// Of the two bytes of a letter, the second has all of it but for one bit.
+TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  uint64_t expected = 0, wasUpper = 0;
+  for (; end - p >= kVectorSize; p += kVectorSize) {
+    const __m512i v = load(p);
+    const uint64_t notAscii = topBits(v);
+    if ((notAscii | expected) == 0) {
+      _mm512_storeu_si512(out, v);
+      out += kVectorSize;
+      continue;
+    }
+    const uint64_t upper = _mm512_cmpeq_epi8_mask(v, bytes(0xC3));
+    const uint64_t leads = upper | _mm512_cmpeq_epi8_mask(v, bytes(0xC2));
+    if (atLeast(0xC0, v) != leads || (notAscii & ~leads) != (leads << 1 | expected)) break;
+    const __m512i letters = _mm512_mask_add_epi8(v, upper << 1 | wasUpper, v, bytes(0x40));
+    if (hasControls(_mm512_maskz_mov_epi8(~leads, letters))) break;
+    _mm512_storeu_si512(out, _mm512_maskz_compress_epi8(~leads, letters));
+    out += std::popcount(~leads);
+    expected = leads >> 63;
+    wasUpper = upper >> 63;
+  }
+  start = p - expected;
+  return out;
+}
+
+TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize) {
+    const __m512i v = load(p);
+    if (_mm512_testn_epi8_mask(v, v)) break;
+    if (topBits(v) == 0) {
+      _mm512_storeu_si512(out, v);
+      out += kVectorSize;
+      continue;
+    }
+    if (hasControls(v)) break;
+    out = storeWithoutGaps(out, spreadPairs(loadAsUnits(p)));
+    out = storeWithoutGaps(out, spreadPairs(loadAsUnits(p + kBlock)));
+  }
+  start = p;
+  return out;
+}
+
+TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
+    if (hasControls(load(p))) break;
+    _mm512_storeu_si512(out, loadAsUnits(p));
+    _mm512_storeu_si512(out + kVectorSize, loadAsUnits(p + kBlock));
+  }
+  start = p;
+  return out;
+}
+
+TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize, out += kVectorSize) {
+    const __m512i low = load(p), high = load(p + kVectorSize);
+    if (_mm512_test_epi16_mask(low | high, each(0xFF00))) break;
+    const __m512i letters = _mm512_inserti64x4(_mm512_castsi256_si512(_mm512_cvtepi16_epi8(low)), _mm512_cvtepi16_epi8(high), 1);
+    if (hasControls(letters)) break;
+    _mm512_storeu_si512(out, letters);
+  }
+  start = p;
+  return out;
+}
+
+}  // namespace tolvane::wide
