@@ -99,11 +99,11 @@ void base64() {
     };
     StringBuffer out;
     encoding("encode", [&] {
-      out.clear();
+      out.clearKeepCapacity();
       ContentCoding::encodeBase64NoCrlf(bytes.data(), size, out);
     });
     encoding("encode in lines", [&] {
-      out.clear();
+      out.clearKeepCapacity();
       ContentCoding().encodeBase64(bytes.data(), size, out);
     });
     for (const StringBuffer* text : {&line, &lines}) {

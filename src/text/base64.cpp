@@ -1,6 +1,8 @@
 #include "text/base64.h"
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "core/bytes/cpu.h"
@@ -17,6 +19,9 @@ constexpr Pairs pairsOf(const char* alphabet) {
   for (size_t i = 0; i < pairs.size(); i++) pairs[i] = {alphabet[i >> 6], alphabet[i & 63]};
   return pairs;
 }
+#define AVX2 __attribute__((target("avx2,bmi")))
+#define AVX512 __attribute__((target("avx512f,avx512vl,avx512bw,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))
+
 constexpr Pairs kStandardPairs = pairsOf(kStandard);
 
 // Decoding: the value of each character where it stands in a group of four. Others have a bit above all values.
@@ -58,26 +63,43 @@ constexpr auto offsetsOf(const char* alphabet) {
 }
 constexpr Halves kStandardOffsets = offsetsOf(kStandard), kUrlOffsets = offsetsOf(kUrl);
 
-__attribute__((target("avx2"))) size_t encodeAvx2(const uint8_t* p, size_t n, uint8_t* out, const Halves& offsetTable) {
+// Writes 32 digits for 24 bytes, of 28 that it reads.
+AVX2 inline void encodeStep(const uint8_t* p, uint8_t* out, __m256i spread, __m256i offsets) {
+  const __m256i bytes = _mm256_shuffle_epi8(
+      _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))),
+                              _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 12)), 1),
+      spread);
+  // The digits are moved to the low end of their bytes: two by a multiplication that shifts down, two that shifts up.
+  const __m256i odd =
+      _mm256_mulhi_epu16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x0FC0FC00)), _mm256_set1_epi32(0x04000040));
+  const __m256i even =
+      _mm256_mullo_epi16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x003F03F0)), _mm256_set1_epi32(0x01000010));
+  const __m256i digits = _mm256_or_si256(odd, even);
+  // Kind 13 for a capital, 0 for a small letter, 1 to 10 for a number, 11 and 12 for the two signs
+  const __m256i capital = _mm256_and_si256(_mm256_cmpgt_epi8(_mm256_set1_epi8(26), digits), _mm256_set1_epi8(13));
+  const __m256i kind = _mm256_or_si256(_mm256_subs_epu8(digits, _mm256_set1_epi8(51)), capital);
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm256_add_epi8(digits, _mm256_shuffle_epi8(offsets, kind)));
+}
+
+AVX2 size_t encodeAvx2(const uint8_t* p, size_t n, uint8_t* out, const Halves& offsetTable) {
   const __m256i spread = kSpread.load(), offsets = offsetTable.load();
   size_t i = 0;
-  for (; i + 28 <= n; i += 24, out += 32) {
-    const __m256i bytes = _mm256_shuffle_epi8(
-        _mm256_inserti128_si256(_mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p + i))),
-                                _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + i + 12)), 1),
-        spread);
-    // The digits are moved to the low end of their bytes: two by a multiplication that shifts down, two that shifts up.
-    const __m256i odd =
-        _mm256_mulhi_epu16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x0FC0FC00)), _mm256_set1_epi32(0x04000040));
-    const __m256i even =
-        _mm256_mullo_epi16(_mm256_and_si256(bytes, _mm256_set1_epi32(0x003F03F0)), _mm256_set1_epi32(0x01000010));
-    const __m256i digits = _mm256_or_si256(odd, even);
-    // Kind 13 for a capital, 0 for a small letter, 1 to 10 for a number, 11 and 12 for the two signs
-    const __m256i capital = _mm256_and_si256(_mm256_cmpgt_epi8(_mm256_set1_epi8(26), digits), _mm256_set1_epi8(13));
-    const __m256i kind = _mm256_or_si256(_mm256_subs_epu8(digits, _mm256_set1_epi8(51)), capital);
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm256_add_epi8(digits, _mm256_shuffle_epi8(offsets, kind)));
-  }
+  for (; i + 28 <= n; i += 24, out += 32) encodeStep(p + i, out, spread, offsets);
   return i;
+}
+
+// What the last step of a line writes too much is overwritten by the next line, which there has to be.
+constexpr ptrdiff_t kBehindLine = 64;
+
+AVX2 uint8_t* encodeLinesAvx2(const uint8_t*& p, const uint8_t* end, ptrdiff_t perLine, uint8_t* out) {
+  const __m256i spread = kSpread.load(), offsets = kStandardOffsets.load();
+  for (; end - p >= perLine + kBehindLine; p += perLine) {
+    for (ptrdiff_t i = 0; i < perLine; i += 24) encodeStep(p + i, out + i / 3 * 4, spread, offsets);
+    out += perLine / 3 * 4;
+    std::memcpy(out, "\r\n", 2);
+    out += 2;
+  }
+  return out;
 }
 
 // Which characters are digits depends on both halves of a byte. For the upper half there is a class, and for the lower
@@ -100,15 +122,15 @@ constexpr Halves kToValue([](int upper) {
 });
 constexpr Halves kPack([](int i) { return i < 12 ? i / 3 * 4 + 2 - i % 3 : -1; });
 
-__attribute__((target("avx2"))) size_t decodeAvx2(const uint8_t* text, size_t n, uint8_t* out) {
+// Passes over what stands between groups of four digits, but for "=" and NUL.
+AVX2 uint8_t* decodeAvx2(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
   const __m256i lowHalf = _mm256_set1_epi8(0x0F), classes = kClass.load(), notInClass = kNotInClass.load();
   const __m256i toValue = kToValue.load(), pack = kPack.load();
-  size_t i = 0;
-  for (; i + 32 <= n; i += 32, out += 24) {
-    const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(text + i));
+  while (end - p >= 32) {
+    const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
     const __m256i upper = _mm256_and_si256(_mm256_srli_epi32(chars, 4), lowHalf);
     const __m256i lower = _mm256_and_si256(chars, lowHalf);
-    if (!_mm256_testz_si256(_mm256_shuffle_epi8(classes, upper), _mm256_shuffle_epi8(notInClass, lower))) break;
+    const __m256i strange = _mm256_and_si256(_mm256_shuffle_epi8(classes, upper), _mm256_shuffle_epi8(notInClass, lower));
     const __m256i slash = _mm256_cmpeq_epi8(chars, _mm256_set1_epi8('/'));  // -1
     const __m256i values = _mm256_add_epi8(chars, _mm256_shuffle_epi8(toValue, _mm256_add_epi8(upper, slash)));
     const __m256i pairs = _mm256_maddubs_epi16(values, _mm256_set1_epi32(0x01400140));  // two digits: 12 bits
@@ -116,16 +138,126 @@ __attribute__((target("avx2"))) size_t decodeAvx2(const uint8_t* text, size_t n,
     const __m256i bytes = _mm256_shuffle_epi8(groups, pack);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm256_castsi256_si128(bytes));
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 12), _mm256_extracti128_si256(bytes, 1));
+    if (_mm256_testz_si256(strange, strange)) {
+      p += 32;
+      out += 24;
+      continue;
+    }
+    const uint32_t digits = uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(strange, _mm256_setzero_si256())));
+    const int whole = std::countr_one(digits) / 4;
+    p += 4 * whole;
+    out += 3 * whole;
+    if (kValues[3][*p] != kNoDigit) break;
+    while (p < end && kValues[3][*p] == kNoDigit) {
+      if (*p == '=' || *p == 0) return out;
+      p++;
+    }
+  }
+  return out;
+}
+
+// With AVX-512 a table can have all the digits, a shift can take them from anywhere in eight bytes, and the gaps that
+// other characters leave can be closed.
+struct Wide {
+  alignas(64) uint8_t bytes[64];
+  template <class F>
+  explicit constexpr Wide(F valueAt) : bytes{} {
+    for (int i = 0; i < 64; i++) bytes[i] = uint8_t(valueAt(i));
+  }
+  AVX512 __m512i load() const { return _mm512_load_si512(bytes); }
+};
+constexpr Wide kWideSpread([](int i) { return i / 4 * 3 + (i % 4 == 1 ? 0 : i % 4 == 2 ? 2 : 1); });
+constexpr Wide kWideShifts([](int i) { return (i % 4 == 0 ? 10 : i % 4 == 1 ? 4 : i % 4 == 2 ? 22 : 16) + i / 4 % 2 * 32; });
+constexpr Wide kWidePack([](int i) { return i < 48 ? i / 3 * 4 + 2 - i % 3 : 0; });
+constexpr auto valueOr0x80(int c) { return kValues[3][size_t(c)] == kNoDigit ? 0x80 : int(kValues[3][size_t(c)]); }
+constexpr Wide kWideValues[] = {Wide(valueOr0x80), Wide([](int c) { return valueOr0x80(c + 64); })};
+
+AVX512 inline __m512i digitsOf(__m512i bytes, __m512i alphabet) {
+  const __m512i spread = _mm512_permutexvar_epi8(kWideSpread.load(), bytes);
+  return _mm512_permutexvar_epi8(_mm512_multishift_epi64_epi8(kWideShifts.load(), spread), alphabet);
+}
+
+// All but the last one or two bytes.
+AVX512 size_t encodeWide(const uint8_t* p, size_t n, uint8_t* out, const char* alphabetText) {
+  const __m512i alphabet = _mm512_loadu_si512(alphabetText);
+  size_t i = 0;
+  for (; i + 64 <= n; i += 48, out += 64) _mm512_storeu_si512(out, digitsOf(_mm512_loadu_si512(p + i), alphabet));
+  for (size_t size; (size = std::min<size_t>((n - i) / 3 * 3, 48)) > 0; i += size, out += 64) {
+    const __m512i bytes = _mm512_maskz_loadu_epi8(_bzhi_u64(UINT64_MAX, unsigned(size)), p + i);
+    _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, unsigned(size / 3 * 4)), digitsOf(bytes, alphabet));
   }
   return i;
 }
+
+AVX512 uint8_t* encodeLinesWide(const uint8_t*& p, const uint8_t* end, ptrdiff_t perLine, uint8_t* out) {
+  const __m512i alphabet = _mm512_loadu_si512(kStandard);
+  for (; end - p >= perLine + kBehindLine; p += perLine) {
+    for (ptrdiff_t i = 0; i < perLine; i += 48)
+      _mm512_storeu_si512(out + i / 3 * 4, digitsOf(_mm512_loadu_si512(p + i), alphabet));
+    out += perLine / 3 * 4;
+    std::memcpy(out, "\r\n", 2);
+    out += 2;
+  }
+  return out;
+}
+
+AVX512 inline __m512i valuesOf(__m512i chars) {
+  return _mm512_permutex2var_epi8(kWideValues[0].load(), chars, kWideValues[1].load());
+}
+
+AVX512 inline __m512i packed(__m512i values) {
+  const __m512i pairs = _mm512_maddubs_epi16(values, _mm512_set1_epi32(0x01400140));
+  return _mm512_permutexvar_epi8(kWidePack.load(), _mm512_madd_epi16(pairs, _mm512_set1_epi32(0x00011000)));
+}
+
+// Adds the values of the digits up to the first "=" or NUL; true when there was one.
+AVX512 inline bool collect(__m512i chars, uint8_t* digits, size_t& held) {
+  const __m512i values = valuesOf(chars);
+  const uint64_t stops = _mm512_testn_epi8_mask(chars, chars) | _mm512_cmpeq_epi8_mask(chars, _mm512_set1_epi8('='));
+  const uint64_t found = ~_mm512_movepi8_mask(chars | values) & _blsmsk_u64(stops);
+  _mm512_storeu_si512(digits + held, _mm512_maskz_compress_epi8(found, values));
+  held += size_t(std::popcount(found));
+  return stops != 0;
+}
+
+AVX512 uint8_t* decodeWide(const uint8_t* p, const uint8_t* end, uint8_t* out) {
+  for (; end - p >= 64; p += 64, out += 48) {
+    const __m512i chars = _mm512_loadu_si512(p), values = valuesOf(chars);
+    if (_mm512_movepi8_mask(chars | values)) break;
+    _mm512_storeu_si512(out, packed(values));
+  }
+  // From the first other character on, the values of the digits are collected first.
+  constexpr size_t kEnough = 2048;
+  alignas(64) uint8_t digits[kEnough + 2 * 64];
+  size_t held = 0;
+  for (bool atEnd = false; !atEnd;) {
+    for (; end - p >= 64 && held < kEnough && !atEnd; p += 64) atEnd = collect(_mm512_loadu_si512(p), digits, held);
+    if (end - p < 64 && !atEnd) {
+      collect(_mm512_maskz_loadu_epi8(_bzhi_u64(UINT64_MAX, unsigned(end - p)), p), digits, held);
+      atEnd = true;
+    }
+    size_t done = 0;
+    for (; held - done >= 64; done += 64, out += 48) _mm512_storeu_si512(out, packed(_mm512_load_si512(digits + done)));
+    held -= done;
+    _mm512_store_si512(digits, _mm512_load_si512(digits + done));
+  }
+  const unsigned last = unsigned(held * 3 / 4);
+  const __m512i values = _mm512_maskz_loadu_epi8(_bzhi_u64(UINT64_MAX, unsigned(held)), digits);
+  _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, last), packed(values));
+  return out + last;
+}
+
+bool hasWide() { return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2"); }
 
 }  // namespace
 
 uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) {
   const bool standard = alphabet == kStandard;
   size_t i = 0;
-  if (n >= 28 && (standard || alphabet == kUrl) && cpuHas(kCpuAvx2)) {
+  if (n >= 3 && hasWide()) {
+    i = encodeWide(p, n, out, alphabet);
+    out += i / 3 * 4;
+  } else if (n >= 28 && (standard || alphabet == kUrl) && cpuHas(kCpuAvx2)) {
     i = encodeAvx2(p, n, out, standard ? kStandardOffsets : kUrlOffsets);
     out += i / 3 * 4;
   }
@@ -147,7 +279,19 @@ uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) 
   return out + 4;
 }
 
+uint8_t* encodeLines(const uint8_t*& p, const uint8_t* end, size_t perLine, uint8_t* out) {
+  if (hasWide()) out = encodeLinesWide(p, end, ptrdiff_t(perLine), out);
+  else if (cpuHas(kCpuAvx2)) out = encodeLinesAvx2(p, end, ptrdiff_t(perLine), out);
+  for (; size_t(end - p) >= perLine; p += perLine) {
+    out = encode(p, perLine, out);
+    *out++ = '\r';
+    *out++ = '\n';
+  }
+  return out;
+}
+
 uint8_t* decode(const uint8_t* text, size_t n, uint8_t* out) {
+  if (hasWide()) return decodeWide(text, text + n, out);
   const uint8_t* p = text;
   const uint8_t* const end = text + n;
   const bool avx2 = cpuHas(kCpuAvx2);
@@ -155,11 +299,7 @@ uint8_t* decode(const uint8_t* text, size_t n, uint8_t* out) {
   int digits = 0;
   while (p < end) {
     if (digits == 0) {
-      if (avx2) {
-        const size_t done = decodeAvx2(p, size_t(end - p), out);
-        p += done;
-        out += done / 4 * 3;
-      }
+      if (avx2) out = decodeAvx2(p, end, out);
       while (end - p >= 4) {
         const uint32_t group = kValues[0][p[0]] | kValues[1][p[1]] | kValues[2][p[2]] | kValues[3][p[3]];
         if (group >= kNoDigit) break;

@@ -23,12 +23,9 @@ bool ContentCoding::encodeBase64(const void* data, size_t n, StringBuffer& out) 
   const uint8_t* p = bytesOf(data);
   const size_t perLine = (size_t{m_lineLength} + 3) / 4 * 3, lines = n / perLine + 1;
   return appendInPlace(out, base64::encodedSize(n) + 2 * lines + 2, [&](uint8_t* to) {
-    for (; n >= perLine; p += perLine, n -= perLine) {
-      to = base64::encode(p, perLine, to);
-      *to++ = '\r';
-      *to++ = '\n';
-    }
-    to = base64::encode(p, n, to);
+    const uint8_t* const end = p + n;
+    to = base64::encodeLines(p, end, perLine, to);
+    to = base64::encode(p, size_t(end - p), to);
     *to++ = '\r';
     *to++ = '\n';
     return to;
