@@ -90,39 +90,55 @@ TARGET inline __m256i misplaced(const uint8_t* p) {
   return (following ^ v ^ atLeast(0xC0, v)) | atLeast(0xF8, v);
 }
 
-// The two bytes of UTF-8 for each unit below 0x800, or the one in front.
-TARGET inline uint8_t* storePairs(__m256i sixteen, uint8_t* out) {
-  const __m256i ascii = _mm256_cmpgt_epi16(units(0x80), sixteen);
-  const __m256i both = _mm256_srli_epi16(sixteen, 6) | _mm256_slli_epi16(sixteen & units(0x3F), 8) | units(0x80C0);
-  const uint32_t single = topBits(_mm256_packs_epi16(ascii, ascii));
-  const uint8_t low = uint8_t(single), high = uint8_t(single >> 16);
-  const __m256i packed = shuffleHalves(_mm256_blendv_epi8(both, sixteen, ascii), kKeepPairs[low], kKeepPairs[high]);
-  storeHalf(out, _mm256_castsi256_si128(packed));
-  out += 16 - std::popcount(low);
-  storeHalf(out, _mm256_extracti128_si256(packed, 1));
-  return out + 16 - std::popcount(high);
+// The compiler would make such a constant anew for each vector. This way it stays in a register.
+TARGET inline __m256i held(__m256i v) {
+  __asm__("" : "+x"(v));
+  return v;
 }
 
-// Units without surrogates.
-TARGET inline uint8_t* storeTriples(__m256i sixteen, uint8_t* out) {
-  const __m256i ascii = _mm256_cmpeq_epi16(sixteen & units(0xFF80), _mm256_setzero_si256());
-  const __m256i atMostTwo = _mm256_cmpeq_epi16(sixteen & units(0xF800), _mm256_setzero_si256());
-  const __m256i last = _mm256_blendv_epi8((sixteen & units(0x3F)) | units(0x80), sixteen, ascii);
-  const __m256i middle = (_mm256_slli_epi16(sixteen, 2) & units(0x3F00)) | units(0x8000) | (atMostTwo & units(0x4000));
-  const __m256i both = _mm256_srli_epi16(sixteen, 12) | units(0xE0) | middle;
-  const uint32_t sizes = ~topBits(_mm256_blendv_epi8(atMostTwo, ascii, units(0xFF)));
-  const uint8_t parts[] = {uint8_t(sizes), uint8_t(sizes >> 8), uint8_t(sizes >> 16), uint8_t(sizes >> 24)};
-  const __m256i even = shuffleHalves(_mm256_unpacklo_epi16(both, last), kKeepTriples[parts[0]], kKeepTriples[parts[2]]);
-  const __m256i odd = shuffleHalves(_mm256_unpackhi_epi16(both, last), kKeepTriples[parts[1]], kKeepTriples[parts[3]]);
-  storeHalf(out, _mm256_castsi256_si128(even));
-  out += 4 + std::popcount(parts[0]);
-  storeHalf(out, _mm256_castsi256_si128(odd));
-  out += 4 + std::popcount(parts[1]);
-  storeHalf(out, _mm256_extracti128_si256(even, 1));
-  out += 4 + std::popcount(parts[2]);
-  storeHalf(out, _mm256_extracti128_si256(odd, 1));
-  return out + 4 + std::popcount(parts[3]);
-}
+struct ToUtf8 {
+  __m256i zero = held(_mm256_setzero_si256()), notAscii = held(units(0xFF80)), notPairs = held(units(0xF800));
+  __m256i low = held(units(0x3F)), marks = held(units(0x80C0)), leadMarks = held(units(0x80E0));
+  __m256i trailMark = held(units(0x80)), middle = held(units(0x3F00)), secondMark = held(units(0x4000));
+  __m256i lowByte = held(units(0xFF));
+
+  TARGET ToUtf8() {}
+
+  // The two bytes of UTF-8 for each unit below 0x800, or the one.
+  TARGET uint8_t* storePairs(__m256i sixteen, uint8_t* out) const {
+    const __m256i ascii = _mm256_cmpeq_epi16(sixteen & notAscii, zero);
+    const __m256i both = _mm256_srli_epi16(sixteen, 6) | _mm256_slli_epi16(sixteen & low, 8) | marks;
+    const uint32_t single = topBits(_mm256_packs_epi16(ascii, ascii));
+    const uint32_t first = single & 0xFF, second = single >> 24;
+    const __m256i packed =
+        shuffleHalves(_mm256_blendv_epi8(both, sixteen, ascii), kKeepPairs[first], kKeepPairs[second]);
+    storeHalf(out, _mm256_castsi256_si128(packed));
+    out += 16 - std::popcount(first);
+    storeHalf(out, _mm256_extracti128_si256(packed, 1));
+    return out + 16 - std::popcount(second);
+  }
+
+  // The same for any units but surrogates.
+  TARGET uint8_t* storeTriples(__m256i sixteen, uint8_t* out) const {
+    const __m256i ascii = _mm256_cmpeq_epi16(sixteen & notAscii, zero);
+    const __m256i atMostTwo = _mm256_cmpeq_epi16(sixteen & notPairs, zero);
+    const __m256i last = _mm256_blendv_epi8((sixteen & low) | trailMark, sixteen, ascii);
+    const __m256i both = _mm256_srli_epi16(sixteen, 12) | (_mm256_slli_epi16(sixteen, 2) & middle) | leadMarks |
+                         (atMostTwo & secondMark);
+    const uint32_t sizes = ~topBits(_mm256_blendv_epi8(atMostTwo, ascii, lowByte));
+    const uint32_t a = sizes & 0xFF, b = sizes >> 8 & 0xFF, c = sizes >> 16 & 0xFF, d = sizes >> 24;
+    const __m256i even = shuffleHalves(_mm256_unpacklo_epi16(both, last), kKeepTriples[a], kKeepTriples[c]);
+    const __m256i odd = shuffleHalves(_mm256_unpackhi_epi16(both, last), kKeepTriples[b], kKeepTriples[d]);
+    storeHalf(out, _mm256_castsi256_si128(even));
+    out += 4 + std::popcount(a);
+    storeHalf(out, _mm256_castsi256_si128(odd));
+    out += 4 + std::popcount(b);
+    storeHalf(out, _mm256_extracti128_si256(even, 1));
+    out += 4 + std::popcount(c);
+    storeHalf(out, _mm256_extracti128_si256(odd, 1));
+    return out + 4 + std::popcount(d);
+  }
+};
 
 }  // namespace
 
@@ -162,8 +178,8 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     // The bytes that hold the last bits of the character, and the upper and the lower half of its unit
     const __m256i a = _mm256_blendv_epi8(x, y, isThree), b = _mm256_blendv_epi8(y, z, isThree);
     const __m256i fourth = _mm256_slli_epi16(x, 4) & bytes(0xF0);
-    __m256i high = (_mm256_srli_epi16(a, 2) & bytes(0x0F)) |
-                   _mm256_blendv_epi8(_mm256_setzero_si256(), fourth, isThree);
+    __m256i high =
+        (_mm256_srli_epi16(a, 2) & bytes(0x0F)) | _mm256_blendv_epi8(_mm256_setzero_si256(), fourth, isThree);
     __m256i low = (_mm256_slli_epi16(a, 6) & bytes(0xC0)) | (b & bytes(0x3F));
     // Overlong forms have nothing in the bits that the shorter form lacks.
     const __m256i more = _mm256_blendv_epi8(x & bytes(0x1E), high & bytes(0xF8), isThree);
@@ -208,33 +224,32 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
   return out;
 }
 
+// Runs of ASCII are quicker on a way of their own, which is tried once for so many vectors of other text.
+constexpr int kPatience = 16;
+
 TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const __m256i zero = _mm256_setzero_si256();
+  const ToUtf8 to;
   const uint8_t* p = start;
-  while (end - p >= kVectorSize) {
+  for (int sinceAscii = 0; end - p >= kVectorSize; sinceAscii++) {
     const __m256i sixteen = load(p);
-    if (_mm256_testz_si256(sixteen, units(0xFF80))) {
-      const __m256i next = end - p >= 2 * kVectorSize ? load(p + kVectorSize) : units(0x80);
-      const __m256i both = _mm256_permute4x64_epi64(_mm256_packus_epi16(sixteen, next), 0xD8);
-      if (topBits(_mm256_cmpgt_epi8(both, zero)) == ~0u) {
-        store(out, both);
+    if (sinceAscii % kPatience == 0 && end - p >= 2 * kVectorSize) {
+      const __m256i both = _mm256_packus_epi16(sixteen, load(p + kVectorSize));
+      if (topBits(_mm256_cmpgt_epi8(both, to.zero)) == ~0u) {
+        store(out, _mm256_permute4x64_epi64(both, 0xD8));
         out += 32;
         p += 2 * kVectorSize;
+        sinceAscii = -1;
         continue;
       }
-      if (topBits(_mm256_cmpeq_epi16(sixteen, zero))) break;
-      storeHalf(out, _mm256_castsi256_si128(both));
-      out += 16;
+    }
+    if (topBits(_mm256_cmpeq_epi16(sixteen, to.zero))) break;
+    if (_mm256_testz_si256(sixteen, to.notPairs)) {
+      out = to.storePairs(sixteen, out);
+    } else if (topBits(_mm256_cmpeq_epi16(sixteen & units(0xF800), units(0xD800))) == 0) {
+      out = to.storeTriples(sixteen, out);
     } else {
-      if (topBits(_mm256_cmpeq_epi16(sixteen, zero))) break;
-      if (_mm256_testz_si256(sixteen, units(0xF800))) {
-        out = storePairs(sixteen, out);
-      } else if (topBits(_mm256_cmpeq_epi16(sixteen & units(0xF800), units(0xD800))) == 0) {
-        out = storeTriples(sixteen, out);
-      } else {
-        out = utf::storeUnits(p, p + kVectorSize, end, out);
-        continue;
-      }
+      out = utf::storeUnits(p, p + kVectorSize, end, out);
+      continue;
     }
     p += kVectorSize;
   }
@@ -269,8 +284,7 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
       const __m128i high = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&kKeepBytes[kept >> 8 & 0xFF]));
       _mm_storel_epi64(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(sixteen, low));
       out += std::popcount(kept & 0xFF);
-      _mm_storel_epi64(reinterpret_cast<__m128i*>(out),
-                       _mm_shuffle_epi8(_mm_unpackhi_epi64(sixteen, sixteen), high));
+      _mm_storel_epi64(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(_mm_unpackhi_epi64(sixteen, sixteen), high));
       out += std::popcount(kept >> 8 & 0xFF);
     }
   }
@@ -280,17 +294,18 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
 }
 
 TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const ToUtf8 to;
   const uint8_t* p = start;
   for (; end - p >= kVectorSize; p += kVectorSize) {
     const __m256i x = load(p);
-    if (topBits(_mm256_cmpeq_epi8(x, _mm256_setzero_si256()))) break;
+    if (topBits(_mm256_cmpeq_epi8(x, to.zero))) break;
     if (topBits(x) == 0) {
       store(out, x);
       out += 32;
     } else {
       if (topBits(isControl(x))) break;
-      out = storePairs(loadAsUnits(p), out);
-      out = storePairs(loadAsUnits(p + 16), out);
+      out = to.storePairs(loadAsUnits(p), out);
+      out = to.storePairs(loadAsUnits(p + 16), out);
     }
   }
   start = p;

@@ -1,5 +1,5 @@
-// The inner loops between UTF-8, UTF-16 and Latin-1 for processors with AVX2, which most have. They have the same duties
-// as their namesakes in wide_vector.h, which are for AVX-512. Only where available().
+// The inner loops between UTF-8, UTF-16 and Latin-1 for processors with AVX2, which most have. They have the same
+// duties as their namesakes in wide_vector.h, which are for AVX-512. Only where available().
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -122,15 +122,21 @@ constexpr Halves kToValue([](int upper) {
 });
 constexpr Halves kPack([](int i) { return i < 12 ? i / 3 * 4 + 2 - i % 3 : -1; });
 
+AVX2 inline uint32_t topBits(__m256i v) { return uint32_t(_mm256_movemask_epi8(v)); }
+
 // Passes over what stands between groups of four digits, but for "=" and NUL.
 AVX2 uint8_t* decodeAvx2(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
   const __m256i lowHalf = _mm256_set1_epi8(0x0F), classes = kClass.load(), notInClass = kNotInClass.load();
-  const __m256i toValue = kToValue.load(), pack = kPack.load();
+  const __m256i toValue = kToValue.load(), pack = kPack.load(), zero = _mm256_setzero_si256();
+  // Lines are mostly alike. So the step from the last one is tried first, and the processor need not wait for the next.
+  uint32_t seen = UINT32_MAX;
+  int taken = 0, decoded = 0;
   while (end - p >= 32) {
     const __m256i chars = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
     const __m256i upper = _mm256_and_si256(_mm256_srli_epi32(chars, 4), lowHalf);
     const __m256i lower = _mm256_and_si256(chars, lowHalf);
-    const __m256i strange = _mm256_and_si256(_mm256_shuffle_epi8(classes, upper), _mm256_shuffle_epi8(notInClass, lower));
+    const __m256i strange =
+        _mm256_and_si256(_mm256_shuffle_epi8(classes, upper), _mm256_shuffle_epi8(notInClass, lower));
     const __m256i slash = _mm256_cmpeq_epi8(chars, _mm256_set1_epi8('/'));  // -1
     const __m256i values = _mm256_add_epi8(chars, _mm256_shuffle_epi8(toValue, _mm256_add_epi8(upper, slash)));
     const __m256i pairs = _mm256_maddubs_epi16(values, _mm256_set1_epi32(0x01400140));  // two digits: 12 bits
@@ -143,15 +149,22 @@ AVX2 uint8_t* decodeAvx2(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
       out += 24;
       continue;
     }
-    const uint32_t digits = uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(strange, _mm256_setzero_si256())));
-    const int whole = std::countr_one(digits) / 4;
-    p += 4 * whole;
-    out += 3 * whole;
-    if (kValues[3][*p] != kNoDigit) break;
-    while (p < end && kValues[3][*p] == kNoDigit) {
-      if (*p == '=' || *p == 0) return out;
-      p++;
+    const uint32_t digits = topBits(_mm256_cmpeq_epi8(strange, zero));
+    const __m256i stops =
+        _mm256_or_si256(_mm256_cmpeq_epi8(chars, zero), _mm256_cmpeq_epi8(chars, _mm256_set1_epi8('=')));
+    if (digits != seen || topBits(stops)) {
+      const int whole = std::countr_one(digits) / 4 * 4;
+      const uint32_t behind = ~digits >> whole;
+      taken = whole + std::countr_one(behind);
+      decoded = whole / 4 * 3;
+      if (!(behind & 1) || topBits(stops)) {  // in the midst of a group, or near the end
+        p += whole;
+        return out + decoded;
+      }
+      seen = digits;
     }
+    p += taken;
+    out += decoded;
   }
   return out;
 }
@@ -167,7 +180,9 @@ struct Wide {
   AVX512 __m512i load() const { return _mm512_load_si512(bytes); }
 };
 constexpr Wide kWideSpread([](int i) { return i / 4 * 3 + (i % 4 == 1 ? 0 : i % 4 == 2 ? 2 : 1); });
-constexpr Wide kWideShifts([](int i) { return (i % 4 == 0 ? 10 : i % 4 == 1 ? 4 : i % 4 == 2 ? 22 : 16) + i / 4 % 2 * 32; });
+constexpr Wide kWideShifts([](int i) {
+  return (i % 4 == 0 ? 10 : i % 4 == 1 ? 4 : i % 4 == 2 ? 22 : 16) + i / 4 % 2 * 32;
+});
 constexpr Wide kWidePack([](int i) { return i < 48 ? i / 3 * 4 + 2 - i % 3 : 0; });
 constexpr auto valueOr0x80(int c) { return kValues[3][size_t(c)] == kNoDigit ? 0x80 : int(kValues[3][size_t(c)]); }
 constexpr Wide kWideValues[] = {Wide(valueOr0x80), Wide([](int c) { return valueOr0x80(c + 64); })};
@@ -280,8 +295,10 @@ uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) 
 }
 
 uint8_t* encodeLines(const uint8_t*& p, const uint8_t* end, size_t perLine, uint8_t* out) {
-  if (hasWide()) out = encodeLinesWide(p, end, ptrdiff_t(perLine), out);
-  else if (cpuHas(kCpuAvx2)) out = encodeLinesAvx2(p, end, ptrdiff_t(perLine), out);
+  if (hasWide())
+    out = encodeLinesWide(p, end, ptrdiff_t(perLine), out);
+  else if (cpuHas(kCpuAvx2))
+    out = encodeLinesAvx2(p, end, ptrdiff_t(perLine), out);
   for (; size_t(end - p) >= perLine; p += perLine) {
     out = encode(p, perLine, out);
     *out++ = '\r';

@@ -13,7 +13,8 @@ inline constexpr char kUrl[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuv
 constexpr size_t encodedSize(size_t n) { return (n + 2) / 3 * 4; }
 uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet = kStandard);
 
-// Whole lines of `perLine` bytes, which is a multiple of 3, each with a CR LF. Moves p, returns the end of what it wrote.
+// Whole lines of `perLine` bytes, which is a multiple of 3, each with a CR LF. Moves p, returns the end of what it
+// wrote.
 uint8_t* encodeLines(const uint8_t*& p, const uint8_t* end, size_t perLine, uint8_t* out);
 
 // Decodes up to the first "=" or NUL and passes over everything that is no base64 digit. Needs room for

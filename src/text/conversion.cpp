@@ -5,8 +5,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "text/table_conversion.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"
@@ -195,7 +195,7 @@ bool Conversion::tableToUtf8(const uint8_t* p, const uint8_t* end) {
 bool Conversion::throughBlocks(const uint8_t* p, const uint8_t* end) {
   const bool asciiToAscii =
       (m_from == Form::utf8 || (m_source && m_source->ascii)) && (m_to == Form::utf8 || (m_target && m_target->ascii));
-  const auto direct = m_from == Form::utf8 && m_target && m_target->latin1   ? utf::utf8ToLatin1
+  const auto direct = m_from == Form::utf8 && m_target && m_target->latin1 ? utf::utf8ToLatin1
                       : m_to == Form::utf8 && m_source && m_source->latin1 ? utf::latin1ToUtf8
                                                                            : nullptr;
   uint8_t block[kBlock];

@@ -15,6 +15,12 @@ constexpr int kVectorSize = 64;  // bytes
 TARGET inline __m512i each(uint16_t unit) { return _mm512_set1_epi16(int16_t(unit)); }
 TARGET inline __m512i all(int value) { return _mm512_set1_epi32(value); }
 
+// The compiler would make such a constant anew for each vector. This way it stays in a register.
+TARGET inline __m512i held(__m512i v) {
+  __asm__("" : "+v"(v));
+  return v;
+}
+
 TARGET inline __m512i loadAsUnits(const uint8_t* bytes) {
   return _mm512_cvtepu8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(bytes)));
 }

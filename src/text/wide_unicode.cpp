@@ -15,8 +15,12 @@ TARGET inline uint64_t atLeast(int least, __m512i v) { return _mm512_cmpge_epu8_
 TARGET inline __m512i topIfAtLeast(int least, __m512i v) { return _mm512_subs_epu8(v, bytes(least - 0x80)); }
 TARGET inline uint64_t topBits(__m512i v) { return _mm512_movepi8_mask(v); }
 
-// Whether there is any of 0x80 to 0x9F, which code pages use for other characters.
-TARGET inline bool hasControls(__m512i v) { return _mm512_cmpeq_epi8_mask(v & bytes(0xE0), bytes(0x80)) != 0; }
+// The places of 0x80 to 0x9F, which code pages use for other characters.
+struct Controls {
+  __m512i mask = held(bytes(0xE0)), first = held(bytes(0x80));
+  TARGET Controls() {}
+  TARGET uint64_t in(__m512i v) const { return _mm512_cmpeq_epi8_mask(v & mask, first); }
+};
 
 // Writes the bytes that are not 0, and anything behind them up to the size of a vector.
 TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i v) {
@@ -26,10 +30,14 @@ TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i v) {
 }
 
 // Units below 0x800 as UTF-8 in two bytes each.
-TARGET inline __m512i spreadPairs(__m512i units) {
-  const __m512i pairs = _mm512_srli_epi16(units, 6) | _mm512_slli_epi16(units & each(0x3F), 8) | each(0x80C0);
-  return _mm512_mask_blend_epi16(_mm512_cmplt_epu16_mask(units, each(0x80)), pairs, units);
-}
+struct PairMaker {
+  __m512i ascii = held(each(0x80)), last = held(each(0x3F00)), marks = held(each(0x80C0));
+  TARGET PairMaker() {}
+  TARGET __m512i of(__m512i units) const {
+    const __m512i pairs = _mm512_srli_epi16(units, 6) | (_mm512_slli_epi16(units, 8) & last) | marks;
+    return _mm512_mask_blend_epi16(_mm512_cmplt_epu16_mask(units, ascii), pairs, units);
+  }
+};
 
 // Sixteen units as UTF-8 in four bytes each.
 TARGET inline __m512i spreadTriples(__m256i sixteen) {
@@ -54,8 +62,8 @@ TARGET inline __m512i spreadQuads(__m256i sixteen, __m256i following, uint32_t f
 // Non-zero where a byte should follow a lead byte and does not, or the other way round, or where it leads nothing.
 TARGET inline __m512i misplaced(const uint8_t* p) {
   const __m512i v = load(p);
-  const __m512i following = topIfAtLeast(0xC0, load(p - 1)) | topIfAtLeast(0xE0, load(p - 2)) |
-                            topIfAtLeast(0xF0, load(p - 3));
+  const __m512i following =
+      topIfAtLeast(0xC0, load(p - 1)) | topIfAtLeast(0xE0, load(p - 2)) | topIfAtLeast(0xF0, load(p - 3));
   return (following ^ v ^ topIfAtLeast(0xC0, v)) | topIfAtLeast(0xF8, v);
 }
 
@@ -75,6 +83,9 @@ TARGET bool hasUtf8Structure(const uint8_t* p, const uint8_t* end) {
 // Every byte is decoded as if a character began there; those where one does are kept. Of a character beyond U+FFFF the
 // first byte gives the high surrogate, and the second one the low.
 TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  const __m512i c0 = held(bytes(0xC0)), e0 = held(bytes(0xE0)), f0 = held(bytes(0xF0));
+  const __m512i five = held(each(0x1F)), six = held(each(0x3F)), leastOfTwo = held(each(0x80)),
+                leastOfThree = held(each(0x800));
   const uint8_t* p = start;
   uint64_t expected = 0;  // the bytes at p that belong to the last character of the block before
   uint64_t wasFour = 0;   // whether the last byte there leads four
@@ -87,7 +98,8 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
       out += 2 * kVectorSize;
       continue;
     }
-    const uint64_t two = atLeast(0xC0, v), three = atLeast(0xE0, v), four = atLeast(0xF0, v);  // at least so many bytes
+    const uint64_t two = _mm512_cmpge_epu8_mask(v, c0);  // at least so many bytes
+    const uint64_t three = _mm512_cmpge_epu8_mask(v, e0), four = _mm512_cmpge_epu8_mask(v, f0);
     const uint64_t following = notAscii & ~two;
     if ((expected | two << 1 | three << 2 | four << 3) != following) break;
     expected = two >> 63 | three >> 62 | four >> 61;
@@ -99,10 +111,10 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     for (const int half : {0, kBlock}) {
       const __m512i lead = loadAsUnits(p + half), next = loadAsUnits(p + half + 1), last = loadAsUnits(p + half + 2);
       const uint32_t isTwo = uint32_t(two >> half), isThree = uint32_t(three >> half), isFour = uint32_t(four >> half);
-      const __m512i ofTwo = _mm512_slli_epi16(lead & each(0x1F), 6) | (next & each(0x3F));
-      const __m512i ofThree = _mm512_slli_epi16(ofTwo, 6) | (last & each(0x3F));
+      const __m512i ofTwo = _mm512_slli_epi16(lead & five, 6) | (next & six);
+      const __m512i ofThree = _mm512_slli_epi16(ofTwo, 6) | (last & six);
       __m512i units = _mm512_mask_blend_epi16(isThree, _mm512_mask_blend_epi16(isTwo, lead, ofTwo), ofThree);
-      const __m512i least = _mm512_mask_blend_epi16(isThree, each(0x80), each(0x800));
+      const __m512i least = _mm512_mask_blend_epi16(isThree, leastOfTwo, leastOfThree);
       wrong |= _mm512_mask_cmplt_epu16_mask(isTwo & ~isFour, units, least);  // overlong forms
       if (four | second) {
         const __m512i high = _mm512_add_epi16(each(0xD7C0), _mm512_slli_epi16(lead & each(0x0F), 8) |
@@ -125,37 +137,50 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
   return out;
 }
 
+// Runs of ASCII are quicker on a way of their own, which is tried once for so many vectors of other text.
+constexpr int kPatience = 16;
+
 TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const PairMaker pairs;
+  const __m512i notAscii = held(each(0xFF80)), notPairs = held(each(0xF800));
   const uint8_t* p = start;
-  for (; end - p >= kVectorSize; p += kVectorSize) {
+  for (int sinceAscii = 0; end - p >= kVectorSize; sinceAscii++) {
     const __m512i units = load(p);
-    if (_mm512_testn_epi16_mask(units, units)) break;
-    if (!_mm512_test_epi16_mask(units, each(0xFF80))) {
-      _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(units));
-      out += kBlock;
+    if (sinceAscii % kPatience == 0 && end - p >= 2 * kVectorSize) {
+      const __m512i next = load(p + kVectorSize), least = _mm512_min_epu16(units, next);
+      if (_kortestz_mask32_u8(_mm512_test_epi16_mask(units | next, notAscii), _mm512_testn_epi16_mask(least, least))) {
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(units));
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + kBlock), _mm512_cvtepi16_epi8(next));
+        out += 2 * kBlock;
+        p += 2 * kVectorSize;
+        sinceAscii = -1;
+        continue;
+      }
+    }
+    const __mmask32 nul = _mm512_testn_epi16_mask(units, units);
+    if (_kortestz_mask32_u8(_mm512_test_epi16_mask(units, notPairs), nul)) {
+      out = storeWithoutGaps(out, pairs.of(units));
+      p += kVectorSize;
       continue;
     }
-    if (!_mm512_test_epi16_mask(units, each(0xF800))) {
-      out = storeWithoutGaps(out, spreadPairs(units));
-      continue;
-    }
+    if (nul) break;
     const __m256i low = _mm512_castsi512_si256(units), high = _mm512_extracti64x4_epi64(units, 1);
     const uint32_t surrogates = _mm512_cmpeq_epi16_mask(units & each(0xF800), each(0xD800));
     if (!surrogates) {
       out = storeWithoutGaps(out, spreadTriples(low));
       out = storeWithoutGaps(out, spreadTriples(high));
+      p += kVectorSize;
       continue;
     }
     // A first half at the end waits for the next vector.
     const uint32_t firsts = _mm512_cmpeq_epi16_mask(units & each(0xFC00), each(0xD800));
-    const uint32_t seconds = surrogates & ~firsts;
+    const uint32_t seconds = surrogates & ~firsts, cut = firsts >> 31;
     if (firsts << 1 != seconds) break;
     const __m512i next = _mm512_maskz_loadu_epi16(UINT32_MAX >> 1, p + 2);
-    const uint32_t cut = firsts >> 31;
     out = storeWithoutGaps(out, spreadQuads(low, _mm512_castsi512_si256(next), firsts, seconds));
     out = storeWithoutGaps(out, spreadQuads(high, _mm512_extracti64x4_epi64(next, 1), (firsts ^ cut << 31) >> 16,
                                             (seconds | cut << 31) >> 16));
-    p -= 2 * cut;
+    p += kVectorSize - 2 * cut;
   }
   start = p;
   return out;
@@ -163,6 +188,7 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
 
 // Of the two bytes of a letter, the second has all of it but for one bit.
 TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const Controls controls;
   const uint8_t* p = start;
   uint64_t expected = 0, wasUpper = 0;
   for (; end - p >= kVectorSize; p += kVectorSize) {
@@ -177,7 +203,7 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
     const uint64_t leads = upper | _mm512_cmpeq_epi8_mask(v, bytes(0xC2));
     if (atLeast(0xC0, v) != leads || (notAscii & ~leads) != (leads << 1 | expected)) break;
     const __m512i letters = _mm512_mask_add_epi8(v, upper << 1 | wasUpper, v, bytes(0x40));
-    if (hasControls(_mm512_maskz_mov_epi8(~leads, letters))) break;
+    if (controls.in(_mm512_maskz_mov_epi8(~leads, letters))) break;
     _mm512_storeu_si512(out, _mm512_maskz_compress_epi8(~leads, letters));
     out += std::popcount(~leads);
     expected = leads >> 63;
@@ -188,27 +214,31 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
 }
 
 TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const Controls controls;
+  const PairMaker pairs;
   const uint8_t* p = start;
-  for (; end - p >= kVectorSize; p += kVectorSize) {
+  for (int sinceAscii = 0; end - p >= kVectorSize; p += kVectorSize, sinceAscii++) {
     const __m512i v = load(p);
-    if (_mm512_testn_epi8_mask(v, v)) break;
-    if (topBits(v) == 0) {
+    const __mmask64 nul = _mm512_testn_epi8_mask(v, v);
+    if (sinceAscii % kPatience == 0 && _kortestz_mask64_u8(_mm512_movepi8_mask(v), nul)) {
       _mm512_storeu_si512(out, v);
       out += kVectorSize;
+      sinceAscii = -1;
       continue;
     }
-    if (hasControls(v)) break;
-    out = storeWithoutGaps(out, spreadPairs(loadAsUnits(p)));
-    out = storeWithoutGaps(out, spreadPairs(loadAsUnits(p + kBlock)));
+    if (!_kortestz_mask64_u8(controls.in(v), nul)) break;
+    out = storeWithoutGaps(out, pairs.of(loadAsUnits(p)));
+    out = storeWithoutGaps(out, pairs.of(loadAsUnits(p + kBlock)));
   }
   start = p;
   return out;
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const Controls controls;
   const uint8_t* p = start;
   for (; end - p >= kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
-    if (hasControls(load(p))) break;
+    if (controls.in(load(p))) break;
     _mm512_storeu_si512(out, loadAsUnits(p));
     _mm512_storeu_si512(out + kVectorSize, loadAsUnits(p + kBlock));
   }
@@ -217,12 +247,14 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
 }
 
 TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const Controls controls;
   const uint8_t* p = start;
   for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize, out += kVectorSize) {
     const __m512i low = load(p), high = load(p + kVectorSize);
     if (_mm512_test_epi16_mask(low | high, each(0xFF00))) break;
-    const __m512i letters = _mm512_inserti64x4(_mm512_castsi256_si512(_mm512_cvtepi16_epi8(low)), _mm512_cvtepi16_epi8(high), 1);
-    if (hasControls(letters)) break;
+    const __m512i letters =
+        _mm512_inserti64x4(_mm512_castsi256_si512(_mm512_cvtepi16_epi8(low)), _mm512_cvtepi16_epi8(high), 1);
+    if (controls.in(letters)) break;
     _mm512_storeu_si512(out, letters);
   }
   start = p;

@@ -59,9 +59,21 @@ size_t someLength(int round) { return size_t(round) % 300 + (round % 50 == 0 ? b
 
 TEST(VectorPaths, Unicode) {
   const std::vector<std::string> letters = {"a", " ", "é", "ÿ", "ю", "߿", "ࠀ", "€", "日", "\uFFFF", "😀", "\U0010FFFF"};
-  const std::vector<std::string> damage = {"\0"s,          "\x80",         "\xBF",        "\xC0\x80", "\xC3",
-                                           "\xE2\x82",     "\xE0\x9F\xBF", "\xED\xA0\x80", "\xF0\x9F", "\xF0\x8F\xBF\xBF",
-                                           "\xF4\x90\x80\x80", "\xF8\x88\x80\x80\x80", "\xFF", "\u0085", "\xD8"};
+  const std::vector<std::string> damage = {"\0"s,
+                                           "\x80",
+                                           "\xBF",
+                                           "\xC0\x80",
+                                           "\xC3",
+                                           "\xE2\x82",
+                                           "\xE0\x9F\xBF",
+                                           "\xED\xA0\x80",
+                                           "\xF0\x9F",
+                                           "\xF0\x8F\xBF\xBF",
+                                           "\xF4\x90\x80\x80",
+                                           "\xF8\x88\x80\x80\x80",
+                                           "\xFF",
+                                           "\u0085",
+                                           "\xD8"};
   const Work toUtf16 = conversion(65001, 1200);
   for (int round = 0; round < 6000; round++) {
     const size_t first = below(letters.size()), kinds = 1 + below(letters.size() - first), length = someLength(round);
@@ -74,7 +86,8 @@ TEST(VectorPaths, Unicode) {
       utf16.replace(below(utf16.size() + 1), below(3), damage[below(damage.size())]);
     }
     const auto budget = uint32_t(below(2) ? 0 : 1 + below(text.size() + 1));
-    compare(text, [=](const char* p, size_t n) { return std::to_string(isValidUtf8(p, n, budget)); }, "check");
+    compare(
+        text, [=](const char* p, size_t n) { return std::to_string(isValidUtf8(p, n, budget)); }, "check");
     for (const uint32_t page : {1200, 1252, 28591}) {
       compare(text, conversion(65001, page), "from UTF-8");
       compare(text, conversion(page, 65001), "to UTF-8");

@@ -1,18 +1,19 @@
 // Checking and converting Unicode and base64, beside the library that Node.js carries for the same and lets modules
 // see. So this runs within Node.js: bench/unicode.js loads it, once for each kind of processor.
+#include "text/unicode.h"
+
 #include <dlfcn.h>
 
 #include <cstdlib>
 #include <string>
 
-#include "bench.h"
+#include "../bench.h"
 #include "core/bytes/cpu.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
-#include "text/unicode.h"
 
 using namespace tolvane;
 
@@ -61,12 +62,12 @@ void conversion(const std::string& name, const char* function, uint32_t from, ui
 
 void texts(const char* language, const std::string& sentence, bool latin1) {
   for (const size_t size : {1'000, 100'000}) {
-    const std::string text = repeated(sentence, size), name = std::string(language) + (size < 10'000 ? ", 1 KB, " : ", ");
+    const std::string text = repeated(sentence, size),
+                      name = std::string(language) + (size < 10'000 ? ", 1 KB, " : ", ");
     if (auto* const valid = peer<bool(const char*, size_t)>("_ZN7simdutf13validate_utf8EPKcm")) {
-      bench::compare(
-          (name + "check").c_str(), double(text.size()),
-          [&] { bench::keep(isValidUtf8(text.data(), text.size())); },
-          [&] { bench::keep(valid(text.data(), text.size())); });
+      bench::compare((name + "check").c_str(), double(text.size()),
+                     [&] { bench::keep(isValidUtf8(text.data(), text.size())); },
+                     [&] { bench::keep(valid(text.data(), text.size())); });
     }
     conversion(name + "UTF-8 to 16", "_ZN7simdutf23convert_utf8_to_utf16leEPKcmPDs", kUtf8, kUtf16, text);
     conversion(name + "UTF-16 to 8", "_ZN7simdutf23convert_utf16le_to_utf8EPKDsmPc", kUtf16, kUtf8, text);
@@ -79,8 +80,8 @@ void texts(const char* language, const std::string& sentence, bool latin1) {
 }
 
 void base64() {
-  auto* const encode = peer<size_t(const char*, size_t, char*, uint64_t)>(
-      "_ZN7simdutf16binary_to_base64EPKcmPcNS_14base64_optionsE");
+  auto* const encode =
+      peer<size_t(const char*, size_t, char*, uint64_t)>("_ZN7simdutf16binary_to_base64EPKcmPcNS_14base64_optionsE");
   auto* const decode = peer<Decoded(const char*, size_t, char*, uint64_t, uint64_t)>(
       "_ZN7simdutf16base64_to_binaryEPKcmPcNS_14base64_optionsENS_27last_chunk_handling_optionsE");
   if (!encode || !decode) return;
@@ -93,24 +94,31 @@ void base64() {
     DataBuffer back;
     ContentCoding::encodeBase64NoCrlf(bytes.data(), size, line);
     ContentCoding().encodeBase64(bytes.data(), size, lines);
-    const auto encoding = [&](const char* what, auto ours) {
-      bench::compare((name + what).c_str(), double(size), ours,
-                     [&] { bench::keep(encode(bytes.data(), size, room.data(), 0)); });
-    };
     StringBuffer out;
-    encoding("encode", [&] {
-      out.clearKeepCapacity();
-      ContentCoding::encodeBase64NoCrlf(bytes.data(), size, out);
-    });
-    encoding("encode in lines", [&] {
-      out.clearKeepCapacity();
-      ContentCoding().encodeBase64(bytes.data(), size, out);
-    });
+    bench::compare((name + "encode").c_str(), double(size),
+                   [&] {
+                     out.clearKeepCapacity();
+                     ContentCoding::encodeBase64NoCrlf(bytes.data(), size, out);
+                   },
+                   [&] { bench::keep(encode(bytes.data(), size, room.data(), 0)); });
+    bench::compare((name + "encode lines").c_str(), double(size),
+                   [&] {
+                     out.clearKeepCapacity();
+                     ContentCoding().encodeBase64(bytes.data(), size, out);
+                   },
+                   [&] {
+                     char* to = room.data();
+                     for (size_t i = 0; i < size; i += 57) {
+                       to += encode(bytes.data() + i, std::min<size_t>(size - i, 57), to, 0);
+                       *to++ = '\r';
+                       *to++ = '\n';
+                     }
+                     bench::keep(to);
+                   });
     for (const StringBuffer* text : {&line, &lines}) {
-      bench::compare(
-          (name + (text == &line ? "decode" : "decode lines")).c_str(), double(text->getSize()),
-          [&] { ContentCoding::decodeBase64(text->getString(), text->getSize(), back); },
-          [&] { bench::keep(decode(text->getString(), text->getSize(), room.data(), 0, 0)); });
+      bench::compare((name + (text == &line ? "decode" : "decode lines")).c_str(), double(text->getSize()),
+                     [&] { ContentCoding::decodeBase64(text->getString(), text->getSize(), back); },
+                     [&] { bench::keep(decode(text->getString(), text->getSize(), room.data(), 0, 0)); });
     }
   }
 }
@@ -121,10 +129,8 @@ void base64() {
 extern "C" __attribute__((visibility("default"))) void* napi_register_module_v1(void*, void* exports) {
   const bool avx2Only = getenv("SIMDUTF_FORCE_IMPLEMENTATION") != nullptr;
   const CpuMask mask(avx2Only ? kCpuAvx512 - 1 : ~0u);
-  if (!peer<void>("_ZN7simdutf13validate_utf8EPKcm")) {
-    printf("This Node.js has no simdutf to compare with: install the one from nodejs.org, version 20 or later.\n");
-    return exports;
-  }
+  if (!peer<void>("_ZN7simdutf13validate_utf8EPKcm"))
+    printf("This Node.js shows no simdutf to compare with: install the one of nodejs.org, version 20 or later.\n");
   texts("ASCII", "The quick brown fox jumps over the lazy dog.\r\n", true);
   texts("German", "Die heiße Zypernsonne quälte Max und Victoria ja böse auf dem Weg bis zur Küste.\r\n", true);
   texts("Russian", "Съешь же ещё этих мягких французских булок, да выпей чаю.\r\n", false);
