@@ -74,14 +74,11 @@ static size_t widenLatin1(char* text, size_t n) {
 static uint8_t* encodeUtf8(const uint16_t* units, size_t count, uint8_t* out) {
   constexpr uint8_t kSurrogateLead = 0xED, kFirstSurrogateTrail = 0xA0;
   constexpr uint32_t kReplacement = 0xFFFD;
-  const bool vectors = utf::vectorsAvailable();
   uint8_t* const start = out;
   const auto *p = reinterpret_cast<const uint8_t*>(units), *const end = p + count * sizeof *units;
   while (p < end) {
-    if (vectors && size_t(end - p) >= sizeof(__m128i)) {
-      out = utf::unitsToUtf8(p, end, out);
-      if (p == end) break;
-    }
+    out = utf::unitsToUtf8(p, end, out);
+    if (p == end) break;
     uint32_t c = utf::load16(p);
     p += sizeof *units;
     if (utf::isHighSurrogate(c) && p < end && utf::isLowSurrogate(utf::load16(p))) {
@@ -161,9 +158,8 @@ static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
   const uint8_t* end = p + n;
   uint16_t* start = out;
   const auto follows = [](uint8_t b) { return (b & 0xC0) == 0x80; };
-  if (n >= kWorthVectors && utf::vectorsAvailable()) {
-    constexpr size_t kSlack = 16;  // units that may be written beyond the limit
-    const auto* limit = reinterpret_cast<uint8_t*>(out + n - kSlack);
+  if (n >= kWorthVectors) {
+    const auto* limit = reinterpret_cast<uint8_t*>(out + n);
     out = reinterpret_cast<uint16_t*>(utf::utf8ToUnits(p, end, reinterpret_cast<uint8_t*>(out), limit));
   }
   while (p < end) {
