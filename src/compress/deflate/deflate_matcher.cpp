@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "compress/deflate/deflate_search.h"
 #include "core/bytes/cpu.h"
-#include "core/bytes/simd.h"
 
 namespace tolvane::deflate {
 namespace {
@@ -17,7 +17,7 @@ struct Effort {
   bool looksTwice;            // for a better match also behind the second byte
 };
 constexpr Effort kEfforts[] = {{},
-                               {1, 0, 16, 4096, 16, false},
+                               {},
                                {2, 0, 32, 4096, 16, false},
                                {9, 3, 32, 16384, 16, false},
                                {12, 4, 32, 16384, 16, true},
@@ -28,12 +28,10 @@ constexpr Effort kEfforts[] = {{},
                                {150, 0, 258, 0, 0, false}};
 constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
 
-constexpr uint32_t kHashedBytes = 4;
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
 constexpr uint32_t kStretch = 8192;  // linked at a time
-constexpr uint32_t kHashFactor = 0x9E3779B1;
 
 // Matches of three bytes pay where literals are expensive, which they are not in text of some length.
 bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
@@ -112,18 +110,6 @@ class Parser {
 
   [[gnu::always_inline]] uint32_t link(uint32_t position) const { return m_matcher.m_links[uint16_t(position)]; }
 
-  [[gnu::always_inline]] static uint32_t commonLength(const uint8_t* a, const uint8_t* b, uint32_t limit) {
-    const auto differences = [&](uint32_t at) {
-      const auto equal = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(a + at)),
-                                        _mm_loadu_si128(reinterpret_cast<const __m128i*>(b + at)));
-      return uint32_t(_mm_movemask_epi8(equal)) ^ 0xFFFF;
-    };
-    for (uint32_t n = 0; n < limit; n += 32)
-      if (const uint32_t mask = differences(n) | differences(n + 16) << 16)
-        return std::min(n + __builtin_ctz(mask), limit);
-    return limit;
-  }
-
   // What a match saves when the bytes would cost so much otherwise.
   [[gnu::always_inline]] static int gainOf(uint32_t length, uint32_t distance, uint32_t bytePrice) {
     return int(length * bytePrice) - 8 * int(32 - __builtin_clz(distance));
@@ -142,7 +128,7 @@ class Parser {
         if (distance > reach || depth-- == 0) return best;
         const uint8_t* const there = here - distance;
         if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
-        if (const uint32_t length = commonLength(here, there, limit); length > longest) {
+        if (const uint32_t length = commonLength(here, there, 0, limit); length > longest) {
           longest = length;
           if (const int gain = gainOf(length, distance, bytePrice); gain > best.gain) best = {length, distance, gain};
           break;
@@ -194,13 +180,13 @@ class Parser {
         if (distance > reach) return next;
         if (depth-- == 0) {
           if (lastLong <= reach)
-            if (const uint32_t length = commonLength(here, here - lastLong, limit); length > longest)
+            if (const uint32_t length = commonLength(here, here - lastLong, 0, limit); length > longest)
               add(length, lastLong);
           return next;
         }
         const uint8_t* const there = here - distance;
         if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
-        if (const uint32_t length = commonLength(here, there, limit); length > longest) {
+        if (const uint32_t length = commonLength(here, there, 0, limit); length > longest) {
           add(length, distance);
           break;
         }

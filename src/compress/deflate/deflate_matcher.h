@@ -35,9 +35,9 @@ class Matcher {
   void begin();
   void bytesMovedDown(uint32_t distance);
   // Adds tokens for the bytes from position on, until the run is full or about stop is reached, and gives the new
-  // position. The input goes on to end. Levels are 1 to 9.
+  // position. The input goes on to end. Levels are 2 to 7.
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
-  // Instead of that: all candidates from position on, up to stop or as many as there is room for.
+  // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for.
   void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, Candidates& candidates);
 
  private:

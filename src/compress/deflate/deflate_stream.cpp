@@ -5,6 +5,7 @@
 #include "compress/deflate/deflate_blocks.h"
 #include "compress/deflate/deflate_matcher.h"
 #include "compress/deflate/deflate_prices.h"
+#include "compress/deflate/deflate_quick.h"
 
 namespace tolvane {
 
@@ -13,7 +14,7 @@ using deflate::Matcher;
 // When the buffer is full, all but the last kKept bytes go.
 constexpr uint32_t kKept = Matcher::kRingSize, kCapacity = 5 * Matcher::kRingSize;
 
-constexpr int kFirstPricedLevel = 8;
+constexpr int kQuickLevel = 1, kFirstPricedLevel = 8;
 
 struct ZeeStream::Memory {
   uint8_t* data() { return padded + kFront; }
@@ -23,6 +24,7 @@ struct ZeeStream::Memory {
   deflate::BlockWriter blocks;
   uint8_t padded[kFront + kCapacity + Matcher::kOverread];
   deflate::PricedParser priced;
+  deflate::QuickMatcher quick;
 };
 
 static int validLevel(int level) {
@@ -41,11 +43,13 @@ bool ZeeStream::begin(int level) {
 bool ZeeStream::setLevel(int level, DataBuffer& out) {
   m_open = m_open && (m_size == 0 || endBlock(false, out));
   m_level = validLevel(level);
+  if (m_open) forgetInput();
   return m_open;
 }
 
 void ZeeStream::forgetInput() {
   m_memory->matcher.begin();
+  if (m_level == kQuickLevel) m_memory->quick.begin();
   m_memory->priced.forget();
   m_position = m_size = 0;
 }
@@ -114,7 +118,8 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   while (m_position < stop) {
     const uint32_t start = m_position;
     deflate::TokenRun run = m_memory->blocks.openRun();
-    m_position = m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
+    m_position = m_level == kQuickLevel ? m_memory->quick.parse(data, start, stop, m_size, run)
+                                        : m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
     if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
   }
   return true;
