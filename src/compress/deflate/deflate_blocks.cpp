@@ -24,8 +24,9 @@ constexpr auto kExtraBits = [] {
 // Writes whole words, so it needs kSlack bytes more room than it fills.
 struct BitWriter {
   static constexpr size_t kSlack = 16;
+  static constexpr uint32_t kMostBits = 56;  // at once
 
-  [[gnu::always_inline]] void put(uint64_t value, uint32_t n) {  // 56 bits at most
+  [[gnu::always_inline]] void put(uint64_t value, uint32_t n) {
     pending.bits |= value << pending.count;
     pending.count += n;
     store(out, pending.bits);
@@ -80,8 +81,9 @@ class TokenCodes {
     m_end = codeOf(kEndOfBlock, 0);
   }
 
-  void write(const Token* tokens, uint32_t n, BitWriter& writer) const {
-    writer = cpuHas(kCpuBmi2) ? writeBmi2(tokens, n, writer) : writePlain(tokens, n, writer);
+  void write(const Token* tokens, uint32_t n, bool onlyLiterals, BitWriter& writer) const {
+    writer = cpuHas(kCpuBmi2) ? writeBmi2(tokens, n, onlyLiterals, writer)
+                              : writePlain(tokens, n, onlyLiterals, writer);
     writer.put(m_end.bits, m_end.totalLength);
   }
 
@@ -91,16 +93,47 @@ class TokenCodes {
     uint8_t length, totalLength;  // without and with the extra bits
   };
 
-  [[gnu::always_inline]] BitWriter writePlain(const Token* tokens, uint32_t n, BitWriter writer) const {
-    for (const Token* end = tokens + n; tokens != end; tokens++) {
-      const Code &value = m_values[*tokens % kTokenValues], &distance = m_distances[uint16_t(*tokens) / kTokenValues];
-      const uint64_t distanceBits = distance.bits | (*tokens >> 16) << distance.length;
-      writer.put(value.bits | distanceBits << value.totalLength, value.totalLength + distance.totalLength);
+  // What is written at once: one or more tokens.
+  struct Piece {
+    uint64_t bits;
+    uint32_t length;
+  };
+  [[gnu::always_inline]] Piece pieceOf(Token token) const {
+    const Code &value = m_values[token % kTokenValues], &distance = m_distances[uint16_t(token) / kTokenValues];
+    const uint64_t distanceBits = distance.bits | (token >> 16) << distance.length;
+    return {value.bits | distanceBits << value.totalLength, uint32_t{value.totalLength} + distance.totalLength};
+  }
+
+  [[gnu::always_inline]] BitWriter writePlain(const Token* tokens, uint32_t n, bool onlyLiterals,
+                                              BitWriter writer) const {
+    const Token* const end = tokens + n;
+    for (; onlyLiterals && end - tokens >= 4; tokens += 4) {
+      const auto pair = [&](uint32_t i) {
+        const Code &a = m_values[uint8_t(tokens[i])], &b = m_values[uint8_t(tokens[i + 1])];
+        return Piece{a.bits | uint64_t{b.bits} << a.length, uint32_t{a.length} + b.length};
+      };
+      const Piece a = pair(0), b = pair(2);
+      if (a.length + b.length > BitWriter::kMostBits) break;
+      writer.put(a.bits | b.bits << a.length, a.length + b.length);
+    }
+    for (; end - tokens >= 2; tokens += 2) {
+      const Piece a = pieceOf(tokens[0]), b = pieceOf(tokens[1]);
+      if (a.length + b.length <= BitWriter::kMostBits) [[likely]] {
+        writer.put(a.bits | b.bits << a.length, a.length + b.length);
+      } else {
+        writer.put(a.bits, a.length);
+        writer.put(b.bits, b.length);
+      }
+    }
+    if (tokens != end) {
+      const Piece last = pieceOf(*tokens);
+      writer.put(last.bits, last.length);
     }
     return writer;
   }
-  __attribute__((target("bmi,bmi2"))) BitWriter writeBmi2(const Token* tokens, uint32_t n, BitWriter writer) const {
-    return writePlain(tokens, n, writer);
+  __attribute__((target("bmi,bmi2"))) BitWriter writeBmi2(const Token* tokens, uint32_t n,
+                                                                   bool onlyLiterals, BitWriter writer) const {
+    return writePlain(tokens, n, onlyLiterals, writer);
   }
 
   Code m_values[kTokenValues], m_distances[kNoDistance + 1], m_end;
@@ -206,11 +239,11 @@ constexpr uint32_t kHighestPrice = 8 * 8;
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kNoiseMatches = 16;
+  constexpr uint32_t kTokensPerMatchInNoise = 128;
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
   const auto price =
       uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(std::max(numLiterals, 1u)));
-  return {price, numTokens - numLiterals < kNoiseMatches};
+  return {price, (numTokens - numLiterals) * kTokensPerMatchInNoise < numTokens};
 }
 
 size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
@@ -290,14 +323,15 @@ bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
   const size_t codedBytes = (kBlockTypeBits + std::min(dynamicBits, fixedBits) + 7) / 8;
   if (storedBytes(numBytes) <= codedBytes && numBytes <= size_t(input.end - input.begin))
     return writeStored(input.end - numBytes, numBytes, last, out);
+  const bool onlyLiterals = std::all_of(&m_counts[kFirstLength], m_counts.end(), [](uint32_t n) { return n == 0; });
   return appendBits(out, codedBytes, m_pending, [&](BitWriter& writer) {
     if (fixedBits <= dynamicBits) {
       writer.beginBlock(kFixed, last);
-      kFixedCodes.write(m_tokens, numTokens, writer);
+      kFixedCodes.write(m_tokens, numTokens, onlyLiterals, writer);
     } else {
       writer.beginBlock(kDynamic, last);
       header.write(writer);
-      TokenCodes(lengths).write(m_tokens, numTokens, writer);
+      TokenCodes(lengths).write(m_tokens, numTokens, onlyLiterals, writer);
     }
     if (last) writer.fillByte();
   });

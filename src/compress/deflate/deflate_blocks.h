@@ -24,6 +24,8 @@ constexpr uint32_t kTokenValues = 512, kNoDistance = kUsedDistances, kTokenLengt
 struct TokenRun {
   static constexpr uint32_t kTarget = 2048;  // a block can end after each run
   static constexpr uint32_t kRoom = kTarget + 2 * kMaxMatch;
+  static constexpr uint32_t kNoiseSample = 1024;  // bytes
+  static constexpr uint32_t kMostAtOnce = 32500;  // what comes without a search may go so far beyond the target
 
   struct Counts {
     uint32_t values[kTokenValues], distances[kNumDistances];
@@ -46,7 +48,20 @@ struct TokenRun {
     counts->distances[symbol]++;
     *next++ = (length + kTokenLengthOffset) | symbol << 9 | (offset & ((1 << extraBits) - 1)) << 16;
   }
+  // The counts are those of these bytes.
+  template <uint32_t kCount>
+  [[gnu::always_inline]] void addLiterals(const uint8_t* bytes, const uint32_t* byteCounts) {
+    uint32_t* const values = counts->values;
+    Token* const tokens = next;
+#pragma GCC ivdep
+    for (uint32_t byte = 0; byte < kEndOfBlock; byte++) values[byte] += byteCounts[byte];
+#pragma GCC ivdep
+    for (uint32_t i = 0; i < kCount; i++) tokens[i] = bytes[i] | kNoDistance << 9;
+    next += kCount;
+  }
   bool isFull() const { return next >= target; }
+  // A sample of it, if the bytes before these were noise.
+  const uint8_t* noiseBefore(const uint8_t* bytes) const { return forecast.isNoise ? bytes - kNoiseSample : nullptr; }
 
   Token *next, *target;
   Counts* counts;
@@ -84,7 +99,7 @@ class BlockWriter {
 
  private:
   static constexpr uint32_t kMaxTokens = 65000;  // a block of literals stays within what the caller keeps
-  static constexpr uint32_t kLongestRun = kMaxTokens / 2 + kMaxMatch + TokenRun::kRoom;
+  static constexpr uint32_t kLongestRun = TokenRun::kMostAtOnce + kMaxMatch + TokenRun::kRoom;
 
   bool writeBlock(bool last, Input input, DataBuffer& out);
 

@@ -82,6 +82,28 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   m_linked = stop;
 }
 
+// The heads do not lead to positions that were passed over, so those need no links.
+uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop,
+                           TokenRun& run) {
+  if (const uint32_t behind = takePeriod(data, position, stop, run); behind != position) {
+    m_linked = std::max(m_linked, behind - kMaxMatch);
+    return behind;
+  }
+  if (!noise) return position;
+  const auto headAt = [&](uint32_t p) -> uint32_t& {
+    return m_heads[load<uint32_t>(data + p) * kHashFactor >> (32 - kHashBits)];
+  };
+  const auto lastAt = [&](uint32_t p) { return uint32_t(m_origin) + p - headAt(p); };
+  const auto enter = [&](uint32_t p) {
+    if (p < m_linked) return;
+    m_links[p % kRingSize] = kNowhere;
+    headAt(p) = uint32_t(m_origin) + p;
+  };
+  position = takeNoise(noise, data, position, stop, run, lastAt, enter);
+  m_linked = std::max(m_linked, position);
+  return position;
+}
+
 // One call of Matcher::parse.
 class Parser {
  public:
@@ -223,8 +245,11 @@ class Parser {
     TokenRun run = result;
     while (position < stop && !run.isFull()) {
       const uint32_t& linked = m_matcher.m_linked;
-      if (linked < hashable && linked <= position + kLinksAhead)
+      if (linked < hashable && linked <= position + kLinksAhead) {
+        const uint32_t start = std::exchange(position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
+        if (position != start) continue;
         m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
+      }
       position = parseLinked(position, linked >= hashable ? stop : std::min(stop, linked - kLinksAhead), run);
     }
     result = run;

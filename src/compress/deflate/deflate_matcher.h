@@ -37,6 +37,9 @@ class Matcher {
   // Adds tokens for the bytes from position on, until the run is full or about stop is reached, and gives the new
   // position. The input goes on to end. Levels are 2 to 7.
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
+  // Adds tokens for what needs no search from position on, and gives the new position: zeros and the like, and what is
+  // like that noise, of which there is one sample if any.
+  uint32_t passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
   // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for.
   void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, Candidates& candidates);
 

@@ -20,6 +20,11 @@ void QuickMatcher::begin() { std::ranges::fill(m_heads, 0); }
   constexpr uint32_t kAtOnce = sizeof(uint64_t), kEnteredPerMatch = 4;
   TokenRun run = result;
   if (position == 0 && stop) run.addLiteral(data[position++]);
+  if (const uint8_t* const noise = run.noiseBefore(data + position)) {
+    const auto lastAt = [&](uint32_t p) { return uint32_t{uint16_t(p - head(load<uint32_t>(data + p)))}; };
+    const auto enter = [&](uint32_t p) { head(load<uint32_t>(data + p)) = uint16_t(p); };
+    position = takeNoise(noise, data, position, stop, run, lastAt, enter);
+  }
   const uint32_t searched = std::min(stop, std::max(end, kAtOnce) - (kAtOnce - 1));
   uint32_t lastDistance = 1;
   while (position < searched && !run.isFull()) {

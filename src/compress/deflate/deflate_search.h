@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "compress/deflate/deflate_format.h"
+#include "compress/deflate/deflate_blocks.h"
 #include "core/bytes/simd.h"
 
 namespace tolvane::deflate {
@@ -22,6 +22,63 @@ constexpr uint32_t kHashedBytes = 4, kHashFactor = 0x9E3779B1;
     if (const uint32_t mask = differences(n) | differences(n + 16) << 16)
       return std::min(n + __builtin_ctz(mask), limit);
   return limit;
+}
+
+// Adds matches as long as the input goes on repeating its last few bytes, if that is long, and gives the new position.
+uint32_t takePeriod(const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
+
+// Bytes that come after noise: how often each occurs, and whether they are noise of the same kind by that.
+class NoiseSample {
+ public:
+  static constexpr uint32_t kSize = TokenRun::kNoiseSample;
+
+  explicit NoiseSample(const uint8_t* bytes) {
+    for (uint32_t i = 0; i < kSize; i += 8) {
+      const auto eight = load<uint64_t>(bytes + i);
+#pragma GCC unroll 8
+      for (uint32_t shift = 0; shift < 64; shift += 8) counts[uint8_t(eight >> shift)]++;
+    }
+    uint32_t evenness = 0;
+    for (const uint32_t n : counts) evenness += n * n;
+    m_evenness = evenness;
+  }
+  bool isLike(const NoiseSample& other) const {
+    constexpr uint32_t kTolerance = 8;  // an eighth
+    return std::max(m_evenness, other.m_evenness) - std::min(m_evenness, other.m_evenness) <
+           other.m_evenness / kTolerance;
+  }
+
+  uint32_t counts[kEndOfBlock] = {};
+
+ private:
+  uint32_t m_evenness;
+};
+
+// Adds literals as long as the input is like that noise, of which there is one sample. Only a few positions are entered in the table of the last
+// occurrences, and only some are looked up there, in such a way that a repetition of 72 bytes is noticed.
+//   lastAt(p)  gives how far back the four bytes at p stood last, anything if nowhere
+//   enter(p)   makes p the last place of its bytes
+template <class LastAt, class Enter>
+[[gnu::always_inline]] inline uint32_t takeNoise(const uint8_t* noise, const uint8_t* data, uint32_t position,
+                                                 uint32_t stop, TokenRun& run, LastAt lastAt, Enter enter) {
+  constexpr uint32_t kSize = NoiseSample::kSize, kEntered = 8, kPerGroup = 64;
+  const NoiseSample before(noise);
+  for (uint32_t added = 0; added + kSize <= TokenRun::kMostAtOnce && position + kSize <= stop; added += kSize) {
+    const NoiseSample sample(data + position);
+    if (!sample.isLike(before)) break;
+    uint32_t repeats = 0;
+    for (uint32_t p = position; p < position + kSize; p += kEntered) {
+      const uint32_t last = lastAt(p), distance = std::min(last, kWindowSize + 1);
+      const uint64_t difference = load<uint64_t>(data + p) ^ load<uint64_t>(data + p - distance);
+      repeats |= uint32_t(difference == 0) & uint32_t(last - 1 < kWindowSize);
+    }
+    if (repeats) break;
+    for (uint32_t p = position; p < position + kSize; p += kPerGroup)
+      for (uint32_t i = 0; i < kEntered; i++) enter(p + i);
+    run.addLiterals<kSize>(data + position, sample.counts);
+    position += kSize;
+  }
+  return position;
 }
 
 }  // namespace tolvane::deflate

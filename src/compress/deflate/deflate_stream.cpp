@@ -103,9 +103,31 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
   return m_open = m_open && blocks.writeStored(nullptr, 0, false, out);
 }
 
+// The fastest search soon tells whether a slow one is worth its time.
+bool ZeeStream::noiseAhead(uint32_t stop) {
+  constexpr uint32_t kSample = 4096, kBytesPerSaved = 32;
+  if (stop - m_position < 2 * kSample) return false;
+  deflate::TokenRun run = m_memory->blocks.openRun();
+  run.target += kSample;
+  run.forecast.isNoise = false;
+  const deflate::Token* const first = run.next;
+  m_memory->quick.begin();
+  const uint32_t end = m_memory->quick.parse(m_memory->data(), m_position, m_position + kSample, m_size, run);
+  const auto saved = end - m_position - uint32_t(run.next - first);
+  return saved < kSample / kBytesPerSaved;
+}
+
 bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   const uint8_t* const data = m_memory->data();
   while (m_position < stop && m_level >= kFirstPricedLevel) {
+    const uint32_t start = m_position;
+    const uint8_t* const noise = noiseAhead(stop) ? data + start : nullptr;
+    deflate::TokenRun run = m_memory->blocks.openRun();
+    m_position = m_memory->matcher.passOver(noise, data, start, stop, run);
+    if (m_position != start) {
+      if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
+      continue;
+    }
     m_memory->priced.begin(m_memory->matcher, data, m_position, stop, m_size, m_level);
     for (;;) {
       deflate::TokenRun run = m_memory->blocks.openRun();
