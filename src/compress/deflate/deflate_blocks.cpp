@@ -82,8 +82,8 @@ class TokenCodes {
   }
 
   void write(const Token* tokens, uint32_t n, bool onlyLiterals, BitWriter& writer) const {
-    writer = cpuHas(kCpuBmi2) ? writeBmi2(tokens, n, onlyLiterals, writer)
-                              : writePlain(tokens, n, onlyLiterals, writer);
+    writer =
+        cpuHas(kCpuBmi2) ? writeBmi2(tokens, n, onlyLiterals, writer) : writePlain(tokens, n, onlyLiterals, writer);
     writer.put(m_end.bits, m_end.totalLength);
   }
 
@@ -131,8 +131,8 @@ class TokenCodes {
     }
     return writer;
   }
-  __attribute__((target("bmi,bmi2"))) BitWriter writeBmi2(const Token* tokens, uint32_t n,
-                                                                   bool onlyLiterals, BitWriter writer) const {
+  __attribute__((target("bmi,bmi2"))) BitWriter writeBmi2(const Token* tokens, uint32_t n, bool onlyLiterals,
+                                                          BitWriter writer) const {
     return writePlain(tokens, n, onlyLiterals, writer);
   }
 

@@ -83,8 +83,7 @@ void Matcher::bytesMovedDown(uint32_t distance) {
 }
 
 // The heads do not lead to positions that were passed over, so those need no links.
-uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop,
-                           TokenRun& run) {
+uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run) {
   if (const uint32_t behind = takePeriod(data, position, stop, run); behind != position) {
     m_linked = std::max(m_linked, behind - kMaxMatch);
     return behind;
@@ -246,7 +245,8 @@ class Parser {
     while (position < stop && !run.isFull()) {
       const uint32_t& linked = m_matcher.m_linked;
       if (linked < hashable && linked <= position + kLinksAhead) {
-        const uint32_t start = std::exchange(position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
+        const uint32_t start = std::exchange(
+            position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
         if (position != start) continue;
         m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
       }

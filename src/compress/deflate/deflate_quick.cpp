@@ -17,7 +17,7 @@ void QuickMatcher::begin() { std::ranges::fill(m_heads, 0); }
 // the next step need not wait for the length of a match.
 [[gnu::always_inline]] inline uint32_t QuickMatcher::parsePlain(const uint8_t* data, uint32_t position, uint32_t stop,
                                                                 uint32_t end, TokenRun& result) {
-  constexpr uint32_t kAtOnce = sizeof(uint64_t), kEnteredPerMatch = 4;
+  constexpr uint32_t kAtOnce = sizeof(uint64_t), kEnteredAtEnd = 3;
   TokenRun run = result;
   if (position == 0 && stop) run.addLiteral(data[position++]);
   if (const uint8_t* const noise = run.noiseBefore(data + position)) {
@@ -30,10 +30,7 @@ void QuickMatcher::begin() { std::ranges::fill(m_heads, 0); }
   while (position < searched && !run.isFull()) {
     const uint8_t* const here = data + position;
     const auto bytes = load<uint64_t>(here);
-    const auto take = [&](uint32_t length, uint32_t distance) {
-      run.addMatch(length, distance);
-      position += length;
-    };
+    const auto enter = [&](uint32_t i) { head(uint32_t(bytes >> 8 * i)) = uint16_t(position + i); };
     const auto extend = [&](uint32_t length, uint32_t distance) {
       return commonLength(here, here - distance, length, std::min(kMaxMatch, end - position));
     };
@@ -42,12 +39,17 @@ void QuickMatcher::begin() { std::ranges::fill(m_heads, 0); }
     last = uint16_t(position);
     const uint64_t difference = (bytes ^ load<uint64_t>(here - distance)) | tooFar;
     if (const auto length = uint32_t(std::countr_zero(difference)) / 8; length >= kHashedBytes) {
-      for (uint32_t i = 1; i < kEnteredPerMatch; i++) head(uint32_t(bytes >> 8 * i)) = uint16_t(position + i);
-      take(length < kAtOnce ? length : extend(kAtOnce, distance), distance);
-      head(load<uint32_t>(data + position - 1)) = uint16_t(position - 1);
+      for (uint32_t i = 1; i < kHashedBytes; i++) enter(i);
+      const uint32_t whole = length < kAtOnce ? length : extend(kAtOnce, distance);
+      run.addMatch(whole, distance);
+      position += whole;
+      for (uint32_t p = position - kEnteredAtEnd; p < position; p++) head(load<uint32_t>(data + p)) = uint16_t(p);
       lastDistance = distance;
     } else if (uint32_t(bytes ^ load<uint32_t>(here - lastDistance)) << 8 == 0) {  // tables and pictures
-      take(extend(kMinMatch, lastDistance), lastDistance);
+      for (uint32_t i = 1; i < kMinMatch; i++) enter(i);
+      const uint32_t whole = extend(kMinMatch, lastDistance);
+      run.addMatch(whole, lastDistance);
+      position += whole;
     } else {
       run.addLiteral(uint8_t(bytes));
       position++;

@@ -54,8 +54,9 @@ class NoiseSample {
   uint32_t m_evenness;
 };
 
-// Adds literals as long as the input is like that noise, of which there is one sample. Only a few positions are entered in the table of the last
-// occurrences, and only some are looked up there, in such a way that a repetition of 72 bytes is noticed.
+// Adds literals as long as the input is like that noise, of which there is one sample. Only a few positions are entered
+// in the table of the last occurrences, and only some are looked up there, in such a way that a repetition of 72 bytes
+// is noticed.
 //   lastAt(p)  gives how far back the four bytes at p stood last, anything if nowhere
 //   enter(p)   makes p the last place of its bytes
 template <class LastAt, class Enter>
