@@ -78,7 +78,7 @@ JsonValue::JsonValue(const JsonItem& item) : m_form(item.form()) {
   if (m_form >= JsonForm::Object) {
     m_node = new JsonNode(m_form == JsonForm::Object);
   } else if (!text.empty()) {
-    m_text = static_cast<char*>(memcpy(new char[text.size()], text.data(), text.size()));
+    m_text = static_cast<char*>(memcpy(new char[text.size() + kReadableBehind], text.data(), text.size()));
     m_length = uint32_t(text.size());
     m_ownsText = true;
   }

@@ -1,7 +1,8 @@
 #include "docs/json/json_writer.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "docs/json/json_doc.h"
@@ -13,8 +14,9 @@ namespace {
 
 constexpr size_t kIndentStep = 2;
 constexpr size_t kMaxIndent = 200;  // or a deep document would grow with the square of its depth
-// What one value can add besides its name and text: comma, line break, indentation, quotes, colon and space.
-constexpr size_t kMaxPunctuation = kMaxIndent + 16;
+// What one value can add besides its name and text: comma, line break, indentation, quotes, colon and space; and one
+// block, since texts and blanks are written in whole ones.
+constexpr size_t kBlock = sizeof(__m128i), kMaxPunctuation = kMaxIndent + 16 + kBlock;
 
 class JsonWriter {
  public:
@@ -30,6 +32,7 @@ class JsonWriter {
         return false;
       } else {
         p = writeNext(p, level);
+        if (!m_options.omitEmpty && !m_options.subs) p = writeScalars(p, m_levels.back());
       }
     }
     commit(top.isPristine() ? p : breakLine(reserve(p, 0)));
@@ -67,7 +70,42 @@ class JsonWriter {
       *p++ = ':';
       if (!m_options.compact) *p++ = ' ';
     }
-    return child ? open(p, *child) : scalar.quoted ? copyQuoted(p, scalar.text) : copy(p, scalar.text);
+    if (child) return open(p, *child);
+    if (scalar.quoted) *p++ = '"';
+    p = std::copy(scalar.text.begin(), scalar.text.end(), p);  // nothing is known of what lies behind a substitute
+    if (scalar.quoted) *p++ = '"';
+    return p;
+  }
+
+  // As many as there are up to the next object or array. With neither of these options, their text is all that counts.
+  char* writeScalars(char* p, Level& level) {
+    const JsonNode& parent = *level.node;
+    const uint32_t size = parent.size();
+    const bool isObject = parent.isObject();
+    uint32_t next = level.next;
+    for (; next < size; ++next) {
+      const JsonValue& value = parent.value(next);
+      if (value.node() || value.isMissing()) break;
+      const std::string_view text = value.stored(), name = isObject ? parent.name(next).stored() : std::string_view();
+      p = reserve(p, name.size() + text.size());
+      *p = ',';
+      p += level.needsComma;
+      level.needsComma = true;
+      p = breakLine(p);
+      if (isObject) {
+        p = copyQuoted(p, name);
+        *p++ = ':';
+        *p = ' ';
+        p += !m_options.compact;
+      }
+      const bool quoted = value.form() == JsonForm::String;
+      *p = '"';
+      p = copy(p + quoted, text);
+      *p = '"';
+      p += quoted;
+    }
+    level.next = next;
+    return p;
   }
 
   Scalar scalarOf(const JsonValue& value) {
@@ -102,11 +140,19 @@ class JsonWriter {
     if (m_options.compact) return p;
     if (m_options.crlf) *p++ = '\r';
     *p++ = '\n';
-    return std::fill_n(p, std::min(kIndentStep * m_levels.size(), kMaxIndent), ' ');
+    const size_t indent = std::min(kIndentStep * m_levels.size(), kMaxIndent);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm_set1_epi8(' '));
+    return indent <= kBlock ? p + indent : std::fill_n(p, indent, ' ');
   }
 
+  // Most texts are too short to pay for the call. What lies behind them can be read: see JsonValue.
   static char* copy(char* p, std::string_view text) {
-    std::memcpy(p, text.data(), text.size());
+    constexpr size_t kLong = 4 * kBlock;
+    if (text.size() > kLong) return std::copy(text.begin(), text.end(), p);
+    for (size_t i = 0; i < text.size(); i += kBlock) {
+      const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + i));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(p + i), block);
+    }
     return p + text.size();
   }
 
