@@ -1,7 +1,8 @@
 // JSON, XML and CSV beside the fastest libraries: bench_documents [json | xml | csv]
 //   apt-get install libsimdjson-dev libpugixml-dev libfccp-dev rapidjson-dev
 // A peer that was missing when this was built is passed over. Both sides get a text in the form that they take without
-// a copy, make a tree, and drop it. JSON_FILE and XML_FILE name documents of your own.
+// a copy, make a tree, and drop it. JSON_FILE and XML_FILE name documents of your own. As on a processor without
+// AVX-512: CPU=avx2 SIMDJSON_FORCE_IMPLEMENTATION=haswell bench_documents
 #include <malloc.h>
 
 #include <cstring>
@@ -159,13 +160,6 @@ void compareJson(const std::string& name, const std::string& text) {
                  },
                  kTurns);
 #endif
-  std::string copy;
-  bench::compare((name + ", write / memcpy").c_str(), size, write,
-                 [&] {
-                   copy.assign(text);
-                   bench::keep(copy);
-                 },
-                 kTurns);
 }
 
 void compareAllJson() {
@@ -224,12 +218,12 @@ void compareCsv() {
     return n + ",\"Name, number " + n + "\"," + n + ".25,plain text of some length,\"say \"\"" + n + "\"\"\",2020-01-01\n";
   });
   LogNull log;
+  StringBuffer fresh;
+  const auto prepare = [&] { fresh.setString(text); };
   const auto read = [&] {
     _qxGrid grid;
     grid.hasColumnNames = true;
-    StringBuffer copy;
-    copy.append(text);
-    grid.loadCsvSb(copy, log);
+    grid.loadCsvSb(fresh, log);
     size_t total = 0;
     for (int32_t row = 0; row < grid.numRows(); ++row) {
       for (int32_t column = 0; column < 6; ++column) total += grid.getCell(row, column)->size();
@@ -237,27 +231,18 @@ void compareCsv() {
     bench::keep(total);
   };
 #ifdef CSV_H
-  bench::compare("CSV, all cells / fast-cpp-csv", double(text.size()), read,
-                 [&] {
-                   io::CSVReader<6, io::trim_chars<>, io::double_quote_escape<',', '"'>> in("text", text.data(),
-                                                                                          text.data() + text.size());
-                   in.read_header(io::ignore_extra_column, "id", "name", "amount", "text", "quoted", "date");
-                   char* cells[6];
-                   size_t total = 0;
-                   while (in.read_row(cells[0], cells[1], cells[2], cells[3], cells[4], cells[5])) {
-                     for (const char* cell : cells) total += strlen(cell);
-                   }
-                   bench::keep(total);
-                 },
-                 kTurns);
+  const auto peer = [&] {
+    io::CSVReader<6, io::trim_chars<>, io::double_quote_escape<',', '"'>> in("text", text.data(), text.data() + text.size());
+    in.read_header(io::ignore_extra_column, "id", "name", "amount", "text", "quoted", "date");
+    char* cells[6];
+    size_t total = 0;
+    while (in.read_row(cells[0], cells[1], cells[2], cells[3], cells[4], cells[5])) {
+      for (const char* cell : cells) total += strlen(cell);
+    }
+    bench::keep(total);
+  };
+  bench::compareFresh("CSV, all cells / fast-cpp-csv", double(text.size()), prepare, read, peer, kTurns);
 #endif
-  std::string copy;
-  bench::compare("CSV, all cells / memcpy", double(text.size()), read,
-                 [&] {
-                   copy.assign(text);
-                   bench::keep(copy);
-                 },
-                 kTurns);
 }
 
 }  // namespace
@@ -266,6 +251,8 @@ int main(int argc, char** argv) {
   // Neither side shall pay for memory that went back to the system a moment ago.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  const char* cpu = getenv("CPU");
+  const CpuMask mask(cpu && !strcmp(cpu, "avx2") ? ~uint32_t{kCpuAvx512} : ~0u);
   const std::string chosen = argc > 1 ? argv[1] : "";
   if (chosen.empty() || chosen == "json") compareAllJson();
   if (chosen.empty() || chosen == "xml") compareXml();

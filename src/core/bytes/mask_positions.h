@@ -22,10 +22,11 @@ inline bool hasAvx512Masks() {
 
 // Both return the place behind the last position, and may write to 31 places from there on. `first` is the position of
 // the lowest bit.
+template <int kGroup = 8>  // no fewer than most blocks have
 TOLVANE_AVX2_MASKS static inline uint32_t* writePositionsAvx2(uint64_t mask, uint32_t first, uint32_t* to) {
-  constexpr int kGroup = 8;
   uint32_t* const end = to + std::popcount(mask);
   do {
+#pragma GCC unroll 8
     for (int i = 0; i < kGroup; ++i, mask &= mask - 1) *to++ = first + uint32_t(std::countr_zero(mask));
   } while (mask);
   return end;

@@ -28,7 +28,7 @@ TOLVANE_AVX2_MASKS uint32_t* XmlBrackets::readAvx2(uint32_t* to) {
                                             _mm256_cmpeq_epi8(bytes, _mm256_set1_epi8('>')));
       mask |= uint64_t(uint32_t(_mm256_movemask_epi8(found))) << 32 * half;
     }
-    if (mask) to = writePositionsAvx2(mask, m_at, to);
+    to = writePositionsAvx2<4>(mask, m_at, to);
   }
   return to;
 }

@@ -41,10 +41,12 @@ bool beginsWith(const char* at, std::string_view word) {
 }
 
 // Mostly there is none, or one, or an indented line.
-char* skipBlanks(char* at) { return !isTextSpace(*at) || !isTextSpace(*++at) ? at : skipLongBlanks(at); }
+[[gnu::always_inline]] inline char* skipBlanks(char* at) {
+  return !isTextSpace(*at) || !isTextSpace(*++at) ? at : skipLongBlanks(at);
+}
 
 // Most names are shorter than a vector.
-char* skipNameBytes(char* at) {
+[[gnu::always_inline]] inline char* skipNameBytes(char* at) {
   static_assert(NodeStore::kPadding >= sizeof(__m128i));
   const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
   const auto isAmong = [](__m128i bytes, char first, char last) {  // moved up to the greatest values that there are
@@ -62,7 +64,7 @@ char* skipNameBytes(char* at) {
 }
 
 // Like memmove, to a lower address. Most pieces are too short to pay for the call.
-void moveDown(char* to, const char* from, size_t size) {
+[[gnu::always_inline]] inline void moveDown(char* to, const char* from, size_t size) {
   const auto moveEnds = [&]<class Word>(Word) {
     Word first, last;
     std::memcpy(&first, from, sizeof first);
