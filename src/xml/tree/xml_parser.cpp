@@ -274,9 +274,11 @@ class XmlParser {
   // Past the ">"; true when a "/" said that the element is empty. The attributes are packed where they stand, unless
   // one of them needs more room than it had.
   bool readAttributes(AttributeSet& attributes) {
-    bool isEmpty = false;
     char* const first = m_at;
-    char* packed = first;
+    char* packed = readRegularAttributes(m_at);
+    if (packed > first) attributes.borrow(first);
+    if (skip('>')) return false;
+    bool isEmpty = false;
     while (*(m_at = skipBlanks(m_at)) && !skip('>')) {
       if (skip('/')) {
         isEmpty = true;
@@ -298,6 +300,23 @@ class XmlParser {
       }
     }
     return isEmpty;
+  }
+
+  // Those of the form name="value", with one space before each. Returns the end of the packed ones.
+  char* readRegularAttributes(char* packed) {
+    char* at = m_at;
+    for (;;) {
+      char* const nameEnd = skipNameBytes(at);
+      if (nameEnd == at || nameEnd[0] != '=' || nameEnd[1] != '"' || xml::cannotBeginName(*at)) return packed;
+      char* const value = nameEnd + 2;
+      char* const end = find(value, '"');
+      if (!*end) return packed;
+      packed = pack({value, end}, pack({at, nameEnd}, packed));
+      *packed = 0;
+      m_at = at = end + 1;
+      if (*at != ' ') return packed;
+      ++at;
+    }
   }
 
   static char* pack(std::string_view text, char* to) {
