@@ -1,5 +1,4 @@
 // JSON, XML and CSV beside the fastest libraries: bench_documents [json | xml | csv]
-//   apt-get install libsimdjson-dev libpugixml-dev libfccp-dev rapidjson-dev
 // A peer that was missing when this was built is passed over. Both sides get a text in the form that they take without
 // a copy, make a tree, and drop it. JSON_FILE and XML_FILE name documents of your own. As on a processor without
 // AVX-512: CPU=avx2 SIMDJSON_FORCE_IMPLEMENTATION=haswell bench_documents
@@ -73,7 +72,8 @@ std::string record(int i, const char* city, const char* line, const char* space)
          member("balance", std::to_string(i * 79.19)) + "," +
          member("address", "{" + member("street", "\"" + n + " \\\"Long\\\" Road\"") + "," +
                                member("city", "\"" + std::string(city) + "\"") + "}") +
-         "," + member("tags", "[\"alpha\"," + std::string(space) + "\"beta\"]") + "," + member("note", "null") + line + "}";
+         "," + member("tags", "[\"alpha\"," + std::string(space) + "\"beta\"]") + "," + member("note", "null") + line +
+         "}";
 }
 
 int64_t readAll(const JsonNode& top, StringBuffer& scratch) {
@@ -114,16 +114,16 @@ int64_t readAll(simdjson::dom::element item) {
 #endif
 
 void compareJson(const std::string& name, const std::string& text) {
-  const double size = double(text.size());
+  [[maybe_unused]] const double size = double(text.size());
   DataBuffer fresh;
-  const auto prepare = [&] { makeFresh(text, fresh); };
-  const auto load = [&](JsonDoc& doc) { doc.root().adopt(parseJsonDoc(fresh)); };
-  const auto read = [&] {
+  [[maybe_unused]] const auto prepare = [&] { makeFresh(text, fresh); };
+  [[maybe_unused]] const auto load = [&](JsonDoc& doc) { doc.root().adopt(parseJsonDoc(fresh)); };
+  [[maybe_unused]] const auto read = [&] {
     JsonDoc doc;
     load(doc);
   };
   StringBuffer scratch, out;
-  const auto readValues = [&] {
+  [[maybe_unused]] const auto readValues = [&] {
     JsonDoc doc;
     load(doc);
     bench::keep(readAll(doc.root(), scratch));
@@ -131,24 +131,25 @@ void compareJson(const std::string& name, const std::string& text) {
   JsonDoc doc;
   prepare();
   load(doc);
-  const auto write = [&] {
+  [[maybe_unused]] const auto write = [&] {
     out.clearKeepCapacity();
     emitJson(doc.root(), {}, out);
   };
 #ifdef SIMDJSON_VERSION
   const simdjson::padded_string padded(text);
   simdjson::dom::parser parser;  // made once, as its authors advise: it keeps its memory
-  bench::compareFresh((name + ", read / simdjson").c_str(), size, prepare, read, [&] { bench::keep(parser.parse(padded).error()); }, kTurns);
+  bench::compareFresh((name + ", read / simdjson").c_str(), size, prepare, read,
+                      [&] { bench::keep(parser.parse(padded).error()); }, kTurns);
   bench::compareFresh((name + ", all values / simdjson").c_str(), size, prepare, readValues,
-                 [&] { bench::keep(readAll(parser.parse(padded).value())); }, kTurns);
+                      [&] { bench::keep(readAll(parser.parse(padded).value())); }, kTurns);
 #endif
 #ifdef RAPIDJSON_DOCUMENT_H_
   bench::compareFresh((name + ", read / RapidJSON").c_str(), size, prepare, read,
-                 [&] {
-                   rapidjson::Document peer;
-                   peer.Parse(text.data(), text.size());
-                 },
-                 kTurns);
+                      [&] {
+                        rapidjson::Document peer;
+                        peer.Parse(text.data(), text.size());
+                      },
+                      kTurns);
   rapidjson::Document peer;
   peer.Parse(text.data(), text.size());
   rapidjson::StringBuffer buffer;
@@ -170,12 +171,12 @@ void compareAllJson() {
   compareJson("records", records("Springfield", "", ""));
   compareJson("indented", records("Zürich 東京", "\n      ", " "));
   compareJson("numbers", "{\"points\":[" + repeat(60'000, [](int i) {
-                return (i ? ",[" : "[") + std::to_string(i / 7.0) + "," + std::to_string(-i) + "]";
-              }) + "]}");
+                           return (i ? ",[" : "[") + std::to_string(i / 7.0) + "," + std::to_string(-i) + "]";
+                         }) + "]}");
   compareJson("texts", "{\"pages\":[" + repeat(3'000, [](int i) {
-                return (i ? ",\"" : "\"") + std::to_string(i) +
-                       repeat(30, [](int) { return " Some words of a text, and more."; }) + "\\n\"";
-              }) + "]}");
+                         return (i ? ",\"" : "\"") + std::to_string(i) +
+                                repeat(30, [](int) { return " Some words of a text, and more."; }) + "\\n\"";
+                       }) + "]}");
 }
 
 // ---- XML ----
@@ -183,20 +184,23 @@ void compareAllJson() {
 void compareXml() {
   std::string text = fileNamed("XML_FILE");
   if (text.empty()) {
-    text = "<books>\n" + repeat(8'000, [](int i) {
-             const std::string n = std::to_string(i);
-             return "  <book id=\"" + n + "\" lang=\"en\">\n    <title>The title of book " + n +
-                    ", in which A &amp; B meet</title>\n    <author>Author " + n +
-                    "</author>\n    <price currency=\"EUR\">" + n +
-                    ".95</price>\n    <summary>Some words on what happens in this book, and on who should read "
-                    "it.</summary>\n  </book>\n";
-           }) + "</books>\n";
+    text = "<books>\n" +
+           repeat(8'000,
+                  [](int i) {
+                    const std::string n = std::to_string(i);
+                    return "  <book id=\"" + n + "\" lang=\"en\">\n    <title>The title of book " + n +
+                           ", in which A &amp; B meet</title>\n    <author>Author " + n +
+                           "</author>\n    <price currency=\"EUR\">" + n +
+                           ".95</price>\n    <summary>Some words on what happens in this book, and on who should read "
+                           "it.</summary>\n  </book>\n";
+                  }) +
+           "</books>\n";
   }
 #ifdef PUGIXML_VERSION
   DataBuffer fresh;
-  const auto prepare = [&] { makeFresh(text, fresh); };
-  const auto read = [&] { TreeNode::parseXmlDb(fresh, true); };
-  const auto peer = [&] {
+  [[maybe_unused]] const auto prepare = [&] { makeFresh(text, fresh); };
+  [[maybe_unused]] const auto read = [&] { TreeNode::parseXmlDb(fresh, true); };
+  [[maybe_unused]] const auto peer = [&] {
     pugi::xml_document doc;
     doc.load_buffer_inplace(fresh.getData(), fresh.getSize());
   };
@@ -214,13 +218,14 @@ void compareXml() {
 
 void compareCsv() {
   const std::string text = "id,name,amount,text,quoted,date\n" + repeat(40'000, [](int i) {
-    const std::string n = std::to_string(i);
-    return n + ",\"Name, number " + n + "\"," + n + ".25,plain text of some length,\"say \"\"" + n + "\"\"\",2020-01-01\n";
-  });
+                             const std::string n = std::to_string(i);
+                             return n + ",\"Name, number " + n + "\"," + n +
+                                    ".25,plain text of some length,\"say \"\"" + n + "\"\"\",2020-01-01\n";
+                           });
   LogNull log;
   StringBuffer fresh;
-  const auto prepare = [&] { fresh.setString(text); };
-  const auto read = [&] {
+  [[maybe_unused]] const auto prepare = [&] { fresh.setString(text); };
+  [[maybe_unused]] const auto read = [&] {
     _qxGrid grid;
     grid.hasColumnNames = true;
     grid.loadCsvSb(fresh, log);
@@ -231,8 +236,9 @@ void compareCsv() {
     bench::keep(total);
   };
 #ifdef CSV_H
-  const auto peer = [&] {
-    io::CSVReader<6, io::trim_chars<>, io::double_quote_escape<',', '"'>> in("text", text.data(), text.data() + text.size());
+  [[maybe_unused]] const auto peer = [&] {
+    io::CSVReader<6, io::trim_chars<>, io::double_quote_escape<',', '"'>> in("text", text.data(),
+                                                                             text.data() + text.size());
     in.read_header(io::ignore_extra_column, "id", "name", "amount", "text", "quoted", "date");
     char* cells[6];
     size_t total = 0;
@@ -251,6 +257,9 @@ int main(int argc, char** argv) {
   // Neither side shall pay for memory that went back to the system a moment ago.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
+#if !defined(SIMDJSON_VERSION) || !defined(RAPIDJSON_DOCUMENT_H_) || !defined(PUGIXML_VERSION) || !defined(CSV_H)
+  puts("for all peers: apt-get install libsimdjson-dev libpugixml-dev libfccp-dev rapidjson-dev");
+#endif
   const char* cpu = getenv("CPU");
   const CpuMask mask(cpu && !strcmp(cpu, "avx2") ? ~uint32_t{kCpuAvx512} : ~0u);
   const std::string chosen = argc > 1 ? argv[1] : "";

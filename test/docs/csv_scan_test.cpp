@@ -59,7 +59,8 @@ Table readGrid(const std::string& text, CsvSyntax syntax) {
 }
 
 TEST(CsvScan, EveryProcessorFindsTheSameCells) {
-  static constexpr std::string_view kPieces[] = {",", ",", "word", "\"", "\"\"", "\\", "\n", "\r\n", "a longer text", "é", " ", ";"};
+  static constexpr std::string_view kPieces[] = {",",  ",",    "word",          "\"", "\"\"", "\\",
+                                                 "\n", "\r\n", "a longer text", "é",  " ",    ";"};
   std::mt19937 random(1);
   for (int i = 0; i < 2000; ++i) {
     std::string text;

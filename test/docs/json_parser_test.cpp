@@ -1,11 +1,12 @@
 // The parser has a path for each kind of processor. All must read every text alike, damaged ones too.
+#include "docs/json/json_parser.h"
+
 #include <gtest/gtest.h>
 
 #include <random>
 
 #include "core/bytes/cpu.h"
 #include "docs/json/json_doc.h"
-#include "docs/json/json_parser.h"
 
 using namespace tolvane;
 
@@ -17,8 +18,9 @@ class RandomJson {
 
   // Most texts are sound; in the others some pieces stand where they should not.
   std::string next() {
-    static constexpr std::string_view kStray[] = {"{", "}", "[", "]", ",", ":", "\"", "\\", "\\\"", " ", "x", "\n\t",
-                                                  "\x01", "\"a\":", "1 2", "a\"b", ",,", std::string_view("\0", 1)};
+    static constexpr std::string_view kStray[] = {"{",    "}",      "[",    "]",    ",",  ":",
+                                                  "\"",   "\\",     "\\\"", " ",    "x",  "\n\t",
+                                                  "\x01", "\"a\":", "1 2",  "a\"b", ",,", std::string_view("\0", 1)};
     m_blanks = below(3);
     std::string text = below(4) ? "" : "text before ";
     addValue(text, 0, 1 + below(400));

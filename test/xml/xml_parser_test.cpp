@@ -18,8 +18,23 @@ class RandomXml {
 
   // Most texts are sound; in the others some pieces stand where they should not.
   std::string next() {
-    static constexpr std::string_view kStray[] = {"<", ">", "/", "\"", "'", "=", " ", "<!--", "-->", "<![CDATA[", "]]>",
-                                                  "</", "/>", "< a", "<!x>", "&", std::string_view("\0", 1)};
+    static constexpr std::string_view kStray[] = {"<",
+                                                  ">",
+                                                  "/",
+                                                  "\"",
+                                                  "'",
+                                                  "=",
+                                                  " ",
+                                                  "<!--",
+                                                  "-->",
+                                                  "<![CDATA[",
+                                                  "]]>",
+                                                  "</",
+                                                  "/>",
+                                                  "< a",
+                                                  "<!x>",
+                                                  "&",
+                                                  std::string_view("\0", 1)};
     std::string text = below(3) ? "" : "<?xml version=\"1.0\"?>\n<!DOCTYPE a [<!ENTITY e \"<\">]>";
     m_blanks = below(3);
     addElement(text, 0, 1 + below(60));
@@ -35,13 +50,14 @@ class RandomXml {
   int below(int limit) { return int(m_random() % unsigned(limit)); }
 
   void addName(std::string& text) {
-    static constexpr std::string_view kNames[] = {"a", "row", "ns:item", "é", "a-long_name.with:19-bytes-and-more", "B2"};
+    static constexpr std::string_view kNames[] = {"a", "row", "ns:item", "é", "a-long_name.with:19-bytes-and-more",
+                                                  "B2"};
     text += kNames[below(std::size(kNames))];
   }
 
   void addContent(std::string& text) {
-    static constexpr std::string_view kPieces[] = {"word", " ",  "&amp;", "&#65;", ">",  "\n\t", "é",
-                                                   "\"",   "'",  "<!-- a > b -->", "<![CDATA[<x>]]>", "<?do it?>"};
+    static constexpr std::string_view kPieces[] = {
+        "word", " ", "&amp;", "&#65;", ">", "\n\t", "é", "\"", "'", "<!-- a > b -->", "<![CDATA[<x>]]>", "<?do it?>"};
     if (m_blanks) text.append("\n").append(size_t(below(30)), ' ');
     for (int i = below(10); i > 0; --i) text += kPieces[below(below(4) ? 8 : std::size(kPieces))];
   }
@@ -74,7 +90,8 @@ class RandomXml {
 
 void describe(const TreeNode& node, std::string& out) {
   out.append("<").append(node.getTag());
-  for (const XmlAttribute& attribute : node.attributes()) out.append(" ").append(attribute.name).append("=").append(attribute.stored);
+  for (const XmlAttribute& attribute : node.attributes())
+    out.append(" ").append(attribute.name).append("=").append(attribute.stored);
   out.append(node.isCdata() ? ">[" : ">").append(node.storedContent());
   for (const TreeNode* child = node.getFirstChild(); child; child = child->getNextSibling()) describe(*child, out);
   out += '/';

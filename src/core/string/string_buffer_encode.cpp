@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/lists/arrays.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/lists/hash_map.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 #include "text/encoding_mode.h"

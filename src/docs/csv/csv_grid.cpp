@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/text_view.h"
 
 namespace tolvane {

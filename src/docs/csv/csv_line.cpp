@@ -37,8 +37,8 @@ Marks readMarksPlain(const char* block, char one, char other) {
 TOLVANE_AVX2_MASKS inline Marks readMarksAvx2(const char* block, char one, char other) {
   const auto* const from = reinterpret_cast<const __m256i*>(block);
   const __m256i low = _mm256_loadu_si256(from), high = _mm256_loadu_si256(from + 1);
-#define IS(c)                                                                                   \
-  (uint64_t(uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(low, _mm256_set1_epi8(c))))) |      \
+#define IS(c)                                                                              \
+  (uint64_t(uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(low, _mm256_set1_epi8(c))))) | \
    uint64_t(uint32_t(_mm256_movemask_epi8(_mm256_cmpeq_epi8(high, _mm256_set1_epi8(c))))) << 32)
   return {IS(one) | IS(other), IS('"'), IS('\\')};
 #undef IS
@@ -52,7 +52,8 @@ TOLVANE_AVX512_MASKS inline Marks readMarksAvx512(const char* block, char one, c
 }
 
 // The last block of a text ends where that does.
-[[gnu::always_inline]] inline Marks readLastMarks(ReadMarks* read, std::string_view text, size_t from, char one, char other) {
+[[gnu::always_inline]] inline Marks readLastMarks(ReadMarks* read, std::string_view text, size_t from, char one,
+                                                  char other) {
   const size_t left = text.size() - from;
   Marks marks;
   if (text.size() >= kBlock) {
@@ -91,7 +92,8 @@ uint32_t countFew(uint64_t bits) {
 }
 
 // Tells goesOn(position, marks) of each of the two characters that is neither quoted nor escaped, and at last of the
-// end of the text, with the number of quotes and backslashes since the call before. From three on that is a lower bound.
+// end of the text, with the number of quotes and backslashes since the call before. From three on that is a lower
+// bound.
 [[gnu::always_inline]] inline void scanWith(ReadMarks* read, const CsvSyntax syntax, std::string_view text, size_t from,
                                             char one, char other, auto goesOn) {
   uint64_t quoted = 0, escaped = 0;  // all bits or none, and bit 0
@@ -148,22 +150,23 @@ void CsvSyntax::splitLines(char* text, size_t size, CsvRows& rows) const {
   if (size == 0) return;
   size_t begin = 0;
   const std::string_view all(text, size);
-  scan(*this, all, size_t{0}, '\n', '\r', [&](size_t end, uint32_t) __attribute__((always_inline)) {
-    if (end < begin) return true;  // of CR LF, the second
-    rows.append({text + begin, end - begin});
-    begin = end + (all.substr(end).starts_with("\r\n") ? 2 : 1);
-    return true;
-  });
+  scan(
+      *this, all, size_t{0}, '\n', '\r', [&](size_t end, uint32_t) __attribute__((always_inline)) {
+        if (end < begin) return true;  // of CR LF, the second
+        rows.append({text + begin, end - begin});
+        begin = end + (all.substr(end).starts_with("\r\n") ? 2 : 1);
+        return true;
+      });
 }
 
 void CsvSyntax::findCells(std::string_view line, size_t count, std::vector<CsvCell>& cells) const {
   uint32_t begin = cells.empty() ? 0 : cells.back().end + 1;
   if (line.empty() || begin > line.size()) return;
-  scan(*this, line, size_t{begin}, delimiter, delimiter,
-       [&](size_t end, uint32_t marks) __attribute__((always_inline)) {
-         cells.emplace_back() = {std::exchange(begin, uint32_t(end + 1)), uint32_t(end), marks};
-         return cells.size() < count;
-       });
+  scan(
+      *this, line, size_t{begin}, delimiter, delimiter, [&](size_t end, uint32_t marks) __attribute__((always_inline)) {
+        cells.emplace_back() = {std::exchange(begin, uint32_t(end + 1)), uint32_t(end), marks};
+        return cells.size() < count;
+      });
 }
 
 std::string_view CsvSyntax::withoutMarks(std::string_view text, uint32_t marks, std::string& scratch) const {

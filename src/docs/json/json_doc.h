@@ -72,7 +72,7 @@ class JsonValue {
   // Of a scalar. So many bytes behind a text that is not empty can be read, too, for those who copy whole vectors.
   std::string_view stored() const { return {m_text, m_length}; }
   static constexpr size_t kReadableBehind = 15;
-  int64_t heapBytes() const { return 48 + int64_t(m_length); }    // an estimate, without what a node holds
+  int64_t heapBytes() const { return 48 + int64_t(m_length); }  // an estimate, without what a node holds
 
   // A scalar without its escapes. It lies where it is stored, or in the scratch.
   std::string_view decoded(StringBuffer& scratch) const;

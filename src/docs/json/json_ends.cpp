@@ -7,8 +7,7 @@
 
 namespace tolvane {
 
-JsonEnds::JsonEnds(const char* text, size_t size)
-    : m_text(text), m_size(uint32_t(size / kBlock * kBlock)) {
+JsonEnds::JsonEnds(const char* text, size_t size) : m_text(text), m_size(uint32_t(size / kBlock * kBlock)) {
   if (hasAvx512Masks()) {
     m_read = &JsonEnds::readAvx512;
   } else if (hasAvx2Masks()) {

@@ -116,8 +116,8 @@ class JsonParser {
     bool inObject = false;
   };
 
-  // Takes the same steps as readMember and readElement as long as the text is regular and its ends are known. They go on
-  // from there.
+  // Takes the same steps as readMember and readElement as long as the text is regular and its ends are known. They go
+  // on from there.
   const char* readRegular(const char* p) {
     JsonEnds ends(p, size_t(m_end - p));
     JsonEnds::Known known{};
@@ -207,7 +207,8 @@ class JsonParser {
   }
 
   [[gnu::noinline]] Stack grown(const Stack& stack) {
-    const size_t size = size_t(stack.top - stack.values), bytes = 2 * size_t(stack.limit - stack.values) * sizeof(JsonValue);
+    const size_t size = size_t(stack.top - stack.values),
+                 bytes = 2 * size_t(stack.limit - stack.values) * sizeof(JsonValue);
     auto* const larger = static_cast<JsonValue*>(malloc(bytes));
     if (!larger) throw std::bad_alloc();
     preferLargePagesForBlock(larger, bytes);
@@ -234,7 +235,8 @@ class JsonParser {
 
   [[gnu::always_inline]] void close(Stack& stack) {
     const JsonValue* from = stack.values + stack.first;
-    if (stack.inObject && (stack.top - from) % 2) push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
+    if (stack.inObject && (stack.top - from) % 2)
+      push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
     const size_t count = size_t(stack.top - from), bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
     auto* const node = new (m_source.blocks.allocate(bytes)) JsonNode(stack.inObject);
     m_source.bytes += bytes;

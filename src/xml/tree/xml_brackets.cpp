@@ -36,9 +36,9 @@ TOLVANE_AVX2_MASKS uint32_t* XmlBrackets::readAvx2(uint32_t* to) {
 TOLVANE_AVX512_MASKS uint32_t* XmlBrackets::readAvx512(uint32_t* to) {
   for (const uint32_t end = m_at + std::min(m_size - m_at, kBlocksAtOnce * kBlock); m_at < end; m_at += kBlock) {
     const __m512i bytes = _mm512_loadu_si512(m_text + m_at);
-    to = writePositionsAvx512(_mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('<')) |
-                                  _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('>')),
-                              m_at, to);
+    to = writePositionsAvx512(
+        _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('<')) | _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('>')),
+        m_at, to);
   }
   return to;
 }

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <array>
 
-#include "core/log/log_base.h"
 #include "core/bytes/simd.h"
+#include "core/log/log_base.h"
 #include "xml/canon/xml_dtd.h"
 #include "xml/tree/node_store.h"
 #include "xml/tree/tree_info.h"
@@ -128,8 +128,8 @@ class XmlParser {
  private:
   bool skip(char c) { return *m_at == c && ++m_at; }
 
-  // Contents, and the tags of elements, from one known bracket to the next. Takes the same steps as the functions below,
-  // which go on where something else comes.
+  // Contents, and the tags of elements, from one known bracket to the next. Takes the same steps as the functions
+  // below, which go on where something else comes.
   void readRegular() {
     const char* const text = m_store->text();
     while (m_current) {
