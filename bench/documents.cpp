@@ -113,7 +113,7 @@ int64_t readAll(simdjson::dom::element item) {
 }
 #endif
 
-void compareJson(const std::string& name, const std::string& text) {
+void compareJson([[maybe_unused]] const std::string& name, const std::string& text) {
   [[maybe_unused]] const double size = double(text.size());
   DataBuffer fresh;
   [[maybe_unused]] const auto prepare = [&] { makeFresh(text, fresh); };
