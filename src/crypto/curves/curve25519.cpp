@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "crypto/curves/field25519.h"
+#include "crypto/curves/ladder_lanes.h"
 #include "crypto/curves/residue.h"
 #include "crypto/curves/residue_lanes.h"
 #include "crypto/curves/scalar_digits.h"
@@ -262,11 +263,14 @@ void x25519PublicKey(const uint8_t privateKey[32], uint8_t publicKey[32]) {
   store(publicKey, ((point.z + point.y) * (point.z - point.y).inverse()).value());
 }
 
-// The Montgomery ladder of RFC 7748, 5.
-bool x25519SharedSecret(const uint8_t privateKey[32], const uint8_t peerPublicKey[32], uint8_t secret[32]) {
+// The Montgomery ladder of RFC 7748, 5: the coordinate x / z of k times the point with the coordinate u.
+static Product ladder(const Number& k, const Product& u) {
   constexpr uint32_t kA24 = 121665;
-  const Wiped<Number> k = clamped(privateKey);
-  const Product u(withoutTopBit(load(peerPublicKey)));
+  if (hasLanes()) {
+    Number x, z;
+    LadderLanes::run(k, u.value(), kScalarBits, x, z);
+    return Field(x) * Field(z).inverse();
+  }
   Product x2 = Product::one(), z2 = Product::zero(), x3 = u, z3 = Product::one();
   Limb lastBit = 0;
   for (int i = kScalarBits; i-- > 0;) {
@@ -282,7 +286,12 @@ bool x25519SharedSecret(const uint8_t privateKey[32], const uint8_t peerPublicKe
     z2 = e * e.timesPlus(kA24, aa);
     z3 = u * difference2;
   }
-  const Wiped<Number> result = (x2 * z2.inverse()).value();  // the last bit is 0, so nothing is left to swap
+  return x2 * z2.inverse();  // the last bit is 0, so nothing is left to swap
+}
+
+bool x25519SharedSecret(const uint8_t privateKey[32], const uint8_t peerPublicKey[32], uint8_t secret[32]) {
+  const Wiped<Number> k = clamped(privateKey);
+  const Wiped<Number> result = ladder(k, Product(withoutTopBit(load(peerPublicKey)))).value();
   store(secret, result);
   return !limbs::reveal(result.maskIfZero());
 }
