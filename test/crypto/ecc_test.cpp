@@ -69,6 +69,7 @@ void checkResidues() {
   for (const mp_int& a : values) {
     const R x = residue(a);
     ASSERT_TRUE(matches(x.squared(), mp_int::mul, a, a));
+    ASSERT_TRUE((x.halved().twice() - x).maskIfZero());
     ASSERT_TRUE(a.isZero() || matches(x.inverse(), mp_int::invMod, a, m));
     for (const mp_int& b : values) {
       ASSERT_TRUE(matches(x + residue(b), mp_int::add, a, b));

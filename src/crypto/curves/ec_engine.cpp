@@ -28,12 +28,11 @@ struct alignas(16) JacobianPoint {
   }
   JacobianPoint negatedIf(Limb mask) const { return {x, Field::select(mask, -y, y), z}; }
 
-  [[gnu::noinline]] JacobianPoint doubled() const {
-    const Field yy = y.squared(), third = thirdOfSlope(), yz = y * z;
-    const Field yy2 = yy.twice(), slope = third.twice() + third;
-    const Field xyy4 = x * yy2.twice(), slope2 = slope.squared(), yyyy4 = yy2.squared();
-    const Field newX = slope2 - xyy4.twice();
-    return {newX, slope * (xyy4 - newX) - yyyy4.twice(), yz.twice()};
+  [[gnu::noinline, gnu::flatten]] JacobianPoint doubled() const {
+    const Field y2 = y.twice(), yy4 = y2.squared(), third = thirdOfSlope();
+    const Field slope = third.twice() + third, xyy4 = x * yy4;
+    const Field newX = slope.squared() - xyy4.twice();
+    return {newX, slope * (xyy4 - newX) - yy4.squared().halved(), y2 * z};
   }
 
   // In additions neither point may be at infinity.
@@ -42,7 +41,7 @@ struct alignas(16) JacobianPoint {
     const Field zzz = zz * z, otherZzz = otherZz * other.z;
     return plusScaled(x * otherZz, y * otherZzz, other.x * zz, other.y * zzz, z * other.z);
   }
-  [[gnu::noinline]] JacobianPoint plus(const Affine& other) const {
+  [[gnu::noinline, gnu::flatten]] JacobianPoint plus(const Affine& other) const {
     const Field zz = z.squared(), otherYz = other.y * z;
     return plusScaled(x, y, other.x * zz, otherYz * zz, z);
   }

@@ -51,6 +51,16 @@ class Field521 {
   [[gnu::always_inline]] Field521 operator-() const { return zero() - *this; }
   [[gnu::always_inline]] Field521 twice() const { return *this + *this; }
 
+  // The lowest bit becomes the highest, since 2^521 stands for 1.
+  [[gnu::always_inline]] Field521 halved() const {
+    Number half;
+    unrolled<N>([&](auto i) {
+      const int bit = i + 1 < N ? kDigitBits - 1 : 520 % kDigitBits;
+      half[i] = (m_digits[i] >> 1) + ((m_digits[(i + 1) % N] & 1) << bit);
+    });
+    return Field521(half);
+  }
+
   [[gnu::noinline, gnu::flatten]] Field521 operator*(const Field521& other) const {
     const Number &a = m_digits, &b = other.m_digits, b2 = timesTwo(b);
     return fromColumns([&](Column& sum, auto column) {

@@ -147,26 +147,33 @@ template <int N, class AddColumn>
 }
 
 // r = a + b and r = a - b, where r may be a. The result is the carry or borrow as a mask. Compilers break such chains
-// of carries apart, so each is one piece of assembly: in registers for the common length, else through memory.
-#define TOLVANE_CARRY_CHAIN(first, next)                                                            \
-  Limb mask = 0;                                                                                    \
-  if constexpr (N == 4) {                                                                           \
-    r = a;                                                                                          \
-    __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4" \
-            : "+&r"(r[0]), "+&r"(r[1]), "+&r"(r[2]), "+&r"(r[3]), "+r"(mask)                        \
-            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                    \
-            : "cc");                                                                                \
-  } else {                                                                                          \
-    Limb limb;                                                                                      \
-    __asm__(                                                                                        \
-        "clc\n\t.set .Loffset, 0\n\t.rept %c6\n\t"                                                  \
-        "movq .Loffset(%4), %1\n\t" next                                                            \
-        " .Loffset(%5), %1\n\tmovq %1, .Loffset(%3)\n\t"                                            \
-        ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                       \
-        : "+r"(mask), "=&r"(limb), "=m"(r)                                                          \
-        : "r"(&r), "r"(&a), "r"(&b), "i"(N), "m"(a), "m"(b)                                         \
-        : "cc");                                                                                    \
-  }                                                                                                 \
+// of carries apart, so each is one piece of assembly: in registers for the common lengths, else through memory.
+#define TOLVANE_CARRY_CHAIN(first, next)                                                                           \
+  Limb mask = 0;                                                                                                   \
+  if constexpr (N == 4) {                                                                                          \
+    r = a;                                                                                                         \
+    __asm__(first " %5, %0\n\t" next " %6, %1\n\t" next " %7, %2\n\t" next " %8, %3\n\tsbbq $0, %4"                \
+            : "+&r"(r[0]), "+&r"(r[1]), "+&r"(r[2]), "+&r"(r[3]), "+r"(mask)                                       \
+            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3])                                                   \
+            : "cc");                                                                                               \
+  } else if constexpr (N == 6) {                                                                                   \
+    r = a;                                                                                                         \
+    __asm__(first " %7, %0\n\t" next " %8, %1\n\t" next " %9, %2\n\t" next " %10, %3\n\t" next " %11, %4\n\t" next \
+                  " %12, %5\n\tsbbq $0, %6"                                                                        \
+            : "+&r"(r[0]), "+&r"(r[1]), "+&r"(r[2]), "+&r"(r[3]), "+&r"(r[4]), "+&r"(r[5]), "+r"(mask)             \
+            : "rme"(b[0]), "rme"(b[1]), "rme"(b[2]), "rme"(b[3]), "rme"(b[4]), "rme"(b[5])                         \
+            : "cc");                                                                                               \
+  } else {                                                                                                         \
+    Limb limb;                                                                                                     \
+    __asm__(                                                                                                       \
+        "clc\n\t.set .Loffset, 0\n\t.rept %c6\n\t"                                                                 \
+        "movq .Loffset(%4), %1\n\t" next                                                                           \
+        " .Loffset(%5), %1\n\tmovq %1, .Loffset(%3)\n\t"                                                           \
+        ".set .Loffset, .Loffset + 8\n\t.endr\n\tsbbq $0, %0"                                                      \
+        : "+r"(mask), "=&r"(limb), "=m"(r)                                                                         \
+        : "r"(&r), "r"(&a), "r"(&b), "i"(N), "m"(a), "m"(b)                                                        \
+        : "cc");                                                                                                   \
+  }                                                                                                                \
   return mask
 
 template <int N>

@@ -86,31 +86,30 @@ namespace tolvane::adx {
   return out;
 }
 
-// Montgomery's reduction modulo p = 2^384 - c with c = 2^128 + 2^96 - 2^32 + 1. A step adds k p, with such a k that r0
-// becomes 0: it takes k c away and puts k on top, in the place of r0.
-#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3, r4, r5)                                             \
-  "movq %[" r0 "], %%rdx\n\tshlq $32, %%rdx\n\taddq %[" r0                                      \
-  "], %%rdx\n\t"                                                                                \
-  "mulx %[c0], %[u], %[u]\n\tmulx %[c1], %[t], %[" r0                                           \
-  "]\n\t"                                                                                       \
-  "addq %[t], %[u]\n\tadcq %%rdx, %[" r0                                                        \
-  "]\n\tmovl $0, %k[t]\n\tadcq $0, %[t]\n\t"                                                    \
-  "subq %[u], %[" r1 "]\n\tsbbq %[" r0 "], %[" r2 "]\n\tsbbq %[t], %[" r3 "]\n\tsbbq $0, %[" r4 \
-  "]\n\t"                                                                                       \
-  "sbbq $0, %[" r5 "]\n\tsbbq $0, %%rdx\n\tmovq %%rdx, %[" r0 "]\n\t"
+// Montgomery's reduction modulo p = 2^384 - c with c = 2^128 + 2^96 - 2^32 + 1. A step adds k p, with k = r0 + 2^32 r0
+// so that r0 becomes 0: it takes k c away and puts k on top, in the place of r0. What r3 borrows from r4 is left to the
+// next step. All that the next r0 has to wait for are five short instructions.
+#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3)                               \
+  "movq %[" r0 "], %[t]\n\tshlq $32, %[t]\n\tmovq %[" r0                  \
+  "], %%rdx\n\taddq %[t], %%rdx\n\t"                                      \
+  "shrxq %[by32], %%rdx, %[u]\n\tsbbq %[u], %[t]\n\tsbbq $0, %[u]\n\t"    \
+  "addq %%rdx, %[u]\n\tadcq $0, %[borrow]\n\t"                            \
+  "subq %[t], %[" r1 "]\n\tsbbq %[u], %[" r2 "]\n\tsbbq %[borrow], %[" r3 \
+  "]\n\t"                                                                 \
+  "movl $0, %k[borrow]\n\tadcq $0, %[borrow]\n\tmovq %%rdx, %[" r0 "]\n\t"
 
 [[gnu::always_inline]] inline FixedNumber<6> reduceP384(const WideProduct<6>& product) {
-  static constexpr Limb c0 = 0xFFFFFFFF00000001, c1 = 0xFFFFFFFF;
   FixedNumber<6> r, sum;
   unrolled<6>([&](auto i) { r[i] = product.low[i]; });  // a wider copy would have to wait for the narrow stores
-  Limb t, u;
+  Limb t, u, borrow = 0;
   __asm__ volatile(
-      TOLVANE_REDUCE_STEP("r0", "r1", "r2", "r3", "r4", "r5")
-      TOLVANE_REDUCE_STEP("r1", "r2", "r3", "r4", "r5", "r0")
-      TOLVANE_REDUCE_STEP("r2", "r3", "r4", "r5", "r0", "r1")
-      TOLVANE_REDUCE_STEP("r3", "r4", "r5", "r0", "r1", "r2")
-      TOLVANE_REDUCE_STEP("r4", "r5", "r0", "r1", "r2", "r3")
-      TOLVANE_REDUCE_STEP("r5", "r0", "r1", "r2", "r3", "r4")
+      TOLVANE_REDUCE_STEP("r0", "r1", "r2", "r3")
+      TOLVANE_REDUCE_STEP("r1", "r2", "r3", "r4")
+      TOLVANE_REDUCE_STEP("r2", "r3", "r4", "r5")
+      TOLVANE_REDUCE_STEP("r3", "r4", "r5", "r0")
+      TOLVANE_REDUCE_STEP("r4", "r5", "r0", "r1")
+      TOLVANE_REDUCE_STEP("r5", "r0", "r1", "r2")
+      "subq %[borrow], %[r3]\n\tsbbq $0, %[r4]\n\tsbbq $0, %[r5]\n\t"
       "xorl %k[t], %k[t]\n\t"
       "addq (%[high]), %[r0]\n\tadcq 8(%[high]), %[r1]\n\tadcq 16(%[high]), %[r2]\n\t"
       "adcq 24(%[high]), %[r3]\n\tadcq 32(%[high]), %[r4]\n\tadcq 40(%[high]), %[r5]\n\tadcq $0, %[t]\n\t"
@@ -123,8 +122,8 @@ namespace tolvane::adx {
       "cmovcq (%[sum]), %[r0]\n\tcmovcq 8(%[sum]), %[r1]\n\tcmovcq 16(%[sum]), %[r2]\n\t"
       "cmovcq 24(%[sum]), %[r3]\n\tcmovcq 32(%[sum]), %[r4]\n\tcmovcq 40(%[sum]), %[r5]"
       : [r0] "+&r"(r[0]), [r1] "+&r"(r[1]), [r2] "+&r"(r[2]), [r3] "+&r"(r[3]), [r4] "+&r"(r[4]), [r5] "+&r"(r[5]),
-        [t] "=&r"(t), [u] "=&r"(u)
-      : [high] "r"(&product.high), [sum] "r"(&sum), [c0] "m"(c0), [c1] "m"(c1)
+        [t] "=&r"(t), [u] "=&r"(u), [borrow] "+&r"(borrow)
+      : [high] "r"(&product.high), [sum] "r"(&sum), [by32] "r"(Limb(32))
       : "rdx", "cc", "memory");
   return r;
 }

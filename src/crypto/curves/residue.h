@@ -91,17 +91,26 @@ class Residue {
   [[gnu::always_inline]] Residue operator-() const { return zero() - *this; }
   [[gnu::always_inline]] Residue twice() const { return *this + *this; }
 
-  [[gnu::always_inline]] Residue operator*(const Residue& other) const {
+  Residue operator*(const Residue& other) const {
     if constexpr (kIsP256) {
       if (adx::hasTwoCarryChains()) return Residue(adx::multiplyP256(m_limbs, other.m_limbs));
     }
     return multiplied(other);
   }
-  [[gnu::always_inline]] Residue squared() const {
+  Residue squared() const {
     if constexpr (kIsP256) {
       if (adx::hasTwoCarryChains()) return Residue(adx::squareP256(m_limbs));
     }
     return multipliedByItself();
+  }
+  [[gnu::always_inline]] Residue halved() const {
+    // An odd number becomes even with the modulus added.
+    const Limb odd = 0 - (m_limbs[0] & 1);
+    Number sum, half;
+    unrolled<N>([&](auto i) { half[i] = kModulus.value[i] & odd; });
+    const Limb carry = addNumbers(sum, m_limbs, half);
+    unrolled<N>([&](auto i) { half[i] = sum[i] >> 1 | (i + 1 < N ? sum[(i + 1) % N] : carry) << 63; });
+    return Residue(half);
   }
   Residue inverse() const {  // 0 for 0
     Residue plain;
@@ -130,6 +139,20 @@ class Residue {
           : "+&r"(reduced[0]), "+&r"(reduced[1]), "+&r"(reduced[2]), "+&r"(reduced[3]), "+&r"(carry)
           : "r"(number[0]), "r"(number[1]), "r"(number[2]), "r"(number[3]), "me"(kModulus.value[0]),
             "me"(kModulus.value[1]), "me"(kModulus.value[2]), "me"(kModulus.value[3])
+          : "cc");
+      return Residue(reduced);
+    }
+    if constexpr (N == 6) {
+      reduced = number;
+      __asm__(
+          "subq %13, %0\n\tsbbq %14, %1\n\tsbbq %15, %2\n\tsbbq %16, %3\n\tsbbq %17, %4\n\tsbbq %18, %5\n\t"
+          "sbbq $0, %6\n\t"
+          "cmovcq %7, %0\n\tcmovcq %8, %1\n\tcmovcq %9, %2\n\tcmovcq %10, %3\n\tcmovcq %11, %4\n\tcmovcq %12, %5"
+          : "+&r"(reduced[0]), "+&r"(reduced[1]), "+&r"(reduced[2]), "+&r"(reduced[3]), "+&r"(reduced[4]),
+            "+&r"(reduced[5]), "+&r"(carry)
+          : "rm"(number[0]), "rm"(number[1]), "rm"(number[2]), "rm"(number[3]), "rm"(number[4]), "rm"(number[5]),
+            "me"(kModulus.value[0]), "me"(kModulus.value[1]), "me"(kModulus.value[2]), "me"(kModulus.value[3]),
+            "me"(kModulus.value[4]), "me"(kModulus.value[5])
           : "cc");
       return Residue(reduced);
     }
