@@ -59,7 +59,7 @@ void compareSignatures(const std::string& name, void* key, auto ourSign, auto ou
   const auto sign = function<int(void*, uint8_t*, size_t*, const uint8_t*, size_t)>("EVP_PKEY_sign");
   const auto verify = function<int(void*, const uint8_t*, size_t, const uint8_t*, size_t)>("EVP_PKEY_verify");
   bench::compare((name + " 500 signatures / OpenSSL").c_str(), 0, many(ourSign),
-                 many([&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); }), 3);
+                 many([&] { sign(signer, theirs, &(size = sizeof theirs), hash, sizeof hash); }), 20);
   bench::compare((name + " check / OpenSSL").c_str(), 0, ourCheck,
                  [&] { verify(verifier, theirs, size, hash, sizeof hash); });
 }
@@ -108,7 +108,7 @@ void compareWithAwsLc(const std::string& name, int curve, auto ourKey, auto ourS
                    signature.size = 0;
                    sign(key, &message, &signature);
                  }),
-                 3);
+                 20);
   const Bytes signed_{signature.size, theirs};
   bench::compare((name + " check / AWS-LC").c_str(), 0, ourCheck, [&] { verify(key, &message, &signed_); });
 }
