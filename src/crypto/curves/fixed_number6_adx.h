@@ -5,15 +5,22 @@
 
 namespace tolvane::adx {
 
+// clang-format off
 #define TOLVANE_ADD_PRODUCT(limb, toLow, toHigh) \
-  "mulx " limb ", %[t], %[u]\n\tadcx %[t], %[" toLow "]\n\tadox %[u], %[" toHigh "]\n\t"
+  "mulx " limb ", %[t], %[u]\n\t"                \
+  "adcx %[t], %[" toLow "]\n\t"                  \
+  "adox %[u], %[" toHigh "]\n\t"
 
 // b times one limb of a is added. The lowest limb is complete then, and `top` is the new highest.
-#define TOLVANE_ADD_ROW(offset, r0, r1, r2, r3, r4, r5, top)                                                \
-  "movq " offset "(%[a]), %%rdx\n\txorl %k[" top "], %k[" top "]\n\t" TOLVANE_ADD_PRODUCT("(%[b])", r0, r1) \
-      TOLVANE_ADD_PRODUCT("8(%[b])", r1, r2) TOLVANE_ADD_PRODUCT("16(%[b])", r2, r3)                        \
-          TOLVANE_ADD_PRODUCT("24(%[b])", r3, r4) TOLVANE_ADD_PRODUCT("32(%[b])", r4, r5)                   \
-              TOLVANE_ADD_PRODUCT("40(%[b])", r5, top) "adcq $0, %[" top "]\n\tmovq %[" r0 "], " offset "(%[out])\n\t"
+#define TOLVANE_ADD_ROW(offset, r0, r1, r2, r3, r4, r5, top)              \
+  "movq " offset "(%[a]), %%rdx\n\txorl %k[" top "], %k[" top "]\n\t"     \
+  TOLVANE_ADD_PRODUCT("(%[b])", r0, r1)                                   \
+  TOLVANE_ADD_PRODUCT("8(%[b])", r1, r2)                                  \
+  TOLVANE_ADD_PRODUCT("16(%[b])", r2, r3)                                 \
+  TOLVANE_ADD_PRODUCT("24(%[b])", r3, r4)                                 \
+  TOLVANE_ADD_PRODUCT("32(%[b])", r4, r5)                                 \
+  TOLVANE_ADD_PRODUCT("40(%[b])", r5, top)                                \
+  "adcq $0, %[" top "]\n\tmovq %[" r0 "], " offset "(%[out])\n\t"
 
 [[gnu::always_inline]] inline WideProduct<6> multiply(const FixedNumber<6>& a, const FixedNumber<6>& b) {
   WideProduct<6> out;
@@ -41,12 +48,15 @@ namespace tolvane::adx {
 }
 
 // The products of two different limbs come first. Then they are doubled in one chain, while the other adds the squares.
-#define TOLVANE_DOUBLE_AND_ADD(offset, square)                                                              \
-  "movq " offset "(%[out]), %%rdx\n\tadcx %%rdx, %%rdx\n\tadox %[" square "], %%rdx\n\tmovq %%rdx, " offset \
-  "(%[out])\n\t"
-#define TOLVANE_ADD_SQUARE(limb, low, high)                                                   \
-  "movq " limb "(%[a]), %%rdx\n\tmulx %%rdx, %[t], %[u]\n\t" TOLVANE_DOUBLE_AND_ADD(low, "t") \
-      TOLVANE_DOUBLE_AND_ADD(high, "u")
+#define TOLVANE_DOUBLE_AND_ADD(offset, square) \
+  "movq " offset "(%[out]), %%rdx\n\t"         \
+  "adcx %%rdx, %%rdx\n\t"                      \
+  "adox %[" square "], %%rdx\n\t"              \
+  "movq %%rdx, " offset "(%[out])\n\t"
+#define TOLVANE_ADD_SQUARE(limb, low, high)                     \
+  "movq " limb "(%[a]), %%rdx\n\tmulx %%rdx, %[t], %[u]\n\t"    \
+  TOLVANE_DOUBLE_AND_ADD(low, "t")                              \
+  TOLVANE_DOUBLE_AND_ADD(high, "u")
 
 [[gnu::always_inline]] inline WideProduct<6> square(const FixedNumber<6>& a) {
   WideProduct<6> out;
@@ -89,14 +99,14 @@ namespace tolvane::adx {
 // Montgomery's reduction modulo p = 2^384 - c with c = 2^128 + 2^96 - 2^32 + 1. A step adds k p, with k = r0 + 2^32 r0
 // so that r0 becomes 0: it takes k c away and puts k on top, in the place of r0. What r3 borrows from r4 is left to the
 // next step. All that the next r0 has to wait for are five short instructions.
-#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3)                               \
-  "movq %[" r0 "], %[t]\n\tshlq $32, %[t]\n\tmovq %[" r0                  \
-  "], %%rdx\n\taddq %[t], %%rdx\n\t"                                      \
-  "shrxq %[by32], %%rdx, %[u]\n\tsbbq %[u], %[t]\n\tsbbq $0, %[u]\n\t"    \
-  "addq %%rdx, %[u]\n\tadcq $0, %[borrow]\n\t"                            \
-  "subq %[t], %[" r1 "]\n\tsbbq %[u], %[" r2 "]\n\tsbbq %[borrow], %[" r3 \
-  "]\n\t"                                                                 \
-  "movl $0, %k[borrow]\n\tadcq $0, %[borrow]\n\tmovq %%rdx, %[" r0 "]\n\t"
+#define TOLVANE_REDUCE_STEP(r0, r1, r2, r3)                                      \
+  "movq %[" r0 "], %[t]\n\tshlq $32, %[t]\n\t"                                   \
+  "movq %[" r0 "], %%rdx\n\taddq %[t], %%rdx\n\t"                                \
+  "shrxq %[by32], %%rdx, %[u]\n\tsbbq %[u], %[t]\n\tsbbq $0, %[u]\n\t"           \
+  "addq %%rdx, %[u]\n\tadcq $0, %[borrow]\n\t"                                   \
+  "subq %[t], %[" r1 "]\n\tsbbq %[u], %[" r2 "]\n\tsbbq %[borrow], %[" r3 "]\n\t" \
+  "movl $0, %k[borrow]\n\tadcq $0, %[borrow]\n\t"                                \
+  "movq %%rdx, %[" r0 "]\n\t"
 
 [[gnu::always_inline]] inline FixedNumber<6> reduceP384(const WideProduct<6>& product) {
   FixedNumber<6> r, sum;
@@ -127,6 +137,8 @@ namespace tolvane::adx {
       : "rdx", "cc", "memory");
   return r;
 }
+
+// clang-format on
 
 #undef TOLVANE_ADD_PRODUCT
 #undef TOLVANE_ADD_ROW

@@ -91,6 +91,7 @@ class Residue {
   [[gnu::always_inline]] Residue operator-() const { return zero() - *this; }
   [[gnu::always_inline]] Residue twice() const { return *this + *this; }
 
+  // For P-256 these become a part of a caller with the attribute "flatten", which pays when that is called in a row.
   Residue operator*(const Residue& other) const {
     if constexpr (kIsP256) {
       if (adx::hasTwoCarryChains()) return Residue(adx::multiplyP256(m_limbs, other.m_limbs));
@@ -120,7 +121,6 @@ class Residue {
 
  private:
   static constexpr bool kIsP256 = N == 4 && kModulus.multiplier[0] == 0 && kModulus.value[3] == adx::kHighestOfP256;
-
   static constexpr bool kIsP384 = N == 6 && kModulus.value[0] == 0xFFFFFFFF;
 
   // Limb by limb: a wider load would have to wait for the narrow stores before it.
