@@ -1,3 +1,4 @@
+#include <array>
 #include <initializer_list>
 
 #include "text/utf.h"
@@ -57,6 +58,29 @@ TARGET inline __m512i spreadQuads(__m256i sixteen, __m256i following, uint32_t f
                        (_mm512_slli_epi32(c, 10) & all(0x3F0000)) | (_mm512_slli_epi32(c, 24) & all(0x3F000000));
   const __m512i single = _mm512_maskz_mov_epi32(__mmask16(~seconds), spreadTriples(sixteen));
   return _mm512_mask_blend_epi32(__mmask16(firsts), single, bits | all(int(0x808080F0)));
+}
+
+// The end of a text, which fills no vector, if it is ASCII without NUL.
+struct Rest {
+  ptrdiff_t size;
+  uint64_t present = 0;
+  __m512i bytes = _mm512_setzero_si512();
+  bool isAscii = false;
+
+  TARGET Rest(const uint8_t* p, const uint8_t* end) : size(end - p) {
+    if (size == 0 || size >= kVectorSize) return;
+    present = _bzhi_u64(UINT64_MAX, unsigned(size));
+    bytes = _mm512_maskz_loadu_epi8(present, p);
+    isAscii = _mm512_cmpgt_epi8_mask(bytes, _mm512_setzero_si512()) == present;
+  }
+};
+
+TARGET inline uint8_t* storeAsciiRest(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
+  const Rest rest(p, end);
+  if (!rest.isAscii) return out;
+  _mm512_mask_storeu_epi8(out, rest.present, rest.bytes);
+  p = end;
+  return out + rest.size;
 }
 
 // Non-zero where a byte should follow a lead byte and does not, or the other way round, or where it leads nothing.
@@ -134,6 +158,13 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     }
   }
   start = utf::withoutCutCharacter(start, p, out);
+  if (const Rest rest(start, end); rest.isAscii && outEnd - out >= 2 * rest.size) {
+    _mm512_mask_storeu_epi16(out, uint32_t(rest.present), _mm512_cvtepu8_epi16(_mm512_castsi512_si256(rest.bytes)));
+    _mm512_mask_storeu_epi16(out + kVectorSize, uint32_t(rest.present >> kBlock),
+                             _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(rest.bytes, 1)));
+    start = end;
+    out += 2 * rest.size;
+  }
   return out;
 }
 
@@ -183,6 +214,17 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
     p += kVectorSize - 2 * cut;
   }
   start = p;
+  if (end - p >= kVectorSize) return out;
+  const uint32_t present = _bzhi_u32(UINT32_MAX, unsigned(end - p) / 2);
+  const __m512i rest = _mm512_maskz_loadu_epi16(present, p);
+  if (_mm512_test_epi16_mask(rest, rest) == present && !_mm512_test_epi16_mask(rest, notPairs)) {
+    const __m512i spread = pairs.of(rest);
+    const uint64_t used = _mm512_test_epi8_mask(spread, spread);
+    const unsigned count = unsigned(std::popcount(used));
+    _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, count), _mm512_maskz_compress_epi8(used, spread));
+    start = end;
+    out += count;
+  }
   return out;
 }
 
@@ -210,28 +252,28 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
     wasUpper = upper >> 63;
   }
   start = p - expected;
-  return out;
+  return storeAsciiRest(start, end, out);
 }
 
+// A NUL is a gap, too.
 TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
   const Controls controls;
   const PairMaker pairs;
   const uint8_t* p = start;
   for (int sinceAscii = 0; end - p >= kVectorSize; p += kVectorSize, sinceAscii++) {
     const __m512i v = load(p);
-    const __mmask64 nul = _mm512_testn_epi8_mask(v, v);
-    if (sinceAscii % kPatience == 0 && _kortestz_mask64_u8(_mm512_movepi8_mask(v), nul)) {
+    if (sinceAscii % kPatience == 0 && (topBits(v) | _mm512_testn_epi8_mask(v, v)) == 0) {
       _mm512_storeu_si512(out, v);
       out += kVectorSize;
       sinceAscii = -1;
       continue;
     }
-    if (!_kortestz_mask64_u8(controls.in(v), nul)) break;
+    if (controls.in(v)) break;
     out = storeWithoutGaps(out, pairs.of(loadAsUnits(p)));
     out = storeWithoutGaps(out, pairs.of(loadAsUnits(p + kBlock)));
   }
   start = p;
-  return out;
+  return storeAsciiRest(start, end, out);
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
@@ -246,14 +288,20 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
   return out;
 }
 
+constexpr auto kEvenBytes = [] {
+  std::array<uint8_t, kVectorSize> places{};
+  for (size_t i = 0; i < places.size(); i++) places[i] = uint8_t(2 * i);
+  return places;
+}();
+
 TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
   const Controls controls;
+  const __m512i notLatin1 = held(each(0xFF00)), evenBytes = load(kEvenBytes.data());
   const uint8_t* p = start;
   for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize, out += kVectorSize) {
     const __m512i low = load(p), high = load(p + kVectorSize);
-    if (_mm512_test_epi16_mask(low | high, each(0xFF00))) break;
-    const __m512i letters =
-        _mm512_inserti64x4(_mm512_castsi256_si512(_mm512_cvtepi16_epi8(low)), _mm512_cvtepi16_epi8(high), 1);
+    if (_mm512_test_epi16_mask(low | high, notLatin1)) break;
+    const __m512i letters = _mm512_permutex2var_epi8(low, evenBytes, high);
     if (controls.in(letters)) break;
     _mm512_storeu_si512(out, letters);
   }
