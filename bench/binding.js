@@ -21,12 +21,17 @@ compare('a text out, with a log / Buffer', small,
   () => { for (let i = 0; i < calls; i++) list.GetString(0); },
   () => { for (let i = 0; i < calls; i++) Buffer.from(short).toString(); });
 
-for (const [name, text] of [['ASCII', 'plain text'.repeat(100)], ['Cyrillic', 'текст'.repeat(200)], ['Chinese', '文字'.repeat(500)]]) {
-  sb.SetString(text);
-  const bytes = Buffer.from(text);
-  compare(`1,000 ${name} out / toString`, { calls },
-    () => { for (let i = 0; i < calls; i++) sb.GetAsString(); },
-    () => { for (let i = 0; i < calls; i++) bytes.toString(); });
+for (const [name, unit] of [['ASCII', 'plain text'], ['Cyrillic', 'текст'], ['Chinese', '文字']]) {
+  for (const [size, length, turns] of [['1,000', 1e3, 1e4], ['1 MB', 1e6, 10]]) {
+    const text = unit.repeat(length / unit.length);
+    const bytes = Buffer.from(text);
+    compare(`${size} ${name} in / Buffer.from`, { calls: turns },
+      () => { for (let i = 0; i < turns; i++) sb.SetString(text); },
+      () => { for (let i = 0; i < turns; i++) Buffer.from(text); });
+    compare(`${size} ${name} out / toString`, { calls: turns },
+      () => { for (let i = 0; i < turns; i++) sb.GetAsString(); },
+      () => { for (let i = 0; i < turns; i++) bytes.toString(); });
+  }
 }
 
 const texts = Array.from({ length: 1e6 }, (_, i) => `text ${i % 500000}`);

@@ -16,7 +16,9 @@ using v8::NewStringType;
 using v8::String;
 
 constexpr size_t kWorthVectors = 256;      // from this length on, our conversions are quicker than the plain ones
-constexpr size_t kWorthLending = 1 << 20;  // and from this one on, V8 is lent a text rather than given a copy
+
+// V8 takes its time over objects from this size on, so it is lent such a text rather than given a copy.
+constexpr size_t kWorthLending = 1 << 17;
 
 // Any argument may be a password or a key, so our copies are wiped. A longer one is a document.
 constexpr size_t kLongestSecret = 16 * 1024;
@@ -228,6 +230,11 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   if (n > static_cast<size_t>(String::kMaxLength) * 3) return {};
   if (isAscii(text, n)) {
     if (n > String::kMaxLength) return {};
+    if (n >= kWorthLending) {
+      MallocPtr<char> chars(allocate<char>(n), free);
+      if (chars) memcpy(chars.get(), text, n);
+      return lend(isolate, std::move(chars), n);
+    }
     return String::NewFromOneByte(isolate, reinterpret_cast<const uint8_t*>(text), NewStringType::kNormal,
                                   static_cast<int>(n));
   }
@@ -240,7 +247,7 @@ static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, siz
   }
   const int count = decodeUtf8(text, n, units);
   if (count < 0) return String::NewFromUtf8(isolate, text, NewStringType::kNormal, static_cast<int>(n));
-  if (n >= kWorthLending) return lend(isolate, std::move(large), size_t(count));
+  if (count * sizeof *units >= kWorthLending) return lend(isolate, std::move(large), size_t(count));
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
