@@ -112,23 +112,19 @@ JsonType JsonValue::type() const {
   return text == "true" || text == "false" ? kJsonBool : text == "null" ? kJsonNull : kJsonNumber;
 }
 
-// Whether it reads as it is stored: without escapes, and without a NUL at its end, which no text keeps.
+// Whether a stored text reads as it is: without escapes, and without a NUL at its end, which no text keeps.
 [[gnu::always_inline]] static inline bool isPlain(std::string_view text) {
-  constexpr size_t kWord = sizeof(int64_t), kBlock = sizeof(__m128i);
+  constexpr size_t kBlock = sizeof(__m128i);
+  static_assert(JsonValue::kReadableBehind + 1 >= kBlock);
+  const auto backslashesAt = [&](size_t at) {
+    const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + at));
+    return unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(block, _mm_set1_epi8('\\'))));
+  };
   const size_t size = text.size();
-  const auto wordAt = [&](size_t at) {
-    int64_t word;
-    memcpy(&word, text.data() + at, kWord);
-    return word;
-  };
-  const auto hasBackslash = [](__m128i bytes) {
-    return _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))) != 0;
-  };
-  if (size < kWord) return text.find('\\') == text.npos && !text.ends_with('\0');
+  if (size == 0) return true;
   if (text.back() == 0) return false;
-  if (size <= kBlock) return !hasBackslash(_mm_set_epi64x(wordAt(0), wordAt(size - kWord)));  // they may overlap
-  const auto blockAt = [&](size_t at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + at)); };
-  if (size <= 2 * kBlock) return !hasBackslash(blockAt(0)) && !hasBackslash(blockAt(size - kBlock));
+  if (size <= kBlock) return (backslashesAt(0) & ((1u << size) - 1)) == 0;
+  if (size <= 2 * kBlock) return (backslashesAt(0) | backslashesAt(size - kBlock)) == 0;
   return !memchr(text.data(), '\\', size);
 }
 

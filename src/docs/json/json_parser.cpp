@@ -55,7 +55,7 @@ constexpr auto kStarts = [] {
   return starts;
 }();
 
-[[gnu::noinline]] const char* skipLongBlanks(const char* p) {
+[[gnu::always_inline]] inline const char* skipLongBlanks(const char* p) {
   for (;; p += sizeof(__m128i)) {
     const unsigned others = 0xFFFF ^ findInVector<' ', '\n', '\r', '\t'>(p);
     if (others) return p + std::countr_zero(others);
