@@ -154,6 +154,21 @@ bool ScriptText::moveTo(XString& out) {
   return out.takeUtf8Db(bytes);
 }
 
+// Surrogates in their three-byte form, which our conversions let pass, make a text ill-formed for JavaScript.
+static bool holdsSurrogates(const char* p, size_t n) {
+  constexpr char kLead = '\xED', kBeforeFirstTrail = '\x9F';
+  for (; n > sizeof(__m128i); p += sizeof(__m128i), n -= sizeof(__m128i)) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    const __m128i next = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 1));
+    const __m128i trails = _mm_cmpgt_epi8(next, _mm_set1_epi8(kBeforeFirstTrail));
+    if (_mm_movemask_epi8(_mm_and_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(kLead)), trails))) return true;
+  }
+  for (; n > 1; ++p, --n) {
+    if (p[0] == kLead && p[1] > kBeforeFirstTrail) return true;
+  }
+  return false;
+}
+
 // Writes the UTF-16 units of a UTF-8 text and returns their number, or -1 for an ill-formed text.
 static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
   const auto* p = reinterpret_cast<const uint8_t*>(text);
@@ -161,6 +176,7 @@ static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
   uint16_t* start = out;
   const auto follows = [](uint8_t b) { return (b & 0xC0) == 0x80; };
   if (n >= kWorthVectors) {
+    if (holdsSurrogates(text, n)) return -1;
     const auto* limit = reinterpret_cast<uint8_t*>(out + n);
     out = reinterpret_cast<uint16_t*>(utf::utf8ToUnits(p, end, reinterpret_cast<uint8_t*>(out), limit));
   }

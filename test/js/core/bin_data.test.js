@@ -53,6 +53,14 @@ test('text comes out in a charset or an encoding', () => {
   assert.ok(new BinData().GetEncoded('base64') === '');
 });
 
+test('surrogates within UTF-8 come out as Node decodes them, wherever they stand', () => {
+  for (const [size, at] of [[100, 50], [300, 50], [300, 290], [300, 296]]) {
+    const bytes = Buffer.alloc(size, 'ы');
+    bytes.set([0xED, 0xA0, 0x80, 0x61], at);
+    assert.strictEqual(of(bytes).GetString('utf-8'), bytes.toString(), `${at} of ${size}`);
+  }
+});
+
 test('files are loaded and written whole', (t) => {
   const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'bin-data-'));
   t.after(() => fs.rmSync(dir, { recursive: true }));
