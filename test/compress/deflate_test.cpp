@@ -112,6 +112,15 @@ TEST(Deflate, AHigherLevelIsNeverLargerNorMuchLargerThanThatOfZlib) {
   dlclose(zlib);
 }
 
+TEST(Deflate, FindsNoiseThatComesAgain) {  // although little is searched there
+  const std::string noise = samples::mixed(30000, 256, 0);
+  for (int level = 1; level <= 9; level++) {
+    const std::string packed = deflated(noise + noise, level);
+    EXPECT_LT(packed.size(), noise.size() * 1.1) << level;
+    EXPECT_TRUE(inflated(packed) == noise + noise) << level;
+  }
+}
+
 TEST(Deflate, PiecesOfAnySizeGiveTheSameBothWays) {
   const std::string data = samples::mixed(400000, 40, 30) + samples::mixed(70000, 256, 0), packed = deflated(data);
   LogNull log;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "compress/deflate/huffman_lengths.h"
@@ -51,14 +52,32 @@ bool appendBits(DataBuffer& out, size_t maxBytes, PendingBits& pending, Write wr
   return out.addToSize(uint32_t(writer.out - start));
 }
 
-constexpr void assignCodes(const uint8_t* lengths, uint32_t count, uint16_t* codes) {
+// The symbols that have a code, in order. A short block has few, and would spend more time on a doubtful branch for
+// each of all than on its bytes.
+template <uint32_t kCount>
+class CodedSymbols {
+ public:
+  constexpr explicit CodedSymbols(const uint8_t* lengths) {
+    for (uint32_t s = 0; s < kCount; s++) {
+      m_symbols[m_count] = uint16_t(s);
+      m_count += lengths[s] != 0;
+    }
+  }
+  constexpr const uint16_t* begin() const { return m_symbols; }
+  constexpr const uint16_t* end() const { return m_symbols + m_count; }
+
+ private:
+  uint32_t m_count = 0;
+  uint16_t m_symbols[kCount];
+};
+
+template <uint32_t kCount>
+constexpr void assignCodes(const CodedSymbols<kCount>& symbols, const uint8_t* lengths, uint16_t* codes) {
   uint32_t perLength[kMaxCodeLength + 1] = {}, next[kMaxCodeLength + 1] = {};
-  for (uint32_t s = 0; s < count; s++)
-    if (lengths[s]) perLength[lengths[s]]++;
+  for (const uint32_t s : symbols) perLength[lengths[s]]++;
   for (uint32_t length = 1; length < kMaxCodeLength; length++)
     next[length + 1] = (next[length] + perLength[length]) * 2;
-  for (uint32_t s = 0; s < count; s++)
-    codes[s] = lengths[s] ? uint16_t(reverseCode(next[lengths[s]]++, lengths[s])) : 0;
+  for (const uint32_t s : symbols) codes[s] = uint16_t(reverseCode(next[lengths[s]]++, lengths[s]));
 }
 
 // The bits for the two halves of a token.
@@ -66,17 +85,21 @@ class TokenCodes {
  public:
   constexpr explicit TokenCodes(const CodeLengths& lengths) {
     uint16_t codes[kNumLitLen + kNumDistances];
-    assignCodes(lengths.data(), kNumLitLen, codes);
-    assignCodes(lengths.data() + kNumLitLen, kNumDistances, codes + kNumLitLen);
+    const CodedSymbols<kNumLitLen> litLen(lengths.data());
+    const CodedSymbols<kNumDistances> distances(lengths.data() + kNumLitLen);
+    assignCodes(litLen, lengths.data(), codes);
+    assignCodes(distances, lengths.data() + kNumLitLen, codes + kNumLitLen);
     const auto codeOf = [&](uint32_t s, uint32_t extra) {
       return Code{codes[s] | extra << lengths[s], lengths[s], uint8_t(lengths[s] + kExtraBits[s])};
     };
-    for (uint32_t s = 0; s < kEndOfBlock; s++) m_values[s] = codeOf(s, 0);
-    for (uint32_t length = kMinMatch; length <= kMaxMatch; length++) {
-      const uint32_t s = symbolOfLength(length);
-      m_values[length + kTokenLengthOffset] = codeOf(s, length - lengthBase(s));
+    for (const uint32_t s : litLen) {
+      if (s < kEndOfBlock) m_values[s] = codeOf(s, 0);
+      if (s < kFirstLength || s > kLastLength) continue;
+      for (uint32_t length = lengthBase(s); length < lengthEnd(s); length++)
+        m_values[length + kTokenLengthOffset] = codeOf(s, length - lengthBase(s));
     }
-    for (uint32_t s = 0; s < kUsedDistances; s++) m_distances[s] = codeOf(kNumLitLen + s, 0);
+    for (const uint32_t s : distances)
+      if (s < kUsedDistances) m_distances[s] = codeOf(kNumLitLen + s, 0);
     m_distances[kNoDistance] = {};
     m_end = codeOf(kEndOfBlock, 0);
   }
@@ -149,10 +172,15 @@ class DynamicHeader {
     while (m_numDistances > 1 && !lengths[kNumLitLen + m_numDistances - 1]) m_numDistances--;
     CodeLengths joined = lengths;
     uint8_t* const end = std::copy_n(&lengths[kNumLitLen], m_numDistances, joined.data() + m_numLitLen);
-    for (const uint8_t *p = joined.data(), *same = p; p != end; p = same) {
-      while (same != end && *same == *p) same++;
-      addRun(*p, uint32_t(same - p));
+    const auto n = uint32_t(end - joined.data());
+    uint16_t starts[kNumLitLen + kNumDistances + 1] = {};
+    uint32_t numRuns = 1;
+    for (uint32_t i = 1; i < n; i++) {
+      starts[numRuns] = uint16_t(i);
+      numRuns += joined[i] != joined[i - 1];
     }
+    starts[numRuns] = uint16_t(n);
+    for (uint32_t run = 0; run < numRuns; run++) addRun(joined[starts[run]], starts[run + 1] - starts[run]);
     huffmanLengths(m_counts, kNumHeaderSymbols, kMaxHeaderCodeLength, m_lengths);
     while (m_numLengths > kFewestLengths && !m_lengths[kHeaderOrder[m_numLengths - 1]]) m_numLengths--;
   }
@@ -165,7 +193,7 @@ class DynamicHeader {
 
   void write(BitWriter& writer) const {
     uint16_t codes[kNumHeaderSymbols];
-    assignCodes(m_lengths, kNumHeaderSymbols, codes);
+    assignCodes(CodedSymbols<kNumHeaderSymbols>(m_lengths), m_lengths, codes);
     writer.put(m_numLitLen - kFirstLength, 5);
     writer.put(m_numDistances - 1, 5);
     writer.put(m_numLengths - kFewestLengths, 4);
@@ -194,6 +222,7 @@ class DynamicHeader {
     return n;
   }
   void addRun(uint32_t length, uint32_t n) {
+    if (n == 1) return add(length);
     if (length) add(length);
     n = length ? addRepeats(kRepeatLast, n - 1) : addRepeats(kFewZeros, addRepeats(kManyZeros, n));
     while (n--) add(length);
@@ -212,6 +241,22 @@ size_t codedBits(const SymbolCounts& counts, const CodeLengths& lengths) {
   for (size_t s = 0; s < counts.size(); s++) bits += counts[s] * (lengths[s] + kExtraBits[s]);
   return bits;
 }
+
+struct DynamicCode {
+  explicit DynamicCode(const SymbolCounts& counts)
+      : lengths(bestLengths(counts)), header(lengths), numBits(header.numBits() + codedBits(counts, lengths)) {}
+
+  static CodeLengths bestLengths(const SymbolCounts& counts) {
+    CodeLengths lengths;
+    huffmanLengths(counts.data(), kNumLitLen, kMaxCodeLength, lengths.data());
+    huffmanLengths(counts.data() + kNumLitLen, kNumDistances, kMaxCodeLength, lengths.data() + kNumLitLen);
+    return lengths;
+  }
+
+  CodeLengths lengths;
+  DynamicHeader header;
+  size_t numBits;
+};
 
 // n times its binary logarithm, which is right to 0.0002: a polynomial over the mantissa, which compilers vectorise.
 inline float timesLog2(uint32_t n) {
@@ -253,14 +298,23 @@ size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored +
 SymbolCounts toSymbols(const TokenRun::Counts& run) {
   SymbolCounts counts{};
   std::copy_n(run.values, kEndOfBlock, counts.begin());
-  for (uint32_t length = kMinMatch; length <= kMaxMatch; length++)
-    if (const uint32_t n = run.values[length + kTokenLengthOffset]) counts[symbolOfLength(length)] += n;
+  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
+    for (uint32_t length = lengthBase(s); length < lengthEnd(s); length++)
+      counts[s] += run.values[length + kTokenLengthOffset];
   std::copy_n(run.distances, kNumDistances, counts.begin() + kNumLitLen);
   return counts;
 }
 
 float estimatedCost(const SymbolCounts& counts) {
   return entropy<kNumLitLen>(counts.data()) + entropy<kNumDistances>(counts.data() + kNumLitLen);
+}
+
+uint32_t priceOfBytes(const uint8_t* bytes, uint32_t n) {
+  constexpr uint32_t kSample = 1024;
+  const uint32_t stride = n / kSample | 1;  // odd, since columns of tables are even
+  uint32_t counts[kEndOfBlock] = {}, sampled = 0;
+  for (uint32_t i = 0; i < n; i += stride, sampled++) counts[bytes[i]]++;
+  return uint32_t(8 * std::max(entropy<kEndOfBlock>(counts), 0.f) / float(std::max(sampled, 1u)));
 }
 
 float costOfNewBlock(const SymbolCounts& counts) {
@@ -307,6 +361,7 @@ bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, Da
 bool BlockWriter::endBlock(bool last, Input input, DataBuffer& out) {
   if (m_numTokens) return writeBlock(last, input, out);
   m_counts = {};
+  m_cost = 0;
   return !last || writeBlock(last, input, out);
 }
 
@@ -314,12 +369,10 @@ bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
   const uint32_t numTokens = std::exchange(m_numTokens, 0);
   const size_t numBytes = std::exchange(m_numBytes, 0);
   m_counts[kEndOfBlock] = 1;
-  CodeLengths lengths;
-  huffmanLengths(m_counts.data(), kNumLitLen, kMaxCodeLength, lengths.data());
-  huffmanLengths(m_counts.data() + kNumLitLen, kNumDistances, kMaxCodeLength, lengths.data() + kNumLitLen);
-  const DynamicHeader header(lengths);
-  const size_t dynamicBits = header.numBits() + codedBits(m_counts, lengths);
-  const size_t fixedBits = codedBits(m_counts, kFixedLengths);
+  const size_t fixedBits = codedBits(m_counts, kFixedLengths), extraBits = codedBits(m_counts, {});
+  std::optional<DynamicCode> dynamic;  // a very short block goes without
+  if (float(fixedBits - extraBits) > m_cost + costOfNewBlock(m_counts)) dynamic.emplace(m_counts);
+  const size_t dynamicBits = dynamic ? dynamic->numBits : SIZE_MAX;
   const size_t codedBytes = (kBlockTypeBits + std::min(dynamicBits, fixedBits) + 7) / 8;
   if (storedBytes(numBytes) <= codedBytes && numBytes <= size_t(input.end - input.begin))
     return writeStored(input.end - numBytes, numBytes, last, out);
@@ -330,8 +383,8 @@ bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
       kFixedCodes.write(m_tokens, numTokens, onlyLiterals, writer);
     } else {
       writer.beginBlock(kDynamic, last);
-      header.write(writer);
-      TokenCodes(lengths).write(m_tokens, numTokens, onlyLiterals, writer);
+      dynamic->header.write(writer);
+      TokenCodes(dynamic->lengths).write(m_tokens, numTokens, onlyLiterals, writer);
     }
     if (last) writer.fillByte();
   });

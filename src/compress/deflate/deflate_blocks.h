@@ -74,6 +74,8 @@ using SymbolCounts = std::array<uint32_t, kNumLitLen + kNumDistances>;
 SymbolCounts toSymbols(const TokenRun::Counts& run);
 // The bits that the best code for these symbols would take, without their extra bits.
 float estimatedCost(const SymbolCounts& counts);
+// What each of these bytes costs on average, in eighths of a bit, as a sample tells.
+uint32_t priceOfBytes(const uint8_t* bytes, uint32_t n);
 // What a further block costs: its header, and what a short run seems to gain by chance.
 float costOfNewBlock(const SymbolCounts& counts);
 

@@ -31,6 +31,9 @@ constexpr uint32_t lengthBase(uint32_t symbol) {
   if (symbol == kLastLength) return kMaxMatch;
   return kMinMatch + (index < 8 ? index : (4 + index % 4) << lengthExtraBits(symbol));
 }
+constexpr uint32_t lengthEnd(uint32_t symbol) {  // behind the last one
+  return symbol == kLastLength ? kMaxMatch + 1 : lengthBase(symbol + 1);
+}
 inline constexpr auto kSymbolOfLength = [] {
   std::array<uint16_t, kMaxMatch + 1> symbols{};
   for (uint32_t s = kFirstLength; s <= kLastLength; s++)

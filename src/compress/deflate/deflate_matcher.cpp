@@ -13,25 +13,30 @@ struct Effort {
   uint32_t depth, lazyDepth;  // candidates for a match, and for a better one behind the next byte
   uint32_t goodLength;        // ends the search
   uint32_t shortReach;        // how far back a match of three bytes may be
-  uint32_t ample;             // bits that the bytes of a match should cost otherwise
   bool looksTwice;            // for a better match also behind the second byte
 };
 constexpr Effort kEfforts[] = {{},
                                {},
-                               {2, 0, 32, 4096, 16, false},
-                               {9, 3, 32, 16384, 16, false},
-                               {12, 4, 32, 16384, 16, true},
-                               {16, 6, 64, 16384, 16, true},
-                               {24, 10, 128, 16384, 16, true},
-                               {48, 24, 258, 16384, 16, true},
-                               {24, 0, 258, 0, 0, false},
-                               {150, 0, 258, 0, 0, false}};
+                               {2, 0, 32, 4096, false},
+                               {9, 3, 32, 16384, false},
+                               {12, 4, 32, 16384, true},
+                               {16, 6, 64, 16384, true},
+                               {24, 10, 128, 16384, true},
+                               {48, 24, 258, 16384, true},
+                               {24, 0, 258, 0, false},
+                               {150, 0, 258, 0, false}};
+// What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
+// keep longer ones from beginning within them.
+constexpr uint32_t kAmple = 16 * 8;
 constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
-constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kHashedBytes;
+constexpr uint32_t kManyHashedBytes = 8;
+constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kManyHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
 constexpr uint32_t kStretch = 8192;  // linked at a time
+
+uint64_t hashOfMany(const uint8_t* bytes) { return load<uint64_t>(bytes) * 0x9E3779B97F4A7C15; }
 
 // Matches of three bytes pay where literals are expensive, which they are not in text of some length.
 bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
@@ -40,7 +45,7 @@ bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
   uint32_t notText = 0;
   const uint32_t stride = n / kSample;
   for (uint32_t i = 0; i < kSample; i++) notText += int8_t(bytes[i * stride]) < '\t';
-  return notText > kSample / 16;
+  return notText > kSample / 64;
 }
 
 }  // namespace
@@ -49,6 +54,7 @@ void Matcher::begin() {
   constexpr uint64_t kLastOrigin = 1 << 30;  // heads have 32 bits, and old ones must not come into reach again
   m_origin += m_linked + kRingSize;
   m_linked = 0;
+  m_hashedBytes = kHashedBytes;
   if (m_origin < kLastOrigin) return;
   std::ranges::fill(m_heads, 0);
   std::ranges::fill(m_shortHeads, 0);
@@ -61,12 +67,15 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   m_linked -= distance;
 }
 
-[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, bool allMatches) {
-  const auto link = [&](uint32_t* heads, uint16_t* links, uint32_t factor, uint32_t hashBits) {
+bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyHashedBytes <= kAmple; }
+
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice,
+                                                     bool allMatches) {
+  const auto link = [&](uint32_t* heads, uint16_t* links, auto hash) {
     const auto origin = uint32_t(m_origin);
 #pragma GCC unroll 4
     for (size_t p = m_linked; p < stop; p++) {
-      uint32_t& head = heads[load<uint32_t>(data + p) * factor >> (32 - hashBits)];
+      uint32_t& head = heads[hash(data + p)];
       const uint32_t here = origin + uint32_t(p);
       links[p % kRingSize] = uint16_t(std::min(here - head - 1, kWindowSize) + 1);
       head = here;
@@ -77,8 +86,17 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   if (m_shortMatches && !hadShortLinks)
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
-  link(m_heads, m_links, kHashFactor, kHashBits);
-  if (m_shortMatches) link(m_shortHeads, m_shortLinks, kHashFactor << 8, kShortHashBits);  // shifts the fourth byte out
+  const bool onlyLong =
+      onlyLongMatchesPay(bytePrice) && onlyLongMatchesPay(priceOfBytes(data + m_linked, stop - m_linked));
+  m_hashedBytes = onlyLong ? kManyHashedBytes : kHashedBytes;  // the chains of many bytes are far shorter
+  if (m_hashedBytes == kHashedBytes)
+    link(m_heads, m_links, [](const uint8_t* p) { return load<uint32_t>(p) * kHashFactor >> (32 - kHashBits); });
+  else
+    link(m_heads, m_links, [](const uint8_t* p) { return hashOfMany(p) >> (64 - kHashBits); });
+  if (m_shortMatches)
+    link(m_shortHeads, m_shortLinks, [](const uint8_t* p) {
+      return load<uint32_t>(p) * (kHashFactor << 8) >> (32 - kShortHashBits);  // shifts the fourth byte out
+    });
   m_linked = stop;
 }
 
@@ -115,12 +133,13 @@ class Parser {
     return parse(position, stop, run);
   }
 
-  void findAllPlain(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
-    findAll(position, stop, takenWhole, found);
+  void findAllPlain(uint32_t position, uint32_t stop, uint32_t takenWhole, uint32_t bytePrice,
+                    Candidates& found) const {
+    findAll(position, stop, takenWhole, bytePrice, found);
   }
   __attribute__((target("avx2,bmi,bmi2,lzcnt"))) void findAllAvx2(uint32_t position, uint32_t stop, uint32_t takenWhole,
-                                                                  Candidates& found) const {
-    findAll(position, stop, takenWhole, found);
+                                                                  uint32_t bytePrice, Candidates& found) const {
+    findAll(position, stop, takenWhole, bytePrice, found);
   }
 
  private:
@@ -138,13 +157,13 @@ class Parser {
 
   // Of the matches that are longer than toBeat, which is 3 at least, the one that saves most.
   [[gnu::always_inline]] Match search(uint32_t position, uint32_t toBeat, int gainToBeat, uint32_t depth,
-                                      uint32_t bytePrice) const {
+                                      uint32_t bytePrice, uint32_t hashedBytes) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
     Match best{toBeat, 0, gainToBeat};
     for (uint32_t longest = toBeat; longest < good;) {
-      const uint32_t offset = longest + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
+      const uint32_t offset = longest + 1 - hashedBytes, tail = load<uint32_t>(here + offset);
       for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
         if (distance > reach || depth-- == 0) return best;
         const uint8_t* const there = here - distance;
@@ -173,30 +192,29 @@ class Parser {
   }
 
   [[gnu::always_inline]] uint32_t lastLong(uint32_t position) const {
-    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
-    uint32_t& head =
-        m_matcher.m_longHeads[load<uint64_t>(m_data + position) * kFactor >> (64 - Matcher::kLongHashBits)];
+    uint32_t& head = m_matcher.m_longHeads[hashOfMany(m_data + position) >> (64 - Matcher::kLongHashBits)];
     const uint32_t here = uint32_t(m_matcher.m_origin) + position;
     return here - std::exchange(head, here);
   }
 
-  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, uint32_t lastLong,
+  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, uint32_t lastLong, uint32_t hashedBytes,
                                                       Candidates::Match* const first) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
     Candidates::Match* next = first;
     if (const uint32_t distance = m_matcher.m_shortLinks[uint16_t(position)];
-        distance <= reach && limit >= kMinMatch && (head ^ load<uint32_t>(here - distance)) << 8 == 0)
+        hashedBytes == kHashedBytes && distance <= reach && limit >= kMinMatch &&
+        (head ^ load<uint32_t>(here - distance)) << 8 == 0)
       *next++ = {kMinMatch, uint16_t(distance - 1)};
-    uint32_t longest = kMinMatch, depth = m_effort.depth;
+    uint32_t longest = hashedBytes - 1, depth = m_effort.depth;
     const auto add = [&](uint32_t length, uint32_t distance) {
       if (next != first && next[-1].offset >= distance - 1) next--;
       *next++ = {uint16_t(length), uint16_t(distance - 1)};
       longest = length;
     };
     while (longest < good) {
-      const uint32_t offset = longest + 1 - kHashedBytes, tail = load<uint32_t>(here + offset);
+      const uint32_t offset = longest + 1 - hashedBytes, tail = load<uint32_t>(here + offset);
       for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
         if (distance > reach) return next;
         if (depth-- == 0) {
@@ -217,8 +235,9 @@ class Parser {
   }
 
   // A long match is taken whole, so nothing is looked for within it.
-  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
-    const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
+  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, uint32_t bytePrice,
+                                      Candidates& found) const {
+    const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
     for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
@@ -230,9 +249,9 @@ class Parser {
       }
       const uint32_t& linked = m_matcher.m_linked;
       if (linked < hashable && linked <= position + kLinksAhead)
-        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), true);
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), bytePrice, true);
       Candidates::Match* const first = next;
-      next = searchAll(position, farther, first);
+      next = searchAll(position, farther, m_matcher.m_hashedBytes, first);
       if (next != first && next[-1].length >= takenWhole) skipped = next[-1].length - 1u;
     }
     found.count = position - start;
@@ -240,7 +259,7 @@ class Parser {
   }
 
   [[gnu::always_inline]] uint32_t parse(uint32_t position, uint32_t stop, TokenRun& result) const {
-    const uint32_t hashable = stop == m_end ? m_end : m_end - kHashedBytes;
+    const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     TokenRun run = result;
     while (position < stop && !run.isFull()) {
       const uint32_t& linked = m_matcher.m_linked;
@@ -248,7 +267,7 @@ class Parser {
         const uint32_t start = std::exchange(
             position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
         if (position != start) continue;
-        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), run.forecast.literalPrice);
       }
       position = parseLinked(position, linked >= hashable ? stop : std::min(stop, linked - kLinksAhead), run);
     }
@@ -260,8 +279,8 @@ class Parser {
     constexpr uint32_t kDearBytes = 5 * 8;  // matches of three bytes pay from here on
     constexpr int kWorthAMatch = 40, kWorthALiteral = 24, kWorthTwoLiterals = 64;
     const uint32_t bytePrice = run.forecast.literalPrice;
-    // Short matches of cheap bytes save little, and keep longer ones from beginning within them.
-    const uint32_t ample = m_effort.ample * 8, toBeat = std::max(ample / std::max(bytePrice, 1u), kMinMatch);
+    const uint32_t hashedBytes = m_matcher.m_hashedBytes;
+    const uint32_t toBeat = std::max(kAmple / std::max(bytePrice, 1u), hashedBytes - 1);
     const bool looksTwice = m_effort.looksTwice && bytePrice < kDearBytes;
     const bool shortMatches = m_matcher.m_shortMatches && bytePrice >= kDearBytes;
     while (position < stop && !run.isFull()) {
@@ -269,17 +288,17 @@ class Parser {
         run.addLiteral(m_data[position++]);
         continue;
       }
-      Match match = search(position, toBeat, kWorthAMatch, m_effort.depth, bytePrice);
+      Match match = search(position, toBeat, kWorthAMatch, m_effort.depth, bytePrice, hashedBytes);
       if (!match.distance && shortMatches) match = shortMatch(position, bytePrice);
       if (match.gain < kWorthAMatch) match.distance = 0;
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
         continue;
       }
-      while (m_effort.lazyDepth) {
+      while (m_effort.lazyDepth && hashedBytes == kHashedBytes) {
         const auto searchLater = [&](uint32_t ahead, int worth) {
-          return search(position + ahead, std::max(match.length - 1, kMinMatch), match.gain + worth, m_effort.lazyDepth,
-                        bytePrice);
+          return search(position + ahead, std::max(match.length, hashedBytes) - 1, match.gain + worth,
+                        m_effort.lazyDepth, bytePrice, hashedBytes);
         };
         Match later = searchLater(1, kWorthALiteral);
         if (!later.distance) {
@@ -310,10 +329,10 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 }
 
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
-                      Candidates& found) {
+                      uint32_t bytePrice, Candidates& found) {
   const Parser parser(*this, data, end, kEfforts[level]);
-  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
-                              : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
+  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], bytePrice, found)
+                              : parser.findAllPlain(position, stop, kTakenWhole[level - 8], bytePrice, found);
 }
 
 }  // namespace tolvane::deflate

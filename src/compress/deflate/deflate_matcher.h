@@ -40,17 +40,21 @@ class Matcher {
   // Adds tokens for what needs no search from position on, and gives the new position: zeros and the like, and what is
   // like that noise, of which there is one sample if any.
   uint32_t passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
-  // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for.
-  void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, Candidates& candidates);
+  // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for. The price of a
+  // byte is in eighths of a bit.
+  void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, uint32_t bytePrice,
+               Candidates& candidates);
+  static bool onlyLongMatchesPay(uint32_t bytePrice);
 
  private:
   friend class Parser;
   static constexpr uint32_t kHashBits = 16, kShortHashBits = 15, kLongHashBits = 15;
 
-  void linkUpTo(const uint8_t* data, uint32_t stop, bool allMatches = false);
+  void linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice, bool allMatches = false);
 
-  uint64_t m_origin;  // position 0 as the heads count; it only grows, which puts old heads out of reach
-  uint32_t m_linked;  // positions below have their links
+  uint64_t m_origin;       // position 0 as the heads count; it only grows, which puts old heads out of reach
+  uint32_t m_linked;       // positions below have their links
+  uint32_t m_hashedBytes;  // in the chains
   bool m_shortMatches;
   uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits], m_longHeads[1 << kLongHashBits];
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "compress/deflate/huffman_lengths.h"
 #include "core/bytes/cpu.h"
 
 namespace tolvane::deflate {
@@ -36,33 +37,39 @@ uint32_t distanceSymbol(uint32_t offset) {
   return 2 * extraBits + (offset >> extraBits);
 }
 
-// What does not occur costs as much as what occurs half a time.
-void priceAll(const uint32_t* counts, uint32_t n, uint32_t* prices) {
+// What does not occur costs as much as what occurs half a time. Where a symbol takes two bits or so, it matters that a
+// code has whole ones.
+void priceAll(const uint32_t* counts, uint32_t n, bool wholeBits, uint32_t* prices) {
   uint32_t total = 0;
   for (uint32_t s = 0; s < n; s++) total += counts[s];
-  const float whole = std::log2(float(std::max(total, 1u)));
+  const float all = std::log2(float(std::max(total, 1u)));
+  uint8_t lengths[kNumLitLen];
+  if (wholeBits) huffmanLengths(counts, n, kMaxCodeLength, lengths);
   for (uint32_t s = 0; s < n; s++) {
-    const float bits = whole - (counts[s] ? std::log2(float(counts[s])) : -1);
+    const float bits = !counts[s] ? all + 1 : wholeBits ? lengths[s] : all - std::log2(float(counts[s]));
     prices[s] = uint32_t(kBit * std::clamp(bits, 0.1f, float(kMaxCodeLength))) << kLengthBits;
   }
 }
 
 }  // namespace
 
-PricedParser::Prices::Prices(const SymbolCounts& counts) {
+PricedParser::Prices::Prices(const SymbolCounts& counts, bool wholeBits) {
   uint32_t litLen[kNumLitLen];
-  priceAll(counts.data(), kNumLitLen, litLen);
+  priceAll(counts.data(), kNumLitLen, wholeBits, litLen);
   for (uint32_t s = 0; s < 256; s++) literals[s] = litLen[s] + 1;
   for (uint32_t s = kFirstLength; s <= kLastLength; s++)
     for (uint32_t length = lengthBase(s); length <= kMaxMatch; length++)
       lengths[length] = litLen[s] + (kBit * lengthExtraBits(s) << kLengthBits) + length;
-  priceAll(counts.data() + kNumLitLen, kUsedDistances, distances);
+  priceAll(counts.data() + kNumLitLen, kUsedDistances, wholeBits, distances);
   for (uint32_t s = 0; s < kUsedDistances; s++) distances[s] += kBit * distanceExtraBits(s) << kLengthBits;
 }
 
 uint32_t PricedParser::begin(Matcher& matcher, const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end,
                              int level) {
-  matcher.findAll(data, position, std::min(stop, position + Candidates::kMaxPositions), end, level, m_candidates);
+  stop = std::min(stop, position + Candidates::kMaxPositions);
+  const uint32_t bytePrice = priceOfBytes(data + position, stop - position);
+  m_cheapBytes = Matcher::onlyLongMatchesPay(bytePrice);
+  matcher.findAll(data, position, stop, end, level, bytePrice, m_candidates);
   m_bytes = data + position;
   m_passes = level == 9 ? 2 : 1;
   divide();
@@ -167,6 +174,7 @@ SymbolCounts PricedParser::foresee(const SymbolCounts& counts) const {
   constexpr uint32_t kScale = 64, kWeightOfLast = 3;
   const float weight =
       float(kScale * kWeightOfLast * std::accumulate(counts.begin(), counts.end(), 0u)) / float(m_lastTotal);
+  static_assert(uint64_t{Candidates::kRoom} * kScale * (kWeightOfLast + 1) < 1 << 23, "too much for huffmanLengths");
   SymbolCounts both;
   for (size_t s = 0; s < both.size(); s++) both[s] = kScale * counts[s] + uint32_t(weight * float(m_lastCounts[s]));
   return both;
@@ -179,7 +187,7 @@ uint32_t PricedParser::parseBlock(TokenRun& run) {
   SymbolCounts counts = foresee(block.counts);
   for (int pass = 0; pass < m_passes; pass++) {
     if (pass) count(start, block.end, counts);
-    const Prices prices(counts);
+    const Prices prices(counts, m_cheapBytes);
     cpuHas(kCpuAvx2 | kCpuBmi2) ? chooseAvx2(start, block.end, prices) : choosePlain(start, block.end, prices);
   }
   for (uint32_t i = start; i < block.end; i += m_choices[i]) {

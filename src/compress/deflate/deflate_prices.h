@@ -28,7 +28,7 @@ class PricedParser {
     float cost;
   };
   struct Prices {
-    explicit Prices(const SymbolCounts& counts);
+    Prices(const SymbolCounts& counts, bool wholeBits);
     uint32_t literals[256], lengths[kMaxMatch + 8], distances[kUsedDistances];
   };
 
@@ -44,6 +44,7 @@ class PricedParser {
   uint32_t m_lastTotal;
   Candidates m_candidates;
   const uint8_t* m_bytes;
+  bool m_cheapBytes;
   int m_passes;
   uint32_t m_numBlocks, m_nextBlock;
   Block m_blocks[kMaxBlocks];

@@ -5,7 +5,21 @@
 namespace tolvane {
 namespace {
 
-constexpr uint32_t kMaxSymbols = 512, kLongestCode = 31;
+constexpr uint32_t kMaxSymbols = 512, kLongestCode = 31, kFew = 100;
+
+// Few values that all differ are sorted fastest by counting for each how many are smaller, without a doubtful branch.
+void sortFew(uint32_t* values, uint32_t n) {
+  typedef uint32_t Lanes __attribute__((vector_size(16), aligned(4)));
+  constexpr uint32_t kLanes = 4;
+  uint32_t sorted[kFew + kLanes];
+  std::fill_n(values + n, kLanes, UINT32_MAX);
+  for (uint32_t i = 0; i < n; i++) {
+    Lanes smaller{};
+    for (uint32_t j = 0; j < n; j += kLanes) smaller -= Lanes(*reinterpret_cast<const Lanes*>(values + j) < values[i]);
+    sorted[smaller[0] + smaller[1] + smaller[2] + smaller[3]] = values[i];
+  }
+  std::copy_n(sorted, n, values);
+}
 
 // A leaf is count * kMaxSymbols + symbol, so that leaves sort by their counts.
 uint32_t sortedLeaves(const uint32_t* counts, uint32_t numSymbols, uint32_t* leaves) {
@@ -16,7 +30,10 @@ uint32_t sortedLeaves(const uint32_t* counts, uint32_t numSymbols, uint32_t* lea
   }
   for (uint32_t s = 0; n < 2; s++)
     if (!counts[s]) leaves[n++] = s;
-  std::sort(leaves, leaves + n);
+  if (n <= kFew)
+    sortFew(leaves, n);
+  else
+    std::sort(leaves, leaves + n);
   return n;
 }
 
@@ -41,7 +58,7 @@ void buildTree(const uint32_t* leaves, uint32_t n, uint16_t* parents) {
 }  // namespace
 
 void huffmanLengths(const uint32_t* counts, uint32_t numSymbols, uint32_t maxLength, uint8_t* lengths) {
-  uint32_t leaves[kMaxSymbols];
+  uint32_t leaves[kMaxSymbols + 4];
   uint16_t parents[kMaxSymbols], depths[kMaxSymbols];
   const uint32_t n = sortedLeaves(counts, numSymbols, leaves), root = n - 2;
   buildTree(leaves, n, parents);
