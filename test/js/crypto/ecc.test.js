@@ -36,6 +36,32 @@ for (const namedCurve of ['prime192v1', 'prime256v1', 'secp384r1', 'secp521r1', 
   });
 }
 
+// The sums of a multiplication meet equal or opposite points next to the order, and carries are rare elsewhere.
+for (const [namedCurve, order] of [
+  ['prime256v1', 'ffffffff00000000ffffffffffffffffbce6faada7179e84f3b9cac2fc632551'],
+  ['secp384r1', `${'f'.repeat(48)}c7634d81f4372ddf581a0db248b0a77aecec196accc52973`],
+  ['secp521r1', `01${'f'.repeat(63)}a51868783bf2f966b7fcc0148f709a5d03bb5c9b8899c47aebb6fb71e91386409`],
+  ['secp256k1', 'fffffffffffffffffffffffffffffffebaaedce6af48a03bbfd25e8cd0364141'],
+]) {
+  test(`${namedCurve}: points and secrets of special and random numbers are those of Node.js`, () => {
+    const n = BigInt(`0x${order}`);
+    const numbers = [1n, 2n, 3n, n / 2n, n / 2n + 1n, n - 3n, n - 2n, n - 1n];
+    for (let i = 0; i < 25; i++) numbers.push((BigInt(`0x${crypto.randomBytes(70).toString('hex')}`) % (n - 1n)) + 1n);
+    const peer = crypto.generateKeyPairSync('ec', { namedCurve }).publicKey;
+    const pointOf = ({ x, y }) => Buffer.concat([Buffer.from([4]), ...[x, y].map((c) => Buffer.from(c, 'base64url'))]);
+    const peerPoint = pointOf(peer.export({ format: 'jwk' }));
+    for (const number of numbers) {
+      const k = number.toString(16).padStart(order.length, '0');
+      const ours = must(ecc, 'GenEccKey2', namedCurve, k, 'hex');
+      const theirs = crypto.createECDH(namedCurve);
+      theirs.setPrivateKey(k, 'hex');
+      assert.deepStrictEqual(pointOf(JSON.parse(ours.GetJwk())), theirs.getPublicKey(), k);
+      assert.strictEqual(must(ecc, 'SharedSecretENC', ours, publicKeyOf(peer), 'base64'),
+        theirs.computeSecret(peerPoint, null, 'base64'), k);
+    }
+  });
+}
+
 test('keys go through their text forms', () => {
   // x begins with a zero byte on P-256.
   for (const [curve, k] of [['P-256', '017B'], ['P-384', '02'], ['P-521', '03'], ['secp256k1', '04']]) {
