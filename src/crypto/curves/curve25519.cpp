@@ -267,7 +267,7 @@ void x25519PublicKey(const uint8_t privateKey[32], uint8_t publicKey[32]) {
 static Product ladder(const Number& k, const Product& u) {
   constexpr uint32_t kA24 = 121665;
   if (hasLanes()) {
-    Number x, z;
+    Wiped<Number> x, z;
     LadderLanes::run(k, u.value(), kScalarBits, x, z);
     return Field(x) * Field(z).inverse();
   }

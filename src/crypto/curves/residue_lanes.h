@@ -224,7 +224,7 @@ class LaneTable {
 
   // The multiple for each lane's digit, and the lanes in which it has to be negated. Reads all multiples.
   TOLVANE_LANES __mmask8 pick(int round, const typename Field::Number& oddK, Entry& picked) const {
-    alignas(64) Limb index[kLanes] = {};
+    Wiped<FixedNumber<kLanes>> index;
     unsigned negative = 0;
     for (int lane = 0; lane < kLanes && round * kLanes + lane < m_windows; ++lane) {
       const OddDigit digit = digitAt<kLaneWindowBits>(oddK, round * kLanes + lane, m_windows);
@@ -232,7 +232,7 @@ class LaneTable {
       negative |= unsigned(digit.negative & 1) << lane;
     }
     const Entry* entries = m_entries + round * kCount;
-    const __m512i wanted = _mm512_load_si512(index);
+    const __m512i wanted = _mm512_loadu_si512(index.limb);
     picked = entries[0];
     for (int i = 1; i < kCount; ++i) {
       const __mmask8 lanes = _mm512_cmpeq_epi64_mask(wanted, _mm512_set1_epi64(i));
