@@ -63,6 +63,7 @@ TEST(VectorPaths, Unicode) {
                                            "\x80",
                                            "\xBF",
                                            "\xC0\x80",
+                                           "\xC1\xBF",
                                            "\xC3",
                                            "\xE2\x82",
                                            "\xE0\x9F\xBF",

@@ -15,7 +15,7 @@ namespace tolvane::binding {
 using v8::NewStringType;
 using v8::String;
 
-constexpr size_t kWorthVectors = 256;      // from this length on, our conversions are quicker than the plain ones
+constexpr size_t kWorthVectors = 256;  // from this length on, our conversions are quicker than the plain ones
 
 // V8 takes its time over objects from this size on, so it is lent such a text rather than given a copy.
 constexpr size_t kWorthLending = 1 << 17;
