@@ -12,50 +12,68 @@ namespace {
 
 struct Rows {
   Limb factor[kGroup];  // what the rows multiply by
-  Limb high[kGroup];    // the sum above the finished limbs
-  Limb carry;           // 0 or 1, above `high`
+  Limb carry;           // 0 or 1, out of the last group
+  Limb above;           // 0 or 1, out of the whole number
+  Limb groups;          // of the other number, that are still to come
   Limb inverse;         // -1/m mod 2^64
 };
-static_assert(offsetof(Rows, high) == 64 && offsetof(Rows, carry) == 128 && offsetof(Rows, inverse) == 136);
+static_assert(offsetof(Rows, carry) == 64 && offsetof(Rows, above) == 72 && offsetof(Rows, groups) == 80 &&
+              offsetof(Rows, inverse) == 88);
 
 }  // namespace
 
 // clang-format off
 
-// The sum lies in the registers r8 to r15, lowest limb first. It begins as what the group before left over, plus eight
-// limbs of t.
-#define LOAD                   \
-  "movq 64(%[rows]), %%r8\n"   \
-  "movq 72(%[rows]), %%r9\n"   \
-  "movq 80(%[rows]), %%r10\n"  \
-  "movq 88(%[rows]), %%r11\n"  \
-  "movq 96(%[rows]), %%r12\n"  \
-  "movq 104(%[rows]), %%r13\n" \
-  "movq 112(%[rows]), %%r14\n" \
-  "movq 120(%[rows]), %%r15\n" \
-  "xorl %%ecx, %%ecx\n"        \
-  "movq 128(%[rows]), %%rax\n" \
-  "negq %%rax\n"               \
-  "adcq 0(%[t]), %%r8\n"       \
-  "adcq 8(%[t]), %%r9\n"       \
-  "adcq 16(%[t]), %%r10\n"     \
-  "adcq 24(%[t]), %%r11\n"     \
-  "adcq 32(%[t]), %%r12\n"     \
-  "adcq 40(%[t]), %%r13\n"     \
-  "adcq 48(%[t]), %%r14\n"     \
-  "adcq 56(%[t]), %%r15\n"     \
-  "adcq %%rcx, %%rcx\n"        \
-  "movq %%rcx, 128(%[rows])\n"
+// The sum lies in the registers r8 to r15, lowest limb first. It begins as eight limbs of t; each further group adds its
+// own eight to what is left over above the finished limbs.
+#define BEGIN                    \
+  "movq 0(%[t]), %%r8\n"         \
+  "movq 8(%[t]), %%r9\n"         \
+  "movq 16(%[t]), %%r10\n"       \
+  "movq 24(%[t]), %%r11\n"       \
+  "movq 32(%[t]), %%r12\n"       \
+  "movq 40(%[t]), %%r13\n"       \
+  "movq 48(%[t]), %%r14\n"       \
+  "movq 56(%[t]), %%r15\n"       \
+  "movq $0, 64(%[rows])\n"
 
-#define STORE                  \
-  "movq %%r8, 64(%[rows])\n"   \
-  "movq %%r9, 72(%[rows])\n"   \
-  "movq %%r10, 80(%[rows])\n"  \
-  "movq %%r11, 88(%[rows])\n"  \
-  "movq %%r12, 96(%[rows])\n"  \
-  "movq %%r13, 104(%[rows])\n" \
-  "movq %%r14, 112(%[rows])\n" \
-  "movq %%r15, 120(%[rows])\n"
+#define NEXT                     \
+  "leaq 64(%[a]), %[a]\n"        \
+  "leaq 64(%[t]), %[t]\n"        \
+  "decq 80(%[rows])\n"           \
+  "jz 2f\n"                      \
+  "xorl %%ecx, %%ecx\n"          \
+  "movq 64(%[rows]), %%rax\n"    \
+  "negq %%rax\n"                 \
+  "adcq 0(%[t]), %%r8\n"         \
+  "adcq 8(%[t]), %%r9\n"         \
+  "adcq 16(%[t]), %%r10\n"       \
+  "adcq 24(%[t]), %%r11\n"       \
+  "adcq 32(%[t]), %%r12\n"       \
+  "adcq 40(%[t]), %%r13\n"       \
+  "adcq 48(%[t]), %%r14\n"       \
+  "adcq 56(%[t]), %%r15\n"       \
+  "adcq %%rcx, %%rcx\n"          \
+  "movq %%rcx, 64(%[rows])\n"
+
+// The rest, the carry and `above` are added to the eight limbs behind the last group.
+#define ADD_REST(at, limb)       \
+  "adcxq " at "(%[t]), %%" limb "\n" \
+  "adoxq %%rdx, %%" limb "\n"    \
+  "movq %%" limb ", " at "(%[t])\n"
+#define FINISH                   \
+  "2:\n"                         \
+  "xorl %%edx, %%edx\n"          \
+  "movq $-1, %%rax\n"            \
+  "adcxq 72(%[rows]), %%rax\n"   \
+  "movq $-1, %%rax\n"            \
+  "adoxq 64(%[rows]), %%rax\n"   /* both flags are set like their carries now */ \
+  ADD_REST("0", "r8") ADD_REST("8", "r9") ADD_REST("16", "r10") ADD_REST("24", "r11")   \
+  ADD_REST("32", "r12") ADD_REST("40", "r13") ADD_REST("48", "r14") ADD_REST("56", "r15") \
+  "movl $0, %%eax\n"             \
+  "adcxq %%rdx, %%rax\n"         \
+  "adoxq %%rdx, %%rax\n"         /* one of the two at most */ \
+  "movq %%rax, 72(%[rows])\n"
 
 #define STEP(at, low, high)            \
   "mulxq " at "(%[a]), %%rax, %%rcx\n" \
@@ -89,46 +107,34 @@ static_assert(offsetof(Rows, high) == 64 && offsetof(Rows, carry) == 128 && offs
 
 #define REDUCE_ROW(at, r0, ...)     \
   "movq %%" r0 ", %%rdx\n"          \
-  "imulq 136(%[rows]), %%rdx\n"     \
+  "imulq 88(%[rows]), %%rdx\n"     \
   "movq %%rdx, " at "(%[rows])\n"   \
   ROW("", r0, __VA_ARGS__)
 
 #define REGISTERS "rax", "rcx", "rdx", "r8", "r9", "r10", "r11", "r12", "r13", "r14", "r15", "cc", "memory"
 
-// t += a * factor, for one group of each.
-static inline void multiplyGroup(Rows& rows, const Limb* a, Limb* t) {
-  __asm__ volatile(LOAD ROWS(MULTIPLY_ROW) STORE : : [rows] "r"(&rows), [a] "r"(a), [t] "r"(t) : REGISTERS);
-}
-
-// Finds the factors with which the group of m clears that of t.
-static inline void reduceGroup(Rows& rows, const Limb* a, const Limb* t) {
-  __asm__ volatile(LOAD ROWS(REDUCE_ROW) STORE : : [rows] "r"(&rows), [a] "r"(a), [t] "r"(t) : REGISTERS);
-}
-
-// Adds high, carry and `above` (0 or 1) to the eight limbs at t, and gives the carry out of them.
-static inline Limb finishRows(const Rows& rows, Limb* t, Limb above) {
-#define FINISH(at, limb)                  \
-  "movq " at "(%[t]), %%rax\n"            \
-  "adcxq " limb "(%[rows]), %%rax\n"      \
-  "adoxq %%rdx, %%rax\n"                  \
-  "movq %%rax, " at "(%[t])\n"
-  Limb carry;
+// t += a * factor, for all groups of a, and the carry out of what lies above them.
+static inline void multiplyRows(Rows& rows, const Limb* a, Limb* t, size_t groups) {
+  rows.groups = groups;
   __asm__ volatile(
-      "xorl %%edx, %%edx\n"
-      "movq $-1, %%rax\n"
-      "adcxq %[above], %%rax\n"
-      "movq $-1, %%rax\n"
-      "adoxq 128(%[rows]), %%rax\n"  // both flags are set like their carries now
-      FINISH("0", "64") FINISH("8", "72") FINISH("16", "80") FINISH("24", "88")
-      FINISH("32", "96") FINISH("40", "104") FINISH("48", "112") FINISH("56", "120")
-      "movl $0, %%eax\n"
-      "adcxq %%rdx, %%rax\n"
-      "adoxq %%rdx, %%rax\n"  // one of the two at most
-      : "=&a"(carry)
-      : [rows] "r"(&rows), [t] "r"(t), [above] "r"(above)
-      : "rdx", "cc", "memory");
-#undef FINISH
-  return carry;
+      BEGIN
+      "1:\n"
+      ROWS(MULTIPLY_ROW) NEXT
+      "jmp 1b\n"
+      FINISH
+      : [a] "+r"(a), [t] "+r"(t) : [rows] "r"(&rows) : REGISTERS);
+}
+
+// The same with the factors that clear the lowest group of t.
+static inline void reduceRows(Rows& rows, const Limb* m, Limb* t, size_t groups) {
+  rows.groups = groups;
+  __asm__ volatile(
+      BEGIN ROWS(REDUCE_ROW)
+      "1:\n"
+      NEXT ROWS(MULTIPLY_ROW)
+      "jmp 1b\n"
+      FINISH
+      : [a] "+r"(m), [t] "+r"(t) : [rows] "r"(&rows) : REGISTERS);
 }
 
 // The products of different limbs of a group, each once: 16 limbs at t. Every row finishes two of them.
@@ -192,33 +198,39 @@ static inline void doubleAndAddSquares(const Limb* a, Limb* t, size_t groups) {
 
 // clang-format on
 
-static void beginRows(Rows& rows, const Limb* factor) {
-  memset(rows.high, 0, sizeof rows.high);
-  rows.carry = 0;
-  if (factor) memcpy(rows.factor, factor, sizeof rows.factor);
+// Adds 0 or 1 to eight limbs that have room for it.
+static inline void addCarry(Limb* t, Limb carry) {
+  __asm__ volatile(
+      "addq %[carry], 0(%[t])\n adcq $0, 8(%[t])\n adcq $0, 16(%[t])\n adcq $0, 24(%[t])\n"
+      "adcq $0, 32(%[t])\n adcq $0, 40(%[t])\n adcq $0, 48(%[t])\n adcq $0, 56(%[t])\n"
+      : : [t] "r"(t), [carry] "r"(carry) : "cc", "memory");
+}
+
+// r = mask ? a : r
+static void select(Limb* r, Limb mask, const Limb* a, size_t n) {
+  using Pair = Limb __attribute__((vector_size(16), aligned(8)));
+  for (size_t i = 0; i < n; i += 2) {
+    Pair& x = *reinterpret_cast<Pair*>(r + i);
+    x ^= (x ^ *reinterpret_cast<const Pair*>(a + i)) & Pair{mask, mask};
+  }
 }
 
 // r = t / 2^(64 n) mod m
 static void reduce(Rows& rows, Limb* r, const Limb* m, Limb inverse, size_t n, Limb* t) {
   rows.inverse = inverse;
-  Limb above = 0;
-  for (size_t i = 0; i < n; i += kGroup) {
-    beginRows(rows, nullptr);
-    reduceGroup(rows, m, t + i);
-    for (size_t j = kGroup; j < n; j += kGroup) multiplyGroup(rows, m + j, t + i + j);
-    above = finishRows(rows, t + i + n, above);
-  }
+  rows.above = 0;
+  for (size_t i = 0; i < n; i += kGroup) reduceRows(rows, m, t + i, n / kGroup);
   const Limb borrow = limbs::sub(r, t + n, m, n);
-  limbs::select(r, limbs::maskIf(borrow & (above ^ 1)), t + n, r, n);
+  select(r, limbs::maskIf(borrow & (rows.above ^ 1)), t + n, n);
 }
 
 void montgomeryMul(Limb* r, const Limb* a, const Limb* b, const Limb* m, Limb inverse, size_t n, Limb* t) {
   Rows rows;
   limbs::clear(t, 2 * n);
   for (size_t i = 0; i < n; i += kGroup) {
-    beginRows(rows, b + i);
-    for (size_t j = 0; j < n; j += kGroup) multiplyGroup(rows, a + j, t + i + j);
-    finishRows(rows, t + i + n, 0);
+    memcpy(rows.factor, b + i, sizeof rows.factor);
+    rows.above = 0;
+    multiplyRows(rows, a, t + i, n / kGroup);
   }
   reduce(rows, r, m, inverse, n, t);
 }
@@ -226,16 +238,12 @@ void montgomeryMul(Limb* r, const Limb* a, const Limb* b, const Limb* m, Limb in
 void montgomerySquare(Limb* r, const Limb* a, const Limb* m, Limb inverse, size_t n, Limb* t) {
   Rows rows;
   for (size_t i = 0; i < n; i += kGroup) crossProducts(a + i, t + 2 * i);
-  Limb above = 0;
+  rows.above = 0;
   for (size_t i = 0; i + kGroup < n; i += kGroup) {
-    beginRows(rows, a + i);
-    for (size_t j = i + kGroup; j < n; j += kGroup) multiplyGroup(rows, a + j, t + i + j);
-    above = finishRows(rows, t + i + n, above);
+    memcpy(rows.factor, a + i, sizeof rows.factor);
+    multiplyRows(rows, a + i + kGroup, t + 2 * i + kGroup, (n - i) / kGroup - 1);
   }
-  for (size_t i = 2 * n - kGroup; i < 2 * n; ++i) {
-    t[i] += above;
-    above &= limbs::maskIfZero(t[i]);
-  }
+  if (n > kGroup) addCarry(t + 2 * n - kGroup, rows.above);
   doubleAndAddSquares(a, t, n / kGroup);
   reduce(rows, r, m, inverse, n, t);
 }

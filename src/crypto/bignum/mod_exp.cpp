@@ -2,6 +2,8 @@
 
 #include <string.h>
 
+#include <type_traits>
+
 #include "core/bytes/cpu.h"
 #include "crypto/bignum/digits.h"
 #include "crypto/bignum/limbs_ifma.h"
@@ -107,19 +109,27 @@ void Montgomery::reduce(Limb* r, const Limb* wide) {
 // r = table[index]: reads the whole table, so that the memory touched tells nothing.
 static void selectEntry(Limb* r, const Limb* table, size_t entries, size_t n, Limb index) {
   using Pair = Limb __attribute__((vector_size(16), aligned(8)));
-  Limb masks[32];
-  for (size_t entry = 0; entry < entries; ++entry) masks[entry] = limbs::maskIfEqual(entry, index);
-  size_t i = 0;
-  for (; i + 2 <= n; i += 2) {
-    Pair found = {};
-    for (size_t entry = 0; entry < entries; ++entry) {
-      found |= *reinterpret_cast<const Pair*>(table + entry * n + i) & Pair{masks[entry], masks[entry]};
-    }
-    *reinterpret_cast<Pair*>(r + i) = found;
+  Pair masks[32];
+  for (size_t entry = 0; entry < entries; ++entry) {
+    const Limb mask = limbs::maskIfEqual(entry, index);
+    masks[entry] = Pair{mask, mask};
   }
+  size_t i = 0;
+  const auto take = [&]<size_t pairs>(std::integral_constant<size_t, pairs>) {
+    for (; i + 2 * pairs <= n; i += 2 * pairs) {
+      Pair found[pairs] = {};
+      for (size_t entry = 0; entry < entries; ++entry) {
+        const auto* from = reinterpret_cast<const Pair*>(table + entry * n + i);
+        _Pragma("GCC unroll 8") for (size_t k = 0; k < pairs; ++k) found[k] |= from[k] & masks[entry];
+      }
+      memcpy(r + i, found, sizeof found);
+    }
+  };
+  take(std::integral_constant<size_t, 8>());
+  take(std::integral_constant<size_t, 1>());
   if (i == n) return;
   r[i] = 0;
-  for (size_t entry = 0; entry < entries; ++entry) r[i] |= table[entry * n + i] & masks[entry];
+  for (size_t entry = 0; entry < entries; ++entry) r[i] |= table[entry * n + i] & masks[entry][0];
 }
 
 bool Montgomery::power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs) {
