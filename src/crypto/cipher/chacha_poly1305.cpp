@@ -13,7 +13,7 @@
 
 namespace tolvane {
 
-static constexpr size_t kBlockSize = 64, kLongestStart = 2048;
+static constexpr size_t kBlockSize = 64;
 
 // With these instructions the tag takes so little time that its blocks need not fill the gaps of the key stream.
 static bool tagIsFast() { return cpuHas(kCpuAvx512 | kCpuAvx512Ifma); }
@@ -31,27 +31,34 @@ static void cryptAndHash(uint32_t* state, _qxPoly1305& mac, const uint8_t* in, u
   mac.update(last, rest);
 }
 
+size_t ChaChaStart::make(uint32_t* state, size_t textLength) {
+  static constexpr uint8_t zeros[sizeof bytes] = {};
+  const size_t step = chachaStep(), taken = std::min(textLength, 2 * step - kBlockSize);
+  made = (kBlockSize + taken + step - 1) & -step;
+  state[12] = 0;
+  chachaXor(state, zeros, bytes, made);
+  state[12] = uint32_t(1 + (taken + kBlockSize - 1) / kBlockSize);
+  return taken;
+}
+
+ChaChaStart::~ChaChaStart() { explicit_bzero(bytes, made); }
+
 size_t chachaStart(uint32_t* state, _qxPoly1305& mac, const void* aad, size_t aadLength, const uint8_t* in,
                    uint8_t* out, size_t length, bool encrypting) {
-  static constexpr uint8_t zeros[kLongestStart] = {};
-  alignas(kBlockSize) uint8_t keystream[kLongestStart];
-  const size_t step = chachaStep(), taken = std::min(length, 2 * step - kBlockSize);
-  const size_t made = (kBlockSize + taken + step - 1) & -step;
-  const size_t next = tagIsFast() ? 0 : std::min(length - taken, 2 * step);
-  chachaXor(state, zeros, keystream, made);
-  state[12] = uint32_t(1 + (taken + kBlockSize - 1) / kBlockSize);
-  mac.init(keystream);
+  ChaChaStart start;
+  const size_t taken = start.make(state, length);
+  const size_t next = tagIsFast() ? 0 : std::min(length - taken, 2 * chachaStep());
+  mac.init(start.bytes);
   mac.update(aad, aadLength);
   mac.fillBlock();
-  if (encrypting) xorBytes(out, in, keystream + kBlockSize, taken);
+  if (encrypting) xorBytes(out, in, start.text(), taken);
   if (next) {
     cryptAndHash(state, mac, in + taken, out + taken, next, taken, encrypting);
     if (encrypting) mac.update(out + taken, next);
   } else {
     mac.update(encrypting ? out : in, taken);
   }
-  if (!encrypting) xorBytes(out, in, keystream + kBlockSize, taken);
-  explicit_bzero(keystream, made);
+  if (!encrypting) xorBytes(out, in, start.text(), taken);
   return taken + next;
 }
 
@@ -84,7 +91,6 @@ static void cryptPacket(const uint8_t* key, const uint8_t* nonce, const void* aa
                         uint8_t* out, size_t length, uint8_t* tag, bool encrypting) {
   uint32_t state[16];
   chachaSetKey(state, key, 32);
-  state[12] = 0;
   memcpy(state + 13, nonce, 12);
   _qxPoly1305 mac;
   const size_t n = chachaStart(state, mac, aad, aadLength, in, out, length, encrypting);

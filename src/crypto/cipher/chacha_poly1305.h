@@ -7,9 +7,19 @@ namespace tolvane {
 
 class _qxPoly1305;
 
-// The first block of the key stream is the key of the tag; the text follows in the next one. Alone that block would
-// take as long as many do, so this makes the key stream for the beginning of the text with it. Returns how much of the
-// text is done.
+// The beginning of a message's key stream: first the key of the tag, and from the next block on what the text needs.
+// Alone that first block would take as long as many do. Returns how many bytes of the text are served; the state goes
+// on behind them.
+struct ChaChaStart {
+  ~ChaChaStart();  // wipes it
+  size_t make(uint32_t* state, size_t textLength);
+  const uint8_t* text() const { return bytes + 64; }
+
+  alignas(64) uint8_t bytes[2048];
+  size_t made = 0;
+};
+
+// The first piece of the text, with what the tag needs. Returns how much of it is done.
 size_t chachaStart(uint32_t* state, _qxPoly1305& mac, const void* aad, size_t aadLength, const uint8_t* in,
                    uint8_t* out, size_t length, bool encrypting);
 // The next piece of the text.

@@ -5,6 +5,8 @@
 #include "core/bytes/byte_order.h"
 #include "core/string/cstring.h"
 #include "crypto/cipher/chacha_core.h"
+#include "crypto/cipher/chacha_poly1305.h"
+#include "crypto/cipher/modes.h"
 #include "crypto/cipher/poly1305.h"
 
 namespace tolvane {
@@ -33,17 +35,11 @@ void SshChaChaPoly::cryptLength(uint32_t number, const uint8_t* in, uint8_t* out
   chachaXor(m_length, in, out, kLengthBytes);
 }
 
-void SshChaChaPoly::makeTag(uint32_t number, const uint8_t* packet, size_t size, uint8_t* tag) {
-  uint8_t key[64] = {};
-  startAt(m_body, 0, number);
-  chachaXor(m_body, key, key, sizeof key);
-  poly1305Mac(key, packet, size, tag);
-  explicit_bzero(key, sizeof key);
-}
-
-void SshChaChaPoly::cryptBody(uint32_t number, uint8_t* packet, size_t size) {
-  startAt(m_body, 1, number);
-  chachaXor(m_body, packet + kLengthBytes, packet + kLengthBytes, size - kLengthBytes);
+// The text behind the length; `start` serves its first bytes.
+static void cryptBody(uint32_t* state, const ChaChaStart& start, size_t served, uint8_t* packet, size_t size) {
+  uint8_t* const text = packet + kLengthBytes;
+  xorBytes(text, text, start.text(), served);
+  chachaXor(state, text + served, text + served, size - kLengthBytes - served);
 }
 
 uint32_t SshChaChaPoly::packetLength(uint32_t number, const uint8_t* packet) {
@@ -54,15 +50,21 @@ uint32_t SshChaChaPoly::packetLength(uint32_t number, const uint8_t* packet) {
 
 void SshChaChaPoly::seal(uint32_t number, uint8_t* packet, size_t size) {
   cryptLength(number, packet, packet);
-  cryptBody(number, packet, size);
-  makeTag(number, packet, size, packet + size);
+  ChaChaStart start;
+  startAt(m_body, 0, number);
+  const size_t served = start.make(m_body, size - kLengthBytes);
+  cryptBody(m_body, start, served, packet, size);
+  poly1305Mac(start.bytes, packet, size, packet + size);
 }
 
 bool SshChaChaPoly::open(uint32_t number, uint8_t* packet, size_t size) {
   uint8_t tag[kTagBytes];
-  makeTag(number, packet, size, tag);
+  ChaChaStart start;
+  startAt(m_body, 0, number);
+  const size_t served = start.make(m_body, size - kLengthBytes);
+  poly1305Mac(start.bytes, packet, size, tag);
   if (!constantTimeEquals(tag, kTagBytes, packet + size, kTagBytes)) return false;
-  cryptBody(number, packet, size);
+  cryptBody(m_body, start, served, packet, size);
   return true;
 }
 

@@ -20,8 +20,6 @@ class SshChaChaPoly {
 
  private:
   void cryptLength(uint32_t number, const uint8_t* in, uint8_t* out);
-  void makeTag(uint32_t number, const uint8_t* packet, size_t size, uint8_t* tag);
-  void cryptBody(uint32_t number, uint8_t* packet, size_t size);
 
   uint32_t m_body[16] = {}, m_length[16] = {};
 };
