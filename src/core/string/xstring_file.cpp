@@ -42,7 +42,10 @@ bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) 
       return false;
     }
   }
-  return setFromDbCharset(name.c_str(), bytes, log);
+  if (setFromDbCharset(name.c_str(), bytes, log)) return true;
+  out.LogData("charset", name.c_str());
+  out.LogError("The file is not a text in this charset, or its NUL bytes make it look like UTF-16.");
+  return false;
 }
 
 static bool charsetBytes(const XString& text, const char* charset, bool withBom, DataBuffer& out) {

@@ -63,3 +63,9 @@ test('paths, names, addresses, headers and commands with a NUL fail, and say why
   assert.strictEqual(new m.Http().QuickGetStrAsync('http://127.0.0.1:1/\0x'), null);
   assert.throws(() => { new m.Http().ProxyDomain = 'a\0b'; }, TypeError);
 });
+
+test('a file whose NUL makes it look like UTF-16 is refused with a reason', () => {
+  const files = new m.FileAccess();
+  assert.strictEqual(files.ReadEntireTextFile(dir('short', 'a\0b'), 'utf-8'), null);
+  assert.match(files.LastErrorText, /look like UTF-16/);
+});
