@@ -378,6 +378,7 @@ test('a cut connection fails the call, and other threads can end it', { skip }, 
   sftp.AbortCurrent = true;
   await failed();
   sftp.BandwidthThrottleDown = 0;
+  sftp.InitializeSftp(); // the session has ended if the abort came while a request was being sent
   must(sftp, 'ResumeDownloadFileByName', 'slow.bin', dir('slow.back'));
   assert.ok(fs.readFileSync(dir('slow.back')).equals(content));
 
