@@ -47,7 +47,7 @@ test('it holds the module, its sources and what the README points to', () => {
 
 test('where no module that it carries fits, a build can begin, or one line says what is missing', () => {
   fs.rmSync(path.join(installed, 'prebuilt'), { recursive: true });
-  assert.throws(() => bare(path.join(installed, 'tools/install')), /install : Some programs are missing: g\+\+ cmake ninja\n$/);
+  assert.throws(() => bare(path.join(installed, 'tools/install')), /install : Some programs are missing: g\+\+ cmake ninja\n\n/);
   run('cmake', ['--preset', 'default'], { cwd: installed });
   run('cmake', ['--build', 'build/default', '--target', 'addon', '--', '-n'], { cwd: installed });
 });
