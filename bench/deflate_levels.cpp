@@ -117,6 +117,34 @@ void compareLevels(const std::string& name, const std::string& data) {
   }
 }
 
+// As connections send them, at the default level. Each is another one, so that no branch is learnt by heart.
+void compareShortMessages() {
+  constexpr int kLevel = TolvaneDeflate::kDefaultLevel;
+  constexpr size_t kCount = 200;
+  auto* const create = find<void*(int)>(kLibdeflate, "libdeflate_alloc_compressor");
+  auto* const compress =
+      find<size_t(void*, const void*, size_t, void*, size_t)>(kLibdeflate, "libdeflate_deflate_compress");
+  if (!create || !compress) return;
+  LogNull log;
+  const std::string text = samples::Maker(2000000).json();
+  for (const size_t size : {100, 300, 1000, 4000}) {
+    std::vector<DataBuffer> messages(kCount);
+    for (size_t i = 0; i < kCount; i++) messages[i].append(text.substr(i * text.size() / kCount, size));
+    void* const compressor = create(kLevel);
+    std::vector<uint8_t> room(2 * size + 100);
+    DataBuffer out;
+    const auto ours = [&](const DataBuffer& in) {
+      out.clear(), TolvaneDeflate::deflateDb(false, in, out, kLevel, nullptr, log);
+    };
+    const auto theirs = [&](const DataBuffer& in) {
+      compress(compressor, in.getData(), size, room.data(), room.size());
+    };
+    bench::compare(("JSON of " + std::to_string(size) + " bytes / libdeflate").c_str(), double(kCount * size),
+                   [&] { std::ranges::for_each(messages, ours); }, [&] { std::ranges::for_each(messages, theirs); },
+                   100);
+  }
+}
+
 void compareChecksums() {
   using Checksum = uint32_t(uint32_t, const void*, size_t);
   const struct {
@@ -144,5 +172,6 @@ int main(int argc, char** argv) {
   }
   if (argc > 1) return 0;
   for (const auto& [name, make] : samples::kKinds) compareLevels(name, (samples::Maker(2000000).*make)());
+  compareShortMessages();
   compareChecksums();
 }

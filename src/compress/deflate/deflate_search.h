@@ -38,20 +38,20 @@ class NoiseSample {
 #pragma GCC unroll 8
       for (uint32_t shift = 0; shift < 64; shift += 8) counts[uint8_t(eight >> shift)]++;
     }
-    uint32_t evenness = 0;
-    for (const uint32_t n : counts) evenness += n * n;
-    m_evenness = evenness;
+    uint32_t unevenness = 0;
+    for (const uint32_t n : counts) unevenness += n * n;
+    m_unevenness = unevenness;
   }
   bool isLike(const NoiseSample& other) const {
     constexpr uint32_t kTolerance = 8;  // an eighth
-    return std::max(m_evenness, other.m_evenness) - std::min(m_evenness, other.m_evenness) <
-           other.m_evenness / kTolerance;
+    return std::max(m_unevenness, other.m_unevenness) - std::min(m_unevenness, other.m_unevenness) <
+           other.m_unevenness / kTolerance;
   }
 
   uint32_t counts[kEndOfBlock] = {};
 
  private:
-  uint32_t m_evenness;
+  uint32_t m_unevenness;
 };
 
 // Adds literals as long as the input is like that noise, of which there is one sample. Only a few positions are entered
