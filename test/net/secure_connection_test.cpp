@@ -74,6 +74,19 @@ TEST(SecureConnection, NothingLeavesInTheClearAfterAFailure) {
       << call.text();
 }
 
+TEST(SecureConnection, APeerThatSendsNowAndThenStretchesNoHandshake) {
+  Secure ends(false);
+  ASSERT_TRUE(ends.server);
+  std::jthread peer([&](std::stop_token stop) {
+    say(ends.server, "\x16\x03\x03\x3F\xFF");  // the head of a long record
+    for (Call call; !stop.stop_requested() && ends.server->sendBytesChecked("x", 1, 1000, call.sp, call.log);)
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  });
+  Call call;
+  EXPECT_LT(msOf([&] { EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 200, call.sp, call.log)); }),
+            5000);
+}
+
 TEST(SecureConnection, OneReadsWhileAnotherSendsAndAThirdCloses) {
   Secure ends(true);
   ASSERT_TRUE(ends.server);

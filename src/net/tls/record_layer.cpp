@@ -35,9 +35,22 @@ void TlsProtocol::installWriteParams() { installParams(true, std::move(m_pending
 
 // A record that comes in pieces is kept until the rest arrives, in this call or a later one.
 bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
+  // A handshake has one limit as a whole, or a peer could stretch it byte by byte.
+  const auto hasTime = [&](uint32_t& waitMs) {
+    if (m_handshakeEnd == 0) return true;
+    const int64_t left = m_handshakeEnd - monotonicMs();
+    waitMs = uint32_t(std::max<int64_t>(left, 0));
+    if (left > 0) return true;
+    io.sp.clearResults();
+    io.sp.setTimedOut();
+    return false;
+  };
   const auto readUntil = [&](DataBuffer& buffer, uint32_t size, const char* failure) {
-    const uint32_t missing = size - buffer.getSize();
-    if (missing == 0 || io.endpoint.readUpTo(missing, buffer, io.timeoutMs, io.sp, io.log)) return true;
+    uint32_t waitMs = io.timeoutMs;
+    while (buffer.getSize() < size && hasTime(waitMs) &&
+           io.endpoint.readSome(size - buffer.getSize(), buffer, waitMs, io.sp, io.log))
+      continue;
+    if (buffer.getSize() == size) return true;
     if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.timeoutMs == kNoWaiting)) return false;
     io.log.LogError(failure);
     io.log.LogDataUint32("numReceived", buffer.getSize());

@@ -1,7 +1,5 @@
 #include "net/tls/tls_endpoint.h"
 
-#include <string.h>
-
 #include <algorithm>
 
 #include "core/log/refuse.h"
@@ -126,23 +124,6 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
   const bool kept = m_pending.append(out.getDataAt(before + n), got - n);
   out.shorten(got - n);
   return kept;
-}
-
-bool TlsEndpoint::readUpTo(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  for (uint32_t before = out.getSize(); n > 0; before = out.getSize()) {
-    const bool ok = readSome(n, out, timeoutMs, sp, log);
-    n -= out.getSize() - before;
-    if (!ok) return false;
-  }
-  return true;
-}
-
-bool TlsEndpoint::readIntoRaw(void* out, uint32_t& n, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  DataBuffer bytes;
-  const bool ok = readUpTo(n, bytes, timeoutMs, sp, log);
-  n = bytes.getSize();
-  if (n != 0) memcpy(out, bytes.getData(), n);
-  return ok;
 }
 
 bool TlsEndpoint::readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {

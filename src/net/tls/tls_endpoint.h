@@ -41,10 +41,6 @@ class TlsEndpoint {
   bool sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log);
 
   // ---- reading ----
-  // Exactly n bytes, appended, or a failure. What came before it is appended too.
-  bool readUpTo(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  // The same to memory; n becomes what came.
-  bool readIntoRaw(void* out, uint32_t& n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   // What one receive brings, maxBytes at most. Appended.
   bool readSome(uint32_t maxBytes, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);  // appends all up to the next LF

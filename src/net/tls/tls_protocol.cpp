@@ -37,7 +37,10 @@ void TlsProtocol::ReadingScope::reset() {
 
 TlsHandshakeScope::TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, TlsIo& io)
     : m_protocol(protocol), m_io(io), m_reading(protocol, io), m_writing(protocol.m_writeTurn, io) {
-  if (*this) protocol.m_renegotiating = renegotiating;
+  if (*this) {
+    protocol.m_renegotiating = renegotiating;
+    if (io.timeoutMs && io.timeoutMs != kNoWaiting) protocol.m_handshakeEnd = monotonicMs() + io.timeoutMs;
+  }
   if (!io.sp.m_monitor) return;
   m_suppressPercent = io.sp.m_monitor->m_suppressPercent;
   io.sp.m_monitor->m_suppressPercent = true;
@@ -45,7 +48,9 @@ TlsHandshakeScope::TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, 
 
 TlsHandshakeScope::~TlsHandshakeScope() {
   if (m_io.sp.m_monitor) m_io.sp.m_monitor->m_suppressPercent = m_suppressPercent;
-  if (*this) m_protocol.m_renegotiating = false;
+  if (!*this) return;
+  m_protocol.m_renegotiating = false;
+  m_protocol.m_handshakeEnd = 0;
 }
 
 // --- The end of a connection ----------------------------------------------------------------------------------------

@@ -61,7 +61,7 @@ enum TlsAlertDescription : uint32_t {
 // The road to the peer and the limits of one call. Every function that talks to the peer gets it.
 struct TlsIo {
   TlsEndpoint& endpoint;
-  uint32_t timeoutMs;  // the longest wait for one read or write; 0: no limit
+  uint32_t timeoutMs;  // the longest wait for one read or write, and for a handshake as a whole; 0: no limit
   SocketParams& sp;
   LogBase& log;
 };
@@ -332,6 +332,8 @@ class TlsProtocol : public TolvaneObject {
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
 
   // Of the thread that reads.
+  int64_t m_handshakeEnd =
+      0;  // when the handshake that runs has taken too long, however busily the peer sends; 0: never
   DataBuffer m_recordHeader;  // a record may come in pieces, with calls that time out between them
   TlsRawRecord m_rawRecord;
   DataBuffer m_partialHandshake;          // the begin of a message that goes on in the next record
