@@ -87,6 +87,7 @@ bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
   if (!isOneLine(line, log)) return false;
   if (!dropUnaskedReplies(sp, log)) return false;
   const std::string shown = maskCommand(line, "****");
+  m_sentSecret.note(line, shown != line);
   record(shown);
   if (log.m_verboseLogging) log.LogData("cmdSent", shown.c_str());
   if (sp.m_monitor) sp.m_monitor->progressInfo("FtpCmdSent", shown.c_str());
@@ -127,6 +128,7 @@ bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
     const FtpReply::State state = reply.addLine(all.substr(start, end - start));
     start = looked = end + 1;
     if (state == FtpReply::State::Unfinished) continue;
+    m_sentSecret.hideIn(reply.text);
     record(reply.text);
     if (log.m_verboseLogging) log.LogData("replyReceived", reply.text.c_str());
     if (sp.m_monitor) sp.m_monitor->progressInfo("FtpReply", reply.text.c_str());

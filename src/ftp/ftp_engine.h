@@ -19,6 +19,7 @@
 #include "ftp/ftp_entry.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
+#include "net/login/sent_secret.h"
 #include "net/tls/tls_session_info.h"
 
 namespace tolvane {
@@ -76,6 +77,7 @@ class _qxFtp2 {
   // ---- records ----
   StringBuffer m_sessionLog;
   FtpReply m_greeting, m_lastReply;
+  SentSecret m_sentSecret;
   bool m_connectVerified = false, m_loginVerified = false, m_partialTransfer = false;
   std::atomic<uint64_t> m_bytesReceived{0}, m_bytesSent{0};  // of the current or last transfer; read without the lock
   uint32_t m_downloadRate = 0, m_uploadRate = 0;             // bytes per second of the last one

@@ -46,6 +46,7 @@ bool _qxImap::loginImap(const XString& login, XString& password, ImapResultSet& 
   line.appendChar(' ');
   appendQuoted(secret.view(), line);
   line.appendCRLF();
+  m_sentSecret.set(secret.view());
   if (!sendCommand(line.view(), log, sp)) return refuse("Failed to send LOGIN command", log);
   tellSent(tag + " LOGIN ...", log, sp);
   return getCompleteResponse(tag, answer.getArray(), log, sp);
@@ -107,6 +108,7 @@ class _qxImap::Authenticate {
   bool send(StringBuffer& line, const std::string& shown) {
     ++m_step;
     m_imap.sessionLogRequest(shown + "\r\n");
+    m_imap.m_sentSecret.note(line.view(), shown != line.view());
     line.appendCRLF();
     if (!m_imap.sendCommand(line.view(), m_log, m_sp)) return failed();
     m_imap.tellSent(shown, m_log, m_sp);

@@ -83,6 +83,7 @@ bool _qxImap::beginCommand(const char* keyword, std::string_view text, const cha
     return refuse("An argument of an IMAP command may not have several lines.", "ImapCommand", m_lastCommand, log);
   if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
   line.append("\r\n");
+  m_sentSecret.set({});
   sessionLogRequest(line);
   if (!sendCommand(line, log, sp)) {
     log.LogError(sendError);
@@ -128,6 +129,7 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, Lo
   if (withNulls) command.remove_prefix(kMarker.size());
   line.append(" ").append(command);
   const std::string shown = withoutLogin(line);
+  m_sentSecret.note(line, shown != line);
   m_lastCommand.setString(withNulls ? std::string(shown).insert(sizeof m_tag, kMarker) : shown);
   sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
   for (size_t p = 0; withNulls && (p = line.find(kNull, p)) != line.npos; ++p) line.replace(p, kNull.size(), 1, '\0');
@@ -151,7 +153,10 @@ bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapL
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
   ImapReader reader(*socket, m_readTimeoutMs, sp, log);
-  if (reader.readAnswer(out, apart)) return true;
+  if (reader.readAnswer(out, apart)) {
+    m_sentSecret.hideIn(out);
+    return true;
+  }
   if (reader.failure) log.LogError(reader.failure);
   if (!sp.isTimeoutOnly() || sp.m_logTimeout) {
     sp.logSocketResults("getImapResponseLine", log);

@@ -15,6 +15,7 @@
 #include "mail/imap/imap_summary.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
+#include "net/login/sent_secret.h"
 
 namespace tolvane {
 
@@ -203,6 +204,7 @@ class _qxImap {
 
   Ref<Socket2> m_socket;  // may be none
   char m_tag[5] = "aaaa";
+  SentSecret m_sentSecret;
   std::string m_idleTag;
   bool m_loginDisabled = false;  // as the greeting said
 };

@@ -24,6 +24,7 @@
 #include "core/lists/text_map.h"
 #include "core/string/xstring.h"
 #include "net/connection/socket2.h"
+#include "net/login/sent_secret.h"
 
 namespace tolvane {
 
@@ -155,6 +156,7 @@ class Pop3 {
   uint32_t m_numLogins = 0;
   bool m_inTransaction = false;
   bool m_loginIsAsked = false;  // by the last reply: the next line is a secret
+  SentSecret m_sentSecret;
   Mailbox m_mailbox;
   Direction m_lastRecorded = kNone;
 };

@@ -80,6 +80,7 @@ bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
     return loseStep("Failed to send command", log);  // nobody knows how much has arrived
   }
   m_loginIsAsked = false;
+  m_sentSecret.note(line, shown != bytes.view());
   m_sessionLog.append("> ").append(shown);
   record(kSending, shown == bytes.view() ? shown : "\r\n(sending password...)\r\n");
   noteLine("PopCmdSent", shown, sp, log);
@@ -95,6 +96,7 @@ bool Pop3::readReply(std::string& reply, SocketParams& sp, LogBase& log, Expect 
     sp.logSocketResults("pop3_getResponse1", log);
     return loseStep("Failed to receive 1st line of response from POP3 server", log);
   }
+  m_sentSecret.hideIn(reply);
   m_sessionLog.append("< ").append(reply);
   record(kReceived, reply);
   noteLine("PopCmdResp", reply, sp, log);

@@ -22,6 +22,7 @@
 #include "core/bytes/secure_data.h"
 #include "core/string/xstring.h"
 #include "net/connection/socket2.h"
+#include "net/login/sent_secret.h"
 
 namespace tolvane {
 
@@ -190,6 +191,7 @@ class SmtpConnImpl {
   Extensions m_server;
   bool m_authenticated = false;
   bool m_loginIsAsked = false;  // by the last reply to a raw command
+  SentSecret m_sentSecret;
   int64_t m_lastActivityMs = 0;
 };
 

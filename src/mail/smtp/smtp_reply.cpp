@@ -102,6 +102,7 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
   const UncountedBytes uncounted(sp.m_monitor);
   const bool sent = connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log);
   if (!sent) noteFailure(sp);
+  m_sentSecret.note(bytes, logged != bytes);
   const char* const tag = sent ? "SmtpCmdSent" : "SmtpCmdSendFailed";
   while (!logged.empty()) {
     const size_t n = std::min(logged.find("\r\n"), logged.size());
@@ -137,6 +138,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
       closeQuietly();
       return false;
     }
+    m_sentSecret.hideIn(line);
     m_sessionLog += line;
     if (sp.m_monitor) sp.m_monitor->progressInfo("SmtpCmdResp", line.c_str());
     if (log.m_verboseLogging || line[0] >= '4') log.LogDataSbTrimEnd("SmtpCmdResp", StringBuffer(line));
