@@ -1,6 +1,7 @@
 // E-mails: everything that is read from one, answers and copies of it, and what is written of it.
 #include "core/log/log_base.h"
 #include "fuzz.h"
+#include "mail/bounce/bounce_check.h"
 #include "mail/message/email2.h"
 #include "pki/certstore/system_certs.h"
 
@@ -64,4 +65,15 @@ FUZZ(email, const uint8_t* data, size_t size) {
   email->dropRelatedItems();
   email->setHeaderField("Content-Type", std::string(text.substr(0, 100)).c_str(), false, log);
   for (Email2* each : {email.get(), answer.get(), page.get()}) each->assembleMimeBodyDb(mime, "QXX-", log);
+}
+
+// Whom a bounce is about is somebody whom it names.
+FUZZ(bounce, const uint8_t* data, size_t size) {
+  const std::string_view text(reinterpret_cast<const char*>(data), size);
+  LogNull log;
+  const Ref<_qxEmailCommon> common(new _qxEmailCommon);
+  const Ref<SystemCerts> certs(new SystemCerts);
+  const Email2::Part email = Email2::createFromMimeText(*common, text, true, *certs, log);
+  BounceCheck check(*email, *certs, log);
+  if (!*bounceTypeDescription(check.checkEmailInner()) || check.address().size() > 4 * size) abort();
 }

@@ -2,9 +2,12 @@
 // line to the next request.
 #include <cstdlib>
 
+#include "core/classes/cls_bin_data.h"
 #include "core/log/log_base.h"
 #include "core/log/mask.h"
+#include "docs/json/cls_json_object.h"
 #include "fuzz.h"
+#include "http/client/cls_http.h"
 #include "http/client/http_body_text.h"
 #include "http/client/http_control.h"
 #include "http/client/http_reader.h"
@@ -13,6 +16,7 @@
 #include "http/message/http_request_model.h"
 #include "http/message/http_result.h"
 #include "http/message/url_object.h"
+#include "http/streams/cls_server_sent_event.h"
 #include "io/read_until_match.h"
 #include "net/connection/cls_tcp.h"
 
@@ -125,4 +129,25 @@ std::string readAnswers(std::string_view bytes, size_t piece) {
 FUZZ(http_answers, const uint8_t* data, size_t size) {
   const std::string_view bytes = textOf(data, size);
   require(readAnswers(bytes, bytes.size()) == readAnswers(bytes, 1 + size % 17));
+}
+
+FUZZ(server_sent_event, const uint8_t* data, size_t size) {
+  static ClsServerSentEvent* const event = ClsServerSentEvent::createNew();
+  XString text, out;
+  text.setFromUtf8N(reinterpret_cast<const char*>(data), size);
+  event->LoadEvent(text);
+  event->get_Data(out);
+  require(out.getSizeUtf8() <= 2 * text.getSizeUtf8() + 2 && event->get_Retry() >= 0);
+}
+
+// What authorities answer: about certificates, and with time stamps. Nobody has signed these.
+FUZZ(certificate_status, const uint8_t* data, size_t size) {
+  static ClsHttp* const http = ClsHttp::createNew();
+  static ClsBinData* const reply = ClsBinData::createNew();
+  static ClsJsonObject* const out = ClsJsonObject::createNew();
+  DataBuffer bytes;
+  bytes.append(data, size);
+  reply->takeBytes(bytes);
+  http->ParseOcspReply(reply, out);
+  http->VerifyTimestampReply(reply, nullptr);
 }

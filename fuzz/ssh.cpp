@@ -5,6 +5,8 @@
 #include "core/log/log_base.h"
 #include "crypto/keys/ssh_wire.h"
 #include "fuzz.h"
+#include "ssh/client/socks_server.h"
+#include "ssh/client/terminal_text.h"
 #include "ssh/transport/channels.h"
 #include "ssh/transport/engine.h"
 #include "ssh/transport/userauth.h"
@@ -109,4 +111,35 @@ FUZZ(ssh_compressed, const uint8_t* data, size_t size) {
     if (!decompressor.add(packed, out)) return;
     if (out.getSize() > kSshMaxPacket) abort();
   }
+}
+
+// The client of a tunnel. It can say all at once, or byte by byte.
+FUZZ(socks_request, const uint8_t* data, size_t size) {
+  if (size == 0) return;
+  const bool hasLogin = data[0] & 1;
+  const auto ask = [&](size_t piece) {
+    SocksServer server(hasLogin ? "joe" : "", hasLogin ? "Secret1" : "");
+    DataBuffer received, answer;
+    auto step = SocksServer::Step::NeedsMore;
+    for (size_t at = 1; at < size && step == SocksServer::Step::NeedsMore; at += piece) {
+      received.append(data + at, uint32_t(std::min(piece, size - at)));
+      step = server.feed(received, answer);
+    }
+    return std::to_string(int(step)) + " " + server.host() + " " + std::to_string(server.port()) +
+           std::string(answer.view());
+  };
+  if (ask(size) != ask(1)) abort();
+}
+
+// What a program writes to its terminal.
+FUZZ(terminal, const uint8_t* data, size_t size) {
+  const std::string_view bytes(reinterpret_cast<const char*>(data), size);
+  for (const int codePage : {65001, 932, 1252}) {
+    if (sizeOfWholeText(codePage, bytes) > size) abort();
+  }
+  StringBuffer text;
+  text.append(bytes);
+  removeEscapeSequences(text);
+  replaceCarets(text);
+  if (text.getSize() > size) abort();
 }

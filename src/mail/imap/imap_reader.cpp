@@ -32,6 +32,15 @@ static std::string_view announcedSize(std::string_view line) {
   return std::all_of(digits.begin() + sign, digits.end(), isAsciiDigit) ? digits : std::string_view();
 }
 
+// With the NUL bytes at its end, which would otherwise take those before them along.
+static bool appendExactly(std::string_view bytes, StringBuffer& out) {
+  char* const room = out.getAppendPtr(bytes.size());
+  if (!room) return false;
+  memcpy(room, bytes.data(), bytes.size());
+  out.addToSize(uint32_t(bytes.size()));
+  return true;
+}
+
 bool ImapReader::readAnswer(StringBuffer& out, ImapLiterals* apart) {
   out.clearKeepCapacity();
   if (!appendLine(out, m_firstTimeoutMs)) return false;
@@ -59,7 +68,7 @@ bool ImapReader::appendLine(StringBuffer& out, uint32_t timeoutMs) {
       if (std::min(end, bytes.size()) > kMaxLine) return fail("The IMAP server has sent a line without an end.");
       if (end != bytes.npos) {
         const bool doubled = end > 0 && bytes[end - 1] == '\r';  // CR CR LF
-        const bool ok = out.append(bytes.substr(0, end - doubled)) && out.appendCRLF();
+        const bool ok = appendExactly(bytes.substr(0, end - doubled), out) && out.appendCRLF();
         waiting->addToViewIdx(uint32_t(end + 2));
         return ok || fail("Out of memory.");
       }
@@ -82,19 +91,15 @@ bool ImapReader::receive(uint32_t timeoutMs) {
 bool ImapReader::appendLiteral(uint32_t n, StringBuffer& out, ImapLiterals* apart) {
   if (!apart && n > UINT32_MAX - out.getSize() - 2) return fail("The IMAP server has sent too long an answer.");
   DataBuffer own;
-  DataBuffer& bytes = apart ? apart->emplace_back(out.getSize()).bytes : own;
+  if (apart) apart->emplace_back().offset = out.getSize();
+  DataBuffer& bytes = apart ? apart->back().bytes : own;
   while (n > 0) {
     const uint32_t part = std::min(n, std::max(bytes.getSize(), kMaxReserved));
     bytes.ensureBuffer(size_t(bytes.getSize()) + part + std::min(part, kLiteralReadSize) + 1);
     if (!m_source.readNBytesDb(part, bytes, std::min(part, kLiteralReadSize), m_timeoutMs, m_io, m_log)) return false;
     n -= part;
   }
-  if (apart || own.isEmpty()) return true;
-  char* const room = out.getAppendPtr(own.getSize());  // NUL bytes stay
-  if (!room) return fail("Out of memory.");
-  memcpy(room, own.getData(), own.getSize());
-  out.addToSize(own.getSize());
-  return true;
+  return apart || own.isEmpty() || appendExactly(own.view(), out) || fail("Out of memory.");
 }
 
 }  // namespace tolvane
