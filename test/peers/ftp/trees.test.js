@@ -23,7 +23,7 @@ const write = (root, files) => {
   return root;
 };
 const read = (root) => Object.fromEntries(fs.readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  .map((entry) => [path.relative(root, path.join(entry.parentPath, entry.name)), fs.readFileSync(path.join(entry.path, entry.name), 'utf8')]).sort());
+  .map((entry) => [path.relative(root, path.join(entry.parentPath, entry.name)), fs.readFileSync(path.join(entry.parentPath, entry.name), 'utf8')]).sort());
 const synced = (ftp) => ftp.SyncedFiles.split('\r\n').filter(Boolean).sort();
 const old = new Date('2020-01-02T03:04:05Z');
 
