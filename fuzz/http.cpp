@@ -45,7 +45,7 @@ FUZZ(url, const uint8_t* data, size_t size) {
   UrlObject::combineUrl(text.substr(0, cut), cut == text.npos ? "" : text.substr(cut + 1), target);
   UrlObject::getBaseDomain(text, target);
   url.loadUrl(text, log);
-  require(url.m_path.beginsWith("/"));
+  require(url.m_path.beginsWith("/") || url.m_host.isEmpty());  // a path with a drive letter has no host
 
   _qxHttpRequest request;
   request.setFromUrl(text, true);

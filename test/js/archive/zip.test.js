@@ -410,7 +410,7 @@ test('folders that are missing, hidden or empty', () => {
   assert.deepStrictEqual(names(zip), ['a.txt', 'sub', 'sub/c.txt']);
 });
 
-test('archives that nobody closed are given back with their memory and handles', () => {
+test('archives that nobody closed are given back with their memory and handles', { skip: process.env.LD_PRELOAD && 'a sanitizer needs more of both' }, () => {
   const file = dir('small.zip', bytesOf({ a: 'x', 'd/': '' }));
   const script = `
     const { Zip } = require(${JSON.stringify(path.resolve(__dirname, '../../..'))});
