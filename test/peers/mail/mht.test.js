@@ -4,7 +4,6 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
 const zlib = require('node:zlib');
-const { spawnSync } = require('node:child_process');
 const { tolvane, scratch, run, must } = require('../../support');
 
 const dir = scratch();
@@ -22,7 +21,12 @@ print([(p.get_content_type(), p.get_filename(), p.defects) for p in m.walk()], '
     "[('multipart/related', None, []), ('text/html', None, []), ('image/gif', 'ä b.gif', [])] True");
 });
 
-const hasBrowser = spawnSync('chromium', ['--version']).status === 0;
+let hasBrowser = true;
+try {
+  run('chromium', ['--version']);
+} catch {
+  hasBrowser = false;
+}
 test('Chromium shows the picture', { skip: !hasBrowser && 'there is no chromium' }, () => {
   const shot = dir('shot.png');
   run('chromium', ['--headless', '--no-sandbox', '--window-size=100,100', `--screenshot=${shot}`, `file://${archive}`]);
