@@ -6,6 +6,7 @@ const http = require('node:http');
 const net = require('node:net');
 const { test } = require('node:test');
 const { tolvane, must, run, lacks, freePort } = require('../../support');
+const { environmentFor } = require('../../servers');
 const { SshTunnel, Ssh } = tolvane;
 
 const skip = lacks('sshd') || lacks('dropbear');
@@ -64,7 +65,7 @@ test('a SOCKS proxy for curl', { skip }, async (t) => {
   const open = openTunnel(t, port, { DynamicPortForwarding: true });
   const locked = openTunnel(t, port, { DynamicPortForwarding: true, InboundSocksUsername: 'ann', InboundSocksPassword: 'pw' });
   const curl = (...args) => new Promise((resolve) => {
-    execFile('curl', ['-sS', '--max-time', '20', ...args], (error, stdout) => resolve(error ? error.code : stdout));
+    execFile('curl', ['-sS', '--max-time', '20', ...args], { env: environmentFor('curl') }, (error, stdout) => resolve(error ? error.code : stdout));
   });
   const [page, answer] = [`http://localhost:${web}/page`, 'you asked for /page'];
   const at = (tunnel) => `127.0.0.1:${tunnel.ListenPort}`;
