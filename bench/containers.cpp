@@ -1,13 +1,10 @@
 // The containers beside those of the standard library.
-#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "bench.h"
-#include "core/lists/arrays.h"
 #include "core/lists/hash_map.h"
-#include "core/string/string_buffer.h"
 #include "core/lists/string_table.h"
 
 using namespace tolvane;
@@ -29,22 +26,6 @@ int main() {
         for (auto& key : keys) bench::keep(map.find(key)->second);
       },
       3);
-
-  ExtPtrArraySb texts;
-  texts.ownsObjects = true;
-  for (size_t i = 0; i < 100000; ++i) texts.appendString(keys[i].c_str());
-  bench::compare(
-      "sort 100,000 texts / stable_sort", 0,
-      [&] {
-        ExtPtrArraySb copy;
-        for (int i = 0; i < texts.getSize(); ++i) copy.appendSb(texts.sbAt(i));
-        copy.sortStrings(true);
-      },
-      [&] {
-        std::vector<const std::string*> copy;
-        for (size_t i = 0; i < 100000; ++i) copy.push_back(&keys[i]);
-        std::stable_sort(copy.begin(), copy.end(), [](auto* a, auto* b) { return *a < *b; });
-      });
 
   std::string lines;
   for (auto& key : keys) lines += key + "\r\n";

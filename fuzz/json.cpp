@@ -1,7 +1,7 @@
 // JSON text, and paths and events that edit a document.
 #include <cstdlib>
-#include <utility>
 
+#include "core/object/ref.h"
 #include "docs/json/cls_json_object.h"
 #include "fuzz.h"
 
@@ -9,27 +9,25 @@ using namespace tolvane;
 
 // What was written once is read and written to the same text again.
 FUZZ(json, const uint8_t* data, size_t size) {
-  PublicObjectOwner<ClsJsonObject> json;
-  json.m_obj = ClsJsonObject::createNewCls();
+  const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
   LogNull log;
   StringBuffer first, second;
-  json.m_obj->loadJson({reinterpret_cast<const char*>(data), size}, log);
-  if (!json.m_obj->emitToSb(first, log)) return;
-  if (!json.m_obj->loadJson(first.view(), log) || !json.m_obj->emitToSb(second, log)) abort();
+  json->loadJson({reinterpret_cast<const char*>(data), size}, log);
+  if (!json->emitToSb(first, log)) return;
+  if (!json->loadJson(first.view(), log) || !json->emitToSb(second, log)) abort();
   if (first.view() != second.view()) abort();
 }
 
 // Each line is a letter for the operation and its argument. One handle stays on the root, another wanders.
 FUZZ(json_edit, const uint8_t* data, size_t size) {
-  PublicObjectOwner<ClsJsonObject> root, other;
-  root.m_obj = ClsJsonObject::createNewCls();
-  other.m_obj = root.m_obj->GetDocRoot();
+  const auto root = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
+  auto other = Ref<ClsJsonObject>::adopt(root->GetDocRoot());
   XString argument, out;
   for (std::string_view rest(reinterpret_cast<const char*>(data), size); !rest.empty();) {
     const std::string_view line = rest.substr(0, rest.find('\n', 1));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     argument.setFromUtf8N(line.data() + 1, line.size() - 1);
-    ClsJsonObject& json = line[0] & 0x20 ? *root.m_obj : *other.m_obj;  // small letters, capitals
+    ClsJsonObject& json = line[0] & 0x20 ? *root : *other;  // small letters, capitals
     LogNull log;
     switch (line[0] | 0x20) {
       case 'l':
@@ -48,12 +46,12 @@ FUZZ(json_edit, const uint8_t* data, size_t size) {
         json.FirebaseApplyEvent(XString(line.size() % 2 ? "put" : "patch"), argument);
         break;
       case 'o':
-        if (ClsJsonObject* found = json.ObjectOf(argument)) std::exchange(other.m_obj, found)->decRefCount();
+        if (ClsJsonObject* found = json.ObjectOf(argument)) other = Ref<ClsJsonObject>::adopt(found);
         break;
       default:
         json.StringOf(argument, out);
     }
   }
-  root.m_obj->Emit(out);
-  other.m_obj->Emit(out);
+  root->Emit(out);
+  other->Emit(out);
 }

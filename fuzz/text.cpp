@@ -9,6 +9,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
 #include "core/lists/pairs.h"
+#include "core/string/fields.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 #include "fuzz.h"
@@ -101,7 +102,6 @@ FUZZ(text_editing, const uint8_t* data, size_t size) {
   const char* const mark = word.getUtf8();
   const std::function<void(XString&)> edits[] = {
       &XString::entityDecode,
-      &XString::encodeXmlSpecial,
       &XString::toUpperCase,
       &XString::toCRLF,
       [&](XString& text) { text.shortenNumChars(uint32_t(line.size())); },
@@ -110,14 +110,12 @@ FUZZ(text_editing, const uint8_t* data, size_t size) {
       [&](XString& text) { text.replaceWholeWordCp(word, word, 1252); },
       [&](XString& text) { text.replaceInSectionsUtf8("<", ">", mark, "&"); },
       [&](XString& text) { text.getUtf8Sb_rw().replaceAllNoCase(mark, "long enough"); },
-      [&](XString& text) { text.getUtf8Sb_rw().setNthField(2, *mark, true, true, word.getUtf8Sb()); },
-      [&](XString& text) { text.getUtf8Sb_rw().removeNthField(1, *mark, true, true); },
+      [&](XString& text) { FieldsBetween{{mark, 1}, true, true}.set(text.getUtf8Sb_rw(), 2, word.getUtf8Sb()); },
       [&](XString& text) { _qxParamSet().loadUrlEncodedPairs(text.getUtf8Sb(), true); },
       [&](XString& text) {
         ExtPtrArraySb parts;
         parts.ownsObjects = true;
-        text.getUtf8Sb().tokenize(parts, mark);
-        text.getUtf8Sb().splitLines(parts, true, true);
+        text.getUtf8Sb().split(parts, *mark, true, true);
       }};
   for (const auto& edit : edits) {
     XString text;

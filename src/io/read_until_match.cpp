@@ -175,7 +175,8 @@ bool ReadUntilMatchSrc::readToEndToStream(ClsStream& stream, uint32_t readSize, 
     const bool received = receive(piece, readSize, timeoutMs, ended, io, log);
     ended |= piece.isEmpty();
     if (!passOn(piece, stream, io, log)) return false;
-    if (!received) return !io.checkAborted(log) && !io.isTimedOut();  // else the peer has closed the connection
+    const bool timedOut = io.isSocketParams() && static_cast<SocketParams&>(io).m_timedOut;
+    if (!received) return !io.checkAborted(log) && !timedOut;  // else the peer has closed the connection
     if (ended) return true;
   }
 }

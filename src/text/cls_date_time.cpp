@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/call/light_frame.h"
+#include "core/object/ref.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/cls_dt_obj.h"
@@ -104,9 +105,8 @@ ClsDtObj* ClsDateTime::GetDtObj(bool local) {
 }
 
 bool ClsDateTime::Serialize(XString& out) {
-  PublicObjectOwner<ClsDtObj> fields;
-  fields.m_obj = GetDtObj(false);
-  return fields.m_obj && fields.m_obj->Serialize(out);
+  const auto fields = Ref<ClsDtObj>::adopt(GetDtObj(false));
+  return fields && fields->Serialize(out);
 }
 
 // ---- setting ----
@@ -188,9 +188,8 @@ bool ClsDateTime::SetFromUnixTime64(bool local, int64_t seconds) {
 }
 
 bool ClsDateTime::DeSerialize(const XString& text) {
-  PublicObjectOwner<ClsDtObj> fields;
-  fields.m_obj = ClsDtObj::createNew();
-  return fields.m_obj && fields.m_obj->DeSerialize(text) && SetFromDtObj(fields.m_obj);
+  const auto fields = Ref<ClsDtObj>::adopt(ClsDtObj::createNew());
+  return fields && fields->DeSerialize(text) && SetFromDtObj(fields.get());
 }
 
 // ---- arithmetic ----

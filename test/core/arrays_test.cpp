@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
+#include <algorithm>
+#include <vector>
 
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
@@ -19,24 +20,15 @@ struct Watched : TolvaneObject {
 
 TEST(ExtPtrArray, InsertsAndRemoves) {
   ExtPtrArray list;
-  TolvaneInt a(1), b(2), c(3);
+  TolvaneObject a, b, c;
   EXPECT_TRUE(list.insertAt(-3, &b));
   EXPECT_TRUE(list.insertAt(0, &a));
   EXPECT_TRUE(list.insertAt(99, &c));
-  EXPECT_TRUE(list.setAt(5, &a));
-  EXPECT_EQ(list.getSize(), 6);
-  EXPECT_EQ(list.elementAt(1), &b);
-  EXPECT_EQ(list.elementAt(4), nullptr);
-  EXPECT_EQ(list.pop(), &a);
-  list.trimTrailingNulls();
   EXPECT_EQ(list.getSize(), 3);
-  EXPECT_TRUE(list.swap(0, 2));
-  EXPECT_FALSE(list.swap(0, 3));
-  EXPECT_TRUE(list.swap(7, 7));
-  EXPECT_EQ(list.removeAt(0), &c);
-  list.removeFirstN(1);
-  EXPECT_EQ(list.lastElement(), &a);
-  EXPECT_FALSE(list.setAt(-1, &a));
+  EXPECT_EQ(list.elementAt(1), &b);
+  EXPECT_EQ(list.removeAt(0), &a);
+  EXPECT_EQ(list.removeAt(0), &b);
+  EXPECT_EQ(list.lastElement(), &c);
   for (int index : {-1, 1}) {
     EXPECT_EQ(list.elementAt(index), nullptr);
     EXPECT_EQ(list.removeAt(index), nullptr);
@@ -51,11 +43,6 @@ TEST(ExtPtrArray, DeletesOnlyWhatItOwns) {
     owner.ownsObjects = true;
     owner.appendObject(new Watched(alive));
     owner.appendObject(nullptr);
-    ExtPtrArray all;
-    all.ownsObjects = true;
-    EXPECT_TRUE(all.moveAllFrom(owner));
-    EXPECT_EQ(owner.getSize(), 0);
-    EXPECT_EQ(all.getSize(), 1);
     borrower.ownsObjects = borrower.borrowed = true;
     borrower.appendObject(&lent);
     borrower.deleteAll();
@@ -71,23 +58,13 @@ std::string joined(const ExtPtrArraySb& list) {
   return text.getUtf8();
 }
 
-TEST(ExtPtrArraySb, SplitsSortsAndFinds) {
+TEST(ExtPtrArraySb, SplitsAndFinds) {
   ExtPtrArraySb list;
   list.ownsObjects = true;
   EXPECT_TRUE(list.splitAndAppend("ab--B----a--abc", "--"));
   EXPECT_EQ(joined(list), "ab,B,a,abc");
-  list.sortStrings(true);
-  EXPECT_EQ(joined(list), "B,a,ab,abc");
-  list.sortStrings(false);
-  EXPECT_EQ(joined(list), "abc,ab,a,B");
   EXPECT_TRUE(list.containsStr("AB", true));
   EXPECT_FALSE(list.containsStr("AB", false));
-  EXPECT_TRUE(list.containsSubstring("bc", false));
-  EXPECT_FALSE(list.containsSubstring("bd", true));
-  XString last;
-  EXPECT_TRUE(list.popToXString(last));
-  EXPECT_STREQ(last.getUtf8(), "B");
-  EXPECT_EQ(list.getSize(), 3);
 }
 
 TEST(Sort, KeepsTheOrderOfEqualElements) {
@@ -106,75 +83,18 @@ TEST(Sort, KeepsTheOrderOfEqualElements) {
   EXPECT_EQ(values, expected);
 }
 
-struct Shared : RefCountedObject {
-  explicit Shared(std::atomic<int>& alive) : m_alive(alive) { ++m_alive; }
-  ~Shared() override { --m_alive; }
-  std::atomic<int>& m_alive;
-};
-
-TEST(ExtPtrArrayRc, HoldsOneReferenceForEachElement) {
-  std::atomic<int> alive{0};
-  auto make = [&] {
-    auto* object = new Shared(alive);
-    object->incRefCount();
-    return object;
-  };
-  {
-    ExtPtrArrayRc list, other;
-    list.appendRefCounted(make());
-    EXPECT_FALSE(list.appendRefCounted(nullptr));
-    EXPECT_EQ(list.replaceAt(3, make()), nullptr);
-    EXPECT_EQ(list.getSize(), 4);
-    RefCountedObject* first = list.replaceAt(0, make());
-    EXPECT_EQ(first->decRefCount(), 0);
-    EXPECT_EQ(alive, 2);
-    RefCountedObject* last = list.removeAtKeepRef(3);
-    EXPECT_EQ(last->getRefCount(), 1);
-    last->decRefCount();
-    EXPECT_TRUE(list.transferTo(other));
-    EXPECT_EQ(list.getSize(), 0);
-    EXPECT_EQ(alive, 1);
-  }
-  EXPECT_EQ(alive, 0);
-}
-
-TEST(ExtPtrArrayRc, IsSharedBetweenThreads) {
-  std::atomic<int> alive{0};
-  ExtPtrArrayRc list;
-  list.enableLock();
-  std::vector<std::thread> threads;
-  for (int t = 0; t < 4; ++t) {
-    threads.emplace_back([&] {
-      for (int i = 0; i < 300; ++i) {
-        auto* object = new Shared(alive);
-        object->incRefCount();
-        list.appendRefCounted(object);
-        if (i % 10 == 0) list.releaseAll();
-      }
-    });
-  }
-  for (auto& thread : threads) thread.join();
-  list.releaseAll();
-  EXPECT_EQ(alive, 0);
-}
-
-TEST(ExtIntArray, FillsGapsAndFinds) {
+TEST(ExtIntArray, FillsGaps) {
   ExtIntArray list;
-  EXPECT_TRUE(list.setAt(2, 7));
+  EXPECT_TRUE(list.addAt(2, 7));
   EXPECT_TRUE(list.addAt(3, 5));
   EXPECT_TRUE(list.addAt(2, 1));
-  EXPECT_FALSE(list.setAt(-1, 1));
+  EXPECT_FALSE(list.addAt(-1, 1));
   StringBuffer text;
   list.toDelimitedText(text, ' ');
   EXPECT_STREQ(text.getString(), "0 0 8 5");
-  EXPECT_EQ(list.firstIndexOf(8), 2);
-  EXPECT_EQ(list.indexOfFrom(8, 3), -1);
-  list.removeAllOf(0);
   EXPECT_EQ(list.pop(), 5);
-  EXPECT_EQ(list.getSize(), 1);
-  EXPECT_EQ(list.elementAt(-1) + list.elementAt(1), 0);
-  EXPECT_TRUE(list.appendAll(list));
-  EXPECT_EQ(list.getSize(), 2);
+  EXPECT_EQ(list.getSize(), 3);
+  EXPECT_EQ(list.elementAt(-1) + list.elementAt(3), 0);
 }
 
 TEST(ExtIntArray, ReadsDelimitedText) {

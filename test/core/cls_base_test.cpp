@@ -92,25 +92,6 @@ TEST(ClsBase, FindsUncommonOptions) {
   EXPECT_TRUE(thing.hasUncommonOption("QuickDisconnect"));
 }
 
-TEST(ClsBase, AHolderReleasesWhatItHolds) {
-  auto* first = ClsLog::createNew();
-  auto* second = ClsLog::createNew();
-  {
-    _clsBaseHolder holder;
-    holder.setClsBaseRef(first);
-    holder.setClsBaseRef(first);
-    holder.setClsBaseRef(nullptr);
-    EXPECT_EQ(first->getRefCount(), 2);
-    second->incRefCount();
-    holder.setClsBase(second);  // takes the new reference over
-    EXPECT_EQ(first->getRefCount(), 1);
-    EXPECT_EQ(second->getRefCount(), 2);
-  }
-  EXPECT_EQ(second->getRefCount(), 1);
-  ClsBase::decRefChecked(first);
-  ClsBase::decRefChecked(second);
-}
-
 TEST(ClsBase, ConvertsTextToANamedCharset) {
   const struct {
     const char *charset, *text, *bytes;

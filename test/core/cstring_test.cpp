@@ -20,7 +20,6 @@ TEST(CString, SearchesAgreeWithTheStandardLibrary) {
     for (const char c : text) mixed += random() % 2 ? asciiUpper(c) : c;
     const std::string needle = text.substr(random() % text.size(), random() % 100) + "ab"[random() % 2];
     const size_t at = text.find(needle);
-    ASSERT_EQ(memFind(text.data(), needle.c_str(), text.size()), at == text.npos ? nullptr : &text[at]);
     ASSERT_EQ(stristr(mixed.c_str(), needle.c_str()), at == text.npos ? nullptr : &mixed[at]);
 
     StringBuffer replaced(text);
@@ -53,10 +52,6 @@ TEST(CString, FindsTexts) {
   EXPECT_STREQ(stristr("xx1aXAxab", "xAb"), "xab");
   EXPECT_EQ(stristr("text", ""), nullptr);
   EXPECT_EQ(stristr(nullptr, "a"), nullptr);
-  EXPECT_STREQ(strchrEither("xbxa", 'a', 'b'), "a");
-  EXPECT_EQ(memFind("abc", "abc", 2), nullptr);
-  EXPECT_STREQ(memFind("abc", "", 2), "abc");
-  EXPECT_EQ(memFindText("abc", 0, ""), nullptr);
   EXPECT_EQ(memFindNoCase("xxAB", "ab", 3), nullptr);
   EXPECT_STREQ(memFindNoCase("xxAB", "ab", 4), "AB");
 }
@@ -78,15 +73,7 @@ TEST(CString, FindsWhatStdStringFinds) {
   }
 }
 
-TEST(CString, CopiesAndCompares) {
-  char to[9] = "????????";
-  safeStrncpy(to, "abcde", 3);
-  EXPECT_STREQ(to, "abc?????");
-  safeStrncpy(to, "abcde", 8);
-  EXPECT_EQ(std::string(to, 9), std::string("abcde\0\0\0\0", 9));
-  EXPECT_TRUE(equalsNoCaseN("abX", "ABy", 2));
-  EXPECT_TRUE(equalsNoCaseN("ab", "AB", 9));
-  EXPECT_FALSE(equalsNoCaseN("ab", "ABc", 3));
+TEST(CString, Compares) {
   EXPECT_FALSE(equalsNoCase(nullptr, nullptr));
   EXPECT_GT(safeStrcmp("\x80", "a"), 0);
   EXPECT_TRUE(constantTimeEquals("abc", 3, "abc", 3));
@@ -102,26 +89,6 @@ TEST(CString, KnowsWellFormedUtf8) {
       {"\xC3\xA9", 2},     {"\xE2\x82\xAC", 3}, {"\xF0\x9F\x98\x80", 4}, {"a", 0},        {"\xC3", 0}, {"\xC0\x80", 0},
       {"\xE0\x80\x80", 0}, {"\xED\xA0\x80", 0}, {"\xF4\x90\x80\x80", 0}, {"\xE9t\xE9", 0}};
   for (auto& c : kCases) EXPECT_EQ(wellFormedUtf8At(c.text, strlen(c.text)), c.length) << c.text;
-}
-
-TEST(CString, NamesProtocolVersions) {
-  const struct {
-    const char* name;
-    int code;
-  } kCases[] = {{"TLS 1.2 or higher", 333},
-                {" tls12ORhigher\t", 333},
-                {"TLS 1.1 or lower", 111},
-                {"TLS 1.0", 31},
-                {"SSL 3.0", 30},
-                {"SSL 3.0 or higher", 0},
-                {"TLS 1.2 or lower", 33},
-                {"TLS 9", 0}};
-  for (auto& c : kCases) EXPECT_EQ(sslProtocolFromName(StringBuffer(c.name)), c.code) << c.name;
-  StringBuffer out;
-  sslProtocolName(331, out);
-  EXPECT_STREQ(out.getString(), "TLS 1.0 or higher");
-  sslProtocolName(5, out);
-  EXPECT_STREQ(out.getString(), "DEFAULT");
 }
 
 TEST(CString, TriesEveryPattern) {

@@ -119,16 +119,13 @@ TEST(BufferPadding, FillsAndRemoves) {
       }
     }
   }
-  LogNull log;
   const struct {
     std::string_view bytes;
     uint32_t left;  // after the padding of scheme 0 was taken off
-    bool record;
-  } kCases[] = {{"\3\3\2", 3, false}, {"\3\3\3\3", 1, true}, {"\2\2", 0, false}, {"a\2\2\2", 2, true}, {"", 0, false}};
+  } kCases[] = {{"\3\3\2", 3}, {"\3\3\3\3", 1}, {"\2\2", 0}, {"a\2\2\2", 2}, {"", 0}};
   for (auto& c : kCases) {
     DataBuffer db;
     db.append(c.bytes);
-    EXPECT_EQ(db.checkPadding(log), c.record);
     EXPECT_TRUE(db.unpad(0, 16));
     EXPECT_EQ(db.getSize(), c.left);
   }

@@ -33,8 +33,8 @@ TEST(DataBuffer, AgreesWithStdString) {
           expected += expected;
           break;
         case 2:
-          ASSERT_TRUE(db.insertAt(to, db.getData() + from, n));
-          expected.insert(to, part);
+          db.shorten(n);
+          expected.resize(expected.size() - n);
           break;
         case 3:
           for (uint32_t i = below(100); i--; expected += char(i % 5)) db.appendChar(uint8_t(i % 5));
@@ -69,7 +69,7 @@ TEST(DataBuffer, AgreesWithStdString) {
           uint32_t size = db.getSize();
           uint8_t* block = db.releaseData();
           ASSERT_TRUE(block || size == 0);
-          db.takeOwnership(block, size);
+          db.replaceData(block, size, size);
           break;
         }
         case 10: {
@@ -84,8 +84,8 @@ TEST(DataBuffer, AgreesWithStdString) {
           break;
         }
         case 11:
-          db.keepTail(from);
-          expected.erase(0, expected.size() - from);
+          db.reverseBytes();
+          std::reverse(expected.begin(), expected.end());
           break;
         case 12: {
           DataBuffer copy;
@@ -161,16 +161,13 @@ TEST(DataBuffer, ParsesAtACursor) {
   db.appendInt64_be(7);
   uint32_t i = 0, u32;
   uint16_t u16;
-  uint64_t u64;
-  EXPECT_TRUE(db.parseUint16(i, false, u16) && db.parseUint32(i, true, u32) && db.parseUint64(i, false, u64));
+  EXPECT_TRUE(db.parseUint16(i, false, u16) && db.parseUint32(i, true, u32));
   EXPECT_EQ(u16, 0x0102);
   EXPECT_EQ(u32, 0x03040506u);
-  EXPECT_EQ(u64, 7u);
-  EXPECT_EQ(i, 14u);
+  EXPECT_EQ(i, 6u);
   i = 11;
   EXPECT_FALSE(db.parseUint32(i, true, u32));
   EXPECT_FALSE(db.parseBytes(i, 4, part));
-  EXPECT_FALSE(db.parseExpectedByte(i, 9));
   EXPECT_EQ(i, 11u);
   EXPECT_TRUE(db.parseBytes(i, 3, part));
   EXPECT_EQ(part.view(), std::string_view("\0\0\7", 3));
@@ -196,14 +193,7 @@ TEST(DataBuffer, ChangesInPlace) {
       {__LINE__, "abcde", [](DataBuffer& db) { db.byteSwap16(); }, "badce"},
       {__LINE__, "abcdefg", [](DataBuffer& db) { db.byteSwap32(); }, "dcbagfe"},
       {__LINE__, "ab\0\0", [](DataBuffer& db) { db.ensureNulTerminated(); }, {"ab\0", 3}},
-      {__LINE__, {"a\0b\0a\0c\0", 8}, [](DataBuffer& db) { db.removeUtf16Char('a'); }, {"b\0c\0", 4}},
-      {__LINE__, {"a\0b\0a\0c\0", 8}, [](DataBuffer& db) { db.chopAtLastUtf16Char('a'); }, {"a\0b\0\0\0", 6}},
       {__LINE__, {"a\0b\0c", 5}, [](DataBuffer& db) { db.keepEvenBytes(); }, "abc"},
-      {__LINE__, "\033[31mred\033[0m \033[1;2;3;4;5;6;7;8m\033x", [](DataBuffer& db) { db.removeAnsiEscapes(); },
-       "red \033[1;2;3;4;5;6;7;8m\033x"},
-      {__LINE__, "a\0337\033[r\033[999;999H\033[6n\0338b", [](DataBuffer& db) { db.removeAnsiEscapes(); }, "ab"},
-      {__LINE__, "e\xCC\x81x x\xCC\x81 Y\xCC\x88 n\xCC\x83 c\xCC\xA6",
-       [](DataBuffer& db) { db.composeLatinDiacritics(); }, "\xC3\xA9x x\xCC\x81 \xC5\xB8 \xC3\xB1 \xC3\xA7"},
   };
   for (auto& c : kCases) {
     DataBuffer db;

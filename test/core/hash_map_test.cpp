@@ -6,7 +6,6 @@
 #include <random>
 #include <set>
 
-#include "core/lists/arrays.h"
 #include "core/lists/pairs.h"
 #include "core/string/string_buffer.h"
 #include "core/lists/string_seen.h"
@@ -110,25 +109,6 @@ TEST(HashMap, ListsKeysInAFixedOrder) {
   }
 }
 
-TEST(HashMap, ExportsKeysWithValues) {
-  _qxHashMap map;
-  map.insertString("a", "1");
-  map.insertString("b", "2");
-  ExtPtrArraySb keys, values;
-  ExtPtrArray pairs;
-  keys.ownsObjects = values.ownsObjects = pairs.ownsObjects = true;
-  EXPECT_TRUE(map.exportKeysAndValues(keys, values));
-  EXPECT_TRUE(map.exportToPairArray(pairs));
-  EXPECT_EQ(keys.getSize(), 2);
-  for (int i = 0; i < keys.getSize(); ++i) {
-    auto* pair = static_cast<StringPair*>(pairs.elementAt(i));
-    EXPECT_STREQ(pair->getKey(), keys.getStringPtr(i));
-    EXPECT_STREQ(pair->getValue(), values.getStringPtr(i));
-  }
-  map.addKey("c");
-  EXPECT_FALSE(map.exportKeysAndValues(keys, values));
-}
-
 TEST(HashMap, DumpsAsXml) {
   _qxHashMap map;
   map.insertString("<k>", "a&\xC3\xA9");
@@ -146,7 +126,7 @@ TEST(StringSeen, RemembersTexts) {
   EXPECT_FALSE(seen->addString(text));
   EXPECT_TRUE(seen->contains("abc"));
   EXPECT_FALSE(seen->contains("abd"));
-  seen->removeString(text);
+  seen->removeOnce(text.view());
   EXPECT_FALSE(seen->containsSb(text));
 }
 

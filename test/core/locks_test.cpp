@@ -29,14 +29,4 @@ TEST(TolvaneCritSec, IsFreeAfterAsManyLeavesAsEnters) {
   EXPECT_TRUE(isFreeForOthers(lock));
 }
 
-TEST(UseCountedObject, NeverCountsBelowZero) {
-  UseCountedObject object;
-  object.decUseCount();
-  EXPECT_EQ(object.getUseCount(), 0u);
-  object.incUseCount();
-  EXPECT_EQ(object.getUseCount(), 1u);
-  object.decUseCount();
-  EXPECT_EQ(object.getUseCount(), 0u);
-}
-
 }  // namespace

@@ -44,7 +44,6 @@ TEST(LogBase, FormatsDataLines) {
       {[&](LogBase& log) { log.LogDataSbMax("t", word, 4), log.LogDataSbMax("u", word, 3); }, "t=word;u=wor\\.\\.\\.;"},
       {[&](LogBase& log) { log.LogDataSbMax("t", umlaut, 2); }, "t=a\\.\\.\\.;"},  // never half a character
       {[&](LogBase& log) { log.LogDataHexDb("t", bytes), log.LogDataHex("u", "", 0); }, "t=00FF3D;u=\\(empty\\);"},
-      {[](LogBase& log) { log.LogDataHexBytes("t", nullptr, 1); }, "!=No binary data to log;"},
       {[](LogBase& log) { log.LogTimestamp("t"); }, "t=\\d+:\\d\\d:\\d\\d\\.\\d\\d\\d;"},
       {[](LogBase& log) { log.LogElapsedMs("t", getTickCount()); }, "t=Elapsed time: \\d millisec;"},
       {[](LogBase& log) { log.LogElapsedMs("t", getTickCount() + 1000); }, ""},

@@ -48,15 +48,14 @@ TEST(Logger, RendersAsTextXmlAndHtml) {
          log.LeaveContext();
          log.LeaveContext();
          log.LogInfo("done");
-         log.LogRawEntry("<x/>");
          log.LeaveContext();
          log.EnterContext("empty");  // directly under the root it stays
          log.LeaveContext();
        },
-       "Main:\r\n  load:\r\n    a < b & c\r\n    done\r\n    <x/>\r\n  --load\r\n  empty:\r\n  --empty\r\n--Main\r\n",
-       "<Main>\r\n  <load>\r\n    <error><![CDATA[a < b & c]]></error>\r\n    <info>done</info>\r\n    <x/>\r\n"
+       "Main:\r\n  load:\r\n    a < b & c\r\n    done\r\n  --load\r\n  empty:\r\n  --empty\r\n--Main\r\n",
+       "<Main>\r\n  <load>\r\n    <error><![CDATA[a < b & c]]></error>\r\n    <info>done</info>\r\n"
        "  </load>\r\n  <empty>\r\n  </empty>\r\n</Main>\r\n",
-       "Main:<blockquote>\r\nload:<blockquote>\r\na &lt; b &amp; c<br>\r\ndone<br>\r\n&lt;x/&gt;<br>\r\n"
+       "Main:<blockquote>\r\nload:<blockquote>\r\na &lt; b &amp; c<br>\r\ndone<br>\r\n"
        "</blockquote>\r\nempty:<blockquote>\r\n</blockquote>\r\n</blockquote>\r\n"},
       {[](_qxLogger& log) {
          EXPECT_TRUE(log.LogData(" my tag\t", "a\"b"));

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/bytes/byte_order.h"
-#include "core/string/string_buffer.h"
 
 using namespace tolvane;
 
@@ -42,10 +41,6 @@ TEST(NumberText, ReadsNumbersWithinBounds) {
   EXPECT_EQ(parseInt64Bounded(text, text + 6, value), text + 7);
   EXPECT_EQ(value, -123);
   EXPECT_EQ(parseInt64Bounded(text, text + 2, value), nullptr);
-  uint32_t u;
-  EXPECT_EQ(parseUint32Bounded(text, text + 10, u), nullptr);
-  EXPECT_EQ(parseUint32Bounded(text + 8, text + 10, u), text + 11);
-  EXPECT_EQ(u, 56u);
 }
 
 TEST(NumberText, ReadsHexadecimalAndOctal) {
@@ -68,7 +63,6 @@ TEST(NumberText, ReadsHexadecimalAndOctal) {
   EXPECT_EQ(parseHexN("123456789", 9, consumed), 0x12345678);
   EXPECT_EQ(parseOctalLen("6448", consumed), 420);
   EXPECT_EQ(consumed, 3u);
-  EXPECT_EQ(parseOctalToken64("  77777777777 x"), 8589934591u);
 }
 
 TEST(NumberText, Reads64BitsUpToTheLimits) {
@@ -94,25 +88,9 @@ TEST(NumberText, WritesNumbers) {
   EXPECT_EQ(text([&] { u32ToHexMinLower(0, buf); }), "0");
   EXPECT_EQ(text([&] { u32ToHexMinLower(0x10, buf); }), "10");
   EXPECT_EQ(text([&] { u32ToHexMinUpper(0xFFFFFFFF, buf); }), "FFFFFFFF");
-  EXPECT_EQ(text([&] { u32ToHexLower(0xAB, buf); }), "000000ab");
-  EXPECT_EQ(text([&] { u16ToHexUpper(0xAB, buf); }), "00AB");
-  EXPECT_EQ(text([&] { toOctalString(420, 7, buf); }), "0000644");
-  EXPECT_EQ(text([&] { toOctalString(0, 1, buf); }), "0");
-  EXPECT_EQ(text([&] { toOctalString(0xFFFFFFFF, 99, buf); }), "37777777777");
   EXPECT_EQ(text([&] { int64ToRadix(255, buf, 16); }), "ff");
   EXPECT_EQ(text([&] { int64ToRadix(-42, buf, 10); }), "-42");
   EXPECT_EQ(text([&] { int64ToRadix(0, buf, 8); }), "0");
-  StringBuffer out("n=");
-  appendInt64Decimal(INT64_MIN, out);
-  EXPECT_STREQ(out.getString(), "n=-9223372036854775808");
-}
-
-TEST(NumberText, CutsTo32Bits) {
-  EXPECT_EQ(toInt32OrZero(2147483647), 2147483647);
-  EXPECT_EQ(toInt32OrZero(2147483648), 0);
-  EXPECT_EQ(toInt32OrZero(INT32_MIN), 0);
-  EXPECT_EQ(toUint32OrMinusOne(4294967295), 4294967295u);
-  EXPECT_EQ(toUint32OrMinusOne(4294967296), 0xFFFFFFFFu);
 }
 
 TEST(ByteOrder, ReadsWhatItWrites) {
@@ -125,21 +103,6 @@ TEST(ByteOrder, ReadsWhatItWrites) {
     writeUint64(little, readUint64(little, bytes), out);
     EXPECT_EQ(memcmp(out, bytes, 8), 0);
   }
-}
-
-TEST(ByteOrder, ReadsLengthPrefixedFields) {
-  const uint8_t bytes[] = {0, 0, 0, 2, 'o', 'k', 0xFF, 0xFF, 0xFF, 0xFF, 1};
-  const uint8_t *cursor = bytes, *data;
-  uint32_t remaining = sizeof bytes, length;
-  readLengthPrefixed(cursor, remaining, data, length);
-  EXPECT_EQ(data, bytes + 4);
-  EXPECT_EQ(length, 2u);
-  readLengthPrefixed(cursor, remaining, data, length);  // says more than there is
-  EXPECT_EQ(data, nullptr);
-  EXPECT_EQ(remaining, 1u);
-  readLengthPrefixed(cursor, remaining, data, length);
-  EXPECT_EQ(data, nullptr);
-  EXPECT_EQ(cursor, bytes + 10);
 }
 
 }  // namespace

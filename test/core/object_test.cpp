@@ -27,13 +27,9 @@ TEST(RefCountedObject, LivesUntilTheLastReferenceGoes) {
   EXPECT_EQ(object->decRefCount(), 0);  // no reference was taken yet
   EXPECT_EQ(alive, 1);
   object->incRefCount();
-  {
-    RefCountedObjectOwner own(object);
-    EXPECT_EQ(object->getRefCount(), 2);
-    object->incRefCount();
-    TolvaneObject::deleteObject(RefCountedObjectOwner::createNewObject(object));  // adopts and drops that reference
-    EXPECT_EQ(object->getRefCount(), 2);
-  }
+  object->incRefCount();
+  EXPECT_EQ(object->getRefCount(), 2);
+  EXPECT_EQ(object->decRefCount(), 1);
   EXPECT_EQ(object->decRefCount(), 0);
   EXPECT_EQ(alive, 0);
 }
@@ -52,48 +48,13 @@ TEST(RefCountedObject, CountsAcrossThreads) {
   EXPECT_EQ(alive, 0);
 }
 
-TEST(WeakPtr, NeverLeadsToAFreedTarget) {
-  auto* target = new std::atomic<int>(0);
-  auto* weak = _qxWeakPtr::createNewObject(target);
-  std::atomic<bool> gone{false};
-  std::thread user([&] {
-    while (auto* seen = static_cast<std::atomic<int>*>(weak->lockPointer())) {
-      EXPECT_FALSE(gone);
-      ++*seen;
-      weak->leaveCriticalSection();
-      std::this_thread::yield();
-    }
-  });
-  while (*target < 3) std::this_thread::yield();
-  weak->setPointer(nullptr);
-  gone = true;
-  delete target;
-  user.join();
-  bool isFree = false;
-  inThreads(1, [&] {
-    isFree = weak->tryEnter();
-    if (isFree) weak->leaveCriticalSection();
-  });
-  EXPECT_TRUE(isFree);
-  EXPECT_EQ(weak->decRefCount(), 0);
-}
-
-TEST(Holders, ReleaseWhatTheyHold) {
-  bool gone = false, flag = true;
-  struct Watched : TolvaneObject {
-    explicit Watched(bool& gone) : m_gone(gone) {}
-    ~Watched() override { m_gone = true; }
-    bool& m_gone;
-  };
+TEST(ResetToFalse, IsTrueForTheLengthOfAScope) {
+  bool flag = false;
   {
-    ObjectOwner owner;
-    owner.m_obj = new Watched(gone);
     ResetToFalse busy(&flag);
     EXPECT_TRUE(flag);
   }
-  EXPECT_TRUE(gone);
   EXPECT_FALSE(flag);
-  TolvaneObject::deleteObject(nullptr);
 }
 
 TEST(TolvaneObjectWithId, NumbersFromOneHundred) {

@@ -14,14 +14,6 @@ std::string textOf(const _qxParamSet& set) {
   return all;
 }
 
-TEST(StringPair, CreatesItsTextsOnUse) {
-  StringPair pair("", "x");
-  EXPECT_STREQ(pair.getKey(), "");
-  pair.getKeyBuf().append("k");
-  EXPECT_STREQ(pair.getKey(), "k");
-  EXPECT_STREQ(pair.getValue(), "x");
-}
-
 TEST(ParamSet, AddsReplacesAndSorts) {
   _qxParamSet set, copy;
   set.addParam("a", "1", false);
@@ -40,11 +32,6 @@ TEST(ParamSet, AddsReplacesAndSorts) {
   EXPECT_FALSE(set.addParam(nullptr, "x", true));
   StringBuffer value;
   EXPECT_FALSE(set.getParamValue("b", value));
-  StringBuffer path("/{id}/x/{id}");
-  _qxParamSet ids;
-  ids.addParam("{id}", "7", false);
-  EXPECT_TRUE(ids.substituteParams(path));
-  EXPECT_STREQ(path.getString(), "/7/x/7");
 }
 
 TEST(ParamSet, ReadsQueries) {

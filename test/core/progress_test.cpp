@@ -108,14 +108,14 @@ TEST(Progress, StopsWhenAskedTo) {
     ProgressMonitorPtr monitor(&event, 0, 100);
     EXPECT_TRUE(monitor.getPm()->getReceiverIsAsync());
     event.requestAbort();
-    EXPECT_TRUE(monitor.abortCheck(log));
+    EXPECT_TRUE(monitor.getPm()->abortCheck(log));
   }
   for (const bool listening : {false, true}) {  // by the object's AbortCurrent, which is then answered
     Listener listener;
     ProgressMonitorPtr monitor(listening ? &listener : nullptr, 0, 100);
     EXPECT_EQ(monitor.getPm() != nullptr, listening);
     log.m_abortCurrent = true;
-    EXPECT_TRUE(monitor.abortCheck(log));
+    EXPECT_TRUE(monitor.get_Aborted(log));
     EXPECT_FALSE(log.m_abortCurrent);
     EXPECT_EQ(monitor.get_Aborted(log), listening);
   }

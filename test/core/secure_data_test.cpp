@@ -31,9 +31,7 @@ TEST(SecureData, KeepsSecretsEncrypted) {
   EXPECT_FALSE(a.getSecBytes(none, out, log));
 
   qxSecureData data;
-  out.setDataSize(0);
-  out.append("\0\1", 2);
-  EXPECT_TRUE(data.setSecDataDb(key, out));
+  EXPECT_TRUE(data.setSecData(key, "\0\1", 2, log));
   EXPECT_NE(data.getSize(), 0u);
   EXPECT_TRUE(data.getSecData(key, out, log));
   EXPECT_EQ(out.view(), std::string_view("\0\1", 2));

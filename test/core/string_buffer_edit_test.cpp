@@ -10,42 +10,25 @@ using namespace tolvane;
 TEST(StringEdit, ChangesInPlace) {
   using Sb = StringBuffer;
   const StringChange kCases[] = {
-      {__LINE__, "hello world", [](Sb& s) { return s.truncateAtSubstr("lo", true); }, "hello", 1},
-      {__LINE__, "hello world", [](Sb& s) { return s.truncateAtSubstr("lo", false); }, "hel", 1},
-      {__LINE__, "hello", [](Sb& s) { return s.truncateAtSubstr("", false); }, "hello", 0},
-      {__LINE__, "a/b/c", [](Sb& s) { return s.truncateAtLastChar('/'); }, "a/b", 1},
       {__LINE__, "a/b/c", [](Sb& s) { return s.truncateAtFirstChar('/'); }, "a", 1},
       {__LINE__, "abcdef", [](Sb& s) { return s.removeRange(2, 10), 0; }, "abcdef", 0},
       {__LINE__, "abcdef", [](Sb& s) { return s.removeRange(2, 4), 0; }, "ab", 0},
       {__LINE__, "abc://x", [](Sb& s) { return s.removeUpToSubstr("://", true); }, "x", 1},
-      {__LINE__, "abc:x", [](Sb& s) { return s.removeUpToChar(':', false), 0; }, ":x", 0},
       {__LINE__, "a-b-c", [](Sb& s) { return s.removeChar('-'); }, "abc", 2},
-      {__LINE__, "a-b-c", [](Sb& s) { return s.removeCharFrom('-', 2), 0; }, "a-bc", 0},
       {__LINE__, "a\001\tb\033\n", [](Sb& s) { return s.removeControlChars(); }, "a\tb\n", 2},
       {__LINE__, "a/b\\c.txt", [](Sb& s) { return s.stripDirectory(), 0; }, "c.txt", 0},
       {__LINE__, "file", [](Sb& s) { return s.stripDirectory(), 0; }, "file", 0},
       {__LINE__, "\xC1\xE1\xB5-", [](Sb& s) { return s.forceAlnum(), 0; }, "Aa50", 0},
-      {__LINE__, "a\\\\b\\\"c\\", [](Sb& s) { return s.removeBackslashEscapes(), 0; }, "a\\b\"c", 0},
-      {__LINE__, "a*b\\c|<d>?", [](Sb& s) { return s.cleanPathChars(), 0; }, "ab/cd", 0},
-      {__LINE__, "a b:c\xC3\xA9+", [](Sb& s) { return s.keepNameChars(), 0; }, "ab:c\xC3\xA9", 0},
-      {__LINE__, "abc", [](Sb& s) { return s.padToEvenLength(), 0; }, "0abc", 0},
       {__LINE__, "aaaa", [](Sb& s) { return s.replaceAllOccurrences("aa", "b"); }, "bb", 2},
       {__LINE__, "aaa", [](Sb& s) { return s.replaceAllOccurrences("aa", "b"); }, "ba", 1},
       {__LINE__, "aaa", [](Sb& s) { return s.replaceAllOccurrences("", "b"); }, "aaa", 0},
       {__LINE__, "xAbXaB", [](Sb& s) { return s.replaceAllNoCase("ab", nullptr); }, "xX", 2},
-      {__LINE__, "a--b--", [](Sb& s) { return s.replaceSubstrWithChar("--", '+'); }, "a+b+", 2},
-      {__LINE__, "cat concat cat_ cat.", [](Sb& s) { return s.replaceWholeWord("cat", "dog", false); },
-       "dog concat cat_ dog.", 2},
-      {__LINE__, "cat concat cat_ cat.", [](Sb& s) { return s.replaceWholeWord("cat", "dog", true); },
-       "dog concat cat_ cat.", 1},
       {__LINE__, "abab", [](Sb& s) { return s.replaceFirstOccurrence("b", nullptr); }, "abab", 1},
-      {__LINE__, "abab", [](Sb& s) { return s.replaceLastOccurrence("b", "long"); }, "abalong", 1},
       {__LINE__, "a=1;b=2", [](Sb& s) { return s.replaceAfterLastSubstr("=", "new"); }, "a=1;b=new", 1},
       {__LINE__, "x<old>y", [](Sb& s) { return s.replaceBetween("<", ">", "n", false); }, "x<n>y", 1},
       {__LINE__, "x<old>y", [](Sb& s) { return s.replaceBetween("<", ">", "new", true); }, "xnewy", 1},
       {__LINE__, "x>old<y", [](Sb& s) { return s.replaceBetween("<", ">", "n", true); }, "x>old<y", 0},
       {__LINE__, "a<a>a<a", [](Sb& s) { return s.replaceInSections("<", ">", "a", "b"); }, "a<b>a<a", 1},
-      {__LINE__, "content-type:text", [](Sb& s) { return s.capitalizeWords(), 0; }, "Content-Type:text", 0},
       {__LINE__, " a \t\r\n b ", [](Sb& s) { return s.collapseWhitespace(); }, " a b ", 4},
       {__LINE__, "a\nb\r\nc\r", [](Sb& s) { return s.toCRLF(); }, "a\r\nb\r\nc\r\n", 2},
       {__LINE__, "a\r\nb", [](Sb& s) { return s.toCRLF(); }, "a\r\nb", 0},
@@ -69,12 +52,9 @@ TEST(StringEdit, ComparesAndSearches) {
   EXPECT_FALSE(text.equals(nullptr));
   EXPECT_TRUE(text.equalsIgnoreCase("hELLO, wORLD"));
   EXPECT_FALSE(text.equalsIgnoreCase("hELLO, wORLD!"));
-  EXPECT_FALSE(empty.equalsIgnoreCaseN("", 0));
-  EXPECT_TRUE(empty.equalsIgnoreCaseN(nullptr, 0));
   EXPECT_TRUE(text.beginsWith("") && text.endsWith("") && !text.beginsWith(nullptr) && !text.endsWith(nullptr));
   EXPECT_TRUE(text.beginsWithIgnoreCase("hello") && text.endsWithIgnoreCase("world") && !text.endsWith("world"));
   EXPECT_FALSE(StringBuffer("bc").endsWith("abc"));
-  EXPECT_LT(text.compare("Hello\x80"), 0);
   EXPECT_EQ(text.compareIgnoreCase("HELLO, WORLD"), 0);
 
   EXPECT_TRUE(empty.containsSubstring("") && empty.containsSubstringNoCase(""));
@@ -82,11 +62,8 @@ TEST(StringEdit, ComparesAndSearches) {
   EXPECT_FALSE(text.containsSubstring("O, w"));
   EXPECT_FALSE(text.containsChar(0));
   EXPECT_TRUE(text.containsAnyOf("xyz,"));
-  EXPECT_EQ(text.findLastChar('o') - text.getString(), 8);
   EXPECT_TRUE(StringBuffer("QUJ\r\nD=").isBase64Text());
   EXPECT_FALSE(StringBuffer("QU=J").isBase64Text());
-  EXPECT_TRUE(StringBuffer("1.5").isDecimalNumber(true));
-  EXPECT_FALSE(StringBuffer("1.5.").isDecimalNumber(true));
 
   StringBuffer same("a"), differs("a");
   same.appendN("\0b", 2);

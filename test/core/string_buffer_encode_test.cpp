@@ -59,10 +59,6 @@ TEST(StringEncode, WritesAndReadsHexadecimal) {
   StringBuffer sb;
   sb.appendHexData(bytes.data(), 18);
   EXPECT_STREQ(sb.getString(), "0001 0203 0405 0607 0809 0A0B 0C0D 0E0F\n1011 ");
-  sb.clear();
-  sb.appendHexDataSep("\xAB\x01", 2, true);
-  sb.appendHexDataSep("\xAB\x01", 2, false);
-  EXPECT_STREQ(sb.getString(), " AB 01AB01");
 
   DataBuffer db;
   EXPECT_TRUE(StringBuffer("ABC").hexDecodeTo(db));
@@ -80,17 +76,4 @@ TEST(StringEncode, FillsTemplates) {
   EXPECT_STREQ(plain.getString(), "Hi J\"o, J\"o!  {x} {$open");
   json.substituteVariables(map, 22);
   EXPECT_STREQ(json.getString(), "Hi J\\\"o, J\\\"o!  {x} {$open");
-}
-
-TEST(StringEncode, ProtectsIso2022Runs) {
-  std::string text;
-  for (int i = 0; i < 12; ++i) text += "$B x \033$B" + std::to_string(i) + "\033(B";
-  StringBuffer sb(text);
-  ExtPtrArraySb runs;
-  runs.ownsObjects = true;
-  sb.protectIso2022Runs(runs);
-  EXPECT_EQ(runs.getSize(), 12);
-  EXPECT_TRUE(sb.beginsWith("$B x QX_ISO2022_1$B x QX_ISO2022_2$B"));
-  sb.restoreIso2022Runs(runs);
-  EXPECT_EQ(sb.view(), text);
 }

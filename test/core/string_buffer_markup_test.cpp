@@ -8,7 +8,6 @@ using namespace tolvane;
 TEST(Markup, DecodesAndEscapes) {
   using Sb = StringBuffer;
   const auto utf8 = [](Sb& s) { return s.decodeHtmlEntitiesUtf8(), 0; };
-  const auto ansi = [](Sb& s) { return s.decodeHtmlEntitiesAnsi(), 0; };
   const auto keep = [](Sb& s) { return int(s.escapeMarkupKeepEntities()); };
   const StringChange kCases[] = {
       {__LINE__, "a&nbsp;b &eacute;&yuml;&Yuml;", utf8, "a b \xC3\xA9\xC3\xBF\xC5\xB8", 0},
@@ -17,8 +16,6 @@ TEST(Markup, DecodesAndEscapes) {
       {__LINE__, "&amp;lt;&amp;#65;&amp;amp;", utf8, "<A&", 0},
       {__LINE__, "&#65x&#66", utf8, "AB", 0},
       {__LINE__, "& &; &unknown; &eacute", utf8, "& &; &unknown; &eacute", 0},
-      {__LINE__, "&euro;&ensp;&fnof;&#8364;&eacute;", ansi, "\x80 &fnof;\x80\xE9", 0},
-      {__LINE__, "x&amp;lt;&lt;&apos;", [](Sb& s) { return int(s.decodeXmlEntities(1)); }, "x&lt;<'", 3},
       {__LINE__, "&amp;lt;", [](Sb& s) { return int(s.decodeLtGtAmp()); }, "&lt;", 1},
       {__LINE__, "<a href=\"x\">&", [](Sb& s) { return s.escapeXmlChars(), 0; }, "&lt;a href=&quot;x&quot;&gt;&amp;",
        0},
@@ -29,13 +26,4 @@ TEST(Markup, DecodesAndEscapes) {
        "\xA0\x83&apos;&quot;&euro;&eacute;", 0},
   };
   expectChanges(kCases);
-}
-
-TEST(Markup, WritesElements) {
-  StringBuffer sb;
-  const char* names[] = {"a", nullptr, "b"};
-  const char* values[] = {"1", "no", "2"};
-  EXPECT_TRUE(sb.appendXmlElement("t", "", 3, names, values));
-  EXPECT_TRUE(sb.appendXmlElement("t", "x<&amp;", 0, nullptr, nullptr));
-  EXPECT_STREQ(sb.getString(), "<t a=\"1\" b=\"2\" /><t>x&lt;&amp;</t>");
 }

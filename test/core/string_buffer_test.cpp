@@ -129,12 +129,6 @@ TEST(StringBuffer, GrowsFromInlineToHeap) {
   EXPECT_EQ(sb.getAllocatedSize(), 285u);
   sb.clear();
   EXPECT_EQ(sb.getAllocatedSize(), 0u);
-
-  StringBuffer text(std::string(100, 'b'));
-  StringBuffer* copy = text.clone();
-  EXPECT_EQ(copy->getAllocatedSize(), 101u);
-  EXPECT_TRUE(copy->equalsSb(text));
-  StringBuffer::deleteSb(copy);
 }
 
 TEST(StringBuffer, KeepsInnerNulsAndDropsTrailingOnes) {
@@ -161,8 +155,8 @@ TEST(StringBuffer, RefusesItselfAndHugeCounts) {
 TEST(StringBuffer, WritesNumbers) {
   StringBuffer sb;
   sb.appendInt(INT_MIN), sb.appendChar(' '), sb.appendInt(0), sb.appendChar(' '), sb.appendUint32(UINT_MAX);
-  sb.appendChar(' '), sb.appendInt64(INT64_MIN), sb.appendChar(' '), sb.appendNameEqualsInt("n", -5);
-  EXPECT_STREQ(sb.getString(), "-2147483648 0 4294967295 -9223372036854775808 n=-5");
+  sb.appendChar(' '), sb.appendInt64(INT64_MIN);
+  EXPECT_STREQ(sb.getString(), "-2147483648 0 4294967295 -9223372036854775808");
 
   const struct {
     uint32_t value;
@@ -189,19 +183,10 @@ TEST(StringBuffer, ReadsNumbers) {
   EXPECT_EQ(StringBuffer::parseHexUint(nullptr), 0u);
 }
 
-TEST(StringBuffer, AppendsPartsOfTexts) {
-  StringBuffer sb;
-  EXPECT_EQ(sb.appendLeadingDigits("12a3"), 2u);
-  EXPECT_EQ(sb.appendFirstToken("word and"), 4u);
-  EXPECT_EQ(sb.appendFirstToken(nullptr), 0u);
-  sb.appendQuotedAttr("a", "x\"y");
-  EXPECT_STREQ(sb.getString(), "12worda=\"x\\\"y\"");
-}
-
 TEST(StringBuffer, ShowsSystemErrors) {
   StringBuffer sb(" failed: ");
   setLastErrorFromErrno(EACCES);
-  sb.appendLastErrorText();
+  sb.appendErrorText(getLastError());
   EXPECT_STREQ(sb.getString(), "failed: Permission denied");
   setLastErrorFromErrno(ENOSPC);
   const uint32_t full = getLastError();

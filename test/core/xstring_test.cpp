@@ -28,32 +28,25 @@ TEST(XString, KeepsTheTextInEveryForm) {
   for (int codePage : {65001, 1252, 932}) {
     AnsiCodePage ansi(codePage);
     for (const char* text : {"", "plain", kMixed, "\xE3\x81\x82", "%PDF-1.4 \xC3\xA9"}) {
-      XString s(text), utf16, utf32;
-      EXPECT_EQ(s.getUtf16()[s.getNumChars()], 0);
-      EXPECT_EQ(s.getSizeUtf16(), 2 * s.getNumChars());
-      utf16.setFromUtf16Z(s.getUtf16());
+      XString s(text), utf16;
+      EXPECT_EQ(s.getUtf16()[s.getSizeUtf16() / 2], 0);
+      utf16.setFromUtf16N(s.getUtf16(), s.getSizeUtf16() / 2);
       EXPECT_EQ(utf16.isEmpty(), !*text);
       EXPECT_STREQ(utf16.getUtf8(), text);
-      utf32.appendUtf32N(utf16.getUtf32(), std::u32string(reinterpret_cast<const char32_t*>(utf16.getUtf32())).size());
-      EXPECT_STREQ(utf32.getUtf8(), text);
-      EXPECT_TRUE(utf32.equalsX(s));
+      EXPECT_TRUE(utf16.equalsX(s));
     }
   }
   XString s(kMixed);
-  EXPECT_EQ(s.getNumChars(), 6u);
-  EXPECT_EQ(s.indexOfUtf8("z"), 5);
+  EXPECT_EQ(s.getSizeUtf16(), 12u);
 }
 
 TEST(XString, KnowsWhatTheAnsiFormLacks) {
   XString s(kMixed);
   EXPECT_STREQ(s.getAnsi(), kMixed);
-  EXPECT_TRUE(s.isAnsiValid());
 
   AnsiCodePage western(1252);
   s.setFromUtf8(kMixed);
   EXPECT_STREQ(s.getAnsi(), "a\xE9\x80z");
-  EXPECT_FALSE(s.isAnsiValid());
-  EXPECT_FALSE(s.equalsIgnoreCaseAnsi("a\xE9\x80z"));
   s.setFromAnsi("\xC9\xD7\x80");
   EXPECT_STREQ(s.getUtf8(), "\xC3\x89\xC3\x97\xE2\x82\xAC");
 }
@@ -80,9 +73,9 @@ TEST(XString, SkipsByteOrderMarks) {
                    "abc"));
   s.setFromUtf8("\xEF\xBB\xBF");
   EXPECT_TRUE(s.isEmpty());
-  const uint16_t mark[] = {0xFEFF, 'a', 0}, none[] = {0, 'a'};
+  const uint16_t mark[] = {0xFEFF, 'a'}, none[] = {0, 'a'};
   EXPECT_TRUE(s.appendUtf16N(mark, 1) && s.appendUtf16N(none, 2) && s.isEmpty());
-  EXPECT_TRUE(s.appendUtf16Z(mark));
+  EXPECT_TRUE(s.appendUtf16N(mark, 2));
   EXPECT_STREQ(s.getUtf8(), "a");
   DataBuffer db;
   db.appendStr("\xEF\xBB\xBFtaken");
@@ -130,16 +123,8 @@ TEST(XString, ConvertsInAndOut) {
   EXPECT_TRUE(XString("x").getConvertedWithPreamble("utf-16", out));
   EXPECT_EQ(out.view(), std::string_view("AB\xFF\xFEx\0", 6));
 
-  XString s("QUI=");
-  EXPECT_TRUE(s.convertEncoding("base64", "hex"));
-  EXPECT_STREQ(s.getUtf8(), "4142");
-  EXPECT_FALSE(s.convertEncoding("none", "hex"));
-  s.setFromUtf8("\xC3\xA9 ");
-  s.urlEncodeInCharset("iso-8859-1");
-  EXPECT_STREQ(s.getUtf8(), "%E9%20");
-
+  XString s("abc");
   DataBuffer empty, utf16;
-  s.setFromUtf8("abc");
   EXPECT_TRUE(s.takeDbWithCharset(empty, "utf-8"));
   EXPECT_STREQ(s.getUtf8(), "abc");
   LogNull log;
@@ -183,12 +168,9 @@ TEST(XString, Edits) {
       {__LINE__, "abcd", [](XString& s) { s.shortenNumChars(9); }, ""},
       {__LINE__, kMixed, [](XString& s) { s.shortenNumChars(3); }, "a\xC3\xA9\xE2\x82\xAC"},
       {__LINE__, kMixed, [](XString& s) { s.shortenNumChars(2); }, "a\xC3\xA9\xE2\x82\xAC\xED\xA0\xBD"},
-      {__LINE__, "a\"b\"", [](XString& s) { s.removeDoubleQuotes(); }, "ab"},
       {__LINE__, "a-b-c", [](XString& s) { s.chopAtLastChar('-'); }, "a-b"},
       {__LINE__, "caf\xC3\xA9", [](XString& s) { s.replaceChar('\xE9', 'e'); }, "cafe"},
       {__LINE__, "to: <x> y", [](XString& s) { s.extractBetween("to:", "<", ">", s); }, "x"},
-      {__LINE__, "abc", [](XString& s) { s.prependZeroIfOdd(); }, "0abc"},
-      {__LINE__, "=?utf-8?B?w6k=?= x", [](XString& s) { s.qbDecode(); }, "\xC3\xA9 x"},
   };
   for (auto& c : kCases) {
     XString s(c.text);

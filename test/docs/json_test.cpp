@@ -3,20 +3,20 @@
 
 #include <thread>
 
+#include "core/object/ref.h"
 #include "docs/json/cls_json_object.h"
 
 using namespace tolvane;
 
 namespace {
 
-struct Json : PublicObjectOwner<ClsJsonObject> {
-  explicit Json(ClsJsonObject* object = ClsJsonObject::createNewCls()) { m_obj = object; }
-  ClsJsonObject* operator->() const { return m_obj; }
+struct Json : Ref<ClsJsonObject> {
+  explicit Json(ClsJsonObject* object = ClsJsonObject::createNew()) : Ref(adopt(object)) {}
 
   std::string text() const {
     LogNull log;
     StringBuffer out;
-    return m_obj->emitToSb(out, log) ? out.getString() : "failed";
+    return get()->emitToSb(out, log) ? out.getString() : "failed";
   }
 };
 

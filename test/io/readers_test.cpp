@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "core/object/ref.h"
 #include "io/cls_stream.h"
 #include "io/memory_data.h"
 #include "temp_dir.h"
@@ -51,28 +52,27 @@ TEST(ReadUntilMatch, LosesNothingAcrossPiecesAndTimeOuts) {
 }
 
 TEST(Stream, CarriesWhatAConnectionReceivesToAnEngine) {
-  PublicObjectOwner<ClsStream> writer, reader;
-  writer.m_obj = ClsStream::createNew();
-  reader.m_obj = ClsStream::createNew();
-  writer.m_obj->SetSinkStream(reader.m_obj);
+  const auto writer = Ref<ClsStream>::adopt(ClsStream::createNew());
+  const auto reader = Ref<ClsStream>::adopt(ClsStream::createNew());
+  writer->SetSinkStream(reader.get());
   Peer peer;
   peer.pieces = {"ab", "cde", "f"};
   SocketParams io;
-  EXPECT_TRUE(peer.readNBytesToStream(3, *writer.m_obj, 100, 0, io, peer.log));
-  EXPECT_EQ(writer.m_obj->get_NumSent(), 3);
-  EXPECT_TRUE(peer.readToEndToStream(*writer.m_obj, 100, 0, io, peer.log));
+  EXPECT_TRUE(peer.readNBytesToStream(3, *writer, 100, 0, io, peer.log));
+  EXPECT_EQ(writer->get_NumSent(), 3);
+  EXPECT_TRUE(peer.readToEndToStream(*writer, 100, 0, io, peer.log));
   char first[4];
-  EXPECT_EQ(reader.m_obj->readSourceCount(first, sizeof first, io, peer.log), 4u);
-  writer.m_obj->closeSinkSide();
+  EXPECT_EQ(reader->readSourceCount(first, sizeof first, io, peer.log), 4u);
+  writer->closeSinkSide();
   DataBuffer rest;
   OutputDataBuffer sink(rest);
-  EXPECT_TRUE(reader.m_obj->copyToOutput(sink, nullptr, io, 0, peer.log));
+  EXPECT_TRUE(reader->copyToOutput(sink, nullptr, io, 0, peer.log));
   EXPECT_EQ(rest.view(), "ef");
 }
 
 TEST(Stream, KeepsAnEnginesOutputForTheScript) {
-  PublicObjectOwner<ClsStream> owner;
-  ClsStream& stream = *(owner.m_obj = ClsStream::createNew());
+  const auto owner = Ref<ClsStream>::adopt(ClsStream::createNew());
+  ClsStream& stream = *owner;
   LogNull log;
   _qxIoParams io;
   for (const char* text : {"first", "second"}) {

@@ -33,8 +33,4 @@ inline void writeUint16(bool littleEndian, uint16_t v, void* out) { writeUint(li
 inline void writeUint32(bool littleEndian, uint32_t v, void* out) { writeUint(littleEndian, v, out); }
 inline void writeUint64(bool littleEndian, uint64_t v, void* out) { writeUint(littleEndian, v, out); }
 
-// Reads a field that begins with its length (32 bits, most significant byte first) and moves past it. data is null when
-// the field is not complete; the length is consumed all the same when it is there.
-void readLengthPrefixed(const uint8_t*& cursor, uint32_t& remaining, const uint8_t*& data, uint32_t& length);
-
 }  // namespace tolvane

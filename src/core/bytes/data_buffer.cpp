@@ -6,7 +6,6 @@
 #include <string.h>
 
 #include <algorithm>
-#include <new>
 
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
@@ -19,8 +18,6 @@ DataBuffer::~DataBuffer() {
   forget();
   m_alive = 0;
 }
-
-DataBuffer* DataBuffer::createNewObject() { return new (std::nothrow) DataBuffer; }
 
 void DataBuffer::freeBlock() {
   if (m_borrowed) return;
@@ -122,14 +119,6 @@ bool DataBuffer::appendCharN(uint8_t b, size_t n) {
   return true;
 }
 
-bool DataBuffer::appendUtf16Z(const uint16_t* s) {
-  static constexpr uint16_t kNone = 0;
-  if (!s) s = &kNone;
-  size_t n = 0;
-  while (s[n]) ++n;
-  return append(s, (n + 1) * 2);
-}
-
 bool DataBuffer::appendRange(const DataBuffer& src, uint32_t offset, uint32_t n) {
   if (offset >= src.m_size || n > src.m_size - offset) return false;
   return append(src.m_data + offset, n);
@@ -173,23 +162,6 @@ bool DataBuffer::prepend(const void* p, size_t n) {
   return true;
 }
 
-bool DataBuffer::insertAt(uint32_t index, const void* p, size_t n) {
-  if (!p || n == 0) return true;
-  if (index == 0) return prepend(p, n);
-  if (index >= m_size) return append(p, n);
-  DataBuffer own;
-  if (uintptr_t(p) - uintptr_t(m_data) < m_capacity) {  // the insertion would tear the bytes apart
-    own.setSecureFlag(m_secure);
-    if (!own.append(p, n)) return false;
-    p = own.m_data;
-  }
-  if (n > m_capacity - m_size && !expandBuffer(n)) return false;
-  memmove(m_data + index + n, m_data + index, m_size - index);
-  memcpy(m_data + index, p, n);
-  m_size += uint32_t(n);
-  return true;
-}
-
 void DataBuffer::removeHead(uint32_t n) {
   if (n >= m_size) return clear();
   if (m_borrowed) {
@@ -219,10 +191,6 @@ void DataBuffer::shorten(uint32_t n) {
   if (n > m_size) n = m_size;
   m_size -= n;
   wipeTail(m_size, n);
-}
-
-void DataBuffer::keepTail(uint32_t n) {
-  if (n < m_size) removeHead(m_size - n);
 }
 
 void DataBuffer::setDataSize(uint32_t n) {
@@ -276,8 +244,6 @@ void DataBuffer::borrowData(void* p, uint32_t n) {
   m_size = m_capacity = n;
   m_borrowed = true;
 }
-
-void DataBuffer::dropOwnership() { forget(); }
 
 uint8_t* DataBuffer::releaseData(uint32_t* outCapacity) {
   if (m_borrowed && m_size == 0) forget();

@@ -23,7 +23,6 @@ class DataBuffer : public TolvaneObject {
   DataBuffer(const DataBuffer&) = delete;
   DataBuffer& operator=(const DataBuffer&) = delete;
   ~DataBuffer() override;
-  static DataBuffer* createNewObject();  // null when memory runs out
 
   // Access.
   uint8_t* getData() { return m_data; }  // null when nothing is allocated
@@ -63,8 +62,7 @@ class DataBuffer : public TolvaneObject {
   bool appendUint16_be(uint16_t value) { return appendUint16_le(__builtin_bswap16(value)); }
   bool appendUint32_be(uint32_t value) { return appendUint32_le(__builtin_bswap32(value)); }
   bool appendInt64_be(int64_t value) { return appendInt64_le(int64_t(__builtin_bswap64(uint64_t(value)))); }
-  bool appendUtf16Z(const uint16_t* s);                                  // with the final 0; null appends that alone
-  bool appendRange(const DataBuffer& src, uint32_t offset, uint32_t n);  // false when src has less
+  bool appendRange(const DataBuffer& src, uint32_t offset, uint32_t n);         // false when src has less
   bool appendRangeClamped(const DataBuffer& src, uint32_t offset, uint32_t n);  // as much as src has
   bool appendReverse(const void* p, size_t n, bool reversed);
   bool appendSkipNulls(const void* p, size_t n);
@@ -74,15 +72,12 @@ class DataBuffer : public TolvaneObject {
   // 1: random and the count, 2: random, 3: zero, 4: space.
   uint32_t appendPadding(int scheme, int blockSize);
   bool unpad(int scheme, uint32_t maxPad);
-  bool checkPadding(LogBase& log) const;  // the padding of a TLS record in CBC mode
 
   // Inserting and removing.
   bool prepend(const void* p, size_t n);
-  bool insertAt(uint32_t index, const void* p, size_t n);
   void removeHead(uint32_t n);
   bool removeChunk(int32_t offset, int32_t n);
   void shorten(uint32_t n);
-  void keepTail(uint32_t n);
   void setDataSize(uint32_t n);
   bool addToSize(uint32_t n);  // bytes that were written through getAppendPtr
   bool ensureNulTerminated();  // exactly one zero byte at the end
@@ -90,7 +85,6 @@ class DataBuffer : public TolvaneObject {
   // Capacity.
   bool ensureBuffer(size_t n);
   uint8_t* getAppendPtr(size_t n);  // room for n + 1 further bytes, or null
-  uint8_t* getWritePtrAt(uint32_t i) { return i < m_capacity ? m_data + i : nullptr; }
   uint8_t* getDataAt(uint32_t i) { return i < m_size ? m_data + i : nullptr; }
   const uint8_t* getDataAt(uint32_t i) const { return i < m_size ? m_data + i : nullptr; }
   bool minimizeMemoryUsage();
@@ -104,10 +98,8 @@ class DataBuffer : public TolvaneObject {
 
   // Whose memory it is. Blocks come from malloc and go to free().
   void borrowData(void* p, uint32_t n);  // edits write through; growing moves the bytes to memory of its own
-  void dropOwnership();                  // forgets the block, which someone else frees
   // The caller frees the block; borrowed bytes are copied first. Null when there is no memory.
   uint8_t* releaseData(uint32_t* outCapacity = nullptr);
-  void takeOwnership(void* p, uint32_t n) { replaceData(p, n, n); }
   void replaceData(void* p, uint32_t size, uint32_t capacity);
   // Takes the bytes of other, which is empty afterwards; borrowed ones are copied.
   bool takeData(DataBuffer& other);
@@ -127,22 +119,14 @@ class DataBuffer : public TolvaneObject {
   bool containsSubstring(const char* text, uint32_t maxBytes = 0) const;  // within the first maxBytes; 0: all
   bool findSubstringFrom(const char* text, uint32_t start, uint32_t maxBytes, uint32_t* index) const;
   const uint8_t* findBytes(const void* p, size_t n) const { return findBytesIn(m_data, m_size, p, n); }
-  uint32_t findBytesIdx(const void* p, size_t n, bool* found) const;
   static const uint8_t* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n);
   bool is7bit(uint32_t n = 0) const;  // the first n bytes; 0: all
   bool containsBareCrOrLf() const;
-  bool isLatin1Utf16Le() const;
-  uint32_t countAvailable(uint32_t offset, uint32_t n) const;
 
   // Parsing at a cursor, which moves on success only.
-  bool parseByte(uint32_t& i, uint8_t& out) const;
-  bool parseExpectedByte(uint32_t& i, uint8_t b) const;
   bool parseUint16(uint32_t& i, bool littleEndian, uint16_t& out) const;
   bool parseUint32(uint32_t& i, bool littleEndian, uint32_t& out) const;
-  bool parseUint64(uint32_t& i, bool littleEndian, uint64_t& out) const;
   bool parseBytes(uint32_t& i, uint32_t n, DataBuffer& out) const;
-  bool parseString(uint32_t& i, uint32_t n, StringBuffer& out) const;
-  bool parseBytesEncoded(uint32_t& i, uint32_t n, const char* encoding, StringBuffer& out) const;
   bool getLeBytesAt(bool hostIsLittleEndian, uint32_t offset, uint32_t n, void* out) const;
 
   // Changes in place.
@@ -151,24 +135,13 @@ class DataBuffer : public TolvaneObject {
   void reverseBytes();
   void replaceChar(uint8_t from, uint8_t to);
   uint32_t replaceAllOccurances(const void* find, uint32_t n, const void* repl, uint32_t m);
-  void toLowerUtf16();
-  void toUpperUtf16();
-  void replaceUtf16Char(uint16_t from, uint16_t to);
-  void removeUtf16Char(uint16_t c);
-  bool chopAtFirstUtf16Char(uint16_t c);
-  bool chopAtLastUtf16Char(uint16_t c);
   void keepEvenBytes();
-  void keep7bitNonNul();
-  void removeAnsiEscapes();
-  void composeLatinDiacritics();  // letter and combining mark become one character of Latin-1
-  bool setXor(const DataBuffer& a, const DataBuffer& b);
 
   // Bytes as text and back.
   static void hexEncodeToSb(const uint8_t* p, size_t n, bool colons, StringBuffer& out);
   void toHexString(StringBuffer& out) const { hexEncodeToSb(m_data, m_size, false, out); }
   static bool encodeBytes(const char* encoding, const void* p, size_t n, StringBuffer& out);
   bool encodeDB(const char* encoding, StringBuffer& out) const;
-  bool encodeRange(const char* encoding, uint32_t offset, uint32_t n, StringBuffer& out) const;
   bool appendEncoded(const char* text, const char* encoding);
   bool appendEncodedByCode(const char* text, int code);
 
@@ -179,13 +152,10 @@ class DataBuffer : public TolvaneObject {
   bool getXmlEncoding(StringBuffer& out) const;
   void utf16LeToUtf8Sb(StringBuffer& out) const;
   void utf16LeToUtf8Db(DataBuffer& out) const;
-  void charsetBytesToXString(const char* charset, XString& out) const;
-  bool isUtf8NotInCodePage(int codePage) const;
 
   // Files; paths are UTF-8.
   bool loadFileX(const XString& path, LogBase& log);
   bool loadFileUtf8(const char* path, LogBase* log);
-  bool loadFileChunk(const char* path, int64_t offset, uint32_t n, LogBase& log);
   bool loadFileWithHeader(const char* path, DataBuffer& header, uint32_t maxHeader, LogBase* log);
   bool loadFileHeader(const char* path, uint32_t maxHeader, LogBase* log);
   bool saveToFileUtf8(const char* path, LogBase* log) const;

@@ -9,7 +9,6 @@
 #include "core/string/xstring.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
-#include "text/unicode.h"
 #include "text/xml_charset.h"
 
 namespace tolvane {
@@ -96,40 +95,5 @@ void DataBuffer::utf16LeToUtf8Db(DataBuffer& out) const {
   out.clear();
   EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, m_data, m_size, out, log);
 }
-
-void DataBuffer::charsetBytesToXString(const char* charset, XString& out) const {
-  LogNull log;
-  DataBuffer utf8;
-  EncodingConvert().convertFromCharset(charset, CodePage::utf8, m_data, m_size, utf8, log);
-  out.takeUtf8Db(utf8);
-}
-
-bool DataBuffer::isUtf8NotInCodePage(int codePage) const {
-  for (uint32_t i = 0; i + 1 < m_size; ++i) {
-    if ((m_data[i] != 0xC2 && m_data[i] != 0xC3) || m_data[i + 1] < 0x80) continue;
-    LogNull log;
-    DataBuffer utf8;
-    return !EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, m_data, m_size, utf8, log);
-  }
-  return false;
-}
-
-template <class Change>
-static void changeUnits(uint8_t* data, uint32_t size, Change change) {
-  for (uint32_t i = 0; i + 1 < size; i += 2) {
-    uint16_t unit;
-    memcpy(&unit, data + i, 2);
-    unit = change(unit);
-    memcpy(data + i, &unit, 2);
-  }
-}
-
-void DataBuffer::replaceUtf16Char(uint16_t from, uint16_t to) {
-  if (from && to) changeUnits(m_data, m_size, [=](uint16_t unit) { return unit == from ? to : unit; });
-}
-
-void DataBuffer::toLowerUtf16() { changeUnits(m_data, m_size, toLower16); }
-
-void DataBuffer::toUpperUtf16() { changeUnits(m_data, m_size, toUpper16); }
 
 }  // namespace tolvane

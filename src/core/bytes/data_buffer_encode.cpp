@@ -46,17 +46,6 @@ bool DataBuffer::encodeDB(const char* encoding, StringBuffer& out) const {
   return encodeBytes(encoding, m_data, m_size, out);
 }
 
-bool DataBuffer::encodeRange(const char* encoding, uint32_t offset, uint32_t n, StringBuffer& out) const {
-  if (offset >= m_size) return false;
-  return encodeBytes(encoding, m_data + offset, n < m_size - offset ? n : m_size - offset, out);
-}
-
-bool DataBuffer::parseBytesEncoded(uint32_t& i, uint32_t n, const char* encoding, StringBuffer& out) const {
-  if (i > m_size || n > m_size - i || !encodeBytes(encoding, m_data + i, n, out)) return false;
-  i += n;
-  return true;
-}
-
 bool DataBuffer::appendEncoded(const char* text, const char* encoding) {
   if (!text || !*text) return true;
   if (!encoding) return false;

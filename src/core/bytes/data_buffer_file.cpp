@@ -52,23 +52,6 @@ bool DataBuffer::loadFileUtf8(const char* path, LogBase* log) {
   return failed(out, "Failed to read the entire file (2)", path);
 }
 
-bool DataBuffer::loadFileChunk(const char* path, int64_t offset, uint32_t n, LogBase& log) {
-  LogContextExitor context(log, "loadFileChunk");
-  clearWithDeallocate();
-  TolvaneHandle file;
-  uint32_t error = kOpenOk;
-  if (!path || offset < 0 || n == 0 || !FileSys::openForReadInto(file, path, error, log)) return false;
-  const int64_t size = file.fileSize64(log);
-  if (size <= offset || !file.setFilePointerAbsolute(offset, log)) return false;
-  const auto wanted = static_cast<uint32_t>(std::min<int64_t>(size - offset, n));
-  uint32_t numRead = 0;
-  bool end = false;
-  if (uint8_t* space = getAppendPtr(wanted);
-      space && file.readBytes(space, wanted, numRead, end, log) && numRead == wanted)
-    return addToSize(numRead);
-  return failed(log, "Failed to read the entire file (2)", path);
-}
-
 // A file that begins with the length of its header, counted with the four bytes of the length itself. An empty file is
 // no failure and leaves everything empty.
 static bool openWithHeader(const char* path, uint32_t maxHeader, TolvaneHandle& file, DataBuffer& header,

@@ -2,7 +2,6 @@
 #include <string.h>
 
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
 #include "crypto/random/random.h"
 
 namespace tolvane {
@@ -31,22 +30,6 @@ bool DataBuffer::unpad(int scheme, uint32_t maxPad) {
   }
   shorten(count);
   return true;
-}
-
-bool DataBuffer::checkPadding(LogBase& log) const {
-  const char* problem = nullptr;
-  const uint32_t count = lastByte();
-  if (m_size == 0) {
-    problem = "size is 0";
-  } else if (count && m_size < count + 1) {
-    problem = "data buffer not large enough for indicated padding.";
-  } else {
-    for (uint32_t i = 2; i <= count + 1 && count; ++i) {
-      if (m_data[m_size - i] != count) problem = "incorrect padding byte value.";
-    }
-  }
-  if (problem) log.LogError(problem);
-  return !problem;
 }
 
 }  // namespace tolvane

@@ -36,13 +36,6 @@ bool DataBufferView::takeNBytesP(uint32_t n, void* out) {
   return true;
 }
 
-void DataBufferView::replaceChar(uint8_t from, uint8_t to) {
-  CritSecExitor lock(this);
-  for (uint32_t i = m_readPos; i < m_data.getSize(); ++i) {
-    if (*m_data.getDataAt(i) == from) *m_data.getDataAt(i) = to;
-  }
-}
-
 void DataBufferView::clear() {
   CritSecExitor lock(this);
   m_data.clear();

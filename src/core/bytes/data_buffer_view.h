@@ -16,7 +16,6 @@ class DataBufferView : public TolvaneCritSec {
   uint32_t getViewSize();
   void addToViewIdx(uint32_t n);  // marks n bytes as read
   bool takeNBytesP(uint32_t n, void* out);
-  void replaceChar(uint8_t from, uint8_t to);
   void clear();
   void optimizeView();  // drops what was read, once it is worth the move
 

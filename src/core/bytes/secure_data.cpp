@@ -38,12 +38,6 @@ bool qxSecureData::setSecData(DataBuffer& key, const void* p, uint32_t n, LogBas
   return runAes(true, key, plain, m_encrypted, log);
 }
 
-bool qxSecureData::setSecDataDb(DataBuffer& key, DataBuffer& plain) {
-  LogNull log;
-  plain.setSecureFlag(true);
-  return setSecData(key, plain.getData(), plain.getSize(), log);
-}
-
 bool qxSecureData::getSecData(DataBuffer& key, DataBuffer& out, LogBase& log) const {
   key.setSecureFlag(true);
   out.setSecureFlag(true);

@@ -13,7 +13,6 @@ class qxSecureData : public TolvaneObject {
  public:
   ~qxSecureData() override;
   bool setSecData(DataBuffer& key, const void* p, uint32_t n, LogBase& log);
-  bool setSecDataDb(DataBuffer& key, DataBuffer& plain);
   bool getSecData(DataBuffer& key, DataBuffer& out, LogBase& log) const;  // empties out first
   void secureClear();
   bool isEmpty() const { return m_encrypted.isEmpty(); }

@@ -88,14 +88,6 @@ bool ClsBase::toXString(XString& out) {
   return false;
 }
 
-void ClsBase::enterContextExternalLog(const char* method, LogBase& log) {
-  m_log.m_abortCurrent = false;
-  log.clearLog();
-  log.EnterContext(method);
-  const LogHeader header = m_log.m_verboseLogging ? LogHeader::Verbose : LogHeader::Full;
-  for (const HeaderLine& line : headerLines(header)) log.LogData(line.tag, line.value);
-}
-
 void ClsBase::logSuccessFailedToLog(bool ok, LogBase& log) { ok ? log.LogInfo("Success.") : log.LogError("Failed."); }
 
 void ClsBase::logContextSuccessFailed(const char* method, bool ok) {
@@ -123,10 +115,6 @@ bool ClsBase::checkObjectArg(const ClsBase* object, LogBase& log) {
   return false;
 }
 
-void ClsBase::decRefChecked(ClsBase* object) {
-  if (checkMagic(object)) object->decRefCount();
-}
-
 LogContextExitor::LogContextExitor(ClsBase& object, const char* name) : m_log(&object.m_log) {
   object.m_log.beginMethod(name);
 }
@@ -144,24 +132,6 @@ MethodFrame::~MethodFrame() {
   --m_object.m_openFrames;
   m_object.m_log.endMethod(m_outcome);
   m_object.leaveCriticalSection();
-}
-
-_clsBaseHolder* _clsBaseHolder::createNew() { return new (std::nothrow) _clsBaseHolder; }
-
-_clsBaseHolder::~_clsBaseHolder() {
-  if (m_object) ClsBase::decRefChecked(m_object);
-}
-
-void _clsBaseHolder::setClsBaseRef(ClsBase* object) {
-  if (!object || object == m_object) return;
-  object->incRefCount();
-  setClsBase(object);
-}
-
-void _clsBaseHolder::setClsBase(ClsBase* object) {
-  if (!object || object == m_object) return;
-  if (m_object) ClsBase::decRefChecked(m_object);
-  m_object = object;
 }
 
 }  // namespace tolvane

@@ -81,7 +81,6 @@ class ClsBase : public RefCountedObject {
 
   // A call's log where a MethodFrame does not fit. The caller holds the lock.
   void enterContext(const char* method) { m_log.beginMethod(method); }
-  void enterContextExternalLog(const char* method, LogBase& log);
   void logSuccessFailed(bool ok) { logSuccessFailedToLog(ok, m_log); }
   static void logSuccessFailedToLog(bool ok, LogBase& log);
   void logContextSuccessFailed(const char* method, bool ok);
@@ -91,7 +90,6 @@ class ClsBase : public RefCountedObject {
   // An object that a caller passed in, which may be null or gone.
   static bool checkMagic(const ClsBase* object);
   static bool checkObjectArg(const ClsBase* object, LogBase& log);  // logs the error
-  static void decRefChecked(ClsBase* object);
 
   // Text and bytes in a charset that the caller named. A name may ask for a byte-order mark: "bom:utf-8".
   static bool appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out, LogBase& log);
@@ -152,19 +150,6 @@ class MethodFrame {
  private:
   ClsBase& m_object;
   _qxLogger::Outcome m_outcome = _qxLogger::Outcome::Failed;
-};
-
-// Keeps another public object alive.
-class _clsBaseHolder : public TolvaneObject {
- public:
-  static _clsBaseHolder* createNew();
-  ~_clsBaseHolder() override;
-  void setClsBaseRef(ClsBase* object);  // takes a reference of its own; null changes nothing
-  void setClsBase(ClsBase* object);     // takes over the caller's reference; null changes nothing
-  ClsBase* get() const { return m_object; }
-
- private:
-  ClsBase* m_object = nullptr;
 };
 
 }  // namespace tolvane

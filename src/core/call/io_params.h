@@ -22,7 +22,6 @@ class _qxIoParams {
   virtual bool isSocketParams() const { return false; }
   virtual bool isChannelEof() const { return false; }
   virtual bool hasAnyError() const { return false; }
-  virtual bool isTimedOut() const { return false; }
   virtual void setConnectionClosed() {}
   virtual void setTimedOut() {}
   // Whether the call was stopped already. Takes over a pending AbortCurrent.
@@ -41,7 +40,6 @@ class SocketParams : public _qxIoParams {
   bool isSocketParams() const override { return true; }
   bool isChannelEof() const override { return m_sshChannelEof; }
   bool hasAnyError() const override { return m_timedOut || hasNonTimeoutError(); }
-  bool isTimedOut() const override { return m_timedOut; }
   void setConnectionClosed() override { m_connectionClosed = true; }
   void setTimedOut() override { m_timedOut = true; }
   bool checkAborted(LogBase& log) override;

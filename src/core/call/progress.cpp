@@ -77,19 +77,6 @@ ProgressMonitor::ProgressMonitor(ProgressEvent* receiver, uint32_t heartbeatMs, 
       m_lastEventTick(getTickCount()),
       m_totalAmount(std::max<int64_t>(totalAmount, 0)) {}
 
-void ProgressMonitor::reinit(ProgressEvent* receiver, uint32_t heartbeatMs, uint32_t percentDoneScale,
-                             int64_t totalAmount) {
-  m_receiver = receiver ? receiver : &m_ownReceiver;
-  m_heartbeatMs = heartbeatMs;
-  m_percentDoneScale = validScale(percentDoneScale);
-  m_totalAmount = std::max<int64_t>(totalAmount, 0);
-  m_consumedAmount = m_preConsumedAmount = 0;
-  m_lastPercentFired = 0;
-  m_lastEventTick = getTickCount();
-  m_lastAbortCheckTick = 0;
-  m_aborted = m_suppressPercent = m_holdFinal = false;
-}
-
 uint32_t ProgressMonitor::computePercent(int64_t consumed) const {
   int64_t total = m_totalAmount;
   if (total < 1) return m_percentDoneScale;
@@ -213,16 +200,6 @@ void ProgressMonitor::receiveRate(uint64_t bytesReceived, uint32_t bytesPerSecon
 
 // --- ProgressMonitorPtr ---
 
-void ProgressMonitorPtr::requestAbort() {
-  if (m_monitor) m_monitor->ownReceiver().requestAbort();
-}
-
-void ProgressMonitorPtr::clearAbort() {
-  if (!m_monitor) return;
-  m_monitor->ownReceiver().requestAbort(false);
-  m_monitor->clearAbort();
-}
-
 void ProgressMonitorPtr::consumeRemaining(LogBase& log) {
   if (m_monitor) m_monitor->consumeRemaining(log);
 }
@@ -231,17 +208,8 @@ void ProgressMonitorPtr::progressReset(int64_t totalAmount, LogBase& log) {
   if (m_monitor) m_monitor->progressReset(totalAmount, log);
 }
 
-void ProgressMonitorPtr::reinit(ProgressEvent* receiver, uint32_t heartbeatMs, uint32_t percentDoneScale,
-                                int64_t totalAmount) {
-  if (m_monitor) m_monitor->reinit(receiver, heartbeatMs, percentDoneScale, totalAmount);
-}
-
 bool ProgressMonitorPtr::get_Aborted(LogBase& log) {
   return m_monitor ? m_monitor->get_Aborted(log) : takeAbortCurrent(log);
-}
-
-bool ProgressMonitorPtr::abortCheck(LogBase& log) {
-  return m_monitor ? m_monitor->abortCheck(log) : takeAbortCurrent(log);
 }
 
 }  // namespace tolvane

@@ -78,7 +78,6 @@ class ProgressEvent {
   void requestAbort(bool abort = true) { m_abortRequested = abort; }  // from any thread
 
   void progressInfoInt64(const char* name, int64_t value);
-  void progressInfoUint32(const char* name, uint32_t value) { progressInfoInt64(name, value); }
 
  private:
   std::atomic<bool> m_abortRequested{false};
@@ -127,14 +126,11 @@ class ProgressMonitor {
   bool setAmountConsumed(int64_t amount, LogBase& log);
   int64_t getAmountConsumed() const { return m_consumedAmount; }
   int64_t getAmountRemaining() const { return m_totalAmount - m_consumedAmount; }
-  void addToTotal(uint32_t amount) { m_totalAmount += amount; }
 
   void progressReset(int64_t totalAmount, LogBase& log);  // the next phase
-  void reinit(ProgressEvent* receiver, uint32_t heartbeatMs, uint32_t percentDoneScale, int64_t totalAmount);
 
   bool abortCheck(LogBase& log);   // asks the receiver, every m_heartbeatMs at most
   bool get_Aborted(LogBase& log);  // whether the operation was stopped already
-  void clearAbort() { m_aborted = false; }
 
   void progressInfo(const char* name, const char* value);
   void progressInfoInt(const char* name, int32_t value) { progressInfoInt64(name, value); }
@@ -144,7 +140,6 @@ class ProgressMonitor {
   void receiveRate(uint64_t bytesReceived, uint32_t bytesPerSecond);
   ProgressEvent* getProgressEvent() const { return m_receiver; }
   bool getReceiverIsAsync() const { return m_receiverIsAsync; }
-  AsyncProgressEvent& ownReceiver() { return m_ownReceiver; }
 
   uint32_t m_heartbeatMs = 0;       // 0: no AbortCheck events
   int64_t m_preConsumedAmount = 0;  // counts as done from the start, as in a resumed transfer
@@ -181,18 +176,9 @@ class ProgressMonitorPtr {
 
   ProgressMonitor* getPm() { return m_monitor ? &*m_monitor : nullptr; }
 
-  // For an operation in the background: a monitor that tells only its own receiver.
-  void resetOwnReceiver(uint32_t percentDoneScale, int64_t totalAmount) {
-    m_monitor.emplace(nullptr, 100, percentDoneScale, totalAmount);
-  }
-  void requestAbort();
-  void clearAbort();
-
   void consumeRemaining(LogBase& log);
   void progressReset(int64_t totalAmount, LogBase& log);
-  void reinit(ProgressEvent* receiver, uint32_t heartbeatMs, uint32_t percentDoneScale, int64_t totalAmount);
   bool get_Aborted(LogBase& log);
-  bool abortCheck(LogBase& log);
 
  private:
   std::optional<ProgressMonitor> m_monitor;

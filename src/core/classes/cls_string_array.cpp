@@ -261,16 +261,4 @@ bool ClsStringArray::getStringUtf8(int32_t index, StringBuffer& out) {
   return has(index) && out.append(std::string_view(m_texts[index]));
 }
 
-int32_t ClsStringArray::findUtf8(std::string_view text) {
-  const CritSecExitor lock(this);
-  return find(text, 0);
-}
-
-bool ClsStringArray::removeStringAt(int32_t index) {
-  const CritSecExitor lock(this);
-  if (!has(index)) return false;
-  erase(static_cast<size_t>(index));
-  return true;
-}
-
 }  // namespace tolvane

@@ -94,8 +94,6 @@ class ClsStringArray : public ClsBase {
   bool appendSbArray(const ExtPtrArraySb& texts);
   void appendReady(const StringBuffer& text);            // as it is; from now on the settings change no text any more
   bool getStringUtf8(int32_t index, StringBuffer& out);  // replaces what out holds
-  int32_t findUtf8(std::string_view text);
-  bool removeStringAt(int32_t index);
 
   bool toXString(XString& out) override;
   int64_t heapBytes() const override { return m_heapBytes; }

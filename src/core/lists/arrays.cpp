@@ -3,7 +3,6 @@
 #include <stdlib.h>
 
 #include <algorithm>
-#include <new>
 
 #include "core/bytes/grow.h"
 
@@ -35,8 +34,6 @@ ExtPtrArray::~ExtPtrArray() {
   if (ownsObjects && !borrowed) deleteAll();
 }
 
-ExtPtrArray* ExtPtrArray::createNewObject() { return new (std::nothrow) ExtPtrArray; }
-
 TolvaneObject* ExtPtrArray::elementAt(int index) const {
   TolvaneObject* obj = index >= 0 && index < getSize() ? m_items[size_t(index)] : nullptr;
   return isNullOrValid(obj) ? obj : nullptr;
@@ -49,13 +46,6 @@ bool ExtPtrArray::appendObject(TolvaneObject* obj) {
 bool ExtPtrArray::insertAt(int index, TolvaneObject* obj) {
   index = std::clamp(index, 0, getSize());
   return isNullOrValid(obj) && tryToGrow([&] { m_items.insert(m_items.begin() + index, obj); });
-}
-
-bool ExtPtrArray::setAt(int index, TolvaneObject* obj) {
-  if (index < 0 || !isNullOrValid(obj)) return false;
-  if (index >= getSize() && !tryToGrow([&] { m_items.resize(size_t(index) + 1); })) return false;
-  m_items[size_t(index)] = obj;
-  return true;
 }
 
 TolvaneObject* ExtPtrArray::removeAt(int index) {
@@ -71,14 +61,6 @@ TolvaneObject* ExtPtrArray::removeAt(int index) {
   return obj;
 }
 
-void ExtPtrArray::removeFirstN(int n) {
-  if (n > 0) m_items.erase(m_items.begin(), m_items.begin() + std::min(n, getSize()));
-}
-
-void ExtPtrArray::setNullAt(int index) {
-  if (index >= 0 && index < getSize()) m_items[size_t(index)] = nullptr;
-}
-
 void ExtPtrArray::deleteAll() {
   if (!borrowed) {
     for (TolvaneObject*& slot : m_items) {
@@ -90,124 +72,22 @@ void ExtPtrArray::deleteAll() {
   m_items.clear();
 }
 
-bool ExtPtrArray::swap(int i, int j) {
-  if (i == j && i >= 0) return true;
-  if (i < 0 || j < 0 || i >= getSize() || j >= getSize()) return false;
-  std::swap(m_items[size_t(i)], m_items[size_t(j)]);
-  return true;
-}
-
-void ExtPtrArray::trimTrailingNulls() {
-  while (!m_items.empty() && !m_items.back()) m_items.pop_back();
-}
-
-bool ExtPtrArray::moveAllFrom(ExtPtrArray& src) {
-  if (this == &src) return true;
-  std::erase_if(src.m_items, [](TolvaneObject* obj) { return !obj || !obj->isValidObject(); });
-  if (!tryToGrow([&] { m_items.insert(m_items.end(), src.m_items.begin(), src.m_items.end()); })) return false;
-  src.m_items.clear();
-  borrowed = src.borrowed;
-  return true;
-}
-
 void ExtPtrArray::sortWith(int mode, TolvaneQSorter* sorter) {
   qsortWithSorter(m_items.data(), uint32_t(m_items.size()), sizeof(TolvaneObject*), mode, sorter);
 }
 
-// ---- references to shared objects ----
-
-ExtPtrArrayRc::~ExtPtrArrayRc() { releaseAll(); }
-
-bool ExtPtrArrayRc::appendRefCounted(RefCountedObject* obj) {
-  CritSecExitor lock(optLock());
-  return obj && tryToGrow([&] { m_items.push_back(obj); });
-}
-
-int ExtPtrArrayRc::getSize() const {
-  CritSecExitor lock(optLock());
-  return int(m_items.size());
-}
-
-RefCountedObject* ExtPtrArrayRc::elementAt(int index) const {
-  CritSecExitor lock(optLock());
-  return index >= 0 && size_t(index) < m_items.size() ? m_items[size_t(index)] : nullptr;
-}
-
-RefCountedObject* ExtPtrArrayRc::removeAtKeepRef(int index) {
-  CritSecExitor lock(optLock());
-  if (index < 0 || size_t(index) >= m_items.size()) return nullptr;
-  RefCountedObject* obj = m_items[size_t(index)];
-  m_items.erase(m_items.begin() + index);
-  return obj;
-}
-
-RefCountedObject* ExtPtrArrayRc::replaceAt(int index, RefCountedObject* obj) {
-  CritSecExitor lock(optLock());
-  if (index < 0) return nullptr;
-  if (size_t(index) >= m_items.size() && !tryToGrow([&] { m_items.resize(size_t(index) + 1); })) return nullptr;
-  std::swap(m_items[size_t(index)], obj);
-  return obj;
-}
-
-void ExtPtrArrayRc::releaseAll() {
-  std::vector<RefCountedObject*> items;
-  {
-    CritSecExitor lock(optLock());
-    items.swap(m_items);
-  }
-  for (RefCountedObject* obj : items)  // without the lock: a last reference runs a destructor
-    if (obj) obj->decRefCount();
-}
-
-bool ExtPtrArrayRc::transferTo(ExtPtrArrayRc& dest) {
-  CritSecExitor lock(optLock());
-  if (this == &dest) return true;
-  if (!tryToGrow([&] { dest.m_items.insert(dest.m_items.end(), m_items.begin(), m_items.end()); })) return false;
-  m_items.clear();
-  return true;
-}
-
-void ExtPtrArrayRc::trimTrailingNulls() {
-  while (!m_items.empty() && !m_items.back()) m_items.pop_back();
-}
-
 // ---- integers ----
 
-ExtIntArray* ExtIntArray::createNewObject() { return new (std::nothrow) ExtIntArray; }
-
-bool ExtIntArray::initCapacity(int capacity, int) {
+bool ExtIntArray::initCapacity(int capacity) {
   return tryToGrow([&] { m_values.reserve(size_t(std::max(capacity, 2))); });
-}
-
-int ExtIntArray::indexOfFrom(int v, int start) const {
-  for (int i = std::max(start, 0); i < getSize(); ++i)
-    if (m_values[size_t(i)] == v) return i;
-  return -1;
 }
 
 bool ExtIntArray::append(int v) {
   return tryToGrow([&] { m_values.push_back(v); });
 }
 
-bool ExtIntArray::appendAll(const ExtIntArray& other) {
-  const size_t n = other.m_values.size();  // other may be this list
-  if (!tryToGrow([&] { m_values.resize(m_values.size() + n); })) return false;
-  std::copy_n(other.m_values.begin(), n, m_values.end() - ptrdiff_t(n));
-  return true;
-}
-
-bool ExtIntArray::copyFrom(const ExtIntArray& other) {
-  return tryToGrow([&] { m_values = other.m_values; });
-}
-
 bool ExtIntArray::padTo(int index) {
   return index >= 0 && (index < getSize() || tryToGrow([&] { m_values.resize(size_t(index) + 1); }));
-}
-
-bool ExtIntArray::setAt(int index, int v) {
-  if (!padTo(index)) return false;
-  m_values[size_t(index)] = v;
-  return true;
 }
 
 bool ExtIntArray::addAt(int index, int delta) {
@@ -223,11 +103,5 @@ int ExtIntArray::pop() {
   m_values.pop_back();
   return v;
 }
-
-void ExtIntArray::removeAt(int index) {
-  if (index >= 0 && index < getSize()) m_values.erase(m_values.begin() + index);
-}
-
-void ExtIntArray::removeAllOf(int v) { std::erase(m_values, v); }
 
 }  // namespace tolvane

@@ -1,21 +1,15 @@
 // What the lists of texts do, and integers as a delimited text.
-#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <string>
 
 #include "core/lists/arrays.h"
-#include "core/bytes/byte_order.h"
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
-#include "core/bytes/grow.h"
-#include "core/log/log_base.h"
 #include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
-
-ExtPtrArraySb* ExtPtrArraySb::createNewObject() { return new (std::nothrow) ExtPtrArraySb; }
 
 bool ExtPtrArraySb::appendSb(StringBuffer* sb) { return (!sb || sb->isValidObject()) && appendObject(sb); }
 
@@ -34,15 +28,6 @@ const char* ExtPtrArraySb::getStringPtr(int index) const {
   return sb ? sb->getString() : nullptr;
 }
 
-bool ExtPtrArraySb::getStringCopy(int index, StringBuffer& out) const {
-  StringBuffer* sb = sbAt(index);
-  if (!sb) {
-    out.clear();
-    return false;
-  }
-  return out.setStringSb(*sb);
-}
-
 static bool anyText(const ExtPtrArraySb& list, auto matches) {
   for (int i = 0; i < list.getSize(); ++i)
     if (StringBuffer* sb = list.sbAt(i); sb && matches(*sb)) return true;
@@ -54,38 +39,6 @@ bool ExtPtrArraySb::containsString(const char* text) const { return containsStr(
 bool ExtPtrArraySb::containsStr(const char* text, bool noCase) const {
   if (!text) return false;
   return anyText(*this, [&](StringBuffer& sb) { return noCase ? sb.equalsIgnoreCase(text) : sb.equals(text); });
-}
-
-bool ExtPtrArraySb::containsSubstring(const char* text, bool noCase) const {
-  return anyText(
-      *this, [&](StringBuffer& sb) { return noCase ? sb.containsSubstringNoCase(text) : sb.containsSubstring(text); });
-}
-
-void ExtPtrArraySb::sortStrings(bool ascending) {
-  struct Entry {
-    uint64_t head;  // the first bytes decide most comparisons without a look at the text
-    StringBuffer* sb;
-  };
-  std::vector<Entry> entries;
-  bool plain = tryToGrow([&] { entries.reserve(m_items.size()); });
-  for (int i = 0; plain && i < getSize(); ++i) {
-    StringBuffer* sb = sbAt(i);
-    plain = sb != nullptr;
-    if (!plain) break;
-    char head[8] = {};
-    std::memcpy(head, sb->getString(), strnlen(sb->getString(), 8));
-    entries.push_back({readUint64(false, head), sb});
-  }
-  if (!plain) {  // null elements keep no order that std::sort could follow
-    TolvaneQSorter sorter;
-    return sortWith(ascending ? 1 : 2, &sorter);
-  }
-  auto before = [](const Entry& a, const Entry& b) {
-    return a.head != b.head ? a.head < b.head : std::strcmp(a.sb->getString(), b.sb->getString()) < 0;
-  };
-  std::stable_sort(entries.begin(), entries.end(),
-                   [&](const Entry& a, const Entry& b) { return ascending ? before(a, b) : before(b, a); });
-  for (size_t i = 0; i < entries.size(); ++i) m_items[i] = entries[i].sb;
 }
 
 bool ExtPtrArraySb::splitAndAppend(const char* text, const char* delimiter) {
@@ -103,11 +56,6 @@ bool ExtPtrArraySb::splitAndAppend(const char* text, const char* delimiter) {
     from = end + mark.size();
   }
   return true;
-}
-
-void ExtPtrArraySb::logAll(LogBase& log, const char* tag) const {
-  for (int i = 0; i < getSize(); ++i)
-    if (StringBuffer* sb = sbAt(i)) log.LogDataSb(tag, *sb);
 }
 
 bool ExtIntArray::appendFromDelimited(const char* text, char delimiter) {

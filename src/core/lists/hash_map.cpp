@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <new>
 #include <utility>
 
 #include "core/lists/arrays.h"
@@ -16,8 +15,6 @@ namespace tolvane {
 _qxHashMap::_qxHashMap(uint32_t bucketCount) : m_bucketCount(bucketCount == 0 ? 521 : std::max(bucketCount, 101u)) {}
 
 _qxHashMap::~_qxHashMap() { clearAll(); }
-
-_qxHashMap* _qxHashMap::createNewObject(uint32_t bucketCount) { return new (std::nothrow) _qxHashMap(bucketCount); }
 
 // ---- keys ----
 
@@ -43,7 +40,6 @@ bool _qxHashMap::insertKey(std::string_view key, TolvaneObject* value) {
 }
 
 bool _qxHashMap::insert(const char* key, TolvaneObject* value) { return key && insertKey(key, value); }
-bool _qxHashMap::insertSb(const StringBuffer& key, TolvaneObject* value) { return insertKey(key.view(), value); }
 
 bool _qxHashMap::insertString(const char* key, const char* value) {
   std::unique_ptr<StringBuffer> sb(StringBuffer::newSbFromStr(value));
@@ -56,9 +52,7 @@ TolvaneObject* _qxHashMap::find(std::string_view key) const {
 }
 
 TolvaneObject* _qxHashMap::lookup(const char* key) const { return key ? find(key) : nullptr; }
-TolvaneObject* _qxHashMap::lookupSb(const StringBuffer& key) const { return find(key.view()); }
 bool _qxHashMap::contains(const char* key) const { return key && findSlot(key); }
-bool _qxHashMap::containsSb(const StringBuffer& key) const { return findSlot(key.view()); }
 
 bool _qxHashMap::lookupString(const char* key, StringBuffer& out) const {
   auto* value = static_cast<StringBuffer*>(lookup(key));
@@ -84,7 +78,6 @@ bool _qxHashMap::removeKey(std::string_view key) {
 }
 
 bool _qxHashMap::remove(const char* key) { return key && removeKey(key); }
-bool _qxHashMap::removeSb(const StringBuffer& key) { return removeKey(key.view()); }
 
 void _qxHashMap::clearAll() {
   m_slots = {};  // first: the destructor of a value may look into this map
@@ -127,26 +120,6 @@ bool _qxHashMap::exportKeysToStringTable(_qxStringTable& table) const {
   if (!list(items)) return false;
   for (auto& [key, value] : items)
     if (!table.appendToTable(true, StringBuffer(key))) return false;
-  return true;
-}
-
-bool _qxHashMap::exportKeysAndValues(ExtPtrArraySb& keys, ExtPtrArraySb& values) const {
-  std::vector<Listed> items;
-  if (!list(items)) return false;
-  for (auto& [key, value] : items)
-    if (!value || !keys.appendString(key.c_str()) || !values.appendString(value->getString())) return false;
-  return true;
-}
-
-bool _qxHashMap::exportToPairArray(ExtPtrArray& pairs) const {
-  std::vector<Listed> items;
-  if (!list(items)) return false;
-  for (auto& [key, value] : items) {
-    if (!value) return false;
-    std::unique_ptr<StringPair> pair(StringPair::createNewObject(key.c_str(), value->getString()));
-    if (!pair || !pairs.appendObject(pair.get())) return false;
-    pair.release();
-  }
   return true;
 }
 

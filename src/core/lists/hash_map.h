@@ -11,8 +11,6 @@
 
 namespace tolvane {
 
-class ExtPtrArray;
-class ExtPtrArraySb;
 class LogBase;
 class StringBuffer;
 class XString;
@@ -26,29 +24,22 @@ class _qxHashMap : public NonRefCountedObj {
  public:
   explicit _qxHashMap(uint32_t bucketCount = 0);  // 0: 521; never fewer than 101
   ~_qxHashMap() override;
-  static _qxHashMap* createNewObject(uint32_t bucketCount = 0);
 
   // The map owns the value when these succeed.
   bool insert(const char* key, TolvaneObject* value);
-  bool insertSb(const StringBuffer& key, TolvaneObject* value);
   bool insertString(const char* key, const char* value);
   bool addKey(const char* key) { return insert(key, nullptr); }
 
   TolvaneObject* lookup(const char* key) const;
-  TolvaneObject* lookupSb(const StringBuffer& key) const;
   bool lookupString(const char* key, StringBuffer& out) const;  // the value is a StringBuffer; replaces what out holds
   bool contains(const char* key) const;
-  bool containsSb(const StringBuffer& key) const;
   uint32_t getCount() const { return uint32_t(m_items.size()); }
 
   bool remove(const char* key);
-  bool removeSb(const StringBuffer& key);
   void clearAll();
 
   // All of these need values that are StringBuffers. They append.
   bool exportKeysToStringTable(_qxStringTable& table) const;
-  bool exportKeysAndValues(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
-  bool exportToPairArray(ExtPtrArray& pairs) const;
   bool toXml(XString& out) const;
   bool addFromXml(const StringBuffer& xmlText, LogBase& log);
 

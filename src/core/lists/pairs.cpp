@@ -22,25 +22,12 @@ StringPair* StringPair::createNewObject(const char* key, const char* value) {
   }
 }
 
-static StringBuffer& makeIfAbsent(std::unique_ptr<StringBuffer>& text) {
-  if (!text) text.reset(new StringBuffer);
-  return *text;
-}
-StringBuffer& StringPair::getKeyBuf() { return makeIfAbsent(m_key); }
-StringBuffer& StringPair::getValueBuf() { return makeIfAbsent(m_value); }
-
 static int indexOfKey(const ExtPtrArray& pairs, const char* key) {
   for (int i = 0; key && i < pairs.getSize(); ++i) {
     auto* pair = static_cast<StringPair*>(pairs.elementAt(i));
     if (pair && std::strcmp(pair->getKey(), key) == 0) return i;
   }
   return -1;
-}
-
-bool StringPair::lookupPairValue(const ExtPtrArray& pairs, const char* key, StringBuffer& out) {
-  out.clear();
-  int index = indexOfKey(pairs, key);
-  return index >= 0 && out.append(static_cast<StringPair*>(pairs.elementAt(index))->getValue());
 }
 
 // ---- parameters ----
@@ -100,15 +87,6 @@ int _qxParamSet::qsortCompare(int mode, const void* a, const void* b) {
   if (!first || !second) return 0;
   int order = safeStrcmp(first->getKey(), second->getKey());
   return mode == kNamesAscending ? order : -order;
-}
-
-bool _qxParamSet::substituteParams(StringBuffer& text) const {
-  for (int i = 0; i < getNumParams(); ++i) {
-    StringPair* pair = pairAt(i);
-    if (!pair) return false;
-    text.replaceAllOccurrences(pair->getKey(), pair->getValue());
-  }
-  return true;
 }
 
 }  // namespace tolvane

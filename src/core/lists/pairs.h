@@ -1,6 +1,5 @@
 // Names with values, and the filter of names that file transfers use. One thread at a time may use an object.
 #pragma once
-#include <cstdint>
 #include <memory>
 
 #include "core/lists/arrays.h"
@@ -17,20 +16,9 @@ class StringPair : public TolvaneObject {
 
   const char* getKey() const { return m_key ? m_key->getString() : ""; }
   const char* getValue() const { return m_value ? m_value->getString() : ""; }
-  StringBuffer& getKeyBuf();
-  StringBuffer& getValueBuf();
-
-  // The value of the first pair with this key; replaces what out holds.
-  static bool lookupPairValue(const ExtPtrArray& pairs, const char* key, StringBuffer& out);
 
  private:
   std::unique_ptr<StringBuffer> m_key, m_value;
-};
-
-class IntStr : public NonRefCountedObj {
- public:
-  int32_t m_num = 0;
-  StringBuffer m_str;
 };
 
 // Parameters in their order. Names are case-sensitive and may occur more than once.
@@ -49,7 +37,6 @@ class _qxParamSet : public NonRefCountedObj, public TolvaneQSorter {
   bool copyFrom(const _qxParamSet& other);
   bool loadUrlEncodedPairs(const StringBuffer& query, bool lowerCaseNames);  // appends
   void sortByName(bool ascending);                                           // by bytes
-  bool substituteParams(StringBuffer& text) const;                           // each name in the text becomes its value
 
   int qsortCompare(int mode, const void* a, const void* b) override;
 

@@ -16,7 +16,6 @@ class StringSeen : public NonRefCountedObj {
   bool addString(const StringBuffer& s);  // false when it was there already
   bool containsSb(const StringBuffer& s) const { return has(s.view()); }
   bool contains(const char* s) const { return s && has(s); }
-  void removeString(const StringBuffer& s) { removeOnce(s.view()); }
 
   // For lists in which a text may stand several times: it is there until it was removed as often as it was added.
   bool has(std::string_view text) const { return find(hashText(text)); }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
@@ -11,8 +10,6 @@
 #include "text/letters.h"
 
 namespace tolvane {
-
-_qxStringTable* _qxStringTable::createNewObject() { return new (std::nothrow) _qxStringTable; }
 
 bool _qxStringTable::append(std::string_view entry) {
   size_t before = m_text.size();

@@ -16,8 +16,6 @@ class XString;
 
 class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
  public:
-  static _qxStringTable* createNewObject();
-
   int getCount();
   bool getStringAt(int index, StringBuffer& out);  // appends
   // The first entry from start on that contains the text, or -1. An empty text is in every entry, but only with case.

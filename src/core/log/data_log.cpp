@@ -18,10 +18,6 @@ void DataLog::addChunk(const char* name, const void* bytes, uint32_t size, uint3
   m_chunks.push_back({name ? name : "unnamed", {static_cast<const char*>(bytes) + startOffset, size - startOffset}});
 }
 
-void DataLog::addChunkDb(const char* name, const DataBuffer& bytes, uint32_t startOffset) {
-  addChunk(name, bytes.getData(), bytes.getSize(), startOffset);
-}
-
 void DataLog::clear() {
   Guard guard(m_lock);
   m_chunks.clear();

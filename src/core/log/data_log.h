@@ -8,13 +8,11 @@
 
 namespace tolvane {
 
-class DataBuffer;
 class StringBuffer;
 
 class DataLog {
  public:
   void addChunk(const char* name, const void* bytes, uint32_t size, uint32_t startOffset = 0);
-  void addChunkDb(const char* name, const DataBuffer& bytes, uint32_t startOffset = 0);
   void clear();
   // Appends all pieces, each after its name, in lines of some 80 characters. "hex", or escapes as in "a\x20b\r\n".
   void render(const char* encoding, StringBuffer& out);

@@ -254,10 +254,7 @@ struct XmlFormat {
     out.append(">\r\n");
   }
   static void message(StringBuffer& out, size_t depth, const char* tag, std::string_view text) {
-    if (tag) return element(out, depth, tag, text);
-    indent(out, depth);
-    out.append(text);
-    out.append("\r\n");
+    element(out, depth, tag, text);
   }
   static void data(StringBuffer& out, size_t depth, std::string_view tag, std::string_view value) {
     element(out, depth, tag, value);
@@ -344,9 +341,6 @@ void _qxErrorLog::render(StringBuffer& out) const {
         break;
       case Kind::Info:
         Format::message(out, depth, "info", text);
-        break;
-      case Kind::Raw:
-        Format::message(out, depth, nullptr, text);
         break;
       case Kind::Data:
         Format::data(out, depth, tag, text);

@@ -39,7 +39,6 @@ class _qxErrorLog {
 
   void addError(std::string_view text) { add(Kind::Error, "", text); }
   void addInfo(std::string_view text) { add(Kind::Info, "", text); }
-  void addRaw(std::string_view text) { add(Kind::Raw, "", text); }
   void addData(std::string_view tag, std::string_view value) { add(Kind::Data, tag, value); }
 
   void renderText(StringBuffer& out) const;
@@ -51,7 +50,7 @@ class _qxErrorLog {
 
  private:
   // The tree in the order of its events. Texts follow their record; a context ends with a Leave record.
-  enum class Kind : uint8_t { Context, Leave, Error, Info, Raw, Data };
+  enum class Kind : uint8_t { Context, Leave, Error, Info, Data };
   struct Record {
     uint32_t size;      // with the texts, in bytes
     uint32_t tagSize;   // of a tag or a name

@@ -52,14 +52,6 @@ void LogBase::LogDataHex(const char* tag, const void* bytes, size_t size) {
   LogData(tag, text.c_str());
 }
 
-void LogBase::LogDataHexBytes(const char* tag, const void* bytes, size_t size) {
-  if (m_nullLogging) return;
-  if (bytes && size)
-    LogDataHex(tag, bytes, size);
-  else
-    LogError("No binary data to log");
-}
-
 void LogBase::LogMemoryAllocFailed(uint32_t failurePoint, uint64_t numBytes) {
   LogError("Memory allocation failed.");
   LogDataUint32("failurePoint", failurePoint);

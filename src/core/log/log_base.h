@@ -30,7 +30,6 @@ class LogBase {
   virtual bool saveXmlToFile(const char* /*path*/) { return true; }
   virtual bool LogError(const char* /*text*/) { return true; }
   virtual bool LogInfo(const char* /*text*/) { return true; }
-  virtual bool LogRawEntry(const char* /*text*/) { return true; }
   virtual bool clearLog() { return true; }
   virtual bool EnterContext(const char* /*name*/) { return true; }
   virtual bool LeaveContext() { return true; }
@@ -53,14 +52,12 @@ class LogBase {
   void LogDataBase64(const char* tag, const void* bytes, size_t size);
   void LogDataHex(const char* tag, const void* bytes, size_t size);  // upper case; "(empty)" for none
   void LogDataHexDb(const char* tag, const DataBuffer& bytes);
-  void LogDataHexBytes(const char* tag, const void* bytes, size_t size);  // an error line for none
   void LogDataQP(const char* tag, const void* bytes, size_t size);
   void LogDataQPText(const char* tag, const char* text);
   void LogDataQPSb(const char* tag, const StringBuffer& text);
   void LogDataSysTime(const char* tag, const TolvaneSysTime& time);
   void LogDateTime(const char* tag, bool gmt);  // now
   void LogTimestamp(const char* tag);           // the time of day, UTC
-  void LogTimestampN(int32_t n);
   void LogElapsedMs(const char* tag, uint32_t startTick);
   void LogLastWindowsError();  // what the platform layer kept of this thread's last failure
   void LogWindowsError(uint32_t code);

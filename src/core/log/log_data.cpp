@@ -60,8 +60,6 @@ void LogBase::LogTimestamp(const char* tag) {
   LogData(tag, text);
 }
 
-void LogBase::LogTimestampN(int32_t n) { LogTimestamp(("Timestamp-" + std::to_string(n)).c_str()); }
-
 void LogBase::LogElapsedMs(const char* tag, uint32_t startTick) {
   const uint32_t now = getTickCount();
   if (m_nullLogging || now < startTick || now - startTick >= 900000000) return;

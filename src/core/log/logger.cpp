@@ -72,13 +72,6 @@ bool _qxLogger::LogInfo(const char* text) {
   return true;
 }
 
-bool _qxLogger::LogRawEntry(const char* text) {
-  if (m_nullLogging || !text) return true;
-  Guard guard(*this);
-  m_tree.addRaw(text);
-  return true;
-}
-
 bool _qxLogger::clearLog() {
   Guard guard(*this);
   m_tree.reset();

@@ -18,7 +18,6 @@ class _qxLogger : public LogBase {
   bool saveXmlToFile(const char* path) override;
   bool LogError(const char* text) override;
   bool LogInfo(const char* text) override;
-  bool LogRawEntry(const char* text) override;
   bool clearLog() override;
   bool EnterContext(const char* name) override;
   bool LeaveContext() override;

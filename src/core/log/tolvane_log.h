@@ -16,7 +16,6 @@ class TolvaneLog : public LogBase {
  public:
   bool LogError(const char* text) override { return writeLine(text); }
   bool LogInfo(const char* text) override { return writeLine(text); }
-  bool LogRawEntry(const char* text) override { return writeLine(text); }
   bool LogData(const char* tag, const char* value) override;
   bool EnterContext(const char* name) override;
   bool LeaveContext() override;

@@ -1,7 +1,5 @@
 #include "core/object/locks.h"
 
-#include <new>
-
 #include "core/object/lent_locks.h"
 
 namespace tolvane {
@@ -17,8 +15,6 @@ TolvaneCritSec::~TolvaneCritSec() {
     badObjectHook(0);
   }
 }
-
-TolvaneCritSec* TolvaneCritSec::newCritSec() { return new (std::nothrow) TolvaneCritSec; }
 
 bool TolvaneCritSec::enterCriticalSection() {
   if (m_lockTag != kAlive) {
@@ -57,30 +53,6 @@ CritSecExitor::~CritSecExitor() {
     m_lock->leaveCriticalSection();
   m_lock = nullptr;
   m_tag = 0;
-}
-
-void OptThreadSafe::enableLock() {
-  if (!m_optLock) m_optLock.reset(TolvaneCritSec::newCritSec());
-}
-
-UseCountedObject::~UseCountedObject() {
-  if (m_useCount != 0) badObjectHook(0);
-  m_useCount = 0;
-}
-
-void UseCountedObject::incUseCount() {
-  CritSecExitor lock(this);
-  ++m_useCount;
-}
-
-void UseCountedObject::decUseCount() {
-  CritSecExitor lock(this);
-  if (m_useCount > 0) --m_useCount;
-}
-
-uint32_t UseCountedObject::getUseCount() {
-  CritSecExitor lock(this);
-  return m_useCount;
 }
 
 }  // namespace tolvane

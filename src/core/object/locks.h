@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <mutex>
 
 namespace tolvane {
@@ -18,8 +17,6 @@ class TolvaneCritSec {
   TolvaneCritSec& operator=(const TolvaneCritSec&) = delete;
   // Waits for a thread that still holds the lock.
   virtual ~TolvaneCritSec();
-
-  static TolvaneCritSec* newCritSec();  // null when memory runs out
 
   bool enterCriticalSection();  // false: the lock is gone and nothing was entered
   bool tryEnter();              // false: another thread holds the lock
@@ -43,36 +40,6 @@ class CritSecExitor {
   static constexpr uint32_t kAlive = 0x7521A004;
   volatile uint32_t m_tag = kAlive;
   TolvaneCritSec* m_lock;
-};
-
-// Base of containers that pay for a lock only when their owner shares them between threads.
-class OptThreadSafe {
- public:
-  OptThreadSafe() = default;
-  OptThreadSafe(const OptThreadSafe&) = delete;
-  OptThreadSafe& operator=(const OptThreadSafe&) = delete;
-  virtual ~OptThreadSafe() = default;
-
-  void enableLock();  // before the first use by a second thread
-
- protected:
-  TolvaneCritSec* optLock() const { return m_optLock.get(); }  // null until enabled; made for CritSecExitor
-
- private:
-  std::unique_ptr<TolvaneCritSec> m_optLock;
-};
-
-// A lock that counts how many operations are using its object at the moment.
-class UseCountedObject : public TolvaneCritSec {
- public:
-  ~UseCountedObject() override;
-
-  void incUseCount();
-  void decUseCount();  // stays at 0
-  uint32_t getUseCount();
-
- private:
-  uint32_t m_useCount = 0;
 };
 
 }  // namespace tolvane

@@ -9,9 +9,6 @@
 
 namespace tolvane {
 
-class ClsBase;
-class StringBuffer;
-
 class TolvaneObject {
  public:
   TolvaneObject() = default;
@@ -29,11 +26,7 @@ class TolvaneObject {
   volatile uint32_t m_objectTag = kAlive;
 };
 
-class NonRefCountedObj : public TolvaneObject {
- public:
-  // A bare object, for maps in which only the presence of a key matters.
-  static NonRefCountedObj* createNewObject();
-};
+class NonRefCountedObj : public TolvaneObject {};
 
 // An object with a number of its own in this process, from 100 on.
 class TolvaneObjectWithId : public NonRefCountedObj {
@@ -46,14 +39,6 @@ class TolvaneObjectWithId : public NonRefCountedObj {
   volatile uint64_t m_objectId;
 };
 
-class TolvaneInt : public NonRefCountedObj {
- public:
-  explicit TolvaneInt(uint32_t value) : m_value(value) {}
-  static TolvaneInt* createNewObject(uint32_t value);
-
-  uint32_t m_value;
-};
-
 // Starts with a count of 0: whoever creates the object takes the first reference. The count changes without the lock.
 class RefCountedObject : public TolvaneCritSec {
  public:
@@ -63,88 +48,11 @@ class RefCountedObject : public TolvaneCritSec {
   void incRefCount();
   int decRefCount();  // the new count; at 0 the object is gone
   int getRefCount() const;
-  bool isValidRefCounted() const { return m_refTag == kAlive; }
 
  private:
   static constexpr uint32_t kAlive = 0xC64D29EA;
   std::atomic<int32_t> m_refCount{0};
   volatile uint32_t m_refTag = kAlive;
-};
-
-// One counted reference in the form of a single-owner object, so that object lists can hold it.
-class RefCountedObjectOwner : public NonRefCountedObj {
- public:
-  RefCountedObjectOwner() = default;
-  explicit RefCountedObjectOwner(RefCountedObject* obj);  // takes a reference of its own
-  ~RefCountedObjectOwner() override;
-  static RefCountedObjectOwner* createNewObject(RefCountedObject* obj);  // adopts the caller's reference
-
-  RefCountedObject* m_obj = nullptr;
-};
-
-// A way to an object that may go away. The object's owner calls setPointer(nullptr) before that.
-class _qxWeakPtr : public RefCountedObject {
- public:
-  static _qxWeakPtr* createNewObject(void* target);  // with one reference, the caller's
-  ~_qxWeakPtr() override;
-
-  // Null, or the target with the lock held: use the target, then call leaveCriticalSection().
-  void* lockPointer();
-  void setPointer(void* target);  // waits while another thread uses the target
-
- private:
-  explicit _qxWeakPtr(void* target) : m_target(target) {}
-  void* m_target;
-};
-
-class ObjectOwner {
- public:
-  ObjectOwner() = default;
-  ObjectOwner(const ObjectOwner&) = delete;
-  ObjectOwner& operator=(const ObjectOwner&) = delete;
-  virtual ~ObjectOwner();
-
-  TolvaneObject* m_obj = nullptr;
-};
-
-// Holds one reference to a public object. Include the object's own header where the holder is used.
-template <class Public>
-class PublicObjectOwner {
- public:
-  PublicObjectOwner() = default;
-  PublicObjectOwner(const PublicObjectOwner&) = delete;
-  PublicObjectOwner& operator=(const PublicObjectOwner&) = delete;
-  virtual ~PublicObjectOwner() {
-    if (m_obj) m_obj->decRefCount();
-    m_obj = nullptr;
-  }
-
-  Public* m_obj = nullptr;
-};
-using _clsOwner = PublicObjectOwner<ClsBase>;
-
-// A text in a block of its own (malloc), ending in NUL.
-class Utf8StringOwner {
- public:
-  Utf8StringOwner() = default;
-  Utf8StringOwner(const Utf8StringOwner&) = delete;
-  Utf8StringOwner& operator=(const Utf8StringOwner&) = delete;
-  virtual ~Utf8StringOwner();
-
-  void setFromSb(const StringBuffer& text);
-  void takeSb(StringBuffer& text);  // takes over the memory of the text, which is empty afterwards
-
-  char* m_str = nullptr;
-};
-
-// A block of bytes from malloc.
-class ByteArrayOwner : public TolvaneObject {
- public:
-  ByteArrayOwner() = default;
-  explicit ByteArrayOwner(uint8_t* bytes) : m_bytes(bytes) {}
-  ~ByteArrayOwner() override;
-
-  uint8_t* m_bytes = nullptr;
 };
 
 // A flag that is true for the length of a scope.

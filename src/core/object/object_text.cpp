@@ -1,23 +1,10 @@
 // What the holders and sorters of object.h do with texts.
-#include <cstdlib>
 
 #include "core/string/cstring.h"
 #include "core/object/object.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
-
-void Utf8StringOwner::setFromSb(const StringBuffer& text) {
-  char* copy = text.dupText();
-  free(m_str);
-  m_str = copy;
-}
-
-void Utf8StringOwner::takeSb(StringBuffer& text) {
-  char* block = text.detachBuffer();
-  free(m_str);
-  m_str = block;
-}
 
 int TolvaneQSorter::qsortCompare(int mode, const void* a, const void* b) {
   if (!a || !b || (mode != 1 && mode != 2)) return 0;

@@ -1,6 +1,5 @@
 #include "core/string/cstring.h"
 
-#include <stdlib.h>
 #include <string.h>
 
 #include <algorithm>
@@ -21,8 +20,6 @@ size_t safeStrlen(const char* s) { return s ? strlen(s) : 0; }
 
 int safeStrcmp(const char* a, const char* b) { return strcmp(orEmpty(a), orEmpty(b)); }
 
-int safeStrncmp(const char* a, const char* b, size_t n) { return strncmp(orEmpty(a), orEmpty(b), n); }
-
 int safeStricmp(const char* a, const char* b) { return safeStrnicmp(a, b, SIZE_MAX); }
 
 int safeStrnicmp(const char* a, const char* b, size_t n) {
@@ -37,50 +34,14 @@ int safeStrnicmp(const char* a, const char* b, size_t n) {
 
 bool equalsNoCase(const char* a, const char* b) { return a && b && safeStricmp(a, b) == 0; }
 
-bool equalsNoCaseN(const char* a, const char* b, int n) {
-  return a && b && (n < 1 || safeStrnicmp(a, b, size_t(n)) == 0);
-}
-
-void safeStrcpy(char* dst, const char* src) {
-  if (dst && src) memmove(dst, src, strlen(src) + 1);
-}
-
-void safeStrncpy(char* dst, const char* src, size_t n) {
-  if (!dst || !src) return;
-  size_t length = strnlen(src, n);
-  memmove(dst, src, length);
-  memset(dst + length, 0, n - length);
-}
-
-void safeMemcpy(void* dst, const void* src, size_t n) {
-  if (dst && src && n) memcpy(dst, src, n);
-}
-
 // ---- Search ----
 
 const char* safeStrchr(const char* s, int c) { return s ? strchr(s, c) : nullptr; }
 
-const char* safeStrrchr(const char* s, int c) { return s ? strrchr(s, c) : nullptr; }
-
-const char* strchrEither(const char* s, int c1, int c2) {
-  const char* at = safeStrchr(s, c1);
-  return at ? at : safeStrchr(s, c2);
-}
-
-const char* safeStrstr(const char* hay, const char* needle) { return strstr(orEmpty(hay), orEmpty(needle)); }
-
 const char* stristr(const char* hay, const char* needle) { return memFindNoCase(hay, needle, safeStrlen(hay)); }
-
-const char* memFind(const char* hay, const char* needle, size_t n) {
-  return hay ? static_cast<const char*>(findBytesIn(hay, n, orEmpty(needle), safeStrlen(needle))) : nullptr;
-}
 
 const char* memFindNoCase(const char* hay, const char* needle, size_t n) {
   return hay && needle && *needle ? findNoCaseIn(hay, n, needle, strlen(needle)) : nullptr;
-}
-
-const char* memFindText(const char* buf, size_t n, const char* needle) {
-  return buf && needle && n ? memFind(buf, needle, n) : nullptr;
 }
 
 const void* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n) {
@@ -133,15 +94,6 @@ void changeLatin1Case(char* s, size_t n, char firstLetter, uint8_t firstLatin) {
   }
 }
 
-bool containsXmlSpecial(const char* s) { return s && strpbrk(s, "&<>"); }
-
-bool isOctalFieldBytes(const uint8_t* p, int n) {
-  for (int i = 0; i < n; ++i) {
-    if (p[i] != 0 && p[i] != ' ' && (p[i] < '0' || p[i] > '7')) return false;
-  }
-  return true;
-}
-
 bool is7bit(const void* p, size_t n) {
   const char* bytes = static_cast<const char*>(p);
   uint64_t word;
@@ -175,21 +127,6 @@ bool constantTimeEquals(const void* a, size_t aLen, const void* b, size_t bLen) 
   for (size_t i = 0; i < aLen; ++i) difference = uint8_t(difference | (p[i] ^ q[i]));
   return difference == 0;
 }
-
-// ---- Memory ----
-
-template <class T>
-static T* newArray(size_t n) {
-  return n && n <= SIZE_MAX / sizeof(T) ? static_cast<T*>(malloc(n * sizeof(T))) : nullptr;
-}
-
-uint8_t* newByteArray(size_t n) { return newArray<uint8_t>(n); }
-char* newCharArray(size_t n) { return newArray<char>(n); }
-uint16_t* newUint16Array(size_t n) { return newArray<uint16_t>(n); }
-uint32_t* newUint32Array(size_t n) { return newArray<uint32_t>(n); }
-uint64_t* newUint64Array(size_t n) { return newArray<uint64_t>(n); }
-uint8_t* newZeroedBytes(size_t n) { return n ? static_cast<uint8_t*>(calloc(n, 1)) : nullptr; }
-void freeArray(void* p) { free(p); }
 
 // ---- Wildcards ----
 
@@ -228,48 +165,6 @@ bool matchesAnyPattern(const StringBuffer& text, const ExtPtrArraySb& patterns, 
     if (pattern && !pattern->isEmpty() && text.matchesWildcard(pattern->getString(), caseSensitive)) return true;
   }
   return false;
-}
-
-// ---- Protocol versions ----
-
-static constexpr struct {
-  int code;
-  const char* name;
-} kSslProtocols[] = {{0, "DEFAULT"},
-                     {30, "SSL 3.0"},
-                     {31, "TLS 1.0"},
-                     {32, "TLS 1.1"},
-                     {33, "TLS 1.2"},
-                     {100, "TLS 1.0 or lower"},
-                     {111, "TLS 1.1 or lower"},
-                     {331, "TLS 1.0 or higher"},
-                     {332, "TLS 1.1 or higher"},
-                     {333, "TLS 1.2 or higher"}};
-
-void sslProtocolName(int code, StringBuffer& out) {
-  out.setString(kSslProtocols[0].name);
-  for (auto& row : kSslProtocols) {
-    if (row.code == code) out.setString(row.name);
-  }
-}
-
-int sslProtocolFromName(const StringBuffer& name) {
-  // Blanks and points do not count: "tls12orhigher" is understood as well.
-  const auto plain = [](const char* text, StringBuffer& out) {
-    out.setString(text);
-    out.trimWhitespace();
-    out.removeChar(' ');
-    out.removeChar('.');
-  };
-  StringBuffer asked, known;
-  plain(name.getString(), asked);
-  if (asked.equalsIgnoreCase("tls12orlower")) return 33;  // there is no setting for these two
-  if (asked.equalsIgnoreCase("ssl30orlower")) return 30;
-  for (auto& row : kSslProtocols) {
-    plain(row.name, known);
-    if (asked.equalsIgnoreCaseSb(known)) return row.code;
-  }
-  return 0;
 }
 
 }  // namespace tolvane

@@ -26,24 +26,14 @@ inline constexpr char kHexLower[] = "0123456789abcdef";
 // Length, comparison and copies.
 size_t safeStrlen(const char* s);
 int safeStrcmp(const char* a, const char* b);
-int safeStrncmp(const char* a, const char* b, size_t n);
 int safeStricmp(const char* a, const char* b);
 int safeStrnicmp(const char* a, const char* b, size_t n);
-bool equalsNoCase(const char* a, const char* b);          // false when either is null
-bool equalsNoCaseN(const char* a, const char* b, int n);  // false when either is null; true for n < 1
-void safeStrcpy(char* dst, const char* src);              // nothing when either is null
-void safeStrncpy(char* dst, const char* src, size_t n);   // fills up with NUL, ends without one when src is longer
-void safeMemcpy(void* dst, const void* src, size_t n);    // nothing when either is null
+bool equalsNoCase(const char* a, const char* b);  // false when either is null
 
 // Search. Null when absent.
 const char* safeStrchr(const char* s, int c);
-const char* safeStrrchr(const char* s, int c);
-const char* strchrEither(const char* s, int c1, int c2);  // c1 anywhere goes before c2
-const char* safeStrstr(const char* hay, const char* needle);
-const char* stristr(const char* hay, const char* needle);  // null for an empty needle
-const char* memFind(const char* hay, const char* needle, size_t n);
+const char* stristr(const char* hay, const char* needle);                  // null for an empty needle
 const char* memFindNoCase(const char* hay, const char* needle, size_t n);  // null for an empty needle
-const char* memFindText(const char* buf, size_t n, const char* needle);
 // The same for counted needles: the first place of needle in hay, or null. An empty needle is at the start.
 const void* findBytesIn(const void* hay, size_t hayLen, const void* needle, size_t n);
 const char* findNoCaseIn(const char* hay, size_t hayLen, const char* needle, size_t n);
@@ -54,29 +44,14 @@ void reverseBytes(uint8_t* buf, size_t n);
 void toLowerLatin1(char* s);
 // Flips the case of the 26 letters from firstLetter on and of the 32 Latin-1 bytes from firstLatin on.
 void changeLatin1Case(char* s, size_t n, char firstLetter, uint8_t firstLatin);
-bool containsXmlSpecial(const char* s);  // "&", "<" or ">"
-bool isOctalFieldBytes(const uint8_t* p, int n);
 // The length (2 to 4) of the well-formed UTF-8 sequence of several bytes that starts at p, or 0.
 int wellFormedUtf8At(const char* p, size_t available);
 bool is7bit(const void* p, size_t n);  // every byte is below 80
 // For MACs, tags and password answers: takes the same time wherever the first difference lies.
 bool constantTimeEquals(const void* a, size_t aLen, const void* b, size_t bLen);
 
-// Memory: null for a count of 0 or when there is none left. Node and the buffers release it with free().
-uint8_t* newByteArray(size_t n);
-char* newCharArray(size_t n);
-uint16_t* newUint16Array(size_t n);
-uint32_t* newUint32Array(size_t n);
-uint64_t* newUint64Array(size_t n);
-uint8_t* newZeroedBytes(size_t n);
-void freeArray(void* p);
-
 // "*" stands for any run of bytes, nothing else is special.
 bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive);
 bool matchesAnyPattern(const StringBuffer& text, const ExtPtrArraySb& patterns, bool caseSensitive);
-
-// The SslProtocol setting of the connection classes: 0 is "DEFAULT", 33 is "TLS 1.2", 333 is "TLS 1.2 or higher".
-void sslProtocolName(int code, StringBuffer& out);
-int sslProtocolFromName(const StringBuffer& name);
 
 }  // namespace tolvane

@@ -57,15 +57,6 @@ const char* parseInt64Bounded(const char* s, const char* last, int64_t& out) {
   return s;
 }
 
-const char* parseUint32Bounded(const char* s, const char* last, uint32_t& out) {
-  out = 0;
-  if (!s || !last) return nullptr;
-  while (s <= last && isTextSpace(*s)) ++s;
-  if (s > last || !isAsciiDigit(*s)) return nullptr;
-  for (; s <= last && isAsciiDigit(*s); ++s) out = out * 10 + uint32_t(*s - '0');
-  return s;
-}
-
 // As strtoll reads numbers, but without the locale: white space, a sign, 0x before hexadecimal digits; stops at limits.
 static int64_t readSigned(const char* s, int radix, uint32_t& consumed) {
   consumed = 0;
@@ -108,29 +99,12 @@ int32_t parseHexN(const char* s, uint32_t width, uint32_t& consumed) {
   std::memcpy(field, p, n);
   return parseHexInt(field);
 }
-int32_t parseHexWidth(const char* s, uint32_t width) {
-  uint32_t consumed;
-  return parseHexN(s, width, consumed);
-}
 
 int32_t parseOctalLen(const char* s, uint32_t& consumed) { return readSigned32(s, 8, consumed); }
-int32_t parseOctal(const char* s) {
-  uint32_t consumed;
-  return parseOctalLen(s, consumed);
-}
 
 int64_t parseInt64(const char* s) {
   uint32_t consumed;
   return readSigned(s, 10, consumed);
-}
-void parseInt64Parts(const char* s, uint32_t& lo, uint32_t& hi) { splitUint64(uint64_t(parseInt64(s)), lo, hi); }
-
-uint64_t parseOctalToken64(const char* s) {
-  if (!s) return 0;
-  while (isBlank(*s)) ++s;
-  uint64_t value = 0;
-  for (; *s && !isBlank(*s); ++s) value = value * 8 + uint64_t(int64_t(*s - '0'));
-  return value;
 }
 
 // ---- numbers to text ----
@@ -153,30 +127,12 @@ static void writeHex(uint32_t v, int digits, const char* alphabet, char* buf) {
 }
 static int hexDigitCount(uint32_t v) { return v == 0 ? 1 : (35 - __builtin_clz(v)) / 4; }
 
-void byteToHexUpper(uint8_t v, char* buf) { writeHex(v, 2, kHexUpper, buf); }
-void byteToHexLower(uint8_t v, char* buf) { writeHex(v, 2, kHexLower, buf); }
-void u16ToHexUpper(uint16_t v, char* buf) { writeHex(v, 4, kHexUpper, buf); }
-void u16ToHexLower(uint16_t v, char* buf) { writeHex(v, 4, kHexLower, buf); }
-void u32ToHexUpper(uint32_t v, char* buf) { writeHex(v, 8, kHexUpper, buf); }
-void u32ToHexLower(uint32_t v, char* buf) { writeHex(v, 8, kHexLower, buf); }
 void u32ToHexMinUpper(uint32_t v, char* buf) { writeHex(v, hexDigitCount(v), kHexUpper, buf); }
 void u32ToHexMinLower(uint32_t v, char* buf) { writeHex(v, hexDigitCount(v), kHexLower, buf); }
-
-void toOctalString(uint32_t v, int width, char* buf) {
-  if (!buf) return;
-  char digits[66];
-  int n = int(writeNumber(v, digits, 8));
-  int zeros = std::max(0, std::min(width, 11) - n);
-  std::memset(buf, '0', size_t(zeros));
-  std::memcpy(buf + zeros, digits, size_t(n) + 1);
-}
 
 char* int64ToRadix(int64_t v, char* buf, int radix) {
   writeNumber(v, buf, radix);
   return buf;
 }
-void int64ToDecimal(int64_t v, char* buf) { writeNumber(v, buf, 10); }
-
-void appendInt64Decimal(int64_t v, StringBuffer& out) { out.appendInt64(v); }
 
 }  // namespace tolvane

@@ -36,21 +36,6 @@ StringBuffer* StringBuffer::newSbFromBytes(const void* bytes, size_t n) {
   return sb;
 }
 
-StringBuffer* StringBuffer::newSbWithIncrement(uint32_t n) {
-  StringBuffer* sb = newEmptySb();
-  if (sb) sb->m_increment = n;
-  return sb;
-}
-
-StringBuffer* StringBuffer::clone() const {
-  StringBuffer* sb = newEmptySb();
-  if (sb && !sb->appendSbExact(*this)) {
-    delete sb;
-    return nullptr;
-  }
-  return sb;
-}
-
 void StringBuffer::deleteSb(StringBuffer* sb) { deleteObject(sb); }
 
 // Gives the text a block of this capacity, which holds at least the text and its NUL.
@@ -256,22 +241,6 @@ bool StringBuffer::appendSb(const StringBuffer& other) {
   return appendN(other.m_data, other.m_length);
 }
 
-bool StringBuffer::appendSbExact(const StringBuffer& other) {
-  uint32_t increment = m_increment;
-  m_increment = 0;
-  bool ok = appendSb(other);
-  m_increment = increment;
-  return ok;
-}
-
-bool StringBuffer::appendExact(const char* text) {
-  uint32_t increment = m_increment;
-  m_increment = 0;
-  bool ok = append(text);
-  m_increment = increment;
-  return ok;
-}
-
 bool StringBuffer::appendDataBuffer(const DataBuffer& db) { return appendN(db.getData(), db.getSize()); }
 
 bool StringBuffer::appendInt64(int64_t value) {
@@ -303,37 +272,10 @@ bool StringBuffer::appendHex(uint32_t value, bool lowercase, int width) {
   return appendN(text, size_t(n));
 }
 
-bool StringBuffer::appendNameEqualsInt(const char* name, int32_t value) {
-  return append(name) && appendChar('=') && appendInt(value);
-}
-
-bool StringBuffer::appendQuotedAttr(const char* name, const char* value) {
-  if (!append(name) || !appendChar2('=', '"')) return false;
-  for (const char* p = value; p && *p; ++p) {
-    if (*p == '"' && !appendChar('\\')) return false;
-    if (!appendChar(*p)) return false;
-  }
-  return appendChar('"');
-}
-
 void StringBuffer::appendErrorText(uint32_t code) {
   const char* text = getErrorText(code);
   append(text ? text : "x");
   trimWhitespace();
-}
-
-void StringBuffer::appendLastErrorText() { appendErrorText(getLastError()); }
-
-uint32_t StringBuffer::appendLeadingDigits(const char* text) {
-  uint32_t n = 0;
-  while (text && isAsciiDigit(text[n])) ++n;
-  return appendN(text, n) ? n : 0;
-}
-
-uint32_t StringBuffer::appendFirstToken(const char* text) {
-  uint32_t n = 0;
-  while (text && text[n] && !isTextSpace(text[n])) ++n;
-  return appendN(text, n) ? n : 0;
 }
 
 int32_t StringBuffer::intValue() const { return parseDecimalInt(m_data); }

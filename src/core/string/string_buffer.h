@@ -31,8 +31,6 @@ class StringBuffer : public NonRefCountedObj {
   static StringBuffer* newEmptySb();
   static StringBuffer* newSbFromStr(const char* text);
   static StringBuffer* newSbFromBytes(const void* bytes, size_t n);
-  static StringBuffer* newSbWithIncrement(uint32_t n);
-  StringBuffer* clone() const;
   static void deleteSb(StringBuffer* sb);
 
   // Access and capacity.
@@ -56,7 +54,6 @@ class StringBuffer : public NonRefCountedObj {
 
   // Memory that goes to the caller, who releases it with free(); null when there is none left.
   char* copyToNewBuffer(uint32_t* outLen = nullptr) const;
-  char* dupText() const { return copyToNewBuffer(); }
   char* detachBuffer(uint32_t* outLen = nullptr) { return detachBufferWithCapacity(outLen, nullptr); }
   char* detachBufferWithCapacity(uint32_t* outLen, uint32_t* outCapacity);
   // Takes the text over without copying; the source is empty afterwards.
@@ -97,10 +94,8 @@ class StringBuffer : public NonRefCountedObj {
   }
   bool appendChar2(char ch1, char ch2);
   bool appendChar3(char ch1, char ch2, char ch3);
-  bool appendCharN(char ch, uint32_t n);          // nothing above 12582912
-  bool appendSb(const StringBuffer& other);       // false for this same object
-  bool appendSbExact(const StringBuffer& other);  // makes a new block no larger than needed
-  bool appendExact(const char* text);
+  bool appendCharN(char ch, uint32_t n);     // nothing above 12582912
+  bool appendSb(const StringBuffer& other);  // false for this same object
   bool appendDataBuffer(const DataBuffer& db);
   bool appendCRLF() { return appendN("\r\n", 2); }
   bool appendInt(int32_t value) { return appendInt64(value); }
@@ -108,13 +103,7 @@ class StringBuffer : public NonRefCountedObj {
   bool appendInt64(int64_t value);
   bool appendUint64(uint64_t value);
   bool appendHex(uint32_t value, bool lowercase, int width);  // width 2, 4 or 8; otherwise no leading zeros
-  bool appendNameEqualsInt(const char* name, int32_t value);
-  bool appendQuotedAttr(const char* name, const char* value);
   void appendErrorText(uint32_t code);  // the system's text for an error code; trims the whole text
-  void appendLastErrorText();
-  uint32_t appendLeadingDigits(const char* text);
-  uint32_t appendFirstToken(const char* text);
-  bool appendUnscrambled(const char* text) { return append(text); }
 
   // Numbers. 0 when there is none; decimals wrap.
   int32_t intValue() const;
@@ -123,19 +112,15 @@ class StringBuffer : public NonRefCountedObj {
   static uint32_t parseHexUint(const char* text);
 
   // Comparison. Equality looks at the bytes up to the first NUL.
-  int compare(const char* text) const;
   int compareIgnoreCase(const char* text) const;
   bool equals(const char* text) const;  // null equals an empty text
   bool equalsSb(const StringBuffer& other) const;
   bool equalsIgnoreCase(const char* text) const;
   bool equalsIgnoreCaseSb(const StringBuffer& other) const;
-  bool equalsIgnoreCaseN(const char* text, uint32_t n) const;
   bool beginsWith(const char* text) const;  // these four: false for null, true for ""
   bool beginsWithIgnoreCase(const char* text) const;
   bool endsWith(const char* text) const;
   bool endsWithIgnoreCase(const char* text) const;
-  bool beginsWithN(const char* text, uint32_t n) const;
-  bool beginsWithIgnoreCaseN(const char* text, uint32_t n) const;
   bool matchesWildcard(const char* pattern, bool caseSensitive) const;
 
   // Search and tests.
@@ -143,51 +128,33 @@ class StringBuffer : public NonRefCountedObj {
   bool containsSubstring(const char* text) const;  // "" occurs in every text
   bool containsSubstringNoCase(const char* text) const;
   bool containsAnyOf(const char* set) const;
-  bool containsByteInRange(uint8_t lo, uint8_t hi) const;
-  bool containsUnscrambled(const char* text) const { return containsSubstring(text); }
   const char* findSubstring(const char* text) const;
-  const char* findLastChar(char ch) const;
-  static const char* findWholeWord(const char* haystack, const char* word, bool caseSensitive, bool urlAware);
   uint32_t countChar(char ch) const;
   void count8bit(uint32_t& outHigh, uint32_t& outMarked) const;
   bool is7bit(uint32_t n = 0) const;  // 0: all bytes
   bool isWhitespaceOnly() const;
   bool isBase64Text() const;
-  bool isDecimalNumber(bool allowPoint) const;
   bool isValidUtf8() const;
 
   // Cutting and removing.
   bool truncateAtFirstChar(char ch);
-  bool truncateAtLastChar(char ch);
-  bool truncateAtSubstr(const char* text, bool keepIt);
   uint32_t removeChar(char ch);
-  void removeCharFrom(char ch, uint32_t start);
   void removeRange(uint32_t index, uint32_t n);
   bool removeUpToSubstr(const char* text, bool alsoIt);
-  void removeUpToChar(char ch, bool alsoIt);
   uint32_t removeControlChars();
   void removeWhitespace();
   void strip8bit();
   void keepDigitsAndSpaces();
-  void keepNameChars();
-  void cleanPathChars();
   void forceAlnum();
-  void removeBackslashEscapes();
   void stripDirectory();
-  void padToEvenLength();
   bool prepend(const char* text);
   bool insertSbAt(const StringBuffer& other, uint32_t index);
 
   // Replacing, from left to right; the results are counts where they are numbers.
   void replaceChar(char from, char to);
-  void replaceCharUtf8(char from, char to);
-  void replaceAnyOfFive(const char* set, char to);
-  uint32_t replaceSubstrWithChar(const char* text, char ch);
   uint32_t replaceAllOccurrences(const char* find, const char* repl);
   uint32_t replaceAllNoCase(const char* find, const char* repl);
-  uint32_t replaceWholeWord(const char* word, const char* repl, bool urlAware);
   bool replaceFirstOccurrence(const char* find, const char* repl);
-  bool replaceLastOccurrence(const char* find, const char* repl);
   bool replaceAfterLastSubstr(const char* find, const char* text);
   bool replaceBetween(const char* start, const char* end, const char* repl, bool dropMarkers);
   uint32_t replaceInSections(const char* start, const char* end, const char* find, const char* repl);
@@ -195,7 +162,6 @@ class StringBuffer : public NonRefCountedObj {
   // Case, white space and line ends. The numbers count bytes removed or line ends changed.
   void toLowerCase();
   void toUpperCase();
-  void capitalizeWords();
   uint32_t trimWhitespace();
   uint32_t trimTrailingWhitespace();
   uint32_t trimTrailingCRLFs();
@@ -206,42 +172,21 @@ class StringBuffer : public NonRefCountedObj {
   // Splitting into new objects that are added to the array, which should own them.
   bool split(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const;
   bool splitAndTrim(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const;
-  bool splitOnAnyOf(ExtPtrArraySb& array, const char* set, bool quoteAware, bool escapeAware) const;
-  bool splitLines(ExtPtrArraySb& array, bool quoteAware, bool escapeAware) const;
-  bool splitToLines(ExtPtrArraySb& array) const;
-  void splitBySubstr(const StringBuffer& separator, ExtPtrArraySb& array, uint32_t maxParts) const;
-  void tokenize(ExtPtrArraySb& array, const char* punctuation) const;
-  uint32_t countFields(char delim, bool quoteAware, bool escapeAware) const;
-  uint32_t countTokens(const char* extraDelims) const;
-
-  // Fields of a delimited record, counted from 0.
-  bool getNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, StringBuffer& out) const;
-  bool setNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, const StringBuffer& value);
-  bool removeNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware);
 
   // Parts of the text. All append to their output except splitAtEquals and getParamValue, which empty it first.
   void splitAtEquals(StringBuffer& nameOut, StringBuffer& valueOut, bool stripQuotes) const;
   bool splitAtChar(char ch, StringBuffer& beforeOut, StringBuffer& afterOut) const;
-  bool splitAtLastChar(char ch, StringBuffer& afterOut);
   bool splitAtLastSubstr(const char* text, bool cut, StringBuffer& afterOut);
   bool splitAtFirstSubstr(const char* text, bool remove, StringBuffer& beforeOut);
   bool getBetween(const char* start, const char* end, StringBuffer& out) const;
-  void getBetweenEx(const char* start, const char* end, bool inclusive, StringBuffer& out) const;
-  bool appendUntilSubstr(const char* needle, uint32_t from, uint32_t& outCount, StringBuffer& target) const;
-  bool getParamValue(const char* name, StringBuffer& out) const;
-  uint32_t setFromLine(const char* text, bool trim, bool lowerCase);
 
   // Entities of HTML and XML.
   void decodeHtmlEntitiesUtf8();
-  void decodeHtmlEntitiesAnsi();  // to Windows-1252
-  uint32_t decodeXmlEntities(uint32_t start);
   uint32_t decodeLtGtAmp();
   void escapeXmlChars();
   bool escapeMarkupFrom(uint32_t start);
   uint32_t escapeMarkupKeepEntities();
   void encodeHtmlEntitiesAnsi();  // from Windows-1252
-  bool appendXmlElement(const char* tag, const char* content, uint32_t count, const char* const* names,
-                        const char* const* values);
 
   // JSON, URLs, hexadecimal, base64.
   bool jsonEscape();
@@ -254,27 +199,18 @@ class StringBuffer : public NonRefCountedObj {
   bool formEncode();
   bool formEncodeNoEquals();
   bool appendHexData(const void* bytes, size_t n);
-  bool appendHexDataSep(const void* bytes, size_t n, bool spaceBefore);
   static bool hexDecode(const char* text, size_t length, DataBuffer& db);
   bool hexDecodeTo(DataBuffer& db) const;
   bool appendBase64(const void* bytes, size_t n);
   void base64UrlToStd();
-  bool decodeWithEncoding(const char* name, DataBuffer& db, LogBase& log) const;
-  bool decodeEncodedWords(LogBase& log);
-  void protectIso2022Runs(ExtPtrArraySb& array);
-  void restoreIso2022Runs(const ExtPtrArraySb& array);
   void substituteVariables(const _qxHashMap& map, int mode);  // {$name}; mode 22: JSON, 4: URL, else as it is
 
   // Code pages and files.
   bool convertEncoding(int fromCodePage, int toCodePage, LogBase& log);
   void convertAnsiTo(int toCodePage);
-  void convertToAnsi(int fromCodePage);
   void ansiToUtf8();
-  void utf8ToAnsi();
   bool loadFromFile(const XString& path, LogBase& log);
-  bool loadFromFileAnsi(const char* path, LogBase& log);
   static StringBuffer* loadFileToNewSb(const XString& path, LogBase& log);
-  static StringBuffer* loadFileToNewSbUtf8(const char* path, LogBase& log);
   bool saveToFile(const char* path, LogBase& log) const;
 
  private:

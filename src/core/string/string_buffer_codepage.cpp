@@ -10,15 +10,6 @@ namespace tolvane {
 
 bool StringBuffer::isValidUtf8() const { return tolvane::isValidUtf8(m_data, m_length); }
 
-void StringBuffer::replaceCharUtf8(char from, char to) {
-  if (!from || !containsChar(from)) return;
-  if (!((from | to) & 0x80) || is7bit()) return replaceChar(from, to);
-  XString text;
-  text.setFromSbUtf8(*this);
-  text.replaceChar(from, to);
-  setStringSb(text.getUtf8Sb());
-}
-
 // The output replaces the text even when some characters had no form.
 template <class Convert>
 bool StringBuffer::convertWith(Convert convert) {
@@ -47,15 +38,6 @@ void StringBuffer::convertAnsiTo(int toCodePage) {
   });
 }
 
-void StringBuffer::convertToAnsi(int fromCodePage) {
-  LogNull log;
-  convertWith([&](DataBuffer& out) {
-    return EncodingConvert().EncConvertToAnsi(uint32_t(fromCodePage), m_data, m_length, out, log);
-  });
-}
-
 void StringBuffer::ansiToUtf8() { convertAnsiTo(int(CodePage::utf8)); }
-
-void StringBuffer::utf8ToAnsi() { convertToAnsi(int(CodePage::utf8)); }
 
 }  // namespace tolvane

@@ -11,8 +11,6 @@ namespace tolvane {
 
 // ---- Comparison ----
 
-int StringBuffer::compare(const char* text) const { return safeStrcmp(m_data, text); }
-
 int StringBuffer::compareIgnoreCase(const char* text) const { return safeStricmp(m_data, text); }
 
 bool StringBuffer::equals(const char* text) const { return text ? strcmp(m_data, text) == 0 : m_length == 0; }
@@ -29,22 +27,10 @@ bool StringBuffer::equalsIgnoreCaseSb(const StringBuffer& other) const {
   return m_length == other.m_length && safeStricmp(m_data, other.m_data) == 0;
 }
 
-bool StringBuffer::equalsIgnoreCaseN(const char* text, uint32_t n) const {
-  if (m_length != n) return false;
-  if (!text) return n == 0;
-  return n != 0 && safeStrnicmp(m_data, text, n) == 0;
-}
-
 bool StringBuffer::beginsWith(const char* text) const { return text && strncmp(m_data, text, strlen(text)) == 0; }
 
 bool StringBuffer::beginsWithIgnoreCase(const char* text) const {
   return text && safeStrnicmp(m_data, text, strlen(text)) == 0;
-}
-
-bool StringBuffer::beginsWithN(const char* text, uint32_t n) const { return text && strncmp(m_data, text, n) == 0; }
-
-bool StringBuffer::beginsWithIgnoreCaseN(const char* text, uint32_t n) const {
-  return text && safeStrnicmp(m_data, text, n) == 0;
 }
 
 bool StringBuffer::endsWith(const char* text) const { return text && view().ends_with(text); }
@@ -72,39 +58,8 @@ bool StringBuffer::containsAnyOf(const char* set) const {
   return set && view().find_first_of(set) != std::string_view::npos;
 }
 
-bool StringBuffer::containsByteInRange(uint8_t lo, uint8_t hi) const {
-  for (char c : view()) {
-    if (uint8_t(c) >= lo && uint8_t(c) <= hi) return true;
-  }
-  return false;
-}
-
 const char* StringBuffer::findSubstring(const char* text) const {
   return text ? static_cast<const char*>(findBytesIn(m_data, m_length, text, strlen(text))) : nullptr;
-}
-
-const char* StringBuffer::findLastChar(char ch) const {
-  return static_cast<const char*>(memrchr(m_data, ch, m_length));
-}
-
-static bool isWordByte(char c, bool urlAware) {
-  uint8_t b = uint8_t(c);
-  if (isAsciiAlnum(c) || c == '_' || (b >= 0xC0 && b != 0xD7 && b != 0xF7)) return true;
-  return urlAware && c && strchr("/.@-%:?!&;", c);
-}
-
-// The text ends in a NUL.
-static const char* findWordIn(std::string_view text, std::string_view word, bool caseSensitive, bool urlAware) {
-  for (size_t at = 0;; ++at) {
-    at = caseSensitive ? findText(text, word, at) : findNoCase(text, word, at);
-    if (at == text.npos) return nullptr;
-    const char* p = text.data() + at;
-    if ((at == 0 || !isWordByte(p[-1], urlAware)) && !isWordByte(p[word.size()], urlAware)) return p;
-  }
-}
-
-const char* StringBuffer::findWholeWord(const char* haystack, const char* word, bool caseSensitive, bool urlAware) {
-  return haystack && word && *word ? findWordIn(haystack, word, caseSensitive, urlAware) : nullptr;
 }
 
 uint32_t StringBuffer::countChar(char ch) const {
@@ -140,17 +95,6 @@ bool StringBuffer::isBase64Text() const {
     if (c == '=') {
       padded = true;
     } else if (padded || !(isAsciiAlnum(c) || c == '+' || c == '/')) {
-      return false;
-    }
-  }
-  return true;
-}
-
-bool StringBuffer::isDecimalNumber(bool allowPoint) const {
-  for (char c : view()) {
-    if (c == '.' && allowPoint) {
-      allowPoint = false;
-    } else if (!isAsciiDigit(c)) {
       return false;
     }
   }
@@ -193,29 +137,8 @@ bool StringBuffer::truncateAtFirstChar(char ch) {
   return at;
 }
 
-bool StringBuffer::truncateAtLastChar(char ch) {
-  const char* at = findLastChar(ch);
-  if (at) truncateTo(uint32_t(at - m_data));
-  return at;
-}
-
-bool StringBuffer::truncateAtSubstr(const char* text, bool keepIt) {
-  const char* at = text && *text ? findSubstring(text) : nullptr;
-  if (at) truncateTo(uint32_t(at - m_data + (keepIt ? strlen(text) : 0)));
-  return at;
-}
-
 uint32_t StringBuffer::removeChar(char ch) {
   return keepIf([=](char c) { return c != ch; });
-}
-
-void StringBuffer::removeCharFrom(char ch, uint32_t start) {
-  if (start >= m_length) return;
-  uint32_t kept = start;
-  for (uint32_t i = start; i < m_length; ++i) {
-    if (m_data[i] != ch) m_data[kept++] = m_data[i];
-  }
-  setLength(kept);
 }
 
 void StringBuffer::removeRange(uint32_t index, uint32_t n) {
@@ -226,11 +149,6 @@ bool StringBuffer::removeUpToSubstr(const char* text, bool alsoIt) {
   const char* at = text && *text ? findSubstring(text) : nullptr;
   if (at) splice(0, uint32_t(at - m_data + (alsoIt ? strlen(text) : 0)), {});
   return at;
-}
-
-void StringBuffer::removeUpToChar(char ch, bool alsoIt) {
-  auto at = static_cast<const char*>(memchr(m_data, ch, m_length));
-  if (at) splice(0, uint32_t(at - m_data + (alsoIt ? 1 : 0)), {});
 }
 
 uint32_t StringBuffer::removeControlChars() {
@@ -249,15 +167,6 @@ void StringBuffer::keepDigitsAndSpaces() {
   keepIf([](char c) { return isAsciiDigit(c) || c == ' '; });
 }
 
-void StringBuffer::keepNameChars() {
-  keepIf([](char c) { return isAsciiAlnum(c) || uint8_t(c) >= 0x80 || (c && strchr("!-.:_", c)); });
-}
-
-void StringBuffer::cleanPathChars() {
-  keepIf([](char c) { return !c || !strchr("*<>?|", c); });
-  replaceChar('\\', '/');
-}
-
 void StringBuffer::forceAlnum() {
   for (uint32_t i = 0; i < m_length; ++i) {
     char low = char(m_data[i] & 0x7F);
@@ -266,21 +175,9 @@ void StringBuffer::forceAlnum() {
   }
 }
 
-void StringBuffer::removeBackslashEscapes() {
-  bool escaped = false;
-  keepIf([&](char c) {
-    escaped = !escaped && c == '\\';
-    return !escaped;
-  });
-}
-
 void StringBuffer::stripDirectory() {
   size_t at = view().substr(0, 2048).find_last_of("/\\");
   if (at != std::string_view::npos) splice(0, uint32_t(at) + 1, {});
-}
-
-void StringBuffer::padToEvenLength() {
-  if (m_length % 2) prepend("0");
 }
 
 bool StringBuffer::prepend(const char* text) { return !text || !*text || splice(0, 0, text); }
@@ -296,17 +193,6 @@ void StringBuffer::replaceChar(char from, char to) {
   for (uint32_t i = 0; i < m_length; ++i) {
     if (m_data[i] == from) m_data[i] = to;
   }
-}
-
-void StringBuffer::replaceAnyOfFive(const char* set, char to) {
-  for (uint32_t i = 0; set && i < m_length; ++i) {
-    if (memchr(set, m_data[i], 5)) m_data[i] = to;
-  }
-}
-
-uint32_t StringBuffer::replaceSubstrWithChar(const char* text, char ch) {
-  const char with[] = {ch};
-  return replaceEach(safeStrlen(text), {with, 1}, [&](const char* p) { return strstr(p, text); });
 }
 
 // Replaces what `find` finds from a place on, each n bytes long. The count is 0, and the text as before, when memory
@@ -356,12 +242,6 @@ uint32_t StringBuffer::replaceAllNoCase(const char* find, const char* repl) {
   return replaceEach(n, repl ? repl : "", [=](const char* p) { return findNoCaseIn(p, size_t(end - p), find, n); });
 }
 
-uint32_t StringBuffer::replaceWholeWord(const char* word, const char* repl, bool urlAware) {
-  return replaceEach(safeStrlen(word), repl ? repl : "", [&](const char* p) {
-    return findWordIn({p, view().end()}, word, true, urlAware);
-  });
-}
-
 bool StringBuffer::replaceFirstOccurrence(const char* find, const char* repl) {
   const char* at = find && *find ? findSubstring(find) : nullptr;
   if (!at) return false;
@@ -377,12 +257,6 @@ const char* StringBuffer::findLastMatch(const char* find) const {
     p += n;
   }
   return last;
-}
-
-bool StringBuffer::replaceLastOccurrence(const char* find, const char* repl) {
-  const char* at = findLastMatch(find);
-  if (!at) return false;
-  return !repl || splice(uint32_t(at - m_data), uint32_t(strlen(find)), repl);
 }
 
 bool StringBuffer::replaceAfterLastSubstr(const char* find, const char* text) {
@@ -441,15 +315,6 @@ uint32_t StringBuffer::replaceInSections(const char* start, const char* end, con
 void StringBuffer::toLowerCase() { toLowerLatin1(m_data); }
 
 void StringBuffer::toUpperCase() { changeLatin1Case(m_data, strlen(m_data), 'a', 0xE0); }
-
-void StringBuffer::capitalizeWords() {
-  bool start = true;
-  for (uint32_t i = 0; i < m_length; ++i) {
-    char c = m_data[i];
-    if (start && !wellFormedUtf8At(m_data + i, m_length - i)) changeLatin1Case(m_data + i, 1, 'a', 0xE0);
-    start = c == '\t' || c == '\n' || c == ' ' || c == '-';
-  }
-}
 
 uint32_t StringBuffer::trimWhitespace() {
   uint32_t removed = trimTrailingWhitespace(), start = 0;

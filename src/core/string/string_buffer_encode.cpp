@@ -151,16 +151,6 @@ bool StringBuffer::appendHexData(const void* bytes, size_t n) {
   return true;
 }
 
-bool StringBuffer::appendHexDataSep(const void* bytes, size_t n, bool spaceBefore) {
-  if (!bytes || !ensureCapacity(n * 3)) return !bytes;
-  const uint8_t* p = static_cast<const uint8_t*>(bytes);
-  for (size_t i = 0; i < n; ++i) {
-    if (spaceBefore) appendChar(' ');
-    appendChar2(kHexUpper[p[i] >> 4], kHexUpper[p[i] & 15]);
-  }
-  return true;
-}
-
 // Any byte counts as some digit.
 static uint8_t looseHexDigit(char c) {
   const uint8_t b = uint8_t(c >= 'a' && c <= 'f' ? c - 32 : c);
@@ -196,60 +186,6 @@ bool StringBuffer::appendBase64(const void* bytes, size_t n) {
 void StringBuffer::base64UrlToStd() {
   replaceChar('-', '+');
   replaceChar('_', '/');
-}
-
-bool StringBuffer::decodeWithEncoding(const char* name, DataBuffer& db, LogBase& log) const {
-  const int mode = encodingModeFromName(name);
-  if (mode) {
-    StringBuffer text;
-    text.setSecureFlag(m_secure);
-    return text.appendSb(*this) && decodeByEncodingMode(mode, text, db, true, log);
-  }
-  log.LogError("Unrecognized binary encoding");
-  log.LogData("binaryEncodingName", name);
-  return false;
-}
-
-// ---- Mail headers ----
-
-bool StringBuffer::decodeEncodedWords(LogBase& log) {
-  if (containsSubstringNoCase("?B?")) ContentCoding::QB_DecodeToUtf8(*this, log);
-  if (containsSubstringNoCase("?Q?")) ContentCoding::QB_DecodeToUtf8(*this, log);
-  return true;
-}
-
-static constexpr char kIso2022Placeholder[] = "QX_ISO2022_";
-
-// A run of two-byte characters begins with ESC $ B and ends with ESC ( B.
-void StringBuffer::protectIso2022Runs(ExtPtrArraySb& array) {
-  const std::string_view text = view();
-  StringBuffer result;
-  size_t done = 0;
-  for (;;) {
-    const size_t start = text.find("\033$B", done);
-    const char* last =
-        start == std::string_view::npos ? nullptr : findNoCaseIn(text.data() + start, text.size() - start, "\033(B", 3);
-    if (!last) break;
-    const size_t end = size_t(last + 3 - text.data());
-    StringBuffer* run = newSbFromBytes(text.data() + start, end - start);
-    if (!run || !array.appendSb(run)) return deleteSb(run);
-    result.append(text.substr(done, start - done));
-    result.append(kIso2022Placeholder);
-    result.appendInt(array.getSize());
-    done = end;
-  }
-  if (!done) return;
-  result.append(text.substr(done));
-  takeSb(result);
-}
-
-void StringBuffer::restoreIso2022Runs(const ExtPtrArraySb& array) {
-  // From the last one on: the placeholder of the first run is also how that of the tenth begins.
-  for (int i = array.getSize(); i > 0; --i) {
-    StringBuffer placeholder(kIso2022Placeholder);
-    placeholder.appendInt(i);
-    replaceFirstOccurrence(placeholder.getString(), array.getStringPtr(i - 1));
-  }
 }
 
 // ---- Templates ----

@@ -30,19 +30,9 @@ bool StringBuffer::loadFromFile(const XString& path, LogBase& log) {
   return false;
 }
 
-bool StringBuffer::loadFromFileAnsi(const char* path, LogBase& log) {
-  XString name;
-  name.setFromAnsi(path);
-  return loadFromFile(name, log);
-}
-
 StringBuffer* StringBuffer::loadFileToNewSb(const XString& path, LogBase& log) {
   std::unique_ptr<StringBuffer> text(newEmptySb());
   return text && text->loadFromFile(path, log) ? text.release() : nullptr;
-}
-
-StringBuffer* StringBuffer::loadFileToNewSbUtf8(const char* path, LogBase& log) {
-  return loadFileToNewSb(XString(path), log);
 }
 
 bool StringBuffer::saveToFile(const char* path, LogBase& log) const {

@@ -137,21 +137,6 @@ void StringBuffer::decodeHtmlEntities(bool utf8) {
 
 void StringBuffer::decodeHtmlEntitiesUtf8() { decodeHtmlEntities(true); }
 
-void StringBuffer::decodeHtmlEntitiesAnsi() { decodeHtmlEntities(false); }
-
-uint32_t StringBuffer::decodeXmlEntities(uint32_t start) {
-  return rewrite(start, "&", [](std::string_view text, StringBuffer& out) -> size_t {
-    const std::string_view entity = entityAt(text);
-    const char c = entity == "amp"    ? '&'
-                   : entity == "apos" ? '\''
-                   : entity == "lt"   ? '<'
-                   : entity == "gt"   ? '>'
-                   : entity == "quot" ? '"'
-                                      : 0;
-    return c && out.appendChar(c) ? entity.size() + 2 : 0;
-  });
-}
-
 uint32_t StringBuffer::decodeLtGtAmp() {
   if (!containsChar('&')) return 0;
   return replaceAllOccurrences("&lt;", "<") + replaceAllOccurrences("&gt;", ">") + replaceAllOccurrences("&amp;", "&");
@@ -211,24 +196,6 @@ void StringBuffer::encodeHtmlEntitiesAnsi() {
     if (!ok) return;
   }
   takeSb(result);
-}
-
-bool StringBuffer::appendXmlElement(const char* tag, const char* content, uint32_t count, const char* const* names,
-                                    const char* const* values) {
-  const uint32_t length = m_length;
-  bool ok = append2("<", tag);
-  for (uint32_t i = 0; i < count && ok; ++i) {
-    if (names[i]) ok = append3(" ", names[i], "=\"") && append2(values[i], "\"");
-  }
-  if (ok && content && *content) {
-    StringBuffer escaped(content);
-    escaped.escapeMarkupKeepEntities();
-    ok = appendChar('>') && append(escaped.view()) && append3("</", tag, ">");
-  } else if (ok) {
-    ok = append(" />");
-  }
-  if (!ok) truncateTo(length);
-  return ok;
 }
 
 }  // namespace tolvane

@@ -52,20 +52,6 @@ bool addPart(ExtPtrArraySb& array, std::string_view part) {
   return false;
 }
 
-template <class Test>
-bool splitWhere(std::string_view text, ExtPtrArraySb& array, bool quoteAware, bool escapeAware, Test isDelimiter,
-                bool crlfIsOne = false) {
-  if (text.empty()) return true;
-  Walker walk(text, quoteAware, escapeAware);
-  for (size_t start = 0;;) {
-    const bool found = walk.next(isDelimiter);
-    if (!addPart(array, walk.text().substr(start, walk.pos() - start))) return false;
-    if (!found) return true;
-    walk.skip(crlfIsOne && walk.text().substr(walk.pos(), 2) == "\r\n" ? 2 : 1);
-    start = walk.pos();
-  }
-}
-
 // Where a field of a record lies. False when the record has fewer; separators is then their number.
 struct Field {
   size_t start = 0, end = 0;
@@ -95,7 +81,15 @@ struct Field {
 // ---- Splitting into an array ----
 
 bool StringBuffer::split(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const {
-  return splitWhere(view(), array, quoteAware, escapeAware, [=](char c) { return c == delim; });
+  if (isEmpty()) return true;
+  Walker walk(view(), quoteAware, escapeAware);
+  for (size_t start = 0;;) {
+    const bool found = walk.next([=](char c) { return c == delim; });
+    if (!addPart(array, walk.text().substr(start, walk.pos() - start))) return false;
+    if (!found) return true;
+    walk.skip(1);
+    start = walk.pos();
+  }
 }
 
 bool StringBuffer::splitAndTrim(ExtPtrArraySb& array, char delim, bool quoteAware, bool escapeAware) const {
@@ -104,75 +98,6 @@ bool StringBuffer::splitAndTrim(ExtPtrArraySb& array, char delim, bool quoteAwar
     if (array.sbAt(i)) array.sbAt(i)->trimWhitespace();
   }
   return ok;
-}
-
-bool StringBuffer::splitOnAnyOf(ExtPtrArraySb& array, const char* set, bool quoteAware, bool escapeAware) const {
-  const std::string_view delimiters = set ? set : "";
-  return splitWhere(view(), array, quoteAware, escapeAware,
-                    [=](char c) { return delimiters.find(c) != std::string_view::npos; });
-}
-
-bool StringBuffer::splitLines(ExtPtrArraySb& array, bool quoteAware, bool escapeAware) const {
-  return splitWhere(
-      view(), array, quoteAware, escapeAware, [](char c) { return c == '\r' || c == '\n'; }, true);
-}
-
-bool StringBuffer::splitToLines(ExtPtrArraySb& array) const { return splitLines(array, false, false); }
-
-void StringBuffer::splitBySubstr(const StringBuffer& separator, ExtPtrArraySb& array, uint32_t maxParts) const {
-  const std::string_view text = view(), mark = separator.view();
-  if (mark.empty()) {
-    if (!text.empty()) addPart(array, text);
-    return;
-  }
-  uint32_t count = 0;
-  for (size_t start = 0; start < text.size() && (!maxParts || count < maxParts);) {
-    size_t end = findText(text, mark, start);
-    if (end == std::string_view::npos) end = text.size();
-    if (end > start) {
-      if (!addPart(array, text.substr(start, end - start))) return;
-      ++count;
-    }
-    start = end + mark.size();
-  }
-}
-
-void StringBuffer::tokenize(ExtPtrArraySb& array, const char* punctuation) const {
-  if (isEmpty()) return;
-  const std::string_view marks = punctuation ? punctuation : "";
-  Walker walk(view(), true, true);
-  for (size_t start = 0;;) {
-    const bool found = walk.next([=](char c) { return isTextSpace(c) || marks.find(c) != std::string_view::npos; });
-    const std::string_view token = walk.text().substr(start, walk.pos() - start);
-    if ((!token.empty() || !found) && !addPart(array, token)) return;
-    if (!found) return;
-    const char* mark = walk.text().data() + walk.pos();
-    if (!isTextSpace(*mark) && !addPart(array, {mark, 1})) return;
-    walk.skip(1);
-    start = walk.pos();
-  }
-}
-
-// ---- Counting ----
-
-uint32_t StringBuffer::countFields(char delim, bool quoteAware, bool escapeAware) const {
-  if (isEmpty()) return 0;
-  Field field;
-  field.find(view(), UINT32_MAX, {{&delim, 1}, quoteAware, escapeAware});
-  return field.separators + 1;
-}
-
-uint32_t StringBuffer::countTokens(const char* extraDelims) const {
-  const std::string_view extra = extraDelims ? extraDelims : "";
-  Walker walk(view(), true, true);
-  uint32_t count = 0;
-  for (size_t start = 0;;) {
-    const bool found = walk.next([=](char c) { return isTextSpace(c) || extra.find(c) != std::string_view::npos; });
-    count += walk.pos() > start;
-    if (!found) return count;
-    walk.skip(1);
-    start = walk.pos();
-  }
 }
 
 // ---- Fields of a record ----
@@ -225,27 +150,6 @@ bool FieldsBetween::set(StringBuffer& record, uint32_t index, const StringBuffer
   return text.empty() || record.insertSbAt(value, uint32_t(field.start));
 }
 
-bool StringBuffer::getNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware, StringBuffer& out) const {
-  return FieldsBetween{{&delim, 1}, quoteAware, escapeAware}.get(*this, index, out);
-}
-
-bool StringBuffer::setNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware,
-                               const StringBuffer& value) {
-  return FieldsBetween{{&delim, 1}, quoteAware, escapeAware}.set(*this, index, value);
-}
-
-bool StringBuffer::removeNthField(uint32_t index, char delim, bool quoteAware, bool escapeAware) {
-  const FieldsBetween fields{{&delim, 1}, quoteAware, escapeAware};
-  Field field;
-  if (index > 10000000 || isEmpty() || !field.find(view(), index, fields)) return false;
-  if (index > 0) {
-    --field.start;
-  } else if (field.closed) {
-    ++field.end;
-  }
-  return splice(uint32_t(field.start), uint32_t(field.end - field.start), {});
-}
-
 // ---- Two parts ----
 
 void StringBuffer::splitAtEquals(StringBuffer& nameOut, StringBuffer& valueOut, bool stripQuotes) const {
@@ -265,14 +169,6 @@ bool StringBuffer::splitAtChar(char ch, StringBuffer& beforeOut, StringBuffer& a
   const size_t at = text.find(ch);
   if (at == std::string_view::npos) return false;
   return beforeOut.append(text.substr(0, at)) && afterOut.append(text.substr(at + 1));
-}
-
-bool StringBuffer::splitAtLastChar(char ch, StringBuffer& afterOut) {
-  const char* at = findLastChar(ch);
-  if (!at || &afterOut == this) return false;
-  afterOut.append(at + 1);
-  truncateTo(uint32_t(at - m_data));
-  return true;
 }
 
 bool StringBuffer::splitAtLastSubstr(const char* text, bool cut, StringBuffer& afterOut) {
@@ -305,46 +201,6 @@ bool StringBuffer::getBetween(const char* start, const char* end, StringBuffer& 
   from += strlen(start);
   const size_t to = findText(text, end, from);
   return to != std::string_view::npos && out.append(text.substr(from, to - from));
-}
-
-void StringBuffer::getBetweenEx(const char* start, const char* end, bool inclusive, StringBuffer& out) const {
-  if (!inclusive) {
-    getBetween(start, end, out);
-    return;
-  }
-  if (!start || !end || !*start || !*end) return;
-  const std::string_view text = view();
-  const size_t from = findText(text, start), to = from == std::string_view::npos ? from : findText(text, end, from + 1);
-  if (to != std::string_view::npos) out.append(text.substr(from, to + strlen(end) - from));
-}
-
-bool StringBuffer::appendUntilSubstr(const char* needle, uint32_t from, uint32_t& outCount,
-                                     StringBuffer& target) const {
-  outCount = 0;
-  const size_t at = needle && from < m_length ? findText(view(), needle, from) : std::string_view::npos;
-  if (at == std::string_view::npos) return false;
-  outCount = uint32_t(at) - from;
-  return target.append(view().substr(from, outCount));
-}
-
-bool StringBuffer::getParamValue(const char* name, StringBuffer& out) const {
-  StringBuffer key(name), value;
-  key.trimWhitespace();
-  key.appendChar('=');
-  const std::string_view text = view();
-  const size_t at = findText(text, key.view());
-  const size_t start = at == std::string_view::npos ? text.size() : at + key.getSize();
-  value.append(text.substr(start, text.find(';', start) - start));
-  out.setStringSb(value);
-  return at != std::string_view::npos;
-}
-
-uint32_t StringBuffer::setFromLine(const char* text, bool trim, bool lowerCase) {
-  const uint32_t n = text ? uint32_t(strcspn(text, "\r\n")) : 0;
-  setString(std::string_view(text ? text : "", n));
-  if (trim) trimWhitespace();
-  if (lowerCase) toLowerCase();
-  return n;
 }
 
 }  // namespace tolvane

@@ -3,13 +3,10 @@
 
 #include <string.h>
 
-#include <new>
-
 #include "core/string/cstring.h"
 #include "core/string/text_view.h"
 #include "platform/system.h"
 #include "text/conversion.h"
-#include "text/letters.h"
 #include "text/unicode.h"
 #include "text/utf.h"
 
@@ -30,17 +27,6 @@ bool convert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuff
 XString::XString(const char* utf8) { appendUtf8(utf8); }
 
 XString::~XString() { m_tag = 0; }  // in wipe mode each form wipes itself
-
-XString* XString::createNewObject() { return new (std::nothrow) XString; }
-
-XString* XString::cloneX() const {
-  XString* copy = createNewObject();
-  if (copy && !copy->copyFromX(*this)) {
-    delete copy;
-    return nullptr;
-  }
-  return copy;
-}
 
 bool XString::copyFromX(const XString& other) {
   if (this == &other) return true;
@@ -64,20 +50,6 @@ void XString::setSecureX(bool secure) {
   m_wide.setSecureFlag(secure);
   m_ansi.setSecureFlag(secure);
   m_utf8.setSecureFlag(secure);
-}
-
-void XString::minimizeMemoryUsage() {
-  if (m_utf8Valid) {
-    keepUtf8();
-    m_utf8.shrinkToFit();
-  } else if (m_ansiValid) {
-    keepAnsi();
-    m_ansi.shrinkToFit();
-  } else {
-    m_utf8.clear();
-    m_ansi.clear();
-    m_wide.minimizeMemoryUsage();
-  }
 }
 
 // ---- Making a form current ----
@@ -174,12 +146,6 @@ StringBuffer& XString::getUtf8Sb_rw() {
   return m_utf8;
 }
 
-const char* XString::getAnsiOrUtf8(uint32_t* length) const {
-  const StringBuffer& text = getAnsiOrUtf8Sb();
-  if (length) *length = text.getSize();
-  return text.getString();
-}
-
 const DataBuffer& XString::getUtf16Db() const {
   makeWide(true);
   return m_wide;
@@ -189,12 +155,6 @@ const uint16_t* XString::getUtf16() const {
   static constexpr uint16_t kEmpty = 0;
   const uint8_t* units = getUtf16Db().getData();
   return units ? reinterpret_cast<const uint16_t*>(units) : &kEmpty;
-}
-
-const uint32_t* XString::getUtf32() const {
-  static constexpr uint32_t kEmpty = 0;
-  makeWide(false);
-  return m_wide.getData() ? reinterpret_cast<const uint32_t*>(m_wide.getData()) : &kEmpty;
 }
 
 bool XString::getUtf16Native(bool withTerminator, DataBuffer& out) const {
@@ -214,13 +174,6 @@ uint32_t XString::getSizeUtf16() const {
   return size ? size - 2 : 0;
 }
 
-uint32_t XString::getNumChars() const {
-  if (m_wideValid && m_wideIsUtf16) return getSizeUtf16() / 2;
-  return countUtf16Units(view());
-}
-
-uint32_t XString::countUtf16Units(std::string_view utf8) { return tolvane::countUtf16Units(utf8); }
-
 bool XString::isEmpty() const {
   if (m_utf8Valid) return m_utf8.isEmpty();
   if (m_ansiValid) return m_ansi.isEmpty();
@@ -228,8 +181,6 @@ bool XString::isEmpty() const {
 }
 
 bool XString::is7bit() const { return getAnsiOrUtf8Sb().is7bit(); }
-
-char XString::charAtAnsi(int32_t i) const { return i < 0 ? char(0) : getAnsiSb().charAt(uint32_t(i)); }
 
 // ---- Setting ----
 
@@ -263,11 +214,6 @@ bool XString::setFromAnsi(const char* text) {
 bool XString::setFromUtf16N(const uint16_t* p, size_t n) {
   weakClear();
   return appendUtf16N(p, n);
-}
-
-bool XString::setFromUtf16Z(const uint16_t* p) {
-  weakClear();
-  return appendUtf16Z(p);
 }
 
 bool XString::takeUtf8Db(DataBuffer& bytes) {
@@ -348,17 +294,6 @@ bool XString::appendUtf16N(const uint16_t* p, size_t n) {
   return !p || n == 0 || *p == 0 || appendUnits(true, p, n * 2);
 }
 
-bool XString::appendUtf16Z(const uint16_t* p) {
-  size_t n = 0;
-  while (p && p[n]) ++n;
-  return appendUtf16N(p, n);
-}
-
-bool XString::appendUtf32N(const uint32_t* p, size_t n) {
-  if (p && n && (*p == 0xFEFF || *p == 0xFFFE0000)) ++p, --n;
-  return !p || n == 0 || *p == 0 || appendUnits(false, p, n * 4);
-}
-
 bool XString::appendUnits(bool utf16, const void* units, size_t bytes) {
   makeWide(utf16);
   const uint32_t terminator = utf16 ? 2 : 4;
@@ -370,8 +305,6 @@ bool XString::appendUnits(bool utf16, const void* units, size_t bytes) {
 }
 
 bool XString::appendX(const XString& other) { return appendSbUtf8(other.getUtf8Sb()); }
-
-bool XString::prependZeroIfOdd() { return getAnsiOrUtf8Sb().getSize() % 2 == 0 || getUtf8Sb_rw().prepend("0"); }
 
 // ---- Clearing ----
 

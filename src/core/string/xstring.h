@@ -14,7 +14,6 @@ namespace tolvane {
 
 class LogBase;
 class _qxCharset;
-class _qxHashMap;
 
 class XString : public TolvaneObject {
  public:
@@ -23,13 +22,9 @@ class XString : public TolvaneObject {
   XString(const XString&) = delete;
   XString& operator=(const XString&) = delete;
   ~XString() override;
-  static XString* createNewObject();  // null when memory runs out
-  XString* cloneX() const;
   bool copyFromX(const XString& other);
-  bool isValidObject() const { return m_tag == kAlive && m_ansi.isValidObject() && m_utf8.isValidObject(); }
   void setSecureX(bool secure);  // wipe mode: what the string held is wiped when it is cleared or destroyed
   bool isSecureX() const { return m_wipe; }
-  void minimizeMemoryUsage();
 
   // Reading.
   const char* getUtf8() const { return getUtf8Sb().getString(); }
@@ -44,23 +39,16 @@ class XString : public TolvaneObject {
     if (!m_ansiValid) makeAnsi();
     return m_ansi;
   }
-  bool isAnsiValid() const { return m_ansiValid; }
-  const char* getAnsiOrUtf8(uint32_t* length = nullptr) const;
   const StringBuffer& getAnsiOrUtf8Sb() const { return m_ansiValid ? m_ansi : getUtf8Sb(); }
   const uint16_t* getUtf16() const;
-  const uint16_t* getWideStr() const { return getUtf16(); }
   const DataBuffer& getUtf16Db() const;  // ends with one 0 unit
-  const uint32_t* getUtf32() const;
   bool getUtf16Native(bool withTerminator, DataBuffer& out) const;
   bool getUtf16Le(bool withTerminator, DataBuffer& out) const { return getUtf16Native(withTerminator, out); }
   bool getUtf16Be(bool withTerminator, DataBuffer& out) const;
   uint32_t getSizeUtf8() const { return getUtf8Sb().getSize(); }
-  uint32_t getSizeAnsi() const { return getAnsiSb().getSize(); }
   uint32_t getSizeUtf16() const;  // in bytes
-  uint32_t getNumChars() const;   // in UTF-16 units, unless every character is one ANSI byte
   bool isEmpty() const;
   bool is7bit() const;
-  char charAtAnsi(int32_t i) const;
   int32_t intValue() const { return getUtf8Sb().intValue(); }
 
   // Setting.
@@ -69,7 +57,6 @@ class XString : public TolvaneObject {
   bool setFromSbUtf8(const StringBuffer& sb);
   bool setFromAnsi(const char* text);
   bool setFromUtf16N(const uint16_t* p, size_t n);
-  bool setFromUtf16Z(const uint16_t* p);
   bool setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log);
   bool setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log);
   // These take the memory of their argument, which is empty afterwards.
@@ -90,17 +77,11 @@ class XString : public TolvaneObject {
   bool appendHexData(const uint8_t* p, size_t n) { return appendHex(p, n); }
   bool appendAnsi(const char* text);
   bool appendAnsiN(const char* p, size_t n);
-  bool appendFromCharset(const char* text, const char* charset);
   bool appendFromCharsetN(const char* p, size_t n, const char* charset);
   bool appendFromCharsetDb(const DataBuffer& bytes, const char* charset);
   bool appendUtf16N(const uint16_t* p, size_t n);
   bool appendUtf16LeN(const uint16_t* p, size_t n) { return appendUtf16N(p, n); }
-  bool appendUtf16Z(const uint16_t* p);
-  bool appendUtf16ZUnchecked(const uint16_t* p) { return appendUtf16Z(p); }
-  bool appendUtf16LeZ(const uint16_t* p) { return appendUtf16Z(p); }
-  bool appendUtf32N(const uint32_t* p, size_t n);
   bool appendX(const XString& other);  // of itself: doubles the text
-  bool prependZeroIfOdd();
 
   // Converting out. All append to out, except moveToCharsetBytes.
   bool getConverted_cp(int codePage, DataBuffer& out) const;
@@ -112,8 +93,6 @@ class XString : public TolvaneObject {
   bool getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const;  // false for an unknown name
   static int codePageOfCharsetX(const XString& charsetName);
   bool moveToCharsetBytes(const char* charset, DataBuffer& out);
-  bool urlEncodeInCharset(const char* charset);
-  bool convertEncoding(const char* fromEncoding, const char* toEncoding);
 
   // Clearing.
   void weakClear();  // keeps the memory and wipes nothing
@@ -124,7 +103,6 @@ class XString : public TolvaneObject {
   // Files.
   bool loadTextFile(const char* path, const char* charset, LogBase* log);
   bool saveToFile(const char* path, const char* charset, bool withBom) const;
-  bool saveToFileWithPreamble(const char* path, const char* charset) const { return saveToFile(path, charset, true); }
   bool saveToFileIfChanged(const char* path, const char* charset, bool withBom) const;
   bool saveToFileX(const XString& path, const XString& charset, LogBase* log) const;
 
@@ -132,49 +110,34 @@ class XString : public TolvaneObject {
   bool equalsUtf8(const char* text) const;
   bool equalsX(const XString& other) const;
   bool equalsIgnoreCaseUtf8(const char* text) const;
-  bool equalsIgnoreCaseUtf16(const uint16_t* text) const;
-  bool equalsIgnoreCaseAnsi(const char* text) const;
   bool equalsIgnoreCaseAscii(const char* text) const;
   bool equalsIgnoreCaseX(const XString& other) const;
   bool beginsWithUtf8(const char* text, bool noCase) const;  // null: false
   bool endsWithUtf8(const char* text, bool noCase) const;    // null: false
-  bool beginsWithAnsi(const char* text, bool noCase) const;
-  bool endsWithStr(const char* text) const;  // null: true
+  bool endsWithStr(const char* text) const;                  // null: true
   bool containsSubstringUtf8(const char* text) const;
-  bool containsSubstringNoCaseAnsi(const char* text) const;
   bool containsSubstringNoCaseUtf8(const char* text) const;
   bool containsWholeWordCp(const XString& word, bool caseSensitive, int codePage) const;
-  int32_t indexOfUtf8(const char* text) const;  // in UTF-16 units; -1 when absent
-  const char* findLastCharUtf8(char c) const;
   bool matchesUtf8(const char* pattern, bool caseSensitive) const;  // "*" stands for any run
 
   // Editing.
   uint32_t replaceAllOccurancesUtf8(const char* find, const char* repl);
   bool replaceFirstOccuranceUtf8(const char* find, const char* repl);
-  bool replaceLastOccuranceUtf8(const char* find, const char* repl);
   bool replaceAfterLastSubstrUtf8(const char* marker, const char* text);
   bool replaceBetweenUtf8(const char* start, const char* end, const char* repl, bool dropMarkers);
   uint32_t replaceInSectionsUtf8(const char* start, const char* end, const char* find, const char* repl);
   uint32_t replaceWholeWordCp(const XString& word, const XString& repl, int codePage);
-  bool substituteVariables(const _qxHashMap& map, int mode);
   void replaceChar(char from, char to);
   void removeCharOccurances(char c);
-  void removeDoubleQuotes() { removeCharOccurances('"'); }
-  bool chopAtFirstChar(char c);
   bool chopAtLastChar(char c);
-  bool chopAtSubstrUtf8(const char* text, bool keepSubstr);
   void shortenNumChars(uint32_t n);  // in UTF-16 units
-  void shortenNumUtf8Bytes(uint32_t n);
   void toLowerCase();
   void toUpperCase();
   void toCRLF();
   void toLF();
   void trim2();
   void collapseWhitespace();
-  void decodeXmlSpecial();
-  void encodeXmlSpecial();
   void entityDecode();
-  void qbDecode();
   bool extractBetween(const char* a, const char* b, const char* c, XString& out) const;
 
  private:
@@ -192,7 +155,6 @@ class XString : public TolvaneObject {
   StringBuffer& asciiTarget();
   template <class Change>
   void changeCase(Change change, char firstLetter, uint8_t firstLatin);
-  static uint32_t countUtf16Units(std::string_view utf8);
 
   volatile uint32_t m_tag = kAlive;
   // The forms and what is current among them: changed by readers too.

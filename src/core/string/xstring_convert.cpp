@@ -1,14 +1,11 @@
 // Text in other charsets and encodings, into the string and out of it.
 #include <string.h>
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/charset.h"
-#include "text/content_coding.h"
 #include "text/encoding_convert.h"
-#include "text/encoding_mode.h"
 
 namespace tolvane {
 
@@ -44,10 +41,6 @@ bool XString::takeDbWithCharset(DataBuffer& bytes, const char* charset) {
   const bool ok =
       EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
   return takeUtf8Db(utf8) && ok;
-}
-
-bool XString::appendFromCharset(const char* text, const char* charset) {
-  return appendFromCharsetN(text, safeStrlen(text), charset);
 }
 
 bool XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
@@ -131,27 +124,6 @@ bool XString::moveToCharsetBytes(const char* charset, DataBuffer& out) {
   const bool ok = getConverted(charset, out);
   clearOrWipe();
   return ok;
-}
-
-bool XString::urlEncodeInCharset(const char* charset) {
-  DataBuffer bytes;
-  StringBuffer encoded;
-  bytes.setSecureFlag(m_wipe);
-  encoded.setSecureFlag(m_wipe);
-  if (!getConverted(charset, bytes) || !ContentCoding::urlEncodeDb(bytes, encoded)) return false;
-  return takeUtf8Sb(encoded);
-}
-
-bool XString::convertEncoding(const char* fromEncoding, const char* toEncoding) {
-  const int from = encodingModeFromName(fromEncoding), to = encodingModeFromName(toEncoding);
-  if (!from || !to) return false;
-  DataBuffer bytes;
-  StringBuffer encoded;
-  bytes.setSecureFlag(m_wipe);
-  encoded.setSecureFlag(m_wipe);
-  if (!bytes.appendEncodedByCode(getUtf8(), from)) return false;
-  clearOrWipe();
-  return bytes.encodeDB(encodingModeName(to), encoded) && takeUtf8Sb(encoded);
 }
 
 }  // namespace tolvane

@@ -3,11 +3,9 @@
 
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
-#include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
-#include "text/content_coding.h"
 #include "text/letters.h"
 #include "text/unicode.h"
 
@@ -64,17 +62,6 @@ bool XString::equalsIgnoreCaseUtf8(const char* text) const {
   return skipFolded(view(), viewOf(text), rest) && rest.empty();
 }
 
-bool XString::equalsIgnoreCaseUtf16(const uint16_t* text) const {
-  XString other;
-  other.setFromUtf16Z(text);
-  return equalsIgnoreCaseX(other);
-}
-
-bool XString::equalsIgnoreCaseAnsi(const char* text) const {
-  const StringBuffer& ansi = getAnsiSb();
-  return m_ansiValid && ansi.equalsIgnoreCase(text);
-}
-
 bool XString::equalsIgnoreCaseAscii(const char* text) const {
   return getUtf8Sb().is7bit() && getUtf8Sb().equalsIgnoreCase(text);
 }
@@ -101,17 +88,11 @@ bool XString::endsWithUtf8(const char* text, bool noCase) const {
   return chars == 0 && skipFolded(whole.substr(start), end, rest) && rest.empty();
 }
 
-bool XString::beginsWithAnsi(const char* text, bool noCase) const {
-  return noCase ? getAnsiSb().beginsWithIgnoreCase(text) : getAnsiSb().beginsWith(text);
-}
-
 bool XString::endsWithStr(const char* text) const { return !text || getUtf8Sb().endsWith(text); }
 
 bool XString::containsSubstringUtf8(const char* text) const {
   return text && findText(view(), viewOf(text)) != std::string_view::npos;
 }
-
-bool XString::containsSubstringNoCaseAnsi(const char* text) const { return getAnsiSb().containsSubstringNoCase(text); }
 
 bool XString::containsSubstringNoCaseUtf8(const char* text) const {
   return text && containsFolded(view(), viewOf(text));
@@ -125,13 +106,6 @@ bool XString::containsWholeWordCp(const XString& word, bool caseSensitive, int /
          findWord(text.view(), 0, folded.view(), true);
 }
 
-int32_t XString::indexOfUtf8(const char* text) const {
-  const size_t at = text ? findText(view(), viewOf(text)) : std::string_view::npos;
-  return at == std::string_view::npos ? -1 : int32_t(countUtf16Units(view().substr(0, at)));
-}
-
-const char* XString::findLastCharUtf8(char c) const { return getUtf8Sb().findLastChar(c); }
-
 bool XString::matchesUtf8(const char* pattern, bool caseSensitive) const {
   return getUtf8Sb().matchesWildcard(pattern, caseSensitive);
 }
@@ -144,10 +118,6 @@ uint32_t XString::replaceAllOccurancesUtf8(const char* find, const char* repl) {
 
 bool XString::replaceFirstOccuranceUtf8(const char* find, const char* repl) {
   return getUtf8Sb_rw().replaceFirstOccurrence(find, repl);
-}
-
-bool XString::replaceLastOccuranceUtf8(const char* find, const char* repl) {
-  return getUtf8Sb_rw().replaceLastOccurrence(find, repl);
 }
 
 bool XString::replaceAfterLastSubstrUtf8(const char* marker, const char* text) {
@@ -179,11 +149,6 @@ uint32_t XString::replaceWholeWordCp(const XString& word, const XString& repl, i
   return count;
 }
 
-bool XString::substituteVariables(const _qxHashMap& map, int mode) {
-  getUtf8Sb_rw().substituteVariables(map, mode);
-  return true;
-}
-
 void XString::replaceChar(char from, char to) {
   if (!((from | to) & 0x80)) return getUtf8Sb_rw().replaceChar(from, to);
   StringBuffer find, repl;
@@ -200,12 +165,6 @@ void XString::removeCharOccurances(char c) {
 
 // ---- Cutting ----
 
-bool XString::chopAtFirstChar(char c) {
-  StringBuffer find;
-  ansiCharToUtf8(c, find);
-  return chopAtSubstrUtf8(find.getString(), false);
-}
-
 bool XString::chopAtLastChar(char c) {
   StringBuffer find;
   ansiCharToUtf8(c, find);
@@ -213,10 +172,6 @@ bool XString::chopAtLastChar(char c) {
   if (at == std::string_view::npos) return false;
   getUtf8Sb_rw().truncateTo(uint32_t(at));
   return true;
-}
-
-bool XString::chopAtSubstrUtf8(const char* text, bool keepSubstr) {
-  return getUtf8Sb_rw().truncateAtSubstr(text, keepSubstr);
 }
 
 void XString::shortenNumChars(uint32_t n) {
@@ -237,8 +192,6 @@ void XString::shortenNumChars(uint32_t n) {
   }
   getUtf8Sb_rw().truncateTo(uint32_t(end));
 }
-
-void XString::shortenNumUtf8Bytes(uint32_t n) { getUtf8Sb_rw().shorten(n); }
 
 // ---- Case ----
 
@@ -272,15 +225,6 @@ void XString::toLF() { getUtf8Sb_rw().toLF(); }
 void XString::trim2() { getUtf8Sb_rw().trimWhitespace(); }
 
 void XString::collapseWhitespace() { getUtf8Sb_rw().collapseWhitespace(); }
-
-void XString::decodeXmlSpecial() { getUtf8Sb_rw().decodeLtGtAmp(); }
-
-void XString::encodeXmlSpecial() { getUtf8Sb_rw().escapeMarkupKeepEntities(); }
-
-void XString::qbDecode() {
-  LogNull log;
-  ContentCoding::QB_DecodeToUtf8(getUtf8Sb_rw(), log);
-}
 
 bool XString::extractBetween(const char* a, const char* b, const char* c, XString& out) const {
   if (this == &out) {

@@ -103,7 +103,7 @@ bool ImapResultSet::nextAnswer(int& index, std::string_view name, ImapCursor& re
 }
 
 void ImapResultSet::getUids(ExtIntArray& uids) const {
-  uids.initCapacity(uids.getSize() + m_lines.getSize(), 0);
+  uids.initCapacity(uids.getSize() + m_lines.getSize());
   ImapCursor items;
   for (int i = 0; nextAnswer(i, "FETCH", items);) {
     items.skip('(');

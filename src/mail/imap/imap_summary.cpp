@@ -1,5 +1,6 @@
 #include "mail/imap/imap_summary.h"
 
+#include <memory>
 #include <unordered_map>
 
 #include "core/log/refuse.h"

@@ -17,6 +17,7 @@ class ClsXml;
 class DataBuffer;
 class DerWriter;
 class LogBase;
+class StringBuffer;
 class XString;
 class mp_int;
 
