@@ -35,8 +35,9 @@ FUZZ(asn_xml, const uint8_t* data, size_t size) {
   DataBuffer der;
   StringBuffer text;
   const XmlPtr xml(ClsXml::createNew());
-  if (xml->loadXmlText(viewOf(data, size), false, log) && Der::xml_to_der(*xml, der, log))
-    Der::der_to_xml(der.view(), true, false, text, log);
+  if (!xml->loadXmlText(viewOf(data, size), false, log)) return;
+  const auto asn = Ref<Asn1>::adopt(Asn1::xmlToAsn(*xml, log));
+  if (asn && asn->EncodeToDer(der, false, log)) Der::der_to_xml(der.view(), true, false, text, log);
 }
 
 FUZZ(cert_vault, const uint8_t* data, size_t size) {

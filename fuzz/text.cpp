@@ -21,7 +21,6 @@
 #include "text/punycode.h"
 #include "text/unicode.h"
 #include "text/utf7.h"
-#include "text/uu.h"
 
 using namespace tolvane;
 
@@ -50,7 +49,6 @@ FUZZ(text_decoders, const uint8_t* data, size_t size) {
   const std::string terminated(text, size);
   DataBuffer out, words;
   ContentCoding coding;
-  coding.setEntityEscapes(true);
   ContentCoding::decodeBase64(text, size, out);
   ContentCoding::decodeBase32(text, size, out);
   ContentCoding::decodeEda(text, size, out);
@@ -63,11 +61,6 @@ FUZZ(text_decoders, const uint8_t* data, size_t size) {
   ContentCoding::QB_DecodeToUtf8(header, log);
   imapUtf7ToUtf16(words, out);
   isValidUtf8(data, size);
-  utf8SequenceLength(data, int(size));
-  utf8ToUtf32(false, data, size, out);
-  ExtPtrArray buffers, names;
-  buffers.ownsObjects = names.ownsObjects = true;
-  Uu::uudecodeAll(terminated.c_str(), buffers, names);
 }
 
 // The first byte chooses the encoding. Anything may be decoded, and what was encoded comes back.

@@ -36,10 +36,8 @@ FUZZ(tls_records, const uint8_t* data, size_t size) {
   SocketParams sp, peerSp;
   static _clsTls* const settings = new _clsTls;
   static TolvaneSocket* const listener = new TolvaneSocket;
-  if (listener->isSocketInvalid()) listener->bindEphemeralAndListen(*settings, log);
-  StringBuffer address;
-  uint32_t port = 0;
-  listener->getSockName(address, port, log);
+  static uint32_t port = 0;
+  if (listener->isSocketInvalid()) listener->listenOnPort(*settings, port, 1, sp, log);
   TlsEndpoint ours, theirs;
   if (!ours.getOrCreateSocket()->connectSocket("127.0.0.1", port, *settings, sp, log) ||
       !listener->acceptNextConnection(*theirs.getOrCreateSocket(), true, peerSp, log))

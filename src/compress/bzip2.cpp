@@ -179,10 +179,6 @@ bool TolvaneBzip2::beginDecompressDb(const DataBuffer& in, DataBuffer& out, LogB
   return onBuffers(&TolvaneBzip2::beginDecompressSource, in, out, log, monitor);
 }
 
-bool TolvaneBzip2::moreDecompressDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
-  return onBuffers(&TolvaneBzip2::moreDecompressSource, in, out, log, monitor);
-}
-
 // The sized form.
 
 bool TolvaneBzip2::compressWithHeader(const DataBuffer& in, DataBuffer& out) {

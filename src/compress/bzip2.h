@@ -39,7 +39,6 @@ class TolvaneBzip2 {
   bool beginDecompressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool moreDecompressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool beginDecompressDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
-  bool moreDecompressDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool endDecompress(LogBase& log);
 
   // Whether the last decompression reached the end of a stream, or had no input at all. If not, the log says so.

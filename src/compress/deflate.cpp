@@ -262,11 +262,6 @@ bool TolvaneDeflate::beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer&
   return beginInflate(zlib, in.getData(), in.getSize(), out, log, monitor);
 }
 
-bool TolvaneDeflate::moreInflate(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
-  OutputDataBuffer sink(out);
-  return moreInflate(in.getData(), in.getSize(), sink, log, monitor);
-}
-
 bool TolvaneDeflate::endInflate() {
   m_inflater.end();
   return true;

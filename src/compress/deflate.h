@@ -54,13 +54,6 @@ class TolvaneDeflate {
   static bool gzipDb(const DataBuffer& in, int level, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   static bool gzipFile(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log);
 
-  // The length of the header, behind which the source stands; 0 when there is none.
-  static uint32_t consumeGzipHeader(DataSource& source, uint32_t waitMs, _qxIoParams& io, LogBase& log);
-  static bool unGzipDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);  // replaces
-  static bool unGzipFile(const char* inPath, const char* outPath, LogBase& log, ProgressMonitor* monitor);
-  // The bytes before beginIndex stay as they are. So does the whole file unless the member decodes to its end.
-  static bool inPlaceUnGzipFile(const char* path, int64_t beginIndex, LogBase& log, ProgressMonitor* monitor);
-
   // ---- in pieces; a begin drops the stream before it ----
 
   bool beginDeflate(const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
@@ -79,7 +72,6 @@ class TolvaneDeflate {
   // Bytes behind the end of the stream are ignored.
   bool beginInflate(bool zlib, const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
-  bool moreInflate(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool moreInflate(const uint8_t* bytes, size_t n, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool endInflate();
   // For strict callers, before or after endInflate: whether the stream came to its end, with the right Adler-32.

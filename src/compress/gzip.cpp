@@ -5,7 +5,6 @@
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
-#include "io/staged_file.h"
 
 namespace tolvane {
 
@@ -53,56 +52,6 @@ bool TolvaneDeflate::gzipFile(const char* inPath, const char* outPath, ProgressM
     header.time = uint32_t(modified);
   _qxIoParams io(monitor);
   return gzipSource(files.input, kDefaultLevel, files.output, header, io, log);
-}
-
-uint32_t TolvaneDeflate::consumeGzipHeader(DataSource& source, uint32_t waitMs, _qxIoParams& io, LogBase& log) {
-  static constexpr GzipHeaderParser::Messages kMessages = {
-      "Failed to read 1st 10 bytes.",     "Failed to read XLEN",    "Failed to read extra field",
-      "Failed to read original filename", "Failed to read comment", "Failed to read CRC"};
-  LogContextExitor context(log, "consumeGzipHeader");
-  GzipHeaderParser parser;
-  return parser.read(source, waitMs, io, kMessages, log) ? uint32_t(parser.size()) : 0;
-}
-
-bool TolvaneDeflate::unGzipDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
-  LogContextExitor context(log, "unGzipSource");
-  out.clear();
-  MemoryDataSource source;
-  source.initializeMemSource(in.getData(), in.getSize());
-  _qxIoParams io(monitor);
-  if (!consumeGzipHeader(source, 0, io, log)) return false;
-  DataBuffer rest;
-  rest.borrowData(const_cast<uint8_t*>(source.remainingData()), uint32_t(source.remainingSize()));
-  return inflateDb(false, rest, out, false, io, log);
-}
-
-static bool unGzipSource(DataSource& source, _qxOutput& out, _qxIoParams& io, LogBase& log, InflateReport* report) {
-  LogContextExitor context(log, "unGzipSource");
-  return TolvaneDeflate::consumeGzipHeader(source, 0, io, log) &&
-         TolvaneDeflate::inflateFromSource(false, source, out, false, io, 0, log, report);
-}
-
-bool TolvaneDeflate::unGzipFile(const char* inPath, const char* outPath, LogBase& log, ProgressMonitor* monitor) {
-  FilePair files;
-  _qxIoParams io(monitor);
-  return files.open(inPath, outPath, log) && unGzipSource(files.input, files.output, io, log, nullptr);
-}
-
-bool TolvaneDeflate::inPlaceUnGzipFile(const char* path, int64_t beginIndex, LogBase& log, ProgressMonitor* monitor) {
-  LogContextExitor context(log, "inPlaceUnGzipFile");
-  const XString name(path);
-  FileDataSource input;
-  StagedFile output;
-  if (!input.openDataSourceFile(name, log)) return false;
-  if (!output.begin(name, name, log)) return refuse("Failed to open temp file for ungzip.", log);
-  log.LogDataX("ungzipTempFile", output.path());
-  if (beginIndex) log.LogDataInt64("gzBeginIndex", beginIndex);
-  _qxIoParams io(monitor);
-  InflateReport report;
-  if (!input.copyNToOutput(output, beginIndex, io, 0, log) || !unGzipSource(input, output, io, log, &report) ||
-      !report.checkFinished(log))
-    return refuse("Failed to unGzip output file", log);
-  return output.commit(log) || refuse("Failed to move temp file to destination", log);
 }
 
 }  // namespace tolvane

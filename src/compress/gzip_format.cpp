@@ -69,7 +69,6 @@ size_t GzipHeaderParser::feed(const uint8_t* bytes, size_t n) {
     used += piece;
     if (isText() ? bytes[used - 1] == 0 : wanted() == 0) endField();
   }
-  m_size += used;
   return used;
 }
 

@@ -37,7 +37,6 @@ class GzipHeaderParser {
   void logFailure(const Messages& messages, LogBase& log, const char* prefix = "") const;
 
   Field field() const { return m_field; }  // the one that comes next
-  uint64_t size() const { return m_size; }
 
   GzipHeader header;
   std::optional<uint16_t> storedCrc;
@@ -50,7 +49,6 @@ class GzipHeaderParser {
   Field m_field = kFixedPart;
   uint8_t m_flags = 0;
   uint16_t m_extraLength = 0;
-  uint64_t m_size = 0;
   std::string m_bytes;  // of the field so far
 };
 

@@ -1,7 +1,5 @@
 #include "docs/mime_type_table.h"
 
-#include <iterator>
-
 #include "core/string/text_view.h"
 
 namespace tolvane {
@@ -213,11 +211,6 @@ constexpr struct {
 };
 
 }  // namespace
-
-const char* getMimeTypeExtEntry(size_t index) {
-  if (index / 2 >= std::size(kPairs)) return "";
-  return index % 2 ? kPairs[index / 2].extension : kPairs[index / 2].type;
-}
 
 const char* extensionOfMimeType(std::string_view type) {
   for (const auto& pair : kPairs) {

@@ -8,7 +8,4 @@ namespace tolvane {
 const char* extensionOfMimeType(std::string_view type);
 const char* mimeTypeOfExtension(std::string_view extension);
 
-// The table as one list: a type at each even index, its extension behind it, "" past the end.
-const char* getMimeTypeExtEntry(size_t index);
-
 }  // namespace tolvane

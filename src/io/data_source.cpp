@@ -24,13 +24,6 @@ static std::unique_ptr<uint8_t[]> newBlock() {
 
 // ---- DataSource ----
 
-DataSource::~DataSource() { delete m_readFilter; }
-
-void DataSource::setReadFilter(DataTransform* filter) {
-  if (m_readFilter != filter) delete m_readFilter;
-  m_readFilter = filter;
-}
-
 bool DataSource::readSource(void*, uint32_t, uint32_t& numRead, bool& endOfStream, _qxIoParams&, uint32_t, LogBase&) {
   numRead = 0;
   endOfStream = true;
@@ -39,19 +32,6 @@ bool DataSource::readSource(void*, uint32_t, uint32_t& numRead, bool& endOfStrea
 
 bool DataSource::_readSourceDb(DataBuffer&, bool& endOfStream, _qxIoParams&, uint32_t, uint32_t, LogBase&) {
   endOfStream = true;
-  return true;
-}
-
-bool DataSource::discardBytes(int64_t n, _qxIoParams& io, LogBase& log) {
-  const auto block = newBlock();
-  if (!block) return false;
-  while (n > 0 && !endOfStream()) {
-    uint32_t numRead = 0;
-    bool end = false;
-    if (!readSource(block.get(), static_cast<uint32_t>(std::min<int64_t>(n, kBlockSize)), numRead, end, io, 0, log))
-      return false;
-    n -= numRead;
-  }
   return true;
 }
 
@@ -79,20 +59,6 @@ bool DataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, Pro
   _qxIoParams io(monitor);
   bool end = false;
   return readSourcePM(out, maxBytes, numRead, end, io, 0, log);
-}
-
-uint32_t DataSource::readSourceCount(void* out, uint32_t maxBytes, _qxIoParams& io, LogBase& log) {
-  uint32_t numRead = 0;
-  bool end = false;
-  if (!readSource(out, maxBytes, numRead, end, io, 0, log)) return 0;
-  const bool ok = (numRead == 0 || countRead(out, numRead, log)) &&
-                  reportRead(numRead, io, "Read source bytes aborted by application callback.", log);
-  return ok ? numRead : 0;
-}
-
-uint32_t DataSource::readSourceCountPM(void* out, uint32_t maxBytes, ProgressMonitor* monitor, LogBase& log) {
-  _qxIoParams io(monitor);
-  return readSourceCount(out, maxBytes, io, log);
 }
 
 bool DataSource::computeCrcAndSize(uint32_t& crc, int64_t& size, ProgressMonitor* monitor, LogBase& log) {
@@ -261,8 +227,6 @@ void FileDataSource::rewind() {
   seekSource(0, quiet);
 }
 
-bool FileDataSource::discardBytes(int64_t n, _qxIoParams&, LogBase& log) { return skip(n, log); }
-
 // The position of a little-endian value in a block, or n.
 static size_t findValue(const uint8_t* block, size_t n, uint32_t value) {
   uint8_t bytes[4];
@@ -321,12 +285,6 @@ void MemoryDataSource::takeDataBuffer(DataBuffer& bytes) {
   setMemory(bytes.releaseData(), n, true);
 }
 
-void MemoryDataSource::takeStringBuffer(StringBuffer& text) {
-  uint32_t n = 0;
-  const char* block = text.detachBuffer(&n);
-  setMemory(reinterpret_cast<const uint8_t*>(block), block ? n : 0, true);
-}
-
 bool MemoryDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams&,
                                   uint32_t, LogBase&) {
   numRead = 0;
@@ -370,26 +328,6 @@ bool BufferedSource::refill(ProgressMonitor* monitor, LogBase& log) {
   if (m_failed) m_size = 0;
   if (m_size == 0) m_atEnd = true;
   return m_size != 0;
-}
-
-bool BufferedSource::readBytes(void* out, uint32_t n, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                               LogBase& log) {
-  numRead = 0;
-  endOfStream = false;
-  if (!out) return false;
-  const uint32_t buffered = std::min(n, m_size - m_index);
-  memcpy(out, m_block + m_index, buffered);
-  m_index += buffered;
-  numRead = buffered;
-  if (numRead == n) return true;
-  if (!m_source) return false;
-  uint32_t more = 0;
-  if (!m_source->readSourcePM(static_cast<uint8_t*>(out) + numRead, n - numRead, more, endOfStream, io, 0, log)) {
-    m_failed = true;
-    return false;
-  }
-  numRead += more;
-  return true;
 }
 
 }  // namespace tolvane

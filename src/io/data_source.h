@@ -9,7 +9,6 @@
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
 #include "core/object/locks.h"
-#include "io/data_transform.h"
 #include "io/file_handle.h"
 
 namespace tolvane {
@@ -23,7 +22,7 @@ class DataSource {
   DataSource() = default;
   DataSource(const DataSource&) = delete;
   DataSource& operator=(const DataSource&) = delete;
-  virtual ~DataSource();
+  virtual ~DataSource() = default;
 
   virtual void releaseData() {}
   // The raw reads of a kind of source. Engines call the counted ones below.
@@ -39,14 +38,11 @@ class DataSource {
   virtual void rewind() {}
   // Moves behind the next four bytes that hold this value, least significant first.
   virtual bool scanForUint32(uint32_t /*value*/, LogBase& /*log*/) { return false; }
-  virtual bool discardBytes(int64_t n, _qxIoParams& io, LogBase& log);
 
   // Reads that count, feed the CRC, decode and report their progress. False also when the application aborts.
   bool readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
                     uint32_t timeoutMs, LogBase& log);
   bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, ProgressMonitor* monitor, LogBase& log);
-  uint32_t readSourceCount(void* out, uint32_t maxBytes, _qxIoParams& io, LogBase& log);  // 0 on failure
-  uint32_t readSourceCountPM(void* out, uint32_t maxBytes, ProgressMonitor* monitor, LogBase& log);
 
   // Copies exactly n bytes, or everything that is left.
   bool copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32_t blockSize, _qxIoParams& io, uint32_t timeoutMs,
@@ -59,9 +55,6 @@ class DataSource {
   uint32_t getFinalCrc() const { return m_crc.endStream(); }
   bool computeCrcAndSize(uint32_t& crc, int64_t& size, ProgressMonitor* monitor, LogBase& log);  // of the whole source
 
-  void setReadFilter(DataTransform* filter);  // owned from now on
-  void forgetReadFilter() { m_readFilter = nullptr; }
-
   uint64_t m_bytesRead = 0;        // by counted reads
   bool m_computeCrc = false;       // over what was read, before it is decoded
   bool m_progressByBytes = false;  // reads move the percentage; else they only ask for an abort
@@ -72,7 +65,6 @@ class DataSource {
 
  private:
   ZipCRC m_crc;
-  DataTransform* m_readFilter = nullptr;
 };
 
 class FileDataSource : public DataSource, private TolvaneCritSec {
@@ -101,7 +93,6 @@ class FileDataSource : public DataSource, private TolvaneCritSec {
   int64_t position() override;
   void rewind() override;
   bool scanForUint32(uint32_t value, LogBase& log) override;
-  bool discardBytes(int64_t n, _qxIoParams& io, LogBase& log) override;
 
  private:
   TolvaneHandle m_file;
@@ -114,7 +105,6 @@ class SizedSource : public DataSource {
   bool endOfStream() override { return m_position >= m_length; }
   bool seekSource(int64_t position, LogBase& log) override;  // these stop at the ends
   bool skip(int64_t distance, LogBase& log) override;
-  bool discardBytes(int64_t n, _qxIoParams&, LogBase& log) override { return skip(n, log); }
   int64_t position() override { return m_position; }
   void rewind() override { m_position = 0; }
 
@@ -132,7 +122,6 @@ class MemoryDataSource : public SizedSource {
 
   void initializeMemSource(const void* bytes, uint64_t n);  // lent by the caller
   void takeDataBuffer(DataBuffer& bytes);                   // empty afterwards
-  void takeStringBuffer(StringBuffer& text);                // empty afterwards
 
   using DataSource::readSource;
   void releaseData() override;
@@ -165,7 +154,6 @@ class BufferedSource {
     m_total++;
     return m_block[m_index++];
   }
-  bool readBytes(void* out, uint32_t n, uint32_t& numRead, bool& endOfStream, _qxIoParams& io, LogBase& log);
   bool atEnd() const { return m_atEnd; }
   bool hasFailed() const { return m_failed; }
   uint64_t totalBytes() const { return m_total; }

@@ -1,7 +1,5 @@
 #include "io/file_handle.h"
 
-#include <algorithm>
-
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "platform/system.h"
@@ -32,10 +30,6 @@ int64_t TolvaneHandle::fileSize64(LogBase& log) const {
   if (fileStatus(m_file, status)) return static_cast<int64_t>(status.size);
   refuseWithCause("Failed to get file size (64)", log);
   return -1;
-}
-
-uint32_t TolvaneHandle::fileSize32(LogBase& log) const {
-  return static_cast<uint32_t>(std::min<uint64_t>(static_cast<uint64_t>(fileSize64(log)), UINT32_MAX));
 }
 
 int64_t TolvaneHandle::getPosition64(LogBase& log) const {
@@ -102,12 +96,6 @@ bool TolvaneHandle::getFileTimes(int64_t& created, int64_t& accessed, int64_t& m
   accessed = status.accessed;
   modified = status.modified;
   return true;
-}
-
-bool TolvaneHandle::getFileLastModTime(int64_t& modified, LogBase& log) const {
-  int64_t created, accessed;
-  return getFileTimes(created, accessed, modified) ||
-         refuseWithCause("Failed to get file last modification time.", log);
 }
 
 bool TolvaneHandle::setFileTimes(int64_t accessed, int64_t modified, LogBase& log) {

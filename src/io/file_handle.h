@@ -23,7 +23,6 @@ class TolvaneHandle {
   int descriptor() const { return m_file; }
 
   int64_t fileSize64(LogBase& log) const;     // -1 when it cannot be had
-  uint32_t fileSize32(LogBase& log) const;    // 0xFFFFFFFF likewise, and for larger files
   int64_t getPosition64(LogBase& log) const;  // -1 on failure
   bool setFilePointerAbsolute(int64_t offset, LogBase& log);
   bool setFilePointerRelative(int64_t distance, LogBase& log);
@@ -36,7 +35,6 @@ class TolvaneHandle {
 
   // Seconds since 1970, UTC. The creation time cannot be set.
   bool getFileTimes(int64_t& created, int64_t& accessed, int64_t& modified) const;
-  bool getFileLastModTime(int64_t& modified, LogBase& log) const;
   bool setFileTimes(int64_t accessed, int64_t modified, LogBase& log);
   bool setAllFileTimes(int64_t time, LogBase& log) { return setFileTimes(time, time, log); }
 

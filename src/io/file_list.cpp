@@ -38,12 +38,6 @@ void qxFileInfo::setFrom(std::string filePath, const FileStatus& status) {
   lastAccess = {status.accessed};
 }
 
-void qxFileInfo::getDosDateTime(uint16_t& date, uint16_t& time) const {
-  TolvaneSysTime stamp;
-  stamp.fromUnixTimeRec(isDirectory ? created : lastWrite);
-  stamp.toDosDateTime(true, date, time);
-}
-
 // ---- lists ----
 
 // "*.txt" of "a*.txt"; all names when the pattern has no fixed extension.
@@ -130,30 +124,6 @@ bool _qxFileList2::addFilesMax(int32_t maximum, const FileMatchingSpec& filter, 
                                ProgressMonitor* monitor, LogBase& log) {
   LogContextExitor context(log, "addFilesMax");
   return Collector(*this, maximum, filter, excludedDirs, monitor, log).run();
-}
-
-static bool getPaths(bool ofDirectories, const char* directory, const char* pattern, const FileMatchingSpec& filter,
-                     ExtPtrArraySb& out, LogBase& log) {
-  _qxFileList2 list;
-  list.baseDir = directory;
-  list.pattern = pattern;
-  list.dirsOnly = ofDirectories;
-  if (!list.addFiles(filter, nullptr, nullptr, log)) return false;
-  for (const _qxFileList2::Entry& entry : list.entries)
-    if (!out.appendString(entry.path.c_str())) return false;
-  return true;
-}
-
-bool getFilesInDirectory(const char* directory, const char* pattern, const FileMatchingSpec& filter, ExtPtrArraySb& out,
-                         LogBase& log) {
-  LogContextExitor context(log, "getFilesInDirectory");
-  return getPaths(false, directory, pattern, filter, out, log);
-}
-
-bool getDirsInDirectory(const char* directory, const char* pattern, const FileMatchingSpec& filter, ExtPtrArraySb& out,
-                        LogBase& log) {
-  LogContextExitor context(log, "getDirsInDirectory");
-  return getPaths(true, directory, pattern, filter, out, log);
 }
 
 // ---- sizes ----

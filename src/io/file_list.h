@@ -28,7 +28,6 @@ struct qxFileInfo {
   void setFrom(std::string filePath, const FileStatus& status);
   bool isReadOnly() const { return attributes & kAttributeReadOnly; }
   bool isHidden() const { return attributes & kAttributeHidden; }
-  void getDosDateTime(uint16_t& date, uint16_t& time) const;  // local; of the last write, or a directory's creation
 };
 
 // The files of a directory that fit a pattern; with `recurse` then its directories, and what they hold in turn.
@@ -59,12 +58,6 @@ class _qxFileList2 {
  private:
   class Collector;
 };
-
-// Append the full paths of one directory's files or directories, by their bytes.
-bool getFilesInDirectory(const char* directory, const char* pattern, const FileMatchingSpec& filter, ExtPtrArraySb& out,
-                         LogBase& log);
-bool getDirsInDirectory(const char* directory, const char* pattern, const FileMatchingSpec& filter, ExtPtrArraySb& out,
-                        LogBase& log);
 
 class _qxTreeSizeCb {
  public:

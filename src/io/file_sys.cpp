@@ -74,35 +74,12 @@ uint32_t FileSys::fileAttributes(const char* path, const FileStatus& status) {
   return attributes;
 }
 
-bool FileSys::getFileAttributesX(const XString& path, uint32_t& attributes, uint32_t& error, LogBase* log) {
-  attributes = UINT32_MAX;
-  error = 0;
-  if (path.isEmpty()) {
-    if (log) log->LogError("GetAttributes: filename is empty");
-    return false;
-  }
-  const std::string name = nativePath(path.getUtf8());
-  FileStatus found;
-  if (!fileStatus(name.c_str(), found)) {
-    error = getLastError();
-    return false;
-  }
-  attributes = fileAttributes(name.c_str(), found);
-  return true;
-}
-
 bool FileSys::setFileAttributesUtf8(const char* path, uint32_t attributes) {
   const std::string name = nativePath(path);
   FileStatus found;
   if (!fileStatus(name.c_str(), found)) return false;
   const uint32_t mode = attributes & kAttributeReadOnly ? found.mode & ~0222u : found.mode | 0200;
   return mode == found.mode || setFileMode(name.c_str(), mode);
-}
-
-uint32_t FileSys::getPosixMode(const char* path, bool& ok) {
-  FileStatus found;
-  ok = status(path, found);
-  return ok ? found.mode : 0644;
 }
 
 bool FileSys::applyPosixWriteBit(const char* path, uint8_t mode) {
@@ -114,12 +91,6 @@ int64_t FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
   LogNull quiet;
   ok = checkRegularFile(path, found, log ? *log : quiet);
   return ok ? static_cast<int64_t>(found.size) : 0;
-}
-
-uint32_t FileSys::fileSizeUtf8_32(const char* path, LogBase* log, bool& ok) {
-  const int64_t size = fileSizeUtf8_64(path, log, ok);
-  ok = ok && size < UINT32_MAX;
-  return ok ? static_cast<uint32_t>(size) : 0;
 }
 
 bool FileSys::getFileTimes(const char* path, int64_t& created, int64_t& accessed, int64_t& modified, LogBase& log) {

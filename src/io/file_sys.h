@@ -44,7 +44,6 @@ class FileSys {
   static void getFullPath(const XString& path, XString& out);       // absolute and folded: for comparing and showing
   static void getFinalPathPart(const XString& path, XString& out);  // a/b.txt: b.txt; a/: nothing
   static void removeFilenamePart(XString& path);                    // a/b.txt: a/
-  static void toParentDirectory(XString& path);                     // a/b and a/b/: a/
   static void stripPathRoot(XString& path);                         // /a, c:\a and \\server\share\a: a
   static void combineDirAndFilename(const XString& dir, const XString& name, XString& out);
   static void combineDirAndFilePart(const XString& dir, const XString& path, XString& out);
@@ -74,12 +73,9 @@ class FileSys {
   };
   static PathKind getPathKind(const char* path, LogBase& log);
   static uint32_t fileAttributes(const char* path, const FileStatus& status);
-  static bool getFileAttributesX(const XString& path, uint32_t& attributes, uint32_t& error, LogBase* log = nullptr);
   static bool setFileAttributesUtf8(const char* path, uint32_t attributes);  // only read-only has an effect
-  static uint32_t getPosixMode(const char* path, bool& ok);                  // the nine permission bits
   static bool applyPosixWriteBit(const char* path, uint8_t mode);
   static int64_t fileSizeUtf8_64(const char* path, LogBase* log, bool& ok);
-  static uint32_t fileSizeUtf8_32(const char* path, LogBase* log, bool& ok);
   static bool getFileTimes(const char* path, int64_t& created, int64_t& accessed, int64_t& modified, LogBase& log);
   static bool setFileTimes(const char* path, int64_t accessed, int64_t modified, LogBase& log);
   static bool setAllFileTimes(const char* path, int64_t time, LogBase& log) {
@@ -122,7 +118,6 @@ class FileSys {
   // An empty file in place of what stands there, which keeps its owner, permissions and links.
   static bool openReplacingInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
   static bool createNewInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log);
-  static bool openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& log);
 
   // ---- whole files ----
 

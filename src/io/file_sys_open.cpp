@@ -135,11 +135,6 @@ bool FileSys::createNewInto(TolvaneHandle& out, const char* path, OpenHow how, u
   return open(out, path, options, error, log);
 }
 
-bool FileSys::openDirectoryInto(TolvaneHandle& out, const char* path, LogBase& log) {
-  uint32_t error = kOpenOk;
-  return open(out, path, {.read = true, .directory = true}, error, log);
-}
-
 // ---- whole files ----
 
 static bool writeFailed(const char* path, const char* message, LogBase& log) {

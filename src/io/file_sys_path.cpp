@@ -70,8 +70,6 @@ static std::string parentOf(std::string_view path) {
   return text;
 }
 
-void FileSys::toParentDirectory(XString& path) { set(path, parentOf(path.view())); }
-
 static bool hasDrive(std::string_view path) {
   return path.size() > 2 && (path[0] | 32) >= 'a' && (path[0] | 32) <= 'z' && path[1] == ':' && isSeparator(path[2]);
 }

@@ -18,12 +18,6 @@ void MemoryData::clear() {
   m_size = 0;
 }
 
-void MemoryData::setMemory(const void* bytes, uint64_t n) {
-  clear();
-  m_memory = static_cast<const uint8_t*>(bytes);
-  m_size = bytes ? static_cast<int64_t>(n) : 0;
-}
-
 bool MemoryData::takeDataBuffer(DataBuffer& bytes) {
   clear();
   if (!m_bytes.takeData(bytes)) return false;

@@ -16,8 +16,7 @@ class MemoryData {
   MemoryData(const MemoryData&) = delete;
   MemoryData& operator=(const MemoryData&) = delete;
 
-  void setMemory(const void* bytes, uint64_t n);  // lent by the caller
-  bool takeDataBuffer(DataBuffer& bytes);         // empty afterwards
+  bool takeDataBuffer(DataBuffer& bytes);  // empty afterwards
   bool setDataFromFileUtf8(const char* path, LogBase& log);
   void clear();
 

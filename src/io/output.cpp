@@ -3,7 +3,6 @@
 #include <string.h>
 
 #include <algorithm>
-#include <memory>
 
 #include "core/bytes/checksum.h"
 #include "core/log/log_base.h"
@@ -104,14 +103,6 @@ bool _qxOutput::writeSb(const StringBuffer& text, _qxIoParams& io, LogBase& log)
   return writeBytes(text.getString(), text.getSize(), io, log);
 }
 
-bool _qxOutput::writeSbPM(const StringBuffer& text, ProgressMonitor* monitor, LogBase& log) {
-  return writeBytesPM(text.getString(), text.getSize(), monitor, log);
-}
-
-bool _qxOutput::writeStr(const char* text, _qxIoParams& io, LogBase& log) {
-  return !text || writeBytes(text, strlen(text), io, log);
-}
-
 bool _qxOutput::writeNumber(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
   uint8_t stored[8];
   memcpy(stored, bytes, n);
@@ -142,15 +133,6 @@ void OutputFile::adopt(TolvaneHandle& file, const char* path) {
   m_path.setFromUtf8(path);
   m_rawBytesWritten = 0;
 }
-
-static OutputFile* openedFile(const char* path, OutputFile::Existing existing, LogBase& log) {
-  auto file = std::make_unique<OutputFile>();
-  uint32_t error = kOpenOk;
-  return file->open(path, existing, error, log) ? file.release() : nullptr;
-}
-
-OutputFile* OutputFile::createFileUtf8(const char* path, LogBase& log) { return openedFile(path, kReplace, log); }
-OutputFile* OutputFile::openForAppendUtf8(const char* path, LogBase& log) { return openedFile(path, kAppend, log); }
 
 void OutputFile::closeFile() {
   CritSecExitor lock(this);

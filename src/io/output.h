@@ -39,14 +39,9 @@ class _qxOutput {
   bool writeDb(const DataBuffer& bytes, _qxIoParams& io, LogBase& log);
   bool writeDbPM(const DataBuffer& bytes, ProgressMonitor* monitor, LogBase& log);
   bool writeSb(const StringBuffer& text, _qxIoParams& io, LogBase& log);
-  bool writeSbPM(const StringBuffer& text, ProgressMonitor* monitor, LogBase& log);
-  bool writeStr(const char* text, _qxIoParams& io, LogBase& log);
 
   // Numbers, least significant byte first. These neither report progress nor ask for an abort.
   bool writeUInt16Le(uint16_t value, _qxIoParams& io, LogBase& log) {
-    return writeNumber(&value, sizeof value, io, log);
-  }
-  bool writeUInt32Le(uint32_t value, _qxIoParams& io, LogBase& log) {
     return writeNumber(&value, sizeof value, io, log);
   }
   bool writeUInt64Le(uint64_t value, _qxIoParams& io, LogBase& log) {
@@ -54,7 +49,6 @@ class _qxOutput {
   }
 
   void setTransform(DataTransform* transform);  // owned from now on
-  void forgetTransform() { m_transform = nullptr; }
 
   void resetCounters();  // a new transfer begins now
 
@@ -104,9 +98,7 @@ class OutputFile : public _qxOutput, private TolvaneCritSec {
   ~OutputFile() override;
 
   bool open(const char* path, Existing existing, uint32_t& error, LogBase& log, bool ownerOnly = false);
-  void adopt(TolvaneHandle& file, const char* path);                  // one that the caller has opened
-  static OutputFile* createFileUtf8(const char* path, LogBase& log);  // an empty file; null when it cannot be made
-  static OutputFile* openForAppendUtf8(const char* path, LogBase& log);
+  void adopt(TolvaneHandle& file, const char* path);  // one that the caller has opened
 
   bool isOpen() const { return m_file.isHandleOpen(); }
   void closeFile();
@@ -136,7 +128,6 @@ class OutputDataBuffer : public _qxOutput {
  public:
   explicit OutputDataBuffer(DataBuffer& target) : _qxOutput(kMemory), m_target(target), m_index(target.getSize()) {}
 
-  DataBuffer& getDataBuffer() { return m_target; }
   bool ensureCapacity(uint32_t n) { return m_target.ensureBuffer(n); }
 
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;

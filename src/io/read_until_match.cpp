@@ -96,14 +96,6 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
   return false;
 }
 
-bool ReadUntilMatchSrc::readUntilMatchSb(std::string_view match, StringBuffer& out, uint32_t readSize,
-                                         uint32_t timeoutMs, bool& endOfData, _qxIoParams& io, LogBase& log) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(out.isSecure());
-  const bool found = readUntilMatchDb(match, {}, bytes, readSize, timeoutMs, endOfData, io, log);
-  return out.setString(bytes.view()) && found;
-}
-
 // Appends n bytes to `out`, and calls `deliver` after each piece.
 template <class Deliver>
 bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
@@ -133,52 +125,12 @@ bool ReadUntilMatchSrc::readNBytesDb(uint32_t n, DataBuffer& out, uint32_t readS
   return readCounted(n, out, readSize, timeoutMs, io, log, [] { return true; });
 }
 
-bool ReadUntilMatchSrc::readToEndDb(DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
-                                    LogBase& log) {
-  DataBufferView* waiting = getReadAheadBuffer();
-  if (waiting && !moveWaiting(*waiting, UINT64_MAX, out)) return false;
-  for (;;) {
-    const uint32_t before = out.getSize();
-    bool ended = false;
-    if (!receive(out, readSize, timeoutMs, ended, io, log) || ended || out.getSize() == before) return true;
-  }
-}
-
 bool ReadUntilMatchSrc::readAvailableDb(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, _qxIoParams& io,
                                         LogBase& log) {
   DataBufferView* waiting = getReadAheadBuffer();
   if (waiting && waiting->getViewSize() > 0) return moveWaiting(*waiting, UINT64_MAX, out);
   bool ended = false;
   return receive(out, maxBytes, timeoutMs, ended, io, log);
-}
-
-static bool passOn(DataBuffer& piece, ClsStream& stream, _qxIoParams& io, LogBase& log) {
-  const bool ok = piece.isEmpty() || stream.writeToSink(piece.getData(), piece.getSize(), io, log);
-  piece.clear();
-  return ok;
-}
-
-bool ReadUntilMatchSrc::readNBytesToStream(uint64_t n, ClsStream& stream, uint32_t readSize, uint32_t timeoutMs,
-                                           _qxIoParams& io, LogBase& log) {
-  DataBuffer piece;
-  return readCounted(n, piece, readSize, timeoutMs, io, log, [&] { return passOn(piece, stream, io, log); });
-}
-
-bool ReadUntilMatchSrc::readToEndToStream(ClsStream& stream, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
-                                          LogBase& log) {
-  DataBufferView* waiting = getReadAheadBuffer();
-  if (!waiting) return refuse("No buffer for reading stream to end.", log);
-  DataBuffer piece;
-  if (!moveWaiting(*waiting, UINT64_MAX, piece) || !passOn(piece, stream, io, log)) return false;
-  for (;;) {
-    bool ended = false;
-    const bool received = receive(piece, readSize, timeoutMs, ended, io, log);
-    ended |= piece.isEmpty();
-    if (!passOn(piece, stream, io, log)) return false;
-    const bool timedOut = io.isSocketParams() && static_cast<SocketParams&>(io).m_timedOut;
-    if (!received) return !io.checkAborted(log) && !timedOut;  // else the peer has closed the connection
-    if (ended) return true;
-  }
 }
 
 }  // namespace tolvane

@@ -11,8 +11,6 @@
 
 namespace tolvane {
 
-class ClsStream;
-
 class ReadUntilMatchSrc {
  public:
   static constexpr uint32_t kNoWaiting = 0xABCD0123;
@@ -28,18 +26,10 @@ class ReadUntilMatchSrc {
   // failure `out` holds what came, and unless the peer's data have ended the next read gets these bytes again.
   bool readUntilMatchDb(std::string_view match1, std::string_view match2, DataBuffer& out, uint32_t readSize,
                         uint32_t timeoutMs, bool& endOfData, _qxIoParams& io, LogBase& log);
-  bool readUntilMatchSb(std::string_view match, StringBuffer& out, uint32_t readSize, uint32_t timeoutMs,
-                        bool& endOfData, _qxIoParams& io, LogBase& log);
 
   // These append.
   bool readNBytesDb(uint32_t n, DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io, LogBase& log);
-  bool readToEndDb(DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io, LogBase& log);
   bool readAvailableDb(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, _qxIoParams& io, LogBase& log);
-
-  // These write to the stream's sink.
-  bool readNBytesToStream(uint64_t n, ClsStream& stream, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
-                          LogBase& log);
-  bool readToEndToStream(ClsStream& stream, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io, LogBase& log);
 
  private:
   bool receive(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io, LogBase& log);

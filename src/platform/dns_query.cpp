@@ -116,11 +116,6 @@ DnsStatus queryDns(const std::string& name, DnsType type, std::vector<DnsRecord>
   return records.empty() ? kDnsNoRecords : kDnsOk;
 }
 
-std::string getHostName() {
-  char name[256] = {};
-  return gethostname(name, sizeof name - 1) == 0 ? name : "";
-}
-
 std::string officialHostName(const std::string& name) {
   addrinfo hints = {};
   hints.ai_socktype = SOCK_STREAM;

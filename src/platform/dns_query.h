@@ -29,7 +29,6 @@ DnsStatus queryDns(const std::string& name, DnsType type, std::vector<DnsRecord>
 // The same for an answer that has arrived. False when it is damaged.
 bool parseDnsAnswer(const uint8_t* answer, size_t size, DnsType type, std::vector<DnsRecord>& records);
 
-std::string getHostName();                              // of this machine, as it was set; empty when unknown
 std::string officialHostName(const std::string& name);  // that the name stands for; empty for an unknown one
 
 inline constinit std::atomic<uint16_t> testDnsPort{0};  // tests ask a server of their own, at 127.0.0.1

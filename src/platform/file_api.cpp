@@ -214,9 +214,6 @@ bool deleteFile(const char* path) {
 }
 
 bool makeDirectory(const char* path, uint32_t mode) { return mkdir(path, mode) == 0 || failed(path); }
-bool makeDirectoryAt(int directory, const char* name, uint32_t mode) {
-  return mkdirat(directory, name, mode) == 0 || failed();
-}
 bool removeDirectory(const char* path) { return rmdir(path) == 0 || failed(path); }
 
 bool renameFile(const char* from, const char* to) {

@@ -71,7 +71,6 @@ bool setFileMode(int file, uint32_t mode);
 
 bool deleteFile(const char* path);  // a file or a link, never a directory
 bool makeDirectory(const char* path, uint32_t mode = 0777);
-bool makeDirectoryAt(int directory, const char* name, uint32_t mode = 0777);
 bool removeDirectory(const char* path);                      // an empty one
 bool renameFile(const char* from, const char* to);           // fails when the target exists
 bool failedForOtherFileSystem();                             // whether that is why the last rename failed

@@ -9,8 +9,6 @@
 
 namespace tolvane {
 
-class LogBase;
-class ProgressMonitor;
 class StringBuffer;
 
 // Milliseconds that wrap after some 49 days. Intervals are unsigned differences: getTickCount() - start >= limit.
@@ -21,8 +19,6 @@ int64_t currentUnixTime();  // seconds since 1970, UTC
 int64_t currentTimeMs();    // milliseconds since 1970, UTC
 
 void sleepMs(uint32_t ms);
-// Sleeps in slices of 50 ms and ends early when the monitor reports an abort. Without a monitor it just sleeps.
-void sleepWithAbort(int ms, ProgressMonitor* monitor, LogBase& log);
 
 void getComputerName(StringBuffer& out);              // replaces what out holds; "Win32" when the name is not known
 void getUserName(StringBuffer& out);                  // appends; nothing when the name is not known

@@ -136,6 +136,4 @@ void _qxCharset::copyFrom(const _qxCharset& other) {
   m_bomChoice = other.m_bomChoice;
 }
 
-bool _qxCharset::nameEquals(const char* text) const { return m_name.view() == (text ? text : ""); }
-
 }  // namespace tolvane

@@ -33,7 +33,6 @@ class _qxCharset : public TolvaneObject {
   int32_t getCodePage() const { return m_codePage; }
   const char* getName() const { return m_name.getString(); }
   int32_t getBomChoice() const { return m_bomChoice; }
-  bool nameEquals(const char* text) const;
 
  private:
   StringBuffer m_name;

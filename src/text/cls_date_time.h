@@ -86,7 +86,6 @@ class ClsDateTime : public ClsBase {
   // For other classes. Only the first takes the lock.
   void setFromSysTime(const TolvaneSysTime& time);
   TolvaneSysTime& getSysTime() { return m_time; }
-  void getUnixTimeRec(UnixTimeRec& out) const { m_time.toUnixTimeRec(out); }
   bool setFromTimestampText(bool local, const char* text) { return m_time.setFromTimestampText(local, text); }
 
  private:

@@ -33,8 +33,6 @@ class _clsEncode {
   /// The access rights in uuencoded text.
   void get_UuMode(XString& out) const { out.setFromSbUtf8(m_uuMode); }
   void put_UuMode(const XString& mode) { m_uuMode.setStringSb(mode.getUtf8Sb()); }
-  void getUuModeSb(StringBuffer& out) const { out.setStringSb(m_uuMode); }
-  void setUuModeSb(const StringBuffer& mode) { m_uuMode.setStringSb(mode); }
   void put_Charset(const XString& charset) { m_charset.copyFromX(charset); }  // named in the words of modes "q" and "b"
 
   // Without append they replace what out holds.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -54,48 +53,10 @@ bool ContentCoding::encodeBase64Url(const void* p, size_t n, StringBuffer& out) 
   return encodeBase64WithAlphabet(p, n, base64::kUrl, out);
 }
 
-char* ContentCoding::encodeBase64ToBlock(const void* p, size_t n, uint32_t& length) {
-  length = 0;
-  const size_t size = base64::encodedSize(n);
-  if (!p || n == 0 || size >= UINT32_MAX) return nullptr;
-  char* const block = static_cast<char*>(malloc(size + 1));
-  if (!block) return nullptr;
-  *base64::encode(bytesOf(p), n, reinterpret_cast<uint8_t*>(block)) = 0;
-  length = uint32_t(size);
-  return block;
-}
-
-uint32_t ContentCoding::encodedSizeEstimate(uint32_t n, uint32_t lineLength) {
-  const uint64_t digits = (4 * uint64_t(n) + 8) / 3;
-  return uint32_t(std::min<uint64_t>(digits + 3 + (lineLength ? 2 * digits / lineLength : 0), UINT32_MAX));
-}
-
-uint8_t* ContentCoding::decodeBase64ToBlock(const char* text, size_t n, uint32_t& length, bool& success) {
-  length = 0;
-  success = !text || n == 0;
-  if (success) return nullptr;
-  const size_t room = base64::decodedRoom(n);
-  uint8_t* const block = room < UINT32_MAX ? static_cast<uint8_t*>(malloc(room)) : nullptr;
-  if (!block) return nullptr;
-  success = true;
-  length = uint32_t(base64::decode(bytesOf(text), n, block) - block);
-  return block;
-}
-
 bool ContentCoding::decodeBase64(const char* text, size_t n, DataBuffer& out) {
   out.clear();
   if (!text || n == 0) return true;
   return appendInPlace(out, base64::decodedRoom(n), [&](uint8_t* to) { return base64::decode(bytesOf(text), n, to); });
-}
-
-bool ContentCoding::decodeBase64AppendSb(const char* text, StringBuffer& out) {
-  if (!text || !*text) return true;
-  uint32_t length;
-  bool success;
-  uint8_t* const block = decodeBase64ToBlock(text, std::strlen(text), length, success);
-  success = success && out.appendN(block, length);
-  free(block);
-  return success;
 }
 
 namespace {

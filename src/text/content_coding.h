@@ -19,7 +19,6 @@ class ContentCoding {
  public:
   void setLineLength(uint32_t n) { m_lineLength = n > 10 ? n : 10; }  // base64 and quoted-printable; 76 at first
   void setEncodeCommas(bool on) { m_encodeCommas = on; }              // in Q words
-  void setEntityEscapes(bool on) { m_entityEscapes = on; }            // quoted-printable "=0000E9;" is read as "&#233;"
 
   // Base64. The first one writes lines that end in CR LF, the last one too; a full last line is followed by an empty
   // one. PEM text must not have that.
@@ -29,14 +28,10 @@ class ContentCoding {
   static bool encodeBase64NoCrlf(const void* p, size_t n, StringBuffer& out);
   static bool encodeBase64Url(const void* p, size_t n, StringBuffer& out);  // "-" and "_", with padding
   static bool encodeBase64WithAlphabet(const void* p, size_t n, const char* alphabet, StringBuffer& out);
-  static char* encodeBase64ToBlock(const void* p, size_t n, uint32_t& length);  // from malloc; null for no bytes
-  static uint32_t encodedSizeEstimate(uint32_t n, uint32_t lineLength);         // line length 0: one line
 
   // Reads up to the first "=" and passes over what is no base64. Ask isBase64Text first where that matters.
   static bool decodeBase64(const char* text, size_t n, DataBuffer& out);  // replaces what out holds
-  static uint8_t* decodeBase64ToBlock(const char* text, size_t n, uint32_t& length, bool& success);  // from malloc
-  static bool decodeBase64AppendSb(const char* text, StringBuffer& out);
-  static bool isBase64Text(const void* p, size_t n);  // digits, "=" and white space only
+  static bool isBase64Text(const void* p, size_t n);                      // digits, "=" and white space only
   static bool isUtf16LeBase64Text(const void* p, size_t n);
 
   static bool encodeBase32(const void* p, size_t n, StringBuffer& out);
@@ -69,17 +64,14 @@ class ContentCoding {
   static bool percentEncodeRfc3986(const void* p, size_t n, StringBuffer& out);             // - . _ ~
   static bool urlEncodeRfc1738(const void* p, size_t n, StringBuffer& out);                 // ! $ ' ( ) * + , - . _
   static bool urlEncodeRfc2396(const void* p, size_t n, StringBuffer& out);                 // ! ' ( ) * - . _ ~
-  static bool formEncode(const void* p, size_t n, StringBuffer& out);                       // = &, and "+" for a space
   static bool percentEncode(StringBuffer& text, const char* keptSigns, bool plusForSpace);  // in place
-  static bool urlEncodeDb(const DataBuffer& in, StringBuffer& out);
-  static bool urlEncodeSb(StringBuffer& text);  // in place
+  static bool urlEncodeSb(StringBuffer& text);                                              // in place
   static bool urlDecodeToDb(const char* text, DataBuffer& out);
   static bool urlDecodeSb(StringBuffer& text);  // in place
 
  private:
   uint32_t m_lineLength = 76;
   bool m_encodeCommas = false;
-  bool m_entityEscapes = false;
 };
 
 }  // namespace tolvane

@@ -7,8 +7,6 @@
 
 namespace tolvane {
 
-class DataBuffer;
-
 class DateParser {
  public:
   enum IsoError { kIsoOk, kIsoNoDate, kIsoNoT, kIsoNoTime, kIsoBadZone };
@@ -28,11 +26,9 @@ class DateParser {
   static void toIso8601Utc(TolvaneSysTime& value, StringBuffer& out);  // 2019-03-21T10:15:00Z; converts the value
   // The same, or 2019-03-21T11:15:00+01:00. Only local times show milliseconds.
   static void getTimestamp(TolvaneSysTime& value, bool local, bool withMilliseconds, StringBuffer& out);
-  static void appendCurrentFileTime(DataBuffer& out);  // 8 bytes, least significant first
 
   // The format with YYYY, MM, DD, hh, mm, ss and TZD (Z or +0100) replaced.
   static void appendFormatted(const TolvaneSysTime& value, std::string_view format, StringBuffer& out);
-  static void formatUsDateTime(const UnixTimeRec& time, StringBuffer& out);  // appends 03/21/2019 10:15:00, UTC
   static void appendZoneOffset(int32_t minutes, StringBuffer& out, const char* separator = "");  // -0130
 
   static void fixupSysTime(TolvaneSysTime& value);  // implausible fields become those of now

@@ -67,13 +67,6 @@ void DateParser::getTimestamp(TolvaneSysTime& value, bool local, bool withMillis
   appendZoneOffset(offsetMinutes(value), out, ":");
 }
 
-void DateParser::appendCurrentFileTime(DataBuffer& out) {
-  UnixTimeRec now;
-  now.setToCurrentTime();
-  out.clear();
-  for (int shift = 0; shift < 64; shift += 8) out.appendChar(uint8_t(now.toFileTime() >> shift));
-}
-
 void DateParser::appendFormatted(const TolvaneSysTime& value, std::string_view format, StringBuffer& out) {
   const std::pair<std::string_view, int> fields[] = {{"YYYY", value.year}, {"MM", value.month},  {"DD", value.day},
                                                      {"hh", value.hour},   {"mm", value.minute}, {"ss", value.second}};
@@ -91,12 +84,6 @@ void DateParser::appendFormatted(const TolvaneSysTime& value, std::string_view f
       format.remove_prefix(1);
     }
   }
-}
-
-void DateParser::formatUsDateTime(const UnixTimeRec& time, StringBuffer& out) {
-  TolvaneSysTime value;
-  value.fromUnixTimeRec(time);
-  appendFormatted(value, "MM/DD/YYYY hh:mm:ss", out);
 }
 
 void DateParser::appendZoneOffset(int32_t minutes, StringBuffer& out, const char* separator) {

@@ -121,10 +121,6 @@ bool EncodingConvert::EncConvertFromAnsi(uint32_t to, const void* data, size_t s
   return EncConvert(ansi, to, data, size, out, log);
 }
 
-bool EncodingConvert::EncConvertToAnsi(uint32_t from, const void* data, size_t size, DataBuffer& out, LogBase& log) {
-  return EncConvert(from, uint32_t(getAnsiCodePage()), data, size, out, log);
-}
-
 bool EncodingConvert::convertFromCharset(const char* name, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                          LogBase& log) {
   uint32_t from = uint32_t(codePageFromName(name));

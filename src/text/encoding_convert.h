@@ -29,7 +29,6 @@ class EncodingConvert {
 
   // From and to the code page of the process. Bytes that are no valid text in a UTF-8 process are read as 1252.
   bool EncConvertFromAnsi(uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
-  bool EncConvertToAnsi(uint32_t from, const void* data, size_t size, DataBuffer& out, LogBase& log);
 
   // By charset name. An unknown name means UTF-8; an unknown source is logged.
   bool convertFromCharset(const char* name, uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);

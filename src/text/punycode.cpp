@@ -166,7 +166,7 @@ bool punycodeEncodeUtf32(const DataBuffer& codePoints, DataBuffer& out) {
 
 bool punycodeEncode(const XString& text, XString& out, LogBase&) {
   DataBuffer codePoints, encoded;
-  // Bytes that are no UTF-8 are left out. Near the end utf8ToUtf32 would lose the characters behind them too.
+  // Bytes that are no UTF-8 are left out.
   const auto* p = reinterpret_cast<const uint8_t*>(text.getUtf8());
   for (const uint8_t* const end = p + text.getSizeUtf8(); p < end;) {
     uint32_t c;

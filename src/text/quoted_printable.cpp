@@ -92,14 +92,9 @@ int hexByte(const uint8_t* p) {
 }
 
 // What "=" at p stands for. Returns the end of it, or null when it is a character like any other.
-const uint8_t* decodeEscape(const uint8_t* p, const uint8_t* end, bool entityEscapes, Appender<DataBuffer>& to) {
+const uint8_t* decodeEscape(const uint8_t* p, const uint8_t* end, Appender<DataBuffer>& to) {
   const int byte = end - p >= 3 ? hexByte(p + 1) : -1;
   if (byte < 0) return nullptr;
-  if (byte == 0 && entityEscapes && end - p >= 8 && p[7] == ';' && hexByte(p + 3) >= 0 && hexByte(p + 5) >= 0) {
-    const std::string text = "&#" + std::to_string(hexByte(p + 3) << 8 | hexByte(p + 5)) + ";";
-    to.write(text.data(), text.size());
-    return p + 8;
-  }
   // Some writers print a byte as a negative number of 32 bits
   if (end - p >= 9 && std::memcmp(p, "=FFFFFF", 7) == 0) {
     const int high = hexDigitValue(char(p[7])), low = hexDigitValue(char(p[8]));
@@ -137,7 +132,7 @@ bool ContentCoding::decodeQuotedPrintable(const void* data, size_t n, DataBuffer
         softBreak = true;
         break;
       }
-      at = decodeEscape(escape, stop, m_entityEscapes, to);
+      at = decodeEscape(escape, stop, to);
       if (!at) {
         to.write('=');
         at = escape + 1;

@@ -35,9 +35,6 @@ int64_t unixUtcToLocalSeconds(int64_t unixTime) { return unixTime + utcOffsetAt(
 // ---- instants ----
 
 void UnixTimeRec::setToCurrentTime() { *this = {currentUnixTime()}; }
-void UnixTimeRec::setFromUnixNs(uint32_t unixTime, uint32_t nanoseconds) {
-  seconds = int64_t{unixTime} + nanoseconds / 1'000'000'000;
-}
 
 uint64_t UnixTimeRec::toFileTime() const { return (uint64_t(seconds) + kSecondsFrom1601) * kTicksPerSecond; }
 void UnixTimeRec::setFromFileTime(uint64_t fileTime) {
@@ -87,12 +84,6 @@ void TolvaneSysTime::getCurrentLocal() {
 void TolvaneSysTime::setFromFields(bool local, int32_t y, int32_t mon, int32_t d, int32_t h, int32_t min, int32_t s) {
   setFromUnixTime64(local, daysSince1970(y, mon, d) * kSecondsPerDay + int64_t{h} * kSecondsPerHour +
                                int64_t{min} * kSecondsPerMinute + s);
-}
-
-void TolvaneSysTime::normalize() {
-  const uint16_t fraction = milliseconds;
-  setClockSeconds(clockSeconds() + fraction / 1000);
-  milliseconds = fraction % 1000;
 }
 
 int64_t TolvaneSysTime::toUnixTime64() const {

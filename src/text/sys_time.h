@@ -30,7 +30,6 @@ struct UnixTimeRec {
   void clear() { *this = {}; }
   void copyFrom(const UnixTimeRec& other) { *this = other; }
   void setToCurrentTime();
-  void setFromUnixNs(uint32_t unixTime, uint32_t nanoseconds);
   uint32_t getLow32() const { return static_cast<uint32_t>(seconds); }
   static int compare(const UnixTimeRec& a, const UnixTimeRec& b) {
     return (a.seconds > b.seconds) - (a.seconds < b.seconds);
@@ -39,7 +38,6 @@ struct UnixTimeRec {
   // Units of 100 ns: a file time counts them from 1601, ticks from the year 1.
   uint64_t toFileTime() const;
   void setFromFileTime(uint64_t fileTime);
-  void setFromFileTimeParts(uint32_t high, uint32_t low) { setFromFileTime(uint64_t{high} << 32 | low); }
   int64_t toDotNetTicks() const;
   void setFromTicks(int64_t ticks);
 
@@ -65,16 +63,13 @@ class TolvaneSysTime {
   void getCurrentLocal();
   void setFromFields(bool local, int32_t year, int32_t month, int32_t day, int32_t hour, int32_t minute,
                      int32_t second);
-  void normalize();  // carries what is out of range and sets the day of the week
 
   // Seconds since 1970. Of a local time that clocks show twice the first is meant, unless toLocalTime made the value.
   int64_t toUnixTime64() const;
-  uint32_t toUnixTime32() const { return static_cast<uint32_t>(toUnixTime64()); }
   void toUnixTimeRec(UnixTimeRec& out) const { out = {toUnixTime64(), fromUnknownTimezone}; }
   void fromUnixTimeRec(const UnixTimeRec& time);
   // With `local` the seconds are a reading of local clocks: nothing is converted.
   void setFromUnixTime64(bool local, int64_t seconds);
-  void setFromUnixTime32(bool local, uint32_t seconds) { setFromUnixTime64(local, seconds); }
 
   // The same instant in another form.
   void toUtc();

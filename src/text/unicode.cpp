@@ -4,7 +4,6 @@
 #include <array>
 
 #include "core/bytes/appender.h"
-#include "core/bytes/data_buffer.h"
 #include "text/encoding_convert.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"
@@ -93,76 +92,9 @@ bool isLegalUtf8(const uint8_t* sequence, int length) {
   return utf::readUtf8(sequence, sequence + length, c) == length;
 }
 
-int utf8SequenceLength(const void* data, int size) {
-  if (!data || size < 1) return 0;
-  const int announced = trailingBytes(*bytesOf(data)) + 1;
-  if (announced > size) return size;
-  return isLegalUtf8(bytesOf(data), announced) ? announced : 1;
-}
-
 bool utf8EncodeCodePoint(uint32_t codePoint, uint8_t* out, uint32_t& count) {
   count = out ? uint32_t(utf::storeUtf8(out, codePoint < 0x200000 ? codePoint : 0xFFFD) - out) : 0;
   return out != nullptr;
-}
-
-uint32_t utf8DecodeSequence(const void* data, uint32_t& index) {
-  const uint8_t* const p = bytesOf(data);
-  const uint32_t lead = p[index++];
-  if (lead < 0x80) return lead;
-  const uint32_t second = p[index++];
-  if (second == 0) return 0;
-  if (!(lead & 0x20)) return (lead & 0x1F) << 6 | (second & 0x3F);
-  const uint32_t third = p[index++];
-  if (third == 0) return 0;
-  const uint32_t three = (lead & 0x0F) << 12 | (second & 0x3F) << 6 | (third & 0x3F);
-  if (!(lead & 0x10)) return three;
-  const uint32_t fourth = p[index++];
-  if (fourth == 0) return 0;
-  const uint32_t c = three << 6 | (fourth & 0x3F);
-  return (((c >> 10) + 0xD7C0) & 0xFFFF) | (0xDC00 + (c & 0x3FF)) << 16;
-}
-
-bool utf32ToUtf8(const void* units, size_t unitCount, DataBuffer& out) {
-  Appender to(out);
-  const uint8_t* p = bytesOf(units);
-  for (size_t i = 0; i < unitCount; i++, p += 4) {
-    uint32_t unit;
-    std::memcpy(&unit, p, 4);
-    uint8_t* at = to.room(4);
-    if (!at) return false;
-    to.wroteUpTo(utf::storeUtf8(at, unit < 0x200000 ? unit : 0xFFFD));
-  }
-  return true;
-}
-
-bool utf32ToUtf8Db(const DataBuffer& data, DataBuffer& out) {
-  if (data.isEmpty()) return true;
-  return data.getSize() >= 4 && utf32ToUtf8(data.getData(), data.getSize() / 4, out);
-}
-
-bool utf8ToUtf32(bool bigEndian, const void* data, size_t size, DataBuffer& out) {
-  if (!data) return true;
-  Appender to(out);
-  const uint8_t* p = bytesOf(data);
-  const uint8_t* const end = p + size;
-  bool whole = true;
-  while (p < end) {
-    if (trailingBytes(*p) >= end - p) return false;
-    uint32_t c;
-    const int length = utf::readUtf8(p, end, c);
-    p += length ? length : 1;
-    if (length == 0) {
-      whole = false;
-      continue;
-    }
-    if (bigEndian) c = __builtin_bswap32(c);
-    if (!to.write(&c, 4)) return false;
-  }
-  return whole;
-}
-
-bool utf8ToUtf32Db(bool bigEndian, const DataBuffer& data, DataBuffer& out) {
-  return utf8ToUtf32(bigEndian, data.getData(), data.getSize(), out);
 }
 
 uint16_t toUpper16(uint16_t unit) { return kToUpper(unit); }

@@ -65,11 +65,6 @@ bool ContentCoding::percentEncodeRfc3986(const void* p, size_t n, StringBuffer& 
 }
 bool ContentCoding::urlEncodeRfc1738(const void* p, size_t n, StringBuffer& out) { return encode(kRfc1738, p, n, out); }
 bool ContentCoding::urlEncodeRfc2396(const void* p, size_t n, StringBuffer& out) { return encode(kRfc2396, p, n, out); }
-bool ContentCoding::formEncode(const void* p, size_t n, StringBuffer& out) { return encode(kForm, p, n, out, true); }
-
-bool ContentCoding::urlEncodeDb(const DataBuffer& in, StringBuffer& out) {
-  return urlEncode(in.getData(), in.getSize(), out);
-}
 
 bool ContentCoding::percentEncode(StringBuffer& text, const char* keptSigns, bool plusForSpace) {
   return encodeInPlace(keeping(keptSigns), text, plusForSpace);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -91,33 +90,6 @@ bool decodeFile(std::string_view& text, DataBuffer& out, StringBuffer& mode, Str
   return true;
 }
 
-int decodeAll(std::string_view text, ExtPtrArray& buffers, ExtPtrArray& names) {
-  int count = 0;
-  for (size_t at; (at = text.find(kBegin)) != std::string_view::npos;) {
-    text.remove_prefix(at);
-    std::string_view rest;
-    if (readMode(text, rest).empty()) {  // a word of the text, and perhaps one of very many
-      text.remove_prefix(kBegin.size());
-      continue;
-    }
-    rest = text;
-    StringBuffer mode;
-    auto data = std::make_unique<DataBuffer>();
-    auto name = std::make_unique<StringBuffer>();
-    if (!decodeFile(rest, *data, mode, *name)) {
-      text.remove_prefix(kBegin.size());
-      continue;
-    }
-    if (!buffers.appendObject(data.get())) break;
-    data.release();
-    if (!names.appendObject(name.get())) break;
-    name.release();
-    text = rest;
-    count++;
-  }
-  return count;
-}
-
 }  // namespace
 
 void Uu::uuencode(const DataBuffer& data, const char* mode, const char* fileName, StringBuffer& out) {
@@ -169,14 +141,6 @@ bool Uu::uudecodeKeepName(const char* text, bool headerExpected, DataBuffer& out
   }
   decodeLines(rest, false, out);
   return true;
-}
-
-int Uu::uudecodeAll(const char* text, ExtPtrArray& buffers, ExtPtrArray& names) {
-  return decodeAll(text ? text : "", buffers, names);
-}
-
-int Uu::uudecodeAllDb(const DataBuffer& text, ExtPtrArray& buffers, ExtPtrArray& names) {
-  return decodeAll(text.view().substr(0, text.view().find('\0')), buffers, names);
 }
 
 }  // namespace tolvane

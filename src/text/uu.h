@@ -5,7 +5,6 @@
 namespace tolvane {
 
 class DataBuffer;
-class ExtPtrArray;
 
 class Uu {
  public:
@@ -19,10 +18,6 @@ class Uu {
   bool uudecodeKeepName(const char* text, bool headerExpected, DataBuffer& out);
   bool uudecodeSb(const StringBuffer& text, DataBuffer& out) { return uudecodeKeepName(text.getString(), true, out); }
   const StringBuffer& getFileName() const { return m_fileName; }
-
-  // All files of a text: adds a new DataBuffer and a new StringBuffer with the name for each, and returns their number.
-  static int uudecodeAll(const char* text, ExtPtrArray& buffers, ExtPtrArray& names);
-  static int uudecodeAllDb(const DataBuffer& text, ExtPtrArray& buffers, ExtPtrArray& names);
 
  private:
   StringBuffer m_fileName;

@@ -50,12 +50,6 @@ NodeRef ClsXml::node() {
   return m_node;
 }
 
-void ClsXml::takeNodeFrom(ClsXml& other) {
-  moveToFound(other.node());
-  put_EmitXmlDecl(other.m_emitXmlDecl);
-  put_SortCaseInsensitive(other.m_sortCaseInsensitive);
-}
-
 // The caller holds the document's lock.
 void ClsXml::countBytes() {
   m_heapBytes.store(m_loadedBytes + m_node->document().builtBytes, std::memory_order_relaxed);

@@ -27,7 +27,6 @@ namespace tolvane {
 class ClsBinData;
 class ClsStringBuilder;
 class ClsXml;
-class ExtPtrArray;
 struct XmlSortOrder;
 
 struct ReleaseXml {
@@ -44,7 +43,6 @@ class ClsXml : public ClsBase {
   static ClsXml* createNew();                   // a new document whose root is tagged "unnamed"
   static ClsXml* createFromNode(NodeRef node);  // a handle on a tree that an engine built (xml/tree/tree_node.h)
   NodeRef node();                               // the element, for engines that walk the tree themselves
-  void takeNodeFrom(ClsXml& other);             // with the settings of the handle
   bool toXString(XString& out) override;
   int64_t heapBytes() const override { return m_heapBytes; }
 
@@ -203,11 +201,8 @@ class ClsXml : public ClsBase {
   bool TolvanePath(const XString& path, XString& out);
 
   ClsXml* getChild(int32_t index);
-  bool getChild2(int32_t index);
-  bool getParent2();
   ClsXml* findChild(const char* tagPath);
   bool findChild2(const char* tagPath);
-  ClsXml* getChildWithTag(const char* tagPath) { return findChild(tagPath); }
   ClsXml* getNthChildWithTag(const char* parentAndKey, int32_t n, LogBase& log);
   ClsXml* getChildWithAttr(const char* parentAndKey, const char* attrName, const char* pattern);
   ClsXml* getChildWithContent(const char* content);
@@ -262,28 +257,17 @@ class ClsXml : public ClsBase {
   // comment says that they are appended to.
   const char* getTag();
   bool getTagSb(StringBuffer& out);
-  bool tagEquals(const char* tag);
   bool tagMatches(const char* key, bool caseSensitive);
   bool getContentSb(StringBuffer& out);
   bool getContentAppend(StringBuffer& out);  // appends
   const char* getContentPtr();
-  uint32_t getContentSize();
-  bool contentEquals(const char* text);
   bool hasChildWithTag(const char* key);
   int32_t numChildrenHavingTag(const char* parentAndKey);
   const char* getChildTagByIndex(int32_t index);
-  bool getChildContentByIndex(int32_t index, StringBuffer& out);  // appends
-  const char* getChildContentPtr(int32_t index);
   bool getChildContent(const char* path, StringBuffer& out, bool append = false);
   int32_t getChildIntValue(const char* path);
   bool getChildBoolValue(const char* path);
-  bool getChildBool(const char* path, bool& out);  // whether the content is exactly "true"; false when not found
-  bool getChildBase64(const char* path, DataBuffer& out);
-  bool getChildQp(const char* path, StringBuffer& out);
-  bool childContentMatches(const char* key, const char* text);  // equality, not a pattern
   void accumulateTagContent(const char* tag, const char* skipTags, StringBuffer& out);
-  // Appends. The content of an element with src="ext" may be the index of a DataBuffer in `external`.
-  bool accumulateBase64Content(DataBuffer& out, const ExtPtrArray* external);
 
   // ---- Attributes: cls_xml_attr.cpp. Adding allows duplicates; updating leaves one, at the end. ----
 
@@ -392,9 +376,6 @@ class ClsXml : public ClsBase {
   // "a|b|c" makes what is missing of a and b, and a new c. "x,c" puts c after the first x; "*,c" before all others.
   ClsXml* newChild(const char* tagPath, const char* content, LogBase& log);
   bool newChild2(const char* tagPath, const char* content);
-  bool newChildBool(const char* tagPath, bool value) { return newChild2(tagPath, value ? "true" : "false"); }
-  bool newChildBase64(const char* tagPath, const DataBuffer& bytes);
-  bool newChildQp(const char* tagPath, const char* text);
   ClsXml* insertNewChild(int32_t index, const char* tag, const char* content);
   bool addChildTree(int32_t index, ClsXml& tree, LogBase& log);  // moves the element; a negative index appends
   void removeAllChildren();
@@ -427,8 +408,6 @@ class ClsXml : public ClsBase {
   bool setContentUtf8(const char* text);
   bool updateChildContent(const char* path, const char* text);  // makes the elements that are missing
   bool updateChildContentInt(const char* path, int32_t value);
-  bool updateChildContentBool(const char* path, bool value) { return updateChildContent(path, value ? "1" : "0"); }
-  bool takeChildContent(const char* key, StringBuffer& out);  // as it is stored; wiped in the child
 
   // ---- Bytes, compression and encryption in contents: cls_xml_binary.cpp ----
 

@@ -17,15 +17,6 @@ bool ClsXml::AppendToContent(const XString& text) {
   return true;
 }
 
-bool ClsXml::takeChildContent(const char* key, StringBuffer& out) {
-  const Lock element(*this);
-  out.clearKeepCapacity();
-  TreeNode* child = element->findChildWithTag(orEmpty(key));
-  if (!child || !out.append(child->storedContent())) return false;
-  child->wipeContent();
-  return true;
-}
-
 // ---- At a path ----
 
 bool ClsXml::UpdateAt(const XString& path, bool autoCreate, const XString& value) {

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
-#include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/xml_path.h"
@@ -35,18 +34,6 @@ ClsXml* ClsXml::newChild(const char* tagPath, const char* content, LogBase& log)
 bool ClsXml::newChild2(const char* tagPath, const char* content) {
   const Lock lock(*this);
   return appendChildAtPath(orEmpty(tagPath), orEmpty(content), m_log);
-}
-
-bool ClsXml::newChildBase64(const char* tagPath, const DataBuffer& bytes) {
-  StringBuffer text;
-  text.setSecureFlag(bytes.isSecure());
-  return ContentCoding().encodeBase64(bytes.getData(), bytes.getSize(), text) && newChild2(tagPath, text.getString());
-}
-
-bool ClsXml::newChildQp(const char* tagPath, const char* text) {
-  StringBuffer encoded;
-  return ContentCoding().encodeQuotedPrintable(text, safeStrlen(text), encoded) &&
-         newChild2(tagPath, encoded.getString());
 }
 
 ClsXml* ClsXml::insertNewChild(int32_t index, const char* tag, const char* content) {

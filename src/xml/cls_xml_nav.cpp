@@ -117,10 +117,6 @@ ClsXml* ClsXml::GetSelf() {
 
 ClsXml* ClsXml::getChild(int32_t index) { return handleOn(Lock(*this)->getChild(index)); }
 
-bool ClsXml::getChild2(int32_t index) { return moveTo(Lock(*this)->getChild(index)); }
-
-bool ClsXml::getParent2() { return moveTo(Lock(*this)->getParent()); }
-
 // The state has one number for each level: the child that was taken, and on the last level the one to take next.
 bool ClsXml::NextInTraversal2(ClsStringBuilder* state) {
   XString text;

@@ -1,7 +1,6 @@
 // What an Xml handle tells about tags and contents: of its element, and of those around it.
 #include "core/classes/cls_string_builder.h"
 #include "core/lists/arrays.h"
-#include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 
 namespace tolvane {
@@ -15,8 +14,6 @@ static bool appendContentOf(const TreeNode* node, StringBuffer& out) { return no
 const char* ClsXml::getTag() { return Lock(*this)->getTag(); }
 
 bool ClsXml::getTagSb(StringBuffer& out) { return out.setString(Lock(*this)->getTag()); }
-
-bool ClsXml::tagEquals(const char* tag) { return Lock(*this)->tagEquals(orEmpty(tag)); }
 
 bool ClsXml::tagMatches(const char* key, bool caseSensitive) {
   if (!key) return false;
@@ -46,10 +43,6 @@ bool ClsXml::getContentAppend(StringBuffer& out) { return Lock(*this)->copyDecod
 
 const char* ClsXml::getContentPtr() { return Lock(*this)->storedContent().data(); }
 
-uint32_t ClsXml::getContentSize() { return uint32_t(Lock(*this)->storedContent().size()); }
-
-bool ClsXml::contentEquals(const char* text) { return Lock(*this)->contentEquals(orEmpty(text)); }
-
 bool ClsXml::ContentMatches(const XString& pattern, bool caseSensitive) {
   const XmlFrame frame(*this, "ContentMatches");
   return m_node->contentMatches(pattern.getUtf8(), caseSensitive);
@@ -70,19 +63,9 @@ bool ClsXml::GetChildTag(int32_t index, XString& out) {
 
 bool ClsXml::GetChildTagByIndex(int32_t index, XString& out) { return GetChildTag(index, out); }
 
-bool ClsXml::getChildContentByIndex(int32_t index, StringBuffer& out) {
-  return appendContentOf(Lock(*this)->getChild(index), out);
-}
-
 bool ClsXml::GetChildContentByIndex(int32_t index, XString& out) {
   const XmlFrame frame(*this, "GetChildContentByIndex");
   return appendContentOf(m_node->getChild(index), out.getUtf8Sb_rw());
-}
-
-const char* ClsXml::getChildContentPtr(int32_t index) {
-  const Lock element(*this);
-  const TreeNode* child = element->getChild(index);
-  return child ? child->storedContent().data() : nullptr;
 }
 
 // ---- Contents at a path ----
@@ -125,29 +108,6 @@ bool ClsXml::GetChildBoolValue(const XString& path) {
   return getChildBoolValue(path.getUtf8());
 }
 
-bool ClsXml::getChildBool(const char* path, bool& out) {
-  StringBuffer content;
-  const bool found = getChildContent(path, content);
-  out = content.equals("true");
-  return found;
-}
-
-bool ClsXml::getChildBase64(const char* path, DataBuffer& out) {
-  out.clear();
-  StringBuffer content;
-  content.setSecureFlag(out.isSecure());
-  return getChildContent(path, content) && ContentCoding::decodeBase64(content.getString(), content.getSize(), out);
-}
-
-bool ClsXml::getChildQp(const char* path, StringBuffer& out) {
-  out.clearKeepCapacity();
-  StringBuffer content;
-  if (!getChildContent(path, content)) return false;
-  DataBuffer bytes;
-  return content.isEmpty() || (ContentCoding().decodeQuotedPrintable(content.getString(), content.getSize(), bytes) &&
-                               out.appendDataBuffer(bytes));
-}
-
 // ---- Counts and tests ----
 
 int32_t ClsXml::NumChildrenAt(const XString& path) {
@@ -171,12 +131,6 @@ int32_t ClsXml::TagIndex(const XString& tagPath) {
   const XmlFrame frame(*this, "TagIndex");
   TreeNode* node = findNodeByTagOrPath(tagPath.view(), frame.log);
   return node ? node->getIndexInParent() : -1;
-}
-
-bool ClsXml::childContentMatches(const char* key, const char* text) {
-  const Lock element(*this);
-  const TreeNode* child = element->findChildWithTag(trimmedView(orEmpty(key)));
-  return child && child->contentEquals(orEmpty(text));
 }
 
 bool ClsXml::ChildContentMatches(const XString& tagPath, const XString& pattern, bool caseSensitive) {
@@ -239,25 +193,6 @@ void ClsXml::accumulateTagContent(const char* tag, const char* skipTags, StringB
 bool ClsXml::AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out) {
   const XmlFrame frame(*this, "AccumulateTagContent");
   accumulateTagContent(tag.getUtf8(), skipTags.getUtf8(), out.getUtf8Sb_rw());
-  return true;
-}
-
-bool ClsXml::accumulateBase64Content(DataBuffer& out, const ExtPtrArray* external) {
-  constexpr size_t kLongestIndex = 7;
-  const Lock lock(*this);
-  DataBuffer decoded;
-  decoded.setSecureFlag(out.isSecure());
-  for (LevelWalk walk(*m_node); const TreeNode* node = walk.current(); walk.next()) {
-    const std::string_view content = node->storedContent();
-    if (content.empty()) continue;
-    const DataBuffer* bytes = &decoded;
-    if (external && content.size() <= kLongestIndex && node->attributes().hasNameValue("src", "ext")) {
-      bytes = static_cast<const DataBuffer*>(external->elementAt(node->getContentInt()));
-    } else if (!ContentCoding::decodeBase64(content.data(), content.size(), decoded)) {
-      return false;
-    }
-    if (bytes && !out.appendDb(*bytes)) return false;
-  }
   return true;
 }
 

@@ -149,7 +149,6 @@ TEST(Bzip2, StepsNeedABeginning) {
   DataBuffer none, some, out;
   some.appendStr("some");
   EXPECT_FALSE(bzip2.moreCompressDb(some, out, log, nullptr));
-  EXPECT_FALSE(bzip2.moreDecompressDb(some, out, log, nullptr));
   EXPECT_FALSE(bzip2.endDecompress(log));
   EXPECT_TRUE(bzip2.beginCompressDb(none, out, log, nullptr) && out.isEmpty());
   EXPECT_TRUE(bzip2.endCompressDb(out, log, nullptr));

@@ -35,7 +35,7 @@ TEST(Gzip, HeadersAreReadToTheirEndAndNoFurther) {
       source.initializeMemSource(file.data(), size);
       LogNull log;
       _qxIoParams io;
-      EXPECT_EQ(TolvaneDeflate::consumeGzipHeader(source, 0, io, log), size < bytes.size() ? 0 : bytes.size());
+      EXPECT_EQ(GzipHeaderParser().read(source, 0, io, kCutGzipHeader, log), size >= bytes.size());
       EXPECT_EQ(size_t(source.position()), std::min(size, bytes.size()));
     }
   }
@@ -60,30 +60,14 @@ TEST(Gzip, MembersInPiecesOfOneByteAreWholeOnlyAtTheirEnds) {
 
 TEST(Gzip, ProtocolsGetTheDataWhateverTheTrailerSays) {
   LogNull log;
-  Bytes out("old");
-  const std::string packed = gzipped("abc");
-  EXPECT_TRUE(TolvaneDeflate::unGzipDb(Bytes(packed.substr(0, packed.size() - 8) + "12345678"), out, log, nullptr));
+  _qxIoParams io;
+  DataBuffer out;
+  const std::string packed = gzipped("abc"), damaged = packed.substr(0, packed.size() - 8) + "12345678";
+  GzipDecoder decoder;
+  decoder.begin({});
+  decoder.all(bytesOf(damaged), damaged.size(), out, io, log);
   EXPECT_EQ(out.view(), "abc");
-}
-
-TEST(Gzip, AFileIsReplacedOnlyByAllOfItsData) {
-  TempDir dir;
-  LogNull log;
-  const std::string data = samples::mixed(9000, 20, 30), path = dir / "file";
-  dir.write("plain", data);
-  ASSERT_TRUE(TolvaneDeflate::gzipFile((dir / "plain").c_str(), path.c_str(), nullptr, log));
-  const std::string packed = dir.read("file"), cut = packed.substr(0, packed.size() / 2);
-  EXPECT_EQ(packed.substr(10, 6), "plain\0"s);
-  dir.write("file", "head" + packed);
-  dir.write("file.tmp", "not ours");
-  EXPECT_TRUE(TolvaneDeflate::inPlaceUnGzipFile(path.c_str(), 4, log, nullptr));
-  EXPECT_TRUE(dir.read("file") == "head" + data);
-  dir.write("file", cut);
-  EXPECT_FALSE(TolvaneDeflate::inPlaceUnGzipFile(path.c_str(), 0, log, nullptr));
-  EXPECT_FALSE(TolvaneDeflate::unGzipFile(path.c_str(), path.c_str(), log, nullptr));
-  EXPECT_TRUE(dir.read("file") == cut);
-  EXPECT_EQ(dir.read("file.tmp"), "not ours");
-  EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(dir.path)), 3);
+  EXPECT_FALSE(decoder.end(log));
 }
 
 }  // namespace

@@ -84,23 +84,6 @@ TEST(Aes, GcmTakesAnIvHoweverItWasSet) {
   }
 }
 
-TEST(Aes, BytesAndTextUnderPasswords) {
-  DataBuffer none, key, text, encrypted, back;
-  set(key, message("[32]"));
-  set(text, message("[16]"));
-  for (const char* password : {static_cast<const char*>(nullptr), "secret"}) {
-    ASSERT_TRUE(aesEncryptBytes(256, password, key, text.getData(), 16, encrypted, noLog));
-    EXPECT_EQ(encrypted.getSize(), 32u);
-    ASSERT_TRUE(aesDecryptBytes(256, password, key, encrypted.getData(), 32, back, noLog));
-    EXPECT_TRUE(back.equals(text));
-  }
-  StringBuffer word("abc");
-  EXPECT_TRUE(aesEncryptStringToBase64(256, "secret", word, noLog));
-  EXPECT_EQ(word.getSize(), 24u);
-  EXPECT_FALSE(aesEncryptStringToBase64(256, nullptr, word, noLog));
-  EXPECT_EQ(word.getSize(), 0u);
-}
-
 // The counter of encrypted Zip entries, with the key stream of CryptX: Crypt::Mode::CTR->new("AES", 0, 8).
 TEST(Aes, LittleEndianCounter) {
   _qxCryptAes2 aes;

@@ -1,7 +1,5 @@
 #include <algorithm>
 
-#include "core/bytes/data_buffer.h"
-#include "core/bytes/data_buffer_view.h"
 #include "core/string/string_buffer.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
@@ -20,24 +18,13 @@ TEST(Hmac, Vectors) {
     ASSERT_TRUE(Hmac::doHMAC(data.data(), data.size(), key.data(), key.size(), id, out));
     ASSERT_EQ(hex(out, hashDigestLength(id)), row[3]) << name;
 
-    // The same in pieces; the first entry belongs to the function.
-    _qxBufferSet pieces;
-    const uint32_t half = uint32_t(data.size() / 2);
-    pieces.m_data[1] = data.data();
-    pieces.m_len[1] = half;
-    pieces.m_data[2] = data.data() + half;
-    pieces.m_len[2] = uint32_t(data.size()) - half;
-    pieces.m_count = 3;
-    DataBuffer mac;
-    mac.appendChar('x');
-    ASSERT_TRUE(Hmac::doHmacBufferSetToDb(pieces, key.data(), key.size(), id, mac));
-    ASSERT_EQ("78" + row[3], hex(mac.getData(), mac.getSize())) << name;
-
-    // A kept key serves several messages.
+    // In pieces, and a kept key serves several messages.
     const HmacKey kept(id, key.data(), key.size());
     HmacState state(kept);
     for (int i = 0; i < 2; i++) {
-      state.update(data.data(), data.size());
+      const size_t half = data.size() / 2;
+      state.update(data.data(), half);
+      state.update(data.data() + half, data.size() - half);
       state.final(out);
       ASSERT_EQ(hex(out, kept.length()), row[3]) << name;
     }

@@ -62,6 +62,12 @@ class Python {
 
 }  // namespace
 
+static uint32_t lowBits(const mp_int& value) {
+  TolvaneBignum number;
+  number.fromMpInt(value);  // fails for 0, which is what an empty number reads as
+  return number.getUint32();
+}
+
 TEST(MpInt, ArithmeticAgreesWithPython) {
   Python python;
   for (int i = 0; i < 8000; ++i) {
@@ -134,7 +140,7 @@ TEST(MpInt, DrawsReachBothEndsOfTheirRangeAndNothingElse) {
       ASSERT_TRUE(mp_int::drawLimbs(out, low, high) && drawn.setLimbs(out, high.limbCount()));
       mp_int::sub(drawn, low, drawn);
       ASSERT_TRUE(!drawn.isNegative() && mp_int::compareDigit(drawn, span) <= 0);
-      seen.insert(mp_int::getUint32(drawn));
+      seen.insert(lowBits(drawn));
     }
     EXPECT_EQ(span + 1, seen.size());
   }
@@ -153,9 +159,6 @@ TEST(MpInt, SmallValuesAndInvalidOnes) {
   EXPECT_EQ(mp_int::kInvalid, mp_int::mod(mp_int(5), mp_int(), r));
   EXPECT_EQ(mp_int::kInvalid, mp_int::exptMod(mp_int(5), mp_int(2), mp_int(), r));
   EXPECT_EQ(mp_int::kInvalid, mp_int::invMod(mp_int(2), mp_int(4), r));
-  EXPECT_EQ(0, mp_int::lcm(mp_int(), mp_int(5), r));
-  EXPECT_TRUE(r.isZero());
-  EXPECT_EQ(mp_int::kInvalid, mp_int::lcm(mp_int(), mp_int(), r));
 }
 
 TEST(MpInt, Primes) {
@@ -185,12 +188,6 @@ TEST(MpInt, Primes) {
   bool prime;
   EXPECT_FALSE(mp_int::isPrime(mp_int(7), 0, &prime));
   EXPECT_FALSE(mp_int::isPrime(mp_int(7), 257, &prime));
-  int passed;
-  EXPECT_EQ(0, mp_int::fermatTest(mp_int(341), mp_int(2), &passed));
-  EXPECT_EQ(1, passed);
-  EXPECT_EQ(0, mp_int::millerRabinTest(mp_int(341), mp_int(2), &passed));
-  EXPECT_EQ(0, passed);
-  EXPECT_EQ(mp_int::kInvalid, mp_int::millerRabinTest(mp_int(341), mp_int(1), &passed));
 }
 
 TEST(MpInt, Texts) {
@@ -230,9 +227,9 @@ TEST(MpInt, Texts) {
   EXPECT_STREQ("000ABC", text.getString());
 
   EXPECT_TRUE(mp_int::loadBase64Url(number, " AQAB\n"));
-  EXPECT_EQ(65537u, mp_int::getUint32(number));
+  EXPECT_EQ(65537u, lowBits(number));
   EXPECT_TRUE(mp_int::loadBase64Url(number, "_-8"));  // FFEF
-  EXPECT_EQ(0xFFEFu, mp_int::getUint32(number));
+  EXPECT_EQ(0xFFEFu, lowBits(number));
   text.clear();
   EXPECT_TRUE(mp_int::toBase64(number, text));
   EXPECT_TRUE(mp_int::toBase64Url(number, text));
@@ -257,13 +254,10 @@ TEST(MpInt, Bytes) {
 
 TEST(Bignum, Forms) {
   const struct {
-    const char *bytes, *plain, *prefixed, *ssh;
-  } cases[] = {{"00000100", "0100", "00090100", "0100"},
-               {"80", "80", "000880", "0080"},
-               {"01FF", "01FF", "000901FF", "01FF"},
-               {"7F", "7F", "00077F", "7F"},
-               {"00", "00", "000100", ""},
-               {"0102030405", "0102030405", "00210102030405", "0102030405"}};
+    const char *bytes, *plain, *prefixed;
+  } cases[] = {{"00000100", "0100", "00090100"}, {"80", "80", "000880"},
+               {"01FF", "01FF", "000901FF"},     {"7F", "7F", "00077F"},
+               {"00", "00", "000100"},           {"0102030405", "0102030405", "00210102030405"}};
   const auto hex = [](bool (TolvaneBignum::*write)(DataBuffer&) const, const TolvaneBignum& number) {
     DataBuffer out;
     StringBuffer text;
@@ -278,32 +272,25 @@ TEST(Bignum, Forms) {
     ASSERT_TRUE(number.loadBytes(bytes.getData(), bytes.getSize()));
     EXPECT_EQ(c.plain, hex(&TolvaneBignum::appendBytes, number));
     EXPECT_EQ(c.prefixed, hex(&TolvaneBignum::appendBitPrefixed, number));
-    EXPECT_EQ(c.ssh, hex(&TolvaneBignum::appendMpintBody, number));
     bytes.clear();
     number.appendBitPrefixed(bytes);
     EXPECT_TRUE(again.loadBitPrefixed(bytes.getData(), bytes.getSize()));
-    EXPECT_EQ(0, number.compare(again));
+    EXPECT_EQ(c.plain, hex(&TolvaneBignum::appendBytes, again));
     EXPECT_FALSE(again.loadBitPrefixed(bytes.getData(), bytes.getSize() - 1));
   }
 }
 
-TEST(Bignum, BitsAndShifts) {
+TEST(Bignum, Numbers) {
   TolvaneBignum number, other;
   EXPECT_EQ(1u, number.bitCount());
   EXPECT_FALSE(number.setUint32(0));
-  number.setPowerOfTwo(32);
-  number.setBit(1, 1);
-  EXPECT_FALSE(number.setBit(64, 1));
-  EXPECT_TRUE(number.shiftRightInto(other, 1));  // 2^31 + 1
-  EXPECT_EQ(0x80000001u, other.getUint32());
-  EXPECT_TRUE(number.shiftRightInto(other, 32));
-  EXPECT_EQ(1u, other.getUint32());
-  EXPECT_FALSE(number.shiftRightInto(other, 33));
-  EXPECT_TRUE(other.setBitMask(number));  // 2^33 - 1
-  EXPECT_EQ(33u, other.bitCount());
-  EXPECT_EQ(UINT32_MAX, other.getUint32());
-  EXPECT_EQ(1, other.compare(number));
   mp_int value;
-  EXPECT_TRUE(other.toMpInt(value) && number.fromMpInt(value));
-  EXPECT_EQ(0, other.compare(number));
+  mp_int::setPowerOfTwo(value, 32);
+  mp_int::addDigit(value, 5, value);
+  EXPECT_TRUE(number.fromMpInt(value) && other.copyFrom(number));
+  EXPECT_EQ(33u, other.bitCount());
+  EXPECT_EQ(5u, other.getUint32());
+  mp_int back;
+  EXPECT_TRUE(other.toMpInt(back));
+  EXPECT_EQ(0, mp_int::compare(value, back));
 }

@@ -98,12 +98,6 @@ TEST(Random, RangesIncludeBothEnds) {
   EXPECT_EQ(UINT32_MAX, high);
 }
 
-TEST(Random, SerialsCountFromOne) {
-  const uint32_t first = nextGlobalSerial();
-  EXPECT_NE(0u, first);
-  EXPECT_EQ(first + 1, nextGlobalSerial());
-}
-
 template <class Prng>
 static std::string generate(Prng& prng, uint32_t count) {
   LogNull log;

@@ -1,5 +1,4 @@
 #include "core/bytes/data_buffer.h"
-#include "core/bytes/data_buffer_view.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
@@ -66,23 +65,15 @@ TEST(HashRegistry, NamesAsPeopleWriteThem) {
 }
 
 TEST(HashRegistry, EveryNumberDigests) {
-  _qxBufferSet pieces;
-  pieces.m_data[0] = "ab";
-  pieces.m_len[0] = 2;
-  pieces.m_data[1] = "c";
-  pieces.m_len[1] = 1;
-  pieces.m_count = 2;
   uint8_t sha1[64] = {};
   _qxSha1::digestBytes("abc", 3, sha1);
   for (int id = 0; id <= 17; id++) {
-    uint8_t whole[64], joined[64];
+    uint8_t whole[64];
     hashBytes("abc", 3, id, whole);
-    hashBufferSet(pieces, id, joined);
     DataBuffer appended;
     hashBytesToDb("abc", 3, id, appended);
     EXPECT_EQ(appended.getSize(), hashDigestLength(id));
     EXPECT_TRUE(appended.equalsBytes(whole, hashDigestLength(id))) << id;
-    EXPECT_TRUE(appended.equalsBytes(joined, hashDigestLength(id))) << id;
     const bool isSha1 = !hashEngineFor(id) || hashEngineFor(id) == &kSha1Engine;
     EXPECT_EQ(appended.equalsBytes(sha1, hashDigestLength(id)), isSha1) << id;
   }
@@ -105,12 +96,6 @@ TEST(Digests, FormsOfTheirOwn) {
   sha2.FinalDigest(out);
   sha2.FinalDigest(out);  // of nothing: the object begins anew by itself
   EXPECT_EQ(hex(out, 8), "38b060a751ac9638");
-
-  DataBuffer ntHash;
-  XString password;
-  password.setFromUtf8("password");
-  _qxMd4::digestUtf16Le(password, ntHash);
-  EXPECT_EQ(hex(ntHash.getData(), ntHash.getSize()), "8846f7eaee8fb117ad06bdd830b7586c");
 
   StringBuffer text("x");
   const uint8_t bytes[] = {0x00, 0xAB, 0xFF};

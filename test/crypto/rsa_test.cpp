@@ -1,4 +1,5 @@
 #include "crypto/rsa/rsa.h"
+#include "crypto/rsa/rsa_power.h"
 
 #include <gtest/gtest.h>
 #include <stdio.h>
@@ -226,8 +227,7 @@ class RsaKey : public testing::Test {
 
   // What the owner of the private key could send with a block of his own making.
   static void blockPower(const DataBuffer& block, int keyType, DataBuffer& out) {
-    out.clear();
-    ASSERT_TRUE(Rsa2::exptmod(block.getData(), block.getSize(), keyType, key, true, out, quiet));
+    ASSERT_TRUE(rsaBlockPower(block.getData(), block.getSize(), keyType, key, out, quiet));
   }
 };
 rsa_key RsaKey::key;
@@ -262,8 +262,6 @@ TEST_F(RsaKey, OnlyOneEncodingOfAHashIsAccepted) {
     bool verified = false;
     Rsa2::verifyHash(signature.getData(), signature.getSize(), digest.data(), digest.size(), Rsa2::kPkcs1, 0, verified,
                      key, 0, quiet);
-    EXPECT_EQ(c.valid, verified) << c.name;
-    Rsa2::verifyHashSsh(signature.getData(), signature.getSize(), digest.data(), digest.size(), verified, key, quiet);
     EXPECT_EQ(c.valid, verified) << c.name;
   }
 }
@@ -318,28 +316,24 @@ TEST_F(RsaKey, FaultyKeysGiveNothingAway) {
 }
 
 TEST_F(RsaKey, NumbersThatWouldTakeHoursAreRefused) {
-  const uint8_t input = 2;
   for (const auto number : {&rsa_key::n, &rsa_key::e, &rsa_key::p}) {
     rsa_key huge;
-    DataBuffer out;
     ASSERT_TRUE(huge.copyFrom(key));
     mp_int::setPowerOfTwo(huge.*number, 20000);
     mp_int::addDigit(huge.*number, 1, huge.*number);
-    EXPECT_FALSE(Rsa2::exptmod(&input, 1, Rsa2::kPublicKey, huge, false, out, quiet));
+    DataBuffer input, out;
+    input.appendCharN(2, uint32_t(mp_int::unsignedByteLength(huge.n)));
+    EXPECT_FALSE(rsaBlockPower(input.getData(), input.getSize(), Rsa2::kPublicKey, huge, out, quiet));
     EXPECT_FALSE(Rsa2::verifyKey(huge, quiet));
   }
 }
 
 TEST_F(RsaKey, LengthsAndRanges) {
   DataBuffer number, out;
-  mp_int::appendUnsignedBytes(key.n, number);
-  EXPECT_TRUE(Rsa2::exptmod(number.getData(), number.getSize(), 0, key, false, out, quiet));
-  EXPECT_EQ(0u, out.getSize());
   mp_int above;
   mp_int::addDigit(key.n, 1, above);
-  number.clear();
   mp_int::appendUnsignedBytes(above, number);
-  EXPECT_FALSE(Rsa2::exptmod(number.getData(), number.getSize(), 0, key, false, out, quiet));
+  EXPECT_FALSE(rsaBlockPower(number.getData(), number.getSize(), 0, key, out, quiet));
 
   rsa_key other;
   EXPECT_FALSE(Rsa2::generateKey(63, 65537, other, quiet));

@@ -100,8 +100,6 @@ TEST(MimeTypeTable, TheFirstMatchCounts) {
   EXPECT_STREQ(extensionOfMimeType("Text/HTML"), "html");
   EXPECT_STREQ(mimeTypeOfExtension("CDF"), "application/x-cdf");
   EXPECT_EQ(mimeTypeOfExtension("none"), nullptr);
-  EXPECT_STREQ(getMimeTypeExtEntry(395), "xof");
-  EXPECT_STREQ(getMimeTypeExtEntry(396), "");
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ class ScriptedServer {
           break;
         }
         tolvane::StringBuffer request;
-        if (!client->receiveUntilMatch("\r\n\r\n", request, 0, call.sp, call.log)) break;
+        if (!hearUntil("\r\n\r\n", *client, request, 0, call.sp, call.log)) break;
         tolvane::DataBuffer body;
         if (const size_t length = tolvane::findNoCase(request.view(), "Content-Length: "); length != std::string::npos)
           client->readNBytesDb(uint32_t(atoi(request.getString() + length + 16)), body, 4096, 0, call.sp, call.log);

@@ -29,7 +29,9 @@ static void checkSource(DataSource& source, const std::string& content) {
   EXPECT_TRUE(source.seekSource(10, log));
   EXPECT_FALSE(source.endOfStream());
   char some[5] = {};
-  EXPECT_EQ(source.readSourceCountPM(some, 4, nullptr, log), 4u);
+  uint32_t numRead = 0;
+  EXPECT_TRUE(source.readSource(some, 4, numRead, nullptr, log));
+  EXPECT_EQ(numRead, 4u);
   EXPECT_EQ(some, content.substr(10, 4));
   EXPECT_TRUE(source.skip(-4, log));
   EXPECT_EQ(source.position(), 10);
@@ -70,7 +72,7 @@ TEST(DataSource, FilesAndMemoryKeepOneContract) {
   checkSource(memory, content);
 }
 
-TEST(DataSource, AFilterDecodesAfterTheChecksum) {
+TEST(Output, ATransformComesBeforeTheChecksum) {
   struct Xor : DataTransform {
     bool decodeInPlace(uint8_t* p, uint32_t n) override {
       for (uint32_t i = 0; i < n; i++) p[i] ^= 1;
@@ -80,20 +82,14 @@ TEST(DataSource, AFilterDecodesAfterTheChecksum) {
   };
   LogNull log;
   const std::string plain = bytes(100000);
-  DataBuffer encoded, decoded;
-  OutputDataBuffer out(encoded), back(decoded);
+  DataBuffer encoded;
+  OutputDataBuffer out(encoded);
   out.setTransform(new Xor);
   out.m_computeAdler = true;
   EXPECT_TRUE(out.writeBytesPM(plain.data(), plain.size(), nullptr, log));
   EXPECT_EQ(out.m_adler, adler32(1, encoded.getData(), encoded.getSize()));
-
-  MemoryDataSource source;
-  source.initializeMemSource(encoded.getData(), encoded.getSize());
-  source.setReadFilter(new Xor);
-  source.m_computeCrc = true;
-  EXPECT_TRUE(source.copyToOutputPM(back, nullptr, nullptr, log));
-  EXPECT_EQ(decoded.view(), plain);
-  EXPECT_EQ(source.getFinalCrc(), ZipCRC::getCRC(encoded.getData(), encoded.getSize()));
+  Xor().decodeInPlace(encoded.getData(), encoded.getSize());
+  EXPECT_EQ(encoded.view(), plain);
 }
 
 TEST(DataSource, SingleBytesAndBlocksMix) {
@@ -125,9 +121,9 @@ TEST(Output, ABufferIsWrittenLikeAFile) {
   ASSERT_TRUE(file.open((dir / "file").c_str(), OutputFile::kReplace, error, log));
   for (_qxOutput* out : {static_cast<_qxOutput*>(&memory), static_cast<_qxOutput*>(&file)}) {
     _qxIoParams io;
-    EXPECT_TRUE(out->writeStr("dropped", io, log) && out->resetOutput(log));
-    EXPECT_TRUE(out->writeStr("abcXY", io, log));
-    EXPECT_TRUE(out->setFilePointer(1, log) && out->writeStr("Z", io, log));
+    EXPECT_TRUE(out->writeBytes("dropped", 7, io, log) && out->resetOutput(log));
+    EXPECT_TRUE(out->writeBytes("abcXY", 5, io, log));
+    EXPECT_TRUE(out->setFilePointer(1, log) && out->writeBytes("Z", 1, io, log));
     EXPECT_TRUE(out->setFilePointer(8, log) && out->writeUInt16Le(0x3433, io, log));
     EXPECT_EQ(out->getPosition(), 10);
   }

@@ -44,11 +44,6 @@ TEST(FileList, FiltersAndOrder) {
   list.pattern = "*.C";
   EXPECT_EQ(listed(list), "z.c src/src/x.c ");
 
-  ExtPtrArraySb dirs;
-  dirs.ownsObjects = true;
-  EXPECT_TRUE(getDirsInDirectory(dir.path.c_str(), "s*", filter, dirs, log));
-  ASSERT_EQ(dirs.getSize(), 2);
-  EXPECT_EQ(dirs.getStringPtr(0), dir / "Skip");
   TreeSize size;
   EXPECT_TRUE(treeSize(dir.path.c_str(), true, filter, size, nullptr, nullptr, 0, log));
   EXPECT_EQ(std::tuple(size.bytes, size.numFiles, size.numDirs), std::tuple(15u, 5u, 4u));

@@ -51,25 +51,6 @@ TEST(ReadUntilMatch, LosesNothingAcrossPiecesAndTimeOuts) {
   EXPECT_TRUE(peer.ended);
 }
 
-TEST(Stream, CarriesWhatAConnectionReceivesToAnEngine) {
-  const auto writer = Ref<ClsStream>::adopt(ClsStream::createNew());
-  const auto reader = Ref<ClsStream>::adopt(ClsStream::createNew());
-  writer->SetSinkStream(reader.get());
-  Peer peer;
-  peer.pieces = {"ab", "cde", "f"};
-  SocketParams io;
-  EXPECT_TRUE(peer.readNBytesToStream(3, *writer, 100, 0, io, peer.log));
-  EXPECT_EQ(writer->get_NumSent(), 3);
-  EXPECT_TRUE(peer.readToEndToStream(*writer, 100, 0, io, peer.log));
-  char first[4];
-  EXPECT_EQ(reader->readSourceCount(first, sizeof first, io, peer.log), 4u);
-  writer->closeSinkSide();
-  DataBuffer rest;
-  OutputDataBuffer sink(rest);
-  EXPECT_TRUE(reader->copyToOutput(sink, nullptr, io, 0, peer.log));
-  EXPECT_EQ(rest.view(), "ef");
-}
-
 TEST(Stream, KeepsAnEnginesOutputForTheScript) {
   const auto owner = Ref<ClsStream>::adopt(ClsStream::createNew());
   ClsStream& stream = *owner;
@@ -77,7 +58,7 @@ TEST(Stream, KeepsAnEnginesOutputForTheScript) {
   _qxIoParams io;
   for (const char* text : {"first", "second"}) {
     stream.beginEngineOutput(false);
-    EXPECT_TRUE(OutputStream(stream).writeStr(text, io, log));
+    EXPECT_TRUE(OutputStream(stream).writeBytes(text, strlen(text), io, log));
     stream.endEngineOutput();
     EXPECT_FALSE(stream.get_EndOfStream());
     DataBuffer bytes;

@@ -45,7 +45,7 @@ class Session {
     std::string tag;
     for (const auto& [expected, answer] : exchanges) {
       StringBuffer line;
-      if (!peer->receiveUntilMatch("\r\n", line, 3000, call.sp, call.log)) {
+      if (!hearUntil("\r\n", *peer, line, 3000, call.sp, call.log)) {
         ADD_FAILURE() << "did not come: " << expected;
         return;
       }
@@ -60,7 +60,7 @@ class Session {
       say(text);
     }
     StringBuffer rest;
-    peer->receiveUntilMatch("\r\n", rest, 200, call.sp, call.log);
+    hearUntil("\r\n", *peer, rest, 200, call.sp, call.log);
     EXPECT_STREQ(rest.getString(), "");
     peer->sockClose(true, false, 100, nullptr, call.log);
   }

@@ -324,8 +324,6 @@ TEST(ContentTypeTable, KnowsExtensions) {
     EXPECT_EQ(named.view(), c.named);
     EXPECT_STREQ(lookupExtensionContentType(c.extension), c.loaded);
   }
-  EXPECT_TRUE(isTextContentType("Application/JSON"));
-  EXPECT_FALSE(isTextContentType("application/xhtml+xml"));
 }
 
 }  // namespace

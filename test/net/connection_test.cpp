@@ -41,14 +41,15 @@ TEST(Connection, AnswersEndAtTheirMatch) {
   Call call;
   ends.say("220 ready\r\n250 ");
   StringBuffer line;
-  ASSERT_TRUE(ends.client->receiveUntilMatch("\r\n", line, 1000, call.sp, call.log)) << call.text();
+  ASSERT_TRUE(hearUntil("\r\n", *ends.client, line, 1000, call.sp, call.log)) << call.text();
   EXPECT_STREQ(line.getString(), "220 ready\r\n");
   // Half an answer stays for the next read.
-  EXPECT_FALSE(ends.client->receiveUntilMatch("\r\n", line, 60, call.sp, call.log));
+  EXPECT_FALSE(hearUntil("\r\n", *ends.client, line, 60, call.sp, call.log));
   EXPECT_TRUE(call.sp.isTimeoutOnly());
   ends.say("ok\r\n.body");
   DataBuffer bytes;
-  ASSERT_TRUE(ends.client->receiveUntilEitherMatch("\r\n.", "\n", bytes, 1000, call.sp, call.log));
+  bool ended = false;
+  ASSERT_TRUE(ends.client->readUntilMatchDb("\r\n.", "\n", bytes, 2048, 1000, ended, call.sp, call.log));
   EXPECT_EQ(bytes.view(), "250 ok\r\n.");
   bytes.clear();
   ends.client->takeReadAhead(bytes);
@@ -144,7 +145,7 @@ TEST(Connection, SettingsReachTheSocket) {
   EXPECT_TRUE(call.logged("SO_KEEPALIVE: 1"));
   ends.say(std::string(12'000, 'x'));
   DataBuffer out;
-  EXPECT_GE(msOf([&] { ends.client->receiveAtLeast(out, 12'000, 4096, 5000, call.sp, call.log); }), 100);
+  EXPECT_GE(msOf([&] { ends.client->readNBytesDb(12'000, out, 4096, 5000, call.sp, call.log); }), 100);
 
   // Whoever asks for a proxy is never connected without one.
   ends.settings.m_socksVersion = 5;
@@ -156,30 +157,22 @@ TEST(Connection, TheSessionLogShowsWhoSaidWhat) {
   Call call;
   const TempDir dir;
   LoggedSocket2 logged;
-  logged.m_keepInMemory = true;
   XString path((dir / "session.log").c_str());
   logged.logToFile(path);
   ASSERT_TRUE(logged.connect("localhost", ends.port, false, ends.settings, 1000, call.sp, call.log));
   ends.accept();
-  EXPECT_TRUE(logged.isWritable(call.sp, call.log));
-  EXPECT_TRUE(logged.sendBytesLogged("A", 1, 1000, call.sp, call.log));
+  EXPECT_TRUE(logged.sendBytesThrottled("A", 1, 4096, 1000, ends.settings, call.sp, call.log));
   EXPECT_TRUE(logged.sendBytesThrottled("B", 1, 4096, 1000, ends.settings, call.sp, call.log));
-  ends.say("OK\r\n0123456789abc");
+  ends.say("OK\r\n0123");
   StringBuffer line;
-  EXPECT_TRUE(logged.readUntilMatch("\r\n", line, 1000, call.sp, call.log));
-  DataBuffer body;
-  EXPECT_TRUE(logged.readNToDataBuffer(10, body, 1000, call.sp, call.log));
-  EXPECT_EQ(body.view(), "0123456789");
+  EXPECT_TRUE(hearUntil("\n", logged, line, 1000, call.sp, call.log));
   ends.server->sockClose(true, true, 1, nullptr, call.log);
-  body.clear();
-  EXPECT_FALSE(logged.readNToDataBuffer(10, body, 1000, call.sp, call.log));
-  EXPECT_EQ(body.view(), "abc");
+  EXPECT_FALSE(hearUntil("\n", logged, line, 1000, call.sp, call.log));
+  EXPECT_STREQ(line.getString(), "0123");
+  EXPECT_FALSE(logged.sendBytesThrottled("C", 1, 4096, 1000, ends.settings, call.sp, call.log));
   EXPECT_TRUE(logged.hasNoConnection());
-  EXPECT_FALSE(logged.sendBytesLogged("C", 1, 1000, call.sp, call.log));
   const std::string_view expected =
-      "\r\n---- Sending ----\r\nAB\r\n---- Received ----\r\nOK\r\n0123456789abc\r\n---- Not Connected ----\r\n";
-  std::string shown(logged.m_sessionLog.view());
-  EXPECT_EQ(shown, expected);
+      "\r\n---- Sending ----\r\nAB\r\n---- Received ----\r\nOK\r\n0123\r\n---- Not Connected ----\r\n";
   DataBuffer file;
   ASSERT_TRUE(file.loadFileX(path, call.log));
   EXPECT_EQ(file.view(), expected);

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/log/logger.h"
+#include "io/read_until_match.h"
 #include "net/connection/cls_tls.h"
 #include "net/socket/tolvane_socket.h"
 
@@ -43,6 +44,15 @@ struct Loopback {
     EXPECT_TRUE(server.sendBytes(text.data(), uint32_t(text.size()), 0, false, 1000, sent, call.sp, call.log));
   }
 };
+
+// Everything up to a match, which comes with it. After a failure: what there was.
+inline bool hearUntil(std::string_view match, tolvane::ReadUntilMatchSrc& from, tolvane::StringBuffer& out,
+                      uint32_t timeoutMs, tolvane::SocketParams& sp, tolvane::LogBase& log) {
+  tolvane::DataBuffer bytes;
+  bool ended = false;
+  const bool found = from.readUntilMatchDb(match, {}, bytes, 2048, timeoutMs, ended, sp, log);
+  return out.setString(bytes.view()) && found;
+}
 
 // How long something took, in milliseconds.
 template <class Do>

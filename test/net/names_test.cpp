@@ -220,10 +220,5 @@ TEST(Addresses, OfThisMachine) {
   for (const char* text : {"172.32.0.1", "127.0.0.2", "8.8.8.8", "a.test", "::1"})
     EXPECT_FALSE(isUnroutableIpv4(text)) << text;
   Call call;
-  StringBuffer name, again;
-  getLocalHostnameCached(name, call.log);
-  EXPECT_FALSE(name.isEmpty());
-  EXPECT_LT(msOf([&] { getLocalHostnameCached(again, call.log); }), 50);
-  EXPECT_STREQ(again.getString(), name.getString());
   EXPECT_EQ(ipAddressBytes(getMyIpAddress().c_str()).size(), 4u);
 }

@@ -59,6 +59,6 @@ inline void say(const tolvane::Ref<tolvane::Socket2>& from, std::string_view tex
 inline std::string hear(const tolvane::Ref<tolvane::Socket2>& to) {
   Call call;
   tolvane::StringBuffer line;
-  EXPECT_TRUE(to->receiveUntilMatch("\n", line, 5000, call.sp, call.log)) << call.text();
+  EXPECT_TRUE(hearUntil("\n", *to, line, 5000, call.sp, call.log)) << call.text();
   return line.getString();
 }

@@ -70,28 +70,6 @@ TEST(Sockets, ManyBytesInBothDirectionsAtOnce) {
                             std::jthread([&] { receive(ends.client); }), std::jthread([&] { receive(ends.server); })};
 }
 
-TEST(Sockets, LinesEndWhereTheyShould) {
-  const struct {
-    char kind;
-    const char* sent;
-    const char* line;
-  } cases[] = {{'l', "abc\nd\r\nrest", "abc\nd\r\n"},
-               {'l', "\nrest", "\n"},
-               {'b', "a\r\nb\r\n\r\nrest", "a\r\nb\r\n\r\n"},
-               {'b', "a\n\nrest", "a\n\n"},
-               {'x', "abcxrest", "abcx"}};
-  for (const auto& c : cases) {
-    Loopback ends;
-    Call call;
-    ends.say(c.sent);
-    DataBuffer out;
-    EXPECT_TRUE(c.kind == 'l'   ? ends.client.receiveUntilCrlf(out, 1000, call.sp, call.log)
-                : c.kind == 'b' ? ends.client.receiveUntilBlankLine(out, 1000, call.sp, call.log)
-                                : ends.client.receiveUntilByte(out, 'x', 1000, call.sp, call.log));
-    EXPECT_EQ(out.view(), c.line);
-  }
-}
-
 TEST(Sockets, ReasonsOfFailedConnects) {
   Loopback ends;
   Call call;
@@ -228,7 +206,6 @@ TEST(Sockets, SetsKeepWhatIsReady) {
   EXPECT_TRUE(set.fdSetSelect(1000, true, call.sp, call.log, ready));
   EXPECT_EQ(ready, 1);
   EXPECT_EQ(set.getIdAt(0), 9);
-  EXPECT_EQ(set.getSocketAt(0), busy.client.getSocketHandle());
   EXPECT_EQ(set.getIdAt(1), -1);
   set.clear();
   EXPECT_TRUE(idle.client.addToSocketSet(set, 7));

@@ -126,7 +126,7 @@ TEST(Tunnel, TheEndOfAChannel) {
   say(ends.server, "last words");
   ends.server->sockCloseNoLog(true, true, 1, nullptr);
   StringBuffer line;
-  EXPECT_FALSE(ends.client->receiveUntilMatch("\n", line, 1000, call.sp, call.log));
+  EXPECT_FALSE(hearUntil("\n", *ends.client, line, 1000, call.sp, call.log));
   EXPECT_STREQ(line.getString(), "last words");
   EXPECT_FALSE(ends.client->isSshTunnel());
   EXPECT_FALSE(ends.client->sendBytesChecked("x", 1, 1000, call.sp, call.log));

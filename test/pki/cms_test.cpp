@@ -42,10 +42,10 @@ TEST_F(Cms, SeveralSignersShareTheirIssuer) {
   ASSERT_TRUE(certsOfPkcs7(signature.view(), certs));
   EXPECT_EQ(certs.size(), 3u);
   ASSERT_TRUE(message.loadPkcs7Der(signature.view(), nullptr, Pkcs7::kSignedData, known.getSystemCerts(), log));
-  ASSERT_TRUE(message.unOpaqueSign(content, *known.getSystemCerts(), log));
+  ASSERT_TRUE(message.verifyOpaque(content, *known.getSystemCerts(), log));
   EXPECT_EQ(content.view(), "text");
-  ASSERT_EQ(message.numSignerCerts(), 2);
-  EXPECT_EQ(message.signerCertAt(1)->x509().subjectValues(), "ec");
+  ASSERT_EQ(message.signers().size(), 2u);
+  EXPECT_EQ(message.signers()[1].cert->x509().subjectValues(), "ec");
 }
 
 TEST_F(Cms, OneSignerWhoCannotSignFailsAll) {

@@ -226,18 +226,16 @@ TEST(Rsa, WrongPaddingOfASessionKeyGivesAMadeUpOneThatStaysTheSame) {
   EXPECT_TRUE(*lengths.begin() >= 1 && *lengths.rbegin() <= 64 - 11);
 }
 
-TEST(Rsa, EncryptsWithKeysInDer) {
+TEST(Rsa, DecryptsWithKeysInDer) {
   rsa_key key;
-  DataBuffer publicDer, privateDer;
-  ASSERT_TRUE(Rsa2::generateKey(64, 65537, key, quiet) && key.toRsaPkcs8PublicKeyDer(publicDer, quiet) &&
-              key.toRsaPkcs8PrivateKeyDer(privateDer, quiet));
+  DataBuffer der;
+  ASSERT_TRUE(Rsa2::generateKey(64, 65537, key, quiet) && key.toRsaPkcs8PrivateKeyDer(der, quiet));
   for (const bool oaep : {false, true}) {
     DataBuffer cipherText, plainText;
-    ASSERT_TRUE(Rsa2::simpleEncrypt(publicDer, 1, 1, !oaep, SecretBytes("content key"), cipherText, quiet));
-    ASSERT_TRUE(Rsa2::decryptWithKeyDer(privateDer, oaep, 1, 1, nullptr, 0, cipherText, plainText, quiet));
+    ASSERT_TRUE(Rsa2::encrypt("content key", 11, nullptr, 0, 1, 1, oaep ? Rsa2::kOaep : Rsa2::kPkcs1, key, 0, true,
+                              cipherText, quiet));
+    ASSERT_TRUE(Rsa2::decryptWithKeyDer(der, oaep, 1, 1, nullptr, 0, cipherText, plainText, quiet));
     EXPECT_EQ(plainText.view(), "content key");
-    EXPECT_FALSE(Rsa2::simpleEncrypt(SecretBytes(plainKey()), 1, 1, !oaep, plainText, cipherText, quiet))
-        << "a curve's";
   }
 }
 

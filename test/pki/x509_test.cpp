@@ -1,7 +1,6 @@
 #include "pki/asn1/asn_item.h"
 #include "pki/certs.h"
 #include "pki/certstore/system_certs.h"
-#include "pki/x509/cert_holder.h"
 #include "pki/x509/distinguished_name.h"
 #include "text/sys_time.h"
 #include "xml/cls_xml.h"
@@ -91,18 +90,6 @@ TEST(X509, SummaryHoldsTheCertificate) {
   DataBuffer der;
   EXPECT_TRUE(XmlPtr(xml->FindChild(XString("compressedDer")))->getBinaryContent(true, false, "", der, quiet));
   EXPECT_EQ(der.view(), cert->der());
-}
-
-TEST(CertificateHolder, ReadsItsSourceOnce) {
-  ExtPtrArray holders, clones;
-  holders.ownsObjects = clones.ownsObjects = true;
-  holders.appendObject(CertificateHolder::createFromDer(testX509("sub")->der()));
-  holders.appendObject(CertificateHolder::createFromPemText("damaged", nullptr));
-  ASSERT_TRUE(CertificateHolder::cloneHolderArray(holders, clones));
-  Certificate* const cert = CertificateHolder::getNthCert(clones, 0, quiet);
-  EXPECT_EQ(cert->x509().subjectValues(), "US, Test Sub");
-  EXPECT_EQ(CertificateHolder::getNthCert(clones, 0, quiet), cert);
-  for (const int index : {1, 1, 2}) EXPECT_FALSE(CertificateHolder::getNthCert(clones, index, quiet));
 }
 
 TEST(SystemCerts, FindsByEveryKey) {

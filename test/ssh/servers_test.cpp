@@ -4,6 +4,7 @@
 #include "crypto/keys/ssh_wire.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
+#include "net/loopback.h"
 #include "net/socket/tolvane_socket.h"
 #include "ssh/inetd.h"
 #include "ssh/test_server.h"
@@ -252,7 +253,7 @@ TEST_F(SshServers, CarryOtherConnections) {
   EXPECT_TRUE(connection->sshTunnel("127.0.0.1", road.port(), settings, sp, log) &&
               connection->sshAuthenticatePw("joe", kPassword, sp, log) &&
               connection->connect2("127.0.0.1", target.port(), false, settings, sp, log) &&
-              connection->receiveUntilMatch("\r\n", text, 20000, sp, log) &&
+              hearUntil("\r\n", *connection, text, 20000, sp, log) &&
               connection->sendBytesChecked("nonsense\r\n", 10, 20000, sp, log));
   EXPECT_TRUE(text.beginsWith("SSH-2.0-OpenSSH"));
   EXPECT_TRUE(connection->isConnected(true, log));

@@ -101,9 +101,6 @@ TEST(Base64, ReadsWhatItCan) {
   EXPECT_TRUE(ContentCoding::isBase64Text("QUJD\r\n+/= ", 10));
   EXPECT_FALSE(ContentCoding::isBase64Text("QU-D", 4));
   EXPECT_TRUE(ContentCoding::isUtf16LeBase64Text("\xFF\xFEQ\0Q\0", 6));
-  StringBuffer sb("x");
-  EXPECT_TRUE(ContentCoding::decodeBase64AppendSb("QUJD", sb));
-  EXPECT_EQ(sb.view(), "xABC");
 }
 
 TEST(Base64, Lines) {
@@ -166,10 +163,6 @@ TEST(QuotedPrintable, Rules) {
   for (const auto& [text, bytes] : lenient) EXPECT_EQ(fromQuoted(text), bytes) << text;
   DataBuffer out;
   EXPECT_FALSE(ContentCoding().decodeQuotedPrintable("", 0, out));
-  ContentCoding entities;
-  entities.setEntityEscapes(true);
-  EXPECT_TRUE(entities.decodeQuotedPrintable("=0000E9;=00", 11, out));
-  EXPECT_EQ(out.view(), "&#233;\0"s);
 }
 
 TEST(OtherEncodings, Base32Base58Base43) {

@@ -145,16 +145,6 @@ TEST(Uu, Decoding) {
   EXPECT_FALSE(uu.uudecodeKeepName("#0V%T\n", true, out));
 }
 
-TEST(Uu, SeveralFiles) {
-  std::string text = "begin 644 one\n#0V%T\n`\nend\nto begin with\nbegin 644 two words\n#0V%T\n`\nend\n";
-  for (int i = 0; i < 200000; i++) text += "begin ";  // takes no time
-  ExtPtrArray buffers, names;
-  buffers.ownsObjects = names.ownsObjects = true;
-  EXPECT_EQ(Uu::uudecodeAll(text.c_str(), buffers, names), 2);
-  EXPECT_EQ(static_cast<DataBuffer*>(buffers.elementAt(1))->view(), "Cat");
-  EXPECT_EQ(static_cast<StringBuffer*>(names.elementAt(1))->view(), "two words");
-}
-
 TEST(Punycode, BothWays) {
   const struct {
     const char *text, *encoded;

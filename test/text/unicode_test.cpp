@@ -16,29 +16,12 @@ TEST(Unicode, Utf8Checks) {
   const struct {
     std::string text;
     bool valid;
-    int sequence;
-  } cases[] = {
-      {"A\x7F"
-       "B",
-       true, 1},
-      {"\xC3(", false, 1},
-      {"\xE2\x82", false, 2},
-      {"\xC0\x80", true, 1},
-      {"\xE2\x82\xAC", true, 3},
-      {"\xE2(\xA1", false, 1},
-      {"\xF0\x9F\x98\x80", true, 4},
-      {"\x80", false, 1},
-      {"\xF8\x80\x80\x80\x80", false, 1},
-      {"\xED\xA0\x80", true, 3},
-      {"\xF4\x90\x80\x80", true, 1},
-      {"\xEF\xBB\xBF"
-       "A",
-       true, 3},
-  };
+  } cases[] = {{"A\x7F", true},        {"\xC3(", false},   {"\xE2\x82", false},     {"\xC0\x80", true},
+               {"\xE2\x82\xAC", true}, {"\xE2(\xA1", false}, {"\xF0\x9F\x98\x80", true}, {"\x80", false},
+               {"\xED\xA0\x80", true}, {"\xF8\x80\x80\x80\x80", false}, {"\xF4\x90\x80\x80", true}};
   for (const auto& c : cases) {
     EXPECT_EQ(isValidUtf8(c.text.data(), c.text.size()), c.valid) << c.text;
     EXPECT_EQ(isValidUtf8((std::string(100, 'a') + c.text).data(), 100 + c.text.size()), c.valid) << c.text;
-    EXPECT_EQ(utf8SequenceLength(c.text.data(), int(c.text.size())), c.sequence) << c.text;
   }
   EXPECT_TRUE(isValidUtf8("AB\xFF", 3, 2));
   EXPECT_TRUE(isValidUtf8(nullptr, 0));
@@ -52,27 +35,7 @@ TEST(Unicode, OneCharacter) {
   for (uint32_t c : {0x41u, 0xE9u, 0x20ACu, 0x1F600u, 0x10FFFFu}) {
     utf8EncodeCodePoint(c, bytes, count);
     EXPECT_TRUE(isLegalUtf8(bytes, int(count)));
-    uint32_t index = 0;
-    const uint32_t units = utf8DecodeSequence(bytes, index);
-    EXPECT_EQ(index, count);
-    EXPECT_EQ(c < 0x10000 ? units : ((units & 0x3FF) << 10) + (units >> 16 & 0x3FF) + 0x10000, c);
   }
-  uint32_t index = 0;
-  EXPECT_EQ(utf8DecodeSequence("\xC3\0", index), 0u);
-  EXPECT_EQ(index, 2u);
-}
-
-TEST(Unicode, Utf32) {
-  DataBuffer out;
-  EXPECT_FALSE(utf8ToUtf32(false,
-                           "A\x80"
-                           "B",
-                           3, out));
-  EXPECT_EQ(out.view(), "A\0\0\0B\0\0\0"s);
-  out.clear();
-  EXPECT_FALSE(utf8ToUtf32(true, "\xF0\x9F\x98", 3, out));
-  EXPECT_TRUE(utf8ToUtf32(true, "\xF0\x9F\x98\x80", 4, out));
-  EXPECT_EQ(out.view(), "\0\x01\xF6\0"s);
 }
 
 TEST(Unicode, Case) {

@@ -92,21 +92,6 @@ TEST(XmlTree, ThreadsMoveElementsBetweenTwoDocumentsInBothDirections) {
   EXPECT_EQ(one->get_NumChildren() + two->get_NumChildren(), 2);
 }
 
-TEST(XmlForEngines, TypedChildrenComeBack) {
-  const XmlPtr xml = load("<r><ext src='ext'>0</ext></r>");
-  ExtPtrArray external;
-  DataBuffer bytes, read;
-  bytes.appendStr("bytes");
-  external.appendObject(&bytes);
-  ASSERT_TRUE(xml->newChildBase64("a|b64", bytes) && xml->accumulateBase64Content(read, &external));
-  EXPECT_EQ(read.view(), "bytesbytes");
-  EXPECT_TRUE(xml->getChildBase64("a|b64", read) && read.equals(bytes));
-
-  StringBuffer text;
-  EXPECT_TRUE(xml->newChildQp("qp", "é=<") && xml->getChildQp("qp", text) && text.equals("é=<"));
-  EXPECT_TRUE(xml->takeChildContent("ext", text) && text.equals("0") && xml->childContentMatches("ext", ""));
-}
-
 TEST(XmlForEngines, SignaturesNeedBothOfTheirParts) {
   const XmlPtr xml = load(
       "<r><Signature><SignedInfo/></Signature>"

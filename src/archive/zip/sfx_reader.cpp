@@ -58,15 +58,21 @@ class SimpleArchive {
     uint32_t attributes = 0;
   };
 
+  bool readExactly(void* out, uint32_t n) {
+    uint32_t numRead = 0;
+    bool end = false;
+    return m_source.readSourcePM(out, n, numRead, end, m_io, 0, m_log) && numRead == n;
+  }
+
   bool readBytes(uint32_t n, DataBuffer& out) {
     out.clear();
     uint8_t* bytes = out.getAppendPtr(n);
-    return n == 0 || (bytes && m_source.readSourceCount(bytes, n, m_io, m_log) == n && out.addToSize(n));
+    return n == 0 || (bytes && readExactly(bytes, n) && out.addToSize(n));
   }
 
   template <class Int>
   bool read(Int& value) {
-    return m_source.readSourceCount(&value, sizeof value, m_io, m_log) == sizeof value;
+    return readExactly(&value, sizeof value);
   }
 
   bool readSecret(uint32_t n, DataBuffer& out) {

@@ -12,6 +12,8 @@
 
 namespace tolvane {
 
+class DataTransform;
+
 class ZipArchive {
  public:
   // Null when it is no archive; the log says why.

@@ -24,11 +24,4 @@ class DataBufferView : public TolvaneCritSec {
   uint32_t m_readPos = 0;
 };
 
-// Up to 256 ranges that are hashed as one message. The bytes are not copied.
-struct _qxBufferSet {
-  const void* m_data[256];
-  uint32_t m_len[256];
-  uint32_t m_count = 0;
-};
-
 }  // namespace tolvane

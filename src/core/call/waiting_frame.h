@@ -4,8 +4,8 @@
 //   bool ClsSocket::SendString(const XString& text, ProgressEvent* events) {
 //     WaitingFrame frame(*this, "SendString", events);
 //     const Ref<Socket2> connection = m_connection;  // a wait may find another one here
-//     return frame.done(connection && connection->sendString(text.getUtf8Sb(), 0, m_maxSendIdleMs, frame.sp,
-//     frame.log));
+//     return frame.done(connection && connection->sendBytesChecked(text.getUtf8(), text.getSizeUtf8(), m_maxSendIdleMs,
+//                                                                  frame.sp, frame.log));
 //   }
 //
 // The call has the lock between its waits. What it reads of the object before a wait may be different afterwards: hold

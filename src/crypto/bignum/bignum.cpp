@@ -3,8 +3,6 @@
 #include <stdlib.h>
 #include <string.h>
 
-#include <algorithm>
-
 #include "core/bytes/data_buffer.h"
 #include "crypto/secret.h"
 
@@ -29,8 +27,6 @@ bool TolvaneBignum::allocate(size_t words) {  // the words are zero
   return m_words != nullptr;
 }
 
-bool TolvaneBignum::resizeZero(uint32_t words) { return allocate(words); }
-
 bool TolvaneBignum::copyFrom(const TolvaneBignum& other) {
   if (this == &other) return true;
   clear();
@@ -51,13 +47,6 @@ bool TolvaneBignum::loadBytes(const void* bytes, size_t count) {
   return true;
 }
 
-bool TolvaneBignum::read20Bytes(const uint8_t*& cursor, uint32_t& remaining, TolvaneBignum& out) {
-  const uint8_t* bytes = cursor;
-  cursor += 20;
-  remaining -= 20;
-  return out.loadBytes(bytes, 20);
-}
-
 bool TolvaneBignum::loadBitPrefixed(const void* bytes, size_t count) {
   const uint8_t* from = static_cast<const uint8_t*>(bytes);
   clear();
@@ -75,29 +64,6 @@ bool TolvaneBignum::fromMpInt(const mp_int& value) {
 
 bool TolvaneBignum::setUint32(uint32_t value) { return fromMpInt(mp_int(value)); }
 
-bool TolvaneBignum::setPowerOfTwo(uint32_t bitIndex) {
-  if (!allocate(size_t(bitIndex) / 32 + 1)) return false;
-  m_words[bitIndex / 32] = 1u << (bitIndex % 32);
-  return true;
-}
-
-bool TolvaneBignum::setBitMask(const TolvaneBignum& other) {
-  if (!copyFrom(other)) return false;
-  size_t top = m_count;
-  while (top && !m_words[top - 1]) --top;
-  if (!top) return true;
-  m_words[top - 1] = UINT32_MAX >> __builtin_clz(m_words[top - 1]);
-  std::fill_n(m_words, top - 1, UINT32_MAX);
-  return true;
-}
-
-bool TolvaneBignum::setBit(uint32_t index, int value) {
-  if (index / 32 >= m_count) return false;
-  const uint32_t bit = 1u << (index % 32);
-  m_words[index / 32] = value ? m_words[index / 32] | bit : m_words[index / 32] & ~bit;
-  return true;
-}
-
 uint8_t TolvaneBignum::getByte(uint32_t index) const { return uint8_t(word(index / 4) >> (index % 4 * 8)); }
 
 uint32_t TolvaneBignum::getUint32() const { return word(0); }
@@ -106,26 +72,6 @@ uint32_t TolvaneBignum::bitCount() const {
   size_t top = m_count;
   while (top && !m_words[top - 1]) --top;
   return top ? uint32_t(32 * top) - uint32_t(__builtin_clz(m_words[top - 1])) : 1;
-}
-
-int TolvaneBignum::compare(const TolvaneBignum& other) const {
-  for (size_t i = std::max(m_count, other.m_count); i-- > 0;) {
-    if (word(i) != other.word(i)) return word(i) < other.word(i) ? -1 : 1;
-  }
-  return 0;
-}
-
-bool TolvaneBignum::shiftRightInto(TolvaneBignum& dest, uint32_t bits) const {
-  const uint32_t have = bitCount(), whole = bits / 32, shift = bits % 32;
-  if (have <= bits) return false;
-  TolvaneBignum result;
-  if (!result.allocate((have - bits + 31) / 32)) return false;
-  for (uint32_t i = 0; i < result.m_count; ++i) {
-    result.m_words[i] = word(i + whole) >> shift | (shift ? word(size_t(i) + whole + 1) << (32 - shift) : 0);
-  }
-  std::swap(dest.m_words, result.m_words);
-  std::swap(dest.m_count, result.m_count);
-  return true;
 }
 
 bool TolvaneBignum::appendBytes(DataBuffer& out) const {
@@ -137,12 +83,6 @@ bool TolvaneBignum::appendBytes(DataBuffer& out) const {
 
 bool TolvaneBignum::appendBitPrefixed(DataBuffer& out) const {
   return out.appendUint16_be(uint16_t(bitCount())) && appendBytes(out);
-}
-
-bool TolvaneBignum::appendMpintBody(DataBuffer& out) const {
-  const uint32_t bits = bitCount();
-  if (bits == 1 && !word(0)) return true;
-  return (bits % 8 || out.appendChar(0)) && appendBytes(out);
 }
 
 bool TolvaneBignum::toMpInt(mp_int& out) const {

@@ -17,32 +17,23 @@ class TolvaneBignum {
   TolvaneBignum& operator=(const TolvaneBignum&) = delete;
   ~TolvaneBignum() { clear(); }
 
-  void clear();                     // to the empty value, which reads as 0
-  bool resizeZero(uint32_t words);  // room for bits in so many 32-bit words; false for 0
+  void clear();  // to the empty value, which reads as 0
   bool copyFrom(const TolvaneBignum& other);
 
   // Loaders replace the value. A failed one leaves it empty. There must be something to load: 0 and no bytes fail.
   bool loadBytes(const void* bytes, size_t count);
-  static bool read20Bytes(const uint8_t*& cursor, uint32_t& remaining, TolvaneBignum& out);
   bool loadBitPrefixed(const void* bytes, size_t count);  // a bit count in 2 bytes, then the value
   bool fromMpInt(const mp_int& value);
   bool setUint32(uint32_t value);
-  bool setPowerOfTwo(uint32_t bitIndex);
-  bool setBitMask(const TolvaneBignum& other);  // as many one bits as the other number has bits
-  bool setBit(uint32_t index, int value);       // false outside the current words
 
   // Writers append. A value of 0 is one zero byte, except in the SSH form, where it is none.
   bool appendBytes(DataBuffer& out) const;
   bool appendBitPrefixed(DataBuffer& out) const;
-  bool appendMpintBody(DataBuffer& out) const;  // an SSH integer without its length: no sign bit set
-  static uint32_t bitPrefixedSize(uint32_t bits) { return (bits + 7) / 8 + 2; }
   bool toMpInt(mp_int& out) const;
 
   uint8_t getByte(uint32_t index) const;  // counted from the lowest
   uint32_t getUint32() const;             // the low 32 bits
   uint32_t bitCount() const;              // 1 for 0
-  int compare(const TolvaneBignum& other) const;
-  bool shiftRightInto(TolvaneBignum& dest, uint32_t bits) const;  // false when nothing would be left
 
  private:
   uint32_t word(size_t index) const { return index < m_count ? m_words[index] : 0; }

@@ -101,7 +101,6 @@ int mp_int::setPowerOfTwo(mp_int& a, int bitIndex) {
   return 0;
 }
 
-uint32_t mp_int::getUint32(const mp_int& a) { return a.m_used ? uint32_t(a.digits()[0]) : 0; }
 int mp_int::countBits(const mp_int& a) { return int(limbs::bitLength(a.digits(), a.m_used)); }
 int mp_int::unsignedByteLength(const mp_int& a) { return (countBits(a) + 7) / 8; }
 
@@ -183,8 +182,6 @@ int mp_int::mul(const mp_int& a, const mp_int& b, mp_int& c) {
   exchange(product, c);
   return 0;
 }
-
-int mp_int::sqr(const mp_int& a, mp_int& b) { return mul(a, a, b); }
 
 int mp_int::mulDigit(const mp_int& a, uint64_t d, mp_int& c) {
   const size_t n = a.m_used;

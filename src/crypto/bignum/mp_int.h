@@ -42,7 +42,6 @@ class mp_int {
   static void zero(mp_int& a);  // wipes the old value
   static int setUint32(mp_int& a, uint32_t value);
   static int setPowerOfTwo(mp_int& a, int bitIndex);
-  static uint32_t getUint32(const mp_int& a);  // the low 32 bits of the magnitude
   static int countBits(const mp_int& a);
   static int unsignedByteLength(const mp_int& a);
 
@@ -57,7 +56,6 @@ class mp_int {
   static int subDigit(const mp_int& a, uint64_t d, mp_int& c);
   static int mul(const mp_int& a, const mp_int& b, mp_int& c);
   static int mulDigit(const mp_int& a, uint64_t d, mp_int& c);
-  static int sqr(const mp_int& a, mp_int& b);
   // The quotient is cut towards zero and the remainder has the sign of a. Either output may be null.
   static int div(const mp_int& a, const mp_int& b, mp_int* quotient, mp_int* remainder);
   static int divDigit(const mp_int& a, uint64_t b, mp_int* quotient, uint64_t* remainder);  // remainder of |a|
@@ -75,7 +73,6 @@ class mp_int {
   static int mulMod(const mp_int& a, const mp_int& b, const mp_int& m, mp_int& c);
   static int sqrMod(const mp_int& a, const mp_int& m, mp_int& c) { return mulMod(a, a, m, c); }
   static int gcd(const mp_int& a, const mp_int& b, mp_int& c);
-  static int lcm(const mp_int& a, const mp_int& b, mp_int& c);
   // a^-1 mod m; -3 when there is none. For a secret a and a prime m, take crypto/bignum/mod_inverse.h instead.
   static int invMod(const mp_int& a, const mp_int& m, mp_int& c);
 
@@ -85,8 +82,6 @@ class mp_int {
   // For odd P and a secret X of fixed length, which doesn't even show its leading zeros. Those of Y do show.
   static int exptModLimbs(const mp_int& g, const Limb* x, size_t xLimbs, const mp_int& p, mp_int& y);
 
-  static int fermatTest(const mp_int& a, const mp_int& base, int* result);
-  static int millerRabinTest(const mp_int& a, const mp_int& base, int* result);
   // Trial division, then `rounds` (1 to 256) Miller-Rabin rounds to the bases 2, 3, 5 ... The result is in *result;
   // false means that the test could not run. Numbers from outside can be made to pass known bases: test them with
   // isPrimeRandom as well.
@@ -94,13 +89,11 @@ class mp_int {
   static bool isPrimeRandom(const mp_int& a, int rounds, bool* result);  // Miller-Rabin rounds to random bases
   static bool hasSmallFactor(const mp_int& a);  // one of the first 256 primes, which may be the number itself
   // The tests to the bases first to end - 1, counted in the table of the first 256 primes.
-  static bool fermatSmallPrimes(const mp_int& a, int first, int end, bool* result);
   static bool millerRabinSmallPrimes(const mp_int& a, int first, int end, bool* result);
 
   // Big-endian bytes of the magnitude.
   static bool loadUnsignedBytes(mp_int& a, const void* bytes, size_t count);
   static bool appendUnsignedBytes(const mp_int& a, DataBuffer& out);             // no leading zeros; none for 0
-  static void toUnsignedBytes(const mp_int& a, uint8_t* out);                    // the same, into sized memory
   static bool toPaddedBytes(const mp_int& a, uint8_t* out, size_t size);         // false when it is longer
   static bool appendPaddedBytes(const mp_int& a, size_t size, DataBuffer& out);  // false when it is longer
   static bool setRandomBytes(mp_int& a, int count);

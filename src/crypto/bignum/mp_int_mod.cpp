@@ -37,17 +37,6 @@ int mp_int::gcd(const mp_int& a, const mp_int& b, mp_int& c) {
   return 0;
 }
 
-int mp_int::lcm(const mp_int& a, const mp_int& b, mp_int& c) {
-  mp_int result;
-  int code = gcd(a, b, result);
-  if (!code) code = div(a, result, &result, nullptr);
-  if (!code) code = mul(result, b, result);
-  if (code) return code;
-  result.m_negative = false;
-  exchange(result, c);
-  return 0;
-}
-
 // The same steps as in gcd, which also keep x with x * a = u (mod m), and likewise y for v.
 int mp_int::invMod(const mp_int& a, const mp_int& m, mp_int& c) {
   if (m.isZero() || m.m_negative) return kInvalid;

@@ -94,27 +94,6 @@ class MillerRabin {
 
 }  // namespace
 
-int mp_int::fermatTest(const mp_int& a, const mp_int& base, int* result) {
-  *result = 0;
-  if (compareDigit(base, 2) < 0 || compareDigit(a, 1) < 0) return kInvalid;
-  mp_int power, reduced;
-  int code = exptMod(base, a, a, power);
-  if (!code) code = mod(base, a, reduced);
-  if (!code) *result = compareDigit(a, 1) != 0 && compare(power, reduced) == 0;
-  return code;
-}
-
-int mp_int::millerRabinTest(const mp_int& a, const mp_int& base, int* result) {
-  *result = 0;
-  if (compareDigit(base, 2) < 0) return kInvalid;
-  if (!a.isOdd() || compareDigit(a, 3) < 0) return 0;
-  MillerRabin rounds(a);
-  const int passed = rounds.ok() ? rounds.test(base, a) : kNoMemory;
-  if (passed < 0) return passed;
-  *result = passed;
-  return 0;
-}
-
 bool mp_int::millerRabinSmallPrimes(const mp_int& a, int first, int end, bool* result) {
   *result = false;
   first = first < 0 ? 0 : first;
@@ -126,18 +105,6 @@ bool mp_int::millerRabinSmallPrimes(const mp_int& a, int first, int end, bool* r
   for (int i = first; i < end; ++i) {
     const int passed = rounds.test(mp_int(kSmallPrimes[size_t(i)]), a);
     if (passed < 1) return passed == 0;
-  }
-  return *result = true;
-}
-
-bool mp_int::fermatSmallPrimes(const mp_int& a, int first, int end, bool* result) {
-  *result = false;
-  first = first < 0 ? 0 : first;
-  end = end > int(kSmallPrimes.size()) ? int(kSmallPrimes.size()) : end;
-  for (int i = first; i < end; ++i) {
-    int passed = 0;
-    if (fermatTest(a, mp_int(kSmallPrimes[size_t(i)]), &passed)) return false;
-    if (!passed) return true;
   }
   return *result = true;
 }

@@ -22,10 +22,6 @@ bool mp_int::loadUnsignedBytes(mp_int& a, const void* bytes, size_t count) {
   return true;
 }
 
-void mp_int::toUnsignedBytes(const mp_int& a, uint8_t* out) {
-  limbs::storeBytes(out, size_t(unsignedByteLength(a)), a.digits(), a.m_used);
-}
-
 bool mp_int::toPaddedBytes(const mp_int& a, uint8_t* out, size_t size) {
   if (size_t(unsignedByteLength(a)) > size) return false;
   limbs::storeBytes(out, size, a.digits(), a.m_used);

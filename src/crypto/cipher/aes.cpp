@@ -163,42 +163,4 @@ bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& 
 
 // --- Byte runs under a password or key ------------------------------------------------------------------------------
 
-static bool cryptWithKey(bool encrypting, int keyBits, const char* password, const DataBuffer& key, const uint8_t* data,
-                         uint32_t length, DataBuffer& output, LogBase& log) {
-  output.clear();
-  if (length == 0) return true;
-  if (!data) return false;
-  _qxCryptAes2 aes;
-  _qxSymSettings settings;
-  settings.setKeyLength(keyBits, kCipherAes);
-  if (password) {
-    settings.setKeyFromPassword(password);
-  } else {
-    settings.m_secretKey.appendDb(key);
-  }
-  DataBuffer input;
-  input.borrowData(const_cast<uint8_t*>(data), length);  // only read
-  return encrypting ? aes.encryptAll(settings, input, output, log) : aes.decryptAll(settings, input, output, log);
-}
-
-bool aesEncryptBytes(int keyBits, const char* password, const DataBuffer& key, const uint8_t* data, uint32_t length,
-                     DataBuffer& output, LogBase& log) {
-  return cryptWithKey(true, keyBits, password, key, data, length, output, log);
-}
-
-bool aesDecryptBytes(int keyBits, const char* password, const DataBuffer& key, const uint8_t* data, uint32_t length,
-                     DataBuffer& output, LogBase& log) {
-  return cryptWithKey(false, keyBits, password, key, data, length, output, log);
-}
-
-bool aesEncryptStringToBase64(int keyBits, const char* password, StringBuffer& text, LogBase& log) {
-  if (text.getSize() == 0) return true;
-  DataBuffer none, encrypted;
-  const bool ok =
-      password && aesEncryptBytes(keyBits, password, none, reinterpret_cast<const uint8_t*>(text.getString()),
-                                  text.getSize(), encrypted, log);
-  text.secureClear();
-  return ok && text.appendBase64(encrypted.getData(), encrypted.getSize());
-}
-
 }  // namespace tolvane

@@ -32,11 +32,4 @@ bool aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer
 bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& wrapped, LogBase& log);
 bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& keyData, LogBase& log);
 
-// CBC without an IV, under a password when there is one, else under the key. For what this process stores itself.
-bool aesEncryptBytes(int keyBits, const char* password, const DataBuffer& key, const uint8_t* data, uint32_t length,
-                     DataBuffer& output, LogBase& log);
-bool aesDecryptBytes(int keyBits, const char* password, const DataBuffer& key, const uint8_t* data, uint32_t length,
-                     DataBuffer& output, LogBase& log);
-bool aesEncryptStringToBase64(int keyBits, const char* password, StringBuffer& text, LogBase& log);
-
 }  // namespace tolvane

@@ -111,8 +111,6 @@ bool _qxEccKey::copyFrom(const _qxEccKey& other) {
   return mp_int::copy(other.m_k, m_k) == 0;
 }
 
-void _qxEccKey::getCurveOid(StringBuffer& out) const { out.setStringSb(m_curve.m_oid); }
-
 void _qxEccKey::getJwkCurveName(StringBuffer& out) const {
   if (m_curve.m_parameters) out.append(m_curve.m_parameters->jwkName);
 }

@@ -16,7 +16,6 @@ class _qxEccKey : public _qxKeyBase {
   bool copyFrom(const _qxEccKey& other);
   bool isPrivate() const { return m_keyType == 1; }
   uint32_t getBitLength() const { return m_curve.m_size * 8; }
-  void getCurveOid(StringBuffer& out) const;
   void getJwkCurveName(StringBuffer& out) const;                // appends "P-256" and so on
   bool exportPublicPoint(DataBuffer& out, LogBase& log) const;  // appends 04, x, y
 

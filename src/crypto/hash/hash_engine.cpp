@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/bytes/byte_order.h"
-#include "core/bytes/data_buffer_view.h"
 #include "crypto/block16.h"
 
 namespace tolvane {
@@ -55,12 +54,6 @@ void hashFinish(const HashEngine& e, HashChain& chain, uint64_t before, const vo
   }
   e.order == HashEngine::kMd2 ? finishMd2(chain, rest, tail) : finishPadded(e, chain, rest, tail, total);
   hashOutput(e, chain, out);
-}
-
-void hashSet(const HashEngine& engine, const _qxBufferSet& pieces, uint8_t* out) {
-  HashState state(engine);
-  for (uint32_t i = 0; i < pieces.m_count; i++) state.update(pieces.m_data[i], pieces.m_len[i]);
-  state.final(out);
 }
 
 HashState::~HashState() { explicit_bzero(this, sizeof *this); }

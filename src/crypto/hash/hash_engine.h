@@ -14,7 +14,6 @@ class DataBuffer;
 class DataSource;
 class LogBase;
 class ProgressMonitor;
-struct _qxBufferSet;
 
 union HashChain {
   uint32_t w32[16];
@@ -46,7 +45,6 @@ void hashFinish(const HashEngine& engine, HashChain& chain, uint64_t before, con
                 uint8_t* out);
 
 // The digest of one piece of memory, or of several in order.
-void hashSet(const HashEngine& engine, const _qxBufferSet& pieces, uint8_t* out);
 inline void hashOnce(const HashEngine& engine, const void* data, size_t length, uint8_t* out) {
   HashChain chain = engine.start;
   hashFinish(engine, chain, 0, data, length, out);

@@ -124,10 +124,6 @@ void hashBytes(const void* data, size_t length, int hashId, uint8_t* out) {
   if (out) hashOnce(engineOrSha1(hashId), data, length, out);
 }
 
-void hashBufferSet(const _qxBufferSet& pieces, int hashId, uint8_t* out) {
-  if (out) hashSet(engineOrSha1(hashId), pieces, out);
-}
-
 void hashBytesToDb(const void* data, size_t length, int hashId, DataBuffer& out) {
   uint8_t digest[64];
   hashBytes(data, length, hashId, digest);

@@ -69,7 +69,6 @@ int hashIdFromExactName(const char* name);  // in any case and with or without "
 
 // The whole digest, up to 64 bytes. A null output is left alone.
 void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);
-void hashBufferSet(const _qxBufferSet& pieces, int hashId, uint8_t* out);
 // Appends hashDigestLength bytes.
 void hashBytesToDb(const void* data, size_t length, int hashId, DataBuffer& out);
 // The same for a source, read to its end. False for a number without a digest, a failed read and an abort; `copyTo`, if

@@ -2,7 +2,6 @@
 
 #include <bit>
 #include <cstring>
-#include <new>
 
 #include "core/bytes/byte_order.h"
 #include "crypto/pi_words.h"
@@ -96,8 +95,6 @@ const HashEngine& engineFor(uint32_t passes) { return kEngines[passes <= 3 ? 0 :
 
 Haval2::Haval2() : m_state(kEngines[0]) {}
 
-Haval2* Haval2::create() { return new (std::nothrow) Haval2; }
-
 void Haval2::initialize() { m_state = HashState(engineFor(m_passes)); }
 
 void Haval2::final(uint8_t* out) {
@@ -116,13 +113,6 @@ void Haval2::final(uint8_t* out) {
   memcpy(h, m_state.chain().w32, sizeof h);
   fold(h, m_outputBits);
   memcpy(out, h, m_outputBits / 8);
-}
-
-void Haval2::digestBytes(const void* data, size_t length, uint8_t* out) {
-  if (!data && length) return;
-  initialize();
-  update(data, length);
-  final(out);
 }
 
 }  // namespace tolvane

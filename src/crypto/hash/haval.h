@@ -10,14 +10,12 @@ namespace tolvane {
 class Haval2 {
  public:
   Haval2();
-  static Haval2* create();  // null when memory runs out
   void setOutputBits(uint32_t bits) { m_outputBits = std::clamp(bits & ~31u, 128u, 256u); }
   uint32_t getOutputBits() const { return m_outputBits; }
 
   void initialize();
   void update(const void* data, size_t length) { m_state.update(data, length); }
   void final(uint8_t* out);  // getOutputBits() / 8 bytes
-  void digestBytes(const void* data, size_t length, uint8_t* out);
   bool digestSource(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log);
 
   uint32_t m_passes = 3;

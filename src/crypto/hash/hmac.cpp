@@ -67,22 +67,6 @@ bool Hmac::doHmacToDb(const void* data, size_t length, const void* key, size_t k
   return out.append(mac, hashDigestLength(hashId));
 }
 
-bool Hmac::doHmacBufferSet(const _qxBufferSet& message, const void* key, size_t keyLength, int hashId, uint8_t* out) {
-  if (!out) return false;
-  const HmacKey prepared(hashId, key, keyLength);
-  HmacState state(prepared);
-  for (uint32_t i = 1; i < message.m_count; i++) state.update(message.m_data[i], message.m_len[i]);
-  state.final(out);
-  return true;
-}
-
-bool Hmac::doHmacBufferSetToDb(const _qxBufferSet& message, const void* key, size_t keyLength, int hashId,
-                               DataBuffer& out) {
-  uint8_t mac[64];
-  doHmacBufferSet(message, key, keyLength, hashId, mac);
-  return out.append(mac, hashDigestLength(hashId));
-}
-
 bool Hmac::md5Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
   return doHMAC(data, length, key, keyLength, kHashMd5, out);
 }
@@ -91,9 +75,6 @@ bool Hmac::sha1Hmac(const void* key, size_t keyLength, const void* data, size_t 
 }
 bool Hmac::sha256Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
   return doHMAC(data, length, key, keyLength, kHashSha256, out);
-}
-bool Hmac::sha384Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out) {
-  return doHMAC(data, length, key, keyLength, kHashSha384, out);
 }
 
 bool macAlgorithmName(int id, StringBuffer& out) {

@@ -53,16 +53,11 @@ class Hmac {
   static bool doHMAC(const void* data, size_t length, const void* key, size_t keyLength, int hashId, uint8_t* out);
   static bool doHmacToDb(const void* data, size_t length, const void* key, size_t keyLength, int hashId,
                          DataBuffer& out);  // appends
-  // The message is what follows the first piece, which is not looked at but counts.
-  static bool doHmacBufferSet(const _qxBufferSet& message, const void* key, size_t keyLength, int hashId, uint8_t* out);
-  static bool doHmacBufferSetToDb(const _qxBufferSet& message, const void* key, size_t keyLength, int hashId,
-                                  DataBuffer& out);
 
   // Here the key comes first.
   static bool md5Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out);
   static bool sha1Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out);
   static bool sha256Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out);
-  static bool sha384Hmac(const void* key, size_t keyLength, const void* data, size_t length, uint8_t* out);
 };
 
 // The kinds of MAC a script can choose; UMAC is a name only. Anything else means HMAC.

@@ -1,4 +1,4 @@
-// MD2, MD4 and MD5: digests of 16 bytes. They are broken as signatures and live on in old protocols.
+// MD4 and MD5: digests of 16 bytes. They are broken as signatures and live on in old protocols.
 //
 // An object takes a message in pieces and belongs to one thread; initialize it again before the next message. The
 // static functions digest a message at once.
@@ -9,11 +9,9 @@ namespace tolvane {
 
 class DataBuffer;
 class StringBuffer;
-class XString;
 
 class _qxMd5 {
  public:
-  static _qxMd5* createMd5();  // null when memory runs out
   void initialize() { m_state.reset(); }
   void update(const void* data, size_t length) { m_state.update(data, length); }
   void final(uint8_t* out) { m_state.final(out); }
@@ -21,7 +19,6 @@ class _qxMd5 {
   static void digestBytes(const void* data, size_t length, uint8_t* out);
   static void digestDb(const DataBuffer& in, uint8_t* out);
   static void digestSb(const StringBuffer& in, uint8_t* out);
-  static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
   static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
                            DataBuffer* copyTo) {
     return hashSource(kMd5Engine, source, monitor, log, out, copyTo);
@@ -34,38 +31,12 @@ class _qxMd5 {
 
 class _qxMd4 {
  public:
-  static _qxMd4* createMd4();
   void initialize() { m_state.reset(); }
   void update(const void* data, size_t length) { m_state.update(data, length); }
   void final(uint8_t* out) { m_state.final(out); }
 
-  static void digestDb(const DataBuffer& in, uint8_t* out);
-  static void digestUtf16Le(const XString& text, DataBuffer& out);  // appends; the NT hash of a password
-  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
-                           DataBuffer* copyTo) {
-    return hashSource(kMd4Engine, source, monitor, log, out, copyTo);
-  }
-
  private:
   HashState m_state{kMd4Engine};
-};
-
-class _qxMd2 {
- public:
-  static _qxMd2* createMd2();
-  void initialize() { m_state.reset(); }
-  void update(const void* data, size_t length) { m_state.update(data, length); }
-  void final(uint8_t* out);
-
-  static void digestBytes(const void* data, size_t length, uint8_t* out);
-  static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
-  static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
-                           DataBuffer* copyTo) {
-    return hashSource(kMd2Engine, source, monitor, log, out, copyTo);
-  }
-
- private:
-  HashState m_state{kMd2Engine};
 };
 
 }  // namespace tolvane

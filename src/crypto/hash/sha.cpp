@@ -8,8 +8,6 @@
 
 namespace tolvane {
 
-_qxSha1* _qxSha1::createSha1() { return new (std::nothrow) _qxSha1; }
-
 void _qxSha1::finalDigestEx(uint8_t* out, bool fold) {
   if (!out) return;
   uint8_t digest[20];
@@ -21,16 +19,6 @@ void _qxSha1::finalDigestEx(uint8_t* out, bool fold) {
 }
 
 void _qxSha1::digestBytes(const void* data, size_t length, uint8_t* out) { hashOnce(kSha1Engine, data, length, out); }
-
-void _qxSha1::digestBufferSet(const _qxBufferSet& pieces, uint8_t* out) { hashSet(kSha1Engine, pieces, out); }
-
-void _qxSha1::digestDb(const DataBuffer& in, DataBuffer& out) {
-  uint8_t digest[20];
-  digestBytes(in.getData(), in.getSize(), digest);
-  out.append(digest, sizeof digest);
-}
-
-void _qxSha1::digestSb(const StringBuffer& in, uint8_t* out) { digestBytes(in.getString(), in.getSize(), out); }
 
 _qxSha2::_qxSha2(uint32_t bits) : m_state(bits <= 256 ? kSha256Engine : bits == 384 ? kSha384Engine : kSha512Engine) {}
 
@@ -45,17 +33,9 @@ static bool digest(const HashEngine& engine, const void* data, size_t length, ui
   if (out) hashOnce(engine, data, length, out);
   return out;
 }
-static bool digest(const HashEngine& engine, const _qxBufferSet& pieces, uint8_t* out) {
-  if (out) hashSet(engine, pieces, out);
-  return out;
-}
 
 bool _qxSha2::digestSha256Bytes(const void* p, size_t n, uint8_t* out) { return digest(kSha256Engine, p, n, out); }
-bool _qxSha2::digestSha384Bytes(const void* p, size_t n, uint8_t* out) { return digest(kSha384Engine, p, n, out); }
 bool _qxSha2::digestSha512Bytes(const void* p, size_t n, uint8_t* out) { return digest(kSha512Engine, p, n, out); }
-bool _qxSha2::digestSha256BufferSet(const _qxBufferSet& s, uint8_t* out) { return digest(kSha256Engine, s, out); }
-bool _qxSha2::digestSha384BufferSet(const _qxBufferSet& s, uint8_t* out) { return digest(kSha384Engine, s, out); }
-bool _qxSha2::digestSha512BufferSet(const _qxBufferSet& s, uint8_t* out) { return digest(kSha512Engine, s, out); }
 bool _qxSha2::digestSha256Db(const DataBuffer& in, uint8_t* out) {
   return digestSha256Bytes(in.getData(), in.getSize(), out);
 }

@@ -8,11 +8,9 @@
 namespace tolvane {
 
 class DataBuffer;
-class StringBuffer;
 
 class _qxSha1 {
  public:
-  static _qxSha1* createSha1();  // null when memory runs out
   void initialize() { m_state.reset(); }
   void process(const void* data, size_t length) { m_state.update(data, length); }
   void finalDigest(uint8_t* out) { finalDigestEx(out, false); }
@@ -21,9 +19,6 @@ class _qxSha1 {
   void copyFrom(const _qxSha1& other) { m_state = other.m_state; }  // to continue after a common beginning
 
   static void digestBytes(const void* data, size_t length, uint8_t* out);
-  static void digestBufferSet(const _qxBufferSet& pieces, uint8_t* out);
-  static void digestDb(const DataBuffer& in, DataBuffer& out);  // appends
-  static void digestSb(const StringBuffer& in, uint8_t* out);
   static bool digestSource(DataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
                            DataBuffer* copyTo) {
     return hashSource(kSha1Engine, source, monitor, log, out, copyTo);
@@ -38,8 +33,6 @@ class _qxSha2 : public TolvaneObject {
   explicit _qxSha2(uint32_t bits);        // 256, 384 or 512
   static _qxSha2* create(uint32_t bits);  // null when memory runs out
   static _qxSha2* createSha256() { return create(256); }
-  static _qxSha2* createSha384() { return create(384); }
-  static _qxSha2* createSha512() { return create(512); }
 
   void AddData(const void* data, size_t length) { m_state.update(data, length); }
   void FinalDigest(uint8_t* out);  // and begins a new message
@@ -47,24 +40,8 @@ class _qxSha2 : public TolvaneObject {
 
   // False for a null output only.
   static bool digestSha256Bytes(const void* data, size_t length, uint8_t* out);
-  static bool digestSha384Bytes(const void* data, size_t length, uint8_t* out);
   static bool digestSha512Bytes(const void* data, size_t length, uint8_t* out);
-  static bool digestSha256BufferSet(const _qxBufferSet& pieces, uint8_t* out);
-  static bool digestSha384BufferSet(const _qxBufferSet& pieces, uint8_t* out);
-  static bool digestSha512BufferSet(const _qxBufferSet& pieces, uint8_t* out);
   static bool digestSha256Db(const DataBuffer& in, uint8_t* out);
-  static bool digestSha256Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                                 DataBuffer* copyTo) {
-    return hashSource(kSha256Engine, source, monitor, log, out, copyTo);
-  }
-  static bool digestSha384Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                                 DataBuffer* copyTo) {
-    return hashSource(kSha384Engine, source, monitor, log, out, copyTo);
-  }
-  static bool digestSha512Source(DataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                                 DataBuffer* copyTo) {
-    return hashSource(kSha512Engine, source, monitor, log, out, copyTo);
-  }
 
  private:
   HashState m_state;

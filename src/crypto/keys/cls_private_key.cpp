@@ -179,15 +179,6 @@ bool ClsPrivateKey::SaveXmlFile(const XString& path) {
   return frame.done(m_key.toPrivKeyXml(xml, frame.log) && xml.saveToFile(path.getUtf8(), frame.log));
 }
 
-ClsPrivateKey* ClsPrivateKey::cloneKey() {
-  const CritSecExitor lock(this);
-  auto copy = Ref<ClsPrivateKey>::adopt(createNew());
-  LogNull quiet;
-  if (!copy || !copyKeyTo(copy->m_key, quiet)) return nullptr;
-  copy->put_Pkcs8EncryptAlg(m_pkcs8EncryptAlg);
-  return copy.release();
-}
-
 bool ClsPrivateKey::copyKeyTo(_qxPublicKey& holder, LogBase& log) {
   const CritSecExitor lock(this);
   return holder.copyFromPubKey(m_key, log);

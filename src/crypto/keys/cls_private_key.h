@@ -100,7 +100,6 @@ class ClsPrivateKey : public ClsBase {
   bool SaveXmlFile(const XString& path);
 
   // For other classes. Each takes the lock.
-  ClsPrivateKey* cloneKey();
   bool copyKeyTo(_qxPublicKey& holder, LogBase& log);
   bool getPrivateKeyDer(DataBuffer& out, LogBase& log);  // the traditional form
   bool getJwkText(XString& out, LogBase& log);
@@ -112,9 +111,6 @@ class ClsPrivateKey : public ClsBase {
   bool loadAnyDer(const DataBuffer& der, LogBase& log);
   bool loadFromKeyHolder(const _qxPublicKey& holder, LogBase& log);
   bool loadJwk(const XString& json, LogBase& log) { return loadPrivateKey(json.view(), XString(), kJwk, log); }
-  bool loadPrivateKeyPem(const XString& pem, LogBase& log) { return loadPrivateKey(pem.view(), XString(), kPem, log); }
-  bool loadPrivateKeyXml(const XString& xml, LogBase& log) { return loadPrivateKey(xml.view(), XString(), kXml, log); }
-  bool LoadRsaDer(const DataBuffer& der, LogBase& log);
 
   // "aes128", "aes192" or "aes256"; every other name means triple DES.
   static void pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength);

@@ -80,11 +80,6 @@ bool ClsPrivateKey::loadFromKeyHolder(const _qxPublicKey& holder, LogBase& log) 
   return keepIfPrivate(m_key.copyFromPubKey(holder, log), log);
 }
 
-bool ClsPrivateKey::LoadRsaDer(const DataBuffer& der, LogBase& log) {
-  const LogContextExitor context(log, "LoadRsaDer");
-  return loadPrivateKey(der.view(), XString(), kPkcs1, log);
-}
-
 bool ClsPrivateKey::loadInFrame(const char* method, std::string_view bytes, const XString& password, Hint hint) {
   MethodFrame frame(*this, method);
   return frame.done(loadPrivateKey(bytes, password, hint, frame.log));

@@ -1,6 +1,5 @@
 #include "crypto/keys/cls_public_key.h"
 
-#include "core/object/ref.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/secret.h"
 
@@ -96,12 +95,6 @@ bool ClsPublicKey::SaveXmlFile(const XString& path) {
   return frame.done(m_key.toPubKeyXml(xml, frame.log) && xml.saveToFile(path.getUtf8(), frame.log));
 }
 
-ClsPublicKey* ClsPublicKey::cloneKey() {
-  auto copy = Ref<ClsPublicKey>::adopt(createNew());
-  LogNull quiet;
-  return copy && copyPublicKeyTo(copy->m_key, quiet) ? copy.release() : nullptr;
-}
-
 bool ClsPublicKey::copyPublicKeyTo(_qxPublicKey& holder, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "copyPublicKeyTo");
@@ -113,28 +106,10 @@ bool ClsPublicKey::getDer(DataBuffer& out, LogBase& log) {
   return m_key.toPubKeyDer(true, out, log);
 }
 
-bool ClsPublicKey::getXml(XString& out, LogBase& log) {
-  const CritSecExitor lock(this);
-  const LogContextExitor context(log, "getXml");
-  return m_key.toPubKeyXml(out.getUtf8Sb_rw(), log);
-}
-
 bool ClsPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "loadAnyDer");
   return m_key.loadAnyDer(der, log);
-}
-
-bool ClsPublicKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
-  const CritSecExitor lock(this);
-  const LogContextExitor context(log, "loadEccPublicRaw");
-  return m_key.loadEccPublicRaw(point, log);
-}
-
-bool ClsPublicKey::loadXml(const XString& text, LogBase& log) {
-  const CritSecExitor lock(this);
-  const LogContextExitor context(log, "loadXml");
-  return m_key.loadAnyString(false, text, log);
 }
 
 }  // namespace tolvane

@@ -47,13 +47,9 @@ class ClsPublicKey : public ClsBase {
   bool SaveXmlFile(const XString& path);
 
   // For other classes. Each takes the lock.
-  ClsPublicKey* cloneKey();
   bool copyPublicKeyTo(_qxPublicKey& holder, LogBase& log);
   bool getDer(DataBuffer& out, LogBase& log);  // the short form
-  bool getXml(XString& out, LogBase& log);
   bool loadAnyDer(const DataBuffer& der, LogBase& log);
-  bool loadEccPublicRaw(const DataBuffer& point, LogBase& log);
-  bool loadXml(const XString& text, LogBase& log);  // or any other form of text
 
  private:
   _qxPublicKey m_key;

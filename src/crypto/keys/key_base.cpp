@@ -63,10 +63,6 @@ bool _qxKeyBase::keyAttributesToText(StringBuffer& out, LogBase&) const {
   return true;
 }
 
-bool _qxKeyBase::appendKeyAttributes(Asn1& sequence, LogBase& log) const {
-  return m_attributes.isEmpty() || DecodedAsn(m_attributes.view(), log).appendTo(sequence);
-}
-
 void _qxKeyBase::readKeyAttributes(Asn1& privateKeyInfo, LogBase& log) {
   m_attributes.clear();
   Asn1* const node = privateKeyInfo.getAsnPart(3);

@@ -22,8 +22,7 @@ class _qxKeyBase : public NonRefCountedObj {
   // From the "Key Attributes" text before a PEM key, and back into such a text, which is appended.
   bool setKeyAttributes(const char* text, LogBase& log);
   bool keyAttributesToText(StringBuffer& out, LogBase& log) const;
-  bool appendKeyAttributes(Asn1& sequence, LogBase& log) const;  // as the last part of a PKCS#8 sequence
-  void readKeyAttributes(Asn1& privateKeyInfo, LogBase& log);    // from there
+  void readKeyAttributes(Asn1& privateKeyInfo, LogBase& log);  // from there
   void clearKeyAttributes() { m_attributes.clear(); }
   void copyKeyAttributes(const _qxKeyBase& other) { m_attributes.copyFrom(other.m_attributes); }
 

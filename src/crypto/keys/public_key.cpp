@@ -97,14 +97,6 @@ bool _qxPublicKey::getFingerprint(StringBuffer& out, LogBase& log) const {
   return refuse("No public key.", log);
 }
 
-bool _qxPublicKey::getKeyModulusB64(StringBuffer& out, LogBase& log) const {
-  out.clear();
-  if (m_rsa) return mp_int::toBase64(m_rsa->n, out);
-  if (m_ecc) return mp_int::toBase64(m_ecc->m_pub.m_x, out);
-  if (m_dsa) getFingerprint(out, log);  // no modulus, but a text that serves to compare keys
-  return false;
-}
-
 // An AlgorithmIdentifier holds the identifier alone.
 static bool writeEd25519(const _qxEd25519& key, bool asPrivate, DataBuffer& out) {
   static constexpr std::string_view kAlgorithm = "\x06\x03\x2B\x65\x70", kSeedHeader = "\x04\x20";

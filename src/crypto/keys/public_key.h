@@ -41,8 +41,7 @@ class _qxPublicKey : public NonRefCountedObj {
   bool copyDsaTo(dsa_key& key) const;
   bool copyEccTo(_qxEccKey& key) const;
 
-  bool getFingerprint(StringBuffer& out, LogBase& log) const;    // the MD5 form of SSH
-  bool getKeyModulusB64(StringBuffer& out, LogBase& log) const;  // the same for a private key and its certificate
+  bool getFingerprint(StringBuffer& out, LogBase& log) const;  // the MD5 form of SSH
   bool keyAttributesText(StringBuffer& out, LogBase& log) const;
   bool setKeyAttributes(const char* text, LogBase& log);
 

@@ -26,10 +26,4 @@ void passwordToKey32(const DataBuffer& password, DataBuffer& key) {
 
 void passwordToKey32Sz(const char* password, DataBuffer& key) { passwordKey(password, safeStrlen(password), key); }
 
-void passwordToKey32X(const XString& password, const _qxCharset& charset, DataBuffer& key) {
-  SecretBytes bytes;
-  password.getConvertedCs(charset, bytes);
-  passwordToKey32(bytes, key);
-}
-
 }  // namespace tolvane

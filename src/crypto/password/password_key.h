@@ -4,12 +4,9 @@
 namespace tolvane {
 
 class DataBuffer;
-class XString;
-class _qxCharset;
 
 // Replaces the key by 32 bytes: the MD5 of the password and that of its base64 text.
 void passwordToKey32(const DataBuffer& password, DataBuffer& key);
 void passwordToKey32Sz(const char* password, DataBuffer& key);
-void passwordToKey32X(const XString& password, const _qxCharset& charset, DataBuffer& key);
 
 }  // namespace tolvane

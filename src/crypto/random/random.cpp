@@ -5,7 +5,6 @@
 #include <string.h>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <stdexcept>
 
@@ -151,14 +150,6 @@ uint32_t globalRandomIntInRange(uint32_t lo, uint32_t hi) {
 bool globalRandomEncoded(size_t count, const char* encoding, StringBuffer& out) {
   SecretBytes bytes;
   return appendGlobalRandomBytes(count, bytes) && bytes.encodeDB(encoding, out);
-}
-
-uint32_t nextGlobalSerial() {
-  static std::atomic<uint32_t> counter{0};
-  uint32_t serial;
-  do serial = ++counter;
-  while (serial == 0);
-  return serial;
 }
 
 void seedGlobalRandom(const void* entropy, size_t count) {

@@ -21,8 +21,6 @@ uint32_t globalRandomIntInRange(uint32_t lo, uint32_t hi);  // both ends include
 // count bytes as text: "base64", "hex" or another encoding's name. Replaces nothing: the text is appended.
 bool globalRandomEncoded(size_t count, const char* encoding, StringBuffer& out);
 
-uint32_t nextGlobalSerial();  // 1, 2, 3 ...; never 0
-
 // Stirs bytes into the generator. They can only add to what the system gave.
 void seedGlobalRandom(const void* entropy, size_t count);
 

@@ -21,20 +21,6 @@ static bool appendNumber(const DataBuffer& block, bool zeroExtend, size_t inputL
   return out.append(bytes);
 }
 
-bool Rsa2::exptmod(const void* input, size_t inputLen, int keyType, const rsa_key& key, bool zeroExtend,
-                   DataBuffer& out, LogBase& log) {
-  SecretBytes block;
-  return rsaBlockPower(input, inputLen, keyType, key, block, log) && appendNumber(block, zeroExtend, inputLen, out);
-}
-
-bool Rsa2::exptmodRetryReversed(const void* input, size_t inputLen, const rsa_key& key, int keyType, bool zeroExtend,
-                                DataBuffer& out, LogBase& log, bool& reversed) {
-  out.clear();
-  SecretBytes block;
-  return rsaBlockPowerRetryReversed(input, inputLen, keyType, key, block, reversed, log) &&
-         appendNumber(block, zeroExtend, inputLen, out);
-}
-
 static void logPadding(int padding, bool bigEndian, const rsa_key& key, LogBase& log) {
   if (!log.m_verboseLogging) return;
   log.LogDataUint32("modulus_bitlen", key.getModulusBitLen());

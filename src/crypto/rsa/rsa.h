@@ -19,13 +19,6 @@ class Rsa2 {
   enum KeyType { kPublicKey = 0, kPrivateKey = 1 };
   enum Padding { kPkcs1 = 1, kOaep = 2, kPss = 3, kPkcs1OrInvented = 4 };  // the last one only decrypts
 
-  // input^e or input^d mod n. With zeroExtend, an input as long as the modulus gives an output as long as the modulus.
-  static bool exptmod(const void* input, size_t inputLen, int keyType, const rsa_key& key, bool zeroExtend,
-                      DataBuffer& out, LogBase& log);
-  // Tries the reversed bytes when the input is no valid number for the key.
-  static bool exptmodRetryReversed(const void* input, size_t inputLen, const rsa_key& key, int keyType, bool zeroExtend,
-                                   DataBuffer& out, LogBase& log, bool& reversed);
-
   // One block. The label and the hashes serve OAEP. bigEndian false reverses each group of 4 bytes of the ciphertext.
   static bool encrypt(const void* input, size_t inputLen, const void* label, size_t labelLen, int oaepHash, int mgfHash,
                       int padding, const rsa_key& key, int keyType, bool bigEndian, DataBuffer& out, LogBase& log);
@@ -37,8 +30,6 @@ class Rsa2 {
   static void decryptPremaster(const rsa_key& key, const DataBuffer& cipher, const uint8_t fallback48[48],
                                uint8_t out48[48]);
   // With the key as DER, for session keys. Wrong PKCS#1 padding is no failure, but gives a made-up message.
-  static bool simpleEncrypt(const DataBuffer& publicKeyDer, int oaepHash, int mgfHash, bool pkcs1, const DataBuffer& in,
-                            DataBuffer& out, LogBase& log);
   static bool decryptWithKeyDer(const DataBuffer& privateKeyDer, bool oaep, int oaepHash, int mgfHash,
                                 const void* label, size_t labelLen, const DataBuffer& in, DataBuffer& out,
                                 LogBase& log);
@@ -55,8 +46,6 @@ class Rsa2 {
                                int hashId, const rsa_key& key, LogBase& log);
   static bool verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId,
                            const rsa_key& key, LogBase& log);  // the verdict itself
-  static bool verifyHashSsh(const void* sig, size_t sigLen, const void* hash, size_t hashLen, bool& verified,
-                            const rsa_key& key, LogBase& log);
   // A recovered block as the hash and its algorithm. Refuses whatever isn't encoded in the one valid way. The digest
   // may be shorter than the hash where a signer dropped leading zeros.
   static bool readDigestInfo(const DataBuffer& block, int& hashId, DataBuffer& digest);

@@ -284,19 +284,6 @@ bool Rsa2::verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t
   return verified;
 }
 
-bool Rsa2::verifyHashSsh(const void* sig, size_t sigLen, const void* hash, size_t hashLen, bool& verified,
-                         const rsa_key& key, LogBase& log) {
-  const LogContextExitor context(log, "verifyHashSsh");
-  verified = false;
-  if (isEmpty(sig, sigLen, log) || isEmpty(hash, hashLen, log) || isTooLong(sigLen, key, log)) {
-    return false;
-  }
-  DataBuffer block, signedBytes;
-  if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptMod failed.", log);
-  if (!decodeSigned(block, key, signedBytes, log)) return refuse("PKCS v1.5 decoding failed.", log);
-  return compareDigest(signedBytes, hash, hashLen, nullptr, verified, log);
-}
-
 bool Rsa2::unsignSslSig(const void* sig, size_t sigLen, const void* hash, size_t hashLen, const rsa_key& key,
                         int padding, int pssHashId, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "unsignSslSig");

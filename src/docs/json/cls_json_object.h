@@ -28,7 +28,6 @@ struct JsonSource;
 class ClsJsonObject : public _clsJsonMixin {
  public:
   static ClsJsonObject* createNew();  // null when memory runs out
-  static ClsJsonObject* createNewCls() { return createNew(); }
 
   // ---- For other parts of the module. Only the two updates put PathPrefix before their path. ----
 

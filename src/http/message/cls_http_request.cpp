@@ -135,11 +135,6 @@ void ClsHttpRequest::AddParam(const XString& name, const XString& value) {
   m_request.addParam(name.view(), value.view());
 }
 
-void ClsHttpRequest::addParamNoLog(string_view name, string_view value) {
-  CritSecExitor lock(this);
-  m_request.addParam(name, value);
-}
-
 void ClsHttpRequest::RemoveParam(const XString& name) {
   CritSecExitor lock(this);
   m_request.removeParam(name.view());

@@ -120,7 +120,6 @@ class ClsHttpRequest : public ClsBase {
 
   // For engines: what is there now, and the URL that SetFromUrl got last.
   _qxHttpRequest copyRequest(std::string* sourceUrl = nullptr);
-  void addParamNoLog(std::string_view name, std::string_view value);
   int64_t heapBytes() const override { return m_heapBytes; }
 
  private:

@@ -71,7 +71,6 @@ class HttpRequestData {
   bool hasBodyBytes() const { return m_body && !m_body->isEmpty(); }
   bool hasBodyFile() const { return !m_bodyFile.empty(); }
   std::string_view bodyBytes() const { return m_body ? m_body->view() : std::string_view(); }
-  const std::string& bodyFile() const { return m_bodyFile; }
   // The number of bytes that would be sent of it; false when there is no such file.
   bool getBodyFileSize(int64_t& size, LogBase& log) const;
 

@@ -557,7 +557,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool getHeaderFieldNoLog(const char* name, StringBuffer& out);               // the same
   bool getHeaderFieldX(const char* name, XString& out, LogBase& log);          // replaces; takes the lock
   bool getToNoLog(int32_t index, StringBuffer& out);
-  bool addBccRecipient(const XString& name, const XString& address, LogBase& log);
   bool addRecipientList(const XString& list, int32_t kind, LogBase& log);
   void getAllRecipientAddresses(ExtPtrArraySb& out, LogBase& log);  // these two replace the patterns; take the lock
   void getSmtpReversePath(StringBuffer& out, LogBase& log);
@@ -588,7 +587,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool convertFromCharset(DataBuffer& mime, XString& out, LogBase& log);      // empties the bytes
   bool getEmailAsXml(bool withDeclaration, StringBuffer& out, LogBase& log);  // takes the lock
   int32_t estimateSendSize();                                                 // takes the lock
-  void copyCryptoSettingsTo(CryptoSettings2& out) const { out.copyFrom(m_cryptoSettings); }
   ClsEmail* cloneEmail(LogBase& log);
   Email2::Part cloneWithReplacements(bool shareBodies, LogBase& log);  // see Email2::clone_v3
 
@@ -604,12 +602,10 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool setFromMimeMessage2(MimeMessage2& mime, LogBase& log);  // takes the lock
 
   void getEmailDate(TolvaneSysTime& out);  // all of these take the lock
-  void getLocalDate(TolvaneSysTime& out);
   void putEmailDate(const TolvaneSysTime& time);
   void putLocalDate(const TolvaneSysTime& time);
   void getSubjectUtf8(StringBuffer& out);
   void getFromUtf8(StringBuffer& out);
-  void getFromAddressUtf8(StringBuffer& out);
   void getFromNameUtf8(StringBuffer& out);
   void getUidlUtf8(StringBuffer& out);
 

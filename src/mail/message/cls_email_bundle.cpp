@@ -47,14 +47,6 @@ Ref<ClsEmail> ClsEmailBundle::emailAt(int32_t index, LogBase& log) {
   return m_emails[size_t(index)].mail->getFromEmailContainer(*getSystemCerts(), log);
 }
 
-bool ClsEmailBundle::addMimeTextSb(StringBuffer& mime) {
-  const int64_t size = mime.getSize();
-  auto mail = std::make_unique<_clsEmailContainer>();
-  mail->setMimeText(mime);
-  const CritSecExitor lock(this);
-  return add(std::move(mail), size);
-}
-
 bool ClsEmailBundle::addReceived(DataBuffer& mime, ClientFields fields) {
   const int64_t size = mime.getSize();
   auto mail = std::make_unique<_clsEmailContainer>();

@@ -57,7 +57,6 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
 
   // ---- For other classes. These take the lock. ----
 
-  bool addMimeTextSb(StringBuffer& mime);                        // these two take the memory of their argument
   bool addReceived(DataBuffer& mime, ClientFields fields);       // from a server; it may be a header alone
   bool addEmailObject(Ref<ClsEmail> email);                      // false for null
   Ref<ClsEmail> getEmailReference(int32_t index, LogBase& log);  // null when there is none

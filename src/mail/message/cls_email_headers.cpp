@@ -49,9 +49,6 @@ bool ClsEmail::AddCC(const XString& name, const XString& address) {
 bool ClsEmail::AddBcc(const XString& name, const XString& address) {
   return addRecipient("AddBcc", Email2::kBcc, name, address);
 }
-bool ClsEmail::addBccRecipient(const XString& name, const XString& address, LogBase& log) {
-  return checkEmail(log) && addMailbox(*m_email, Email2::kBcc, name, address, log);
-}
 
 bool ClsEmail::addRecipients(const char* method, int kind, const XString& list) {
   return run(method, [&](Email2&, LogBase& log) { return addRecipientList(list, kind, log); });

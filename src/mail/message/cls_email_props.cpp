@@ -266,11 +266,6 @@ void ClsEmail::getEmailDate(TolvaneSysTime& out) {
   DateParser::fixupSysTime(out);
 }
 
-void ClsEmail::getLocalDate(TolvaneSysTime& out) {
-  getEmailDate(out);
-  out.toLocalTime();
-}
-
 void ClsEmail::putEmailDate(const TolvaneSysTime& time) {
   look([&](Email2& email) {
     LogNull quiet;
@@ -471,10 +466,6 @@ void ClsEmail::getFromUtf8(StringBuffer& out) {
   LogNull quiet;
   out.clear();
   look([&](Email2& email) { email.getFromText(out, quiet); });
-}
-void ClsEmail::getFromAddressUtf8(StringBuffer& out) {
-  out.clear();
-  look([&](Email2& email) { email.getFromAddress(out); });
 }
 void ClsEmail::getFromNameUtf8(StringBuffer& out) {
   LogNull quiet;

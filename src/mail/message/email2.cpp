@@ -58,11 +58,6 @@ uint32_t Email2::getAllocatedSize() {
   return uint32_t(std::min<uint64_t>(size, UINT32_MAX));
 }
 
-void Email2::useCommon(_qxEmailCommon& common) {
-  m_common = Ref<_qxEmailCommon>(&common);
-  for (const Part& part : m_parts) part->useCommon(common);
-}
-
 // ---- What came in exact bytes ----
 
 void Email2::setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes) {

@@ -237,12 +237,10 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // Reading them: email2_parts.cpp.
   bool getHtmlBody(StringBuffer& out, LogBase& log) const;  // appends
   bool getPlainTextBody(StringBuffer& out, LogBase& log) const;
-  bool hasHtmlBody() const { return hasBodyOfType("text/html"); }
   bool hasPlainTextBody() const { return hasBodyOfType("text/plain"); }
   std::string_view getEffectiveBodyData() const;  // the main text, in place; nothing when there is none
 
   std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
-  void collectLinks(ExtPtrArraySb& out) const;   // appends "http://host" for each link in them
   int getNumAlternatives() const { return int(getAlternatives().size()); }
   Email2* getAlternativePart(int index) const;
   int indexOfAlternative(std::string_view type) const;  // -1 for none
@@ -338,16 +336,11 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   void getTermValue(const char* name, StringBuffer& out) const override;  // "body", or the name of a field
 
-  // Encoded words of header fields, in one piece. They append.
-  static void bEncodeBytes(std::string_view bytes, const char* charset, StringBuffer& out);
-  static void qEncodeWord(std::string_view bytes, const char* charset, StringBuffer& out);
-
  private:
   struct Writer;
   struct Quoted;
 
   explicit Email2(_qxEmailCommon& common);
-  void useCommon(_qxEmailCommon& common);
 
   // The bytes of a signed part stand for it as long as nothing in it was changed.
   void setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes);

@@ -5,7 +5,6 @@
 #include "core/lists/text_map.h"
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
-#include "docs/html/html_help.h"
 #include "mail/message/email2.h"
 
 namespace tolvane {
@@ -205,14 +204,6 @@ void Email2::collectAlternatives(Alternatives& found) const {
       }
     }
     if (isMultipartAlternative()) descend(isMixed);
-  }
-}
-
-void Email2::collectLinks(ExtPtrArraySb& out) const {
-  for (const Email2* part : getAlternatives()) {
-    _qxHtml html;
-    html.setHtml(part->m_body.view());
-    html.getLinkedDomains(out);
   }
 }
 

@@ -143,9 +143,4 @@ void contentTypeForFilename(std::string_view filename, StringBuffer& out) {
   if (dot != filename.npos) contentTypeForExtension(filename.substr(dot + 1), out);
 }
 
-bool isTextContentType(std::string_view type) {
-  return beginsNoCase(type, "text/") || sameNoCase(type, "application/xml") || sameNoCase(type, "application/json") ||
-         sameNoCase(type, "application/x-javascript");
-}
-
 }  // namespace tolvane

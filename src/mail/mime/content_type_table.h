@@ -14,6 +14,4 @@ void contentTypeForFilename(std::string_view filename, StringBuffer& out);
 // For a file that is loaded: application/octet-stream when there is no better one.
 const char* lookupExtensionContentType(std::string_view extension);
 
-bool isTextContentType(std::string_view type);
-
 }  // namespace tolvane

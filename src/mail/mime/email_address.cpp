@@ -272,14 +272,6 @@ bool _qxEmailAddress::getEmailDomain(const char* text, StringBuffer& out, LogBas
   return refuse("Email address not formatted properly", "emailAddress", mailbox.m_address, log);
 }
 
-void _qxEmailAddress::collectAddresses(const ExtPtrArray& list, ExtPtrArraySb& out) {
-  for (int i = 0; i < list.getSize(); ++i) {
-    if (const auto* mailbox = static_cast<const _qxEmailAddress*>(list.elementAt(i))) {
-      out.appendString(mailbox->m_address.getUtf8());
-    }
-  }
-}
-
 // ---- Changing and writing ----
 
 bool _qxEmailAddress::replaceStrings(const char* find, const char* replacement) {

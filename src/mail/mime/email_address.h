@@ -13,7 +13,6 @@ namespace tolvane {
 
 class TreeNode;
 class ExtPtrArray;
-class ExtPtrArraySb;
 class LogBase;
 class StringBuffer;
 
@@ -44,7 +43,6 @@ class _qxEmailAddress : public TolvaneObject {
   // What follows the "@" of an address, with or without a name; a text without "@" is the domain itself. Replaces what
   // out holds.
   static bool getEmailDomain(const char* text, StringBuffer& out, LogBase& log);
-  static void collectAddresses(const ExtPtrArray& list, ExtPtrArraySb& out);  // appends
 
   XString m_friendlyName;
   XString m_address;

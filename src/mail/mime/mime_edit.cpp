@@ -1,6 +1,5 @@
 // Looking up and changing the parts of a MIME tree.
 #include <algorithm>
-#include <new>
 #include <string>
 
 #include "core/lists/arrays.h"
@@ -36,8 +35,6 @@ bool charsetHolds(const _qxCharset& charset, const DataBuffer& utf8) {
 }  // namespace
 
 MimeMessage2::~MimeMessage2() = default;
-
-MimeMessage2* MimeMessage2::createNewObject() { return new (std::nothrow) MimeMessage2; }
 
 void MimeMessage2::clear() {
   m_body.clearWithDeallocate();
@@ -147,10 +144,6 @@ void MimeMessage2::setContentTypeAll(const TypeChange& change, LogBase& log) {
   if (change.typeParam) setTypeParam(change.typeParam, log);
   m_contentTypeLocked = false;
   updateContentTypeField(log);
-}
-
-void MimeMessage2::appendTextCharset(StringBuffer& out) const {
-  if (typeBeginsWith("text") || typeBeginsWith("message")) out.append(m_charset.getName());
 }
 
 bool MimeMessage2::setCharsetName(const char* name, LogBase& log) {
@@ -293,8 +286,6 @@ void MimeMessage2::setSignedContent(std::string_view bytes) {
   m_signedContent = block->view();
   m_signedSource = std::move(block);
 }
-
-void MimeMessage2::clearBody() { changeBody().clearWithDeallocate(); }
 
 void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
   m_parts = std::move(content.m_parts);

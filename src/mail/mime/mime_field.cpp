@@ -5,7 +5,6 @@
 #include <span>
 
 #include "core/lists/arrays.h"
-#include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
@@ -64,15 +63,6 @@ void MimeField::mfSetContents(std::string_view name, std::string_view value, con
   m_mfName.setString(trimmedView(name));
   m_value.setString(value);
   setMfPostProcess(control, log);
-}
-
-bool MimeField::mfSetContentsSb(std::string_view line, const MimeControl& control, LogBase& log) {
-  m_mfName.clearKeepCapacity();
-  m_value.clearKeepCapacity();
-  const size_t colon = line.find(':');
-  if (colon == line.npos) return false;
-  mfSetContents(line.substr(0, colon), trimmedView(line.substr(colon + 1)), control, log);
-  return true;
 }
 
 void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
@@ -171,11 +161,6 @@ void MimeField::combineStarQB(std::string_view parameter) {
 }
 
 // ---- Writing ----
-
-void MimeField::emitMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const {
-  out.clearKeepCapacity();
-  appendMfEncoded(out, codePage, control, log);
-}
 
 void MimeField::appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const {
   const size_t lineStart = out.getSize();
@@ -293,10 +278,6 @@ void MimeField::appendFolded(const Output& to, std::string_view text) const {
     column = size_t(-1);
   }
   out.append(text.substr(copied));
-}
-
-void MimeField::logValue(LogBase& log) const {
-  log.LogData("mimeFieldValue", maskSecretValue(m_mfName.view(), m_value.view()).c_str());
 }
 
 }  // namespace tolvane

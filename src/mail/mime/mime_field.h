@@ -37,18 +37,15 @@ class MimeField : public TolvaneObject {
   uint32_t getEmitSizeEstimate() const { return m_mfName.getSize() + m_value.getSize() + 4; }
 
   void mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log);
-  bool mfSetContentsSb(std::string_view line, const MimeControl& control, LogBase& log);  // false without a colon
   void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName or m_value
 
   void removeLineEnds();  // from the value
 
   // The whole field as it is sent, without a line end. The first replaces what out holds, the others append.
-  void emitMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
   void appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
   void emitMfEncodedValue(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
 
   bool mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const;
-  void logValue(LogBase& log) const;  // as "mimeFieldValue", with secrets masked
 
   bool m_allowFolding = true;
   bool m_allowEncoding = true;

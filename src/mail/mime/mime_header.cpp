@@ -172,14 +172,6 @@ void MimeHeader::replaceInValues(const char* find, const char* replacement, LogB
   }
 }
 
-void MimeHeader::setAllowEncodingAll(bool allow) {
-  for (const auto& field : m_fields) field->m_allowEncoding = allow;
-}
-
-void MimeHeader::setFieldsFoldable(bool allow) {
-  for (const auto& field : m_fields) field->m_allowFolding = allow;
-}
-
 bool MimeHeader::copyFrom(const MimeHeader& other) {
   if (this == &other) return true;
   copyFieldsFrom(other);

@@ -61,8 +61,6 @@ class MimeHeader : public TolvaneObject {
   void moveFieldToEnd(std::string_view name);
   void collapseMultiple(std::string_view name, LogBase& log);  // into one field, with "," between the values
   void replaceInValues(const char* find, const char* replacement, LogBase& log);
-  void setAllowEncodingAll(bool allow);
-  void setFieldsFoldable(bool allow);
   bool copyFrom(const MimeHeader& other);           // with its settings; true
   void copyFieldsFrom(const MimeHeader& other);     // the fields only
   void replaceFieldsFrom(const MimeHeader& other);  // those of the same names go; all others stay

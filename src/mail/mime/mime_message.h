@@ -39,8 +39,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
 
   MimeMessage2() = default;
   ~MimeMessage2() override;
-  static MimeMessage2* createNewObject();  // null when memory runs out
-  void clear();                            // all but the charset and the preamble
+  void clear();  // all but the charset and the preamble
 
   // ---- Parsing: mime_parser.cpp. All replace what the part was. ----
 
@@ -48,8 +47,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // UTF-8, whatever the message says. The clue, which may be empty, is a charset for headers that name none.
   bool loadMimeComplete(std::string_view text, bool fromText, const StringBuffer& charsetClue, bool isUtf8,
                         LogBase& log);
-  bool loadMimeCompleteSb(const StringBuffer& text, bool isUtf8, LogBase& log);  // a string
-  bool loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log);                // a file
+  bool loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log);  // a file
   // How deep this part will lie, for one that is parsed before it is added to a tree.
   void setLevel(int level) { m_level = level; }
   int getLevel() const { return m_level; }
@@ -62,8 +60,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // For signatures, and for messages in messages: every line ends in CR LF, what would not survive that is in base64,
   // and all is UTF-8.
   void getCanonicalMime(DataBuffer& out, LogBase& log);
-  void getHeaderText(StringBuffer& out, LogBase& log) const;  // without a line end
-  void getMimeBodyEncodedDb(DataBuffer& out, LogBase& log) const;
+  void getHeaderText(StringBuffer& out, LogBase& log) const;                     // without a line end
   void getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const;               // text as UTF-8
   void getMimeBody8Bit(DataBuffer& out, uint32_t codePage, LogBase& log) const;  // decoded, in a code page
   void make7bitSafe(LogBase& log);                                               // in the whole tree, for good
@@ -109,7 +106,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
   static bool isWide(uint32_t codePage);  // UTF-16 and UTF-32
   const char* getCharsetName() const { return m_charset.getName(); }
   uint32_t getCharsetCodePage() const { return uint32_t(m_charset.getCodePage()); }
-  void appendTextCharset(StringBuffer& out) const;      // of texts and messages only
   bool setCharsetName(const char* name, LogBase& log);  // false for an unknown name
   void setCharsetObj(const _qxCharset& charset, LogBase& log);
   void clearCharset(LogBase& log);
@@ -142,7 +138,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
     return m_header.getFieldAttribute(name, attribute, out);
   }
   int getNumHeaderFields() const { return m_header.getNumFields(); }
-  uint32_t getHeaderCodePage() const { return m_header.m_codePage; }
   void getAddressListField(const char* name, ExtPtrArray& list, LogBase& log) const;  // appends; names are decoded
 
   // ---- Bodies ----
@@ -160,7 +155,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void setBodyFromText(std::string_view text, const _qxCharset& charset, LogBase& log);
   void setBodyFromEncoded(const char* encoding, std::string_view encoded, const _qxCharset& charset, bool isText,
                           LogBase& log);
-  void clearBody();
 
   bool getUsePreamble() const { return m_usePreamble; }  // a line for readers that know no multipart messages
   void setUsePreamble(bool use) { m_usePreamble = use; }

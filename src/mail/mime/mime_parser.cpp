@@ -289,10 +289,6 @@ bool MimeMessage2::loadMimeComplete(std::string_view text, bool fromText, const 
   return false;
 }
 
-bool MimeMessage2::loadMimeCompleteSb(const StringBuffer& text, bool isUtf8, LogBase& log) {
-  return loadMimeComplete(text.view(), true, StringBuffer(), isUtf8, log);
-}
-
 bool MimeMessage2::loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log) {
   return loadMimeComplete(bytes.view(), false, StringBuffer(), false, log);
 }

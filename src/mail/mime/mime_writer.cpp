@@ -195,12 +195,6 @@ void MimeMessage2::getHeaderText(StringBuffer& out, LogBase& log) const {
   m_header.getMimeHeader(out, nullptr, getCharsetCodePage(), false, log);
 }
 
-void MimeMessage2::getMimeBodyEncodedDb(DataBuffer& out, LogBase& log) const {
-  DataBuffer body;
-  Writer(body, Writer::Goal::Bytes, log).writeLeaf(*this);
-  out.appendDb(body);
-}
-
 void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
   DataBuffer body;
   Writer(body, Writer::Goal::String, log).writeLeaf(*this);

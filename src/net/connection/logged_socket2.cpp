@@ -1,8 +1,5 @@
 #include "net/connection/logged_socket2.h"
 
-#include <algorithm>
-
-#include "core/log/refuse.h"
 #include "net/connection/cls_tls.h"
 #include "platform/file_api.h"
 #include "platform/system.h"
@@ -16,9 +13,7 @@ LoggedSocket2::~LoggedSocket2() = default;
 void LoggedSocket2::logToFile(const XString& path) { m_logPath.copyFromX(path); }
 
 void LoggedSocket2::recordBytes(const void* data, uint32_t n) {
-  if (!data || n == 0) return;
-  if (m_keepInMemory) m_sessionLog.append(data, n);
-  if (m_logPath.isEmpty()) return;
+  if (!data || n == 0 || m_logPath.isEmpty()) return;
   FileOpen how;
   how.write = how.append = true;
   how.missing = FileOpen::Missing::Create;
@@ -53,17 +48,6 @@ bool LoggedSocket2::connect(std::string_view host, uint32_t port, bool tls, _cls
   return false;
 }
 
-void LoggedSocket2::useSshTransport(const Ref<SshRoad>& transport, uint32_t channel) {
-  if (!transport) return;
-  m_connection = Socket2::createNew();
-  m_connection->setSshTransport(transport, channel);
-}
-
-bool LoggedSocket2::convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
-                                 LogBase& log) {
-  return m_connection && m_connection->convertToTls(host, settings, timeoutMs, sp, log);
-}
-
 void LoggedSocket2::close(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor,
                           LogBase& log, bool force) {
   if (!m_connection) return;
@@ -72,14 +56,8 @@ void LoggedSocket2::close(bool closeSocket, bool sendCloseNotify, uint32_t maxWa
   m_connection = {};
 }
 
-void LoggedSocket2::releaseConnection() { m_connection = {}; }
-
 bool LoggedSocket2::isConnected(bool checkChannel, LogBase& log) {
   return m_connection && m_connection->isConnected(checkChannel, log);
-}
-
-bool LoggedSocket2::isWritable(SocketParams& sp, LogBase& log) {
-  return isConnected(true, log) && m_connection->getUnderlyingSocket()->waitWriteableSocket(kNoWaiting, sp, log);
 }
 
 // ---- sending ----
@@ -94,30 +72,12 @@ bool LoggedSocket2::recordSent(bool sent, const void* data, uint32_t n, LogBase&
   return true;
 }
 
-bool LoggedSocket2::sendBytesLogged(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  if (n == 0) return true;
-  return m_connection && recordSent(m_connection->sendBytesChecked(data, n, timeoutMs, sp, log), data, n, log);
-}
-
 bool LoggedSocket2::sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs,
                                        _clsTcp& settings, SocketParams& sp, LogBase& log) {
   if (n == 0) return true;
   if (!m_connection) return false;
   m_connection->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
   return recordSent(m_connection->sendBytesReportPartial(data, n, chunk, timeoutMs, sp, log), data, n, log);
-}
-
-bool LoggedSocket2::sendFile(const XString& path, int64_t offset, int64_t count, uint32_t timeoutMs, _clsTcp& settings,
-                             SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "sendFile");
-  log.LogDataX("filePath", path);
-  if (!m_connection) return refuse("no socket connection.", log);
-  m_connection->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
-  FileDataSource file;
-  if (!file.openDataSourceFile(path, log)) return false;
-  if (offset != 0 && !file.seekSource(offset, log)) return false;
-  return count != 0 ? file.copyNToOutput(*m_connection, count, sp, timeoutMs, log)
-                    : file.copyToOutput(*m_connection, nullptr, sp, timeoutMs, log);
 }
 
 bool LoggedSocket2::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
@@ -130,69 +90,6 @@ bool LoggedSocket2::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, 
 
 // ---- receiving ----
 
-bool LoggedSocket2::readNToOutput(uint64_t n, _qxOutput& out, bool discard, bool stopWhenClosed, uint32_t timeoutMs,
-                                  SocketParams& sp, LogBase& log) {
-  sp.clearResults();
-  if (n == 0) return true;
-  mark(kReceived);
-  if (!m_connection) return false;
-  DataBuffer piece;
-  {
-    DataBufferView& ahead = *getReadAheadBuffer();
-    const CritSecExitor lock(&ahead);
-    piece.append(ahead.getViewData(), std::min<uint64_t>(n, ahead.getViewSize()));
-    ahead.addToViewIdx(piece.getSize());
-  }
-  for (bool received = true, lost = false;;) {
-    const auto wanted = uint32_t(std::min<uint64_t>(n, piece.getSize()));
-    if (piece.getSize() > wanted) {
-      if (m_connection) m_connection->pushBackReadAhead(piece.getDataAt(wanted), piece.getSize() - wanted);
-      piece.setDataSize(wanted);
-    }
-    if (!discard && !out.writeDb(piece, sp, log)) return refuse("Failed to send received bytes to the output.", log);
-    n -= wanted;
-    if (n == 0) return true;
-    if (!received) return lost && stopWhenClosed && !sp.m_aborted;
-    piece.clear();
-    const auto most = uint32_t(std::min<uint64_t>(n, 65536));
-    received = m_connection->receiveAtLeast(piece, 1, most, timeoutMs, sp, log);
-    recordBytes(piece.getData(), piece.getSize());
-    if (received) continue;
-    sp.logSocketResults("readNToOutput", log);
-    lost = letGoIfLost(log);
-  }
-}
-
-bool LoggedSocket2::readNToDataBuffer(uint64_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  OutputDataBuffer sink(out);
-  return readNToOutput(n, sink, false, false, timeoutMs, sp, log);
-}
-
-template <class Read>
-bool LoggedSocket2::readMatch(SocketParams& sp, Read read) {
-  if (!m_connection) return false;
-  mark(kReceived);
-  sp.clearResults();
-  bool ended;
-  const bool found = read(ended);
-  if (sp.m_connectionClosed) mark(kNotConnected);
-  return found;
-}
-
-bool LoggedSocket2::readUntilMatch(std::string_view match, StringBuffer& out, uint32_t timeoutMs, SocketParams& sp,
-                                   LogBase& log) {
-  out.clear();
-  return readMatch(sp, [&](bool& ended) { return readUntilMatchSb(match, out, 2048, timeoutMs, ended, sp, log); });
-}
-
-bool LoggedSocket2::readUntilEitherMatch(std::string_view match1, std::string_view match2, DataBuffer& out,
-                                         uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  out.clear();
-  return !match1.empty() && readMatch(sp, [&](bool& ended) {
-    return readUntilMatchDb(match1, match2, out, 65536, timeoutMs, ended, sp, log);
-  });
-}
-
 DataBufferView* LoggedSocket2::getReadAheadBuffer() {
   return m_connection ? m_connection->getReadAheadBuffer() : nullptr;
 }
@@ -201,6 +98,7 @@ bool LoggedSocket2::readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_
                                      _qxIoParams& io, LogBase& log) {
   const uint32_t before = out.getSize();
   if (!m_connection || !m_connection->readMoreForMatch(out, maxBytes, timeoutMs, endOfData, io, log)) return false;
+  if (out.getSize() > before) mark(kReceived);
   recordBytes(out.getDataAt(before), out.getSize() - before);
   return true;
 }
@@ -215,20 +113,11 @@ void LoggedSocket2::setTcpNoDelay(bool on, LogBase& log) {
 void LoggedSocket2::setKeepAlive(bool on) {
   if (m_connection) m_connection->setKeepAlive(on);
 }
-void LoggedSocket2::setRecvBufferSize(uint32_t n, LogBase& log) {
-  if (m_connection) m_connection->setRecvBufferSize(n, log);
-}
-void LoggedSocket2::setSendBufferSize(uint32_t n, LogBase& log) {
-  if (m_connection) m_connection->setSendBufferSize(n, log);
-}
 void LoggedSocket2::setBandwidthThrottleDown(uint32_t bytesPerSecond) {
   if (m_connection) m_connection->setBandwidthThrottleDown(bytesPerSecond);
 }
 void LoggedSocket2::setBandwidthThrottleUp(uint32_t bytesPerSecond) {
   if (m_connection) m_connection->setBandwidthThrottleUp(bytesPerSecond);
-}
-void LoggedSocket2::setIdleTimeoutMs(uint32_t ms) {
-  if (m_connection) m_connection->setIdleTimeoutMs(ms);
 }
 void LoggedSocket2::enableTransferRateMonitor(bool on) {
   if (m_connection) m_connection->enableTransferRateMonitor(on);

@@ -1,5 +1,5 @@
-// One connection, with a log of all bytes that pass: into a file, or kept in memory. The HTTP and POP3 clients hold one
-// for each server. A connection that turns out to be lost is let go at once. One thread at a time may use an object.
+// One connection, with a log of all bytes that pass, in a file. A connection that turns out to be lost is let go at
+// once. One thread at a time may use an object.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -16,47 +16,25 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   // ---- the connection ----
   bool connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
                SocketParams& sp, LogBase& log);
-  void useSshTransport(const Ref<SshRoad>& transport, uint32_t channel);  // null changes nothing
-  bool convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   void close(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
              bool force = false);
-  void releaseConnection();
   const Ref<Socket2>& getConnection() const { return m_connection; }
   bool hasNoConnection() const { return !m_connection; }
   bool isConnected(bool checkChannel, LogBase& log);
-  bool isWritable(SocketParams& sp, LogBase& log);  // connected, and a send would not wait: fit for the next request
 
   // ---- sending ----
-  bool sendBytesLogged(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, _clsTcp& settings,
                           SocketParams& sp, LogBase& log);
-  // A file from an offset on; count 0 means its whole rest. The log leaves its bytes out.
-  bool sendFile(const XString& path, int64_t offset, int64_t count, uint32_t timeoutMs, _clsTcp& settings,
-                SocketParams& sp, LogBase& log);
-
-  // ---- receiving. These begin with what was read ahead ----
-  bool readNToOutput(uint64_t n, _qxOutput& out, bool discard, bool stopWhenClosed, uint32_t timeoutMs,
-                     SocketParams& sp, LogBase& log);
-  bool readNToDataBuffer(uint64_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);  // appends
-  // These replace out by all up to and including the match.
-  bool readUntilMatch(std::string_view match, StringBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool readUntilEitherMatch(std::string_view match1, std::string_view match2, DataBuffer& out, uint32_t timeoutMs,
-                            SocketParams& sp, LogBase& log);
 
   // ---- the log of bytes ----
   void logToFile(const XString& path);  // appended; an empty path ends it. Only the user may read a new file
   void recordBytes(const void* data, uint32_t n);
-  bool m_keepInMemory = false;
-  DataBuffer m_sessionLog;
 
   // ---- options. Without a connection they do nothing ----
   void setTcpNoDelay(bool on, LogBase& log);
   void setKeepAlive(bool on);
-  void setRecvBufferSize(uint32_t n, LogBase& log);
-  void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
-  void setIdleTimeoutMs(uint32_t ms);
   void enableTransferRateMonitor(bool on);
   void beginTransferRateChunk(bool receive);
   void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
@@ -76,8 +54,6 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   void mark(Direction direction);
   bool letGoIfLost(LogBase& log);
   bool recordSent(bool sent, const void* data, uint32_t n, LogBase& log);
-  template <class Read>
-  bool readMatch(SocketParams& sp, Read read);
 
   Ref<Socket2> m_connection;
   Direction m_lastDirection = kNone;

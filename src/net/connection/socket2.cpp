@@ -65,8 +65,6 @@ std::shared_ptr<TolvaneSocket> Socket2::getUnderlyingSocket() const {
   return m_socket;
 }
 
-bool Socket2::isTlsDirect() const { return isTls() && !innerConnection(); }
-
 void Socket2::logConnectionType(LogBase& log) const {
   log.LogData("ConnectionType", hasSshTransport()   ? "TCP inside SSH Tunnel"
                                 : innerConnection() ? "TLS inside SSH Tunnel"
@@ -96,7 +94,6 @@ bool Socket2::isConnected(bool checkChannel, LogBase& log) {
 
 bool Socket2::isSocketInvalid() const { return getUnderlyingSocket()->isSocketInvalid(); }
 bool Socket2::isListening() const { return m_type == kPlain && m_socket->isListening(); }
-bool Socket2::checkSocketExists(LogBase& log) const { return getUnderlyingSocket()->checkSocketExists(log); }
 
 void Socket2::getConnectedHostname(StringBuffer& out) const {
   const std::lock_guard guard(m_stateLock);
@@ -215,17 +212,6 @@ bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWait
 void Socket2::sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor) {
   LogNull noLog;
   sockClose(closeSocket, sendCloseNotify, std::min(maxWaitMs, 100u), monitor, noLog);
-}
-
-void Socket2::closeUnderlying(LogBase& log) {
-  if (getSshTransport()) {
-    SocketParams sp;
-    sshCloseTunnel(sp, log);
-  } else if (const auto tls = tlsChannel()) {
-    tls->closeTransport(false, log);
-  } else {
-    m_socket->terminateConnection(false, 100, nullptr, log);
-  }
 }
 
 }  // namespace tolvane

@@ -5,7 +5,7 @@
 //   Ref<Socket2> connection = Socket2::createNew();
 //   if (!connection->socket2Connect(host, port, tls, *this, idleTimeoutMs, sp, log)) return false;
 //   connection->sendBytesChecked(line.getString(), line.getSize(), timeoutMs, sp, log);
-//   connection->receiveUntilMatch("\r\n", answer, timeoutMs, sp, log);
+//   connection->readUntilMatchDb("\r\n", {}, answer, 2048, timeoutMs, ended, sp, log);
 //
 // Settings are those of the public object. Time-outs are milliseconds without any progress: 0 means hours, and
 // kNoWaiting what is there already. What went wrong stands in sp. After a time-out, an abort or a malformed answer
@@ -66,8 +66,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   // ---- listening ----
   // Port 0: the system chooses one.
   bool bindAndListen(_clsTls& settings, uint32_t& port, int backlog, SocketParams& sp, LogBase& log);
-  bool bindEphemeralAndListen(_clsTcp& settings, LogBase& log);
-  bool bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log);
   bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
                               LogBase& log);
   // None when nobody came. serverSide: a later convertToTls of the new connection plays the server.
@@ -88,17 +86,9 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   bool sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
                  bool force = false);
   void sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor);
-  void closeUnderlying(LogBase& log);
 
   // ---- receiving. These append, and take what was read ahead only where it says so ----
   bool receiveBytes(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveAtLeast(DataBuffer& out, uint32_t minTotal, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
-                      LogBase& log);
-  // These replace out by all up to and including the match. They begin with what was read ahead, and what comes behind
-  // the match is read ahead for the next one.
-  bool receiveUntilMatch(std::string_view match, StringBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveUntilEitherMatch(std::string_view match1, std::string_view match2, DataBuffer& out, uint32_t timeoutMs,
-                               SocketParams& sp, LogBase& log);
   // Until the peer closes, or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
   void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
                        bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
@@ -121,7 +111,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
                   SocketParams& sp, LogBase& log);
   bool sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
                       SocketParams& sp, LogBase& log);
-  bool sendString(const StringBuffer& text, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   // All or nothing counts. A time-out below 3 seconds is raised to 3.
   bool sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
@@ -162,12 +151,10 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   // With checkChannel, the channel has to be open too, not only the SSH connection.
   bool isConnected(bool checkChannel, LogBase& log);
   bool isTls() const { return m_type == kTls; }
-  bool isTlsDirect() const;  // not inside SSH
   bool isSshTunnel() const { return bool(getSshTransport()); }
   bool hasSshTransport() const;  // this object itself: no TLS lies between
   bool isSocketInvalid() const;
   bool isListening() const;
-  bool checkSocketExists(LogBase& log) const;
   void logConnectionType(LogBase& log) const;
   // What the last connect was asked for: the server, not a proxy before it.
   void getConnectedHostname(StringBuffer& out) const;
@@ -202,7 +189,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
   void setIdleTimeoutMs(uint32_t ms);  // for the reads and sends of pipelines
   uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
-  void setSocketId(uint32_t /*id*/) {}
   void logSocketOptions(LogBase& log) const;
 
   // ---- as a sink, a source, and a reader up to a match ----

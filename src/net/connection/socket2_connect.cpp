@@ -166,15 +166,6 @@ bool Socket2::bindAndListen(_clsTls& settings, uint32_t& port, int backlog, Sock
   return getUnderlyingSocket()->listenOnPort(settings, port, backlog, sp, log);
 }
 
-bool Socket2::bindEphemeralAndListen(_clsTcp& settings, LogBase& log) {
-  if (m_type != kPlain) return refuse("Listen socket incorrectly marked as TLS or SSH.", log);
-  return m_socket->bindEphemeralAndListen(settings, log);
-}
-
-bool Socket2::bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log) {
-  return m_type == kPlain && m_socket->bindPortAndListen(settings, port, log);
-}
-
 bool Socket2::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog,
                                      uint32_t& port, LogBase& log) {
   return m_type == kPlain && m_socket->bindAndListenPortRange(settings, firstPort, lastPort, backlog, port, log);

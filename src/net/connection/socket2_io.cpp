@@ -93,25 +93,6 @@ bool Socket2::receiveAny(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs,
   return true;
 }
 
-bool Socket2::receiveAtLeast(DataBuffer& out, uint32_t minTotal, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
-                             LogBase& log) {
-  while (out.getSize() < minTotal)
-    if (!receiveAny(out, chunk, timeoutMs, sp, log) || sp.hasAnyError()) return false;
-  return true;
-}
-
-bool Socket2::receiveUntilMatch(std::string_view match, StringBuffer& out, uint32_t timeoutMs, SocketParams& sp,
-                                LogBase& log) {
-  bool ended;
-  return readUntilMatchSb(match, out, 2048, timeoutMs, ended, sp, log);
-}
-
-bool Socket2::receiveUntilEitherMatch(std::string_view match1, std::string_view match2, DataBuffer& out,
-                                      uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  bool ended;
-  return readUntilMatchDb(match1, match2, out, 65536, timeoutMs, ended, sp, log);
-}
-
 void Socket2::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
                               bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
                               SocketParams& sp, LogBase& log) {
@@ -202,11 +183,6 @@ bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWa
 bool Socket2::sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
                              SocketParams& sp, LogBase& log) {
   return sendBytes2(data.getData(), data.getSize(), chunk, noWait, timeoutMs, sent, sp, log);
-}
-
-bool Socket2::sendString(const StringBuffer& text, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  uint32_t sent;
-  return sendBytes2(text.getString(), text.getSize(), chunk, false, timeoutMs, sent, sp, log);
 }
 
 bool Socket2::sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {

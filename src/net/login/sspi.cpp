@@ -68,21 +68,4 @@ bool TolvaneSSPI::sspiNext(const DataBuffer& serverToken, DataBuffer& token, boo
   return authenticated || refuse("MS SSPI authentication failed.", log);
 }
 
-bool TolvaneSSPI::authenticate(int packageIndex, const XString& domain, const XString& user, const XString& password,
-                               int reserved, SocketParams* params, LogBase& log) {
-  if (!m_exchange) return refuse("TolvaneSSPI.authenticate: no package exchange object", log);
-  if (!acquireCredentials(packageIndex, domain, user, password, log))
-    return refuse("TolvaneSSPI.authenticate: cannot acquire alternate credentials", log);
-  XString first;
-  DataBuffer token, reply;
-  if (!m_login->genType1(first, log) || !token.appendEncoded(first.getUtf8(), "base64"))
-    return refuse("TolvaneSSPI.authenticate: failed to prepare 1st outbound package", log);
-  if (!m_exchange->exchangePackage(reply, token, reserved, params, log))
-    return refuse("TolvaneSSPI.authenticate: exchange failed", log);
-  bool finished, authenticated;
-  if (!sspiNext(reply, token, finished, authenticated, log))
-    return refuse("TolvaneSSPI.authenticate: failed to prepare next package", log);
-  return m_exchange->sendFinal(token, reserved, params, log);
-}
-
 }  // namespace tolvane

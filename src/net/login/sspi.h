@@ -9,29 +9,9 @@
 
 namespace tolvane {
 
-class SocketParams;
-
-// How a login's tokens get to the server and its answers back. The number and the params are those of authenticate().
-class PackageExchange3 {
- public:
-  virtual ~PackageExchange3() = default;
-  virtual bool exchangePackage(DataBuffer& /*reply*/, const DataBuffer& /*token*/, int /*reserved*/,
-                               SocketParams* /*params*/, LogBase& /*log*/) {
-    return false;
-  }
-  virtual bool sendFinal(const DataBuffer& /*token*/, int /*reserved*/, SocketParams* /*params*/, LogBase& /*log*/) {
-    return false;  // true when the server accepts the login
-  }
-};
-
 class TolvaneSSPI {
  public:
   static int getPackageIndex(const char* name);  // in any letter case; -1: there is none
-
-  // The whole login.
-  void setPackageExchange(PackageExchange3* exchange) { m_exchange = exchange; }
-  bool authenticate(int packageIndex, const XString& domain, const XString& user, const XString& password, int reserved,
-                    SocketParams* params, LogBase& log);
 
   // The same step by step: the first token, then one for each token from the server.
   bool sspiBegin(const char* packageName, const XString& domain, const XString& user, const XString& password,
@@ -42,7 +22,6 @@ class TolvaneSSPI {
   bool acquireCredentials(int packageIndex, const XString& domain, const XString& user, const XString& password,
                           LogBase& log);
 
-  PackageExchange3* m_exchange = nullptr;
   Ref<ClsNtlm> m_login;
 };
 

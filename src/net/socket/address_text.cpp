@@ -1,8 +1,5 @@
 #include "net/socket/address_text.h"
 
-#include <mutex>
-
-#include "core/string/string_buffer.h"
 #include "net/socket/ask_system.h"
 #include "platform/dns_query.h"
 #include "platform/ip_address.h"
@@ -20,31 +17,6 @@ bool isUnroutableIpv4(const char* text) {
 std::string getOfficialHostname(const std::string& name, SocketParams& sp, LogBase& log) {
   const auto found = askSystem<std::string>([name](std::string& out) { out = officialHostName(name); }, 5000, sp, log);
   return found ? *found : "";
-}
-
-static std::string findLocalHostname(LogBase& log) {
-  const LogContextExitor context(log, "getLocalHostname", log.m_verboseLogging);
-  const std::string name = getHostName();
-  if (name.empty()) return "localhost";
-  SocketParams sp;
-  const std::string official = getOfficialHostname(name, sp, log);
-  return official.empty() ? name : official;
-}
-
-void getLocalHostnameCached(StringBuffer& out, LogBase& log) {
-  static std::mutex lock;
-  static std::string& known = *new std::string;
-  {
-    const std::lock_guard guard(lock);
-    if (!known.empty()) {
-      out.setString(known);
-      return;
-    }
-  }
-  const std::string name = findLocalHostname(log);  // several threads may look at once: nobody waits with the lock
-  out.setString(name);
-  const std::lock_guard guard(lock);
-  known = name;
 }
 
 std::string getMyIpAddress() {

@@ -7,12 +7,9 @@ namespace tolvane {
 
 class LogBase;
 class SocketParams;
-class StringBuffer;
 
 bool isUnroutableIpv4(const char* text);  // a private address, or 127.0.0.1: no other network can reach it
 
-// The name by which this machine introduces itself. It is looked up once, which may take some seconds.
-void getLocalHostnameCached(StringBuffer& out, LogBase& log);
 // The name that an alias stands for; empty when it is not known within 5 seconds.
 std::string getOfficialHostname(const std::string& name, SocketParams& sp, LogBase& log);
 // The address by which it reaches other networks; 127.0.0.1 when there are none.

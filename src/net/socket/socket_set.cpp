@@ -34,8 +34,4 @@ int TolvaneFdSet::getIdAt(int index) const {
   return size_t(index) < m_members.size() ? m_members[size_t(index)].id : -1;
 }
 
-SocketHandle TolvaneFdSet::getSocketAt(int index) const {
-  return size_t(index) < m_members.size() ? m_members[size_t(index)].socket : kNoSocket;
-}
-
 }  // namespace tolvane

@@ -21,7 +21,6 @@ class TolvaneFdSet {
   bool fdSetSelect(uint32_t timeoutMs, bool forRead, SocketParams& sp, LogBase& log, int& numReady);
 
   int getIdAt(int index) const;  // -1 beyond the last one, here and below
-  SocketHandle getSocketAt(int index) const;
 
  private:
   struct Member {

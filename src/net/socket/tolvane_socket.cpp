@@ -29,10 +29,6 @@ SocketHandle TolvaneSocket::getSocketHandle() const {
   return open ? open->handle : kNoSocket;
 }
 
-bool TolvaneSocket::checkSocketExists(LogBase& log) const {
-  return !isSocketInvalid() || refuse("No socket exists..", log);
-}
-
 void TolvaneSocket::adopt(Handle handle, bool listening) {
   m_connected = handle && !listening;
   m_listening = handle && listening;
@@ -154,8 +150,6 @@ void TolvaneSocket::copyOptionsFrom(const TolvaneSocket& other) {
   copy(m_options.keepAlive, from.keepAlive);
   copy(m_options.reuseAddress, from.reuseAddress);
   copy(m_options.monitorRates, from.monitorRates);
-  copy(m_options.countSent, from.countSent);
-  copy(m_options.countReceived, from.countReceived);
   copy(m_options.sendBuffer, from.sendBuffer);
   copy(m_options.receiveBuffer, from.receiveBuffer);
   m_flow->throttleUp.setLimit(other.m_flow->throttleUp.getLimit());
@@ -235,11 +229,6 @@ void TolvaneSocket::endTransferRateChunk(bool receive, ProgressMonitor* monitor)
 static void takeName(const SocketAddress& from, StringBuffer& address, uint32_t& port) {
   address.setString(ipAddressText(from.ip));
   port = from.port;
-}
-
-void TolvaneSocket::getRemoteAddress(StringBuffer& out) const {
-  const std::lock_guard guard(m_lock);
-  out.setStringSb(m_remoteAddress);
 }
 
 bool TolvaneSocket::getPeerName(StringBuffer& address, uint32_t& port) const {

@@ -67,14 +67,11 @@ class TolvaneSocket {
   void takeSocketFrom(TolvaneSocket& other);
   SocketHandle getSocketHandle() const;
   bool isSocketInvalid() const { return getSocketHandle() == kNoSocket; }
-  bool checkSocketExists(LogBase& log) const;
   bool isListening() const { return m_listening; }
   bool isServerSide() const { return m_serverSide; }  // accepted: a later TLS handshake plays the server
 
   // ---- connecting and closing ----
   bool connectSocket(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
-  // The address that was connected to, as a text.
-  void getRemoteAddress(StringBuffer& out) const;
 
   void closeSocketNow();
   bool passiveClose(LogBase& log);  // after the peer has closed
@@ -83,8 +80,6 @@ class TolvaneSocket {
   bool terminateConnection(bool force, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
 
   // ---- listening, at the address of the settings ----
-  bool bindEphemeralAndListen(_clsTcp& settings, LogBase& log);
-  bool bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log);
   bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
                               LogBase& log);
   // Port 0: the system chooses one. A port in use is tried again for up to 2 seconds.
@@ -96,10 +91,6 @@ class TolvaneSocket {
   // One receive of at most 1 MB; count becomes what came.
   bool receiveBytes(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool receiveBytesExact(void* out, uint32_t n, uint32_t timeoutMs, uint32_t& received, SocketParams& sp, LogBase& log);
-  // These append, byte by byte and with the last byte included, so that nothing behind it is taken.
-  bool receiveUntilBlankLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveUntilCrlf(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveUntilByte(DataBuffer& out, uint8_t last, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   // Until the peer closes or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
   void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunkSize, PerformanceMon* rateMonitor,
                        bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
@@ -114,7 +105,6 @@ class TolvaneSocket {
   // ---- waiting ----
   bool waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool pollDataAvailable(SocketParams& sp, LogBase& log);
   bool isConnected(LogBase& log);  // looks whether the peer has closed
   bool addToSocketSet(TolvaneFdSet& set, int id) const;
 
@@ -141,8 +131,6 @@ class TolvaneSocket {
   static uint32_t logLastSocketError(SocketParams* sp, LogBase& log);  // the thread's last one, which it returns
   static void logConnectFailReason(uint32_t reason, LogBase& log);
 
-  void countProgress(bool sent, bool received) { m_options.countSent = sent, m_options.countReceived = received; }
-
  private:
   class OpenSocket;  // closes the handle when its last user has left
   struct Flow;       // limits and rates
@@ -165,8 +153,6 @@ class TolvaneSocket {
 
   bool mayReceive(const Busy& receiving, SocketParams& sp, LogBase& log);
   bool receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  template <class IsLast>
-  bool receiveLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log, IsLast isLast);
   bool sendSome(const OpenSocket& socket, const uint8_t* from, uint32_t n, uint32_t& sent, SocketParams& sp,
                 LogBase& log);
   void setBufferSize(SocketOption option, std::atomic<uint32_t>& kept, uint32_t n, LogBase& log);
@@ -178,7 +164,6 @@ class TolvaneSocket {
   const std::unique_ptr<Flow> m_flow;
   struct Options {
     std::atomic<bool> noDelay{false}, keepAlive{false}, reuseAddress{true}, monitorRates{false};
-    std::atomic<bool> countSent{true}, countReceived{true};  // as progress
     std::atomic<uint32_t> sendBuffer{0}, receiveBuffer{0};
   } m_options;
   std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};

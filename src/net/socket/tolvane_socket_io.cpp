@@ -34,7 +34,7 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
       count = uint32_t(n);
       throttle.refund(n - kCharged);
       if (m_options.monitorRates) m_flow->receiveRate.updatePerformance(count, sp.m_monitor);
-      if (m_options.countReceived && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(n, log);
+      if (sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(n, log);
       return true;
     }
     if (n == 0) {
@@ -89,43 +89,6 @@ bool TolvaneSocket::receiveBytesExact(void* out, uint32_t n, uint32_t timeoutMs,
     received += count;
   }
   return true;
-}
-
-template <class IsLast>
-bool TolvaneSocket::receiveLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log, IsLast isLast) {
-  const Busy receiving(m_receiving);
-  if (!mayReceive(receiving, sp, log)) return false;
-  for (;;) {
-    uint8_t byte;
-    uint32_t count = 1;
-    if (sp.abortCheck(log)) {
-      sp.m_aborted = true;
-      return false;
-    }
-    if (!receiveOnce(&byte, count, timeoutMs, sp, log) || !out.appendChar(byte)) return false;
-    if (isLast(byte)) return true;
-  }
-}
-
-bool TolvaneSocket::receiveUntilBlankLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  return receiveLine(out, timeoutMs, sp, log, [inLine = 0u](uint8_t byte) mutable {
-    if (byte == '\n') return std::exchange(inLine, 0) == 0;
-    inLine += byte != '\r';
-    return false;
-  });
-}
-
-bool TolvaneSocket::receiveUntilCrlf(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  return receiveLine(out, timeoutMs, sp, log, [inLine = false](uint8_t byte) mutable {
-    if (byte == '\n') return !std::exchange(inLine, false);
-    inLine = byte != '\r';
-    return false;
-  });
-}
-
-bool TolvaneSocket::receiveUntilByte(DataBuffer& out, uint8_t last, uint32_t timeoutMs, SocketParams& sp,
-                                     LogBase& log) {
-  return receiveLine(out, timeoutMs, sp, log, [=](uint8_t byte) { return byte == last; });
 }
 
 void TolvaneSocket::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunkSize, PerformanceMon* rateMonitor,
@@ -183,7 +146,7 @@ bool TolvaneSocket::sendSome(const OpenSocket& socket, const uint8_t* from, uint
   sent = uint32_t(std::max<int64_t>(some, 0));
   if (sent == 0) return true;
   if (m_options.monitorRates) m_flow->sendRate.updatePerformance(sent, sp.m_monitor);
-  if (!m_options.countSent || !sp.m_monitor || !sp.m_monitor->consumeProgress(sent, log)) return true;
+  if (!sp.m_monitor || !sp.m_monitor->consumeProgress(sent, log)) return true;
   sp.m_aborted = true;
   return refuse("Socket send aborted by application", log);
 }
@@ -255,10 +218,6 @@ bool TolvaneSocket::waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, Log
 bool TolvaneSocket::waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
   const Handle open = current();
   return waitFor(open ? open->handle : kNoSocket, SocketSide::Send, timeoutMs, kLongestSend, sp, log);
-}
-
-bool TolvaneSocket::pollDataAvailable(SocketParams& sp, LogBase& log) {
-  return waitReadableSocket(kNoWaiting, sp, log);
 }
 
 bool TolvaneSocket::isConnected(LogBase& log) {

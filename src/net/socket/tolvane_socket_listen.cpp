@@ -24,17 +24,6 @@ bool TolvaneSocket::listen(Handle socket, int backlog, LogBase& log) {
   return true;
 }
 
-bool TolvaneSocket::bindEphemeralAndListen(_clsTcp& settings, LogBase& log) {
-  return bindPortAndListen(settings, 0, log);
-}
-
-bool TolvaneSocket::bindPortAndListen(_clsTcp& settings, uint32_t port, LogBase& log) {
-  Handle socket = createForListening(settings, log);
-  if (!socket) return false;
-  if (!bindTo(*socket, settings, port, log)) return refuse("Failed to bind socket.", log);
-  return listen(std::move(socket), 1, log);
-}
-
 bool TolvaneSocket::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog,
                                            uint32_t& port, LogBase& log) {
   port = 0;

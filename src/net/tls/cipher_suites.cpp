@@ -84,11 +84,6 @@ const TlsCipherSuite* findCipherSuite(uint32_t id) {
   return found == std::end(kSuites) ? nullptr : found;
 }
 
-const TlsCipherSuite* findCipherSuite(std::string_view name) {
-  const auto* found = std::ranges::find(kSuites, name, &TlsCipherSuite::m_name);
-  return found == std::end(kSuites) ? nullptr : found;
-}
-
 const char* namedCurveName(uint32_t id) {
   static constexpr const char* names[] = {"sect163k1", "sect163r1", "sect163r2", "sect193r1", "sect193r2",
                                           "sect233k1", "sect233r1", "sect239k1", "sect283k1", "sect283r1",

@@ -3,7 +3,6 @@
 #pragma once
 #include <cstdint>
 #include <span>
-#include <string_view>
 
 namespace tolvane {
 
@@ -35,8 +34,7 @@ struct TlsCipherSuite {
 };
 
 std::span<const TlsCipherSuite> tlsCipherSuites();
-const TlsCipherSuite* findCipherSuite(uint32_t id);            // null for a suite that the table lacks
-const TlsCipherSuite* findCipherSuite(std::string_view name);  // "TLS_..." in capitals
+const TlsCipherSuite* findCipherSuite(uint32_t id);  // null for a suite that the table lacks
 
 enum TlsNamedCurve : uint32_t { kCurveSecp256k1 = 22, kCurveP256 = 23, kCurveP384 = 24, kCurveP521 = 25 };
 const char* namedCurveName(uint32_t id);  // null for a number without a name

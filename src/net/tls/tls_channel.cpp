@@ -316,8 +316,6 @@ bool SChannelTolvane::renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketP
   return m_engine->initiateRenegotiate(settings, io);
 }
 
-bool SChannelTolvane::isRenegotiating() const { return m_engine->m_renegotiating; }
-
 // --- The end --------------------------------------------------------------------------------------------------------
 
 bool SChannelTolvane::sendCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {

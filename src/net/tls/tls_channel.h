@@ -59,7 +59,6 @@ class SChannelTolvane : public TolvaneObject {
   bool hasReceivedData() const;
   bool isSessionOpen();
   bool renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool isRenegotiating() const;
 
   // The end. A close waits no longer than maxWaitMs for the peer, and not at all for calls in other threads.
   bool sendCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log);

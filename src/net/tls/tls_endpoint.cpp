@@ -50,16 +50,6 @@ Ref<Socket2> TlsEndpoint::detachInnerConnection() {
   return std::exchange(m_inner, {});
 }
 
-Ref<SshRoad> TlsEndpoint::getSshTransport() const {
-  const Ref<Socket2> inner = getInnerConnection();
-  return inner ? inner->getSshTransport() : Ref<SshRoad>();
-}
-
-uint32_t TlsEndpoint::getSshChannelNum() const {
-  const Ref<Socket2> inner = getInnerConnection();
-  return inner ? inner->getSshChannelNum() : kNoSshChannel;
-}
-
 bool TlsEndpoint::openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp,
                                  LogBase& log) {
   const Ref<Socket2> inner = getInnerConnection();
@@ -124,17 +114,6 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
   const bool kept = m_pending.append(out.getDataAt(before + n), got - n);
   out.shorten(got - n);
   return kept;
-}
-
-bool TlsEndpoint::readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  do {
-    if (sp.abortCheck(log)) {
-      sp.m_aborted = true;
-      return false;
-    }
-    if (!readSome(1, out, timeoutMs, sp, log)) return false;
-  } while (out.lastByte() != '\n');
-  return true;
 }
 
 // ---- sending ----

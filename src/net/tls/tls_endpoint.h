@@ -34,8 +34,6 @@ class TlsEndpoint {
   Ref<Socket2> detachInnerConnection();                    // which the endpoint forgets
   Ref<Socket2> getInnerConnection() const;
   bool hasInnerConnection() const;
-  Ref<SshRoad> getSshTransport() const;
-  uint32_t getSshChannelNum() const;  // kNoSshChannel without one
   bool openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp, LogBase& log);
   Ref<SshRoad> sshTlsEndpointCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);
   bool sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log);
@@ -43,7 +41,6 @@ class TlsEndpoint {
   // ---- reading ----
   // What one receive brings, maxBytes at most. Appended.
   bool readSome(uint32_t maxBytes, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool readLine(DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);  // appends all up to the next LF
 
   // ---- sending, in one call where nobody counts or slows the bytes ----
   bool sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp, LogBase& log);

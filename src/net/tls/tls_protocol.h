@@ -103,7 +103,6 @@ class TlsProtocol : public TolvaneObject {
   // authorities stay unless told otherwise.
   void resetTlsState(bool resetAcceptableCaDns, LogBase& log);
 
-  bool wasSessionResumed() const { return m_resumingSession; }
   bool saveSessionInfo(TlsSessionInfo& session);
   int numServerCerts();
   Ref<TolvaneX509> getServerCert(int index, LogBase& log);  // none for an index out of range

@@ -83,11 +83,4 @@ Asn1* Asn1::xmlToAsn(ClsXml& xml, LogBase& log) {
   return node && appendParts(xml, *node, 1, log) ? node.release() : nullptr;
 }
 
-bool Der::xml_to_der(ClsXml& xml, DataBuffer& out, LogBase& log) {
-  const LogContextExitor context(log, "xml_to_der");
-  out.clear();
-  const auto node = Ref<Asn1>::adopt(Asn1::xmlToAsn(xml, log));
-  return node ? node->EncodeToDer(out, false, log) : refuse("Failed to convert XML to DER.", log);
-}
-
 }  // namespace tolvane

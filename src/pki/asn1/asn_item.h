@@ -9,8 +9,6 @@
 
 namespace tolvane {
 
-class ClsXml;
-class DataBuffer;
 class LogBase;
 class StringBuffer;
 
@@ -33,7 +31,6 @@ class Der {
 
   // These replace out. Several items at the top are written as one sequence.
   static bool der_to_xml(std::string_view der, bool strict, bool single, StringBuffer& out, LogBase& log);
-  static bool xml_to_der(ClsXml& xml, DataBuffer& out, LogBase& log);
 };
 
 }  // namespace tolvane

@@ -202,7 +202,6 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   ClsCert* cloneClsCert();                                               // shares the certificate and the known issuers
   Ref<Certificate> getCertificate();                                     // none when the object is empty
   std::vector<Ref<Certificate>> getSigners();                            // it and those that were loaded with it
-  bool injectCert(Certificate* cert, LogBase& log);                      // the known issuers stay
   bool loadFromBinary(std::string_view bytes, LogBase& log);
   bool getFriendlyName(XString& out);
   bool hasPrivateKey(LogBase& log);

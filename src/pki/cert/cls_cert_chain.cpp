@@ -43,15 +43,8 @@ void ClsCertChain::copyChain(const ExtPtrArray& holders, LogBase& log) {
   const CritSecExitor lock(this);
   m_certs.clear();
   for (int i = 0; i < holders.getSize(); i++) {
-    if (Certificate* const cert = CertificateHolder::getNthCert(holders, i, log)) appendCert(*cert);
+    if (Certificate* const cert = CertificateHolder::getNthCert(holders, i)) appendCert(*cert);
   }
-}
-
-bool ClsCertChain::copyToChain(ExtPtrArray& holders) {
-  const CritSecExitor lock(this);
-  holders.deleteAll();
-  return std::ranges::all_of(m_certs,
-                             [&](auto& cert) { return CertificateHolder::appendNewCertHolder(cert.get(), holders); });
 }
 
 int32_t ClsCertChain::get_NumCerts() {
@@ -87,12 +80,6 @@ ClsCert* ClsCertChain::GetCert(int32_t index) {
   MethodFrame frame(*this, "GetCert");
   frame.log.LogDataLong("index", index);
   return frame.done(getCertInChain(index, frame.log));
-}
-
-bool ClsCertChain::getCertBinary(int index, DataBuffer& out) {
-  out.clear();
-  const Ref<Certificate> cert = getCertificate(index);
-  return cert && cert->getCertDer(out);
 }
 
 bool ClsCertChain::getPrivateKey(int index, DataBuffer& out, LogBase& log) {

@@ -41,11 +41,9 @@ class ClsCertChain : public ClsBase {
   static ClsCertChain* constructCertChain(Certificate& cert, SystemCerts& known, bool mustReachRoot, LogBase& log);
   void appendCert(Certificate& cert);
   void copyChain(const ExtPtrArray& holders, LogBase& log);  // replaces the chain
-  bool copyToChain(ExtPtrArray& holders);                    // replaces what the array holds
   Ref<Certificate> getCertificate(int index);                // none for an index out of range
   std::vector<Ref<Certificate>> getCertificates();
   ClsCert* getCertInChain(int index, LogBase& log);
-  bool getCertBinary(int index, DataBuffer& out);  // replaces out
   bool getPrivateKey(int index, DataBuffer& out, LogBase& log);
   bool loadX5C(ClsJsonObject& json, LogBase& log);
   bool verifyCertSignatures(LogBase& log);

@@ -51,13 +51,6 @@ void ClsCert::setCert(Certificate* cert) {
   m_verdict.reset();
 }
 
-bool ClsCert::injectCert(Certificate* cert, LogBase& log) {
-  if (!cert) return refuse("certificate is null", log);
-  const CritSecExitor lock(this);
-  setCert(cert);
-  return true;
-}
-
 void ClsCert::beginLoad() {
   setCert(nullptr);
   clearSystemCerts();

@@ -116,7 +116,6 @@ class Pkcs7 {
   bool verifyDetachedSignature(DataSource& content, SystemCerts& repository, LogBase& log);
   // These replace `out` by the content, ALSO WHEN THEY FAIL.
   bool verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log);
-  bool unOpaqueSign(DataBuffer& out, SystemCerts& repository, LogBase& log);
   // The same as a slice, of the loaded bytes or of this object: it needs both, and ends with the next verification.
   bool verifyOpaque(std::string_view& out, SystemCerts& repository, LogBase& log);
   // From now on only these certificates count as signers, unless the list is empty.
@@ -124,9 +123,6 @@ class Pkcs7 {
 
   // After success the proven signers alone; after a failure all whose certificate was found.
   const std::vector<CheckedSigner>& signers() const { return m_signers; }
-  int numSignerCerts() const { return int(m_signers.size()); }
-  Certificate* signerCertAt(int index) const;  // null for an index out of range
-  bool signingTimeAt(int index, StringBuffer& out) const;
 
   // ---- cms_decrypt.cpp. These replace `out`, which is empty after a failure. ----
 

@@ -116,7 +116,7 @@ class CertificateSet {
       return refuse("Failed to build certificate chain", m_log);
     m_log.LogDataLong("numCertsInChain", chain.getSize());
     for (int i = 0; i < chain.getSize(); i++)
-      add(*CertificateHolder::getNthCert(chain, i, m_log), "AddingCertWithSerialNum");
+      add(*CertificateHolder::getNthCert(chain, i), "AddingCertWithSerialNum");
     return true;
   }
 

@@ -352,18 +352,4 @@ bool Pkcs7::verifyOpaque(DataBuffer& out, SystemCerts& repository, LogBase& log)
   return out.append(content) && verified;
 }
 
-bool Pkcs7::unOpaqueSign(DataBuffer& out, SystemCerts& repository, LogBase& log) {
-  const LogContextExitor context(log, "unOpaqueSign");
-  return verifyOpaque(out, repository, log);
-}
-
-Certificate* Pkcs7::signerCertAt(int index) const {
-  return size_t(index) < m_signers.size() ? m_signers[size_t(index)].cert.get() : nullptr;
-}
-
-bool Pkcs7::signingTimeAt(int index, StringBuffer& out) const {
-  out.clear();
-  return size_t(index) < m_signers.size() && out.append(m_signers[size_t(index)].signingTime);
-}
-
 }  // namespace tolvane

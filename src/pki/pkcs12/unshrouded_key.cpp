@@ -4,13 +4,6 @@
 
 namespace tolvane {
 
-UnshroudedKey2* UnshroudedKey2::createNewObject() { return new (std::nothrow) UnshroudedKey2; }
-
-UnshroudedKey2* UnshroudedKey2::clone(LogBase& log) const {
-  std::unique_ptr<UnshroudedKey2> copy(createNewObject());
-  return copy && copy->bagAttrs.copyFrom(bagAttrs) && copy->key.copyFromPubKey(key, log) ? copy.release() : nullptr;
-}
-
 bool UnshroudedKey2::makeLocalKeyId(LogBase& log) {
   DataBuffer der;
   if (!key.toPubKeyDer(true, der, log)) return false;

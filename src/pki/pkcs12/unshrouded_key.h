@@ -8,9 +8,7 @@ namespace tolvane {
 
 class UnshroudedKey2 : public NonRefCountedObj {
  public:
-  static UnshroudedKey2* createNewObject();   // null when memory runs out
-  UnshroudedKey2* clone(LogBase& log) const;  // the same
-  bool makeLocalKeyId(LogBase& log);          // from the public key, so that its certificate can get the same
+  bool makeLocalKeyId(LogBase& log);  // from the public key, so that its certificate can get the same
 
   _qxPublicKey key;
   SafeBagAttributes bagAttrs;

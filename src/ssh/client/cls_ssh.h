@@ -21,9 +21,7 @@ namespace tolvane {
 class ClsSecureString;
 class ClsSshKey;
 class ClsStringArray;
-class DataSource;
 class SshLogin;
-class _qxOutput;
 
 /// Commands and shells on a server over SSH, and tunnels for other classes. `QuickCommand` runs a command; the
 /// `Channel...` methods do it step by step.
@@ -256,17 +254,10 @@ class ClsSsh : public _clsTcp {
   int32_t openSessionChannel(SocketParams& sp, LogBase& log);
   bool sendReqExec(int32_t channel, const XString& command, SocketParams& sp, LogBase& log);
   bool channelSendData(int32_t channel, const void* data, uint32_t n, SocketParams& sp, LogBase& log);
-  bool channelSendNFromSource(int32_t channel, DataSource& source, int64_t n, SocketParams& sp, LogBase& log);
   int32_t channelRead(int32_t channel, SocketParams& sp, LogBase& log);  // as ChannelRead
   // Exactly n bytes of ordinary data. What comes behind them stays.
-  bool channelReadNToOutput(int32_t channel, int64_t n, _qxOutput& out, SocketParams& sp, LogBase& log);
   bool channelReceiveToClose(int32_t channel, SocketParams& sp, LogBase& log);
   bool channelSendClose(int32_t channel, SocketParams& sp, LogBase& log);
-  bool channelReceivedEof(int32_t channel, LogBase& log);
-  bool channelReceivedClose(int32_t channel, LogBase& log);
-  bool getReceivedData(int32_t channel, DataBuffer& out, LogBase& log);  // appends
-  bool getReceivedStderrText(int32_t channel, const XString& charset, XString& out, LogBase& log);
-  bool receivedDataContains(int32_t channel, uint8_t byte);
   void dropChannel(int32_t channel);  // as ChannelRelease. The others never take a channel from the list
   void logServerVersion(LogBase& log);
 

@@ -5,7 +5,6 @@
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
 #include "crypto/keys/ssh_wire.h"
-#include "io/data_source.h"
 #include "ssh/client/cls_ssh.h"
 #include "ssh/client/terminal_text.h"
 
@@ -258,18 +257,6 @@ bool ClsSsh::channelSendData(int32_t number, const void* data, uint32_t n, Socke
   const bool ok = transport->sendChannelData(uint32_t(number), data, n, params, sp, log);
   if (!ok && params.m_disconnected) lose(transport.get(), log);
   return ok;
-}
-
-bool ClsSsh::channelSendNFromSource(int32_t number, DataSource& source, int64_t n, SocketParams& sp, LogBase& log) {
-  constexpr uint32_t kBlock = 262144;
-  DataBuffer block;
-  if (!block.ensureBuffer(kBlock)) return false;
-  for (uint32_t size; n > 0; n -= size) {
-    size = source.readSourceCountPM(block.getData(), uint32_t(std::min<int64_t>(n, kBlock)), sp.m_monitor, log);
-    if (size == 0) return refuse("Failed to read more bytes from the source.", log);
-    if (!channelSendData(number, block.getData(), size, sp, log)) return false;
-  }
-  return true;
 }
 
 bool ClsSsh::ChannelSendData(int32_t channel, const DataBuffer& bytes, ProgressEvent* events) {

@@ -377,45 +377,6 @@ int32_t ClsSsh::GetReceivedNumBytes(int32_t channel) {
 
 // --- For other classes ----------------------------------------------------------------------------------------------
 
-bool ClsSsh::getReceivedData(int32_t channel, DataBuffer& out, LogBase& log) {
-  const CritSecExitor lock(this);
-  const auto takeAll = [&](SshChannel& record, bool) { return moveOut(record.data, record.data.getSize(), out); };
-  return take(channel, takeAll, log, false);
-}
-
-bool ClsSsh::getReceivedStderrText(int32_t channel, const XString& charset, XString& out, LogBase& log) {
-  const CritSecExitor lock(this);
-  return takeText(channel, &SshChannel::extended, charset, out, log, false);
-}
-
-bool ClsSsh::receivedDataContains(int32_t channel, uint8_t byte) {
-  const CritSecExitor lock(this);
-  bool contains = false;
-  const auto look = [&](SshChannel& record) { contains = record.data.containsChar(byte); };
-  return find(channel) && m_transport->withChannel(uint32_t(channel), look) && contains;
-}
-
-bool ClsSsh::channelReadNToOutput(int32_t number, int64_t n, _qxOutput& out, SocketParams& sp, LogBase& log) {
-  const LendableLock lendable(*this);
-  const CritSecExitor lock(this);
-  const auto hasSome = [](SshChannel& channel, Channel&) { return !channel.data.isEmpty() || hasEnded(channel); };
-  while (n > 0) {
-    if (!waitFor(number, hasSome, limits(), sp, log)) return false;
-    DataBuffer bytes;
-    const auto takeSome = [&](SshChannel& channel, bool) {
-      return moveOut(channel.data, size_t(std::min<int64_t>(n, channel.data.getSize())), bytes);
-    };
-    if (!take(number, takeSome, log, false)) return false;
-    if (bytes.isEmpty()) return refuse("The server has ended the channel too early.", log);
-    if (!out.writeDb(bytes, sp, log)) return false;
-    n -= bytes.getSize();
-  }
-  return true;
-}
-
-bool ClsSsh::channelReceivedEof(int32_t channel, LogBase& log) { return getEnd(channel, log).receivedEof; }
-bool ClsSsh::channelReceivedClose(int32_t channel, LogBase& log) { return getEnd(channel, log).receivedClose; }
-
 // --- How a channel stands -------------------------------------------------------------------------------------------
 
 ClsSsh::End ClsSsh::getEnd(int32_t number, LogBase& log) {

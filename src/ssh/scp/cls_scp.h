@@ -9,6 +9,7 @@
 namespace tolvane {
 
 class ClsBinData;
+class DataSource;
 class WaitingFrame;
 struct ScpFileInfo;
 

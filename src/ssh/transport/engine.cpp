@@ -128,7 +128,7 @@ bool SshEngine::handleDisconnect(std::string_view message, LogBase& log) {
   SshFields fields(message.substr(1));
   m_disconnectCode = fields.number();
   m_disconnectText = fields.string().substr(0, kMaxServerText);
-  m_closedByServer = m_isOver = true;
+  m_isOver = true;
   log.LogDataUint32("disconnectCode", m_disconnectCode);
   log.LogDataSbMax("disconnectReason", StringBuffer(m_disconnectText), 1024);
   return false;

@@ -46,7 +46,6 @@ class SshEngine {
   bool awaitsKexReply() const { return m_kex != nullptr; }
   uint32_t numExchanges() const { return m_numExchanges; }
   bool isOver() const { return m_isOver; }
-  bool isClosedByServer() const { return m_closedByServer; }  // with a message that says why
   uint32_t disconnectCode() const { return m_disconnectCode; }
   const std::string& disconnectText() const { return m_disconnectText; }
 
@@ -97,7 +96,7 @@ class SshEngine {
 
   std::string m_serverLine;
   uint32_t m_linesBefore = 0;
-  bool m_isReady = false, m_isOver = false, m_closedByServer = false, m_isLoggedIn = false;
+  bool m_isReady = false, m_isOver = false, m_isLoggedIn = false;
   uint32_t m_disconnectCode = 0;
   std::string m_disconnectText;
   std::string m_signatureList, m_serverHostKeys;

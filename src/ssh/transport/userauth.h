@@ -52,7 +52,6 @@ class SshUserauth {
   bool hasQuestion() const { return m_state == kQuestion; }
   bool isLoggedIn() const { return m_isLoggedIn; }
   int32_t reason() const { return m_reason; }
-  bool wantsPasswordChange() const { return m_reason == kAuthPasswordChange; }
   const SshPrompts& prompts() const { return m_prompts; }
   const std::string& banner() const { return m_banner; }
 

@@ -79,11 +79,6 @@ void TreeNode::copyContentFrom(const TreeNode& other) {
   m_isCdata = other.m_isCdata;
 }
 
-void TreeNode::wipeContent() {
-  const ContentChange change(*this);
-  m_content.wipe();
-}
-
 void TreeNode::setCdata(bool cdata) {
   if (cdata == m_isCdata) return;
   m_isCdata = cdata;

@@ -67,7 +67,6 @@ class TreeNode {
   void appendContent(std::string_view text);
   void setStoredContent(std::string_view stored);
   void copyContentFrom(const TreeNode& other);  // with the mark
-  void wipeContent();
   bool isCdata() const { return m_isCdata; }
   void setCdata(bool cdata);  // the text that the content stands for stays
 

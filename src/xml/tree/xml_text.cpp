@@ -46,11 +46,6 @@ void XmlText::append(std::string_view text) {
   setSize(size);
 }
 
-void XmlText::wipe() {
-  if (!isEmpty()) explicit_bzero(bytes(), view().size());
-  clear();
-}
-
 void XmlText::trim() {
   shrink([](char* text, size_t size) {
     const std::string_view kept = trimmedView({text, size});

@@ -38,7 +38,6 @@ class XmlText {
     if (isOwned()) freeBlock();
     m_bits = reinterpret_cast<uintptr_t>("");
   }
-  void wipe();                               // also in the source
   void swapOwned(XmlText& other) noexcept {  // neither lies in a source
     std::swap(m_bits, other.m_bits);
   }
