@@ -1,6 +1,7 @@
 // PEM files, requests, the XML form of ASN.1, and vaults.
 #include "core/log/log_base.h"
 #include "fuzz.h"
+#include "pki/asn1/asn1.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/cert/cls_csr.h"
 #include "pki/certstore/cert_mgr.h"

@@ -57,7 +57,7 @@ FUZZ(tls_records, const uint8_t* data, size_t size) {
       side->adoptSettings(*settings);
       side->m_majorVersion = 3;
       side->m_minorVersion = 3;
-      side->m_cipherSuite = *findCipherSuite("TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA");
+      side->m_cipherSuite = *findCipherSuite(0xC013);
       side->m_clientHello = Ref<TlsClientHello>(new TlsClientHello);
       side->m_serverHello = Ref<TlsServerHello>(new TlsServerHello);
       side->m_clientHello->m_random.appendCharN('c', 32);

@@ -35,11 +35,9 @@ bool DataSource::_readSourceDb(DataBuffer&, bool& endOfStream, _qxIoParams&, uin
   return true;
 }
 
-bool DataSource::countRead(void* bytes, uint32_t n, LogBase& log) {
+void DataSource::countRead(const void* bytes, uint32_t n) {
   m_bytesRead += n;
-  if (m_computeCrc) m_crc.moreData(static_cast<uint8_t*>(bytes), n);
-  if (!m_readFilter || m_readFilter->decodeInPlace(static_cast<uint8_t*>(bytes), n)) return true;
-  return refuse("Failed to decode what was read.", log);
+  if (m_computeCrc) m_crc.moreData(static_cast<const uint8_t*>(bytes), n);
 }
 
 bool DataSource::reportRead(uint32_t n, _qxIoParams& io, const char* abortMessage, LogBase& log) {
@@ -51,8 +49,9 @@ bool DataSource::reportRead(uint32_t n, _qxIoParams& io, const char* abortMessag
 bool DataSource::readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
                               uint32_t timeoutMs, LogBase& log) {
   if (!readSource(out, maxBytes, numRead, endOfStream, io, timeoutMs, log)) return false;
-  return numRead == 0 ||
-         (countRead(out, numRead, log) && reportRead(numRead, io, "Source read aborted by application callback.", log));
+  if (numRead == 0) return true;
+  countRead(out, numRead);
+  return reportRead(numRead, io, "Source read aborted by application callback.", log);
 }
 
 bool DataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, ProgressMonitor* monitor, LogBase& log) {
@@ -94,7 +93,7 @@ bool DataSource::copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32
     const auto wanted = static_cast<uint32_t>(std::min<int64_t>(n, blockSize));
     if (!readSource(block, wanted, numRead, end, io, timeoutMs, log)) break;
     if (numRead == 0) continue;
-    if (!countRead(block, numRead, log)) return false;
+    countRead(block, numRead);
     n -= numRead;
     if (!out.writeBytes(block, numRead, io, log)) return refuse("Failed to write data to output.", log);
     if (!reportRead(numRead, io, "Input aborted by application callback.", log)) return false;
@@ -123,7 +122,7 @@ bool DataSource::copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& i
     if (!readSource(block.get(), kBlockSize, numRead, end, io, timeoutMs, log))
       return refuse("Failed to read more from data source.", log);
     if (numRead == 0) continue;
-    if (!countRead(block.get(), numRead, log)) return false;
+    countRead(block.get(), numRead);
     if (numCopied) *numCopied += numRead;
     if (!out.writeBytes(block.get(), numRead, io, log)) return refuse("Failed to write data to output.", log);
     if (!reportRead(numRead, io, "Copy-to-output aborted in application event callback.", log)) return false;

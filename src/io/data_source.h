@@ -60,7 +60,7 @@ class DataSource {
   bool m_progressByBytes = false;  // reads move the percentage; else they only ask for an abort
 
  protected:
-  bool countRead(void* bytes, uint32_t n, LogBase& log);
+  void countRead(const void* bytes, uint32_t n);
   bool reportRead(uint32_t n, _qxIoParams& io, const char* abortMessage, LogBase& log);
 
  private:

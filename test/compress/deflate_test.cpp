@@ -137,8 +137,10 @@ TEST(Deflate, PiecesOfAnySizeGiveTheSameBothWays) {
     const std::string wrapped = deflated(data, 6, true) + "behind";
     ASSERT_TRUE(stream.beginInflate(true, nullptr, 0, back, log, nullptr));
     EXPECT_FALSE(stream.inflatedCompletely(log));
+    OutputDataBuffer sink(back);
     for (size_t at = 0; at < wrapped.size(); at += piece)
-      ASSERT_TRUE(stream.moreInflate(Bytes(wrapped.substr(at, piece)), back, log, nullptr));
+      ASSERT_TRUE(stream.moreInflate(reinterpret_cast<const uint8_t*>(wrapped.data()) + at,
+                                     std::min(piece, wrapped.size() - at), sink, log, nullptr));
     EXPECT_TRUE(stream.endInflate() && stream.inflatedCompletely(log));
     EXPECT_TRUE(back.view() == data);
   }

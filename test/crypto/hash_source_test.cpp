@@ -59,7 +59,9 @@ TEST(HashSource, DigestsWhatIsLeftAndHandsItOn) {
     MemoryDataSource source;
     source.initializeMemSource(data.data(), data.size());
     EXPECT_TRUE(haval.digestSource(source, fromSource, nullptr, log));
-    haval.digestBytes(data.data(), data.size(), fromMemory);
+    haval.initialize();
+    haval.update(data.data(), data.size());
+    haval.final(fromMemory);
     EXPECT_EQ(hex(fromSource, 32), hex(fromMemory, 32));
   }
 }

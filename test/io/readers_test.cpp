@@ -75,8 +75,9 @@ TEST(MemoryData, FilesAndMemoryKeepOneContract) {
   _qxIoParams io;
   for (const bool inFile : {false, true}) {
     MemoryData data;
-    data.setMemory(content.data(), content.size());
-    ASSERT_TRUE(!inFile || data.setDataFromFileUtf8((dir / "file").c_str(), log));
+    DataBuffer bytes;
+    bytes.append(content);
+    ASSERT_TRUE(inFile ? data.setDataFromFileUtf8((dir / "file").c_str(), log) : data.takeDataBuffer(bytes));
     for (const int64_t offset : {int64_t{-1}, data.getSize64() - 3, data.getSize64(), INT64_MAX})
       EXPECT_EQ(data.getBytesAtExact(offset, 4, log), nullptr) << offset;
     uint32_t n = 0;

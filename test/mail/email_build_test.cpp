@@ -162,8 +162,7 @@ TEST(EmailBuild, TakesACharsetThatHoldsTheText) {
     const TestEmail email;
     email->common().m_preferredCharset.setString(each.preferred);
     setText(*email, each.text);
-    EXPECT_TRUE(email->common().m_charset.nameEquals(each.charset))
-        << each.text << " " << email->common().m_charset.getName();
+    EXPECT_STRCASEEQ(email->common().m_charset.getName(), each.charset) << each.text;
     EXPECT_STREQ(email->getTransferEncoding(), each.encoding) << each.text;
     const Email2::Part copy = reload(*email);
     EXPECT_EQ(copy->getBodyRef().view(), each.text);
@@ -188,7 +187,7 @@ TEST(EmailBuild, LongLinesAndZerosAreEncoded) {
 TEST(EmailBuild, ThePageNamesTheCharsetInWhichItIsSent) {
   const TestEmail email;
   setHtml(*email, "<html><head><meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"></head>ü</html>");
-  EXPECT_TRUE(email->common().m_charset.nameEquals("iso-8859-1"));
+  EXPECT_STRCASEEQ(email->common().m_charset.getName(), "iso-8859-1");
   const std::string mime = mimeOf(*email);
   EXPECT_NE(mime.find("iso-8859-1"), mime.npos);
   EXPECT_EQ(mime.find("utf-8"), mime.npos);

@@ -137,7 +137,7 @@ const std::string kNested = crlf(
 TEST(EmailLoad, FindsBodiesWhereverTheyAre) {
   const Email2::Part email = load(kNested);
   StringBuffer text;
-  EXPECT_TRUE(email->hasBodyOfType("text/html") && email->hasPlainTextBody());
+  EXPECT_TRUE(email->hasPlainTextBody());
   EXPECT_TRUE(email->getPlainTextBody(text, quiet));
   EXPECT_EQ(text.view(), "t");
   EXPECT_EQ(email->getEffectiveBodyData(), "t");

@@ -51,7 +51,7 @@ class PlayedRoad : public SshRoad {
     return channels[channel].sendBytes(data, n, 0, false, params.m_idleTimeoutMs, sent, sp, log);
   }
   bool pollDataAvailable(uint32_t channel, SocketParams& sp, LogBase& log) override {
-    return channels[channel].pollDataAvailable(sp, log);
+    return channels[channel].waitReadableSocket(0, sp, log);
   }
   bool waitReadable(uint32_t channel, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) override {
     return channels[channel].waitReadableSocket(maxWaitMs, sp, log);

@@ -183,7 +183,7 @@ TEST(BagAttributes, GoFromABagThroughTextIntoABag) {
     EXPECT_TRUE(entry.key.keyAttributesText(text, quiet) && entry.key.toPrivateKeyPem(false, text, quiet));
     return std::string(text.view());
   };
-  const std::string text = textOf(*std::unique_ptr<UnshroudedKey2>(read.clone(quiet)));
+  const std::string text = textOf(read);
   EXPECT_EQ(text.substr(0, text.find("-----")),
             "Bag Attributes\r\n    localKeyID: 01 02 0A\r\n    friendlyName: Schlüssel\r\n"
             "    Microsoft Local Key set: <No Values>\r\n    Microsoft CSP Name: A Provider\r\n    1.2.3.4: 0A 0B\r\n"

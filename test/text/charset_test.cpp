@@ -69,7 +69,7 @@ TEST(Charset, Holder) {
     _qxCharset charset;
     EXPECT_EQ(charset.setByName(c.name), c.known) << c.name;
     EXPECT_EQ(charset.getCodePage(), c.codePage) << c.name;
-    EXPECT_TRUE(charset.nameEquals(c.preferred)) << c.name;
+    EXPECT_STRCASEEQ(charset.getName(), c.preferred) << c.name;
     EXPECT_EQ(charset.getBomChoice(), c.bom) << c.name;
   }
 }

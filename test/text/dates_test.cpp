@@ -54,7 +54,7 @@ TEST(Dates, Iso8601TellsWhatIsMissing) {
 
 TEST(Dates, FileTimesAndCertificateYears) {
   UnixTimeRec instant;
-  instant.setFromFileTime(0x019DB1DE, 0xD53E8000);
+  instant.setFromFileTime(0x019DB1DED53E8000);
   EXPECT_EQ(instant.seconds, 0);
   EXPECT_EQ(instant.toFileTime(), 116444736000000000u);
   TolvaneSysTime time;

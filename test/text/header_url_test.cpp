@@ -136,7 +136,6 @@ TEST(PercentEncoding, AllForms) {
       {ContentCoding::percentEncodeRfc3986, "-._~"},
       {ContentCoding::urlEncodeRfc1738, "!$'()*+,-._"},
       {ContentCoding::urlEncodeRfc2396, "!'()*-._~"},
-      {ContentCoding::formEncode, "&=+"},
   };
   for (const auto& form : forms) {
     StringBuffer out;

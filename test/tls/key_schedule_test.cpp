@@ -21,27 +21,27 @@ std::string hexOf(const DataBuffer& bytes) {
 struct Vector {
   const char* name;
   uint32_t minorVersion;
-  const char* suite;
+  uint32_t suite;
   const char *master, *extendedMaster, *clientFinished, *serverFinished, *certVerify;
 };
 
 const Vector kVectors[] = {
-    {"SSL 3.0", 0, "TLS_RSA_WITH_AES_128_CBC_SHA",
+    {"SSL 3.0", 0, 0x002F,
      "a0a2386f73b93aab3133a5b52c6e22c2b9a92be2b412664c677397dd02ac0088a325d1a57aeac48cbfac9d6be9c75bb7", nullptr,
      "9819dbe159bf0a048b324a6486aeeede7f2dccfe238cb0f575cf89a50e436cddf340f91b",
      "65b02787912e20c589cb3a920e35cf759ed1c6eea993c0d94f4bb7486bdfdf3fd6535fcf",
      "96b95a7ab8461523317422a9d30e5ce5b25666f05b6dc40c242df621aa65e23cfcebfe74"},
-    {"TLS 1.0", 1, "TLS_RSA_WITH_AES_128_CBC_SHA",
+    {"TLS 1.0", 1, 0x002F,
      "974cce593308fb069103450c217568d236c87a3853a005b164c44d8ff01bfabb24ab91f2fbe169f7294d1e6614f157c1",
      "d464dd2edf14386d6e1fa7613c38db6c6c44bd2f589bd647cd22e2cd40579d75e144eeac07d7a43e6f8e4612a5e02f2a",
      "4afef95c408e970403b53b1a", "99d0959f09488a42f21ae7bb",
      "8bb2c52065103f481c3bd812964a1d0ced12c1881239dbb929c4c6f467b2e09f7a2fd7d6"},
-    {"TLS 1.2", 3, "TLS_RSA_WITH_AES_128_CBC_SHA",
+    {"TLS 1.2", 3, 0x002F,
      "249b434617d1aeb77302e74f622bb4d7da29eecdee233b45e9ed54530f4ec19fde20c380c0b46bac1b1129b8602015ad",
      "38eec34173d3bca3feaef05244cc93c222bfd751ffa3171bc2d7f395c904ac10d824a14a565873a7a37330324de2ab6c",
      "f098f5eacc807d37b5ffbd24", "b6c323746cadd261e8a591b1",
      "54e6289e14c7b0e7ad9acc2dfc4c1e3d027d0eef7f5c4c3fe7c292761d0e06a6"},
-    {"TLS 1.2 with SHA-384", 3, "TLS_RSA_WITH_AES_256_GCM_SHA384",
+    {"TLS 1.2 with SHA-384", 3, 0x009D,
      "b643e9300e6f11a74ec304ea32b432cb63f9ce8b0c08a3db0f2fb5fcc5ec9a7e1241b57f291aa965ec286c1c3ae57ad5",
      "316cd6a20730dadb49bb4e4776cd10ed9aa0a30c8ddc8fa102185517717559ea6506cc81e909845c5519506c31c566f9",
      "e0e6d3c0af30f30b39d76276", "37416dba2fb9fcff607b56c6", nullptr},

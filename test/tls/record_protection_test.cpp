@@ -76,10 +76,10 @@ TEST(RecordProtection, EverySuiteBringsTheTextAndRefusesWhatWasChanged) {
 }
 
 TEST(RecordProtection, SizesOnTheWire) {
-  const TlsCipherSuite& cbc = *findCipherSuite("TLS_RSA_WITH_AES_128_CBC_SHA");
+  const TlsCipherSuite& cbc = *findCipherSuite(0x002F);
   EXPECT_EQ(5 + 48u, Direction(cbc, 3).seal("").size());  // IV, MAC, padding
   EXPECT_EQ(5 + 32u, Direction(cbc, 1).seal("").size());
-  Direction gcm(*findCipherSuite("TLS_RSA_WITH_AES_128_GCM_SHA256"), 3);
+  Direction gcm(*findCipherSuite(0x009C), 3);
   gcm.seal("first");
   EXPECT_EQ(std::string("\0\0\0\0\0\0\0\1", 8), gcm.seal("second").substr(5, 8));
 }

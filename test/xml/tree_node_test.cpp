@@ -80,7 +80,7 @@ TEST(XmlTree, ThreadsMoveElementsBetweenTwoDocumentsInBothDirections) {
   const XmlPtr a(one->getChild(0)), b(two->getChild(0));
   const auto shuttle = [](ClsXml* child, ClsXml* there, ClsXml* back, ClsXml* watched) {
     for (int i = 0; i < 5000; ++i) {
-      ASSERT_TRUE(there->AddChildTree(child) && watched->contentEquals("text"));
+      ASSERT_TRUE(there->AddChildTree(child) && std::string_view(watched->getContentPtr()) == "text");
       child->RemoveFromTree();
       ASSERT_TRUE(back->AddChildTree(child) && XmlPtr(watched->GetRoot()));
     }

@@ -26,7 +26,7 @@ ClsCertChain* ClsCertChain::constructCertChain(Certificate& cert, SystemCerts& k
   if (mustReachRoot && !reachedRoot) {
     log.LogInfo("Chain not completed to root certificate (this is not an error).");
   } else if (auto chain = Ref<ClsCertChain>::adopt(createNew()); built && chain) {
-    chain->copyChain(holders, log);
+    chain->copyChain(holders);
     log.LogDataLong("numCertsInChain", holders.getSize());
     return chain.release();
   }
@@ -39,7 +39,7 @@ void ClsCertChain::appendCert(Certificate& cert) {
   m_certs.emplace_back(&cert);
 }
 
-void ClsCertChain::copyChain(const ExtPtrArray& holders, LogBase& log) {
+void ClsCertChain::copyChain(const ExtPtrArray& holders) {
   const CritSecExitor lock(this);
   m_certs.clear();
   for (int i = 0; i < holders.getSize(); i++) {

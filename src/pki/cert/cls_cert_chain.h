@@ -40,7 +40,7 @@ class ClsCertChain : public ClsBase {
   // As far up as issuers are found, unverified; null when that fails.
   static ClsCertChain* constructCertChain(Certificate& cert, SystemCerts& known, bool mustReachRoot, LogBase& log);
   void appendCert(Certificate& cert);
-  void copyChain(const ExtPtrArray& holders, LogBase& log);  // replaces the chain
+  void copyChain(const ExtPtrArray& holders);  // replaces the chain
   Ref<Certificate> getCertificate(int index);                // none for an index out of range
   std::vector<Ref<Certificate>> getCertificates();
   ClsCert* getCertInChain(int index, LogBase& log);

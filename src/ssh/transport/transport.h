@@ -110,6 +110,8 @@ class SshTransport : public SshRoad {
   void logAlgorithms(LogBase& log) const;     // "cryptAlgorithm", "macAlgorithm", "compression"
   std::shared_ptr<TolvaneSocket> getUnderlyingSocket() const override;  // for its options, limits, rates and addresses
 
+  // ---- for connections that run through this one ----
+  bool connectRoad(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) override;
   bool authenticateWithPassword(std::string_view login, std::string_view password, SocketParams& sp,
                                 LogBase& log) override;
   bool authenticateWithKey(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) override;
