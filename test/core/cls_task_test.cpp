@@ -54,7 +54,8 @@ class Worker : public OtherBase, public ClsBase {
     ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, 1000);
     progress.getPm()->progressInfo("phase", "waiting");
     for (int i = 0; i < 5000; ++i) {
-      if (progress.getPm()->consumeProgress(1, frame.log) || progress.getPm()->abortCheck(frame.log)) return frame.done(false);
+      if (progress.getPm()->consumeProgress(1, frame.log) || progress.getPm()->abortCheck(frame.log))
+        return frame.done(false);
       sleepMs(1);
     }
     return frame.done(true);
