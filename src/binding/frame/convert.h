@@ -7,6 +7,7 @@
 #pragma once
 #include <node_buffer.h>
 
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -92,13 +93,17 @@ struct Arg<std::string_view> {  // the quickest way in for a text that is only r
 
 template <>
 struct Arg<int32_t> {
-  int32_t v;
+  int32_t v = 0;
   bool get(Isolate* isolate, Local<Value> value) {
     if (value->IsInt32()) {
       v = value.As<v8::Int32>()->Value();
       return true;
     }
-    return value->Int32Value(isolate->GetCurrentContext()).To(&v);
+    double number;
+    if (!value->NumberValue(isolate->GetCurrentContext()).To(&number)) return false;
+    if (number <= -0x1p31 - 1 || number >= 0x1p32) return typeError(isolate, "Argument is beyond 32 bits");
+    v = std::isnan(number) ? 0 : int32_t(int64_t(number));
+    return true;
   }
   int32_t ref() { return v; }
   void push(ClsTask& task) { task.pushIntArg(v); }

@@ -18,7 +18,7 @@ test('values are converted as JavaScript converts them', () => {
     ['\uFEFFmark', 'mark'], ['whole\0text', 'whole\0text'], ['lone \uD800 half', 'lone \uFFFD half']]) {
     assert.strictEqual(roundTrip(value), text);
   }
-  for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 32 + 1, 1], [2 ** 31, -(2 ** 31)]]) {
+  for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 31, -(2 ** 31)], [2 ** 32 - 0.5, -1]]) {
     sb.IntValue = value;
     assert.strictEqual(sb.GetAsString(), String(number));
   }
@@ -44,6 +44,10 @@ test('bad use gives a TypeError, never a crash', () => {
   }
   refused(() => sb.Append(Symbol('x')), /Symbol/);
   refused(() => sb.AppendInt(1n), /BigInt/);
+  for (const number of [2 ** 32, 2 ** 32 + 1, -(2 ** 31) - 1, '1e10', Infinity]) {
+    refused(() => sb.AppendInt(number), 'Argument is beyond 32 bits');
+    assert.throws(() => { sb.IntValue = number; }, TypeError);
+  }
   assert.throws(() => sb.Append({ toString() { throw new RangeError('mine'); } }), RangeError);
   for (const receiver of [{}, new StringArray(), Object.create(sb), new Proxy(sb, {})]) {
     assert.throws(() => sb.Append.call(receiver, 'x'), TypeError);
