@@ -133,25 +133,28 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   return true;
 }
 
+static bool appendWhole(XString& out, std::string_view bytes) {
+  StringBuffer& text = out.getUtf8Sb_rw();
+  char* const room = text.getAppendPtr(bytes.size());
+  if (!room) return false;
+  memcpy(room, bytes.data(), bytes.size());
+  text.addToSize(uint32_t(bytes.size()));
+  return true;
+}
+
 bool ScriptText::moveTo(XString& out) {
-  // XString's own ways to take a text drop a NUL at its end.
+  // XString's own ways to take a text drop the NULs at its end.
   const size_t n = m_text.size();
   out.setSecureX(n <= kLongestSecret);
-  if (m_bytes == m_small) {
-    StringBuffer& text = out.getUtf8Sb_rw();
-    char* const room = text.getAppendPtr(n);
-    if (!room) return false;
-    memcpy(room, m_text.data(), n);
-    text.addToSize(uint32_t(n));
-    return true;
-  }
+  if (m_bytes == m_small) return appendWhole(out, m_text);
+  const std::string nuls(n - (m_text.find_last_not_of('\0') + 1), '\0');
   const auto end = static_cast<uint32_t>(m_text.end() - m_bytes);
   m_bytes[end] = 0;
   DataBuffer bytes;
   bytes.replaceData(m_bytes, end + 1, static_cast<uint32_t>(m_capacity));
   m_bytes = m_small;
   m_text = {};
-  return out.takeUtf8Db(bytes);
+  return out.takeUtf8Db(bytes) && (nuls.empty() || appendWhole(out, nuls));
 }
 
 // Surrogates in their three-byte form, which our conversions let pass, make a text ill-formed for JavaScript.

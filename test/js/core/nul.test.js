@@ -38,6 +38,8 @@ test('a signature covers what follows a NUL', () => {
   assert.ok(rsa.VerifyStringENC('amount=10', 'sha256', signature));
   assert.ok(!rsa.VerifyStringENC('amount=10\0&amount=99999', 'sha256', signature));
   assert.ok(!rsa.VerifyStringENC('amount=10\0', 'sha256', signature));
+  const long = 'x'.repeat(2000);
+  assert.ok(!rsa.VerifyStringENC(`${long}\0`, 'sha256', must(rsa, 'SignStringENC', long, 'sha256')));
 });
 
 test('paths, names, addresses, headers and commands with a NUL fail, and say why', () => {
