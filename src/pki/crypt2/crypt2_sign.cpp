@@ -1,6 +1,7 @@
 // Crypt2: making CMS signatures.
 #include <algorithm>
 
+#include "core/classes/bin_data_result.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
@@ -153,7 +154,7 @@ bool ClsCrypt2::OpaqueSignBd(ClsBinData* data) {
   Crypt2Frame frame(*this, "OpaqueSignBd");
   DataBuffer bytes, message;
   return frame.done(copyBytesOf(data, bytes, frame.log) && sign(SignatureForm::Opaque, bytes, message, frame.log) &&
-                    data->takeBytes(message));
+                    replaceBytes(*data, bytes, message, frame.log));
 }
 
 bool ClsCrypt2::CreateP7M(const XString& inPath, const XString& outPath) {

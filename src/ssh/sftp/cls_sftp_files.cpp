@@ -151,8 +151,10 @@ bool ClsSFtp::writeBytes(const char* method, const XString& handle, int64_t offs
 bool ClsSFtp::writeText(const char* method, const XString& handle, int64_t offset, const XString& charset,
                         const XString& text, ProgressEvent* events) {
   DataBuffer bytes;
-  text.getConverted(charset.getUtf8(), bytes);
-  return writeBytes(method, handle, offset, bytes, events);
+  if (text.getConvertedMaybePreamble(charset.getUtf8(), false, bytes))
+    return writeBytes(method, handle, offset, bytes, events);
+  MethodFrame frame(*this, method);
+  return refuse("The text cannot be written in this charset.", "charset", charset, frame.log);
 }
 
 bool ClsSFtp::WriteFileBytes(const XString& handle, const DataBuffer& data, ProgressEvent* events) {

@@ -228,7 +228,7 @@ bool ClsXmlDSig::SetRefDataSb(int32_t index, ClsStringBuilder* text, const XStri
   const bool copied = text->GetAsString(copy);
   MethodFrame frame(*this, "SetRefDataSb");
   ExternalData* const data = resetExternalData(index, frame.log);
-  return frame.done(data && copied && copy.getConverted(charset.getUtf8(), data->bytes));
+  return frame.done(data && copied && copy.getConvertedMaybePreamble(charset.getUtf8(), false, data->bytes));
 }
 
 // ---- Canonical forms for scripts ----

@@ -125,9 +125,7 @@ bool ClsXmlDSigGen::AddExternalTextRef(const XString& uri, ClsStringBuilder* tex
                                        bool includeBom, const XString& digestMethod, const XString& refType) {
   XString copy;
   DataBuffer bytes;
-  const char* const name = charset.getUtf8();
-  if (text->GetAsString(copy) &&
-      (includeBom ? copy.getConvertedWithPreamble(name, bytes) : copy.getConverted(name, bytes)))
+  if (text->GetAsString(copy) && copy.getConvertedMaybePreamble(charset.getUtf8(), includeBom, bytes))
     return addReference("AddExternalTextRef",
                         externalReference(kExternalBytes, uri, bytes.view(), digestMethod, refType));
   MethodFrame frame(*this, "AddExternalTextRef");

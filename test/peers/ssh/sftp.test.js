@@ -86,6 +86,7 @@ test('opens handles, reads and writes at positions', { skip }, async (t) => {
   assert.deepStrictEqual([sftp.Eof(handle), sftp.ReadFileBytes(handle, 1).length, sftp.AccumulateBytes(handle, 1)], [true, 0, -1]);
 
   handle = must(sftp, 'OpenFile', 'numbers.txt', 'readWrite', 'openExisting');
+  assert.strictEqual(sftp.WriteFileText(handle, 'iso-8859-1', 'Ж'), false); // which that charset lacks
   must(sftp, 'WriteFileText', handle, 'utf-8', 'ab'); // the first write appends
   must(sftp, 'WriteFileBytes64', handle, 1, Buffer.from('XY'));
   must(sftp, 'WriteFileText', handle, 'utf-8', 'Z');
