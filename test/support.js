@@ -49,4 +49,16 @@ const dataFile = (name) => path.join(__dirname, 'data', name);
 
 const { freePort, serve, lacks, playServer, playClient } = servers;
 
-module.exports = { tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient };
+// A StringBuilder with a text, and a BinData with bytes.
+const builder = (text) => {
+  const sb = new tolvane.StringBuilder();
+  sb.Append(text);
+  return sb;
+};
+const bytes = (data) => {
+  const bd = new tolvane.BinData();
+  bd.AppendBinary(Buffer.from(data));
+  return bd;
+};
+
+module.exports = { builder, bytes, tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient };

@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { before, test } = require('node:test');
-const { tolvane, scratch, must, dataFile, freePort, serve, playServer } = require('../../support');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
 const { file } = require('./node_server');
 
 const dir = scratch();
@@ -13,16 +13,6 @@ before(() => serve(null, [process.execPath, require.resolve('./node_server'), po
 
 const make = (name, settings) => Object.assign(new tolvane[name](), settings);
 const client = (settings) => make('Http', settings);
-const builder = (text) => {
-  const sb = new tolvane.StringBuilder();
-  sb.Append(text);
-  return sb;
-};
-const bytes = (data) => {
-  const bd = new tolvane.BinData();
-  bd.AppendBinary(Buffer.from(data));
-  return bd;
-};
 const contentOf = (bd) => bd.GetBinary().toString();
 
 test('each method sends what its name says', () => {

@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const { before, test } = require('node:test');
 const fs = require('node:fs');
 const zlib = require('node:zlib');
-const { tolvane, scratch, must, dataFile, freePort, serve, playServer } = require('../../support');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
 const { file } = require('./node_server');
 
 const dir = scratch();
@@ -16,16 +16,6 @@ function connect(to = port, autoReconnect = false) {
   must(rest, 'Connect', '127.0.0.1', to, false, autoReconnect);
   return rest;
 }
-const builder = (text) => {
-  const sb = new tolvane.StringBuilder();
-  sb.Append(text);
-  return sb;
-};
-const bytes = (data) => {
-  const bd = new tolvane.BinData();
-  bd.AppendBinary(Buffer.from(data));
-  return bd;
-};
 const stream = (text) => {
   const s = new tolvane.Stream();
   s.SetSourceString(text, 'utf-8');

@@ -4,6 +4,7 @@ const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { tolvane, must, scratch, run, freePort, serve, lacks } = require('../../support');
+const plantTrees = require('./trees');
 const { Scp, Ssh, BinData } = tolvane;
 
 const skip = lacks('sshd');
@@ -80,15 +81,7 @@ test('brings trees into line', { skip }, async (t) => {
   for (const [direction, expectations] of Object.entries(modes)) {
     for (const [mode, expected] of Object.entries(expectations)) {
       const root = `${direction}${mode}`;
-      const put = (side, name, text, time) => fs.utimesSync(dir(`${root}/${side}/deep/a b/${name}`, text), time, time);
-      put('from', 'missing', 'new', 1e9);
-      put('from', 'skipped.tmp', 'new', 1e9);
-      for (const [name, time, text] of [['newer', 9e8, 'old'], ['older', 11e8, 'old'], ['size', 1e9, 'longer']]) {
-        put('from', name, 'new', 1e9);
-        put(direction === 'Upload' ? 'seed' : 'to', name, text, time);
-      }
-      fs.mkdirSync(dir(`${root}/to`), { recursive: true });
-      run('chmod', ['-R', 'a+rwX', dir(root)]);
+      plantTrees(dir, root, direction, 'deep/a b');
       if (direction === 'Upload') must(scp, 'SyncTreeUpload', dir(`${root}/seed`), `${root}/to`, 0, true);
       scp.SyncMustNotMatch = '*.tmp';
       const roots = [`${root}/from`, dir(`${root}/to`)];

@@ -4,6 +4,7 @@ const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { tolvane, must, scratch, run, freePort, serve, lacks } = require('../../support');
+const plantTrees = require('./trees');
 const { SFtp, Ssh, BinData, StringBuilder } = tolvane;
 
 const skip = lacks('sshd');
@@ -176,18 +177,7 @@ test('brings trees into line', { skip }, async (t) => {
   for (const [direction, modes] of Object.entries(syncModes)) {
     for (const [mode, expected] of Object.entries(modes)) {
       const root = `${direction}${mode}`;
-      const put = (side, name, text, time) => {
-        const file = dir(`${root}/${side}/deep/er/${name}`, text);
-        fs.utimesSync(file, time, time);
-      };
-      put('from', 'missing', 'new', 1e9);
-      put('from', 'skipped.tmp', 'new', 1e9);
-      for (const [name, time, text] of [['newer', 9e8, 'old'], ['older', 11e8, 'old'], ['size', 1e9, 'longer']]) {
-        put('from', name, 'new', 1e9);
-        put(direction === 'Upload' ? 'seed' : 'to', name, text, time);
-      }
-      fs.mkdirSync(dir(`${root}/to`), { recursive: true });
-      run('chmod', ['-R', 'a+rwX', dir(root)]);
+      plantTrees(dir, root, direction, 'deep/er');
       if (direction === 'Upload') must(sftp, 'SyncTreeUpload', dir(`${root}/seed`), `${root}/to`, 0, true);
       const roots = [`${root}/from`, dir(`${root}/to`)];
       if (direction === 'Upload') roots.splice(0, 2, dir(`${root}/from`), `${root}/to/`);
