@@ -6,6 +6,7 @@
 #include <random>
 
 #include "core/bytes/cpu.h"
+#include "core/damage.h"
 #include "docs/json/json_doc.h"
 
 using namespace tolvane;
@@ -24,11 +25,7 @@ class RandomJson {
     m_blanks = below(3);
     std::string text = below(4) ? "" : "text before ";
     addValue(text, 0, 1 + below(400));
-    for (int damage = below(3); damage > 0; --damage) {
-      const size_t at = size_t(below(int(text.size())));
-      text.replace(at, size_t(below(3)), kStray[below(std::size(kStray))]);
-    }
-    if (below(8) == 0) text.resize(size_t(below(int(text.size() + 1))));
+    damage(text, kStray, [this](int limit) { return below(limit); });
     return text;
   }
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "core/bytes/cpu.h"
+#include "core/damage.h"
 #include "core/string/string_buffer.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
@@ -38,11 +39,7 @@ class RandomXml {
     std::string text = below(3) ? "" : "<?xml version=\"1.0\"?>\n<!DOCTYPE a [<!ENTITY e \"<\">]>";
     m_blanks = below(3);
     addElement(text, 0, 1 + below(60));
-    for (int damage = below(3); damage > 0; --damage) {
-      const size_t at = size_t(below(int(text.size())));
-      text.replace(at, size_t(below(3)), kStray[below(std::size(kStray))]);
-    }
-    if (below(8) == 0) text.resize(size_t(below(int(text.size() + 1))));
+    damage(text, kStray, [this](int limit) { return below(limit); });
     return text;
   }
 
