@@ -70,14 +70,20 @@ test('nginx', { skip: lacks('nginx') }, async (t) => {
     }
   });
 
-  await t.test('requests share a connection', () => {
+  await t.test('requests share a connection', async () => {
     const http = client();
+    // The server writes its log after it has answered.
+    const connections = async (requests) => {
+      for (const end = Date.now() + 20e3; ; await new Promise((resolve) => setTimeout(resolve, 5))) {
+        const seen = fs.readFileSync(dir('access'), 'utf8').match(/^\d+(?= GET \/page\.html\?shared)/gm) ?? [];
+        if (seen.length >= requests || Date.now() > end) return [seen.length, new Set(seen).size];
+      }
+    };
     for (let i = 0; i < 5; i++) must(http, 'QuickGetStr', `${site}/page.html?shared${i}`);
-    const connections = fs.readFileSync(dir('access'), 'utf8').match(/^\d+(?= GET \/page\.html\?shared)/gm);
-    assert.deepStrictEqual([connections.length, new Set(connections).size], [5, 1]);
+    assert.deepStrictEqual(await connections(5), [5, 1]);
     must(http, 'CloseAllConnections');
     must(http, 'QuickGetStr', `${site}/page.html?shared`);
-    assert.strictEqual(new Set(fs.readFileSync(dir('access'), 'utf8').match(/^\d+(?= GET \/page\.html\?shared)/gm)).size, 2);
+    assert.deepStrictEqual(await connections(6), [6, 2]);
   });
 
   await t.test('TLS, with a certificate for the client', () => {
