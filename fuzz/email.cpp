@@ -52,7 +52,9 @@ FUZZ(email, const uint8_t* data, size_t size) {
   StringBuffer xml;
   email->getEmailXmlText(true, xml, log);
 
-  const Email2::Part answer = email->clone_v3(true, log), page = email->cloneToMht2(text.substr(0, 1000), log);
+  // The first copy shares the bodies, so it is written before they change.
+  email->clone_v3(true, log)->assembleMimeBodyDb(mime, "QXX-", log);
+  const Email2::Part answer = email->clone_v3(false, log), page = email->cloneToMht2(text.substr(0, 1000), log);
   answer->convertToReply(log);
   answer->dropAttachments();
   email->convertToForward(log);

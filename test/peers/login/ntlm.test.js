@@ -5,6 +5,7 @@ const http = require('node:http');
 const { execFile } = require('node:child_process');
 const { promisify } = require('node:util');
 const { tolvane, scratch, run, must, freePort, serve, lacks } = require('../../support.js');
+const { environmentFor } = require('../../servers');
 
 const dir = scratch();
 const ntlm = (settings) => Object.assign(new tolvane.Ntlm(), settings);
@@ -23,7 +24,7 @@ test('curl gives the published answers to our challenge', async () => {
   });
   await new Promise((resolve) => listener.listen(0, '127.0.0.1', resolve));
   const { stdout } = await promisify(execFile)('curl', ['-sS', '--noproxy', '*', '--max-time', '30', '--ntlm', '-u', 'Domain\\User:Password',
-    `http://127.0.0.1:${listener.address().port}/`]).finally(() => listener.close());
+    `http://127.0.0.1:${listener.address().port}/`], { env: environmentFor('curl') }).finally(() => listener.close());
   assert.strictEqual(stdout, 'in');
   for (const expected of ['<domain>Domain</domain>', '<username>User</username>',
     '<ntChallengeResponse>67C43011F30298A2AD35ECE64F16331C44BDBED927841F94<', '<lmChallengeResponse>98DEF7B87F88AA5DAFE2DF779688A172DEF11C7D5CCDEF13<'])
