@@ -11,6 +11,7 @@
 #include "net/jose/jose.h"
 #include "platform/ip_address.h"
 #include "platform/socket_api.h"
+#include "platform/system.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -192,46 +193,72 @@ bool ClsOAuth2::StartAuth(XString& out) {
 
 static std::string withReason(const char* text, int32_t reason) { return text + std::to_string(reason); }
 
-Ref<ClsSocket> ClsOAuth2::acceptBrowser(Flow& flow, std::string& failure) {
+namespace {
+struct Visitor {  // a connection of a browser, and what it has sent
+  Ref<ClsSocket> socket;
+  std::string header;
+  int64_t lastMs;
+};
+}  // namespace
+
+// Browsers also open connections that they may never use. The first one counts that brings a request.
+Ref<ClsSocket> ClsOAuth2::acceptBrowser(Flow& flow, std::string& header, std::string& failure) {
+  constexpr size_t kMaxHeader = 65536, kMaxVisitors = 50;
+  constexpr uint32_t kLookMs = 100, kMaxSilenceMs = 30000;
+  const Ref<Socket2> listener = flow.listener->getSocket2();
+  std::vector<Visitor> visitors;
   for (;;) {
-    const auto browser = Ref<ClsSocket>::adopt(flow.listener->AcceptNextConnection(500, &flow.events));
-    if (browser) return browser;
-    const int32_t reason = flow.listener->get_AcceptFailReason();
-    if (reason != ClsSocket::kTimedOut && reason != ClsSocket::kAborted)
-      failure = withReason("Socket accept failed, reason = ", reason);
-    else if (flow.events.abortRequested())
+    if (flow.events.abortRequested())
       failure = "Application cancelled the OAuth2 authorization.";
     else if (getRefCount() == 1)  // this thread's
       failure = "Application reference is gone.";
     if (!failure.empty()) return {};
-  }
-}
 
-// The request's line and fields.
-static bool receiveHeader(ClsSocket& browser, std::string& out, ProgressEvent* events, std::string& failure) {
-  constexpr size_t kMaxHeader = 65536;
-  while (out.find("\r\n\r\n") == out.npos) {
-    const char* const what = out.find("\r\n") == out.npos ? "Socket read start line failed, reason = "
-                                                          : "Socket read request header failed, reason = ";
-    XString piece;
-    if (out.size() >= kMaxHeader || !browser.ReceiveStringMaxN(int32_t(kMaxHeader - out.size()), piece, events)) {
-      failure = withReason(what, browser.get_ReceiveFailReason());
-      return false;
+    std::vector<SocketWait> waits{{listener->getSocketHandle(), true}};
+    for (const Visitor& visitor : visitors) waits.push_back({visitor.socket->getSocket2()->getSocketHandle(), true});
+    waitForSockets(waits.data(), waits.size(), kLookMs);
+
+    for (size_t i = visitors.size(); i-- > 0;) {
+      Visitor& visitor = visitors[i];
+      const bool isSilent = !waits[i + 1].canRead;
+      if (isSilent && (visitor.header.empty() || monotonicMs() - visitor.lastMs < kMaxSilenceMs)) continue;
+      DataBuffer bytes;
+      const bool received = !isSilent && visitor.socket->ReceiveBytes(bytes, &flow.events);
+      visitor.header += bytes.view();
+      visitor.lastMs = monotonicMs();
+      if (visitor.header.find("\r\n\r\n") != std::string::npos) {
+        header = std::move(visitor.header);
+        return visitor.socket;
+      }
+      if (received && visitor.header.size() < kMaxHeader) continue;
+      if (!visitor.header.empty()) {
+        failure = withReason(visitor.header.find("\r\n") == std::string::npos
+                                 ? "Socket read start line failed, reason = "
+                                 : "Socket read request header failed, reason = ",
+                             isSilent ? ClsSocket::kTimedOut : visitor.socket->get_ReceiveFailReason());
+        return {};
+      }
+      visitors.erase(visitors.begin() + ptrdiff_t(i));
     }
-    out += piece.view();
+
+    if (!waits[0].canRead) continue;
+    if (auto socket = Ref<ClsSocket>::adopt(flow.listener->AcceptNextConnection(kLookMs, &flow.events))) {
+      socket->put_MaxReadIdleMs(kMaxSilenceMs);
+      if (visitors.size() == kMaxVisitors) visitors.erase(visitors.begin());
+      visitors.push_back({std::move(socket), {}, monotonicMs()});
+    } else if (const int32_t reason = flow.listener->get_AcceptFailReason();
+               reason != ClsSocket::kTimedOut && reason != ClsSocket::kAborted) {
+      failure = withReason("Socket accept failed, reason = ", reason);
+    }
   }
-  return true;
 }
 
 // Takes the parameters, and answers with a page. The code counts only if the flow's own state came with it.
-bool ClsOAuth2::receiveRedirect(Flow& flow, ClsSocket& browser, std::string& failure) {
+bool ClsOAuth2::takeRedirect(Flow& flow, ClsSocket& browser, string_view header, std::string& failure) {
   browser.put_HeartbeatMs(100);
-  browser.put_MaxReadIdleMs(30000);
   browser.put_MaxSendIdleMs(30000);
   browser.put_StringCharset(XString("utf-8"));
-  std::string header;
-  if (!receiveHeader(browser, header, &flow.events, failure)) return false;
-  string_view target = string_view(header).substr(0, header.find("\r\n"));
+  string_view target = header.substr(0, header.find("\r\n"));
   target = target.substr(0, target.rfind(' '));
   const size_t query = target.find('?');
   _qxParamSet params;
@@ -266,16 +293,16 @@ bool ClsOAuth2::receiveRedirect(Flow& flow, ClsSocket& browser, std::string& fai
 }
 
 void ClsOAuth2::run(const std::shared_ptr<Flow>& flow) {
-  std::string info;
+  std::string info, header;
   FlowState state = kFailed;
-  const Ref<ClsSocket> browser = acceptBrowser(*flow, info);
+  const Ref<ClsSocket> browser = acceptBrowser(*flow, header, info);
   flow->listener->Close(10, nullptr);
   if (browser) {
     {
       const CritSecExitor lock(this);
       if (m_flow == flow) m_state = kExchanging;
     }
-    if (receiveRedirect(*flow, *browser, info)) {
+    if (takeRedirect(*flow, *browser, header, info)) {
       if (!flow->code.empty())
         state = exchangeCode(*flow, info) ? kHasTokens : kFailed;
       else if (info.empty())

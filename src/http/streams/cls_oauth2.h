@@ -136,8 +136,8 @@ class ClsOAuth2 : public ClsBase {
   Ref<ClsSocket> listen(LogBase& log);
   void appendChallenge(Flow& flow, std::string& url);
   void run(const std::shared_ptr<Flow>& flow);  // on a thread of its own
-  Ref<ClsSocket> acceptBrowser(Flow& flow, std::string& failure);
-  bool receiveRedirect(Flow& flow, ClsSocket& browser, std::string& failure);
+  Ref<ClsSocket> acceptBrowser(Flow& flow, std::string& header, std::string& failure);
+  bool takeRedirect(Flow& flow, ClsSocket& browser, std::string_view header, std::string& failure);
   void endFlow(const std::shared_ptr<Flow>& flow, FlowState state, std::string_view info);
 
   // oauth2_token.cpp

@@ -93,6 +93,22 @@ test('a redirect counts only with its state', async (t) => {
   assert.strictEqual(asked.length, 0);
 });
 
+test('a browser may open connections that it does not use', async (t) => {
+  const endpoint = await tokenEndpoint(t, { body: { access_token: 'x' } });
+  const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, ListenPort: freePort() });
+  const url = must(oauth2, 'StartAuth');
+  const others = [];
+  for (let i = 0; i < 3; i++) {
+    others.push(net.connect(oauth2.ListenPort, '127.0.0.1').on('error', () => {}));
+    await once(others[i], 'connect');
+  }
+  others.pop().destroy();
+  others[0].write('GET /?co');
+  assert.match(await redirect(url, 'code=x&state=STATE'), /Thank you/);
+  assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
+  for (const other of others) other.destroy();
+});
+
 test('other machines cannot reach the listener', async () => {
   const outer = Object.values(os.networkInterfaces()).flat().find((address) => !address.internal && address.family === 'IPv4');
   for (const LocalHost of ['localhost', '127.0.0.1', 'none', '']) {
