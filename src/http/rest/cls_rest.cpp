@@ -182,7 +182,13 @@ template <class Set>
 bool ClsRest::setPartBody(const char* method, Set set) {
   MethodFrame frame(*this, method);
   RestRequestPart* const part = getSelectedPart(frame.log);
-  if (part) return frame.done(set(*part));
+  if (part) {
+    const auto size = [&] { return int64_t(part->bytes.getSize()) + int64_t(part->text.getSizeUtf8()); };
+    const int64_t before = size();
+    const bool ok = set(*part);
+    m_heapBytes += size() - before;
+    return frame.done(ok);
+  }
   frame.log.LogError("Must first set the PartSelector property to a value such as \"1\", \"1.2\", etc.");
   return frame.done(false);
 }
@@ -230,6 +236,7 @@ bool ClsRest::SetMultipartBodyStream(ClsStream* body) {
 bool ClsRest::ClearAllParts() {
   MethodFrame frame(*this, "ClearAllParts");
   m_parts.clear();
+  m_heapBytes = 0;
   m_partSelector.clear();
   return frame.done(true);
 }

@@ -34,7 +34,7 @@ bool ClsWebSocket::UseConnection(ClsRest* rest) {
   if (!checkObjectArg(rest, frame.log)) return false;
   m_finalFrame = m_closeSent = false;
   m_opcodeName = "";
-  m_frameData.clearWithDeallocate();
+  dropFrameData();
   m_pingPayload.clear();
   m_closeReason.clear();
   m_closeReceived = m_needSendPong = false;
@@ -322,7 +322,15 @@ bool ClsWebSocket::readFrame(SocketParams& sp, LogBase& log) {
 }
 
 bool ClsWebSocket::keepData(DataBuffer& payload) {
-  return m_frameData.isEmpty() ? payload.isEmpty() || m_frameData.takeData(payload) : m_frameData.appendDb(payload);
+  const bool ok =
+      m_frameData.isEmpty() ? payload.isEmpty() || m_frameData.takeData(payload) : m_frameData.appendDb(payload);
+  m_heapBytes = m_frameData.getSize();
+  return ok;
+}
+
+void ClsWebSocket::dropFrameData() {
+  m_frameData.clearWithDeallocate();
+  m_heapBytes = 0;
 }
 
 bool ClsWebSocket::takeClose(const DataBuffer& payload, Socket2& connection, SocketParams& sp, LogBase& log) {
@@ -400,7 +408,7 @@ bool ClsWebSocket::GetFrameData(XString& out) {
   MethodFrame frame(*this, "GetFrameData");
   out.clear();
   const bool ok = m_frameData.isEmpty() || out.takeUtf8Db(m_frameData);
-  m_frameData.clear();
+  dropFrameData();
   return frame.done(ok);
 }
 
@@ -409,7 +417,7 @@ bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder* out) {
   if (!checkObjectArg(out, frame.log)) return false;
   XString text;
   const bool ok = m_frameData.isEmpty() || (text.takeUtf8Db(m_frameData) && out->Append(text));
-  m_frameData.clear();
+  dropFrameData();
   return frame.done(ok);
 }
 
@@ -418,7 +426,7 @@ bool ClsWebSocket::GetFrameDataBd(ClsBinData* out) {
   if (!checkObjectArg(out, frame.log)) return false;
   const CritSecExitor lock(out);
   const bool ok = out->get_NumBytes() == 0 ? out->takeBytes(m_frameData) : out->AppendBinary(m_frameData);
-  m_frameData.clearWithDeallocate();
+  dropFrameData();
   return frame.done(ok);
 }
 

@@ -47,6 +47,7 @@ class ClsWebSocket : public ClsBase {
   ClsWebSocket();
   ~ClsWebSocket() override;
   static ClsWebSocket* createNew();  // null when memory runs out
+  int64_t heapBytes() const override { return m_heapBytes; }
 
   // ---- opening and closing ----
   /// The `Rest` object that is connected to the server. It is of no use for other requests then.
@@ -131,6 +132,7 @@ class ClsWebSocket : public ClsBase {
   bool sendText(const XString& text, bool isFinal, SocketParams& sp, LogBase& log);
   bool readFrame(SocketParams& sp, LogBase& log);
   bool keepData(DataBuffer& payload);
+  void dropFrameData();
   bool takeClose(const DataBuffer& payload, Socket2& connection, SocketParams& sp, LogBase& log);
   bool takePing(DataBuffer& payload, bool answer, SocketParams& sp, LogBase& log);
   bool failRead(const SocketParams& sp);  // sets the reason
@@ -146,6 +148,7 @@ class ClsWebSocket : public ClsBase {
 
   // What came.
   DataBuffer m_frameData, m_pingPayload;
+  std::atomic<int64_t> m_heapBytes{0};
   XString m_closeReason;
   const char* m_opcodeName = "";
   bool m_finalFrame = false;

@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const { test } = require('node:test');
 const { tolvane } = require('../../support');
 
-const { Csv, Gzip, Hashtable, HtmlToXml, JsonObject, Log, StringTable, Xml } = tolvane;
+const { Csv, Gzip, Hashtable, HtmlToXml, JsonObject, Log, Rest, StringTable, Xml } = tolvane;
 
 test('a loop of large objects does not pile them up', async () => {
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
@@ -18,6 +18,7 @@ test('a loop of large objects does not pile them up', async () => {
     JsonObject: () => new JsonObject().UpdateString('a.b', text),
     Csv: () => new Csv().SetCell(0, 0, text),
     HtmlToXml: () => new HtmlToXml().SetHtmlBytes(bytes),
+    Rest: () => { const rest = new Rest(); rest.PartSelector = '1'; rest.SetMultipartBodyString(text); },
     Task: () => new Gzip().CompressMemoryAsync(bytes),
   })) {
     const before = process.memoryUsage.rss();

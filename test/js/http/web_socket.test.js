@@ -51,6 +51,16 @@ test('messages of all lengths come back', () => {
   }
 });
 
+test('forgotten messages do not pile up', () => {
+  const before = process.memoryUsage().rss;
+  for (let i = 0; i < 100; ++i) {
+    const socket = connected();
+    must(socket, 'SendFrame', 'large', true);
+    must(socket, 'ReadFrame');
+  }
+  assert.ok(process.memoryUsage().rss - before < 300e6);
+});
+
 test('fragments both ways, with control frames between them', () => {
   const socket = connected();
   const seen = [];

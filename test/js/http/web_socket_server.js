@@ -13,6 +13,7 @@ const tricks = {
     socket.pong('p2');
     socket.send(third, { fin: true });
   },
+  large: (socket) => socket.send(Buffer.alloc(4e6)),
   close: (socket) => socket.close(4001, 'b\u00FCe'),
   cut: (socket) => socket.terminate(),
   heard: (socket, heard) => socket.send(JSON.stringify(heard)),
