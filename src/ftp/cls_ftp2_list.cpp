@@ -398,13 +398,17 @@ bool ClsFtp2::NlstXml(const XString& pattern, XString& out, ProgressEvent* event
   std::string bytes;
   DataBuffer text;
   if (!frame.begun() || !frame.toServer(m_ftp, pattern, bytes)) return frame.done(false);
+  const auto ask = [&](const std::string& line) {
+    return m_ftp.receiveText(line, text, frame.sp, frame.log) || (m_ftp.m_lastReply.code == 550 && m_ftp.connection());
+  };
   const bool all = takesAll(pattern);
-  if (!m_ftp.receiveText(all ? "NLST" : "NLST " + bytes, text, frame.sp, frame.log) &&
-      (all || m_ftp.m_lastReply.code != 550 || !m_ftp.connection())) {
-    return frame.done(false);
-  }
+  if (!ask(all ? "NLST" : "NLST " + bytes) || (all && m_ftp.m_lastReply.code == 550)) return frame.done(false);
+  // Servers say so when no name fits, but some also when they know no patterns.
+  const bool filters = m_ftp.m_lastReply.code == 550 && bytes.find('/') == bytes.npos;
+  if (filters && !ask("NLST")) return frame.done(false);
   FtpListing names;
   names.parse(text.view(), FtpListForm::Names, m_ftp.listingCodePage(), 0);
+  if (filters) std::erase_if(names.entries, [&](auto& entry) { return !names.matches(entry, pattern.view()); });
   StringBuffer xml("<nlst>");
   for (const FtpEntry& entry : names.entries) {
     StringBuffer name(entry.name);

@@ -228,6 +228,7 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   forgetState();
   m_features = {};
   m_greeting = m_lastReply = {};
+  m_system.clear();
   m_modeZ = m_hadTls = m_connectVerified = m_loginVerified = false;
   m_tlsSession.clearSessionInfo();
   fixSettings(log);

@@ -6,6 +6,7 @@
 #include "core/string/text_view.h"
 #include "ftp/ftp_entry.h"
 #include "io/dir_walk.h"
+#include "platform/large_pages.h"
 #include "text/encoding_convert.h"
 #include "text/sys_time.h"
 #include "text/unicode.h"
@@ -229,6 +230,7 @@ class Parser {
   }
 
   void name(string_view line) {
+    if (line.ends_with("/.") || line.ends_with("/..")) return;
     FtpEntry entry;
     add(entry, line);
   }
@@ -480,6 +482,9 @@ class Parser {
 void FtpListing::parse(string_view text, FtpListForm form, uint32_t codePage, int64_t now) {
   Parser parser(*this, codePage, now);
   exactTimes = form == FtpListForm::Facts;
+  constexpr size_t kShortLine = 20;  // nobody gets memory for empty ones
+  const size_t numLines = size_t(std::count(text.begin(), text.end(), '\n')) + 1;
+  reserveLarge(entries, entries.size() + std::min(numLines, text.size() / kShortLine + 1));
   while (!text.empty()) {
     const size_t end = std::min(text.find('\n'), text.size());
     string_view line = text.substr(0, end);

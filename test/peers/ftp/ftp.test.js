@@ -60,6 +60,7 @@ for (const name of names) {
     const home = must(ftp, 'GetCurrentRemoteDir');
     assert.match(ftp.GetLastModifiedTimeByNameStr('a;b.txt'), /^Thu, 02 Jan 2020/);
     must(ftp, 'RenameRemoteFile', 'a;b.txt', 'c.txt');
+    assert.deepStrictEqual(['*.txt', '*.zip'].map((pattern) => ftp.NlstXml(pattern)), ['<nlst><name>c.txt</name></nlst>', '<nlst></nlst>']);
     must(ftp, 'ChangeRemoteDir', 'sub dir');
     assert.deepStrictEqual([ftp.GetDirCount(), ftp.GetCurrentRemoteDir(), ftp.NlstXml('*')], [0, path.join(home, 'sub dir'), '<nlst></nlst>']);
     must(ftp, 'ChangeRemoteDir', '..');
