@@ -122,8 +122,11 @@ bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
   _qxCharset charset;
   charset.setByName(socket.m_stringCharset.getUtf8());
   const bool utf8 = charset.getCodePage() == CodePage::utf8;
+  // One receive adds to what was read ahead, if it need not wait.
+  const bool hasMore = maxBytes != 0 && m_begun && connection && connection->pollDataAvailable(sp, log);
+  sp.clearResults();
   const auto findEnd = [&](std::string_view bytes, size_t, bool readAhead) {
-    if (maxBytes != 0 && readAhead && bytes.size() < maxBytes) return kGoesOn;  // one receive may add to it
+    if (hasMore && readAhead && bytes.size() < maxBytes) return kGoesOn;
     const size_t n = maxBytes == 0 ? bytes.size() : std::min<size_t>(bytes.size(), maxBytes);
     if (!utf8) return n;
     const size_t whole = sizeOfWholeCharacters(CodePage::utf8, reinterpret_cast<const uint8_t*>(bytes.data()), n);

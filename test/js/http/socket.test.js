@@ -67,6 +67,12 @@ test('a time-out, or a peer that goes, takes nothing away', async (t) => {
   assert.strictEqual(socket.ReceiveBytesN(-1).length, 0);
 });
 
+test('what is there comes at once', async (t) => {
+  const { socket } = await connected(t, 'a\nbc', Infinity);
+  must(socket, 'ReceiveUntilMatch', '\n');
+  assert.strictEqual(must(socket, 'ReceiveStringMaxN', 100), 'bc');
+});
+
 test('characters that were cut come whole', async (t) => {
   const text = 'grün €';
   const bytes = Buffer.from(text);
