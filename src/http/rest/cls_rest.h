@@ -61,6 +61,7 @@ class ClsRest : public _clsTls {
   ClsRest();
   ~ClsRest() override;
   static ClsRest* createNew();
+  int64_t heapBytes() const override { return m_heapBytes; }
 
   // ---- the connection ----
   /// Connects to a server. With `autoReconnect`, later requests connect again when the server has closed the
@@ -304,8 +305,7 @@ class ClsRest : public _clsTls {
   bool addAuthOAuth1(std::string_view verb, std::string_view path, LogBase& log);
   void addQueryParamsToOAuth1(ClsOAuth1& oauth, std::string_view query, LogBase& log);
   bool addAuthAws(std::string_view verb, std::string_view path, const std::string& hash, LogBase& log);
-  bool addAuthAzureStorage(std::string_view verb, std::string_view path, uint64_t bodySize, const std::string& md5,
-                           LogBase& log);
+  bool addAuthAzureStorage(std::string_view verb, std::string_view path, const Head& head, LogBase& log);
   bool addAzureSasAuthorization(LogBase& log);
   std::string awsBodyHash(const DataBuffer* body);  // null: only what the script has computed
 
@@ -333,7 +333,7 @@ class ClsRest : public _clsTls {
   int32_t readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
   bool readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log);  // as it comes
   bool readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log);
-  bool readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log);
+  bool readEventStream(DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log);
   bool readToStream(RestAnswer& answer, ClsStream& stream, bool setCharset, SocketParams& sp, LogBase& log);
   bool bodyToString(DataBuffer& body, XString& out, LogBase& log);
   bool readWholeAnswer(DataBuffer& body, bool& wentToStream, SocketParams& sp, LogBase& log);
@@ -354,7 +354,8 @@ class ClsRest : public _clsTls {
   // Of the request.
   MimeHeader m_header;
   _qxParamSet m_queryParams, m_pathParams;
-  Parts m_parts;  // places that were never filled are null
+  Parts m_parts;                        // places that were never filled are null
+  std::atomic<int64_t> m_heapBytes{0};  // of their bodies
   XString m_partSelector;
   Ref<ClsAuthAws> m_authAws;
   Ref<ClsAuthAzureStorage> m_authAzureStorage;

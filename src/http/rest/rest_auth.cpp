@@ -284,8 +284,7 @@ static void appendAzureHeaders(const MimeHeader& header, StringBuffer& out) {
   }
 }
 
-bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, uint64_t bodySize, const std::string& md5,
-                                  LogBase& log) {
+bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, const Head& head, LogBase& log) {
   const LogContextExitor context(log, "addAuthAzureStorage");
   XString key, account, scheme, service, version;
   key.setSecureX(true);
@@ -311,12 +310,12 @@ bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, uint64_t b
   };
   if (!isTable || !isLite) line(method.view());
   if (!isTable && !isLite) {
-    line(m_header.valueOf("Content-Encoding"));
+    line(head.skip.contentEncoding ? "" : m_header.valueOf("Content-Encoding"));
     line(m_header.valueOf("Content-Language"));
-    line(bodySize == 0 ? "" : std::to_string(bodySize));
+    line(head.bodySize == 0 ? "" : std::to_string(head.bodySize));
   }
   if (!isTable || !isLite) {
-    line(md5);
+    line(head.hash);
     line(m_header.valueOf("Content-Type"));
   }
   line(isTable ? date.view() : "");  // the others have it among the x-ms lines

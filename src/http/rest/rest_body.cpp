@@ -179,7 +179,7 @@ bool ClsRest::mayContinue(SocketParams& sp, LogBase& log) {
   do {
     status = readHeader(answer, sp, log);
   } while (status > 101 && status < 200);
-  if (status == 100) return true;
+  if (status == 100 || status < 0) return status == 100;
   m_ends = true;  // nobody can tell whether the server still waits for the body
   return refuse("The server does not want the body of this request.", log);
 }

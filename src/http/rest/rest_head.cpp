@@ -169,7 +169,7 @@ bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, St
         !setBearerToken(m_oauth2, "No OAuth2 access token.", log) ||
         !setBearerToken(m_azureAd, "No Azure AD access token.", log))
       return false;
-    return !m_authAzureStorage || addAuthAzureStorage(verb, whole.view(), head.bodySize, head.hash, log) ||
+    return !m_authAzureStorage || addAuthAzureStorage(verb, whole.view(), head, log) ||
            refuse("Unable to add Azure authorization.", log);
   };
   const bool ok = sign();

@@ -217,7 +217,7 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
   if (m_step == Step::BodyToCome && !isChunked && !header.hasContentLength() &&
       beginsNoCase(trimmedView(type.view()), "text/event-stream") && (stream || sp.m_monitor)) {
     answer.giveBack();
-    return readEventStream(stream, sp, log);
+    return readEventStream(memory, stream, sp, log);
   }
   header.getFieldValue("Content-Encoding", encoding);
   // What goes into a stream as a whole is kept as the server has packed it.
@@ -239,8 +239,8 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
   return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
 }
 
-// Until the application aborts it or the server closes. Without a stream, the progress function gets the events.
-bool ClsRest::readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log) {
+// Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too.
+bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, stream ? "readEventStream" : "readEventStreamToCallbacks");
   if (!sp.m_monitor)
     return refuse("Internal error: reading an HTTP event stream requires a progress callback for abort/cancellation.",
@@ -267,7 +267,9 @@ bool ClsRest::readEventStream(ClsStream* stream, SocketParams& sp, LogBase& log)
       searched = 0;
       if (!stream) {
         sp.m_monitor->eventStreamText(event.getString());
-        continue;
+        if (memory->append(event.view())) continue;
+        ok = refuse("Response size is too large to hold entirely in memory.", log);
+        break;
       }
       StreamSink sink(*stream);
       if (!sink.writeSb(event, sp, log)) {

@@ -265,7 +265,8 @@ test('answers into streams', async () => {
 
 test('events come until the server closes or the script has enough', async (t) => {
   const head = 'HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n';
-  const peer = await playServer(t, [/\r\n\r\n/, `${head}data: 1\n`, 50, '\ndata: 2\n\n'], [/\r\n\r\n/, `${head}data: 3\n\n`, Infinity]);
+  const peer = await playServer(t, [/\r\n\r\n/, `${head}data: 1\n`, 50, '\ndata: 2\n\n'], [/\r\n\r\n/, `${head}data: 3\n\n`, Infinity],
+    [/\r\n\r\n/, `${head}data: 4\n\ndata: 5\n\n`]);
   const rest = connect(peer.port, true);
   const read = (events) => {
     must(rest, 'SendReqNoBody', 'GET', '/');
@@ -281,6 +282,7 @@ test('events come until the server closes or the script has enough', async (t) =
   assert.strictEqual(more.ReadUntilMatch('\r\n\r\n'), 'data: 3\r\n\r\n');
   task.Cancel();
   await done;
+  assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'data: 4\r\n\r\ndata: 5\r\n\r\n');
 });
 
 test('Disconnect ends a request that waits, and others wait for their turn', async (t) => {

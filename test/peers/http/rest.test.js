@@ -134,6 +134,7 @@ test('storage like that of Azure', async (t) => {
   rest.AddHeader('Content-Type', 'text/plain');
   assert.deepStrictEqual(request(rest, 'Stream', 'PUT', `/${account}/box/a b.txt`, text('hello')), ['', 201]);
   rest.RemoveHeader('x-ms-blob-type');
+  rest.AddHeader('Content-Encoding', 'gzip'); // a request without a body does not send it
   assert.deepStrictEqual(request(rest, 'NoBody', 'GET', `/${account}/box/a b.txt`), ['hello', 200]);
   for (const scheme of ['SharedKey', 'SharedKeyLite']) {
     assert.deepStrictEqual(request(login(queue, 'Queue', scheme), 'NoBody', 'PUT', `/${account}/${scheme.toLowerCase()}`), ['', 201]);
