@@ -1988,9 +1988,9 @@ export class Email extends LoggingObject {
   GetMimeBinary(): Buffer;
   /** Appends the whole e-mail to a `StringBuilder`, as MIME. */
   GetMimeSb(out: StringBuilder): boolean;
-  /** The bytes of one of the parts with that content type, such as `image/*`. */
+  /** The bytes of one of the parts with that content type, such as `image/png`. */
   GetNthBinaryPartOfType(index: number, contentType: string, inlineOnly: boolean, excludeAttachments: boolean): Buffer;
-  /** The text of one of the parts with that content type, such as `text/*`. */
+  /** The text of one of the parts with that content type, such as `text/html`. */
   GetNthTextPartOfType(index: number, contentType: string, inlineOnly: boolean, excludeAttachments: boolean): string | null;
   /** The number of parts with that content type. */
   GetNumPartsOfType(contentType: string, inlineOnly: boolean, excludeAttachments: boolean): number;

@@ -239,7 +239,7 @@ TEST(MimeMessage, SettersKeepTheHeaderInStep) {
 TEST(MimeMessage, FindsParts) {
   MimeMessage2 message, *parent = nullptr;
   load(message, kMixed +
-                    "--b\nContent-Type: multipart/alternative; boundary=c\n\n--c\nContent-Type: text/plain\n\n1\n"
+                    "--b\nContent-Type: multipart/alternative; boundary=c\n\n--c\n\n1\n"
                     "--c\nContent-Type: text/html\n\n2\n--c--\n--b\nContent-Type: text/html\n\n3\n--b--");
   EXPECT_EQ(shape(*message.findHtmlBody()), "text/html(2)");
   EXPECT_EQ(shape(*message.findPartByContentType("Text/HTML", &parent)), "text/html(2)");

@@ -293,10 +293,10 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   void RemoveHtmlAlternative();
   /// Removes the text body.
   void RemovePlainTextAlternative();
-  /// The bytes of one of the parts with that content type, such as `image/*`.
+  /// The bytes of one of the parts with that content type, such as `image/png`.
   bool GetNthBinaryPartOfType(int32_t index, const XString& contentType, bool inlineOnly, bool excludeAttachments,
                               DataBuffer& out);
-  /// The text of one of the parts with that content type, such as `text/*`.
+  /// The text of one of the parts with that content type, such as `text/html`.
   bool GetNthTextPartOfType(int32_t index, const XString& contentType, bool inlineOnly, bool excludeAttachments,
                             XString& out);
   /// The number of parts with that content type.

@@ -46,6 +46,7 @@ void groupMimeBodiesAsAlternative(MimeMessage2& message, LogBase& log) {
 
 // A message that is nothing but an attachment becomes one that has it.
 void wrapAttachment(MimeMessage2& message, LogBase& log) {
+  log.LogInfo("This email has no body and is simply an attachment...");
   auto text = std::make_unique<MimeMessage2>(), attachment = std::make_unique<MimeMessage2>();
   text->setContentType("text/plain", true, log);
   const MimeHeader& header = message.header();
@@ -68,14 +69,16 @@ void wrapAttachment(MimeMessage2& message, LogBase& log) {
   message.addPart(std::move(attachment));
 }
 
+bool isOnlyAttachment(const MimeMessage2& message) {
+  const std::string_view type = message.getContentType();
+  return message.isAttachment() && message.getNumParts() == 0 && !message.isMultipart() &&
+         findNoCase(type, "pkcs7") == type.npos && findNoCase(type, "edifact") == type.npos;
+}
+
 void mendStructure(MimeMessage2& message, LogBase& log) {
   const LogContextExitor context(log, "loadFromMimeTextProcessing");
   for (const char* field : {"to", "cc", "bcc"}) message.collapseMultipleFields(field, log);
-  const std::string_view type = message.getContentType();
-  if (message.isAttachment() && message.getNumParts() == 0 && !message.isMultipart() &&
-      findNoCase(type, "pkcs7") == type.npos && findNoCase(type, "edifact") == type.npos) {
-    wrapAttachment(message, log);
-  }
+  if (isOnlyAttachment(message)) wrapAttachment(message, log);
   if (!message.isMultipartMixed()) return;
   bool hasText = false, hasHtml = false;
   for (int i = 0; i < message.getNumParts(); ++i) {
@@ -144,6 +147,10 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
   MimeMessage2 message;
   message.loadMimeComplete(bytes, false, StringBuffer(), false, log);
   message.stripDirectoriesFromNames(log);
+  if (isOnlyAttachment(message) && *message.getFilename() &&
+      sameNoCase(message.header().valueOf("X-MS-Has-Attach"), "yes")) {
+    wrapAttachment(message, log);
+  }
   Part email = createFromMimeObject(common, message, true, unwrap, certs, log);
   if (email) email->removeControlFields();
   return email;

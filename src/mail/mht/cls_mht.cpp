@@ -261,6 +261,8 @@ bool ClsMht::unpack(const XString* path, const XString* text, const XString& unp
   log.LogDataX("HtmlFilename", htmlFilename);
   log.LogDataX("PartsDir", partsDir);
   if (htmlFilename.isEmpty()) return refuse("HTML filename parameter is empty.", log);
+  if (partsDir.isEmpty()) log.LogInfo("Using default html_parts subdir");
+  if (unpackDir.isEmpty()) log.LogInfo("Unpacking to current working directory");
   const char* const parts = partsDir.isEmpty() ? "html_parts" : partsDir.getUtf8();
   MhtmlUnpack unpacker;
   unpacker.m_unpackDir.setFromUtf8(unpackDir.isEmpty() ? "." : unpackDir.getUtf8());

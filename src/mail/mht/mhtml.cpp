@@ -112,7 +112,13 @@ void Mhtml::decode(string_view bytes, string_view charset, CharsetMark mark, Pag
   page.codePage = name.isEmpty() ? from : codePageOf(name.view());
   if (from && (MimeMessage2::isWide(page.codePage) || !holds(page.codePage, text.view())))
     page.codePage = CodePage::utf8;
+  if (mark == CharsetMark::IfItHasTitle && !charset.empty() && from && page.codePage && from != page.codePage) {
+    m_log.LogInfo("Charset in HTML does not match charset in HTTP response.");
+    m_log.LogDataUint32("ConvertFromCodePage", from);
+    m_log.LogDataUint32("ConvertToCodePage", page.codePage);
+  }
   page.text = text.view();
+  if (name.isEmpty()) m_log.LogInfo("No charset specified in HTML.");
   if (!name.isEmpty() || page.codePage == 0 || isXmlDocument(page.text)) return;
 
   // Readers that take the page out of the message need to be told.

@@ -164,6 +164,11 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
       m_log.LogError("Header larger than 20MB?  This cannot be MIME...");
       return false;
     }
+    if (isRoot && end == 0) {
+      m_log.LogInfo("Parsing MIME assuming an empty header.  The default content-type is text/plain.");
+    } else if (isRoot && end == text.view.size()) {
+      m_log.LogInfo("Assuming the entire MIME message is a header with no body.");
+    }
   } else {
     for (int i = 0; i < 2; ++i) body += lineEndLength(text.view.substr(body));
   }

@@ -221,6 +221,7 @@ void MimeMessage2::getStructure(bool xml, StringBuffer& out) const { appendStruc
 
 void MimeMessage2::appendStructure(bool xml, uint32_t indent, StringBuffer& out) const {
   StringBuffer type(m_contentType.m_contentType.view());
+  if (type.isEmpty()) type.setString("text/plain");  // what it is when nobody says it
   if (xml) type.replaceChar('/', '-');
   const auto line = [&](const char* before, const char* behind) {
     out.appendCharN(' ', indent);
