@@ -14,6 +14,7 @@
 #include "mail/message/cls_email_text.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -192,12 +193,14 @@ bool ClsEmail::getMimeText(DataBuffer& out, const char* skipPrefix, LogBase& log
 }
 
 bool ClsEmail::convertFromCharset(DataBuffer& mime, XString& out, LogBase& log) {
-  if (m_email && !mime.is7bit()) {
+  if (m_email && !mime.is7bit() && !isValidUtf8(mime.getData(), mime.getSize(), mime.getSize())) {
+    // Attached and signed messages are in charsets of their own.
     log.LogData("convertFromCharset", m_email->common().m_charset.getName());
-    DataBuffer utf8;
-    EncodingConvert().EncConvert(m_email->common().codePage(), CodePage::utf8, mime.getData(), mime.getSize(), utf8,
-                                 log);
-    mime.takeData(utf8);
+    MimeMessage2 message;
+    StringBuffer text;
+    message.loadMimeCompleteDb(mime, log);
+    mime.clear();
+    return message.getMimeTextSb(text, false, log) && out.takeUtf8Sb(text);
   }
   return out.takeUtf8Db(mime);
 }

@@ -233,9 +233,9 @@ void Email2::chooseTransferEncodings(LogBase& log) {
   }
   const bool hasNul = m_body.containsChar(0);
   if (!m_contentType.m_contentType.isEmpty() && !typeBeginsWith("text/")) {
-    // What a message encloses may have no encoding.
-    const bool needsBase64 = !typeBeginsWith("message/") && (hasNul || m_transferEncoding.equalsIgnoreCase("binary"));
-    if (needsBase64) setTransferEncoding("base64", log);
+    // The bytes of a file would be taken for text.  What a message encloses may have no encoding.
+    const bool isBinary = hasNul || !m_body.is7bit() || m_transferEncoding.equalsIgnoreCase("binary");
+    if (isBinary && !typeBeginsWith("message/")) setTransferEncoding("base64", log);
     return;
   }
   const uint32_t codePage = m_keepsCharset ? m_attachmentCodePage : m_common->codePage();

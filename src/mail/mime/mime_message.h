@@ -103,7 +103,8 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void setContentTypeAll(const TypeChange& change, LogBase& log);  // no boundary for what is no multipart
 
   const _qxCharset& charset() const { return m_charset; }
-  static bool isWide(uint32_t codePage);  // UTF-16 and UTF-32
+  static bool isWide(uint32_t codePage);           // UTF-16 and UTF-32
+  static bool hasSevenBitText(uint32_t codePage);  // texts in any language, with all bytes below 80
   const char* getCharsetName() const { return m_charset.getName(); }
   uint32_t getCharsetCodePage() const { return uint32_t(m_charset.getCodePage()); }
   bool setCharsetName(const char* name, LogBase& log);  // false for an unknown name

@@ -100,6 +100,9 @@ bool MimeMessage2::isWide(uint32_t codePage) {
   return codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
          codePage == CodePage::utf32be;
 }
+bool MimeMessage2::hasSevenBitText(uint32_t codePage) {
+  return (codePage >= 50220 && codePage <= 50229) || codePage == 52936 || codePage == CodePage::utf7;
+}
 
 class MimeMessage2::Parser {
  public:
@@ -279,7 +282,9 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
   const bool isUnnamed = part.contentType().m_contentType.isEmpty() && named == 0;
   if (!isText || (isUnnamed && part.m_body.containsChar(0))) return;
   if (part.getCharsetCodePage() == 0 && (isXml || part.hasType("text/html"))) part.takeCharsetOfPage(m_log);
-  part.storeAsUtf8(m_isUtf8 && !wasDecoded ? uint32_t(CodePage::utf8) : part.getCharsetCodePage(), m_log);
+  const uint32_t codePage = part.getCharsetCodePage();
+  const bool isUtf8 = m_isUtf8 && !wasDecoded && !(MimeMessage2::hasSevenBitText(codePage) && part.m_body.is7bit());
+  part.storeAsUtf8(isUtf8 ? uint32_t(CodePage::utf8) : codePage, m_log);
   if (!part.hasType("text/html") && beginsNoCase(trimmedView(part.m_body.view()), "<x-html>")) {
     part.setContentType("text/html", true, m_log);
   }

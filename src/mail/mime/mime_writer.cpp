@@ -21,11 +21,6 @@ namespace tolvane {
 
 namespace {
 
-// Code pages whose texts are all below 80.
-bool hasSevenBitText(uint32_t codePage) {
-  return (codePage >= 50220 && codePage <= 50229) || codePage == 52936 || codePage == CodePage::utf7;
-}
-
 bool isEncoding(const StringBuffer& encoding, std::initializer_list<const char*> names) {
   return std::any_of(names.begin(), names.end(), [&](const char* name) { return encoding.equalsIgnoreCase(name); });
 }
@@ -34,7 +29,7 @@ bool isEncoding(const StringBuffer& encoding, std::initializer_list<const char*>
 
 class MimeMessage2::Writer {
  public:
-  enum class Goal { Bytes, String, Canonical };
+  enum class Goal { Bytes, String, Canonical, MessageInString };
   Writer(DataBuffer& out, Goal goal, LogBase& log) : m_out(out), m_goal(goal), m_log(log) {}
 
   void writePart(MimeMessage2& part, bool usePreamble);
@@ -43,8 +38,9 @@ class MimeMessage2::Writer {
 
  private:
   bool needsBase64(const MimeMessage2& part) const;
+  bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
-    return m_goal != Goal::String || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
+    return !isForString() || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
   }
   void appendLine(std::string_view a, std::string_view b, std::string_view c = {}) {
     m_out.append(a), m_out.append(b), m_out.append(c), m_out.append("\r\n", 2);
@@ -120,6 +116,14 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
   const bool isEncoded = isBase64 || encoding.equalsIgnoreCase("quoted-printable");
   if (part.isMultipart() || bytes.empty()) {  // one that was not taken apart
     m_out.append(bytes);
+    return;
+  }
+  if (part.hasType("message/rfc822") && !canHold(bytes) && part.m_level < kMostMimeLevels) {
+    // Whoever takes it out of the string goes by the charsets that it names.
+    MimeMessage2 enclosed;
+    enclosed.setLevel(part.m_level + 1);
+    enclosed.loadMimeComplete(bytes, false, StringBuffer(), false, m_log);
+    Writer(m_out, Goal::MessageInString, m_log).writePart(enclosed, false);
     return;
   }
   DataBuffer converted;

@@ -310,6 +310,16 @@ test('attached messages and digests', () => {
   const digest = load('Content-Type: multipart/digest; boundary=b', '', '--b', '', inner, '--b', '', inner.replace('inner', 'second'), '--b--');
   assert.deepStrictEqual([digest.NumDigests, digest.GetDigest(1).Subject, digest.GetDigest(2)], [2, 'second', null]);
   assert.strictEqual(email.GetDigest(0), null);
+
+  // A string has one charset, and each message its own.
+  const charsets = Buffer.from(lines('Content-Type: multipart/mixed; boundary=b', '', '--b', 'Content-Type: text/plain; charset=iso-2022-jp', '', '\x1B$B$"\x1B(B',
+    '--b', 'Content-Type: message/rfc822', '', 'Content-Type: text/plain; charset=iso-8859-1', '', 'Grüße', '--b', 'Content-Type: text/plain', '', 'Ã¼', '--b--'), 'latin1');
+  for (const [type, read, write] of [['Email', 'SetFromMimeBytes', 'GetMime'], ['Mime', 'LoadMimeBytes', 'GetMime']]) {
+    const message = new tolvane[type]();
+    must(message, read, charsets);
+    const copy = load(message[write]());
+    assert.deepStrictEqual([copy.Body, copy.GetAttachedMessage(0).Body], ['あ', 'Grüße'], type);
+  }
 });
 
 test('loading and saving', () => {
@@ -346,6 +356,9 @@ test('loading and saving', () => {
   const latin = Buffer.from(lines('Subject: Grüße', '', 'Grüße'), 'latin1');
   must(email, 'SetFromMimeBytes2', latin, 'iso-8859-1');
   assert.deepStrictEqual([email.Subject, email.Body], ['Grüße', 'Grüße']);
+  const file = lines('Content-Type: application/x', 'Content-Transfer-Encoding: 8bit', 'Content-Disposition: attachment; filename=f', '', 'ü\xFF');
+  must(email, 'SetFromMimeBytes', Buffer.from(file, 'latin1'));
+  assert.deepStrictEqual(load(email.GetMime()).GetAttachmentData(0), Buffer.from('ü\xFF', 'latin1'));
   assert.deepStrictEqual(email.GetFileContent(dir('a.eml')), fs.readFileSync(dir('a.eml')));
   for (const [method, ...args] of [['LoadXml', dir('a.eml')], ['LoadXmlString', 'x'], ['SaveEml', ' '], ['SaveEml', dir('no/a.eml')], ['SaveXml', '']]) {
     assert.strictEqual(email[method](...args), false, method);
