@@ -3349,7 +3349,7 @@ export class Http extends ReportingObject {
   DownloadHash(url: string, hashAlgorithm: string, encoding: string): string | null;
   /** `DownloadHash` as a task. `GetResultString()` of the task gives the result. */
   DownloadHashAsync(url: string, hashAlgorithm: string, encoding: string): Task;
-  /** Fetches a text and appends it to a `StringBuilder`. `charset` counts when the server names none. */
+  /** Fetches a text in the given charset and appends it to a `StringBuilder`. */
   DownloadSb(url: string, charset: string, out: StringBuilder): boolean;
   /** `DownloadSb` as a task. `GetResultBool()` of the task gives the result. */
   DownloadSbAsync(url: string, charset: string, out: StringBuilder): Task;
@@ -7601,15 +7601,15 @@ export class Spider extends ReportingObject {
   readonly LastFromCache: boolean;
   /** The page that was fetched last. */
   readonly LastHtml: string;
-  /** The description in its head. */
+  /** The description in the head of the last page. */
   readonly LastHtmlDescription: string;
-  /** The keywords in its head. */
+  /** The keywords in the head of the last page. */
   readonly LastHtmlKeywords: string;
-  /** Its title. */
+  /** The title of the last page. */
   readonly LastHtmlTitle: string;
-  /** When it changed last, as the server says. */
+  /** When the last page was changed, as the server says. */
   readonly LastModDateStr: string;
-  /** Its URL. */
+  /** The URL of the page that was fetched last. */
   readonly LastUrl: string;
   /** The most bytes that a response may have; 0: no limit. */
   MaxResponseSize: number;

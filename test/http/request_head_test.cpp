@@ -84,7 +84,9 @@ TEST(RequestHead, PathsAndQueries) {
     const char *path, *normal, *s3;
   } cases[] = {
       {"/a b/+(c)'$%41", "/a%20b/%2B(c)'$%41", "/a%20b/%2B%28c%29%27%24%41"},
-      {"/a(b?q=a b+c&d=\xC3\xA9#", "/a%28b?q=a+b%2Bc&d=%C3%A9%23", "/a%28b?q=a%20b%2Bc&d=%C3%A9%23"},
+      {"/a(b?q=a b+c&d=\xC3\xA9#", "/a(b?q=a+b%2Bc&d=%C3%A9%23", "/a%28b?q=a%20b%2Bc&d=%C3%A9%23"},
+      {"/a;b=1,2/c;d", "/a;b=1,2/c;d", "/a%3Bb%3D1%2C2/c%3Bd"},
+      {"/a;b=1,2?c=d", "/a;b=1,2?c=d", "/a%3Bb%3D1%2C2?c=d"},
   };
   for (const auto& c : cases) {
     Sender s;

@@ -27,7 +27,7 @@ TEST(HttpResponseHeader, StatusLines) {
       {"HTTP/1.1 301 Moved Permanently\r\n\r\n", "301 Moved Permanently"},
       {"HTTP/1.0 200 OK\n\n", "200 OK"},
       {"HTTP/1.1 200 \r\nA: b", "200 "},
-      {"HTTP/1.1 200\r\n\r\n", "fails"},
+      {"HTTP/1.1 200\r\n\r\n", "200 "},
       {"HTTP/1.1 OK 200\r\n\r\n", "fails"},
       {"HTTP/1.1 -5 x\r\n\r\n", "fails"},
       {"HTTP/1.1 99999999999 x\r\n\r\n", "fails"},

@@ -134,7 +134,7 @@ bool StringBuffer::percentEncode(const char* keep, bool plusForSpace) {
 bool StringBuffer::percentEncodeUnreserved() { return percentEncode("-._~", false); }
 bool StringBuffer::percentEncodePath() { return percentEncode("-._~/:%", false); }
 bool StringBuffer::percentEncodeUrl() { return percentEncode("-._~/%&=?", false); }
-bool StringBuffer::percentEncodeLoose() { return percentEncode("-._~!$%'()/:<=>@", false); }
+bool StringBuffer::percentEncodeLoose() { return percentEncode("-._~!$%'(),/:;<=>@", false); }
 bool StringBuffer::formEncode() { return percentEncode("-._~!$%&'()/:<=>?@", true); }
 // For one name or value of a form, which must not end there: "&", "=" and "%" are encoded.
 bool StringBuffer::formEncodeNoEquals() { return percentEncode("-._~!$'()/:<>?@", true); }

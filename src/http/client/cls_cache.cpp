@@ -315,7 +315,8 @@ bool ClsCache::DeleteFromCache(const XString& key) {
   std::string path;
   if (!pathOf(key.view(), path, frame.log)) return false;
   frame.log.LogData("filename", path.c_str());
-  return frame.done(FileSys::deleteFileUtf8(path.c_str(), &frame.log) || refuse("Failed to delete file", frame.log));
+  return frame.done(!FileSys::fileExistsUtf8(path.c_str()) || FileSys::deleteFileUtf8(path.c_str(), &frame.log) ||
+                    refuse("Failed to delete file", frame.log));
 }
 
 // Looks at the files where items lie now, and at no others.

@@ -312,7 +312,7 @@ class ClsHttp : public _clsHttp {
   bool DownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events);
   /// Fetches what a `BinData` still lacks of the file.
   bool ResumeDownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events);
-  /// Fetches a text and appends it to a `StringBuilder`. `charset` counts when the server names none.
+  /// Fetches a text in the given charset and appends it to a `StringBuilder`.
   bool DownloadSb(const XString& url, const XString& charset, ClsStringBuilder* out, ProgressEvent* events);
   /// Fetches a file and gives only its hash.
   bool DownloadHash(const XString& url, const XString& hashAlgorithm, const XString& encoding, XString& out,
@@ -465,7 +465,6 @@ class ClsHttp : public _clsHttp {
   bool isQuickDisconnect() { return hasUncommonOption("QuickDisconnect"); }
   void closeConnections(ProgressMonitor* monitor, LogBase& log);
 
-  static constexpr uint32_t kMaxKeptBody = 65536;
   void keepResponseBody(const HttpResult& result, const DataBuffer& body);
   static bool isStatusBelow400(const HttpResult& result, LogBase& log);
   static void setDomain(ClsHttpResponse& response, std::string_view host);

@@ -105,12 +105,16 @@ void _clsHttp::get_FinalRedirectUrl(XString& out) {
 
 void _clsHttp::clearLastResult() {
   m_lastResult.clear();
-  m_lastResponseBody.clear();
+  setLastBody({});
+}
+
+void _clsHttp::setLastBody(const XString& text) {
+  m_lastResponseBody.copyFromX(text);
+  m_heapBytes = text.getSizeUtf8();
 }
 
 bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "httpRequestStr");
-  constexpr uint32_t kMaxKept = 65536;
   out.clear();
   clearLastResult();
   log.LogDataX("sessionLogFilename", m_pool.m_sessionLogPath);
@@ -124,7 +128,7 @@ bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out
   StringBuffer text;
   convertResponseBodyToUtf8(m_lastResult.m_responseHeader, body, text, log);
   out.takeUtf8Sb(text);
-  if (m_keepResponseBody || out.getSizeUtf8() <= kMaxKept) m_lastResponseBody.copyFromX(out);
+  if (keepsBodyOf(out.getSizeUtf8())) setLastBody(out);
   if (!ok) {
     m_pool.removeNonConnected(log);
     return false;

@@ -2,6 +2,7 @@
 // connections and the outcome of the last request, and show them to scripts. Any thread may call the public methods;
 // the lock is the object's, which a call lends while it waits for a server.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <string_view>
 
@@ -100,12 +101,16 @@ class _clsHttp : public _clsTls {
   /// Whether the last response came from the cache.
   bool get_LastFromCache() { return m_lastResult.isFromCache(); }
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
   // ---- for the classes and engines. The caller holds the lock ----
 
   virtual void setUserAgent(const char* name) { setRequestHeader("User-Agent", name); }
   // Sets a field that goes along with each request; an empty value removes it.
   void setRequestHeader(const char* name, const char* value);
   void clearLastResult();
+  bool keepsBodyOf(uint32_t bytes) const { return m_keepResponseBody || bytes <= 65536; }
+  void setLastBody(const XString& text);
   // A request without a body, for classes that want a text. It comes back also when the status of the response makes
   // the call fail. All other requests: http_client.h.
   bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log);
@@ -113,7 +118,7 @@ class _clsHttp : public _clsTls {
   HttpControl m_control;
   HttpConnPool m_pool;
   HttpResult m_lastResult;
-  XString m_lastResponseBody;
+  XString m_lastResponseBody;       // set by setLastBody
   bool m_keepResponseBody = false;  // also above 64 KB
   _qxHashMap m_urlVars;             // "{$name}" in a URL stands for the value
 
@@ -122,6 +127,7 @@ class _clsHttp : public _clsTls {
 
  private:
   bool m_mimicIE = false, m_mimicFireFox = false;
+  std::atomic<int64_t> m_heapBytes{0};  // of the last body
 };
 
 }  // namespace tolvane

@@ -126,12 +126,13 @@ void ClsHttp::keepResponseBody(const HttpResult& result, const DataBuffer& body)
   const HttpResponseHeader& answer = result.m_responseHeader;
   const int32_t status = answer.getStatusCode();
   const auto isOf = [&](const char* type) { return answer.hasFieldMatching("Content-Type", type); };
-  if (body.isEmpty() || (body.getSize() > kMaxKeptBody && !m_keepResponseBody)) return;
+  if (body.isEmpty() || !keepsBodyOf(body.getSize())) return;
   if (status >= 200 && status < 300 && !isOf("*text*") && !isOf("*xml*") && !isOf("*json*")) return;
   StringBuffer charset;
   answer.getCharset(charset);
-  m_lastResponseBody.clear();
-  m_lastResponseBody.appendFromCharsetDb(body, charset.isEmpty() ? "utf-8" : charset.getString());
+  XString text;
+  text.appendFromCharsetDb(body, charset.isEmpty() ? "utf-8" : charset.getString());
+  setLastBody(text);
 }
 
 // The host that has answered, which is another one behind a redirect.

@@ -80,7 +80,7 @@ bool ClsHttp::binaryRequestX(const BodyRequest& request, const DataBuffer& body,
   const bool ok = binaryRequest(request, body, m_lastResult, answer, sp, log);
   XString text;
   takeText(answer, text);
-  if (m_keepResponseBody || text.getSizeUtf8() <= kMaxKeptBody) m_lastResponseBody.copyFromX(text);
+  if (keepsBodyOf(text.getSizeUtf8())) setLastBody(text);
   return ok && out.copyFromX(text);
 }
 

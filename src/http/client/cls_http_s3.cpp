@@ -348,7 +348,8 @@ bool ClsHttp::S3_UploadFile(const XString& path, const XString& contentType, con
   const int64_t start = monotonicMs();
   frame.log.LogDataX("localFilePath", path);
   S3Body body{.bytes = {}, .contentType = contentType.view()};
-  if (!frame.begun() || !hashOfFile(path, m_s3.m_signatureVersion, body.fileHash, nullptr, frame.log)) return false;
+  if (!frame.begun() || !hashOfFile(path, m_s3.m_signatureVersion, body.fileHash, frame.sp.m_monitor, frame.log))
+    return false;
   const S3Target target = targetOf(*this, bucket, name.view(), frame.log);
   if (monotonicMs() - start > kServersPatienceMs)
     m_pool.closeConnectionForDomain(target.bucket + "." + std::string(m_s3Endpoint.view()), frame.log);

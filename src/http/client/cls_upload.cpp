@@ -13,6 +13,7 @@
 #include "http/client/http_reader.h"
 #include "http/message/header_line.h"
 #include "http/message/response_header.h"
+#include "http/message/url_object.h"
 #include "io/file_sys.h"
 #include "io/output.h"
 #include "net/connection/socket2.h"
@@ -79,6 +80,7 @@ void ClsUpload::put_BandwidthThrottleUp(int32_t bytesPerSecond) {
 void ClsUpload::AddParam(const XString& name, const XString& value) {
   const LightFrame frame(*this, "AddParam");
   m_params.emplace_back(name.view(), value.view());
+  m_paramBytes += int64_t(value.getSizeUtf8());
 }
 
 void ClsUpload::AddFileReference(const XString& name, const XString& path) {
@@ -102,6 +104,7 @@ void ClsUpload::AddCustomHeader(const XString& name, const XString& value) {
 void ClsUpload::ClearParams() {
   const CritSecExitor lock(this);
   m_params.clear();
+  m_paramBytes = 0;
 }
 
 void ClsUpload::ClearFileReferences() {
@@ -137,8 +140,9 @@ void ClsUpload::buildHead(Request& request, LogBase& log) const {
   head.setSecureFlag(true);
   std::string target = requestLineText(m_path.view());
   if (!m_proxyHost.isEmpty()) {
-    target = (m_ssl ? "https://" : "http://") + requestLineText(m_hostname.view()) +
-             (target.starts_with('/') ? "" : "/") + target;
+    StringBuffer server(m_ssl ? "https://" : "http://");
+    UrlObject::appendHost(m_hostname.view(), m_port, m_ssl ? 443 : 80, server);
+    target = requestLineText(server.view()) + (target.starts_with('/') ? "" : "/") + target;
   }
   head.append3("POST ", target.empty() ? "/" : target.c_str(), " HTTP/1.1\r\n");
   appendHeaderLine("Host", m_hostname.view(), head);
@@ -166,7 +170,8 @@ void ClsUpload::buildHead(Request& request, LogBase& log) const {
 bool ClsUpload::buildRequest(Request& request, LogBase& log) {
   m_responseStatus = 0;
   m_responseHeader.clear();
-  m_responseBody.clear();
+  m_responseBody.clearWithDeallocate();
+  m_responseBytes = 0;
 
   uint8_t random[8];
   fillGlobalRandomBytes(sizeof random, random);
@@ -343,6 +348,7 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
                             : reader.readToEnd(target, sp, log);
   if (received) checkUngzipResponse(header, kMostBytes, body, nullptr, log);
   m_responseBody.takeData(body);
+  m_responseBytes = m_responseBody.getSize();
   if (!received) return refuse("Failed to fetch response data.", log);
   if (isInterimExpected) return refuse("Server responded with a failed status for the Continue response.", log);
   return m_responseStatus == 200 || refuse("Failed because response status code is not 200", log);

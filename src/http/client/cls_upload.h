@@ -104,6 +104,8 @@ class ClsUpload : public _clsTls {
   /// The body of the answer.
   void get_ResponseBody(DataBuffer& out);
 
+  int64_t heapBytes() const override { return m_paramBytes + m_responseBytes; }
+
  private:
   struct Request;
   class Sink;
@@ -125,6 +127,7 @@ class ClsUpload : public _clsTls {
   Ref<Socket2> m_connection;  // of the upload that runs
   std::atomic<bool> m_inProgress{false}, m_success{false}, m_abortWanted{false};
   std::atomic<uint64_t> m_totalSize{0}, m_numSent{0};
+  std::atomic<int64_t> m_paramBytes{0}, m_responseBytes{0};
   int32_t m_responseStatus = 0;
   XString m_responseHeader;
   DataBuffer m_responseBody;

@@ -8,6 +8,7 @@
 #include "io/output.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -52,9 +53,11 @@ bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, Dat
 
 static bool isTextType(string_view type) {
   if (beginsNoCase(type, "text/")) return true;
+  const string_view alone = trimmedView(type.substr(0, type.find(';')));
   for (const string_view known : {"application/xml", "application/json", "application/x-javascript"})
-    if (sameNoCase(type, known)) return true;
-  return false;
+    if (sameNoCase(alone, known)) return true;
+  const string_view form = alone.substr(std::min(alone.rfind('+'), alone.size()));  // of application/rss+xml
+  return sameNoCase(form, "+xml") || sameNoCase(form, "+json");
 }
 
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {
@@ -66,13 +69,17 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
   if (log.m_verboseLogging) log.LogDataSb("responseContentType", type);
   const string_view start = body.view().substr(0, 1024);
   const bool isTyped = !type.isEmpty();
-  const bool isHtml = isTyped ? type.containsSubstringNoCase("html") : start.find("<!DOCTYPE HTML") != start.npos;
+  const bool isHtml = isTyped ? type.containsSubstringNoCase("html") && !type.containsSubstringNoCase("+xml")
+                              : start.find("<!DOCTYPE HTML") != start.npos;
   const bool isXml = !isHtml && (isTyped ? type.containsSubstringNoCase("xml") : start.find("<?xml") != start.npos);
   const bool isJson = !isHtml && !isXml && type.containsSubstringNoCase("json");
   if (isTyped ? isTextType(type.view()) : isHtml || isXml) {
     header.getCharset(charset);
     if (!charset.isEmpty()) {
       log.LogDataSb("responseHdrCharset", charset);
+      // Many services name the charset of their system here, and write UTF-8 all the same.
+      if (!beginsNoCase(type.view(), "text/") && !body.containsChar(0) && isValidUtf8(body.getData(), body.getSize()))
+        charset.setString("utf-8");
     } else if (isJson) {
       charset.setString("utf-8");
     } else if (!body.is7bit()) {

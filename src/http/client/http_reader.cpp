@@ -120,8 +120,19 @@ bool HttpReader::readLine(string_view& line, size_t longest, SocketParams& sp, L
   }
 }
 
+// Large bodies grow in few steps, since a block that moves loses its large pages. What the server has announced is
+// believed once a good part of it is there.
+static void makeRoom(DataBuffer& memory, uint64_t expected) {
+  constexpr uint64_t kLarge = 8 << 20, kGoodPart = 16;
+  const uint64_t size = memory.getSize();
+  if (size < kLarge || memory.getCapacity() - size > std::min<uint64_t>(expected, kLargestPiece)) return;
+  const uint64_t more = expected / kGoodPart < size ? std::max(expected, size) : size;
+  memory.ensureBuffer(size_t(std::min<uint64_t>(size + more + 1, UINT32_MAX)));
+}
+
 bool HttpReader::copy(uint64_t n, const HttpBodyTarget& target, SocketParams& sp, LogBase& log) {
   while (n > 0) {
+    if (target.memory) makeRoom(*target.memory, n);
     if (const string_view text = unread().substr(0, std::min<uint64_t>(n, UINT32_MAX)); !text.empty()) {
       if (!(target.memory ? target.memory->append(text)
                           : target.output->writeBytes(text.data(), text.size(), sp, log))) {

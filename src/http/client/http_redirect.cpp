@@ -76,7 +76,9 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   };
   if (!hasTarget) return fail("Failed to get redirect URL.");
   if (job.redirects == job.maxRedirects) {
-    m_log.LogInfo("No longer following redirects.");
+    m_log.LogInfo(
+        ("Redirect count is greater than " + std::to_string(job.maxRedirects) + ", no longer following redirects.")
+            .c_str());
     m_log.LogDataLong("redirectCount", job.redirects);
     return Next::Stop;
   }

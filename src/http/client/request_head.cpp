@@ -30,7 +30,7 @@ void appendPath(string_view path, bool s3, StringBuffer& out) {
   }
   const size_t mark = std::min(path.find('?'), path.size());
   StringBuffer encoded(path.substr(0, mark)), query(path.substr(mark));
-  s3 || mark < path.size() ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
+  s3 ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
   s3 ? query.percentEncodeUrl() : query.formEncode();
   out.appendSb(encoded);
   out.appendSb(query);
@@ -132,7 +132,13 @@ void appendHostHeader(string_view host, uint32_t port, StringBuffer& out) {
 // What the store has for the request, without the name of the field.
 void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
                    ProgressMonitor* monitor, LogBase& log) {
-  if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) return;
+  if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) {
+    if (!log.m_verboseLogging) return;
+    log.LogInfo("Not auto-adding cookies.");
+    log.LogDataBool("sendCookies", options.m_sendCookies);
+    log.LogDataX("cookieDir", options.m_cookieDir);
+    return;
+  }
   const LogContextExitor context(log, "addCookies");
   _qxCookieJar cookies;
   StringBuffer value;
@@ -275,6 +281,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
 
   // The body, and what tells of it.
   out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
+  if (out.bodyKind == BodyKind::kNone && !authOnly && data.hasBodyBytes())
+    log.LogInfo("The body is not sent: GET and HEAD requests have none.");
   HttpRequestData::Form form{.charset = request.m_charset, .boundary = {}, .params = {}};
   StringBuffer typeLine, lengthLine;
   request.genContentTypeHdrLine(typeLine, form.boundary, log);

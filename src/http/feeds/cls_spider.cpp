@@ -40,6 +40,13 @@ bool isSkipped(std::string_view url) {
   });
 }
 
+// A page has hundreds of links: who wonders about one asks for a verbose log.
+void logDropped(const std::string& url, const char* why, LogBase& log) {
+  if (!log.m_verboseLogging) return;
+  log.LogInfo(why);
+  log.LogData("url", url.c_str());
+}
+
 // Links of a portal that lead through its counter of clicks.
 std::string unwrapRedirectLink(const std::string& link) {
   const auto behind = [&](std::string_view mark) {
@@ -266,9 +273,16 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
     html.remove_prefix(end + 1);
     value.replaceAllOccurrences("&amp;", "&");
     std::string link(value.view());
-    if (link.starts_with('#') || matchesAny(link, m_avoidPatterns) || contains(link, "ftp:")) continue;
+    if (link.starts_with('#')) continue;
+    const char* why = matchesAny(link, m_avoidPatterns) ? "Excluded by avoid pattern."
+                      : contains(link, "ftp:")          ? "Skipping FTP links."
+                                                        : nullptr;
     link.resize(std::min(link.find_first_of(m_chopAtQuery ? "#?" : "#"), link.size()));
-    if (m_avoidHttps && contains(link, "https:")) continue;
+    if (!why && m_avoidHttps && contains(link, "https:")) why = "Skipping because of AvoidHttps property.";
+    if (why) {
+      logDropped(link, why, log);
+      continue;
+    }
     link = unwrapRedirectLink(std::string(trimmedView(link)));
     if (!link.empty() && found->addString(StringBuffer(link))) links.push_back(std::move(link));
   }
@@ -276,7 +290,7 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
 }
 
 void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bool mayQueue, LogBase& log) {
-  if (isSkipped(link)) return;
+  if (isSkipped(link)) return logDropped(link, "Skipping this URL..", log);
   std::string url = link;
   if (!beginsNoCase(link, "http:") && !beginsNoCase(link, "https:")) {
     StringBuffer whole;
@@ -287,15 +301,20 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bo
     }
     url = whole.getString();
   }
-  if (matchesAny(url, m_avoidPatterns)) return;
-  if (!m_mustMatchPatterns.empty() && !matchesAny(url, m_mustMatchPatterns)) return;
+  if (matchesAny(url, m_avoidPatterns)) return logDropped(url, "Excluded by avoid pattern.", log);
+  if (!m_mustMatchPatterns.empty() && !matchesAny(url, m_mustMatchPatterns))
+    return logDropped(url, "Excluded by must-match pattern.", log);
   url.resize(std::min(url.find('#'), url.size()));
-  if (!m_seen->addString(StringBuffer(url))) return;
-  if (isOutbound(url)) {
-    if (!matchesAny(url, m_avoidOutboundPatterns)) m_outbound.push_back(url);
-    return;
-  }
-  if (!isDisallowed(url) && mayQueue && !wasSeenWithOrWithoutWww(url)) m_unspidered.push_back(url);
+  if (!m_seen->addString(StringBuffer(url))) return logDropped(url, "Already visited. Skipping...", log);
+  const bool isOutside = isOutbound(url);
+  const char* const why = isOutside
+                              ? matchesAny(url, m_avoidOutboundPatterns) ? "Excluded by avoid-out pattern" : nullptr
+                          : isDisallowed(url) ? "Excluded by robots.txt"
+                          : !mayQueue         ? "No new pages are queued, because of the WindDownCount property."
+                          : wasSeenWithOrWithoutWww(url) ? "Already visited. Skipping..."
+                                                         : nullptr;
+  if (why) return logDropped(url, why, log);
+  isOutside ? m_outbound.push_back(url) : m_unspidered.push_back(url);
 }
 
 bool ClsSpider::wasSeenWithOrWithoutWww(const std::string& url) const {

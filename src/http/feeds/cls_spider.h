@@ -78,17 +78,17 @@ class ClsSpider : public _clsHttp {
 
   /// The host that is walked through.
   void get_Domain(XString& out) { textOf(m_domain, out); }
-  /// Its URL.
+  /// The URL of the page that was fetched last.
   void get_LastUrl(XString& out) { textOf(m_lastUrl, out); }
-  /// When it changed last, as the server says.
+  /// When the last page was changed, as the server says.
   void get_LastModDateStr(XString& out) { textOf(m_lastModDate, out); }
   /// The page that was fetched last.
   void get_LastHtml(XString& out);
-  /// Its title.
+  /// The title of the last page.
   void get_LastHtmlTitle(XString& out);
-  /// The description in its head.
+  /// The description in the head of the last page.
   void get_LastHtmlDescription(XString& out);
-  /// The keywords in its head.
+  /// The keywords in the head of the last page.
   void get_LastHtmlKeywords(XString& out);
   /// How many pages wait in the queue.
   int32_t get_NumUnspidered() { return count(m_unspidered); }

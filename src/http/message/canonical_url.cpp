@@ -11,7 +11,9 @@ void canonicalizeUrl(std::string_view url, SocketParams& sp, LogBase& log, Strin
   parts.loadUrl(url, log);
   StringBuffer path(parts.m_path.view());
   path.toLowerCase();
-  if (path.beginsWith("/default.") || path.beginsWith("/index.")) parts.m_path.setString("/");
+  // One site has all of its pages behind the name of a start page.
+  if ((path.beginsWith("/default.") || path.beginsWith("/index.")) && !parts.m_host.containsSubstring("myspace"))
+    parts.m_path.setString("/");
   LogNull noLog;
   const std::string official = getOfficialHostname(parts.m_host.getString(), sp, noLog);
   if (!official.empty() && parts.m_host.view().ends_with(official)) parts.m_host.setString(official);

@@ -133,6 +133,7 @@ void ClsHttpRequest::AddParam(const XString& name, const XString& value) {
   frame.quiet();
   logNameAndValue(name, value, frame.log);
   m_request.addParam(name.view(), value.view());
+  m_heapBytes += int64_t(value.getSizeUtf8());
 }
 
 void ClsHttpRequest::RemoveParam(const XString& name) {

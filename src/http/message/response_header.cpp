@@ -71,9 +71,9 @@ bool HttpResponseHeader::parseHeader(string_view text, LogBase& log) {
   const size_t blank = std::min(line.find(' '), line.size());
   const string_view status = line.substr(std::min(line.find_first_not_of(" \t", blank), line.size()));
   const auto [end, error] = std::from_chars(status.data(), status.data() + status.size(), m_statusCode);
+  if (error != std::errc() || m_statusCode < 0) return false;
   const size_t reason = status.find(' ', size_t(end - status.data()));
-  if (error != std::errc() || m_statusCode < 0 || reason == status.npos) return false;
-  m_statusText = trimmedView(status.substr(reason));
+  m_statusText = trimmedView(status.substr(std::min(reason, status.size())));  // some servers send none
   return loadFields(text, log);
 }
 

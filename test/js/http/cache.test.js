@@ -60,7 +60,7 @@ test('Cache deletes what it is asked to, and nothing beside it', () => {
   assert.strictEqual(cache.DeleteOlderStr(past), 1);
   assert.strictEqual(cache.DeleteOlderStr('soon'), -1);
   assert.deepStrictEqual(['old', 'new', 'ever'].map((key) => cache.IsCached(key)), [false, false, true]);
-  must(cache, 'DeleteFromCache', 'old');
+  for (const key of ['old', 'never there']) must(cache, 'DeleteFromCache', key);
   assert.strictEqual(cache.DeleteAll(), 1);
   assert.ok(fs.existsSync(beside));
 });

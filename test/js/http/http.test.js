@@ -4,7 +4,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { before, test } = require('node:test');
 const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
-const { file } = require('./node_server');
+const { file, big } = require('./node_server');
 
 const dir = scratch();
 const port = freePort();
@@ -106,6 +106,13 @@ test('texts come in the charset of the answer', () => {
   assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);
   assert.strictEqual(sb.GetAsString(), '> Grüße');
   assert.strictEqual(must(http, 'QuickGetStr', `${site}/gzip`), `${file}`);
+  for (const type of ['text/xml', 'application/xml', 'application/rss+xml', 'application/xml; charset=iso-8859-1', 'application/json;charset=ISO-8859-1']) {
+    assert.match(must(http, 'QuickGetStr', `${site}/typed/${encodeURIComponent(type)}`), /<a>ü<\/a>/, type);
+  }
+});
+
+test('large answers come whole, with their length and in chunks', () => {
+  for (const how of ['counted', 'chunked']) assert.ok(must(client(), 'QuickGet', `${site}/big/${how}`).equals(big), how);
 });
 
 test('the last body is kept when it is a text, and not too long', () => {
@@ -168,6 +175,11 @@ test('progress follows the answer or the body, and a function can stop it', () =
   const waiting = client({ HeartbeatMs: 20, AbortCheck: () => true });
   assert.strictEqual(waiting.QuickGetStr(`${site}/slow/5000`), null);
   assert.match(waiting.LastErrorText, /[Aa]borted/);
+  fs.writeFileSync(dir('sparse'), '');
+  fs.truncateSync(dir('sparse'), 1e9);
+  const hashing = client({ HeartbeatMs: 1, AbortCheck: () => true, ProxyDomain: '127.0.0.1', ProxyPort: port, S3Ssl: false });
+  assert.strictEqual(hashing.S3_UploadFile(dir('sparse'), '', 'b', 'a'), false);
+  assert.strictEqual(hashing.LastHeader, ''); // it ended before the request
   const late = client({ ReadTimeout: 1 });
   assert.strictEqual(late.QuickGetStr(`${site}/slow/5000`), null);
   assert.strictEqual(must(late, 'QuickGetStr', `${site}/status/200`), 'page 200'); // and not the late answer

@@ -5,10 +5,14 @@ const zlib = require('node:zlib');
 
 const file = Buffer.from(Array.from({ length: 50000 }, (_, i) => `line ${i}\n`).join(''));
 
+const big = Buffer.alloc(4e7, file.subarray(0, 99991));
+
 const answers = {
   status: (req, res, code) => res.writeHead(code, { 'Content-Type': 'text/plain' }).end(`page ${code}`),
   to: (req, res, target) => res.writeHead(302, { Location: decodeURIComponent(target) }).end(),
   text: (req, res, charset) => res.writeHead(200, { 'Content-Type': `text/plain${charset && `; charset=${charset}`}` }).end(Buffer.from('Gr\xFC\xDFe', 'latin1')),
+  typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
+  big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
   gzip: (req, res) => res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(zlib.gzipSync(file)),
   image: (req, res) => res.writeHead(200, { 'Content-Type': 'image/png' }).end('\x89PNG'),
   // Two cookies, one of them for a domain, and a value that the next request shows.
@@ -31,7 +35,7 @@ const answers = {
   },
 };
 
-module.exports = { file };
+module.exports = { file, big };
 if (require.main !== module) return;
 http.createServer(async (req, res) => {
   const body = Buffer.concat(await req.toArray()).toString('latin1');

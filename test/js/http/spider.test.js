@@ -25,11 +25,12 @@ before(() => serve(null, [process.execPath, '-e', `
 const list = (spider, count, get) => Array.from({ length: spider[count] }, (_, i) => spider[get](i).replace(site, ''));
 
 test('a crawl goes through the pages of its domain, once each', () => {
-  const spider = new tolvane.Spider();
+  const spider = Object.assign(new tolvane.Spider(), { VerboseLogging: true });
   spider.AddAvoidPattern('*/private/*');
   spider.Initialize(`${site}/`);
   assert.strictEqual(spider.Domain, '127.0.0.1');
   assert.ok(spider.CrawlNext(), spider.LastErrorText);
+  assert.match(spider.LastErrorText, /Excluded by avoid pattern\.\s+url: \/private\/c\s/);
   assert.deepStrictEqual([spider.LastHtmlTitle, spider.LastHtmlDescription, spider.LastUrl, spider.LastModDateStr],
     ['Start', 'all of it', `${site}/`, 'Thu, 21 Mar 2019 10:15:00 GMT']);
   assert.deepStrictEqual(list(spider, 'NumUnspidered', 'GetUnspideredUrl'), ['/a?x=1&y=2', '/b.html', '/archive.zip/index']);

@@ -47,7 +47,7 @@ test('parameters and files arrive, while the caller waits and in the background'
 test('in memory; without anything; with a file that is missing', () => {
   const upload = form({ ProxyDomain: 'proxy.test', Path: 'p' });
   const text = must(upload, 'UploadToMemory').toString('latin1');
-  assert.match(text, /^POST http:\/\/127.0.0.1\/p HTTP\/1.1\r\nHost: 127.0.0.1\r\n/);
+  assert.ok(text.startsWith(`POST http://127.0.0.1:${port}/p HTTP/1.1\r\nHost: 127.0.0.1\r\n`), text);
   assert.strictEqual(text.length, upload.TotalUploadSize);
   upload.ClearParams();
   upload.ClearFileReferences();
