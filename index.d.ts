@@ -3147,7 +3147,7 @@ export class Http extends ReportingObject {
   Connection: string;
   /** Seconds to wait for a connection. */
   ConnectTimeout: number;
-  /** The folder for cookies, or `memory`. Without one, cookies are neither kept nor sent. */
+  /** The folder for cookies, which is made if need be, or `memory`. Without one, cookies are neither kept nor sent. */
   CookieDir: string;
   /** Minutes for which a cached response counts as fresh when nothing else tells. */
   DefaultFreshPeriod: number;

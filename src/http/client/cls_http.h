@@ -124,7 +124,7 @@ class ClsHttp : public _clsHttp {
   /// The private key for `RSA-SHA1`.
   bool SetOAuthRsaKey(ClsPrivateKey* key);
 
-  /// The folder for cookies, or `memory`. Without one, cookies are neither kept nor sent.
+  /// The folder for cookies, which is made if need be, or `memory`. Without one, cookies are neither kept nor sent.
   void get_CookieDir(XString& out) { read(m_control.m_cookieDir, out); }
   void put_CookieDir(const XString& directory) { write(m_control.m_cookieDir, directory); }
   /// Keeps the cookies that servers set, as at first. It needs a `CookieDir`.

@@ -306,15 +306,17 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bo
     return logDropped(url, "Excluded by must-match pattern.", log);
   url.resize(std::min(url.find('#'), url.size()));
   if (!m_seen->addString(StringBuffer(url))) return logDropped(url, "Already visited. Skipping...", log);
-  const bool isOutside = isOutbound(url);
-  const char* const why = isOutside
-                              ? matchesAny(url, m_avoidOutboundPatterns) ? "Excluded by avoid-out pattern" : nullptr
-                          : isDisallowed(url) ? "Excluded by robots.txt"
-                          : !mayQueue         ? "No new pages are queued, because of the WindDownCount property."
+  if (isOutbound(url)) {
+    if (matchesAny(url, m_avoidOutboundPatterns)) return logDropped(url, "Excluded by avoid-out pattern", log);
+    m_outbound.push_back(url);
+    return;
+  }
+  const char* const why = isDisallowed(url) ? "Excluded by robots.txt"
+                          : !mayQueue       ? "No new pages are queued, because of the WindDownCount property."
                           : wasSeenWithOrWithoutWww(url) ? "Already visited. Skipping..."
                                                          : nullptr;
   if (why) return logDropped(url, why, log);
-  isOutside ? m_outbound.push_back(url) : m_unspidered.push_back(url);
+  m_unspidered.push_back(url);
 }
 
 bool ClsSpider::wasSeenWithOrWithoutWww(const std::string& url) const {

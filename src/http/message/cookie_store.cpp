@@ -158,7 +158,8 @@ bool CookieMgr::saveXml(string_view host, string_view xml, LogBase& log) {
   std::string place;
   if (!locate(host, place, log)) return false;
   if (isInMemory()) return m_memory->insertString(place.c_str(), std::string(xml).c_str());
-  return replaceWholeFile(place, {}, xml, {.ownerOnly = true}, log) || refuse("Failed to save cookie jar XML", log);
+  return (FileSys::ensureFileUtf8(place.c_str(), log) && replaceWholeFile(place, {}, xml, {.ownerOnly = true}, log)) ||
+         refuse("Failed to save cookie jar XML", log);
 }
 
 bool CookieMgr::loadCookieJar(string_view host, _qxCookieJar& out, LogBase& log) const {

@@ -208,7 +208,6 @@ test('cookies are kept for their site and no other', () => {
   assert.strictEqual(cookieSentTo(site), 'sid=a1');
 
   http.CookieDir = dir('cookies/');
-  fs.mkdirSync(dir('cookies'));
   must(http, 'QuickGetStr', `${site}/cookies`);
   const other = client({ CookieDir: dir('cookies') });
   assert.match(must(other, 'GetCookieXml', '127.0.0.1'), /a1/);
