@@ -3897,7 +3897,10 @@ export class Imap extends ReportingObject {
   CapabilityAsync(): Task;
   /** Whether there is a connection. It sends nothing. */
   CheckConnection(): boolean;
-  /** The UIDs of the messages that came since the mailbox was selected. */
+  /**
+   * The UIDs of the messages that came since the mailbox was selected, or since the last call. When the server has
+   * numbered the mailbox anew, they are those of all messages.
+   */
   CheckForNewEmail(): MessageSet | null;
   /** `CheckForNewEmail` as a task. `LoadTaskResult(task)` of a new `MessageSet` takes the result. */
   CheckForNewEmailAsync(): Task;

@@ -227,7 +227,8 @@ class ClsImap : public _clsTls {
   bool Expunge(ProgressEvent* events);
   /// Removes the messages that are marked as deleted, and leaves the mailbox.
   bool ExpungeAndClose(ProgressEvent* events);
-  /// The UIDs of the messages that came since the mailbox was selected.
+  /// The UIDs of the messages that came since the mailbox was selected, or since the last call. When the server has
+  /// numbered the mailbox anew, they are those of all messages.
   ClsMessageSet* CheckForNewEmail(ProgressEvent* events);
 
   // ---- searching: cls_imap_search.cpp ----
@@ -391,6 +392,9 @@ class ClsImap : public _clsTls {
     ExtPtrArray summaries;
     bool withSummaries = false;
   };
+  bool isBehindLast(uint32_t id, bool uid) const;
+  ImapIds withoutThoseBehindLast(const ImapIds& ids, LogBase& log) const;
+  int32_t countToLast(int32_t first, int32_t count) const;  // of a range
   bool fetchSize(const ImapIds& ids, ImapFrame& frame);
   bool fetchSummaries(const ImapMessages& messages, const char* items, ExtPtrArray& summaries,
                       std::vector<uint32_t>* numbers, SocketParams& sp, LogBase& log);
@@ -425,6 +429,7 @@ class ClsImap : public _clsTls {
   bool m_mailboxSelected = false, m_selectedReadOnly = false;
   StringBuffer m_selectedMailbox;  // as the script named it
   uint32_t m_uidNext = 0, m_uidValidity = 0;
+  uint32_t m_selectedUidValidity = 0;  // an append to another mailbox changes only the one above
   StringBuffer m_lastResponse, m_lastResponseCode;
 
   // Settings, and what methods found out.

@@ -47,11 +47,32 @@ bool wantsTotal(ProgressEvent* events) { return events && events->wantsPercent()
 
 }  // namespace
 
+// ---- sequence numbers ----
+
+// Servers refuse a range that ends behind the last message, and hang up on who keeps asking.
+bool ClsImap::isBehindLast(uint32_t id, bool uid) const {
+  return !uid && m_mailboxSelected && id > m_engine.m_numMessages;
+}
+
+ImapIds ClsImap::withoutThoseBehindLast(const ImapIds& ids, LogBase& log) const {
+  ImapIds there = ids;
+  if (std::erase_if(there.list, [&](uint32_t id) { return isBehindLast(id, ids.uids); }) > 0) {
+    log.LogInfo("Some of the sequence numbers are behind the last message.");
+    log.LogDataUint32("NumMessages", m_engine.m_numMessages);
+  }
+  return there;
+}
+
+int32_t ClsImap::countToLast(int32_t first, int32_t count) const {
+  const int64_t last = m_engine.m_numMessages;
+  return first > 0 && first <= last ? int32_t(std::min<int64_t>(count, last - first + 1)) : count;
+}
+
 // ---- sizes and summaries ----
 
 bool ClsImap::fetchSize(const ImapIds& ids, ImapFrame& frame) {
   int64_t total = 0;
-  const bool ok = forPieces(ids, [&](const ImapMessages& messages) {
+  const bool ok = forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
     ImapResultSet answer;
     const bool answered = m_engine.fetchMultipleSummaries(messages, "RFC822.SIZE", answer, frame.log, frame.sp);
     setLastResponseLines(answer);
@@ -106,7 +127,7 @@ bool ClsImap::planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, 
   plan.withSummaries = !m_engine.m_autoDownloadAttachments;
   if (!plan.withSummaries) return true;
   std::vector<uint32_t> numbers;
-  if (!forPieces(ids, [&](const ImapMessages& messages) {
+  if (!forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
         return fetchSummaries(messages, _qxImap::kStructureItems, plan.summaries, &numbers, frame.sp, frame.log);
       })) {
     return refuse(error, frame.log);
@@ -220,7 +241,8 @@ bool ClsImap::fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use) {
     ImapFetched message;
     ImapMsgSummary own;
     ImapMsgSummary* const summary = wanted.summary ? wanted.summary : plan.withSummaries ? &own : nullptr;
-    const bool ok = fetchSingleComplete(wanted.id, wanted.uid, summary, message, frame.sp, frame.log);
+    const bool ok = !isBehindLast(wanted.id, wanted.uid) &&
+                    fetchSingleComplete(wanted.id, wanted.uid, summary, message, frame.sp, frame.log);
     any = any || ok;
     if (!use(wanted, summary, ok ? &message : nullptr)) return any;
     if (!ok && !m_engine.isConnected(frame.log)) return any;
@@ -294,7 +316,8 @@ ClsEmailBundle* ClsImap::fetchSequence(const char* method, int32_t first, int32_
   ImapIds ids, missing{.list = {}, .uids = false}, found = missing;
   FetchPlan plan;
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
-  if (!bundle || !frame.begun() || !makeRange(first, count, "Invalid fetchCount.", "fetchCount", ids, log) ||
+  if (!bundle || !frame.begun() ||
+      !makeRange(first, failed ? count : countToLast(first, count), "Invalid fetchCount.", "fetchCount", ids, log) ||
       (wantsTotal(events) && !fetchSize(ids, frame)) ||
       !planFetch(ids, plan, "Failed to fetch message summary info (FetchSequence)", frame)) {
     return frame.done<ClsEmailBundle>(nullptr);
@@ -327,7 +350,8 @@ ClsStringArray* ClsImap::FetchSequenceAsMime(int32_t startSeqNum, int32_t count,
   ImapIds ids;
   FetchPlan plan;
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
-  if (!texts || !frame.begun() || !makeRange(startSeqNum, count, "Invalid count", "count", ids, frame.log) ||
+  if (!texts || !frame.begun() ||
+      !makeRange(startSeqNum, countToLast(startSeqNum, count), "Invalid count", "count", ids, frame.log) ||
       (wantsTotal(events) && !fetchSize(ids, frame)) ||
       !planFetch(ids, plan, "Failed to fetch message summary info (FetchSequenceAsMime)", frame)) {
     return frame.done<ClsStringArray>(nullptr);
@@ -442,10 +466,8 @@ ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet* messages, ProgressEvent* ev
 ClsEmailBundle* ClsImap::FetchSequenceHeaders(int32_t startSeqNum, int32_t count, ProgressEvent* events) {
   ImapFrame frame(*this, "FetchSequenceHeaders", events);
   ImapIds ids;
-  // Servers refuse a range that ends behind the last message.
-  const int64_t last = m_engine.m_numMessages;
-  if (startSeqNum > 0 && startSeqNum <= last) count = int32_t(std::min<int64_t>(count, last - startSeqNum + 1));
-  if (!frame.begun() || !makeRange(startSeqNum, count, "Invalid fetchCount", "fetchCount", ids, frame.log))
+  if (!frame.begun() ||
+      !makeRange(startSeqNum, countToLast(startSeqNum, count), "Invalid fetchCount", "fetchCount", ids, frame.log))
     return frame.done<ClsEmailBundle>(nullptr);
   return frame.done(fetchHeaders(ids, "Failed to fetch sequence range of summaries", frame));
 }

@@ -176,6 +176,7 @@ void ClsImap::takeSelectionCodes(const ImapResultSet& answer, LogBase& log) {
       if (sameNoCase(name, code.name) && text.number(code.value)) log.LogDataUint32(code.tag, code.value);
     }
   }
+  m_selectedUidValidity = m_uidValidity;
 }
 
 ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
@@ -264,7 +265,8 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
   frame.quiet();
   if (!frame.begun()) return nullptr;
   LogBase& log = frame.log;
-  const uint32_t first = m_uidNext;
+  uint32_t first = m_uidNext;
+  const uint32_t validity = m_selectedUidValidity;
   log.LogDataUint32("currentUidNext", first);
   log.LogInfo("Re-selecting the mailbox to get an updated UIDNEXT...");
   {
@@ -272,7 +274,10 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
     if (!selectOrExamineMailbox(m_selectedMailbox.view(), m_selectedReadOnly, frame.sp, log)) return nullptr;
   }
   log.LogDataUint32("newUidNext", m_uidNext);
-  if (first != 0 && m_uidNext == first) {
+  if (validity != 0 && m_uidValidity != 0 && m_uidValidity != validity) {
+    log.LogInfo("UIDVALIDITY has changed: earlier UIDs mean nothing any more, and all messages are new.");
+    first = 1;
+  } else if (first != 0 && m_uidNext == first) {
     log.LogInfo("No new messages.");
     return ClsMessageSet::createNew();
   }

@@ -94,8 +94,9 @@ class _qxImap::Authenticate {
     return !isChallenge();
   }
   bool isOK() {
-    return hasEnded() &&
-           trimmedView(m_line.view().substr(std::min<size_t>(m_tag.size(), m_line.getSize()))).starts_with("OK");
+    if (!hasEnded()) return false;
+    m_log.LogDataSbTrimmed("serverResponse", m_line);
+    return trimmedView(m_line.view().substr(std::min<size_t>(m_tag.size(), m_line.getSize()))).starts_with("OK");
   }
 
  private:
@@ -156,7 +157,10 @@ bool _qxImap::authenticatePlain(const XString& authzId, const XString& login, XS
   const bool asked = exchange.begin();
   const bool done = asked && exchange.answer(credentials.view(), "(Sending AuthzId/Login/Password in Base64 encoding)");
   answer.getArray().appendString(exchange.line().getString());
-  if (!asked && !exchange.line().isEmpty()) log.LogError("Unexpected response from AUTHENTICATE PLAIN command.");
+  if (!asked && !exchange.line().isEmpty()) {
+    log.LogDataSbTrimmed("response", exchange.line());
+    log.LogError("Unexpected response from AUTHENTICATE PLAIN command.");
+  }
   return done && exchange.hasEnded();
 }
 

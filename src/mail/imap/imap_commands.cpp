@@ -18,10 +18,12 @@ bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResult
   m_numMessages = 0;
   responseReceived =
       runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, log, sp);
-  if (!responseReceived || !answer.isOK(true, log)) return false;
-  m_readOnly = examine;
-  scanExistsCount(answer);
-  return true;
+  if (responseReceived && answer.isOK(true, log)) {
+    m_readOnly = examine;
+    return true;
+  }
+  m_numMessages = 0;
+  return false;
 }
 
 bool _qxImap::listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer,

@@ -155,6 +155,7 @@ bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapL
   ImapReader reader(*socket, m_readTimeoutMs, sp, log);
   if (reader.readAnswer(out, apart)) {
     m_sentSecret.hideIn(out);
+    noteMailboxSize(out);
     return true;
   }
   if (reader.failure) log.LogError(reader.failure);
@@ -194,9 +195,14 @@ bool _qxImap::getContinuation(ImapResultSet& answer, bool& refused, LogBase& log
   return continues;
 }
 
-void _qxImap::scanExistsCount(const ImapResultSet& answer) {
-  ImapCursor rest;
-  for (int i = 0; answer.nextAnswer(i, "EXISTS", rest, &m_numMessages);) continue;
+// The server tells at any time, also between the answers to a command.
+void _qxImap::noteMailboxSize(const StringBuffer& answer) {
+  ImapCursor words(answer.view());
+  uint32_t number;
+  if (!words.skip('*') || !words.number(number)) return;
+  const std::string_view word = words.word();
+  if (sameNoCase(word, "EXISTS")) m_numMessages = number;
+  if (sameNoCase(word, "EXPUNGE") && m_numMessages > 0) --m_numMessages;
 }
 
 // ---- connecting ----
@@ -338,14 +344,16 @@ bool _qxImap::sshOpenTunnel(std::string_view host, uint32_t port, _clsTcp& setti
   return socket->sshTunnel(host, port, settings, sp, log);
 }
 
+static constexpr char kNoSsh[] = "No SSH connection established!";
+
 bool _qxImap::sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> socket = m_socket;
-  return socket && socket->sshAuthenticatePw(login, password, sp, log);
+  return socket ? socket->sshAuthenticatePw(login, password, sp, log) : refuse(kNoSsh, log);
 }
 
 bool _qxImap::sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> socket = m_socket;
-  return socket && socket->sshAuthenticatePk(login, key, sp, log);
+  return socket ? socket->sshAuthenticatePk(login, key, sp, log) : refuse(kNoSsh, log);
 }
 
 bool _qxImap::sshCloseTunnel(SocketParams& sp, LogBase& log) {

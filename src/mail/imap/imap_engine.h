@@ -192,7 +192,7 @@ class _qxImap {
   bool getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
                            Until until = Until::Tag);
   bool getContinuation(ImapResultSet& answer, bool& refused, LogBase& log, SocketParams& sp);
-  void scanExistsCount(const ImapResultSet& answer);
+  void noteMailboxSize(const StringBuffer& answer);
 
   class Authenticate;  // one exchange
 

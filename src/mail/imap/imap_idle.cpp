@@ -86,6 +86,7 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
     StringBuffer answer;
     while (text.getSize() < kEnough && reader.readAnswer(answer)) {
       reader.setFirstTimeoutMs(1);
+      noteMailboxSize(answer);
       if (!m_idleTag.empty() && answer.beginsWith((m_idleTag + " ").c_str())) {
         log.LogInfo("The IMAP server has ended the IDLE state.");
         m_idling = false;

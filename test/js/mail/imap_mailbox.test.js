@@ -47,6 +47,16 @@ test('a refused command is tried with the other separator, but never on another 
   must(imap, 'RenameMailbox', 'a.b', 'c');
 });
 
+test('the number of messages is what the server said last, and in a mailbox that was numbered anew all are new', async (t) => {
+  const opened = (next, validity) => ['* 2 EXISTS', `* OK [UIDNEXT ${next}] x`, `* OK [UIDVALIDITY ${validity}] x`];
+  const imap = await session(t, [['NOOP', '* 5 EXISTS', '* 1 EXPUNGE', '* 4 EXPUNGE', '@ OK'], ['SELECT "INBOX"', ...opened(3, 8), '@ OK'],
+    ['UID SEARCH UID 1:*', '* SEARCH 1 2', '@ OK'], ['SELECT "INBOX"', ...opened(3, 8), '@ OK']], { selected: opened(3, 7) });
+  must(imap, 'Noop');
+  assert.strictEqual(imap.NumMessages, 3);
+  assert.strictEqual(must(imap, 'CheckForNewEmail').ToCompactString(), '1:2');
+  assert.deepStrictEqual([must(imap, 'CheckForNewEmail').Count, imap.NumMessages], [0, 2]);
+});
+
 test('UIDs of 32 bits', async (t) => {
   const fetched = '* 1 FETCH (UID 2147483649 FLAGS (\\Seen))';
   const imap = await session(t, [['UID SEARCH ALL', '* SEARCH 2147483649 4294967294', '@ OK'], ['UID FETCH 2147483649 (FLAGS)', fetched, '@ OK'],

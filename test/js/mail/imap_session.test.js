@@ -40,6 +40,7 @@ test('only the tagged line decides about a login', async (t) => {
     assert.deepStrictEqual([imap.IsLoggedIn(), imap.LoggedInUser], [ok, ok ? 'joe' : ''], method);
     await peer.heard();
     assert.match(imap.LastResponse, /^(aaab|\*|\+) /m);
+    if (!ok && /^aaab/m.test(imap.LastResponse)) assert.match(imap.LastErrorText, /aaab (NO|BAD) /, `${method}: why`);
     for (const log of [imap.SessionLog, imap.LastErrorText, imap.LastCommand]) assert.doesNotMatch(log, /Secret1|U2VjcmV0|user=joe/, method);
   }
 });

@@ -82,12 +82,15 @@ test('new mail, status, quotas, expunging, and IDLE', { skip }, async () => {
   assert.deepStrictEqual(JSON.parse(must(imap, 'GetQuota', 'none')), {});
   must(imap, 'CreateMailbox', 'My "own" folder');
   assert.strictEqual(JSON.parse(must(imap, 'GetQuotaRoot', 'My "own" folder')).QUOTAROOT.mailbox, 'My "own" folder');
+  must(imap, 'AppendMime', 'My "own" folder', 'Subject: x\r\n\r\nx'); // which tells the UIDVALIDITY of that one
+  assert.strictEqual(must(imap, 'CheckForNewEmail').Count, 0);
   assert.strictEqual(imap.SetQuota('User quota', 'STORAGE', 5), false);
 
   must(imap, 'IdleStart');
   save(mail, 'INBOX', 'Subject: four', '', 'text');
   assert.match(must(imap, 'IdleCheck', 40000), /<exists>3<\/exists>/);
   must(imap, 'IdleDone');
+  assert.strictEqual(imap.NumMessages, 3);
   must(imap, 'SendRawCommand', 'STORE 1 +FLAGS (\\Deleted)');
   must(imap, 'ExpungeAndClose');
   assert.deepStrictEqual([imap.SelectedMailbox, imap.UidNext], ['', 0]);

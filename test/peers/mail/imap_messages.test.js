@@ -112,8 +112,8 @@ test('bundles, headers and lists of texts', { skip }, async () => {
     assert.deepStrictEqual(subjects(must(imap, 'FetchBundle', set('5,2,9'))), ['mail 5', 'mail 2']);
     assert.strictEqual(must(imap, 'FetchBundleAsMime', set('5,2')).Count, 2);
     const [failed, fetched] = [new MessageSet(), new MessageSet()];
-    assert.deepStrictEqual(subjects(must(imap, 'FetchChunk', 5, 2, failed, fetched)), ['mail 5', 'mail 6']);
-    assert.deepStrictEqual([failed.Count, fetched.ToCompactString(), fetched.HasUids], [0, '5:6', false]);
+    assert.deepStrictEqual(subjects(must(imap, 'FetchChunk', 5, 40, failed, fetched)), ['mail 5', 'mail 6']);
+    assert.deepStrictEqual([failed.ToCompactString(), fetched.ToCompactString(), fetched.HasUids], ['7:44', '5:6', false]);
     assert.match(must(must(imap, 'FetchSequenceAsMime', 2, 3), 'GetString', 2), /Subject: mail 4/);
   }
   assert.strictEqual(must(imap, 'FetchSequenceAsMime', 5, 1).Count, 1);
