@@ -434,7 +434,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   std::unique_ptr<Email2> createSecureEmail(Email2& copy, ClsEmail& email, LogBase& log);
   bool renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log);  // appends
   bool renderToText(ClsEmail* email, XString& out, LogBase& log);
-  Ref<ClsEmail> loadMime2(std::string_view mime, LogBase& log);
+  ClsEmail* loaded(Ref<ClsEmail>& email, LogBase& log) const;  // with ResetDateOnLoad
   bool loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBase& log);
   std::function<bool(Email2&)> acceptLoaded(LogBase& log) const;  // Filter and ResetDateOnLoad
 
@@ -442,6 +442,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   static constexpr size_t kBatchSize = 100;  // recipients of one message to a list
   static std::vector<std::string> addressesOf(std::string_view list, LogBase& log);
   static std::vector<std::string> textsOf(ClsStringArray& list);
+  static std::vector<std::string> listedIn(ClsStringArray& list);  // without blank lines
   void forgetRecipients();
   bool sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketParams& sp, LogBase& log);
   bool sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log);

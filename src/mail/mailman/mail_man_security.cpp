@@ -94,14 +94,16 @@ bool ClsMailMan::SshAuthenticatePk(const XString& login, ClsSshKey* key, Progres
   if (!frame.begun() || !checkObjectArg(key, frame.log) || !key->copyToPublicKey(copy, frame.log))
     return frame.done(false);
   const Ref<Socket2> tunnel = tunnelOf(m_smtp, m_pop3);
-  return frame.done(tunnel && tunnel->sshAuthenticatePk(login.view(), copy, frame.sp, frame.log));
+  return frame.done((tunnel || refuse("No SSH connection established!", frame.log)) &&
+                    tunnel->sshAuthenticatePk(login.view(), copy, frame.sp, frame.log));
 }
 
 bool ClsMailMan::SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
   CommandFrame frame(*this, "SshAuthenticatePw", events);
   if (!frame.begun()) return frame.done(false);
   const Ref<Socket2> tunnel = tunnelOf(m_smtp, m_pop3);
-  return frame.done(tunnel && tunnel->sshAuthenticatePw(login.view(), password.view(), frame.sp, frame.log));
+  return frame.done((tunnel || refuse("No SSH connection established!", frame.log)) &&
+                    tunnel->sshAuthenticatePw(login.view(), password.view(), frame.sp, frame.log));
 }
 
 bool ClsMailMan::SshCloseTunnel(ProgressEvent* events) {

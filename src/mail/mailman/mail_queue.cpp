@@ -69,7 +69,7 @@ bool ClsMailMan::quevor_send(string_view mime, SocketParams& sp, LogBase& log) {
   takeSecret("x-smtpUsername", m_smtp.m_userName);
   takeSecret("x-smtpDomain", m_smtp.m_loginDomain);
   takeSecret("x-smtpAuthMethod", value);
-  m_smtp.m_authMethod = value.view();
+  put_SmtpAuthMethod(value);
   takeSecret("x-smtpPassword", password);
   m_smtp.setPassword(password);
   m_smtp.m_startTls = text("x-startTls") == "yes";

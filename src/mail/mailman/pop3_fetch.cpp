@@ -143,7 +143,7 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32
     if (!isTooLarge(number)) total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
   progress.progressReset(total, log);
   const Ref<ClsEmailBundle> bundle = newBundle();
-  const Filter filter(m_mailMan.m_filter);
+  const Filter filter(m_mailMan.m_filter, log);
   if (!bundle) return bundle;
   for (const int32_t number : numbers) {
     if (isTooLarge(number)) {
@@ -198,7 +198,7 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> num
   const LogContextExitor context(log, "fetchHeaders");
   expect(kCommand * int64_t(numbers.size() + 1));
   Ref<ClsEmailBundle> bundle = newBundle();
-  const Filter filter(m_mailMan.m_filter);
+  const Filter filter(m_mailMan.m_filter, log);
   for (const int32_t number : numbers) {
     if (!bundle || isAborted()) break;
     const Ref<ClsEmail> email = pop3.fetchSingleHeader(number, numBodyLines, sp, log);

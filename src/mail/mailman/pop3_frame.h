@@ -26,7 +26,11 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   bool hasSession();   // for methods that never connect
   void autoFixPop3();  // a port and TLS settings that fit each other
   bool isAborted() { return sp.checkAborted(log) || sp.abortCheck(log); }
-  bool endDeleting() { return !m_mailMan.m_immediateDelete || pop3.sendQuit(sp, log); }  // if that is to be now
+  bool endDeleting() {  // if that is to be now
+    if (!m_mailMan.m_immediateDelete) return true;
+    log.LogInfo("ImmediateDelete is true, sending QUIT command to end session.");
+    return pop3.sendQuit(sp, log);
+  }
 
   // How much the call will take: a command counts as kCommand, a message as its bytes.
   static constexpr int64_t kCommand = 20;
@@ -63,7 +67,9 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
  private:
   class Filter {
    public:
-    explicit Filter(const XString& text) : m_takesAll(text.isEmpty()), m_expression(text.view()) {}
+    Filter(const XString& text, LogBase& log) : m_takesAll(text.isEmpty()), m_expression(text.view()) {
+      if (!m_takesAll) log.LogDataX("filter", text);
+    }
     bool accepts(ClsEmail& email) const {
       const CritSecExitor lock(&email);
       return m_takesAll || m_expression.evaluate(*email.getEmail2());

@@ -2,6 +2,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "mail/mailman/smtp_frame.h"
 #include "mail/mime/email_address.h"
 #include "net/socket/socket_wait.h"
@@ -133,8 +134,7 @@ bool ClsMailMan::SendMimeToList(const XString& sender, const XString& listPath, 
   list->put_Unique(true);
   list->put_Trim(true);
   if (!list->LoadFromFile(listPath)) return frame.failed("Failed", "Failed to load the file of addresses.");
-  std::vector<std::string> addresses = textsOf(*list);
-  std::erase(addresses, "");
+  const std::vector<std::string> addresses = listedIn(*list);
   if (addresses.empty()) {
     frame.log.LogError("The distribution list is empty.");
     return frame.done(true);
@@ -147,20 +147,34 @@ bool ClsMailMan::SendMimeToList(const XString& sender, const XString& listPath, 
   const size_t numBatches = (addresses.size() + kBatchSize - 1) / kBatchSize;
   frame.progress.progressReset(int64_t((send.message.size() + 180) * numBatches + 80 * addresses.size()), frame.log);
   bool sent = false;
+  std::string refusal;  // of the message, which ends nothing: others may get it
   for (size_t from = 0; from < addresses.size(); from += kBatchSize) {
     const size_t end = std::min(from + kBatchSize, addresses.size());
     send.recipients.assign(addresses.begin() + ptrdiff_t(from), addresses.begin() + ptrdiff_t(end));
     sent = sendMimeInner(send, false, frame.sp, frame.log);
     outcome.add();
-    if (!sent && !goesOnAfter(frame.sp, "sendMimeToDistList", frame.log)) break;
+    const std::string& reason = m_smtp.m_failReason;
+    if (!sent && (reason == "FromFailure" || reason == "DataFailure")) {
+      refusal = std::exchange(m_smtp.m_failReason, "Success");
+    } else if (!sent && !goesOnAfter(frame.sp, "sendMimeToDistList", frame.log)) {
+      break;
+    }
   }
-  return frame.done(sent);
+  if (refusal.empty()) return frame.done(sent);
+  m_smtp.m_failReason = refusal;
+  return frame.done(false);
 }
 
 std::vector<std::string> ClsMailMan::textsOf(ClsStringArray& list) {
   std::vector<std::string> texts;
   StringBuffer text;
   for (int32_t i = 0; list.getStringUtf8(i, text); ++i) texts.emplace_back(text.view());
+  return texts;
+}
+
+std::vector<std::string> ClsMailMan::listedIn(ClsStringArray& list) {
+  std::vector<std::string> texts = textsOf(list);
+  std::erase_if(texts, [](const std::string& text) { return trimmedView(text).empty(); });
   return texts;
 }
 

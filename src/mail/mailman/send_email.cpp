@@ -56,7 +56,7 @@ bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
     }
   };
   setField(false);
-  const bool sent = sendToDL(textsOf(*list), *email, frame.sp, frame.log);
+  const bool sent = sendToDL(listedIn(*list), *email, frame.sp, frame.log);
   setField(true);
   return frame.done(sent);
 }
@@ -111,9 +111,10 @@ bool ClsMailMan::SendToDistributionList(ClsEmail* email, ClsStringArray* address
   if (!frame.begun()) return frame.done(false);
   if (!checkObjectArg(email, frame.log)) return frame.failed("InternalFailure", "There is no email.");
   forgetRecipients();
-  if (!checkObjectArg(addresses, frame.log) || addresses->get_Count() == 0)
-    return frame.failed("Failed", "Distribution list is empty.");
-  return frame.done(sendToDL(textsOf(*addresses), *email, frame.sp, frame.log));
+  if (!checkObjectArg(addresses, frame.log)) return frame.failed("Failed", "There is no distribution list.");
+  const std::vector<std::string> listed = listedIn(*addresses);
+  if (listed.empty()) return frame.failed("Failed", "Distribution list is empty.");
+  return frame.done(sendToDL(listed, *email, frame.sp, frame.log));
 }
 
 // The e-mail is changed: in the end it has the recipients of the last message.

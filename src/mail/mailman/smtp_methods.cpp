@@ -174,6 +174,7 @@ bool ClsMailMan::verifySmtp(const char* method, bool withLogin, ProgressEvent* e
   SmtpConnImpl trial(*this);
   trial.copySettingsFrom(m_smtp, withLogin);
   const bool ok = trial.smtpConnectAndAuthenticate(!withLogin, frame.sp, frame.log);
+  m_connectFailReason = frame.sp.m_failReason;
   if (!ok) frame.sp.logSocketResults("initSmtp", frame.log);
   return frame.done(ok);
 }

@@ -250,9 +250,10 @@ bool SmtpConnImpl::ehloCommand(bool useHelo, uint32_t& code, SocketParams& sp, L
   const LogContextExitor context(log, useHelo ? "heloCommand" : "ehloCommand");
   SmtpResponse response;
   m_server = {};
-  const bool answered = ask(heloLine(useHelo ? "HELO " : "EHLO "), response, sp, log);
+  code = 0;
+  if (!sendCmdToSmtp(heloLine(useHelo ? "HELO " : "EHLO "), sp, log)) return refuse("Failed to send EHLO", log);
+  if (!readSmtpResponse(response, sp, log)) return false;
   code = response.code;
-  if (!answered) return refuse("Failed to send EHLO", log);
   if (!response.ok()) return failWith("GreetingError", "Non-success EHLO response.", log);
   readExtensions(response);
   return true;

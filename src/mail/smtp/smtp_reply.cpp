@@ -134,6 +134,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
   for (std::string line; response.lines.size() < kMaxReplyLines;) {
     if (!receiveReplyLine(*connection, line, m_readTimeoutMs, sp, log)) {
       noteFailure(sp);
+      sp.logSocketResults("readSmtpResponse", log);
       if (sp.m_timedOut) log.LogDataUint32("idleTimeoutMs", m_readTimeoutMs);
       closeQuietly();
       return false;

@@ -95,6 +95,10 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
       if (response.code == 421) send.connectionDropped = true;
       if (!response.ok() && !refusal) refusedStatus = response.code;
       if (next == 0 && !response.ok()) refusal = "FromFailure";
+      if (next == 0 && response.code == 354) {
+        log.LogInfo("Strange that a 354 response was already received.");
+        log.LogInfo("Try turning off the mailman.SmtpPipelining property by setting it equal to false/0.");
+      }
       if (next == 0 || refusal) continue;  // without a sender the replies say nothing of the recipients
       if (!noteRecipient(*envelope.recipients[next - 1], response.ok(), send, sp, log)) return false;
     }

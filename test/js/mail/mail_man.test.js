@@ -80,7 +80,8 @@ test('loads e-mails', () => {
   for (const [method, argument] of [['LoadEml', dir('none')], ['LoadXmlEmail', dir('none')], ['LoadXmlEmailString', 'x']])
     assert.strictEqual(mailman[method](argument), null, method);
   mailman.ResetDateOnLoad = true;
-  assert.ok(must(mailman, 'LoadMime', `Date: Mon, 01 Jan 2001 00:00:00 +0000\r\n${draft}`).NumDaysOld < 2);
+  const old = `Date: Mon, 01 Jan 2001 00:00:00 +0000\r\n${draft}`;
+  for (const email of [must(mailman, 'LoadMime', old), must(mailman, 'LoadEml', dir('old.eml', old))]) assert.ok(email.NumDaysOld < 2);
 });
 
 test('loads mailbox files, and bundles', () => {

@@ -184,7 +184,7 @@ test('tokens, and logins that a script does itself, stay out of the logs', async
 });
 
 test('a message from the queue brings its server, login and envelope', async (t) => {
-  const peer = await playServer(t, [...hello('AUTH LOGIN'), /^AUTH LOGIN\r\n/, '334 \r\n', /^am9l\r\n/, '334 \r\n', /^U2VjcmV0MQ==\r\n/, '235 ok\r\n',
+  const peer = await playServer(t, [...hello('AUTH PLAIN'), /^AUTH LOGIN\r\n/, '334 \r\n', /^am9l\r\n/, '334 \r\n', /^U2VjcmV0MQ==\r\n/, '235 ok\r\n',
     /^MAIL FROM:<bounce@a\.test>\r\n/, '250 ok\r\n', /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', /\r\n\.\r\n/, '250 ok\r\n', ...bye]);
   process.env.TOLVANE_QUEUE_PASSPHRASE = 'queue77';
   t.after(() => delete process.env.TOLVANE_QUEUE_PASSPHRASE);
@@ -193,7 +193,8 @@ test('a message from the queue brings its server, login and envelope', async (t)
     return Buffer.concat([cipher.update(text), cipher.final()]).toString('base64');
   };
   const fields = { 'x-from': 'joe@a.test', 'x-bounceAddr': 'bounce@a.test', 'x-recipients': 'al@b.test', 'x-smtpHost': hide('127.0.0.1'),
-    'x-smtpPort': hide(`${peer.port}`), 'x-smtpUsername': hide('joe'), 'x-smtpPassword': hide('Secret1'), 'x-QUEVOR-Version': '1' };
+    'x-smtpPort': hide(`${peer.port}`), 'x-smtpUsername': hide('joe'), 'x-smtpPassword': hide('Secret1'),
+    'x-smtpAuthMethod': hide('login'), 'x-QUEVOR-Version': '1' };
   const block = Object.entries(fields).map(([name, value]) => `${name}: ${value}\r\n`).join('');
   const mailman = new MailMan();
   must(mailman, 'SendMimeBytes', '', '', Buffer.from(`${block}Subject: queued\r\n\r\nHello\r\n`));
@@ -213,7 +214,7 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   must(mailman, 'SendMimeToList', 'joe@a.test', dir('list.txt', `${' al@b.test\r\nal@b.test \n'.repeat(2)}\n${Array.from({ length: 120 }, (_, i) => `u${i}@b.test\n`).join('')}`), 'three');
   assert.strictEqual(mailman.GetSentToEmailAddrs().Count, 121);
   const email = newEmail();
-  email.FileDistList = dir('two.txt', 'x1@b.test\nx2@b.test\n');
+  email.FileDistList = dir('two.txt', 'x1@b.test\n\nx2@b.test\n \n');
   must(mailman, 'SendEmail', email);
   assert.strictEqual(email.FileDistList, dir('two.txt'));
   must(mailman, 'VerifySmtpLogin'); // on the second connection
@@ -240,6 +241,30 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   assert.strictEqual(other.SmtpHost, 'usual.test');
   must(other, 'CloseSmtpConnection');
   assert.match(await quick.heard(), /^Subject: =\?iso-8859-1\?Q\?Gr=FC=DFe\?=\r$/m);
+});
+
+// Takes no first message.
+const busy = async (peer) => {
+  for (let refused = false; ;) {
+    const [line] = await peer.expect(/^.*\r\n/);
+    const isFirst = line === 'DATA\r\n' && !refused;
+    refused ||= isFirst;
+    await peer.send(isFirst ? '451 later\r\n' : line === 'DATA\r\n' ? '354 go\r\n' : '250 ok\r\n');
+    if (line === 'DATA\r\n' && !isFirst) {
+      await peer.expect(/(^|\n)\.\r\n/);
+      await peer.send('250 ok\r\n');
+    }
+    if (line === 'QUIT\r\n') return;
+  }
+};
+
+test('what is refused for some of a list goes to the others, and counts as failed', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', busy]);
+  const mailman = sender(peer);
+  assert.strictEqual(mailman.SendMimeToList('joe@a.test', dir('101.txt', Array.from({ length: 101 }, (_, i) => `u${i}@b.test`).join('\n')), 'x'), false);
+  assert.strictEqual(mailman.SmtpFailReason, 'DataFailure');
+  must(mailman, 'CloseSmtpConnection');
+  assert.match(await peer.heard(), /u99@.*\r\nDATA\r\nRSET\r\nMAIL.*\r\nRCPT TO:<u100@.*\r\nDATA\r\nx\r\n\.\r\n/);
 });
 
 test('progress is told, and a script can stop', async (t) => {
