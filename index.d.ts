@@ -3759,7 +3759,10 @@ export class Imap extends ReportingObject {
   AppendSeen: boolean;
   /** The UID of the message that was appended last, if the server tells it. */
   readonly AppendUid: number;
-  /** `LOGIN`, as at first, `PLAIN`, `CRAM-MD5`, `DIGEST-MD5`, `NTLM` or `XOAUTH2`, which takes a token as password. */
+  /**
+   * `LOGIN`, as at first, `PLAIN`, `CRAM-MD5`, `DIGEST-MD5`, `NTLM` or `XOAUTH2`, which takes a token as password;
+   * `NONE`: the server wants no login.
+   */
   AuthMethod: string;
   /** The user to act for, with `PLAIN`. */
   AuthzId: string;
@@ -4816,7 +4819,7 @@ export class MailMan extends ReportingObject {
   SendIndividual: boolean;
   /** Larger e-mails, in bytes, are not fetched; 0: no limit. */
   SizeLimit: number;
-  /** `LOGIN`, `PLAIN`, `CRAM-MD5`, `NTLM` or `XOAUTH2`; empty: the best that the server offers. */
+  /** `LOGIN`, `PLAIN`, `CRAM-MD5`, `NTLM` or `XOAUTH2`; `NONE`: no login; empty: the best that the server offers. */
   SmtpAuthMethod: string;
   /** Why the last send failed, in one word; `Success`: it did not. */
   readonly SmtpFailReason: string;

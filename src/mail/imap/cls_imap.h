@@ -56,7 +56,8 @@ class ClsImap : public _clsTls {
   void put_AppendSeen(bool on) { write(m_appendSeen, on); }
   /// The UID of the message that was appended last, if the server tells it.
   int32_t get_AppendUid() { return int32_t(read(m_appendUid)); }
-  /// `LOGIN`, as at first, `PLAIN`, `CRAM-MD5`, `DIGEST-MD5`, `NTLM` or `XOAUTH2`, which takes a token as password.
+  /// `LOGIN`, as at first, `PLAIN`, `CRAM-MD5`, `DIGEST-MD5`, `NTLM` or `XOAUTH2`, which takes a token as password;
+  /// `NONE`: the server wants no login.
   void get_AuthMethod(XString& out) { getText(m_authMethod, out); }
   void put_AuthMethod(const XString& method);
   /// The user to act for, with `PLAIN`.

@@ -3,6 +3,7 @@
 #include "core/string/text_view.h"
 #include "mail/imap/imap_engine.h"
 #include "mail/imap/imap_reader.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -84,15 +85,22 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
     ImapReader reader(*socket, m_readTimeoutMs, sp, log);
     reader.setFirstTimeoutMs(waitMs == 0 ? ReadUntilMatchSrc::kNoWaiting : waitMs);
     StringBuffer answer;
-    while (text.getSize() < kEnough && reader.readAnswer(answer)) {
-      reader.setFirstTimeoutMs(1);
+    const int64_t end = monotonicMs() + waitMs;
+    for (bool hasNews = false; text.getSize() < kEnough && reader.readAnswer(answer);) {
       noteMailboxSize(answer);
       if (!m_idleTag.empty() && answer.beginsWith((m_idleTag + " ").c_str())) {
         log.LogInfo("The IMAP server has ended the IDLE state.");
         m_idling = false;
         break;
       }
-      if (!parseIdleResponse(answer, text)) log.LogDataSbTrimmed("idleResponseParseError", answer);
+      if (parseIdleResponse(answer, text)) {
+        hasNews = true;
+      } else {
+        log.LogDataSbTrimmed("idleResponseParseError", answer);
+      }
+      // What tells nothing, such as "* OK Still here", doesn't end the wait.
+      const int64_t left = hasNews ? 1 : end - monotonicMs();
+      reader.setFirstTimeoutMs(left > 0 ? uint32_t(left) : ReadUntilMatchSrc::kNoWaiting);
     }
     // Usually nothing more is there.
     if (reader.failure || sp.hasNonTimeoutError()) {

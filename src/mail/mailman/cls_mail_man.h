@@ -132,7 +132,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Each address of a list gets an e-mail of its own, as at first.
   bool get_SendIndividual() { return read(m_sendIndividual); }
   void put_SendIndividual(bool on) { write(m_sendIndividual, on); }
-  /// `LOGIN`, `PLAIN`, `CRAM-MD5`, `NTLM` or `XOAUTH2`; empty: the best that the server offers.
+  /// `LOGIN`, `PLAIN`, `CRAM-MD5`, `NTLM` or `XOAUTH2`; `NONE`: no login; empty: the best that the server offers.
   void get_SmtpAuthMethod(XString& out) { getText(m_smtp.m_authMethod, out); }
   void put_SmtpAuthMethod(const XString& method);
   /// Why the last send failed, in one word; `Success`: it did not.

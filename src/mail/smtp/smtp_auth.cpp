@@ -111,6 +111,8 @@ bool SmtpConnImpl::chooseLogin(const Credentials& credentials, SocketParams& sp,
     if (first.mentions("STARTTLS") && autoStartTls(sp, log) && (this->*mechanism.run)(credentials, first, sp, log))
       return true;
     log.LogInfo(mechanism.failure);
+    if (m_server.startTls && m_connection && !m_connection->isTls())
+      log.LogInfo("The server offers TLS, and may take no login without. To use it, set the StartTLS property.");
     return false;
   }
   log.LogData("login_method", "NONE or already authenticated");

@@ -140,6 +140,17 @@ test('a time-out ends the session, so that no call reads an old answer', async (
   assert.deepStrictEqual([imap.IsConnected(), imap.Capability()], [false, null]);
 });
 
+test('IdleCheck waits for news, and not for signs of life', async (t) => {
+  const { imap } = await session(t, [/^aaab LOGIN .*\r\n/, 'aaab OK\r\n', /^aaac SELECT .*\r\n/, 'aaac OK\r\n', /^aaad IDLE\r\n/, '+ idling\r\n* OK Still here\r\n',
+    300, '* 3 EXISTS\r\n* OK Still here\r\n', /^DONE\r\n/, 'aaad OK\r\n']);
+  must(imap, 'Login', 'joe', 'x');
+  must(imap, 'SelectMailbox', 'INBOX');
+  must(imap, 'IdleStart');
+  assert.strictEqual(must(imap, 'IdleCheck', 4000), '<idle><exists>3</exists></idle>');
+  assert.strictEqual(must(imap, 'IdleCheck', 0), '<idle></idle>');
+  must(imap, 'IdleDone');
+});
+
 test('settings', () => {
   const imap = new Imap();
   assert.deepStrictEqual([imap.Port, imap.AuthMethod, imap.SearchCharset, imap.SeparatorChar, imap.AppendSeen, imap.AutoFix, imap.AutoDownloadAttachments, imap.ReadTimeout],
