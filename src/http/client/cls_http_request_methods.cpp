@@ -218,10 +218,8 @@ ClsHttpResponse* ClsHttp::postDocument(const XString& url, _qxHttpRequest& reque
   log.LogDataX("HttpLogin", m_control.m_login);
   UrlObject parts;
   if (!loadUrl(url, parts, sp, log)) return nullptr;
-  StringBuffer path;
-  parts.getPathWithQuery(path);
   request.setVerb("POST");
-  request.setPath(path.view());
+  request.setPathOf(parts);
   request.m_data.setBody(body);
   finalizeRequestHeader(request, log);
   return sendAndCreateResponse(parts, request, sp, log);
@@ -362,9 +360,7 @@ ClsHttpResponse* ClsHttp::GetHead(const XString& url, ProgressEvent* events) {
   UrlObject parts;
   if (!loadUrl(url, parts, frame.sp, frame.log)) return nullptr;
   _qxHttpRequest request;
-  StringBuffer path;
-  parts.getPathWithQuery(path);
-  request.setPath(path.view());
+  request.setPathOf(parts);
   request.setVerb("HEAD");
   const MimeHeader& own = m_control.m_defaultHeaders;
   for (int i = 0; i < own.getNumFields(); ++i)

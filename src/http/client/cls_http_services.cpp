@@ -115,10 +115,8 @@ bool ClsHttp::getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert*
   UrlObject url;
   if (!loadUrl(endpoint, url, frame.sp, log)) return false;
   _qxHttpRequest request;
-  StringBuffer path;
-  url.getPathWithQuery(path);
   request.setVerb("POST");
-  request.setPath(path.view());
+  request.setPathOf(url);
   request.m_contentType = "application/x-www-form-urlencoded";
   request.addParam("grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer");
   request.addParam("assertion", assertion.view());

@@ -118,9 +118,7 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
     job.verb = redirectVerb;
   }
   if (_qxHttpRequest* const request = job.request.get()) {
-    StringBuffer path;
-    job.url.getPathWithQuery(path);
-    request->setPath(path.view());
+    request->setPathOf(job.url);
     request->setVerb(job.verb);
     if (job.verb == "GET") {
       request->m_data.clearBody();

@@ -22,7 +22,7 @@ void report(ProgressMonitor* monitor, const char* name, const char* value) {
   if (monitor) monitor->progressInfo(name, value);
 }
 
-void appendPath(string_view path, bool s3, StringBuffer& out) {
+void appendPath(string_view path, bool isOfUrl, bool s3, StringBuffer& out) {
   const auto isPlain = [](char c) { return isAsciiAlnum(c) || c == '/' || c == '-' || c == '.' || c == '_'; };
   if (std::ranges::all_of(path, isPlain)) {  // as most are
     out.append(path);
@@ -31,7 +31,10 @@ void appendPath(string_view path, bool s3, StringBuffer& out) {
   const size_t mark = std::min(path.find('?'), path.size());
   StringBuffer encoded(path.substr(0, mark)), query(path.substr(mark));
   s3 ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
-  s3 ? query.percentEncodeUrl() : query.formEncode();
+  if (s3)
+    query.percentEncodeUrl();
+  else if (!isOfUrl)
+    query.formEncode();
   out.appendSb(encoded);
   out.appendSb(query);
 }
@@ -98,7 +101,7 @@ BodyKind bodyKindOf(const _qxHttpRequest& request, bool hasMimeBody) {
 
 // The parameters come as they are in a query. False when the verb is no verb.
 bool genStartLine(string_view verb, string_view version, const RequestTarget& target, string_view path,
-                  string_view params, const HttpControl& options, RequestHead& out, LogBase& log) {
+                  bool isPathOfUrl, string_view params, const HttpControl& options, RequestHead& out, LogBase& log) {
   out.startLine.clear();
   out.fields.clear();
   if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
@@ -108,7 +111,7 @@ bool genStartLine(string_view verb, string_view version, const RequestTarget& ta
     UrlObject::appendHost(target.host, int32_t(target.port), 80, text);
   }
   if (!path.starts_with('/')) text.appendChar('/');
-  appendPath(path, options.m_s3Encoding, text);
+  appendPath(path, isPathOfUrl, options.m_s3Encoding, text);
   if (!params.empty()) {
     text.appendChar(text.containsChar('?') ? '&' : '?');
     text.append(params);
@@ -238,7 +241,7 @@ bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target,
                        HttpControl& options, const _clsHttpProxyClient& proxy, RequestHead& out,
                        ProgressMonitor* monitor, LogBase& log) {
   const LogContextExitor context(log, "buildQuickRequest");
-  if (!genStartLine(request.verb, "1.1", target, request.path, request.query, options, out, log)) return false;
+  if (!genStartLine(request.verb, "1.1", target, request.path, true, request.query, options, out, log)) return false;
   StringBuffer cookies;
   appendCookies(options, target, std::string(request.path).c_str(), cookies, monitor, log);
   FieldsToSend fields(options.m_defaultHeaders, target, !authorization.empty(), cookies);
@@ -276,7 +279,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
   StringBuffer params;
   if (paramsInUrl) appendParams(request, params);
-  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), params.view(), options, out, log))
+  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), request.isPathOfUrl(), params.view(),
+                    options, out, log))
     return false;
 
   // The body, and what tells of it.

@@ -30,7 +30,8 @@ _qxHttpRequest::_qxHttpRequest(const _qxHttpRequest& other)
       m_host(other.m_host),
       m_data(other.m_data),
       m_verb(other.m_verb),
-      m_path(other.m_path) {
+      m_path(other.m_path),
+      m_isPathOfUrl(other.m_isPathOfUrl) {
   m_fields.copyFrom(other.m_fields);
 }
 
@@ -51,6 +52,14 @@ void _qxHttpRequest::setPath(string_view path) {
   m_path = trimmedView(path);
   if (m_path.starts_with('\\')) std::ranges::replace(m_path, '\\', '/');
   if (!m_path.starts_with('/')) m_path.insert(0, "/");
+  m_isPathOfUrl = false;
+}
+
+void _qxHttpRequest::setPathOf(const UrlObject& url) {
+  StringBuffer path;
+  url.getPathWithQuery(path);
+  setPath(path.view());
+  m_isPathOfUrl = true;
 }
 
 void _qxHttpRequest::setFromUrl(string_view url, bool clearParams) {
@@ -172,10 +181,8 @@ bool _qxHttpRequest::takeBody(DataBuffer& body, const BodyOptions& options, LogB
 bool _qxHttpRequest::buildBinaryRequest(string_view verb, const UrlObject& url, string_view filePath,
                                         const DataBuffer& body, const BodyOptions& options, LogBase& log) {
   const LogContextExitor context(log, "buildBinaryRequest");
-  StringBuffer path;
-  url.getPathWithQuery(path);
   setVerb(verb);
-  setPath(path.view());
+  setPathOf(url);
   if (!filePath.empty()) {
     m_contentType = options.contentType;
     m_data.setBodyFile(filePath);
@@ -189,10 +196,8 @@ bool _qxHttpRequest::buildBinaryRequest(string_view verb, const UrlObject& url, 
 bool _qxHttpRequest::buildTextRequest(string_view verb, const UrlObject& url, const XString& text,
                                       const XString& charset, const BodyOptions& options, LogBase& log) {
   const LogContextExitor context(log, "buildTextRequest");
-  StringBuffer path;
-  url.getPathWithQuery(path);
   setVerb(verb);
-  setPath(path.view());
+  setPathOf(url);
   m_charset = charset.view();
   DataBuffer body;
   if (text.getConverted(charset.getUtf8(), body)) return takeBody(body, options, log);

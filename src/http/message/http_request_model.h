@@ -22,6 +22,9 @@ class _qxHttpRequest {
   void setVerb(std::string_view verb);  // as written; blanks alone mean GET
   const std::string& getPath() const { return m_path; }
   void setPath(std::string_view path);  // gets a "/" in front when it has none
+  // Path and query of a URL. The query goes out as it stands there, where a "+" may be a blank.
+  void setPathOf(const UrlObject& url);
+  bool isPathOfUrl() const { return m_isPathOfUrl; }
   // Path and query of a URL: the query becomes parameters, behind those that are there or in their place.
   void setFromUrl(std::string_view url, bool clearParams);
 
@@ -70,6 +73,7 @@ class _qxHttpRequest {
   bool takeBody(DataBuffer& body, const BodyOptions& options, LogBase& log);
 
   std::string m_verb = "GET", m_path = "/";
+  bool m_isPathOfUrl = false;
   MimeHeader m_fields;
 };
 

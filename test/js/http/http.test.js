@@ -23,7 +23,7 @@ test('each method sends what its name says', () => {
   const json = new tolvane.JsonObject();
   json.UpdateString('a', 'b');
   const md5 = crypto.createHash('md5').update('body').digest('base64');
-  const plain = 'text/plain', url = `${site}/p?x=1`, xml = '<?xml version="1.0" encoding="iso-8859-1"?><a>ü</a>';
+  const plain = 'text/plain', url = `${site}/p?x=1+2;3`, xml = '<?xml version="1.0" encoding="iso-8859-1"?><a>ü</a>';
   for (const [method, args, verb, body, fields] of [
     ['QuickGetStr', [url], 'GET', '', { 'accept-encoding': 'gzip', 'accept-language': 'en-us,en;q=0.5' }],
     ['QuickDeleteStr', [url], 'DELETE', ''],
@@ -44,13 +44,13 @@ test('each method sends what its name says', () => {
     ['PostXml', [url, '<a>ü</a>', 'iso-8859-1'], 'POST', '<a>\xFC</a>', { 'content-type': 'text/xml' }],
     ['XmlRpc', [url, xml], 'POST', Buffer.from(xml, 'latin1').toString('latin1'), { 'content-type': 'text/xml' }],
     ['XmlRpcPut', [url, '<a>ü</a>'], 'PUT', '<a>\xC3\xBC</a>'],
-    ['PostUrlEncoded', [url, form], 'POST', 'q=a%20b%26c&x=1', { 'content-type': 'application/x-www-form-urlencoded' }],
+    ['PostUrlEncoded', [url, form], 'POST', 'q=a%20b%26c&x=1%202%3B3', { 'content-type': 'application/x-www-form-urlencoded' }],
     ['SynchronousRequest', ['127.0.0.1/', port, false, put], 'PUT', '\xC3\xBC', { 'content-type': plain }],
   ]) {
     const http = client();
     const result = must(http, method, ...args);
     const got = JSON.parse(result.BodyStr ?? result);
-    const path = ['PostUrlEncoded', 'SynchronousRequest'].includes(method) ? '/p' : '/p?x=1';
+    const path = ['PostUrlEncoded', 'SynchronousRequest'].includes(method) ? '/p' : '/p?x=1+2;3';
     assert.deepStrictEqual([method, got.verb, got.url, got.body], [method, verb, path, body]);
     assert.deepStrictEqual({ ...got.headers, ...fields, host: `127.0.0.1:${port}` }, got.headers, method);
     // Those two leave the answer to the response.
