@@ -328,7 +328,11 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
   StringBuffer text;
   reader.beginAnswer();
   do {
-    if (!reader.readHeader(text, sp, log)) return refuse("Failed to receive until double-CRLF", log);
+    if (!reader.readHeader(text, sp, log)) {
+      if (!isInterimExpected) return refuse("Failed to receive until double-CRLF", log);
+      log.LogError("Failed to fetch 100 Continue response.");
+      return refuse("Some servers don't send it: then set the Expect100Continue property to false.", log);
+    }
     if (!header.parseHeader(text.view(), log)) return refuse("Received unexpected HTTP response", log);
     if (isInterimExpected && header.getStatusCode() == 100) return true;
   } while (header.getStatusCode() / 100 == 1);

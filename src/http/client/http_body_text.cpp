@@ -96,8 +96,9 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
       log.LogInfo("Response begins with utf-8 preamble.");
       charset.setString("utf-8");
     } else if (charset.isEmpty() && !body.is7bit()) {
-      log.LogInfo("No charset specified, assuming Windows-1252");
-      charset.setString("windows-1252");
+      const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
+      log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");
+      charset.setString(isUtf8 ? "utf-8" : "windows-1252");
     }
     const int32_t codePage = codePageFromName(charset.getString());
     constexpr int32_t kNoCharsets = 100;  // but names such as "base64"

@@ -100,7 +100,7 @@ test('a page that is missing, and a server that is', () => {
 test('texts come in the charset of the answer', () => {
   const http = client();
   assert.strictEqual(must(http, 'QuickGetStr', `${site}/text/iso-8859-1`), 'Grüße');
-  assert.strictEqual(must(http, 'QuickGetObj', `${site}/text/`).BodyStr, 'Grüße');
+  for (const path of ['text/', 'utf8']) assert.strictEqual(must(http, 'QuickGetObj', `${site}/${path}`).BodyStr, 'Grüße', path);
   const sb = builder('> ');
   must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
   assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);
