@@ -130,6 +130,7 @@ TEST(MimeMessage, ReadsTheFileNamesOfMailPrograms) {
        "Grüße an alle.pdf"},
       {"filename=\"C:\\My Files\\a.pdf\"; size=1", "C:\\My Files\\a.pdf"},
       {"filename=\"=?UTF-8?Q?=22neu=22=3B_x=3D1=2Epdf?=\"", "\"neu\"; x=1.pdf"},
+      {"filename=\"=?iso-8859-1?Q?\\\"=FC\\\"?=\"", "\"ü\""},
   };
   for (const auto& [parameter, expected] : cases) {
     MimeMessage2 message;

@@ -220,8 +220,9 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
       LogNull quiet;
       std::vector<Part>& parts = (alternative ? alternative : this)->m_parts;
       for (size_t i = 0; i < parts.size();) {
+        const bool isAttached = parts[i]->hasType("message/rfc822") || parts[i]->isEmailAttachment(true, quiet);
         const bool moves = alternative ? related->m_parts.empty() && parts[i]->hasType("text/html")
-                                       : !parts[i]->isMultipart() && !parts[i]->isEmailAttachment(true, quiet);
+                                       : !parts[i]->isMultipart() && !isAttached;
         if (moves) {
           related->m_parts.push_back(std::move(parts[i]));
           parts.erase(parts.begin() + ptrdiff_t(i));

@@ -119,6 +119,7 @@ void MimeField::decodeParameters(LogBase& log) {
       continue;
     }
     at += words.getSize();
+    if (isQuoted) words.replaceAllOccurrences("\\\"", "\"");
     decodeEncodedWords(words, log);
     if (isQuoted) {
       appendEscaped(result, words.view());
