@@ -117,6 +117,8 @@ TEST(MimeHeader, WritesFields) {
       {"Content-Type", "a/b; name=\"\\\"x\\\"; y=\\\\\"", 0, "Content-Type: a/b; name=\"\\\"x\\\"; y=\\\\\""},
       {"Content-Disposition", "attachment; filename=\"ü.txt\"", 65001,
        "Content-Disposition: attachment; filename=\"=?utf-8?B?w7wudHh0?=\""},
+      {"Content-Disposition", "attachment; filename=\"\\\"ü\\\"\"", 28591,
+       "Content-Disposition: attachment; filename=\"=?iso-8859-1?Q?=22=FC=22?=\""},
       {"Content-Location", "http://a/ü?x=a-b", 0, "Content-Location: http://a/%C3%BC?x=a-b"},
       // 78 bytes fit; then the last blank that does breaks, but for quoted ones
       {"X", words + " 90123456", 0, "X: " + words + " 90123456"},

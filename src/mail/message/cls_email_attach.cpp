@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_text.h"
+#include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
 #include "text/uu.h"
@@ -55,7 +56,7 @@ void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
   } else if (isWide && bytes.getSize() > 32 && !bytes.containsChar(0)) {
     log.LogInfo("text has no nulls, unlikely to be utf-16LE/BE");
     codePage = CodePage::utf8;
-  } else if (!isWide && isUtf8) {
+  } else if (!isWide && isUtf8 && !(bytes.is7bit() && MimeMessage2::hasSevenBitText(codePage))) {
     return;
   }
   if (codePage != CodePage::utf8) {

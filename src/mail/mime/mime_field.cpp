@@ -221,6 +221,8 @@ void MimeField::emitMfAttributes(const Output& to) const {
       HeaderParams::appendUnquoted(trimmedView(rest.substr(0, end)), value);
       if (!value.is7bit()) {
         HeaderText(value.view(), to.codePage, to.log).appendWords(false, written, to.log);
+        written.replaceAllOccurrences("\"", "=22");  // many readers decode a word with its backslashes
+        written.replaceAllOccurrences("\\", "=5C");
         value.takeSb(written);
       }
       const bool isCharset = sameNoCase(trimmedView(token), "charset");

@@ -222,6 +222,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);
   void takeCharsetOfPage(LogBase& log);
   void storeAsUtf8(uint32_t codePage, LogBase& log);
+  bool holdsUtf8() const;
   template <class Test>
   MimeMessage2* findBelow(Test test, MimeMessage2** parent);
   void changeTypeText(StringBuffer& text, const char* value, LogBase& log);

@@ -365,6 +365,14 @@ void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log) {
   m_body.takeData(converted);
 }
 
+// Whether the body can be a text of this charset that has become UTF-8.
+bool MimeMessage2::holdsUtf8() const {
+  const uint32_t codePage = getCharsetCodePage();
+  if (hasSevenBitText(codePage) && m_body.is7bit()) return false;
+  if (isWide(codePage) && m_body.containsChar(0)) return false;
+  return isValidUtf8(m_body.getData(), m_body.getSize(), m_body.getSize());
+}
+
 void MimeMessage2::setBodyFromText(std::string_view text, const _qxCharset& charset, LogBase& log) {
   setBodyRaw(text.data(), text.size());
   if (charset.getCodePage() != 0) storeAsUtf8(uint32_t(charset.getCodePage()), log);

@@ -63,9 +63,9 @@ bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
                                                       part.m_contentType.m_contentType.isEmpty();
   if (body.find('\0') != body.npos) return true;
   if (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return true;
-  if (m_goal == Goal::String) return false;
-  if (!isText) return part.m_body.containsBareCrOrLf();
   const uint32_t codePage = part.getCharsetCodePage();
+  if (m_goal == Goal::String) return part.isAttachment() && !isAscii && codePage != 0 && codePage != CodePage::utf8;
+  if (!isText) return part.m_body.containsBareCrOrLf();
   return isWide(codePage) || (!isAscii && codePage != 0 && codePage != CodePage::utf8 && !hasSevenBitText(codePage));
 }
 

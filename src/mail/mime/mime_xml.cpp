@@ -203,6 +203,7 @@ MimeMessage2::Part MimeMessage2::readXml(const TreeNode& element, bool addPreamb
   if (!body->getFirstChild()) {
     body->copyDecodedContent(text);
     part->decodeBody(part->getTransferEncoding(), text.view(), log);
+    if (part->isAttachment() && !part->holdsUtf8()) part->m_charset.clear();  // as with one that was loaded
     if (part->getCharsetCodePage() == CodePage::utf16le && text.containsSubstring("=00")) {
       part->storeAsUtf8(CodePage::utf16le, log);
     }

@@ -253,7 +253,7 @@ test('attachments and related items', () => {
 test('the charset of an attached text is found where the caller is wrong', () => {
   const cases = [
     ['Grüße', 'utf8', 'iso-8859-1', 'Grüße'], ['Grüße', 'latin1', 'utf-8', 'Grüße'], ['\uFEFFaé', 'utf16le', 'utf-8', 'aé'],
-    ['x'.repeat(40), 'utf8', 'utf-16', 'x'.repeat(40)], ['a', 'utf8', 'nonsense', 'a'],
+    ['\x1B$B$"\x1B(B', 'latin1', 'iso-2022-jp', 'あ'], ['x'.repeat(40), 'utf8', 'utf-16', 'x'.repeat(40)], ['a', 'utf8', 'nonsense', 'a'],
     [`${'x'.repeat(5000)}é`, 'latin1', 'iso-8859-1', `${'x'.repeat(5000)}é`],
   ];
   for (const [text, encoding, asked, expected] of cases) {

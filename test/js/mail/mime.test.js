@@ -163,8 +163,15 @@ test('texts of every charset come out as what they say', () => {
   must(mime, 'UrlEncodeBody', 'utf-8');
   assert.strictEqual(mime.GetBodyDecoded(), 'Gr%C3%BC%C3%9Fe');
   // An attached text keeps its bytes.
-  const file = loaded(Buffer.from(`Content-Disposition: attachment\r\n${latin}\r\nGr\0\xfc`, 'latin1'), 'LoadMimeBytes');
-  assert.deepStrictEqual([file.GetBodyDecoded(), file.GetBodyBinary().toString('latin1')], ['Gr ü', 'Gr\0\xfc']);
+  for (const [charset, body, text] of [['iso-8859-1', 'Gr\0\xfc', 'Gr ü'], ['iso-2022-jp', '\x1B$B$"\x1B(B', 'あ'], ['utf-16le', 'a\0', 'a']]) {
+    const file = loaded(Buffer.from(`Content-Disposition: attachment\r\nContent-Type: text/plain; charset=${charset}\r\n\r\n${body}`, 'latin1'), 'LoadMimeBytes');
+    for (const copy of [file, loaded(file.GetMime()), loaded(file.GetXml(), 'LoadXml'), loaded(loaded(file.GetXml(), 'LoadXml').GetMimeBytes(), 'LoadMimeBytes')]) {
+      assert.deepStrictEqual([copy.GetBodyDecoded(), copy.GetBodyBinary().toString('latin1')], [text, body]);
+    }
+  }
+  const made = loaded(bytes, 'LoadMimeBytes');
+  made.Disposition = 'attachment';
+  assert.strictEqual(loaded(made.GetMime()).GetBodyDecoded(), 'Grüße');
   // A string can't hold bytes: there they are in base64, for that once.
   const image = make({ ContentType: 'image/png' });
   image.SetBodyFromBinary(Buffer.from([137, 0]));
