@@ -8805,7 +8805,7 @@ export class Upload extends ReportingObject {
   IdleTimeoutMs: number;
   /** The login for the server. */
   Login: string;
-  /** How many bytes of the upload were sent. */
+  /** How many bytes of the upload were sent; 4294967295 stands for more. */
   readonly NumBytesSent: number;
   /** The password for the server. */
   Password: string;
@@ -8847,7 +8847,7 @@ export class Upload extends ReportingObject {
    * Empty: any.
    */
   TlsPinSet: string;
-  /** The bytes of the whole upload, header and body. */
+  /** The bytes of the whole upload, header and body; 4294967295 stands for more. */
   readonly TotalUploadSize: number;
   /** Whether the upload still runs. */
   readonly UploadInProgress: boolean;

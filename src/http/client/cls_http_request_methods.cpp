@@ -143,7 +143,8 @@ ClsHttpResponse* ClsHttp::sendText(const char* method, const BodyRequest& reques
   DataBuffer body;
   if (!text.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
     refuse("The text cannot be written in this charset.", "charset", charset, frame.log);
-    return nullptr;
+    frame.done(false);
+    return ClsHttpResponse::createNew();  // with the status 0, as when nobody answers
   }
   return sendBody(frame, request, body);
 }

@@ -91,10 +91,10 @@ class ClsUpload : public _clsTls {
   bool get_UploadInProgress() const { return m_inProgress; }
   /// Whether the last upload arrived.
   bool get_UploadSuccess() const { return m_success; }
-  /// The bytes of the whole upload, header and body.
-  uint32_t get_TotalUploadSize() const { return in32Bits(m_totalSize); }
-  /// How many bytes of the upload were sent.
-  uint32_t get_NumBytesSent() const { return in32Bits(m_numSent); }
+  /// The bytes of the whole upload, header and body; 4294967295 stands for more.
+  int64_t get_TotalUploadSize() const { return in32Bits(m_totalSize); }
+  /// How many bytes of the upload were sent; 4294967295 stands for more.
+  int64_t get_NumBytesSent() const { return in32Bits(m_numSent); }
   /// How much of the upload was sent, from 0 to 100.
   int32_t get_PercentUploaded() const;
   /// The status of the answer, such as 200.
@@ -110,7 +110,7 @@ class ClsUpload : public _clsTls {
   struct Request;
   class Sink;
 
-  static uint32_t in32Bits(uint64_t n) { return uint32_t(std::min<uint64_t>(n, UINT32_MAX)); }
+  static int64_t in32Bits(uint64_t n) { return int64_t(std::min<uint64_t>(n, UINT32_MAX)); }
   bool buildRequest(Request& request, LogBase& log);
   void buildHead(Request& request, LogBase& log) const;
   bool uploadToServer(SocketParams& sp, LogBase& log);

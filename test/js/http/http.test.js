@@ -92,7 +92,7 @@ test('a page that is missing, and a server that is', () => {
   const response = must(http, 'QuickGetObj', missing);
   assert.deepStrictEqual([response.StatusCode, response.StatusText, response.BodyStr], [404, 'Not Found', 'page 404']);
   assert.strictEqual(http.QuickGetObj(dead), null);
-  assert.strictEqual(http.PText('POST', dead, 'x', 'utf-8', '', false, false).StatusCode, 0);
+  for (const charset of ['utf-8', 'no-such-charset']) assert.strictEqual(http.PText('POST', dead, 'x', charset, '', false, false).StatusCode, 0);
   assert.strictEqual(http.SynchronousRequest(site, 80, false, new tolvane.HttpRequest()), null);
   assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL/);
 });
