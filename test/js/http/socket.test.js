@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { tolvane, must, scratch, dataFile, playServer, playClient } = require('../../support');
+const { tolvane, must, scratch, dataFile, freePort, playServer, playClient } = require('../../support');
 const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
 
 const [certPem, keyPem, caPem, rootPem] = ['rsa.pem', 'rsa.key', 'ca.pem', 'root.pem'].map((name) =>
@@ -117,7 +117,7 @@ test('why a connection cannot be made', async (t) => {
   const socket = new Socket();
   for (const [host, port, tls, reason, log] of [
     ['', 80, false, 1, /hostname is zero length/],
-    ['127.0.0.1', 1, false, 7, /Connection rejected/],
+    ['127.0.0.1', freePort(), false, 7, /Connection rejected/],
     ['http://', 80, false, 8, /should NOT be a URL/i],
     ['127.0.0.1', silent.port, true, 103, /idleTimeoutMs: 300/], // also when reads may take hours
   ]) {
