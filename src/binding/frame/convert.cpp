@@ -17,9 +17,6 @@ using v8::String;
 
 constexpr size_t kWorthVectors = 256;  // from this length on, our conversions are quicker than the plain ones
 
-// V8 takes its time over objects from this size on, so it is lent such a text rather than given a copy.
-constexpr size_t kWorthLending = 1 << 17;
-
 // Any argument may be a password or a key, so our copies are wiped. A longer one is a document.
 constexpr size_t kLongestSecret = 16 * 1024;
 

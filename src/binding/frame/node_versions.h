@@ -32,6 +32,14 @@ inline void putPointer(v8::Local<v8::Object> object, int field, void* pointer) {
 #endif
 }
 
+// V8 takes its time over objects from this size on, so it is lent such a text rather than given a copy. Since Node.js 26
+// it keeps the memory of large texts that are gone for the next ones, and a lent text has to bring its own.
+#if NODE_MAJOR_VERSION >= 26
+constexpr size_t kWorthLending = 16 << 20;
+#else
+constexpr size_t kWorthLending = 128 << 10;
+#endif
+
 // What AsyncLocalStorage holds when this is made. To be restored within the scope of a callback, which has emptied it.
 class AsyncStore {
  public:
