@@ -3166,7 +3166,7 @@ export class Http extends ReportingObject {
   FreshnessAlgorithm: number;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
-  /** Caches responses although the server wants to be asked each time. */
+  /** It is only stored. */
   IgnoreMustRevalidate: boolean;
   /** Caches responses although the server forbids it. */
   IgnoreNoCache: boolean;
@@ -3197,7 +3197,7 @@ export class Http extends ReportingObject {
   LoginDomain: string;
   /** How many connections are kept open for the next requests. */
   MaxConnections: number;
-  /** The most minutes for which a cached response counts as fresh. */
+  /** It is only stored: how long a response counts as fresh, the server says, or `DefaultFreshPeriod`. */
   MaxFreshPeriod: number;
   /** The most bytes that a response may have; 0: no limit. */
   MaxResponseSize: number;
@@ -3207,7 +3207,7 @@ export class Http extends ReportingObject {
   MimicFireFox: boolean;
   /** Calls itself an Internet Explorer: see `UserAgent`. */
   MimicIE: boolean;
-  /** The least minutes for which a cached response counts as fresh. */
+  /** It is only stored: how long a response counts as fresh, the server says, or `DefaultFreshPeriod`. */
   MinFreshPeriod: number;
   /** Logs in by Negotiate, with NTLM inside. */
   NegotiateAuth: boolean;
@@ -3359,7 +3359,7 @@ export class Http extends ReportingObject {
   G_SvcOauthAccessToken(iss: string, scope: string, sub: string, numSec: number, cert: Cert): string | null;
   /** `G_SvcOauthAccessToken` as a task. `GetResultString()` of the task gives the result. */
   G_SvcOauthAccessTokenAsync(iss: string, scope: string, sub: string, numSec: number, cert: Cert): Task;
-  /** The same, with claims of your own: `iss`, `scope`, `sub`, `aud`. */
+  /** The same as `G_SvcOauthAccessToken`, with claims of your own: `iss`, `scope`, `sub`, `aud`. */
   G_SvcOauthAccessToken2(claims: Hashtable, numSec: number, cert: Cert): string | null;
   /** `G_SvcOauthAccessToken2` as a task. `GetResultString()` of the task gives the result. */
   G_SvcOauthAccessToken2Async(claims: Hashtable, numSec: number, cert: Cert): Task;
@@ -3383,7 +3383,7 @@ export class Http extends ReportingObject {
   GetServerSslCertAsync(host: string, port: number): Task;
   /** The path in a URL. */
   GetUrlPath(url: string): string | null;
-  /** Whether there is such a field. */
+  /** Whether a field of that name goes along with requests. */
   HasRequestHeader(name: string): boolean;
   /** Takes the answer of an OCSP responder apart. Gives its status, 0 for a good answer, or -1. */
   ParseOcspReply(reply: BinData, out: JsonObject): number;
@@ -5258,7 +5258,7 @@ export class Mht extends ReportingObject {
   FetchFromCache: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
-  /** Caches responses although the server wants to be asked each time. */
+  /** It is only stored. */
   IgnoreMustRevalidate: boolean;
   /** Caches responses although the server forbids it. */
   IgnoreNoCache: boolean;

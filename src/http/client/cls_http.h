@@ -141,7 +141,7 @@ class ClsHttp : public _clsHttp {
   /// `DefaultFreshPeriod`.
   int32_t get_FreshnessAlgorithm() { return read(m_control.m_cacheControl.m_freshnessAlgorithm); }
   void put_FreshnessAlgorithm(int32_t number) { write(m_control.m_cacheControl.m_freshnessAlgorithm, number); }
-  /// Caches responses although the server wants to be asked each time.
+  /// It is only stored.
   bool get_IgnoreMustRevalidate() { return read(m_control.m_cacheControl.m_ignoreMustRevalidate); }
   void put_IgnoreMustRevalidate(bool ignore) { write(m_control.m_cacheControl.m_ignoreMustRevalidate, ignore); }
   /// Caches responses although the server forbids it.
@@ -150,10 +150,10 @@ class ClsHttp : public _clsHttp {
   /// The part of its age, in percent, for which a response without an expiry date counts as fresh.
   int32_t get_LMFactor() { return read(m_control.m_cacheControl.m_lmFactor); }
   void put_LMFactor(int32_t percent) { write(m_control.m_cacheControl.m_lmFactor, percent); }
-  /// The most minutes for which a cached response counts as fresh.
+  /// It is only stored: how long a response counts as fresh, the server says, or `DefaultFreshPeriod`.
   int32_t get_MaxFreshPeriod() { return read(m_control.m_cacheControl.m_maxFreshPeriod); }
   void put_MaxFreshPeriod(int32_t minutes) { write(m_control.m_cacheControl.m_maxFreshPeriod, std::max(minutes, 1)); }
-  /// The least minutes for which a cached response counts as fresh.
+  /// It is only stored: how long a response counts as fresh, the server says, or `DefaultFreshPeriod`.
   int32_t get_MinFreshPeriod() { return read(m_control.m_cacheControl.m_minFreshPeriod); }
   void put_MinFreshPeriod(int32_t minutes) { write(m_control.m_cacheControl.m_minFreshPeriod, std::max(minutes, 1)); }
 
@@ -211,7 +211,7 @@ class ClsHttp : public _clsHttp {
   void ClearHeaders();
   /// The value of a field that goes along with requests.
   bool GetRequestHeader(const XString& name, XString& out);
-  /// Whether there is such a field.
+  /// Whether a field of that name goes along with requests.
   bool HasRequestHeader(const XString& name);
   /// `{$name}` in URLs will stand for the value.
   bool SetUrlVar(const XString& name, const XString& value);
@@ -337,7 +337,7 @@ class ClsHttp : public _clsHttp {
   /// An access token for a service account of Google's, whose key the certificate has.
   bool G_SvcOauthAccessToken(const XString& iss, const XString& scope, const XString& sub, int32_t numSec,
                              ClsCert* cert, XString& out, ProgressEvent* events);
-  /// The same, with claims of your own: `iss`, `scope`, `sub`, `aud`.
+  /// The same as `G_SvcOauthAccessToken`, with claims of your own: `iss`, `scope`, `sub`, `aud`.
   bool G_SvcOauthAccessToken2(ClsHashtable* claims, int32_t numSec, ClsCert* cert, XString& out, ProgressEvent* events);
   /// Logs in to SharePoint Online. `extraInfo` is not used: hand over any object.
   bool SharePointOnlineAuth(const XString& siteUrl, const XString& login, ClsSecureString* password, ClsBase* extraInfo,

@@ -79,7 +79,7 @@ class ClsMht : public _clsHttp {
   /// An HTTP proxy, such as `proxy.example.com:8080`.
   void get_Proxy(XString& out) { read(m_proxy, out); }
   void put_Proxy(const XString& hostAndPort);
-  /// Caches responses although the server wants to be asked each time.
+  /// It is only stored.
   bool get_IgnoreMustRevalidate() { return read(m_control.m_cacheControl.m_ignoreMustRevalidate); }
   void put_IgnoreMustRevalidate(bool ignore) { write(m_control.m_cacheControl.m_ignoreMustRevalidate, ignore); }
   /// Caches responses although the server forbids it.
