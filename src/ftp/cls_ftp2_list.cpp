@@ -197,6 +197,11 @@ int64_t ClsFtp2::sizeAt(int32_t index, bool& found, SocketParams& sp, LogBase& l
   if (!m_ftp.loadListing(sp, log)) return -1;
   const FtpEntry* const entry = m_ftp.entryAt(index);
   found = entry != nullptr;
+  if (entry && entry->kind == FtpEntry::Open && entry->size < 0 && entry->isSafeInCommands()) {  // only names came
+    int64_t size = 0;
+    const std::string name(entry->sent());
+    return m_ftp.getSize(name, size, sp, log) ? size : 0;
+  }
   return entry ? std::max<int64_t>(entry->size, 0) : index < 0 ? -1 : 0;
 }
 

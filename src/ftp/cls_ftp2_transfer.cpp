@@ -3,6 +3,7 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "ftp/cls_ftp2_frame.h"
@@ -72,7 +73,7 @@ bool ClsFtp2::GetFileBd(const XString& remotePath, ClsBinData* out, ProgressEven
   Frame frame(*this, "GetFileBd", events);
   DataBuffer bytes;
   return frame.done(frame.begun() && checkObjectArg(out, frame.log) &&
-                    receive(remotePath, bytes, frame.sp, frame.log) && out->AppendBinary(bytes));
+                    receive(remotePath, bytes, frame.sp, frame.log) && giveBytes(bytes, *out));
 }
 
 bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsStringBuilder* out,

@@ -190,7 +190,9 @@ bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, Soc
   }
   Socket2::SendFigures figures;
   CountingSend count(figures, m_bytesSent);
-  return data->sendOnSocketFromSource(source, size, m_idleTimeoutMs, nullptr, false, figures, nullptr, &count, sp, log);
+  constexpr uint64_t kPiece = 1 << 17;  // so often a script hears how far it is
+  return data->sendOnSocketFromSource(source, std::min(size, kPiece), m_idleTimeoutMs, nullptr, false, figures, nullptr,
+                                      &count, sp, log);
 }
 
 bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log) {

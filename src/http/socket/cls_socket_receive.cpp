@@ -3,6 +3,7 @@
 #include "core/bytes/byte_order.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "http/socket/socket_call.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
@@ -188,7 +189,7 @@ bool ClsSocket::ReceiveBytes(DataBuffer& out, ProgressEvent* events) {
 bool ClsSocket::ReceiveBd(ClsBinData* out, ProgressEvent* events) {
   ReceiveCall call(selected(), "ReceiveBd", events);
   DataBuffer bytes;
-  return call.done(checkObjectArg(out, call.log) && call.receiveSome(bytes) && out->AppendBinary(bytes));
+  return call.done(checkObjectArg(out, call.log) && call.receiveSome(bytes) && giveBytes(bytes, *out));
 }
 
 bool ClsSocket::ReceiveBytesENC(const XString& encoding, XString& out, ProgressEvent* events) {
@@ -214,7 +215,7 @@ bool ClsSocket::ReceiveBytesN(uint32_t n, DataBuffer& out, ProgressEvent* events
 bool ClsSocket::ReceiveBdN(uint32_t n, ClsBinData* out, ProgressEvent* events) {
   ReceiveCall call(selected(), "ReceiveBdN", events);
   DataBuffer bytes;
-  return call.done(checkObjectArg(out, call.log) && call.receive(n, bytes) && out->AppendBinary(bytes));
+  return call.done(checkObjectArg(out, call.log) && call.receive(n, bytes) && giveBytes(bytes, *out));
 }
 
 bool ClsSocket::ReceiveNBytesENC(uint32_t n, const XString& encoding, XString& out, ProgressEvent* events) {
@@ -233,7 +234,7 @@ bool ClsSocket::ReceiveUntilByte(int32_t last, DataBuffer& out, ProgressEvent* e
 bool ClsSocket::ReceiveUntilByteBd(int32_t last, ClsBinData* out, ProgressEvent* events) {
   ReceiveCall call(selected(), "ReceiveUntilByteBd", events);
   DataBuffer bytes;
-  return call.done(checkObjectArg(out, call.log) && call.receiveUntil(toByte(last), bytes) && out->AppendBinary(bytes));
+  return call.done(checkObjectArg(out, call.log) && call.receiveUntil(toByte(last), bytes) && giveBytes(bytes, *out));
 }
 
 // ---- text ----

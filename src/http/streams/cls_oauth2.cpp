@@ -105,6 +105,7 @@ Ref<ClsSocket> ClsOAuth2::listen(LogBase& log) {
   XString address;
   chooseAddress(m_localHost, address, log);
   listener->put_ClientIpAddress(address);
+  listener->put_PreferIpv6(address.view().find(':') != string_view::npos);
   listener->put_HeartbeatMs(100);
   SocketParams sp;
   constexpr int kBacklog = 5;

@@ -6,6 +6,7 @@
 #include "core/call/waiting_frame.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
@@ -424,8 +425,7 @@ bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder* out) {
 bool ClsWebSocket::GetFrameDataBd(ClsBinData* out) {
   MethodFrame frame(*this, "GetFrameDataBd");
   if (!checkObjectArg(out, frame.log)) return false;
-  const CritSecExitor lock(out);
-  const bool ok = out->get_NumBytes() == 0 ? out->takeBytes(m_frameData) : out->AppendBinary(m_frameData);
+  const bool ok = giveBytes(m_frameData, *out);
   dropFrameData();
   return frame.done(ok);
 }

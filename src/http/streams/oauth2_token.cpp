@@ -172,7 +172,14 @@ bool ClsOAuth2::RefreshAccessToken(ProgressEvent* events) {
     logMasked(frame.log, "tokenEndpoint", m_tokenEndpoint.view());
   }
   TokenAnswer answer;
-  if (!postForm(form, true, false, events, answer)) return frame.done(refuse(answer.failure.c_str(), frame.log));
+  if (!postForm(form, true, false, events, answer)) {
+    for (string_view rest = answer.failure; !rest.empty();) {  // with the log of the request
+      const string_view line = rest.substr(0, rest.find("\r\n"));
+      rest.remove_prefix(std::min(line.size() + 2, rest.size()));
+      if (!line.empty()) frame.log.LogError(std::string(line).c_str());
+    }
+    return frame.done(false);
+  }
   if (takeTokens(answer)) return frame.done(true);
   frame.log.LogDataLong("responseStatusCode", answer.status);
   logMasked(frame.log, "finalResponse", answer.body.view());

@@ -123,6 +123,8 @@ test('other machines cannot reach the listener', async () => {
     must(oauth2, 'Cancel');
     assert.strictEqual(await ended(oauth2), 5);
   }
+  const overIpv6 = Object.assign(new OAuth2(), { AuthorizationEndpoint: 'http://localhost/', LocalHost: '::1' });
+  assert.match(await redirect(must(overIpv6, 'StartAuth'), ''), /will not have access/);
 });
 
 test('a flow ends when it is cancelled, and when another one begins', async () => {

@@ -61,6 +61,9 @@ for (const name of names) {
     assert.match(ftp.GetLastModifiedTimeByNameStr('a;b.txt'), /^Thu, 02 Jan 2020/);
     must(ftp, 'RenameRemoteFile', 'a;b.txt', 'c.txt');
     assert.deepStrictEqual(['*.txt', '*.zip'].map((pattern) => ftp.NlstXml(pattern)), ['<nlst><name>c.txt</name></nlst>', '<nlst></nlst>']);
+    Object.assign(ftp, { PreferNlst: true, ListPattern: 'c*' });
+    assert.deepStrictEqual([ftp.GetFilename(0), ftp.GetSize(0)], ['c.txt', 3]);
+    Object.assign(ftp, { PreferNlst: false, ListPattern: '*' });
     must(ftp, 'ChangeRemoteDir', 'sub dir');
     assert.deepStrictEqual([ftp.GetDirCount(), ftp.GetCurrentRemoteDir(), ftp.NlstXml('*')], [0, path.join(home, 'sub dir'), '<nlst></nlst>']);
     must(ftp, 'ChangeRemoteDir', '..');
