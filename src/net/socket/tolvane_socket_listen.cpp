@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "crypto/random/random.h"
 #include "net/connection/cls_tcp.h"
 #include "net/socket/open_socket.h"
@@ -5,6 +7,8 @@
 #include "platform/system.h"
 
 namespace tolvane {
+
+static constexpr uint32_t kLargestPort = 65535;
 
 TolvaneSocket::Handle TolvaneSocket::createForListening(_clsTcp& settings, LogBase& log) {
   Handle socket = createSocket(settings.m_preferIpv6, settings, log);
@@ -27,6 +31,8 @@ bool TolvaneSocket::listen(Handle socket, int backlog, LogBase& log) {
 bool TolvaneSocket::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog,
                                            uint32_t& port, LogBase& log) {
   port = 0;
+  if (std::max(firstPort, lastPort) > kLargestPort)
+    return refuse("This is no port number.", "port", std::max(firstPort, lastPort), log);
   Handle socket = createForListening(settings, log);
   if (!socket) return false;
   LogNull noLog;
@@ -47,6 +53,7 @@ bool TolvaneSocket::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort
 
 bool TolvaneSocket::listenOnPort(_clsTcp& settings, uint32_t& port, int backlog, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "listenOnPort");
+  if (port > kLargestPort) return refuse("This is no port number.", "port", port, log);
   Handle socket = createForListening(settings, log);
   if (!socket) return false;
   const uint32_t timeout = settings.m_connectTimeoutMs;

@@ -156,6 +156,7 @@ test('a server takes clients, also in a task', async (t) => {
   const server = new Socket();
   assert.strictEqual(server.AcceptNextConnection(10), null);
   assert.strictEqual(server.AcceptFailReason, 20);
+  for (const port of [65536, -1]) assert.ok(!server.BindAndListen(port, 5) && server.BindAndListenPortRange(port, port, 5) === -1);
   must(server, 'BindAndListen', 0, 5);
   assert.strictEqual(server.AcceptNextConnection(10), null);
   assert.strictEqual(server.AcceptFailReason, 5);
