@@ -17,6 +17,7 @@ namespace tolvane {
 ClsFtp2::ClsFtp2() {
   m_ftp.m_user.setFromUtf8("anonymous");
   m_filter.m_createAllLocalDirs = false;
+  m_httpProxyForHttp = false;  // connections without TLS go through an HTTP proxy as well
 }
 ClsFtp2* ClsFtp2::createNew() { return new (std::nothrow) ClsFtp2; }
 ClsFtp2::~ClsFtp2() = default;

@@ -15,7 +15,8 @@
 
 namespace tolvane {
 
-ClsImap::ClsImap() = default;
+// Connections without TLS go through an HTTP proxy as well.
+ClsImap::ClsImap() { m_httpProxyForHttp = false; }
 ClsImap* ClsImap::createNew() { return new (std::nothrow) ClsImap; }
 ClsImap::~ClsImap() = default;
 

@@ -6,7 +6,8 @@
 
 namespace tolvane {
 
-ClsMailMan::ClsMailMan() = default;
+// Connections without TLS go through an HTTP proxy as well.
+ClsMailMan::ClsMailMan() { m_httpProxyForHttp = false; }
 ClsMailMan* ClsMailMan::createNew() { return new (std::nothrow) ClsMailMan; }
 ClsMailMan::~ClsMailMan() = default;
 

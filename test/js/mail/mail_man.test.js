@@ -2,7 +2,7 @@
 // MailMan without a server: what it makes of an e-mail before it is sent, and how it loads e-mails.
 const assert = require('node:assert');
 const { test } = require('node:test');
-const { tolvane, scratch, must } = require('../../support');
+const { tolvane, scratch, must, playServer } = require('../../support');
 const { certOf, keyOf } = require('../pki/signers');
 
 const { MailMan, Email } = tolvane;
@@ -67,6 +67,20 @@ test('signs and encrypts', () => {
   const stranger = Object.assign(new Email(), { From: 'joe@a.test', Body: 'x', SendEncrypted: true });
   stranger.AddTo('', 'nobody@b.test');
   assert.strictEqual(new MailMan().RenderToMime(stranger), null);
+});
+
+test('an HTTP proxy carries connections without TLS, too', async (t) => {
+  for (const [port, Client, method, args, dialogue] of [
+    [25, MailMan, 'VerifySmtpConnection', [], ['220 hi\r\n', /^EHLO.*\r\n/, '250 ok\r\n', /^QUIT\r\n/, '221 bye\r\n']],
+    [110, MailMan, 'Pop3Connect', [], ['+OK hi\r\n', Infinity]],
+    [143, tolvane.Imap, 'Connect', ['mail.test'], ['* OK hi\r\n', Infinity]],
+    [21, tolvane.Ftp2, 'ConnectOnly', [], ['220 hi\r\n', Infinity]],
+  ]) {
+    const proxy = await playServer(t, [new RegExp(`^CONNECT mail\\.test:${port} [^]*\\r\\n\\r\\n`), 'HTTP/1.1 200 ok\r\n\r\n', ...dialogue]);
+    const client = Object.assign(new Client(), { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port, ReadTimeout: 5 });
+    for (const name of ['SmtpHost', 'MailHost', 'Hostname']) if (name in client) client[name] = 'mail.test';
+    must(client, method, ...args);
+  }
 });
 
 test('loads e-mails', () => {
