@@ -229,18 +229,24 @@ ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int3
 
 // `fetch` gets the number of each message that is there, and ends the list with false.
 template <class Fetch>
-bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Fetch fetch) {
+bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Wanted wanted, Fetch fetch) {
   if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return false;
   const std::vector<std::string> uidls = textsOf(*list);
   int64_t total = 0;
   for (const std::string& uidl : uidls)
     if (const int32_t number = pop3.lookupUidl(uidl); number >= 0)
       total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
-  progress.progressReset(total, log);
+  if (wanted == Wanted::Headers) {
+    expect(kCommand * int64_t(uidls.size()));
+  } else {
+    progress.progressReset(total, log);
+  }
   for (const std::string& uidl : uidls) {
     const int32_t number = pop3.lookupUidl(uidl);
     if (number < 0) {
       log.LogData("UidlNotFound", uidl.c_str());
+    } else if (pop3.isMarked(number)) {
+      log.LogData("alreadyMarkedForDelete", uidl.c_str());
     } else if (isAborted() || !fetch(number)) {
       break;
     }
@@ -251,7 +257,7 @@ bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Fetch fetch) {
 ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* events) {
   Pop3Frame frame(*this, "FetchMultiple", events);
   Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, [&](int32_t number) {
+  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3Frame::Wanted::Messages, [&](int32_t number) {
     return bundle->addEmailObject(
         m_pop3.fetchSingleFull(number, m_autoUnwrapSecurity, *getSystemCerts(), frame.sp, frame.log));
   });
@@ -261,7 +267,7 @@ ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* 
 ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t numBodyLines, ProgressEvent* events) {
   Pop3Frame frame(*this, "FetchMultipleHeaders", events);
   Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, [&](int32_t number) {
+  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3Frame::Wanted::Headers, [&](int32_t number) {
     return bundle->addEmailObject(m_pop3.fetchSingleHeader(number, numBodyLines, frame.sp, frame.log));
   });
   return frame.done(ok ? bundle.release() : nullptr);
@@ -270,7 +276,7 @@ ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t 
 ClsStringArray* ClsMailMan::Pop3Frame::fetchMimeList(ClsStringArray* uidls, bool remove) {
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   bool complete = true;
-  const bool ok = texts && fetchByUidl(uidls, [&](int32_t number) {
+  const bool ok = texts && fetchByUidl(uidls, Wanted::Messages, [&](int32_t number) {
                     DataBuffer mime;
                     StringBuffer text;
                     complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());

@@ -59,8 +59,9 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   ClsEmailBundle* fetchMailbox(bool remove);
   ClsEmailBundle* fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines);
   ClsStringArray* fetchMimeList(ClsStringArray* uidls, bool remove);
+  enum class Wanted : uint8_t { Messages, Headers };
   template <class Fetch>
-  bool fetchByUidl(ClsStringArray* list, Fetch fetch);
+  bool fetchByUidl(ClsStringArray* list, Wanted wanted, Fetch fetch);
 
   Pop3& pop3;
 

@@ -267,7 +267,7 @@ bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
     const int32_t number = pop3.lookupUidl(uidl);
     if (number < 1) {
       log.LogData("uidlNotOnServer", uidl.c_str());
-    } else if (isAborted() || !pop3.markForDelete(number, sp, log)) {
+    } else if (!pop3.isMarked(number) && (isAborted() || !pop3.markForDelete(number, sp, log))) {
       return false;
     }
   }

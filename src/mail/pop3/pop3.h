@@ -97,6 +97,7 @@ class Pop3 {
   int32_t findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, bool* refetched = nullptr);
 
   bool markForDelete(int32_t number, SocketParams& sp, LogBase& log);
+  bool isMarked(int32_t number) const { return m_mailbox.deleted.contains(number); }
 
   // ---- messages: pop3_fetch.cpp ----
   bool fetchSingleMime(int32_t number, DataBuffer& mime, SocketParams& sp, LogBase& log);

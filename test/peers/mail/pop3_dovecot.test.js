@@ -122,12 +122,12 @@ test('deletes what was asked for, when it was asked for', { skip }, async () => 
   assert.strictEqual(left(), '2 3 4 5 6 7 8');
 
   mailman.ImmediateDelete = true;
-  must(mailman, 'DeleteMultiple', listOf(uidls.GetString(2), 'none'));
+  must(mailman, 'DeleteMultiple', listOf(uidls.GetString(2), 'none', uidls.GetString(2)));
   assert.strictEqual(mailman.IsPop3Connected, false);
   const bundle = must(mailman, 'GetHeaders', 1, 0, 0);
   must(mailman, 'DeleteBundle', bundle);
   assert.strictEqual(left(), '4 5 6 7 8');
-  assert.strictEqual(must(mailman, 'TransferMultipleMime', listOf(uidls.GetString(4))).Count, 1);
+  assert.strictEqual(must(mailman, 'TransferMultipleMime', listOf(uidls.GetString(4), uidls.GetString(4))).Count, 1);
   assert.strictEqual(left(), '5 6 7 8');
 
   // The filter chooses what the script gets; larger messages stay.
