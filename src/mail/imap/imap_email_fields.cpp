@@ -98,7 +98,7 @@ bool getAttachmentInfo(ClsEmail& email, int32_t index, ImapAttachmentInfo& info,
   std::string size;
   const bool hasAll =
       get("pt", info.partNumber) & get("nm", info.filename) & get("sz", size) & get("enc", info.encoding);
-  if (!hasAll) return false;
+  if (!hasAll) return refuse("The e-mail has no attachment with this index.", log);
   info.size = StringBuffer(size).uintValue();
   // It becomes a part of a command.
   return (!info.partNumber.empty() && info.partNumber.find_first_not_of("0123456789.") == std::string::npos) ||

@@ -238,12 +238,15 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   sessionLogResponseStart();
   if (!getAnswer(greeting, log, sp)) {
     sessionLogError("Connect Failed (3)");
+    if (sp.m_timedOut && !m_ssl) log.LogInfo("The server may be waiting for TLS. The Ssl property begins with it.");
     return refuse("Failed to get greeting.", log);
   }
   tellReceived(greeting, log, sp);
-  if (beginsNoCase(greeting.view(), "* BYE")) {
+  const bool isBye = beginsNoCase(greeting.view(), "* BYE");
+  if (isBye || !greeting.beginsWith("*")) {
+    log.LogDataSbTrimmed("greeting", greeting);
     closeQuietly();
-    return refuse("The IMAP server refuses the connection.", log);
+    return refuse(isBye ? "The IMAP server refuses the connection." : "This is no IMAP server.", log);
   }
   m_loginDisabled = greeting.containsSubstringNoCase("LOGINDISABLED");
   if (!startTls) return true;

@@ -111,6 +111,7 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
   const bool greeted = readReply(m_greeting, sp, log);
   m_greeting = trimmedView(m_greeting);
   if (greeted) log.LogData("greeting", m_greeting.c_str());
+  if (sp.m_timedOut && !m_ssl) log.LogInfo("The server may be waiting for TLS. The PopSsl property begins with it.");
   if (greeted && (!wantsStls || connection->isTls() || startTls(host, sp, log))) {
     connection->logConnectionType(log);
     return true;

@@ -217,7 +217,11 @@ bool SmtpConnImpl::openSession(SocketParams& sp, LogBase& log) {
     log.LogError("Failed to get initial SMTP response..");
     log.LogInfo("Will re-try one time...");
     if (!smtpSocketConnect(sp, log)) return false;
-    if (!smtpGreeting(sp, log)) return refuse("Failed to get initial SMTP response again.", log);
+    if (!smtpGreeting(sp, log)) {
+      if (sp.m_timedOut && !m_ssl)
+        log.LogInfo("The server may be waiting for TLS. The SmtpSsl property begins with it.");
+      return refuse("Failed to get initial SMTP response again.", log);
+    }
   }
   bool rejected = false;
   if (m_startTls && !startTLS(false, rejected, sp, log)) return false;

@@ -131,7 +131,8 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
   const Ref<Socket2> connection = m_connection;
   if (!connection) return false;
   const UncountedBytes uncounted(sp.m_monitor);
-  for (std::string line; response.lines.size() < kMaxReplyLines;) {
+  std::string line;
+  while (response.lines.size() < kMaxReplyLines) {
     if (!receiveReplyLine(*connection, line, m_readTimeoutMs, sp, log)) {
       noteFailure(sp);
       sp.logSocketResults("readSmtpResponse", log);
@@ -152,14 +153,14 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
     uint32_t code = 0;
     std::from_chars(line.data(), line.data() + std::min<size_t>(line.size(), 3), code);
     if ((!isLast && kind != '-') || code < 100 || line.size() > kMaxReplyLine) break;
-    response.lines.push_back(std::move(line));
+    response.lines.push_back(std::exchange(line, {}));
     if (!isLast) continue;
     response.code = m_lastStatus = code;
     m_lastActivityMs = monotonicMs();
     return true;
   }
   log.LogError("Unrecognized response from SMTP server");
-  if (!response.lines.empty()) log.LogData("responseLine", response.lines.back().c_str());
+  log.LogDataSbMax("responseLine", StringBuffer(trimmedView(line.empty() ? response.lines.back() : line)), 500);
   closeQuietly();
   return false;
 }

@@ -91,8 +91,10 @@ test('TLS begins when the server agrees, and nothing from before counts', async 
   plain.imap.Disconnect();
   assert.strictEqual(await plain.peer.heard(), '');
 
-  const bye = await session(t, [], {}, '* BYE too many\r\n');
-  assert.deepStrictEqual([bye.connected, bye.imap.LastResponse], [false, '* BYE too many\r\n']);
+  for (const greeting of ['* BYE too many\r\n', '+OK POP3 ready\r\n']) {
+    const { connected, imap } = await session(t, [], {}, greeting);
+    assert.deepStrictEqual([connected, imap.LastResponse], [false, greeting]);
+  }
 });
 
 test('AutoFix mends ports, and never takes TLS away', () => {
