@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <array>
 
-#include "platform/socket_reset.h"
 #include "platform/system.h"
 
 namespace tolvane {

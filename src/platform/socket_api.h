@@ -58,6 +58,8 @@ SocketHandle openUdpSocket(bool ipv6);
 enum class SocketSide : uint8_t { Receive, Send, Both };
 bool shutdownSocket(SocketHandle socket, SocketSide side);  // wakes every thread that waits for that side
 bool closeSocket(SocketHandle socket);
+// Closes it so that the peer cannot take it for an ordinary end. What was sent and has not arrived is lost.
+bool resetSocket(SocketHandle socket);
 
 // A connection is complete when the socket can be written to and getSocketFailure gives 0.
 enum class ConnectStart : uint8_t { Done, Waiting, Failed };

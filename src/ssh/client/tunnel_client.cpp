@@ -4,7 +4,6 @@
 
 #include "core/object/threads.h"
 #include "platform/ip_address.h"
-#include "platform/socket_reset.h"
 #include "platform/system.h"
 #include "ssh/client/cls_ssh_connect.h"
 #include "ssh/client/socks_server.h"
