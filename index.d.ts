@@ -7764,7 +7764,10 @@ export class Ssh extends ReportingObject {
   readonly IsConnected: boolean;
   /** Keeps the steps of the protocol in `SessionLog`. */
   KeepSessionLog: boolean;
-  /** The largest packet that the server may send. */
+  /**
+   * The largest packet that the server may send. Set it to 32768 before a command that prints very much: that is
+   * faster.
+   */
   MaxPacketSize: number;
   /** The number of channels. */
   readonly NumOpenChannels: number;

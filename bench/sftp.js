@@ -1,5 +1,5 @@
 'use strict';
-// SFtp and Scp beside OpenSSH's sftp and scp, with OpenSSH's server and everything in memory.
+// SFtp, Scp and Ssh beside OpenSSH's sftp, scp and ssh, with OpenSSH's server and everything in memory.
 const fs = require('node:fs');
 const { tolvane, must, run, freePort, serve } = require('../test/support');
 const { compare } = require('./bench');
@@ -32,12 +32,21 @@ PidFile none
   const sftp = connect(new tolvane.SFtp());
   must(sftp, 'InitializeSftp');
   const scp = new tolvane.Scp();
-  must(scp, 'UseSsh', connect(new tolvane.Ssh()));
-  const options = ['-q', '-P', port, '-c', ForceCipher, '-i', dir('joe'), '-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null', '-o', 'LogLevel=ERROR'];
+  const ssh = connect(Object.assign(new tolvane.Ssh(), { MaxPacketSize: 32768 })); // as ssh has it
+  must(scp, 'UseSsh', ssh);
+  const options = ['-q', '-o', `Port=${port}`, '-c', ForceCipher, '-i', dir('joe'), '-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null', '-o', 'LogLevel=ERROR'];
   const theirSftp = (command) => run('sftp', [...options, '-b', '-', 'joe@127.0.0.1'], { input: `${command}\n` });
   const theirScp = (...args) => run('scp', ['-O', '-r', ...options, ...args]);
 
   const bytes = 512e6;
+  const command = `head -c ${bytes} /dev/zero`;
+  const readAll = () => {
+    const channel = must(ssh, 'OpenSessionChannel');
+    must(ssh, 'SendReqExec', channel, command);
+    while (ssh.ChannelRead(channel) > 0) ssh.GetReceivedData(channel);
+    ssh.ChannelRelease(channel);
+  };
+  compare('output of a command / ssh', { bytes }, readAll, () => run('ssh', [...options, 'joe@127.0.0.1', command], { stdio: 'ignore' }));
   run('sh', ['-c', `head -c ${bytes} /dev/urandom >${dir('big')}`]);
   compare('download / sftp', { bytes }, () => must(sftp, 'DownloadFileByName', 'big', dir('a')), () => theirSftp(`get big ${dir('b')}`));
   compare('upload / sftp', { bytes }, () => must(sftp, 'UploadFileByName', 'c', dir('big')), () => theirSftp(`put ${dir('big')} d`));

@@ -82,7 +82,8 @@ class ClsSsh : public _clsTcp {
   void put_KeepSessionLog(bool on);
   /// The steps of the protocol, if `KeepSessionLog` is on.
   void get_SessionLog(XString& out);
-  /// The largest packet that the server may send.
+  /// The largest packet that the server may send. Set it to 32768 before a command that prints very much: that is
+  /// faster.
   int32_t get_MaxPacketSize() { return read(m_maxPacketSize); }
   void put_MaxPacketSize(int32_t bytes) { write(m_maxPacketSize, bytes); }
   /// The number of channels.

@@ -190,6 +190,7 @@ bool SshTransport::setUpConnection(SocketParams& sp, LogBase& log) {
   if (!s.waitUntil(
           guard, [&s] { return s.isUp() && s.engine->isReady(); }, {s.idleMs()}, sp, log)) {
     s.closedDuringKex = sp.m_connectionClosed && s.engine && s.engine->awaitsKexReply();
+    if (sp.m_timedOut) log.LogError("SSH read timed out (IdleTimeoutMs).");
     s.hangUp(guard, log);
     return refuse("The SSH connection could not be set up.", log);
   }

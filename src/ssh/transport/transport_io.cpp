@@ -10,9 +10,10 @@
 
 namespace tolvane {
 
-constexpr uint32_t kReceived = 262144;  // at once
+constexpr uint32_t kReceived = 65536;  // at once; the C library would ask the system for each block of much more
 constexpr uint32_t kSmall = 4096;
-constexpr uint32_t kSlice = 66;  // of a wait for another thread
+constexpr uint32_t kSlice = 66;         // of a wait for another thread
+constexpr uint32_t kMaxLateLooks = 64;  // when time is up; a server that never stops sending would hold us for ever
 
 // --- Messages -------------------------------------------------------------------------------------------------------
 
@@ -84,6 +85,7 @@ bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& i
   const int64_t begin = monotonicMs();
   int64_t lastNews = begin;
   uint64_t news = countMessages(limits.channel);
+  uint32_t numLate = 0;
   for (bool hasLooked = false;;) {
     const bool done = isDone();
     if (!isLost && !hasWriter && outputSize() != 0) {
@@ -106,7 +108,8 @@ bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& i
     }
     int64_t left = lastNews + limits.idleMs - now;
     if (limits.readMs && begin + limits.readMs - now < left) left = begin + limits.readMs - now;
-    if (left <= 0 && hasLooked) {
+    numLate = left <= 0 ? numLate + 1 : 0;
+    if (left <= 0 && (hasLooked || numLate > kMaxLateLooks)) {
       sp.clearResults();
       sp.m_timedOut = true;
       return limits.readMs && now - begin >= limits.readMs ? refuse("readTimeoutMs exceeded.", log) : false;
