@@ -89,7 +89,7 @@ static bool downloadOne(const Ref<SshTransport>& transport, string_view command,
   if (ok && sp.m_monitor) sp.m_monitor->progressReset(entry.size, log);
   ok = ok && receive(scp, entry);
   channel.logErrors(log);
-  return ok && channel.finish(sp, log);
+  return ok && (channel.finish(sp, log) || refuse("SCP failed to receive until channel close.", log));
 }
 
 bool ClsScp::DownloadFile(const XString& remotePath, const XString& localPath, ProgressEvent* events) {

@@ -62,13 +62,18 @@ bool ScpChannel::sendFrom(DataSource& source, int64_t n, SocketParams& sp, LogBa
   return true;
 }
 
+bool ScpChannel::receive(DataBuffer& out, SocketParams& sp, LogBase& log) {
+  SshReadParams params;
+  m_transport->initReadParams(params);
+  params.m_out = &out;
+  if (m_transport->readChannelData(m_number, params, sp, log)) return true;
+  return sp.isTimeoutOnly() ? refuse("SSH read timed out (IdleTimeoutMs).", log) : false;
+}
+
 bool ScpChannel::fill(SocketParams& sp, LogBase& log) {
   m_in.removeHead(m_at);
   m_at = 0;
-  SshReadParams params;
-  m_transport->initReadParams(params);
-  params.m_out = &m_in;
-  return m_transport->readChannelData(m_number, params, sp, log);
+  return receive(m_in, sp, log);
 }
 
 bool ScpChannel::readByte(uint8_t& byte, SocketParams& sp, LogBase& log) {

@@ -17,17 +17,20 @@ class ScpChannel {
   explicit ScpChannel(Ref<SshTransport> transport) : m_transport(std::move(transport)) {}
   ScpChannel(const ScpChannel&) = delete;
   ScpChannel& operator=(const ScpChannel&) = delete;
-  ~ScpChannel();
+  virtual ~ScpChannel();
 
   bool run(std::string_view command, SocketParams& sp, LogBase& log);  // the bytes for the server's shell
   bool finish(SocketParams& sp, LogBase& log);                         // until both sides have closed
 
-  bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
+  virtual bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
   bool sendFrom(DataSource& source, int64_t n, SocketParams& sp, LogBase& log);
   bool readByte(uint8_t& byte, SocketParams& sp, LogBase& log);
   bool readLine(std::string& line, SocketParams& sp, LogBase& log);  // without its end
   bool readTo(_qxOutput& out, int64_t n, SocketParams& sp, LogBase& log);
   void logErrors(LogBase& log);  // what the program has complained of
+
+ protected:
+  virtual bool receive(DataBuffer& out, SocketParams& sp, LogBase& log);  // appends what comes first
 
  private:
   bool fill(SocketParams& sp, LogBase& log);

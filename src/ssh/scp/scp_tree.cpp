@@ -93,16 +93,27 @@ bool ScpTree::getLocalPath(const ScpFileInfo& entry, XString& out) const {
   return relative.setFromUtf8(entry.relativePath.c_str()) && FileSys::combineInside(m_localRoot, relative, out);
 }
 
+bool ScpTree::because(const char* why, const std::string& relativePath) const {
+  if (!m_log.m_verboseLogging) return true;
+  m_log.LogData("relativePath", relativePath.c_str());
+  return m_log.LogInfo(why);
+}
+
 bool ScpTree::needToDownload(const ScpFileInfo& entry, const XString& localPath) const {
   const int32_t mode = m_options.mode;
   qxFileInfo file;
   const bool exists = file.loadFileInfo(localPath.getUtf8());
   if (entry.isDirectory) return !exists;
   if (mode == 0) return true;
-  if (!exists) return file.doesNotExist && (mode == 1 || mode == 2 || mode == 5 || mode == 6);
+  if (!exists) {
+    return file.doesNotExist && (mode == 1 || mode == 2 || mode == 5 || mode == 6) &&
+           because("because local file does not exist.", entry.relativePath);
+  }
   if (mode == 1) return false;
-  if (mode != 5 && entry.lastModified > file.lastWrite.seconds) return true;
-  return (mode == 5 || mode == 6) && uint64_t(entry.size) != file.size;
+  if (mode != 5 && entry.lastModified > file.lastWrite.seconds)
+    return because("because remote file is newer.", entry.relativePath);
+  return (mode == 5 || mode == 6) && uint64_t(entry.size) != file.size &&
+         because("because remote file has a different size.", entry.relativePath);
 }
 
 bool ScpTree::receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose, bool isUsable) {
@@ -220,10 +231,15 @@ bool ScpTree::needToUpload(const std::string& relativePath, const FileStatus& fi
   const int32_t mode = m_options.mode;
   if (mode == 0) return true;
   const auto found = m_remote.find(relativePath);
-  if (found == m_remote.end()) return mode == 1 || mode == 2 || mode == 4 || mode == 5;
+  if (found == m_remote.end()) {
+    return (mode == 1 || mode == 2 || mode == 4 || mode == 5) &&
+           because("because remote file does not yet exist.", relativePath);
+  }
   if (mode == 1) return false;
-  if (mode != 4 && file.modified > found->second.lastModified) return true;
-  return (mode == 4 || mode == 5) && int64_t(file.size) != found->second.size;
+  if (mode != 4 && file.modified > found->second.lastModified)
+    return because("because local file is newer.", relativePath);
+  return (mode == 4 || mode == 5) && int64_t(file.size) != found->second.size &&
+         because("because remote file has a different size.", relativePath);
 }
 
 bool ScpTree::sendFile(ScpProtocol& scp, const std::string& path, const std::string& name,

@@ -45,6 +45,8 @@ class ScpTree {
   bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& relativePath);
   bool needToUpload(const std::string& relativePath, const FileStatus& file) const;
 
+  bool because(const char* why,
+               const std::string& relativePath) const;  // tells the reason for a transfer, which is true
   bool isAborted();
   void tell(const char* name, const std::string& value) {
     if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
