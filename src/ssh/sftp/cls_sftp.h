@@ -371,6 +371,7 @@ class ClsSFtp : public _clsTcp {
                ProgressEvent* events);
   bool setTime(const char* method, uint32_t which, const XString& file, bool isHandle, const XString& date,
                ProgressEvent* events);
+  bool parseOffset(const char* method, const XString& text, int64_t& offset);
   bool readBytes(const char* method, const XString& handle, int64_t offset, int32_t numBytes, DataBuffer& out,
                  ProgressEvent* events);
   bool readText(const char* method, const XString& handle, int64_t offset, int32_t numBytes, const XString& charset,

@@ -55,10 +55,12 @@ int32_t ClsSFtp::LastReadNumBytes(const XString& handle) {
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
-static bool parseOffset(const XString& text, int64_t& offset) {
+bool ClsSFtp::parseOffset(const char* method, const XString& text, int64_t& offset) {
   char* end = nullptr;
   offset = strtoll(text.getUtf8(), &end, 10);
-  return end != text.getUtf8();
+  if (end != text.getUtf8()) return true;
+  MethodFrame frame(*this, method);
+  return refuse("The offset is not a number.", "offset", text, frame.log);
 }
 
 bool ClsSFtp::readBytes(const char* method, const XString& handle, int64_t offset, int32_t numBytes, DataBuffer& out,
@@ -98,7 +100,8 @@ bool ClsSFtp::ReadFileBytes64s(const XString& handle, const XString& offset, int
                                ProgressEvent* events) {
   int64_t number;
   out.clear();
-  return parseOffset(offset, number) && readBytes("ReadFileBytes64s", handle, number, numBytes, out, events);
+  return parseOffset("ReadFileBytes64s", offset, number) &&
+         readBytes("ReadFileBytes64s", handle, number, numBytes, out, events);
 }
 
 bool ClsSFtp::ReadFileText(const XString& handle, int32_t numBytes, const XString& charset, XString& out,
@@ -117,12 +120,15 @@ bool ClsSFtp::ReadFileText64s(const XString& handle, const XString& offset, int3
                               XString& out, ProgressEvent* events) {
   int64_t number;
   out.clear();
-  return parseOffset(offset, number) && readText("ReadFileText64s", handle, number, numBytes, charset, out, events);
+  return parseOffset("ReadFileText64s", offset, number) &&
+         readText("ReadFileText64s", handle, number, numBytes, charset, out, events);
 }
 
 bool ClsSFtp::ReadFileBd(const XString& handle, int32_t numBytes, ClsBinData* out, ProgressEvent* events) {
   DataBuffer bytes;
-  return checkMagic(out) && readBytes("ReadFileBd", handle, -1, numBytes, bytes, events) && out->AppendBinary(bytes);
+  if (!checkMagic(out)) return false;
+  const bool ok = readBytes("ReadFileBd", handle, -1, numBytes, bytes, events);
+  return out->AppendBinary(bytes) && ok;  // what came before a failure is kept, since the next read goes on behind it
 }
 
 int32_t ClsSFtp::AccumulateBytes(const XString& handle, int32_t maxBytes, ProgressEvent* events) {
@@ -131,7 +137,7 @@ int32_t ClsSFtp::AccumulateBytes(const XString& handle, int32_t maxBytes, Progre
   const bool ok = readBytes("AccumulateBytes", handle, -1, maxBytes, bytes, events);
   const CritSecExitor lock(this);
   m_client.xferByteCount += before;
-  return ok && m_accumulateBuffer.appendDb(bytes) ? int32_t(bytes.getSize()) : -1;
+  return m_accumulateBuffer.appendDb(bytes) && ok ? int32_t(bytes.getSize()) : -1;
 }
 
 // --- Writing --------------------------------------------------------------------------------------------------------
@@ -169,7 +175,8 @@ bool ClsSFtp::WriteFileBytes64(const XString& handle, int64_t offset, const Data
 bool ClsSFtp::WriteFileBytes64s(const XString& handle, const XString& offset, const DataBuffer& data,
                                 ProgressEvent* events) {
   int64_t number;
-  return parseOffset(offset, number) && writeBytes("WriteFileBytes64s", handle, number, data, events);
+  return parseOffset("WriteFileBytes64s", offset, number) &&
+         writeBytes("WriteFileBytes64s", handle, number, data, events);
 }
 
 bool ClsSFtp::WriteFileText(const XString& handle, const XString& charset, const XString& text, ProgressEvent* events) {
@@ -186,7 +193,8 @@ bool ClsSFtp::WriteFileText64(const XString& handle, int64_t offset, const XStri
 bool ClsSFtp::WriteFileText64s(const XString& handle, const XString& offset, const XString& charset,
                                const XString& text, ProgressEvent* events) {
   int64_t number;
-  return parseOffset(offset, number) && writeText("WriteFileText64s", handle, number, charset, text, events);
+  return parseOffset("WriteFileText64s", offset, number) &&
+         writeText("WriteFileText64s", handle, number, charset, text, events);
 }
 
 bool ClsSFtp::WriteFileBd(const XString& handle, ClsBinData* data, ProgressEvent* events) {

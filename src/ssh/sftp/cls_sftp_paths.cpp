@@ -247,7 +247,8 @@ bool ClsSFtp::setTime(const char* method, uint32_t which, const XString& file, b
   TolvaneSysTime time;
   {
     MethodFrame frame(*this, method);
-    if (!time.setFromRfc822(date.getUtf8(), frame.log)) return frame.done(false);
+    if (!time.setFromRfc822(date.getUtf8(), frame.log))
+      return frame.done(refuse("The date is not valid.", "DateTime", date, frame.log));
     frame.quiet();
   }
   return setTime(method, which, file, isHandle, time, events);

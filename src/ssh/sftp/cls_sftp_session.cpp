@@ -27,6 +27,7 @@ bool ClsSFtp::connect(ClsSsh* outer, const XString& hostname, int32_t port, Sock
     log.LogError("The FTP protocol is unrelated to SSH.");
   }
   dropTransport();
+  m_serverIdentifier.clear();
   m_client.isCoZServer = false;
   m_initializeFailCode = m_disconnectCode = 0;
   m_initializeFailReason.clear();
@@ -50,6 +51,9 @@ bool ClsSFtp::connect(ClsSsh* outer, const XString& hostname, int32_t port, Sock
   }
   m_enableCompression = transport->getCompression();
   m_preferRsa = transport->getPreferRsa();
+  StringBuffer line;
+  transport->getStringProp("serverversion", line);
+  m_serverIdentifier.setFromSbUtf8(line);
   transport->logSocketOptions(log);
   // Requests leave as a whole, so that waiting for more to send would only cost time.
   if (const auto socket = transport->getUnderlyingSocket()) socket->setTcpNoDelay(true, log);
@@ -67,16 +71,10 @@ static bool mayWorkNextTime(LogBase& log) {
 bool ClsSFtp::Connect(const XString& hostname, int32_t port, ProgressEvent* events) {
   SftpFrame frame(*this, "Connect_SFtp", events);
   if (!frame.begun()) return frame.done(false);
-  m_serverIdentifier.clear();
   bool ok = connect(nullptr, hostname, port, frame.sp, frame.log);
   for (int i = 0; i < 3 && !ok && !frame.sp.m_aborted && mayWorkNextTime(frame.log); i++) {
     if (!sleepUnlessAborted(500, frame.sp, frame.log)) break;
     ok = connect(nullptr, hostname, port, frame.sp, frame.log);
-  }
-  if (ok) {
-    StringBuffer line;
-    m_sshTransport->getStringProp("serverversion", line);
-    m_serverIdentifier.setFromSbUtf8(line);
   }
   return frame.done(ok);
 }

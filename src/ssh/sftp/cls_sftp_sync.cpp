@@ -44,6 +44,7 @@ bool ClsSFtp::SyncTreeUpload(const XString& localRoot, const XString& remoteRoot
   getSyncOptions(mode, recurse, options);
   if (!frame.ready()) return false;
   m_client.uploadRate.resetPerformanceMon();
+  m_client.clearCache();  // what is there now decides
   SftpSync sync(m_client, options, frame.sp, frame.log);
   const bool ok = sync.upload(localRoot, remoteRoot.view());
   m_syncedFiles.setFromUtf8(sync.syncedFiles.c_str());

@@ -189,8 +189,10 @@ class SftpClient {
   bool removeOnce(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
   bool openOnce(bool quiet, std::string& path, std::string_view access, std::string_view disposition,
                 const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log);
+  void closeAfterDownload(bool quiet, std::string_view handle, SocketParams& sp, LogBase& log);
   bool takeHandle(const SftpAnswer& answer, bool quiet, std::string_view dirPath, std::string& handle, LogBase& log);
-  bool loadSshFxpName(std::string_view body, std::vector<SftpEntry>& out, uint32_t& count, bool filtered, LogBase& log);
+  bool loadSshFxpName(std::string_view body, std::vector<SftpEntry>& out, uint32_t& count,
+                      const FileMatchingSpec* filter, LogBase& log);
   bool saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, std::string_view content, SocketParams& sp,
                      LogBase& log);
   bool getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log);

@@ -61,6 +61,10 @@ class SftpClient::Download {
   using Place = std::deque<ReadRequest>::iterator;
 
   bool request() {
+    if (m_sp.abortCheck(m_log)) {  // sending would fail as well, and leave the session in doubt
+      m_sp.m_aborted = true;
+      return refuse("Aborted by application.", m_log);
+    }
     while (!m_received.eof && m_sent.size() < m_numRequests && m_next < m_end) {
       const uint32_t size = uint32_t(std::min<uint64_t>(m_requestSize, m_end - m_next));
       DataBuffer& body = m_stream.begin(kFxpRead);
@@ -221,6 +225,8 @@ bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XS
       log.LogInfo("Remote file size is unknown because attributes could not be retrieved.");
     else if (!quiet && !attr.hasSize)
       log.LogInfo("SFTP server did not provide remote file size.");
+  } else if (!quiet) {
+    log.LogInfo("The server is an IBM mainframe...");
   }
   Range range;
   range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr) || attr.fileType != kSftpRegular;
@@ -264,7 +270,7 @@ bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XS
     return true;
   };
   const bool ok = transfer();
-  if (isReady() && !sp.m_aborted) sftpCloseHandle(quiet, remote.handle, sp, log);
+  closeAfterDownload(quiet, remote.handle, sp, log);
   if (ok && !quiet && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   return ok;
 }
@@ -313,7 +319,7 @@ bool SftpClient::downloadToDb(string_view remotePath, DataBuffer& out, SocketPar
   OutputDataBuffer sink(out);
   Received received;
   const bool ok = downloadToOutput(remote.handle, range, sink, received, sp, log) && isComplete(range, received, log);
-  if (isReady() && !sp.m_aborted) sftpCloseHandle(false, remote.handle, sp, log);
+  closeAfterDownload(false, remote.handle, sp, log);
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   return ok;
 }

@@ -160,6 +160,17 @@ bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, 
   return attempt();
 }
 
+void SftpClient::closeAfterDownload(bool quiet, string_view handle, SocketParams& sp, LogBase& log) {
+  if (!isReady()) return;
+  if (!sp.m_aborted && !sp.abortCheck(log)) {
+    sftpCloseHandle(quiet, handle, sp, log);
+    return;
+  }
+  putHandle(handle, m_stream.begin(kFxpClose));  // goes out with the next request, since nobody may wait now
+  m_stream.forget(m_stream.end());
+  m_handles.erase(std::string(handle));
+}
+
 bool SftpClient::sftpCloseHandle(bool quiet, string_view handle, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sftpCloseHandle", !quiet || log.m_verboseLogging);
   if (handle.empty()) return refuse("handle is empty.", log);

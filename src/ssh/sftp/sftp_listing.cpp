@@ -8,29 +8,6 @@ namespace tolvane {
 
 using std::string_view;
 
-namespace {
-
-// Patterns with "*", separated by ";", in any case.
-class Patterns {
- public:
-  explicit Patterns(const XString& text) {
-    m_list.ownsObjects = true;
-    text.getUtf8Sb().splitAndTrim(m_list, ';', false, false);
-  }
-  bool matches(const StringBuffer& name) const {
-    for (int i = 0; i < m_list.getSize(); i++) {
-      if (!m_list.sbAt(i)->isEmpty() && name.matchesWildcard(m_list.sbAt(i)->getString(), false)) return true;
-    }
-    return false;
-  }
-  bool isEmpty() const { return m_list.getSize() == 0; }
-
- private:
-  ExtPtrArraySb m_list;
-};
-
-}  // namespace
-
 bool SftpClient::openDir(bool quiet, string_view path, std::string& handle, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "openDir", !quiet || log.m_verboseLogging);
   if (!quiet) log.LogData("path", std::string(path).c_str());
@@ -63,6 +40,10 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
     const uint32_t id = m_stream.end();
     return m_stream.flush(sp, log) ? id : 0;
   };
+  FileMatchingSpec filter;
+  filter.m_mustMatchFiles.copyFromX(settings.readDirMustMatch);
+  filter.m_mustNotMatchFiles.copyFromX(settings.readDirMustNotMatch);
+  filter.rebuildPatternLists();
   for (int numEmpty = 0; numEmpty < 4;) {
     const uint32_t id = request();
     SftpAnswer answer;
@@ -76,19 +57,19 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
     }
     if (answer.type != kFxpName) return refuseAnswer("Unexpected response.", answer, log);
     uint32_t count = 0;
-    if (!loadSshFxpName(answer.body, out, count, true, log)) return refuse("Failed to parse FXP_NAME response.", log);
+    if (!loadSshFxpName(answer.body, out, count, &filter, log))
+      return refuse("Failed to parse FXP_NAME response.", log);
     numEmpty = count == 0 ? numEmpty + 1 : 0;
   }
   return true;
 }
 
-bool SftpClient::loadSshFxpName(string_view body, std::vector<SftpEntry>& out, uint32_t& count, bool filtered,
-                                LogBase& log) {
+bool SftpClient::loadSshFxpName(string_view body, std::vector<SftpEntry>& out, uint32_t& count,
+                                const FileMatchingSpec* filter, LogBase& log) {
   const LogContextExitor context(log, "loadSshFxpName", log.m_verboseLogging);
   SshFields fields(body);
   count = fields.number();
   if (!fields.ok()) return refuse("Failed to parse count in FXP Name message.", log);
-  const Patterns mustMatch(settings.readDirMustMatch), mustNotMatch(settings.readDirMustNotMatch);
   for (uint32_t i = 0; i < count; i++) {
     const auto refuseEntry = [&](const char* why) { return refuse(why, "index", i, log); };
     const StringBuffer name(fields.string());
@@ -98,9 +79,12 @@ bool SftpClient::loadSshFxpName(string_view body, std::vector<SftpEntry>& out, u
     SftpEntry entry;
     if (!entry.attr.unpackFileAttr(m_version, fields, log))
       return refuseEntry("Failed to unpack Nth ATTRS in FXP Name message.");
-    if (filtered) {
-      if ((!mustMatch.isEmpty() && !mustMatch.matches(name)) || mustNotMatch.matches(name)) continue;
+    if (filter) {
       if (!settings.includeDotDirs && (name.view() == "." || name.view() == "..")) continue;
+      if (filter->skipFile(name)) {
+        if (log.m_verboseLogging) log.LogDataSb("skippedByPatterns", name);
+        continue;
+      }
     }
     entry.name = nameFrom(name.view());
     out.push_back(std::move(entry));

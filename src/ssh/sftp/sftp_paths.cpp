@@ -93,7 +93,8 @@ bool SftpClient::realPath(string_view path, string_view compose, std::string& ou
   log.LogInfo("Received FXP_NAME response.");
   std::vector<SftpEntry> names;
   uint32_t count = 0;
-  if (!loadSshFxpName(answer.body, names, count, false, log)) return refuse("Failed to parse FXP_NAME response..", log);
+  if (!loadSshFxpName(answer.body, names, count, nullptr, log))
+    return refuse("Failed to parse FXP_NAME response..", log);
   if (names.empty()) return refuse("No filenames in response.", log);
   out = names[0].name;
   return true;

@@ -177,7 +177,19 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
   old.validFlags = timeFlag;
   old.accessTime.seconds = old.modifyTime.seconds = 1;
   whole.validFlags = timeFlag;
+  struct Sent {
+    const ListedFile* file;
+    DataBuffer content;
+    int64_t modified = 0;
+  };
+  std::deque<Sent> all;
   for (const ListedFile& file : files) {
+    Sent& sent = all.emplace_back(&file);
+    if (!readSmallFile(file.localPath, sent.content, sent.modified)) {  // then the server's file stays as it is
+      all.pop_back();
+      others.push_back(&file);
+      continue;
+    }
     DataBuffer& open = m_stream.begin(kFxpOpen);
     putName(file.remotePath, open);
     // Write data and attributes; make the file, which either must be new or is emptied.
@@ -195,35 +207,26 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
 
   std::vector<const ListedFile*> opened;
   SftpAnswer answer;
-  for (const ListedFile& file : files) {
+  for (const Sent& sent : all) {
     if (!answers.next(answer)) return false;
     const std::string handle(answer.type == kFxpHandle ? SshFields(answer.body).string() : string_view());
-    if (file.isMissing && !answers.next(answer)) return false;
-    if (handle.empty()) {
-      others.push_back(&file);
-      continue;
-    }
-    DataBuffer content;
-    if (readSmallFile(file.localPath, content, whole.modifyTime.seconds)) {
-      opened.push_back(&file);
-      DataBuffer& write = m_stream.begin(kFxpWrite);
-      sshPutString(handle, write);
-      write.appendInt64_be(0);
-      sshPutString(content.view(), write);
-      answers.expect(m_stream.end());
-      whole.accessTime = whole.modifyTime;
-      DataBuffer& finish = m_stream.begin(kFxpFsetstat);
-      sshPutString(handle, finish);
-      whole.packFileAttr(m_version, finish);
-      answers.expect(m_stream.end());
-      xferByteCount += content.getSize();
-      if (sp.m_monitor && sp.m_monitor->consumeProgress(content.getSize(), log)) sp.m_aborted = true;
-    } else {
-      others.push_back(&file);
-    }
+    if (sent.file->isMissing && !answers.next(answer)) return false;
+    (handle.empty() ? others : opened).push_back(sent.file);
+    if (handle.empty()) continue;
+    DataBuffer& write = m_stream.begin(kFxpWrite);
+    sshPutString(handle, write);
+    write.appendInt64_be(0);
+    sshPutString(sent.content.view(), write);
+    answers.expect(m_stream.end());
+    whole.accessTime.seconds = whole.modifyTime.seconds = sent.modified;
+    DataBuffer& finish = m_stream.begin(kFxpFsetstat);
+    sshPutString(handle, finish);
+    whole.packFileAttr(m_version, finish);
+    answers.expect(m_stream.end());
     sshPutString(handle, m_stream.begin(kFxpClose));
-    const uint32_t id = m_stream.end();
-    opened.empty() || opened.back() != &file ? m_stream.forget(id) : answers.expect(id);
+    answers.expect(m_stream.end());
+    xferByteCount += sent.content.getSize();
+    if (sp.m_monitor && sp.m_monitor->consumeProgress(sent.content.getSize(), log)) sp.m_aborted = true;
   }
   clearCache();
   if (!m_stream.flush(sp, log)) return false;

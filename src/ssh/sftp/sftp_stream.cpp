@@ -187,6 +187,7 @@ bool SftpStream::readAnswer(uint32_t id, SftpAnswer& answer, SocketParams& sp, L
   } else {
     forget(id);
   }
+  if (sp.isTimeoutOnly()) log.LogError("SSH read timed out (IdleTimeoutMs).");
   note("SFTP! ", "Failed to read expected SFTP packet.");
   return refuse("Failed to read expected SFTP packet.", log);
 }

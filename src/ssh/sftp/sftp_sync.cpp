@@ -155,6 +155,7 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory)
   const char* why = nullptr;
   if (!isWanted(entry, exists, file.size, file.lastWrite.seconds, why)) return true;
   tell(why, remotePath);
+  if (m_log.m_verboseLogging) m_log.LogData(why, remotePath.c_str());
   if (!exists && !FileSys::ensureFileUtf8(local.getUtf8(), m_log))
     return refuse("Failed to create local directory.", m_log);
   return downloadFile({remotePath, std::string(local.view()), relativePath}, entry.attr);
@@ -197,14 +198,19 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
       m_log.LogInfo("This is the total size if all files are uploaded.");
     } else if (size.aborted) {
       return refuse("Aborted by application", m_log);
+    } else {
+      m_log.LogError("Failed to get summed size of directory tree.");
+      m_log.LogInfo("Continuing without percent-done callbacks.");
     }
   }
 
+  bool isEmpty = true;
   DirectoryWalk walk(m_localRoot.getUtf8(), 64);
   while (walk.nextDirectory()) {
     if (!walk.couldList()) return refuse("Failed to open directory", "localDir", walk.path().c_str(), m_log);
     while (const DirectoryWalk::Entry* const entry = walk.nextEntry()) {
       if (isAborted()) return refuse("Aborted by application", m_log);
+      isEmpty = false;
       const std::string relativePath = walk.relativePath(*entry);
       if (!entry->isDirectory()) {
         if (m_options.filter.skipFile(StringBuffer(entry->name))) continue;
@@ -221,6 +227,7 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
       }
     }
   }
+  if (isEmpty) m_log.LogInfo("The local base directory is empty.  There is nothing to upload.");
   return uploadWaiting();
 }
 

@@ -18,12 +18,13 @@ constexpr uint32_t kMaxChunk = 261120;  // OpenSSH drops a session that sends pa
 bool SftpClient::getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log) {
   // Those that have come are taken in any case, so that the server never waits for us.
   while (!sent.empty() && (sent.size() > atMost || m_stream.hasAnswer(sp))) {
-    SftpStream::Head head;
     SftpAnswer answer;
-    if (!m_stream.readHead(head, sp, log) || !m_stream.readRest(answer.body, sp, log))
+    if (!m_stream.readAnswer(sent.front(), answer, sp, log)) {
+      if (sp.m_connectionClosed)
+        log.LogInfo("Try setting the SFtp.UploadChunkSize property to a small value such as 4096 or 2048.");
       return refuse("Failed to read packet (write status response) in SFTP file upload", log);
-    answer.type = head.type;
-    const auto request = std::find(sent.begin(), sent.end(), head.id);
+    }
+    const auto request = std::find(sent.begin(), sent.end(), answer.id);
     sent.erase(request == sent.end() ? sent.begin() : request);
     if (!checkStatus("SSH_FXP_WRITE", false, answer, log)) return false;
   }
@@ -43,6 +44,7 @@ bool SftpClient::writeDataSource(bool quiet, string_view handle, uint64_t offset
       chunkSize = std::min(chunkSize, 12000u);
   }
   const size_t maxAhead = settings.sendAhead ? kMaxAhead : 1;
+  if (!settings.sendAhead && log.m_verboseLogging) log.LogInfo("The NoUploadPreSend directive is in effect.");
   DataBuffer handleBytes, chunk;
   putHandle(handle, handleBytes);
   if (!chunk.ensureBuffer(chunkSize)) return false;
@@ -163,6 +165,7 @@ bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPa
 }
 
 bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log) {
+  clearCache();  // an old size would leave a gap
   const int64_t remoteSize = getFileSize(false, remotePath, true, false, sp, log);
   Opened remote;
   bool isOpen =
@@ -174,6 +177,7 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
   }
   if (!isOpen) return false;
   const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);
+  clearCache();
   if (!isReady() || sp.m_aborted) return false;
   return sftpCloseHandle(false, remote.handle, sp, log) && ok;
 }

@@ -60,6 +60,7 @@ test('moves files and lists directories', { skip }, async (t) => {
     assert.ok(fs.readFileSync(dir('back.bin')).equals(content), `download of ${size} bytes`);
   }
   must(sftp, 'CreateDir', 'tree/sub');
+  sftp.ReadDirMustMatch = ' ; '; // no pattern
   const handle = must(sftp, 'OpenDir', 'tree/');
   const listing = must(sftp, 'ReadDir', handle);
   must(sftp, 'CloseHandle', handle);
@@ -147,6 +148,12 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
   must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
   assert.strictEqual(sftp.XferByteCount, 130000);
   assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
+  sftp.EnableCache = true; // what is remembered of a file that is gone does not count
+  assert.strictEqual(sftp.GetFileSize64('part.bin', true, false), content.length);
+  must(sftp, 'RemoveFile', 'part.bin');
+  must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
+  assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
+  sftp.EnableCache = false;
   fs.writeFileSync(dir('back.part'), content.subarray(0, 199999));
   must(sftp, 'ResumeDownloadFileByName', 'part.bin', dir('back.part'));
   assert.strictEqual(sftp.XferByteCount, 1);
@@ -195,6 +202,20 @@ test('brings trees into line', { skip }, async (t) => {
   fs.rmSync(dir('Download1/to/deep/er/older'));
   must(sftp, 'SyncTreeDownload', 'Download0/from', dir('Download1/to'), 99, true);
   assert.strictEqual(sftp.SyncedFiles, 'deep/er/older');
+
+  // A file that cannot be read here leaves the one on the server alone.
+  fs.chmodSync(dir('locked/a', 'new'), 0);
+  fs.chmodSync(dir('kept/a', 'older copy'), 0o666);
+  const isRoot = process.geteuid() === 0;
+  if (isRoot) process.seteuid(65534);
+  try {
+    assert.strictEqual(sftp.SyncTreeUpload(dir('locked'), 'kept', 0, true), false);
+    sftp.SyncDirectives = 'UploadIgnoreLocalOpenFailures';
+    must(sftp, 'SyncTreeUpload', dir('locked'), 'kept', 0, true);
+  } finally {
+    if (isRoot) process.seteuid(0);
+  }
+  assert.strictEqual(fs.readFileSync(dir('kept/a'), 'utf8'), 'older copy');
 });
 
 test('speaks every version of the protocol', { skip: lacks('gesftpserver') }, async (t) => {
@@ -294,6 +315,10 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   for (const name of ['fails', 'shrinks']) assert.strictEqual(sftp.DownloadFileByName(name, dir('bad.bin')), false, name);
   for (const name of ['full', 'quota']) assert.strictEqual(sftp.UploadFileByName(name, local), false, name);
   must(sftp, 'UploadFileByName', 'good', local);
+  const handle = must(sftp, 'OpenFile', 'fails', 'readOnly', 'openExisting');
+  const bytes = new BinData();
+  assert.strictEqual(sftp.ReadFileBd(handle, 100000, bytes), false); // the next read goes on behind what has come
+  assert.ok(bytes.NumBytes > 0 && bytes.NumBytes === sftp.LastReadNumBytes(handle));
 
   // An answer that comes too late is not that to a later question.
   sftp.IdleTimeoutMs = 300;
@@ -326,6 +351,9 @@ test('refuses a login script that prints, and starts anew after an end or an abo
   assert.strictEqual(sftp.ConnectThroughSsh(outer, '127.0.0.1', other), false);
   must(outer, 'Connect', '127.0.0.1', port);
   must(outer, 'AuthenticatePw', 'joe', 'Secret1');
+  const inner = new SFtp();
+  must(inner, 'ConnectThroughSsh', outer, '127.0.0.1', other);
+  assert.match(inner.ServerIdentifier, /^SSH-2.0-OpenSSH/);
   must(sftp, 'ConnectThroughSsh', outer, '127.0.0.1', other);
   must(sftp, 'AuthenticatePw', 'joe', 'Secret1');
   must(sftp, 'InitializeSftp');
@@ -343,6 +371,12 @@ test('refuses a login script that prints, and starts anew after an end or an abo
   await new Promise((resolve) => assert.ok(task.Run(resolve)));
   assert.strictEqual(task.GetResultBool(), true, task.ResultErrorText);
   assert.ok(fs.readFileSync(dir('big.back')).equals(fs.readFileSync(big)));
+  sftp.KeepSessionLog = true;
+  sftp.PercentDone = (percent) => percent > 20;
+  assert.strictEqual(sftp.DownloadFileByName('big.bin', dir('big.back')), false);
+  sftp.PercentDone = undefined;
+  assert.strictEqual(sftp.FileExists('big.bin', true), 1); // the session goes on
+  assert.match(sftp.SessionLog, /SSH_FXP_CLOSE/);
   sftp.Disconnect();
   assert.deepStrictEqual([sftp.IsConnected, sftp.FileExists('big.bin', true)], [false, -1]);
 });
