@@ -86,7 +86,8 @@ static std::string methodName(const FunctionCallbackInfo<Value>& info) {
 
 void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument) {
   const auto def = std::ranges::find(classes(), classId, &ClassDef::id);
-  if (!mayHoldNul(def->name, methodName(info), argument)) {
+  // A base that several classes share has no name of its own.
+  if (def == classes().end() || !mayHoldNul(def->name, methodName(info), argument)) {
     throw std::invalid_argument("Argument " + std::to_string(argument) + " holds a NUL character.");
   }
 }
