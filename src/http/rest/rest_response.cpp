@@ -11,6 +11,7 @@
 #include "http/rest/rest_answer.h"
 #include "http/rest/rest_parts.h"
 #include "io/output.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -239,9 +240,11 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
   return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
 }
 
-// Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too.
+// Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too,
+// and the silence of a time-out is the end.
 bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, stream ? "readEventStream" : "readEventStreamToCallbacks");
+  if (!m_connection) return refuse("No connection.", log);
   if (!sp.m_monitor)
     return refuse("Internal error: reading an HTTP event stream requires a progress callback for abort/cancellation.",
                   log);
@@ -253,6 +256,7 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
   DataBuffer received;
   connection->takeReadAhead(received);
   bool ok = true;
+  int64_t lastMs = monotonicMs();
   for (size_t searched = 0;;) {
     // An event ends with an empty line.
     const string_view text = received.view();
@@ -287,8 +291,11 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
     }
     bool ended = false;
     sp.clearResults();
-    if (connection->readMoreForMatch(received, 65536, kWaitMs, ended, sp, log) || sp.isTimeoutOnly()) {
-      if (!sp.abortCheck(log)) continue;
+    const bool isNews = connection->readMoreForMatch(received, 65536, kWaitMs, ended, sp, log);
+    if (isNews) lastMs = monotonicMs();
+    if (isNews || sp.isTimeoutOnly()) {
+      const bool isOver = !stream && m_idleTimeoutMs != 0 && monotonicMs() - lastMs >= m_idleTimeoutMs;
+      if (!isOver && !sp.abortCheck(log)) continue;
       break;
     }
     ok = sp.m_aborted || sp.m_connectionClosed || refuse("Failed to get event.", log);
@@ -296,6 +303,7 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
   }
   heartbeat = heartbeatBefore;
   dropConnection(log);  // the stream of events has no other end
+  m_step = Step::Ready;
   return ok;
 }
 

@@ -266,7 +266,7 @@ test('answers into streams', async () => {
 test('events come until the server closes or the script has enough', async (t) => {
   const head = 'HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n';
   const peer = await playServer(t, [/\r\n\r\n/, `${head}data: 1\n`, 50, '\ndata: 2\n\n'], [/\r\n\r\n/, `${head}data: 3\n\n`, Infinity],
-    [/\r\n\r\n/, `${head}data: 4\n\ndata: 5\n\n`]);
+    [/\r\n\r\n/, `${head}data: 4\n\ndata: 5\n\n`, Infinity], [/\r\n\r\n/, head, Infinity]);
   const rest = connect(peer.port, true);
   const read = (events) => {
     must(rest, 'SendReqNoBody', 'GET', '/');
@@ -282,7 +282,12 @@ test('events come until the server closes or the script has enough', async (t) =
   assert.strictEqual(more.ReadUntilMatch('\r\n\r\n'), 'data: 3\r\n\r\n');
   task.Cancel();
   await done;
+  rest.IdleTimeoutMs = 500; // a text ends with the silence of the server
   assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'data: 4\r\n\r\ndata: 5\r\n\r\n');
+  must(rest, 'SendReqNoBody', 'GET', '/');
+  assert.strictEqual(rest.ReadResponseHeader(), 200);
+  must(rest, 'Disconnect', 10);
+  assert.strictEqual(rest.ReadRespBodyString(), null);
 });
 
 test('Disconnect ends a request that waits, and others wait for their turn', async (t) => {
