@@ -54,7 +54,7 @@ test('paths, names, addresses, headers and commands with a NUL fail, and say why
     [m.Http, 'QuickGetStr', null, 'http://127.0.0.1:1/\0x'],
     [m.Socket, 'Connect', false, '127.0.0.1\0.example.com', 1, false, 100],
     [m.Imap, 'SendRawCommand', null, 'NOOP\0x'],
-    [m.Socket, 'SetSslClientCertPfx', false, dir('pfx'), 'password\0'],
+    [m.Socket, 'SetSslClientCertPfx', false, bad, 'password'],
   ];
   for (const [Class, method, result, ...args] of cases) {
     const object = new Class();
