@@ -70,14 +70,16 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
       continue;
     }
     const bool isRoot = directories.empty();
+    const bool isTarget = isRoot && purpose == Purpose::List;  // of an upload, whatever its name is
     const StringBuffer name(entry.name);
-    const bool isSafe = isRemoteFileName(entry.name) || (isRoot && entry.isDirectory);  // whose name isn't used
+    const bool isNameUsed = purpose != Purpose::List && !(isRoot && entry.isDirectory);
+    const bool isSafe = !isNameUsed || isRemoteFileName(entry.name);
     if (!isSafe) m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
     if (!isRoot || !entry.isDirectory) entry.relativePath = (isRoot ? "" : directories.back()) + entry.name;
     if (!entry.isDirectory) {
       if (!receiveFile(scp, entry, purpose, isSafe && !m_options.filter.skipFile(name))) return false;
       if (isRoot) return true;
-    } else if (!isSafe || m_options.filter.skipDirectory(name) || (!isRoot && !m_options.recurse)) {
+    } else if (!isSafe || (!isTarget && m_options.filter.skipDirectory(name)) || (!isRoot && !m_options.recurse)) {
       if (!scp.sendSkip()) return false;
       if (isRoot) return true;
     } else {

@@ -93,6 +93,10 @@ test('brings trees into line', { skip }, async (t) => {
       for (const name of moved) assert.strictEqual(fs.statSync(dir(`${root}/to/deep/a b/${name}`)).mtimeMs, 1e12);
     }
   }
+  scp.SyncMustMatchDir = 'deep;a b'; // which is not what the target is called
+  must(scp, 'SyncTreeUpload', dir('Upload1/from'), 'Upload1/to', 1, true);
+  assert.strictEqual(scp.SyncedFiles, '');
+  scp.SyncMustMatchDir = '';
   assert.strictEqual(scp.SyncTreeUpload(dir('Upload0/from'), 'nowhere', 0, true), false);
   assert.strictEqual(fs.existsSync(dir('nowhere')), false);
   assert.strictEqual(scp.SyncTreeDownload('nowhere', dir('new'), 0, true), false);
