@@ -133,7 +133,7 @@ struct PointLanes {
   FieldLanes x, y, z, t;
 
  private:
-  TOLVANE_LANES [[gnu::noinline]] PointLanes plusScaled(const FieldLanes& yPlusX, const FieldLanes& yMinusX,
+  [[gnu::noinline]] TOLVANE_LANES PointLanes plusScaled(const FieldLanes& yPlusX, const FieldLanes& yMinusX,
                                                         const FieldLanes& t2d, const FieldLanes& d) const {
     const FieldLanes a = (y - x).lifted() * yMinusX, b = (y + x).carried() * yPlusX, c = t * t2d;
     const FieldLanes e = (b - a).lifted(), f = (d - c).lifted(), g = (d + c).carried(), h = (b + a).carried();
@@ -142,7 +142,7 @@ struct PointLanes {
 };
 
 // Each lane sums up every eighth window.
-TOLVANE_LANES [[gnu::noinline]] Point baseTimesInLanes(const Number& oddK) {
+[[gnu::noinline]] TOLVANE_LANES Point baseTimesInLanes(const Number& oddK) {
   static const LaneMultiples* const table = new LaneMultiples(
       baseTable<kLaneWindowBits, Addend>(Point::from(kBaseX, kBaseY), windowsFor<kLaneWindowBits>(kScalarBits + 1)),
       [](const Addend& multiple, int number) {

@@ -72,11 +72,11 @@ struct alignas(16) JacobianPoint {
 // Eight points, with the additions of JacobianPoint. No point may be added to itself.
 template <class Field>
 struct JacobianLanes {
-  TOLVANE_LANES [[gnu::noinline]] JacobianLanes plus(const Field& otherX, const Field& otherY) const {
+  [[gnu::noinline]] TOLVANE_LANES JacobianLanes plus(const Field& otherX, const Field& otherY) const {
     const Field zz = z * z;
     return plusScaled(x, y, otherX * zz, otherY * z * zz, z);
   }
-  TOLVANE_LANES [[gnu::noinline]] JacobianLanes plus(const JacobianLanes& other) const {
+  [[gnu::noinline]] TOLVANE_LANES JacobianLanes plus(const JacobianLanes& other) const {
     const Field zz = z * z, otherZz = other.z * other.z;
     return plusScaled(x * otherZz, y * other.z * otherZz, other.x * zz, other.y * z * zz, z * other.z);
   }
@@ -203,7 +203,7 @@ class Engine final : public EcEngine {
 
   // Each lane sums up every eighth window. Then the lanes are added in pairs, and in pairs of pairs. Until there the
   // sums are different numbers, and too small to be equal modulo n.
-  TOLVANE_LANES [[gnu::noinline]] static Point baseTimesInLanes(const OddScalar& scalar) {
+  [[gnu::noinline]] TOLVANE_LANES static Point baseTimesInLanes(const OddScalar& scalar) {
     using Lanes = ResidueLanes<kPrime>;
     using Table = LaneTable<Lanes, 2>;
     static const Table* const table =

@@ -14,7 +14,7 @@ class LadderLanes {
   using Number = FixedNumber<4>;
 
   // x and z of k times the point with the coordinate u. The lowest bit of k is 0.
-  TOLVANE_LANES [[gnu::noinline]] static void run(const Number& k, const Number& u, int bits, Number& x, Number& z) {
+  [[gnu::noinline]] TOLVANE_LANES static void run(const Number& k, const Number& u, int bits, Number& x, Number& z) {
     constexpr uint32_t kA24 = 121666;
     const LadderLanes factors = from({{0}}, {{kA24}}, {{0}}, u);
     LadderLanes points = from({{1}}, {{0}}, u, {{1}});  // x2, z2, x3, z3
@@ -46,7 +46,7 @@ class LadderLanes {
   static constexpr int L = 5, kDigitBits = 51;
   static constexpr int64_t kDigitMask = (int64_t(1) << kDigitBits) - 1;
 
-  TOLVANE_LANES [[gnu::always_inline]] static Vector order(int a, int b, int c, int d, int e = 0) {
+  [[gnu::always_inline]] TOLVANE_LANES static Vector order(int a, int b, int c, int d, int e = 0) {
     return _mm512_set_epi64(0, 0, 0, e, d, c, b, a);
   }
   TOLVANE_LANES static LadderLanes from(const Number& a, const Number& b, const Number& c, const Number& d) {
@@ -76,28 +76,28 @@ class LadderLanes {
   }
 
 #define TOLVANE_EACH_DIGIT _Pragma("GCC unroll 5") for (int i = 0; i < L; ++i)
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes permuted(const Vector& from) const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes permuted(const Vector& from) const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT result.m_digit[i] = _mm512_permutexvar_epi64(from, m_digit[i]);
     return result;
   }
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes replacedIf(__mmask8 lanes, const LadderLanes& other) const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes replacedIf(__mmask8 lanes, const LadderLanes& other) const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT result.m_digit[i] = _mm512_mask_mov_epi64(m_digit[i], lanes, other.m_digit[i]);
     return result;
   }
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes without(__mmask8 lanes) const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes without(__mmask8 lanes) const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT result.m_digit[i] = _mm512_maskz_mov_epi64(__mmask8(~lanes), m_digit[i]);
     return result;
   }
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes operator+(const LadderLanes& other) const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes operator+(const LadderLanes& other) const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT result.m_digit[i] = _mm512_add_epi64(m_digit[i], other.m_digit[i]);
     return result;
   }
   // a - b in some lanes, a alone in others, else a + b. With 4 p added, no digit falls below 0.
-  TOLVANE_LANES [[gnu::always_inline]] static LadderLanes combined(const LadderLanes& a, const LadderLanes& b,
+  [[gnu::always_inline]] TOLVANE_LANES static LadderLanes combined(const LadderLanes& a, const LadderLanes& b,
                                                                    __mmask8 difference, __mmask8 alone) {
     LadderLanes result;
     TOLVANE_EACH_DIGIT {
@@ -108,11 +108,11 @@ class LadderLanes {
     return result.carried();
   }
 
-  TOLVANE_LANES [[gnu::always_inline]] static Vector times19(const Vector& a) {
+  [[gnu::always_inline]] TOLVANE_LANES static Vector times19(const Vector& a) {
     return _mm512_add_epi64(_mm512_add_epi64(a, _mm512_slli_epi64(a, 1)), _mm512_slli_epi64(a, 4));
   }
   // Each digit hands its excess to the next, which keeps it.
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes carried() const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes carried() const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT {
       const Vector excess = _mm512_srli_epi64(m_digit[i ? i - 1 : L - 1], kDigitBits);
@@ -123,7 +123,7 @@ class LadderLanes {
     return result;
   }
 
-  TOLVANE_LANES [[gnu::always_inline]] LadderLanes operator*(const LadderLanes& other) const {
+  [[gnu::always_inline]] TOLVANE_LANES LadderLanes operator*(const LadderLanes& other) const {
     LadderLanes result;
     TOLVANE_EACH_DIGIT {
       const Vector here = column(other, i), above = column(other, i + L);
@@ -133,7 +133,7 @@ class LadderLanes {
   }
   // The low halves of a column's products, and twice the high halves of the column before. Two sums for each: one would
   // have to wait for itself.
-  TOLVANE_LANES [[gnu::always_inline]] Vector column(const LadderLanes& other, int index) const {
+  [[gnu::always_inline]] TOLVANE_LANES Vector column(const LadderLanes& other, int index) const {
     const Vector none = _mm512_setzero_si512();
     Vector low[2] = {none, none}, high[2] = {none, none};
     TOLVANE_EACH_DIGIT {

@@ -40,7 +40,7 @@ class ResidueLanes {
     for (int i = 0; i < L; ++i) plain.m_digit[i] = _mm512_load_si512(digits[i]);
     return plain * all(r2);
   }
-  TOLVANE_LANES [[gnu::always_inline]] static ResidueLanes zero() { return all(Digits{}); }
+  [[gnu::always_inline]] TOLVANE_LANES static ResidueLanes zero() { return all(Digits{}); }
   TOLVANE_LANES static ResidueLanes one() {
     static constexpr Digits r = digitsOf(kModulus.timesPowerOfTwo(Number{{1}}, L * kDigitBits));
     return all(r);
@@ -57,7 +57,7 @@ class ResidueLanes {
     }
   }
   // Lane i gets what lane i + distance had.
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes moved(int distance) const {
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes moved(int distance) const {
     const Vector from = _mm512_add_epi64(_mm512_set_epi64(7, 6, 5, 4, 3, 2, 1, 0), _mm512_set1_epi64(distance));
     ResidueLanes result;
 #pragma GCC unroll 16
@@ -67,27 +67,27 @@ class ResidueLanes {
 
   // Sums and differences can have any digits. Before they are multiplied or stored, one of the functions below has to
   // bring them into form.
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes operator+(const ResidueLanes& other) const {
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes operator+(const ResidueLanes& other) const {
     ResidueLanes sum;
 #pragma GCC unroll 16
     for (int i = 0; i < L; ++i) sum.m_digit[i] = _mm512_add_epi64(m_digit[i], other.m_digit[i]);
     return sum;
   }
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes operator-(const ResidueLanes& other) const {
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes operator-(const ResidueLanes& other) const {
     ResidueLanes difference;
 #pragma GCC unroll 16
     for (int i = 0; i < L; ++i) difference.m_digit[i] = _mm512_sub_epi64(m_digit[i], other.m_digit[i]);
     return difference;
   }
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes carried() const {
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes carried() const {
     ResidueLanes result = *this;
     result.carry();
     return result;
   }
   // From -2 p ... 2 p to 0 ... 4 p.
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes lifted() const { return (*this + all(k2P)).carried(); }
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes lifted() const { return (*this + all(k2P)).carried(); }
   // From -6 p ... 2 p to 0 ... 2 p: what is above the modulus' highest bit comes back as a multiple of 2^bits - p.
-  TOLVANE_LANES [[gnu::always_inline]] ResidueLanes reduced() const {
+  [[gnu::always_inline]] TOLVANE_LANES ResidueLanes reduced() const {
     static constexpr int kTopBits = kModulus.bits - (L - 1) * kDigitBits;
     ResidueLanes result = *this + all(k6P);
     result.carry();
@@ -105,7 +105,7 @@ class ResidueLanes {
   }
 
   // Montgomery's product, row by row.
-  TOLVANE_LANES [[gnu::noinline]] ResidueLanes operator*(const ResidueLanes& other) const {
+  [[gnu::noinline]] TOLVANE_LANES ResidueLanes operator*(const ResidueLanes& other) const {
     const Vector none = _mm512_setzero_si512(), mask = _mm512_set1_epi64(kDigitMask);
     const Vector inverse = _mm512_set1_epi64(Digit(kModulus.negativeInverse) & kDigitMask);
     ResidueLanes sum = zero();
@@ -134,11 +134,11 @@ class ResidueLanes {
     return sum;
   }
 
-  TOLVANE_LANES [[gnu::always_inline]] void replaceIf(__mmask8 lanes, const ResidueLanes& other) {
+  [[gnu::always_inline]] TOLVANE_LANES void replaceIf(__mmask8 lanes, const ResidueLanes& other) {
 #pragma GCC unroll 16
     for (int i = 0; i < L; ++i) m_digit[i] = _mm512_mask_mov_epi64(m_digit[i], lanes, other.m_digit[i]);
   }
-  TOLVANE_LANES [[gnu::always_inline]] void negateIf(__mmask8 lanes) { replaceIf(lanes, (zero() - *this).lifted()); }
+  [[gnu::always_inline]] TOLVANE_LANES void negateIf(__mmask8 lanes) { replaceIf(lanes, (zero() - *this).lifted()); }
 
  private:
   using Vector = __m512i;
@@ -173,13 +173,13 @@ class ResidueLanes {
   static constexpr Digits kP = digitsOf(kModulus.value), k2P = digitsOf(kModulus.value, 2),
                           k6P = digitsOf(kModulus.value, 6), kFold = digitsOf(fold());
 
-  TOLVANE_LANES [[gnu::always_inline]] static ResidueLanes all(const Digits& digits) {
+  [[gnu::always_inline]] TOLVANE_LANES static ResidueLanes all(const Digits& digits) {
     ResidueLanes result;
 #pragma GCC unroll 16
     for (int i = 0; i < L; ++i) result.m_digit[i] = _mm512_set1_epi64(Digit(digits.digit[i]));
     return result;
   }
-  TOLVANE_LANES [[gnu::always_inline]] void carry() {
+  [[gnu::always_inline]] TOLVANE_LANES void carry() {
 #pragma GCC unroll 16
     for (int i = 0; i < L - 1; ++i) {
       m_digit[i + 1] = _mm512_add_epi64(m_digit[i + 1], _mm512_srai_epi64(m_digit[i], kDigitBits));
