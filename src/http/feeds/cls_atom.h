@@ -99,7 +99,9 @@ class ClsAtom : public _clsHttp {
   int64_t heapBytes() const override { return m_top->heapBytes(); }
 
  private:
-  explicit ClsAtom(XmlPtr top) : m_top(std::move(top)) {}
+  explicit ClsAtom(XmlPtr top) : m_top(std::move(top)) {
+    m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+  }
   XmlPtr child(const XString& tag, int32_t index, LogBase& log);
   int32_t addText(const XString& tag, const char* text, const char* type, LogBase& log);
   int32_t addTree(const XString& tag, const XString& xml, const char* type, LogBase& log);

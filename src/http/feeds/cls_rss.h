@@ -76,7 +76,9 @@ class ClsRss : public _clsHttp {
   int64_t heapBytes() const override { return m_element->heapBytes(); }
 
  private:
-  explicit ClsRss(XmlPtr element) : m_element(std::move(element)) {}
+  explicit ClsRss(XmlPtr element) : m_element(std::move(element)) {
+    m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+  }
   static ClsRss* handleOn(ClsXml* element) { return element ? new ClsRss(XmlPtr(element)) : nullptr; }
   ClsRss* addNew(const char* method, const char* tag);
   ClsRss* nth(const char* method, const char* tag, int32_t index);

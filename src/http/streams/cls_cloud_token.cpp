@@ -11,6 +11,11 @@ namespace tolvane {
 
 using std::string_view;
 
+_clsCloudToken::_clsCloudToken() {
+  m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+  m_accessToken.setSecureX(true);
+}
+
 void _clsCloudToken::read(const XString& member, XString& out) {
   const CritSecExitor lock(this);
   if (member.isSecureX()) out.setSecureX(true);

@@ -30,7 +30,7 @@ class _clsCloudToken : public ClsBase {
     const char* what;  // "access token", for the log
   };
 
-  _clsCloudToken() { m_accessToken.setSecureX(true); }
+  _clsCloudToken();
   void read(const XString& member, XString& out);
   void write(XString& member, const XString& value);
   void forgetToken();

@@ -19,6 +19,7 @@ namespace tolvane {
 using std::string_view;
 
 ClsOAuth2::ClsOAuth2() {
+  m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
   for (XString* const secret : {&m_clientSecret, &m_accessToken, &m_refreshToken, &m_accessTokenResponse})
     secret->setSecureX(true);
   const auto page = [](XString& out, const char* target, const char* text) {

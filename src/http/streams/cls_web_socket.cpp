@@ -19,7 +19,9 @@ namespace tolvane {
 
 using std::string_view;
 
-ClsWebSocket::ClsWebSocket() = default;
+ClsWebSocket::ClsWebSocket() {
+  m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+}
 ClsWebSocket::~ClsWebSocket() = default;
 ClsWebSocket* ClsWebSocket::createNew() { return new (std::nothrow) ClsWebSocket; }
 

@@ -49,6 +49,7 @@ ClsSshTunnel::ClsSshTunnel()
       m_tunnelLog(std::make_shared<TolvaneLog>()),
       m_clients(std::make_shared<TunnelClients>(m_tunnelLog)) {
   m_tcpNoDelay = true;
+  m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
 }
 
 ClsSshTunnel* ClsSshTunnel::createNew() { return new (std::nothrow) ClsSshTunnel; }

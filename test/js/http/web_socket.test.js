@@ -95,6 +95,8 @@ test('a script can answer pings itself', () => {
   must(socket, 'SendPong');
   socket.GetFrameData();
   assert.deepStrictEqual(JSON.parse(ask(socket, 'heard')), ['pong p1']);
+  socket.AbortCheck = () => true;
+  assert.deepStrictEqual([socket.ReadFrame(), socket.ReadFrameFailReason], [false, 2]);
 });
 
 test('either side closes', () => {
