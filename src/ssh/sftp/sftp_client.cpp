@@ -154,6 +154,10 @@ bool SftpClient::refuseAnswer(const char* why, const SftpAnswer& answer, LogBase
 
 constexpr size_t kCacheSize = 20;
 
+void SftpClient::putWantedAttributes(bool sizeOnly, DataBuffer& body) const {
+  if (m_version >= 4) body.appendUint32_be(sizeOnly ? uint32_t(kAttrSize) : m_version == 4 ? 0xFD : 0x8000FFFD);
+}
+
 bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool followLinks, bool isHandle, bool sizeOnly,
                                  SFtpFileAttr& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchAttributes", !quiet || log.m_verboseLogging);
@@ -172,7 +176,7 @@ bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool foll
   if (tells && sizeOnly && m_version >= 4) log.LogInfo("Fetching size-only.");
   DataBuffer& body = m_stream.begin(type);
   putPathOrHandle(pathOrHandle, isHandle, body);
-  if (m_version >= 4) body.appendUint32_be(sizeOnly ? uint32_t(kAttrSize) : m_version == 4 ? 0xFD : 0x8000FFFD);
+  putWantedAttributes(sizeOnly, body);
   SftpAnswer answer;
   const uint32_t id = m_stream.end();
   if (!m_stream.flush(sp, log)) return false;

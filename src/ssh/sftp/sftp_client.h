@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -141,6 +142,10 @@ class SftpClient {
   bool downloadSmallFiles(const std::vector<ListedFile>& files, const std::function<void(const ListedFile&)>& whenDone,
                           SocketParams& sp, LogBase& log);
 
+  // What is at many paths, without a cache; nothing where there is no file.
+  bool fetchTogether(const std::vector<std::string>& paths, std::vector<std::optional<SFtpFileAttr>>& out,
+                     SocketParams& sp, LogBase& log);
+
   // ---- uploads ----
 
   bool writeDataSource(bool quiet, std::string_view handle, uint64_t offset, DataSource& source, SocketParams& sp,
@@ -177,6 +182,7 @@ class SftpClient {
   std::string nameFrom(std::string_view received) const;
   static void putHandle(std::string_view handle, DataBuffer& body);
   void putPathOrHandle(std::string_view pathOrHandle, bool isHandle, DataBuffer& body) const;
+  void putWantedAttributes(bool sizeOnly, DataBuffer& body) const;
   bool serverIs(const char* part) const;  // in any case
 
   // Sends what was begun, and reads its answer.

@@ -53,6 +53,29 @@ class SftpClient::Answers {
   Early m_current;
 };
 
+bool SftpClient::fetchTogether(const std::vector<std::string>& paths, std::vector<std::optional<SFtpFileAttr>>& out,
+                               SocketParams& sp, LogBase& log) {
+  Answers answers(m_stream, sp, log);
+  for (const std::string& path : paths) {
+    DataBuffer& body = m_stream.begin(kFxpStat);
+    putName(path, body);
+    putWantedAttributes(false, body);
+    answers.expect(m_stream.end());
+  }
+  if (!m_stream.flush(sp, log)) return false;
+  out.clear();
+  out.resize(paths.size());
+  for (std::optional<SFtpFileAttr>& attr : out) {
+    SftpAnswer answer;
+    if (!answers.next(answer)) return false;
+    if (answer.type == kFxpStatus) continue;
+    SshFields fields(answer.body);
+    if (answer.type != kFxpAttrs || !attr.emplace().unpackFileAttr(m_version, fields, log))
+      return refuse("Failed to unpack ATTRS", log);
+  }
+  return true;
+}
+
 bool SftpClient::isSmall(const SFtpFileAttr& listed) const {
   return !isCoZServer && listed.hasSize && listed.size <= kSmall;
 }
@@ -82,7 +105,7 @@ bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
     const std::string handle(SshFields(answer.body).string());
     DataBuffer& stat = m_stream.begin(kFxpFstat);
     sshPutString(handle, stat);
-    if (m_version >= 4) stat.appendUint32_be(m_version == 4 ? 0xFD : 0x8000FFFD);
+    putWantedAttributes(false, stat);
     answers.expect(m_stream.end());
     DataBuffer& read = m_stream.begin(kFxpRead);
     sshPutString(handle, read);

@@ -214,7 +214,8 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
       const std::string relativePath = walk.relativePath(*entry);
       if (!entry->isDirectory()) {
         if (m_options.filter.skipFile(StringBuffer(entry->name))) continue;
-        if (!uploadEntry(walk.fullPath(*entry), relativePath, entry->status)) return false;
+        m_found.push_back({walk.fullPath(*entry), relativePath, entry->status});
+        if (m_found.size() == kTogether && !uploadFound()) return false;
       } else if (m_options.recurse) {
         const std::string remotePath = m_remoteRoot + relativePath;
         if (m_client.createDir(remotePath, true, m_sp, m_log)) {
@@ -228,36 +229,48 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
     }
   }
   if (isEmpty) m_log.LogInfo("The local base directory is empty.  There is nothing to upload.");
-  return uploadWaiting();
+  return uploadFound() && uploadWaiting();
 }
 
-bool SftpSync::isWantedThere(const std::string& remotePath, const FileStatus& file, bool& isMissing) {
+bool SftpSync::uploadFound() {
+  const std::vector<LocalFile> files = std::move(m_found);
+  m_found.clear();
+  std::vector<std::string> paths;
+  for (const LocalFile& file : files) paths.push_back(m_remoteRoot + file.relativePath);
+  std::vector<std::optional<SFtpFileAttr>> there(files.size());
+  if (m_options.mode != 0 && !m_client.fetchTogether(paths, there, m_sp, m_log)) return false;
+  for (size_t i = 0; i < files.size(); i++) {
+    if (isAborted()) return refuse("Aborted by application", m_log);
+    if (!uploadEntry(files[i], there[i])) return false;
+  }
+  return true;
+}
+
+bool SftpSync::isWantedThere(const FileStatus& file, const std::optional<SFtpFileAttr>& there) const {
   const int32_t mode = m_options.mode;
-  isMissing = false;
   if (mode == 0) return true;
-  SFtpFileAttr attr;
-  isMissing = !m_client.fetchAttributes(true, remotePath, true, false, false, attr, m_sp, m_log);
   const char* why = nullptr;
-  if (isMissing)
+  if (!there)
     why = mode != 3 ? "Uploading because remote file is missing." : nullptr;
-  else if ((mode == 2 || mode == 3 || mode == 5) && file.modified > attr.modifyTime.seconds)
+  else if ((mode == 2 || mode == 3 || mode == 5) && file.modified > there->modifyTime.seconds)
     why = "Uploading because local file is newer.";
-  else if ((mode == 4 || mode == 5) && attr.hasSize && attr.size != file.size)
+  else if ((mode == 4 || mode == 5) && there->hasSize && there->size != file.size)
     why = "Uploading because of size difference.";
   if (why && m_log.m_verboseLogging) m_log.LogInfo(why);
   return why;
 }
 
-bool SftpSync::uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& status) {
-  SftpClient::ListedFile file = {m_remoteRoot + relativePath, fullPath, relativePath};
-  const bool isWanted = isWantedThere(file.remotePath, status, file.isMissing);
-  if (m_sp.hasAnyError()) return false;  // nothing is known of the remote file
+bool SftpSync::uploadEntry(const LocalFile& found, const std::optional<SFtpFileAttr>& there) {
+  const FileStatus& status = found.status;
+  SftpClient::ListedFile file = {m_remoteRoot + found.relativePath, found.path, found.relativePath};
+  file.isMissing = m_options.mode != 0 && !there;
+  const bool isWanted = isWantedThere(status, there);
   if (!isWanted) {
     if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(status.size), m_log);
     return true;
   }
   if (m_sp.m_monitor) {
-    StringBuffer from(fullPath), to(file.remotePath);
+    StringBuffer from(found.path), to(file.remotePath);
     from.escapeXmlChars();
     to.escapeXmlChars();
     tell("syncUploadFile",

@@ -35,8 +35,13 @@ class SftpSync {
   bool downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& listed);
   bool downloadWaiting();
   bool isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime, const char*& why) const;
-  bool uploadEntry(const std::string& fullPath, const std::string& relativePath, const FileStatus& file);
-  bool isWantedThere(const std::string& remotePath, const FileStatus& file, bool& isMissing);
+  struct LocalFile {
+    std::string path, relativePath;
+    FileStatus status;
+  };
+  bool uploadFound();
+  bool uploadEntry(const LocalFile& file, const std::optional<SFtpFileAttr>& there);
+  bool isWantedThere(const FileStatus& file, const std::optional<SFtpFileAttr>& there) const;
   bool uploadFile(const SftpClient::ListedFile& file);
   bool uploadSmall(const std::vector<SftpClient::ListedFile>& files, bool replaces);
   bool uploadWaiting();
@@ -53,6 +58,7 @@ class SftpSync {
   XString m_localRoot;
   std::string m_remoteRoot;
   std::vector<Directory> m_directories;           // still to visit
+  std::vector<LocalFile> m_found;                 // of an upload; the server is asked for many of them at once
   std::vector<SftpClient::ListedFile> m_waiting;  // small files, which are moved together
 };
 
