@@ -357,16 +357,16 @@ class MhtmlUnpack::Unpacking {
     constexpr size_t kLongest = 5000;
     if (open < 3 || !beginsNoCase(html.substr(open - 3), "url(")) return false;
     from = open + 1;
-    to = html.substr(0, from + kLongest).find(')', from);
-    if (to == html.npos) return false;
-    std::string_view text = trimmedView(html.substr(from, to - from));
+    while (from < html.size() && isTextSpace(html[from])) ++from;
+    std::string_view end = ")";
     for (const std::string_view quote : {"\"", "'", "&quot;", "&#39;"}) {
-      if (text.size() < 2 * quote.size() || !text.starts_with(quote) || !text.ends_with(quote)) continue;
-      text = text.substr(quote.size(), text.size() - 2 * quote.size());
+      if (html.substr(from).starts_with(quote)) end = quote;
     }
-    from = size_t(text.data() - html.data());
-    to = from + text.size();
-    return !text.empty() && !beginsNoCase(text, "cid:");
+    if (end != ")") from += end.size();
+    to = html.substr(0, from + kLongest).find(end, from);
+    if (to == html.npos) return false;
+    while (to > from && isTextSpace(html[to - 1])) --to;
+    return to > from && !beginsNoCase(html.substr(from), "cid:");
   }
 
   // The page is written in the charset that it declares.
