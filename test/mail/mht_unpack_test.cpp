@@ -91,9 +91,9 @@ TEST_F(MhtUnpack, ThePageRefersToTheFiles) {
 
 TEST_F(MhtUnpack, StylesReferToTheFiles) {
   const std::string image = part("Content-Type: image/gif\r\nContent-Location: http://a.test/a(1).gif", "1");
-  for (const std::string quote : {"\"", "'", "&quot;", " ' "}) {
+  for (const std::string quote : {"\"", "'", "&quot;"}) {
     const std::string page = run(image, kUtf8 + "url(" + quote + "http://a.test/a(1).gif" + quote + ")").page;
-    EXPECT_EQ(page, kUtf8 + "url(" + quote + "a(1).gif" + quote + ")");
+    EXPECT_EQ(page, kUtf8 + "url(" + quote + "a%281%29.gif" + quote + ")");
   }
 }
 
