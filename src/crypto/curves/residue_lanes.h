@@ -9,7 +9,7 @@
 #include "crypto/curves/residue.h"
 #include "crypto/curves/scalar_digits.h"
 
-#define TOLVANE_LANES [[gnu::target("avx512f,avx512dq,avx512vl,avx512ifma,bmi2")]]
+#define TOLVANE_LANES __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma,bmi2")))
 
 namespace tolvane {
 
