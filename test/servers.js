@@ -59,12 +59,16 @@ function sockets() {
 }
 const listensAt = (port) => sockets().some(([used, listens]) => listens && used === port);
 
-// Below the ports that the system gives to connections, so that none of them takes it before the server does.
+// Below the ports that the system gives to connections, so that none of them takes it before the server does. Each call
+// gives another one.
+const givenPorts = new Set();
 function freePort() {
   const used = new Set(sockets().map(([port]) => port));
   for (;;) {
     const port = 10000 + Math.floor(Math.random() * 22000);
-    if (!used.has(port)) return port;
+    if (used.has(port) || givenPorts.has(port)) continue;
+    givenPorts.add(port);
+    return port;
   }
 }
 
