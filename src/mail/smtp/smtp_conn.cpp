@@ -22,8 +22,10 @@ SmtpConnImpl::~SmtpConnImpl() {
   LogNull noLog;
   if (!isConnected(noLog)) return;
   if (m_readTimeoutMs == 0 || m_readTimeoutMs > kMaxQuitMs) m_readTimeoutMs = kMaxQuitMs;
-  sendQuit(nullptr, noLog);
-  closeQuietly();
+  // Nobody waits for the answer: when an object is collected, the whole script would.
+  SocketParams sp;
+  sendCmdToSmtp("QUIT\r\n", sp, noLog);
+  dropConnection();
 }
 
 // ---- settings ----

@@ -4,6 +4,8 @@ const assert = require('node:assert');
 const { createCipheriv, createHash } = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
+const v8 = require('node:v8');
+const vm = require('node:vm');
 const { tolvane, dataFile, must, playServer, scratch } = require('../../support');
 
 const { MailMan, Email, EmailBundle, BinData } = tolvane;
@@ -284,4 +286,14 @@ test('progress is told, and a script can stop', async (t) => {
   waiting.AbortCurrent = true;
   await ended;
   assert.deepStrictEqual([task.GetResultBool(), waiting.SmtpFailReason, waiting.IsSmtpConnected], [false, 'Aborted', false]);
+});
+
+test('a session that is collected says goodbye, and the script does not wait for the answer', async (t) => {
+  const peer = await playServer(t, [...hello(), /QUIT\r\n/, Infinity]);
+  (() => must(sender(peer), 'SmtpConnect'))();
+  v8.setFlagsFromString('--expose-gc');
+  const start = Date.now();
+  setImmediate(vm.runInNewContext('gc'));
+  await peer.heard();
+  assert.ok(Date.now() - start < 3000, `${Date.now() - start} ms`);
 });
