@@ -7236,7 +7236,10 @@ export class Socket extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** Whether connections without TLS go through the HTTP proxy, too. */
+  /**
+   * Turn it on to send HTTP requests without TLS to the proxy itself: such connections are then made directly. Off,
+   * as at first, all of them have a tunnel through the proxy.
+   */
   HttpProxyForHttp: boolean;
   /** The HTTP proxy to connect through; empty: none. */
   HttpProxyHostname: string;
@@ -7403,7 +7406,7 @@ export class Socket extends ReportingObject {
   DnsLookup(host: string, maxWaitMs: number): string | null;
   /** `DnsLookup` as a task. `GetResultString()` of the task gives the result. */
   DnsLookupAsync(host: string, maxWaitMs: number): Task;
-  /** The certificate that this end has shown. */
+  /** The certificate of this end, if it is the server. */
   GetMyCert(): Cert | null;
   /** A certificate that the client has shown, by its index. */
   GetReceivedClientCert(index: number): Cert | null;

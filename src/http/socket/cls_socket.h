@@ -67,7 +67,7 @@ class ClsSocket : public _clsTls {
   ClsSocket* CloneSocket();
   /// Takes over the connection of another socket, which is left without.
   bool TakeConnection(ClsSocket* socket);
-  /// The certificate that this end has shown.
+  /// The certificate of this end, if it is the server.
   ClsCert* GetMyCert();
   /// The certificate that the server has shown.
   ClsCert* GetSslServerCert();

@@ -31,8 +31,9 @@ class _clsHttpProxyClient {
   XString m_httpProxyAuthMethod;  // "basic", "ntlm", "digest", "negotiate", in any case
   XString m_httpProxyUsername, m_httpProxyDomain;
   XBurnAfterUsing m_httpProxyPassword;
-  bool m_useIEProxy = false;       // without a host name here, the proxy of the user's environment
-  bool m_httpProxyForHttp = true;  // connections without TLS go through the proxy's CONNECT as well
+  bool m_useIEProxy = false;  // without a host name here, the proxy of the user's environment
+  // The proxy gets HTTP requests without TLS itself. Off: they have a tunnel through it, as all else.
+  bool m_httpProxyForHttp = true;
 
   bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }
   bool isProxyAuthNtlmDigestNegotiate() const;
@@ -80,7 +81,8 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   /// The Windows domain of the proxy login, for NTLM.
   void get_HttpProxyDomain(XString& out) { read(m_httpProxyDomain, out); }
   void put_HttpProxyDomain(const XString& domain) { write(m_httpProxyDomain, domain); }
-  /// Whether connections without TLS go through the HTTP proxy, too.
+  /// Turn it on to send HTTP requests without TLS to the proxy itself: such connections are then made directly. Off, as
+  /// at first, all of them have a tunnel through the proxy.
   bool get_HttpProxyForHttp() { return read(m_httpProxyForHttp); }
   void put_HttpProxyForHttp(bool on) { write(m_httpProxyForHttp, on); }
   /// Without a proxy of its own, uses the one that the environment of the process names.

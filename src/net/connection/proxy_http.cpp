@@ -256,6 +256,10 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
     }
     m_sp.m_failReason = kFailProxyLogin;
     m_log.LogInfo("Proxy authentication is required.");
+    if (m_answer.has("Proxy-Authenticate", "Basic"))
+      m_log.LogInfo("The server supports the Basic proxy authentication method.");
+    if (m_answer.has("Proxy-Authenticate", "NTLM"))
+      m_log.LogInfo("The server supports the NTLM proxy authentication method.");
     if (again || m_knowsComputer || m_user.isEmpty()) return refuse("HTTP proxy connect failed", m_log);
     if (!prefersNtlm && m_answer.has("Proxy-Authenticate", "Basic")) {
       if (withBasic) return refuse("HTTP proxy connect failed", m_log);  // it knows this login, and wants another one

@@ -29,12 +29,14 @@ bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _cl
 
 bool Socket2::connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
                              LogBase& log) {
+  const std::string proxy =
+      settings.m_socksVersion == 0 ? "HTTP proxy" : "SOCKS" + std::to_string(settings.m_socksVersion);
   beginConnecting(host, port, log);
   if (!proxyConnect(*m_socket, host, port, tls, settings, m_idleTimeoutMs, sp, log)) return false;
   if (!tls || convertToTls(host, settings, m_idleTimeoutMs, sp, log)) return true;
   makeTlsChannel().closeTransport(true, log);
   m_type = kPlain;
-  return refuse("Failed to establish SSL/TLS channel after proxy connection.", log);
+  return refuse(("Failed to establish SSL/TLS channel after " + proxy + " connection.").c_str(), log);
 }
 
 // Ends what is left of an earlier connection.

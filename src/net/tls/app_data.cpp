@@ -153,7 +153,12 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
     n = std::min(length, kPerSend);
     {
       const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
-      if (!writing || !isStillOpen(connection, io)) return false;
+      if (!writing) {
+        return refuse(io.sp.m_aborted ? "Application aborted while waiting for another thread to finish renegotiation."
+                                      : "Timeout waiting for another thread to finish renegotiation.",
+                      io.log);
+      }
+      if (!isStillOpen(connection, io)) return false;
       if (!queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
     }
     if (length > n && !receiveWhileSending(io)) return false;

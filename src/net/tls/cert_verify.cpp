@@ -94,8 +94,11 @@ bool TlsProtocol::svrProcessCertificateVerify(TlsIo& io) {
   if (!key.isRsa()) return fail("Non-RSA keys not supported.", kAlertCertificateUnknown);
   if (!m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log))
     return fail(nullptr, kAlertInsufficientSecurity);
-  if (!verifyHandshakeHash(hash, hashId, message->m_signature, key, log))
+  if (!verifyHandshakeHash(hash, hashId, message->m_signature, key, log)) {
+    log.LogError(
+        "It is likely the wrong certificate, and thus the wrong public key was used to unsign/verify this signature.");
     return fail("CertificateVerify signature is invalid.", kAlertBadCertificate);
+  }
   if (log.m_verboseLogging) log.LogInfo("CertificateVerify signature is valid.");
   return true;
 }

@@ -72,8 +72,10 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
     sendFatalAlert(alert, io);
     return false;
   };
-  if (header[0] < kTlsChangeCipherSpec || header[0] > kTlsApplicationData)
+  if (header[0] < kTlsChangeCipherSpec || header[0] > kTlsApplicationData) {
+    if (!m_majorVersion) io.log.LogInfo("The peer does not speak TLS. Perhaps it waits for STARTTLS or the like.");
     return violation("Invalid TLS record type.", kAlertUnexpectedMessage);
+  }
   const uint32_t length = header[3] << 8 | header[4];
   if (length > (params.isActive() ? kTlsMaxProtected : kTlsMaxFragment))
     return violation("The TLS record is too long.", kAlertRecordOverflow);
@@ -171,7 +173,10 @@ bool TlsProtocol::readHandshakeMessages(bool allowCcs, TlsIo& io) {
   if (!flushRecords(io)) return false;
   TlsIncomingSummary summary;
   while (m_handshakeQueue.empty() && !m_ccsReceived) {
-    if (!readIncomingMessages(summary, io)) return false;
+    if (!readIncomingMessages(summary, io)) {
+      io.sp.logSocketResults("readHandshakeMessages", io.log);
+      return false;
+    }
     if (summary.m_numFatal) return refuse("Aborting handshake because of fatal alert.", io.log);
     if (m_renegotiating && summary.m_numWarning && m_lastAlertDescription == kAlertNoRenegotiation)
       return refuse("The peer refuses to renegotiate.", io.log);

@@ -134,6 +134,10 @@ bool SChannelTolvane::scAcceptConnection(_clsTls& settings, TolvaneSocket& liste
   tell(sp, "SslHandshake", "Starting");
   TlsIo io = {*m_endpoint, maxWaitMs, sp, log};
   const bool done = m_engine->serverHandshake(false, false, settings, serverChain, io);
+  {
+    const std::lock_guard lock(m_certLock);
+    m_serverChain = serverChain;
+  }
   tell(sp, "TlsHandshake", done ? "Finished" : "Failed");
   return done || refuse("Server handshake failed.", log);
 }

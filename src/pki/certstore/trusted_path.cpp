@@ -36,6 +36,8 @@ class PathSearch {
       return true;
     }
     if (m_isTooLong) return refuse("The chain of authentication is too long.  This is likely an infinite loop..", log);
+    if (!trustSystemCaRoots() && findIssuerInRootStores(*m_deadEnd))
+      log.LogInfo("Ignoring the root cert found in the system certificates because TrustSystemCaRoots is false.");
     XString issuer;
     m_deadEnd->getDN(false, {}, issuer, log);
     return refuse("Unable to build certificate chain to root..", "issuerDN_notFound", issuer, log);

@@ -98,7 +98,10 @@ Ref<TolvaneX509> findTrustedRoot(const TolvaneX509& cert) {
 
 Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert) {
   if (Ref<TolvaneX509> root = findTrustedIssuerInList(cert)) return root;
-  if (!trustSystemCaRoots()) return {};
+  return trustSystemCaRoots() ? findIssuerInRootStores(cert) : Ref<TolvaneX509>();
+}
+
+Ref<TolvaneX509> findIssuerInRootStores(const TolvaneX509& cert) {
   LogNull quiet;
   return findInStores(
       {StoreName::Root},

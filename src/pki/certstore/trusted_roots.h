@@ -29,5 +29,6 @@ inline bool isTrustedRoot(const TolvaneX509& cert) { return bool(findTrustedRoot
 
 // The trusted root that the certificate names as its issuer, or none. The caller checks the signature.
 Ref<TolvaneX509> findTrustedIssuer(const TolvaneX509& cert);
+Ref<TolvaneX509> findIssuerInRootStores(const TolvaneX509& cert);  // also when they don't count
 
 }  // namespace tolvane

@@ -114,12 +114,14 @@ test('everything that can be sent', async (t) => {
 
 test('why a connection cannot be made', async (t) => {
   const silent = await playServer(t, [Infinity], [Infinity]);
+  const clear = await playServer(t, ['220 mail.test\r\n', Infinity]);
   const socket = new Socket();
   for (const [host, port, tls, reason, log] of [
     ['', 80, false, 1, /hostname is zero length/],
     ['127.0.0.1', freePort(), false, 7, /Connection rejected/],
     ['http://', 80, false, 8, /should NOT be a URL/i],
-    ['127.0.0.1', silent.port, true, 103, /idleTimeoutMs: 300/], // also when reads may take hours
+    ['127.0.0.1', silent.port, true, 103, /idleTimeoutMs: 300[^]*Socket operation timeout/], // also when reads may take hours
+    ['127.0.0.1', clear.port, true, 103, /does not speak TLS/],
   ]) {
     const start = Date.now();
     assert.strictEqual(socket.Connect(host, port, tls, 300), false);
@@ -225,6 +227,7 @@ test('a TLS server that asks for certificates', async (t) => {
   const accepted = must(server, 'AcceptNextConnection', 5000);
   assert.strictEqual(must(accepted, 'ReceiveString'), 'hello');
   assert.ok(accepted.NumReceivedClientCerts >= 2);
+  assert.strictEqual(must(accepted, 'GetMyCert').SubjectDN, serverCert().SubjectDN);
   assert.strictEqual(must(accepted, 'GetReceivedClientCert', 0).SubjectDN, serverCert().SubjectDN);
 });
 
