@@ -14,6 +14,9 @@ class ProgressEvent;
 /// The checksum CRC-32, as Zip uses it.
 class ClsZipCrc : public ClsBase {
  public:
+  ClsZipCrc() {
+    m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+  }
   static ClsZipCrc* createNew();  // null when memory runs out
 
   /// Begins the checksum of data that comes in pieces.

@@ -18,6 +18,9 @@ class ProgressMonitor;
 /// Until a list is active, methods that verify accept any root (ask `IsRootTrusted`).
 class ClsTrustedRoots : public ClsBase {
  public:
+  ClsTrustedRoots() {
+    m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
+  }
   static ClsTrustedRoots* createNew();  // null when memory runs out
 
   /// The number of roots.
