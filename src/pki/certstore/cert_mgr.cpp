@@ -77,7 +77,7 @@ bool CertMgr::encryptSecret(const DataBuffer& secret, StringBuffer& base64, LogB
 CertMgr::Entry& CertMgr::entryFor(const Ref<TolvaneX509>& cert) {
   if (const auto known = m_byDer.find(cert->der()); known != m_byDer.end()) return m_entries[known->second];
   m_byDer.emplace(cert->der(), m_entries.size());
-  return m_entries.emplace_back(cert);
+  return m_entries.emplace_back(Entry{cert, {}, {}});
 }
 
 int CertMgr::numCerts() {

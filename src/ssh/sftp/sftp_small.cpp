@@ -201,13 +201,14 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
   old.accessTime.seconds = old.modifyTime.seconds = 1;
   whole.validFlags = timeFlag;
   struct Sent {
-    const ListedFile* file;
+    const ListedFile* file = nullptr;
     DataBuffer content;
     int64_t modified = 0;
   };
   std::deque<Sent> all;
   for (const ListedFile& file : files) {
-    Sent& sent = all.emplace_back(&file);
+    Sent& sent = all.emplace_back();
+    sent.file = &file;
     if (!readSmallFile(file.localPath, sent.content, sent.modified)) {  // then the server's file stays as it is
       all.pop_back();
       others.push_back(&file);
