@@ -8519,7 +8519,7 @@ export class StringTable extends LoggingObject {
 /**
  * Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
  * - Of a link, what it leads to is packed, folders as well.
- * - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file of the
+ * - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file in the
  *   archive is left out.
  */
 export class Tar extends ReportingObject {
@@ -9436,7 +9436,8 @@ export class XmlDSigGen extends LoggingObject {
   /**
    * Words that change details: `IndentedSignature`, `CompactSignedXml`, `NoXmlShorthand`, `EmptyTypeAttrs`,
    * `KeepSigningTime`, `LocalSigningTime`, `FullLocalSigningTime`, `OmitAlreadyDefinedSigNamespace`,
-   * `ForceAddEnvelopedSignatureTransform`, `TransformSignatureXPath`, `ebXmlTransform`.
+   * `ForceAddEnvelopedSignatureTransform`, `TransformSignatureXPath`, `ebXmlTransform`; for names and serial
+   * numbers of certificates `DnReverseOrder`, `IssuerSerialHex`, `IssuerSerialHexLower`.
    */
   Behaviors: string;
   /** The XML that tells about the key, with `KeyInfoType` `Custom`. */

@@ -127,9 +127,12 @@ bool GzipDecoder::end(LogBase& log) {
   m_inflater.end();
   switch (std::exchange(m_stage, Stage::Failed)) {
     case Stage::Search:
-      if (!m_header) log.LogError("Failed to get 1st gzip signature bytes");
-      if (m_header && m_stageBytes) log.LogDataInt64("numTrailingBytesIgnored", int64_t(m_stageBytes));
-      return m_header.has_value();
+      if (!m_header) {
+        log.LogError("Failed to get 1st gzip signature bytes");
+        return refuse("This is no gzip data.", log);
+      }
+      if (m_stageBytes) log.LogDataInt64("numTrailingBytesIgnored", int64_t(m_stageBytes));
+      return true;
     case Stage::Header:
       m_parser.logFailure(kCutGzipHeader, log);
       return false;

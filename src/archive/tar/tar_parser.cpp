@@ -50,7 +50,10 @@ bool TarParser::finish() {
     m_log.LogData("entry", m_header.path.c_str());
     return false;
   }
-  if (m_mode != Mode::Stream) return refuse("Failed to read TAR header.", m_log);
+  if (m_mode != Mode::Stream) {
+    nameOtherFormat(m_block.bytes().substr(0, m_blockSize));
+    return refuse("Failed to read TAR header.", m_log);
+  }
   if (m_blockSize) m_log.LogError("Improperly terminated TAR archive.");
   return true;
 }
@@ -89,6 +92,18 @@ bool TarParser::leaveStage() {
   return isOver() || enter(Stage::Padding, tarPadding(m_header.size));
 }
 
+// What is taken for an archive most often.
+void TarParser::nameOtherFormat(std::string_view start) {
+  static constexpr std::pair<std::string_view, const char*> kFormats[] = {
+      {"PK\3\4", "This is a .zip archive, not a TAR archive."},
+      {"\x1f\x8b", "This is compressed by gzip: UntarGz extracts it."},
+      {"\x1f\x9d", "This is compressed by compress: UntarZ extracts it."},
+      {"BZh", "This is compressed by bzip2: UntarBz2 extracts it."},
+  };
+  for (const auto& [mark, what] : kFormats)
+    if (start.starts_with(mark)) m_log.LogError(what);
+}
+
 bool TarParser::readHeader() {
   if (m_block.isZero()) {
     if (m_log.m_verboseLogging) m_log.LogInfo("End-of-TAR");
@@ -96,7 +111,7 @@ bool TarParser::readHeader() {
     return true;
   }
   if (!m_header.parseHeader(m_block, m_charset, m_log)) {
-    if (m_block.bytes().starts_with("PK\3\4")) m_log.LogError("This is a .zip archive, not a TAR archive.");
+    nameOtherFormat(m_block.bytes());
     m_log.LogError(m_overrides ? wording("Failed to parse header from data source (1)", "Failed to parse TAR header..")
                                : wording("Failed to parse header from data source (2)", "Failed to parse tar header"));
     m_block.logHeader(m_log);

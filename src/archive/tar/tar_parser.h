@@ -47,6 +47,7 @@ class TarParser {
   bool step(std::string_view& bytes);
   bool takeBlock(std::string_view& bytes);
   bool readHeader();
+  void nameOtherFormat(std::string_view start);
   bool beginRecord();
   bool endRecord();
   bool beginData();

@@ -105,8 +105,12 @@ void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
   MethodFrame frame(*this, "put_FileDateTimeStr");
   TolvaneSysTime time;
   time.getCurrentGmt();
-  if (frame.done(text.isEmpty() || time.setFromRfc822(text.getUtf8(), frame.log)))
-    change(settingTime(time.toUnixTime64()));
+  if (!text.isEmpty() && !time.setFromRfc822(text.getUtf8(), frame.log)) {
+    refuse("The entry keeps its time.", "date", text, frame.log);
+    return;
+  }
+  frame.done(true);
+  change(settingTime(time.toUnixTime64()));
 }
 
 ClsDateTime* ClsZipEntry::GetDt() {

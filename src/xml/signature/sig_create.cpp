@@ -107,6 +107,8 @@ bool Signer::findSlot() {
   }
   const Index location = findLocation(m_scan, m_plan.location);
   if (location == SigScan::kNone) {
+    if (m_plan.location.empty())
+      m_log.LogInfo("SigLocation must name an element by the tags from the root down, such as Envelope|Header.");
     return refuse("The location of where to insert the Signature was not found.", "sigLocation",
                   m_plan.location.c_str(), m_log);
   }
@@ -249,7 +251,10 @@ bool Signer::digestInsideSignature(std::string_view startTag, std::string_view r
 bool Signer::computeValue(std::string_view signedInfo, DataBuffer& value) {
   if (!m_plan.privateKey.isEmpty()) return signWithKey(signedInfo, m_method, m_plan.privateKey, value, m_log);
   if (!m_plan.hmacKey.isEmpty()) return signWithHmac(signedInfo, m_method.hashId, m_plan.hmacKey, value, m_log);
-  if (!m_plan.cert || m_plan.cert->getCertificate()->hasPrivateKey()) return true;
+  if (!m_plan.cert || m_plan.cert->getCertificate()->hasPrivateKey()) {
+    m_log.LogInfo("No key is set, so the SignatureValue stays empty.");
+    return true;
+  }
   m_log.LogError("The certificate has no private key, and no other key is set.");
   return refuse("Failed to sign using CNG/Crypto API.", m_log);
 }

@@ -1,7 +1,7 @@
 #include "xml/signature/sig_value.h"
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
@@ -9,6 +9,7 @@
 #include "crypto/random/prng.h"
 #include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"
+#include "text/charset.h"
 #include "text/cls_encode.h"
 
 namespace tolvane {
@@ -51,9 +52,11 @@ bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view 
 
 bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log) {
   key.secureClear();
-  if (encodingModeFromName(encoding.getUtf8())) return _clsEncode(encoding).decodeBinary(text, key, false, log);
-  return text.getConverted(encoding.getUtf8(), key) ||
-         refuse("This is no encoding and no charset that has the key.", "encoding", encoding, log);
+  const bool isCharset = !encodingModeFromName(encoding.getUtf8()) && codePageFromName(encoding.getUtf8());
+  const bool ok =
+      isCharset ? text.getConverted(encoding.getUtf8(), key) : _clsEncode(encoding).decodeBinary(text, key, false, log);
+  return (ok && (text.isEmpty() || !key.isEmpty())) ||
+         refuse("The text yields no key in this encoding.", "encoding", encoding, log);
 }
 
 bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, DataBuffer& value,

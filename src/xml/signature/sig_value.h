@@ -9,7 +9,7 @@ class DataBuffer;
 class XString;
 class _qxPublicKey;
 
-// Replaces the key. An encoding that is not known means base64.
+// Replaces the key. The encoding may also be a charset, for the bytes of the text itself; an unknown name means base64.
 bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log);
 
 bool signWithKey(std::string_view signedInfo, SignatureMethod method, const _qxPublicKey& key, DataBuffer& value,

@@ -100,6 +100,11 @@ test('gzip members of any size are joined, and their trailers compared', () => {
   for (const bad of [members, members.subarray(0, -1), bytes]) assert.strictEqual(gzip.UnTarGz(dir('x.tgz', bad), dir('out'), true), false);
   assert.match(gzip.LastErrorText, /\(unTarGz\) Invalid GZip ID/);
   assert.strictEqual(new tolvane.UnixCompress().UnTarZ(dir('x.tgz', members), dir('out'), true), false);
+  for (const [packed, method] of [[members, 'UntarGz'], [zlib.gzipSync(END), 'UntarGz'], [Buffer.from('BZh9'), 'UntarBz2']]) {
+    const tar = newTar();
+    assert.strictEqual(tar.Untar(dir('x.tgz', packed)), -1);
+    assert.ok(tar.LastErrorText.includes(`: ${method} extracts it`), tar.LastErrorText);
+  }
 });
 
 test('what lies in the folder already is not destroyed', () => {

@@ -54,6 +54,7 @@ test('damaged data gives what can be decoded, a failure and the reason', () => {
     [Buffer.from('1f8b0700000000000003', 'hex'), /compressionMethod: 7/, 0],
     [Buffer.from('PK\x03\x04'), /This is a zip archive/, 0],
     [Buffer.alloc(0), /Failed to get 1st gzip signature bytes/, 0],
+    [text, /This is no gzip data/, 0],
   ]) {
     const out = gzip.UncompressMemory(data);
     assert.ok(!gzip.LastMethodSuccess && out.length >= decoded && out.equals(text.subarray(0, out.length)), `${reason}`);

@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
-const { W3, DSIG, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('./signing');
+const { W3, DSIG, HMAC_KEY, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('./signing');
 
 const dir = scratch();
 const BODY = '<Body Id="b"><Sum>1234</Sum></Body>';
@@ -242,6 +242,7 @@ test('a SignedInfo can be signed elsewhere', () => {
   const document = builder(PAYMENT);
   const value = crypto.sign('sha256', Buffer.from(must(gen, 'ConstructSignedInfo', document)), pem('rsa.key'));
   must(gen, 'CreateXmlDSigSb', document);
+  assert.match(gen.LastErrorText, /No key is set/);
   verify(document.GetAsString().replace('<ds:SignatureValue>', `$&${value.toString('base64')}`), { key: 'rsa' });
 });
 
@@ -250,6 +251,7 @@ test('what cannot be signed leaves the document as it was', () => {
   publicOnly.LoadPem(pem('rsa.pem'));
   for (const [settings, reason, xml = PAYMENT] of [
     [{ SigLocation: 'Body' }, /location of where/],
+    [{ SigLocation: '' }, /SigLocation must name an element/],
     [{ SigLocationMod: 1 }, /beside the document element/],
     [{ refs: [['c', 'sha256', '']] }, /Did not find same-document/],
     [{}, /More than one element/, `<Pay>${BODY}${BODY}</Pay>`],
@@ -268,6 +270,17 @@ test('what cannot be signed leaves the document as it was', () => {
     assert.strictEqual(document.GetAsString(), xml);
   }
   assert.strictEqual(new tolvane.XmlDSigGen().SetX509Cert(publicOnly, true), false);
+});
+
+test('an HMAC key is read in its encoding, or refused', () => {
+  const dsig = verifier(sign(PAYMENT, { ...ofBody, key: 'hmac' }));
+  const base64 = Buffer.from(HMAC_KEY).toString('base64');
+  for (const [key, encoding, fits] of [[HMAC_KEY, 'ascii', true], [HMAC_KEY, 'windows-1252', true], [base64, 'unknown', true], [base64, 'utf-8', false]]) {
+    must(dsig, 'SetHmacKey', key, encoding);
+    assert.strictEqual(dsig.VerifySignature(true), fits, encoding);
+  }
+  for (const object of [dsig, new tolvane.XmlDSigGen()]) assert.strictEqual(object.SetHmacKey('****', 'base64'), false);
+  assert.strictEqual(dsig.VerifySignature(true), false);
 });
 
 test('XAdES values', () => {
