@@ -27,9 +27,7 @@ void FtpSecret::get(XString& out) const {
   m_value.getSecString(m_key, out, noLog);
 }
 
-_qxFtp2::~_qxFtp2() {
-  if (m_control) m_control->sockCloseNoLog(true, true, 60, nullptr);
-}
+_qxFtp2::~_qxFtp2() = default;
 
 void _qxFtp2::forgetState() {
   m_type = 0;

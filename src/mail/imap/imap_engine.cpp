@@ -11,7 +11,7 @@ namespace tolvane {
 static constexpr char kAborted[] = "Aborted when getting response lines from IMAP server.";
 static constexpr uint64_t kMaxResponse = UINT32_MAX;  // to one command
 
-_qxImap::~_qxImap() { releaseConnection(); }
+_qxImap::~_qxImap() = default;
 
 void _qxImap::setReadTimeoutMs(uint32_t ms) {
   m_readTimeoutMs = ms;

@@ -25,7 +25,6 @@ SmtpConnImpl::~SmtpConnImpl() {
   // Nobody waits for the answer: when an object is collected, the whole script would.
   SocketParams sp;
   sendCmdToSmtp("QUIT\r\n", sp, noLog);
-  dropConnection();
 }
 
 // ---- settings ----

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/connection/late_close.h"
 #include "net/socket/socket_set.h"
 #include "net/tls/tls_channel.h"
 #include "net/tls/tls_endpoint.h"
@@ -14,6 +15,7 @@ Ref<Socket2> Socket2::createNew() { return Ref<Socket2>(new Socket2); }
 
 Socket2::~Socket2() {
   LogNull noLog;
+  if (!getSshTransport()) closeLater(*getUnderlyingSocket());
   sockClose(true, false, 60, nullptr, noLog);
   setSshTransport({}, kNoSshChannel);
 }

@@ -3,6 +3,8 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
+const v8 = require('node:v8');
+const vm = require('node:vm');
 const { tolvane, must, scratch, dataFile, freePort, playServer, playClient } = require('../../support');
 const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
 
@@ -301,6 +303,24 @@ test('a connection in use stays where it is', async (t) => {
   await task;
   must(other, 'TakeConnection', socket);
   assert.deepStrictEqual([other.IsConnected, socket.IsConnected], [true, false]);
+});
+
+test('connections that are collected end, and the script does not wait for their peers', async (t) => {
+  const stay = async (peer) => {
+    peer.socket.allowHalfOpen = true;
+    await peer.expect(/x/);
+  };
+  const peer = await playServer(t, ...Array(10).fill([{ tls: { cert: certPem, key: keyPem } }, stay]));
+  (() => { for (let i = 0; i < 10; ++i) must(new Socket(), 'Connect', '127.0.0.1', peer.port, true, 5000); })();
+  v8.setFlagsFromString('--expose-gc');
+  const gc = vm.runInNewContext('gc');
+  const took = await new Promise((resolve) => setImmediate(() => {
+    const start = Date.now();
+    gc();
+    setImmediate(() => resolve(Date.now() - start));
+  }));
+  assert.ok(took < 1000, `${took} ms`);
+  await assert.rejects(peer.heard()); // the peer has heard of the end
 });
 
 test('a packet that wakes machines', async (t) => {
