@@ -1129,7 +1129,7 @@ export class Crypt2 extends ReportingObject {
   /** Encodes a number of so many bytes as text. */
   EncodeInt(value: number, numBytes: number, littleEndian: boolean, encoding: string): string | null;
   /** Encodes a text in the given charset, such as `base64` or `url`. */
-  EncodeString(text: string, charset: string, encoding: string): string;
+  EncodeString(text: string, charset: string, encoding: string): string | null;
   /** Encrypts the bytes of a `BinData`. They stay when it fails. */
   EncryptBd(data: BinData): boolean;
   /** Encrypts bytes. */

@@ -66,7 +66,9 @@ bool ClsPrivateKey::loadBinaryForms(const DataBuffer& bytes, const XString& pass
   // Any 32 bytes pass for a curve's private number, but a mistyped path of that length must not become a key.
   const bool textExpected = hint == kJwk || hint == kPem || hint == kXml;
   if (textExpected && SecretText(bytes.view()).isValidUtf8()) return false;
-  return m_key.loadAnyDerPw(bytes, password, log) || m_key.loadPvk(bytes, password, log);
+  constexpr char kSequence = '\x30';  // which begins every key in DER, and no PVK file
+  return m_key.loadAnyDerPw(bytes, password, log) ||
+         (!bytes.view().starts_with(kSequence) && m_key.loadPvk(bytes, password, log));
 }
 
 bool ClsPrivateKey::loadAnyDer(const DataBuffer& der, LogBase& log) {

@@ -111,14 +111,26 @@ bool PemBlock::isPublicKey() const { return sameNoCase(label, "PUBLIC KEY") || s
 bool PemScanner::next(PemBlock& block) {
   const Boundary begin = findBoundary(m_rest, "BEGIN");
   m_sawBegin |= begin.start != npos;
-  if (begin.end == npos) return false;
+  if (begin.end == npos) {
+    if (begin.start != npos) m_missing = "No end of BEGIN found.";
+    return false;
+  }
   const std::string_view ahead = m_rest.substr(0, begin.start + kDashes), content = m_rest.substr(begin.end);
   const Boundary end = findBoundary(content, "END");
-  if (end.end == npos) return false;
+  if (end.end == npos) {
+    m_missing = end.start == npos ? "No -----END found." : "No end of END found.";
+    return false;
+  }
   block = {begin.label, trimmedView(content.substr(0, end.start)), fromFirst("Bag Attributes", ahead),
            fromFirst("Key Attributes", ahead)};
   m_rest = content.substr(end.end);
   return true;
+}
+
+void PemScanner::logCutBlock(LogBase& log) const {
+  if (!m_missing) return;
+  log.LogInfo(m_missing);
+  log.LogInfo("The last block of the PEM text is cut off, and is not read.");
 }
 
 bool loadPemKey(const PemBlock& block, const XString& password, int64_t& roundsLeft, _qxPublicKey& key, LogBase& log) {
@@ -152,6 +164,7 @@ bool _qxPublicKey::loadPem2(bool privateKey, const XString& password, const XStr
       return refuse("Failed to load PEM", log);
     }
   }
+  scanner.logCutBlock(log);
   if (!scanner.sawBegin()) {  // the body of a block alone
     SecretBytes der;
     if (!ContentCoding::decodeBase64(text.getUtf8(), text.getSizeUtf8(), der) || !later.loadAnyDer(der, log))

@@ -27,10 +27,12 @@ class PemScanner {
   explicit PemScanner(std::string_view text) : m_rest(text) {}
   bool next(PemBlock& block);  // false at the end, and at a block that was cut off
   bool sawBegin() const { return m_sawBegin; }
+  void logCutBlock(LogBase& log) const;  // says what the last block lacks, if it was cut off
 
  private:
   std::string_view m_rest;
   bool m_sawBegin = false;
+  const char* m_missing = nullptr;
 };
 
 // The key of a block for which isPrivateKey or isPublicKey holds, with its key attributes. A private one may be

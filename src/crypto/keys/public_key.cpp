@@ -114,6 +114,12 @@ bool _qxPublicKey::toPubKeyDer(bool shortForm, DataBuffer& out, LogBase& log) co
   return refuse("No public key.", log);
 }
 
+// For the text forms that DSA and Ed25519 lack.
+static bool refuseTextForm(const _qxPublicKey& key, const char* whenEmpty, LogBase& log) {
+  if (key.isEd25519()) return refuse("An Ed25519 key is written as DER or PEM only.", log);
+  return refuse(key.isDsa() ? "JWK format for DSA is not yet defined." : whenEmpty, log);
+}
+
 bool _qxPublicKey::toPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPublicKeyPem(shortForm, out, log);
   if (m_dsa) return m_dsa->toDsaPublicKeyPem(out, log);
@@ -128,7 +134,7 @@ bool _qxPublicKey::toPubKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase&
   out.clear();
   if (m_rsa) return m_rsa->toRsaPublicKeyJwk(thumbprintOrder, out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyJwk(thumbprintOrder, out, log);
-  return refuse(m_dsa ? "JWK format for DSA is not yet defined." : "No public key.", log);
+  return refuseTextForm(*this, "No public key.", log);
 }
 
 bool _qxPublicKey::toPubKeyXml(StringBuffer& out, LogBase& log) const {
@@ -136,7 +142,7 @@ bool _qxPublicKey::toPubKeyXml(StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPublicKeyXml(out, log);
   if (m_dsa) return m_dsa->toXml(false, out, log);
   if (m_ecc) return m_ecc->toEccPublicKeyXml(out, log);
-  return refuse("No public key.", log);
+  return refuseTextForm(*this, "No public key.", log);
 }
 
 bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, LogBase& log) const {
@@ -151,8 +157,7 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
 }
 
 bool _qxPublicKey::checkPrivate(LogBase& log) const {
-  if (!isPrivateKey() && log.m_verboseLogging) log.LogError("This is a public key, not a private key.");
-  return isPrivateKey();
+  return isPrivateKey() || refuse(isEmpty() ? "No private key." : "This is a public key, not a private key.", log);
 }
 
 bool _qxPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const {
@@ -184,7 +189,7 @@ bool _qxPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {
   if (!checkPrivate(log)) return false;
   if (m_rsa) return m_rsa->toRsaPrivateKeyJwk(out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyJwk(out, log);
-  return refuse(m_dsa ? "JWK format for DSA is not yet defined." : "No private key.", log);
+  return refuseTextForm(*this, "No private key.", log);
 }
 
 bool _qxPublicKey::toPrivKeyXml(StringBuffer& out, LogBase& log) const {
@@ -194,7 +199,7 @@ bool _qxPublicKey::toPrivKeyXml(StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPrivateKeyXml(out, log);
   if (m_dsa) return m_dsa->toXml(true, out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyXml(out, log);
-  return refuse("No private key.", log);
+  return refuseTextForm(*this, "No private key.", log);
 }
 
 bool _qxPublicKey::toDer(bool flag, DataBuffer& out, LogBase& log) const {

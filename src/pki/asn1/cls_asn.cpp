@@ -27,6 +27,7 @@ Asn1* unusable(const char* tag, const char* value, LogBase& log) {
   return nullptr;
 }
 
+bool noSubItem(int32_t index, LogBase& log) { return refuse("There is no sub-item with this index.", "index", index, log); }
 Asn1* negativeTag(int32_t tag, LogBase& log) { return unusable("tag", std::to_string(tag).c_str(), log); }
 Asn1* newSequence(LogBase&) { return Asn1::newSequence(); }
 Asn1* newSet(LogBase&) { return Asn1::newSet(); }
@@ -255,9 +256,13 @@ ClsAsn* ClsAsn::AppendSetR() { return createOn(append("AppendSetR", newSet)); }
 ClsAsn* ClsAsn::subItem(const char* method, int32_t index, bool fromEnd) {
   MethodFrame frame(*this, method);
   frame.quiet();
-  if (!m_node) return nullptr;
-  const CritSecExitor nodeLock(m_node.get());  // another object must not delete the part before it is ours too
-  return createOn(Ref<Asn1>(m_node->getAsnPart(fromEnd ? m_node->numAsnParts() - 1 - index : index)));
+  Ref<Asn1> part;
+  if (m_node) {
+    const CritSecExitor nodeLock(m_node.get());  // another object must not delete the part before it is ours too
+    part = Ref<Asn1>(m_node->getAsnPart(fromEnd ? m_node->numAsnParts() - 1 - index : index));
+  }
+  if (!part) noSubItem(index, frame.log);
+  return createOn(std::move(part));
 }
 
 ClsAsn* ClsAsn::GetSubItem(int32_t index) { return subItem("GetSubItem", index, false); }
@@ -266,7 +271,7 @@ ClsAsn* ClsAsn::GetLastSubItem() { return subItem("GetLastSubItem", 0, true); }
 bool ClsAsn::DeleteSubItem(int32_t index) {
   MethodFrame frame(*this, "DeleteSubItem");
   frame.quiet();
-  return m_node && m_node->deleteAsnPart(index);
+  return (m_node && m_node->deleteAsnPart(index)) || noSubItem(index, frame.log);
 }
 
 bool ClsAsn::GetEncodedContent(const XString& encoding, XString& out) {

@@ -299,7 +299,7 @@ bool ClsCrypt2::SetMacKeyBytes(const DataBuffer& key) {
 bool ClsCrypt2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
   Crypt2Frame frame(*this, "SetMacKeyEncoded");
   m_macKey.secureClear();
-  return frame.done(NamedEncoding(encoding).decodeBinary(key, m_macKey, true, frame.log));
+  return frame.done(NamedEncoding(encoding).decodeSome(key, m_macKey, frame.log));
 }
 
 bool ClsCrypt2::SetMacKeyString(const XString& key) {

@@ -1,6 +1,7 @@
 // What the sources of Crypt2 share about the arguments of its methods.
 #pragma once
 #include "core/classes/cls_bin_data.h"
+#include "core/log/refuse.h"
 #include "text/cls_encode.h"
 
 namespace tolvane {
@@ -14,7 +15,14 @@ struct NamedEncoding : _clsEncode {
     out.setSecureX(bytes.isSecure());
     return encodeBinary(bytes, out, false, log);
   }
-  bool decode(const XString& text, DataBuffer& out, LogBase& log) { return decodeBinary(text, out, false, log); }
+  bool decode(const XString& text, DataBuffer& out, LogBase& log) {
+    return decodeBinary(text, out, false, log) || refuse("The text does not conform to its encoding.", log);
+  }
+  // For keys and salts: one that came to nothing would weaken the result in silence.
+  bool decodeSome(const XString& text, DataBuffer& out, LogBase& log) {
+    if (text.isEmpty()) return true;
+    return decode(text, out, log) && (!out.isEmpty() || refuse("The text gives no bytes in its encoding.", log));
+  }
 };
 
 inline bool copyBytesOf(ClsBinData* data, DataBuffer& out, LogBase& log) {

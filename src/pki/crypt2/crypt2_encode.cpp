@@ -85,12 +85,10 @@ bool ClsCrypt2::EncodeInt(int32_t value, int32_t numBytes, bool littleEndian, co
 bool ClsCrypt2::BytesToString(const DataBuffer& data, const XString& charset, XString& out) {
   Crypt2Frame frame(*this, "BytesToString");
   _qxCharset named;
-  if (!named.setByName(charset.getUtf8())) {
-    frame.log.LogError("Unrecognized fromCharset");
-    frame.log.LogDataX("charsetName", charset);
-    return false;
-  }
-  return frame.done(appendBytesInCodePage(named.getCodePage(), data, out, frame.log));
+  if (!named.setByName(charset.getUtf8()))
+    return refuse("Unrecognized fromCharset", "charsetName", charset, frame.log);
+  return frame.done(appendBytesInCodePage(named.getCodePage(), data, out, frame.log) ||
+                    refuse("The bytes are no text in this charset.", "charset", charset, frame.log));
 }
 
 bool ClsCrypt2::StringToBytes(const XString& text, const XString& charset, DataBuffer& out) {

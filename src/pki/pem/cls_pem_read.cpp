@@ -70,12 +70,16 @@ bool ClsPem::loadPem(std::string_view text, const XString& password, ProgressMon
     if (!addBlock(block, password, roundsLeft, monitor, log)) ok = refuse("Failed to add PEM item.", log);
     if (isAborted(monitor, log)) return false;
   }
+  scanner.logCutBlock(log);
   return scanner.sawBegin() ? ok : addBareKey(text, log);
 }
 
 bool ClsPem::addBundle(std::string_view bundle, ProgressMonitor* monitor, LogBase& log) {
   std::vector<std::string_view> certs;
-  if (!certsOfPkcs7(bundle, certs)) return refuse("ASN.1 does not seem to be PKCS7 (p7b).", log);
+  if (!certsOfPkcs7(bundle, certs)) {
+    if (bundle.find("-----BEGIN") != bundle.npos) log.LogInfo("This is PEM text, which LoadPem and LoadPemFile read.");
+    return refuse("ASN.1 does not seem to be PKCS7 (p7b).", log);
+  }
   if (log.m_verboseLogging) log.LogDataInt64("numPkcs7Certs", int64_t(certs.size()));
   for (const std::string_view der : certs) {
     if (!addCertificate(Certificate::createFromX509Ref(TolvaneX509::loadX509Der(der, log)).get(), log))

@@ -72,8 +72,9 @@ Ref<Certificate> Certificate::certCreateFromDer(std::string_view der, SystemCert
 Ref<Certificate> Certificate::createFromBinary(std::string_view bytes, SystemCerts* repository, LogBase& log) {
   // DER goes first: a certificate with the PEM text of another one in an extension must not pass for that one.
   if (beginsAsDer(bytes) || bytes.empty()) return certCreateFromDer(bytes, repository, log);
-  if (contains(bytes, kBeginCertificate)) return createFromPemCertificate(bytes, repository, log);
-  if (contains(bytes, kBeginPkcs7)) return createFromPkcs7Pem(bytes, repository, log);
+  if (!contains(bytes, kBeginCertificate) && contains(bytes, kBeginPkcs7))
+    return createFromPkcs7Pem(bytes, repository, log);
+  if (contains(bytes, "-----BEGIN ")) return createFromPemCertificate(bytes, repository, log);
   if (ContentCoding::isBase64Text(bytes.data(), bytes.size())) return createFromBase64OrPem(bytes, repository, log);
   if (!ContentCoding::isUtf16LeBase64Text(bytes.data(), bytes.size())) return certCreateFromDer(bytes, repository, log);
   std::string narrow;  // the decoder passes over what is left of a byte-order mark

@@ -79,7 +79,7 @@ test('a failed load leaves no key, and no part of one in the log', () => {
   for (const [method, input, message] of [
     ['LoadPem', '/no/such/folder/with/a-key32.pem', /No private key could be read/], // as long as a bare number
     ['LoadPem', key.GetPublicKey().GetPem(false), /Failed to find a valid private key/],
-    ['LoadPem', pem.slice(0, -40), /Failed to find a valid private key/],
+    ['LoadPem', pem.slice(0, -40), /No -----END found/],
     ['LoadPem', pem.replace(body, ''), /Failed to load PEM/],
     ['LoadPem', key.GetPkcs8EncryptedPem('secret'), /Password may be incorrect/],
     ['LoadPemFile', dir('missing'), /missing/],
@@ -99,5 +99,6 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     assert.match(loaded.LastErrorText, message);
     assert.ok(!loaded.LastErrorText.includes(pem.split('\r\n')[8]));
     assert.deepStrictEqual([loaded.KeyType, loaded.BitLength, loaded.GetPublicKey(), loaded.GetJwk()], ['empty', 0, null, null]);
+    assert.match(loaded.LastErrorText, /No private key/);
   }
 });

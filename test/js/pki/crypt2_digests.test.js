@@ -195,6 +195,7 @@ test('encodings and small helpers', () => {
     ['Decode', ['+/8=', 'no such'], hex('fbff')],
     ['EncodeString', ['ä', 'iso-8859-1', 'hex'], 'E4'],
     ['DecodeString', ['E4', 'iso-8859-1', 'hex'], 'ä'],
+    ['EncodeString', ['ä', 'no such', 'hex'], null],
     ['ReEncode', ['FBFF', 'hex', 'base64'], '+/8='],
     ['EncodeInt', [258, 6, false, 'hex'], '000000000102'],
     ['EncodeInt', [-2, 5, true, 'hex'], 'FEFFFFFF00'],

@@ -33,6 +33,7 @@ test('what a text gives', () => {
     const pem = loaded(pemOf('root'));
     assert.deepStrictEqual([pem.LoadPem(text, ''), counts(pem)], [ok, expected], text);
   }
+  assert.match(loaded(pemOf('root').slice(0, 99)).LastErrorText, /No -----END found/);
 });
 
 test('items are added, read and removed', () => {
