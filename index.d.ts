@@ -8763,7 +8763,10 @@ export class UnixCompress extends ReportingObject {
   CompressMemory(input: Buffer | ArrayBufferView): Buffer;
   /** Compresses bytes into a file. */
   CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
-  /** Compresses a text in the given charset. */
+  /**
+   * Compresses a text in the given charset, behind its byte-order mark if it has one. `no-bom-utf-8` leaves that
+   * out.
+   */
   CompressString(text: string, charset: string): Buffer;
   /** Compresses a text into a file. */
   CompressStringToFile(text: string, charset: string, outPath: string): boolean;
@@ -9410,7 +9413,7 @@ export class XmlDSig extends LoggingObject {
   LoadSignatureSb(xml: StringBuilder): boolean;
   /** What is signed, such as `#id`. Read that element, in the text that was checked. */
   ReferenceUri(index: number): string | null;
-  /** The secret key that you expect, from encoded text. */
+  /** The secret key that you expect, from encoded text. `utf-8` takes the text itself. */
   SetHmacKey(key: string, encoding: string): boolean;
   /**
    * The public key that you expect, for the signature that `Selector` means now. It stays when another text is
@@ -9442,9 +9445,9 @@ export class XmlDSigGen extends LoggingObject {
   Behaviors: string;
   /** The XML that tells about the key, with `KeyInfoType` `Custom`. */
   CustomKeyInfoXml: string;
-  /** The prefix of the namespace for inclusive prefixes. */
+  /** The prefix of `InclusiveNamespaces` elements, `ec` at first. */
   IncNamespacePrefix: string;
-  /** The namespace for inclusive prefixes. */
+  /** The namespace of `InclusiveNamespaces` elements. */
   IncNamespaceUri: string;
   /** The id of the element that tells about the key. */
   KeyInfoId: string;
@@ -9469,9 +9472,9 @@ export class XmlDSigGen extends LoggingObject {
   SignedInfoCanonAlg: string;
   /** The hash of the signature, such as `sha256`. */
   SignedInfoDigestMethod: string;
-  /** The id of the element that is signed. */
+  /** The id of the `SignedInfo` element. */
   SignedInfoId: string;
-  /** The prefixes that its canonical form always has. */
+  /** Namespace prefixes that the canonical form of `SignedInfo` declares in any case, with blanks between. */
   SignedInfoPrefixList: string;
   /** `PKCS1-v1_5`, as at first, or `RSASSA-PSS`. */
   SigningAlg: string;
@@ -9496,7 +9499,10 @@ export class XmlDSigGen extends LoggingObject {
   AddObject(id: string, content: string, mimeType: string, encoding: string): boolean;
   /** Signs an object of `AddObject`. */
   AddObjectRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
-  /** Signs the element with this id; empty: the whole document. */
+  /**
+   * Signs the element with this id; empty: the whole document. `digestMethod` is a hash such as `sha256`,
+   * `canonMethod` a canonical form such as `EXCL_C14N`.
+   */
   AddSameDocRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
   /** Adds a namespace to the signature. */
   AddSignatureNamespace(prefix: string, uri: string): boolean;
@@ -9506,11 +9512,11 @@ export class XmlDSigGen extends LoggingObject {
   CreateXmlDSig(document: string): string | null;
   /** Signs the document in a `StringBuilder`. It stays as it was when that fails. */
   CreateXmlDSigSb(document: StringBuilder): boolean;
-  /** The secret key that signs, from encoded text. */
+  /** The secret key that signs, from encoded text. `utf-8` takes the text itself. */
   SetHmacKey(key: string, encoding: string): boolean;
   /** The private key that signs. */
   SetPrivateKey(key: PrivateKey): boolean;
-  /** The id of what names a signed thing. */
+  /** Gives an id to the `Reference` that names this URI or id. */
   SetRefIdAttr(uriOrId: string, value: string): boolean;
   /** The certificate that the signature tells about, and whose key signs if you like. */
   SetX509Cert(cert: Cert, usePrivateKey: boolean): boolean;

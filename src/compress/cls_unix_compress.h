@@ -21,8 +21,7 @@ class ClsUnixCompress : public ClsBase {
   bool CompressMemory(const DataBuffer& in, DataBuffer& out);
   /// Compresses bytes into a file.
   bool CompressMemToFile(const DataBuffer& in, const XString& outPath);
-  // A charset that has a byte-order mark gets it, unless its name begins with "no-bom-".
-  /// Compresses a text in the given charset.
+  /// Compresses a text in the given charset, behind its byte-order mark if it has one. `no-bom-utf-8` leaves that out.
   bool CompressString(const XString& text, const XString& charset, DataBuffer& out);
   /// Compresses a text into a file.
   bool CompressStringToFile(const XString& text, const XString& charset, const XString& outPath);

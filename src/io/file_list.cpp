@@ -85,9 +85,14 @@ class _qxFileList2::Collector {
   }
 
   bool passOverUnreadable() {
-    if (!m_walk.isAtBase() && m_list.skipUnreadableDirs && getLastError() == kErrorAccessDenied) return true;
+    const std::string& path = m_walk.path();
+    if (!m_walk.isAtBase() && m_list.skipUnreadableDirs && getLastError() == kErrorAccessDenied) {
+      m_log.LogInfo("Directory skipped because access denied");
+      m_log.LogData("dir", path.c_str());
+      return true;
+    }
     m_log.LogError("FindFirst on sub-directory failed.");
-    m_log.LogData("dir", m_walk.path().c_str());
+    m_log.LogData("dir", path.c_str());
     m_log.LogData("winError", getLastErrorText());
     return false;
   }

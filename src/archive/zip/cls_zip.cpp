@@ -225,7 +225,9 @@ bool ClsZip::WriteBd(ClsBinData* out, ProgressEvent* events) {
 bool ClsZip::WriteToMemory(DataBuffer& out, ProgressEvent* events) {
   MethodFrame frame(*this, "WriteToMemory");
   out.clear();
-  return frame.done(writeZipToMemory(*m_system, out, 0, listener(events), frame.log));
+  if (writeZipToMemory(*m_system, out, 0, listener(events), frame.log)) return frame.done(true);
+  out.clearWithDeallocate();  // a part of an archive is of no use
+  return false;
 }
 
 bool ClsZip::QuickAppend(const XString& path, ProgressEvent* events) {

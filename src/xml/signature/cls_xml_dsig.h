@@ -70,7 +70,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   bool SetRefDataFile(int32_t index, const XString& path);
   /// The text of a signed thing that is not in the text.
   bool SetRefDataSb(int32_t index, ClsStringBuilder* text, const XString& charset);
-  /// The secret key that you expect, from encoded text.
+  /// The secret key that you expect, from encoded text. `utf-8` takes the text itself.
   bool SetHmacKey(const XString& key, const XString& encoding);
   /// Looks for certificates in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);

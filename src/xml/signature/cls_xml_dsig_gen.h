@@ -23,10 +23,10 @@ class ClsXmlDSigGen : public ClsBase {
   /// The XML that tells about the key, with `KeyInfoType` `Custom`.
   void get_CustomKeyInfoXml(XString& out) { read(m_plan.customKeyInfo, out); }
   void put_CustomKeyInfoXml(const XString& text) { write(m_plan.customKeyInfo, trimmedView(text.view())); }
-  /// The prefix of the namespace for inclusive prefixes.
+  /// The prefix of `InclusiveNamespaces` elements, `ec` at first.
   void get_IncNamespacePrefix(XString& out) { read(m_plan.inclusivePrefix, out); }
   void put_IncNamespacePrefix(const XString& text) { write(m_plan.inclusivePrefix, text.view()); }
-  /// The namespace for inclusive prefixes.
+  /// The namespace of `InclusiveNamespaces` elements.
   void get_IncNamespaceUri(XString& out) { read(m_plan.inclusiveUri, out); }
   void put_IncNamespaceUri(const XString& text) { write(m_plan.inclusiveUri, text.view()); }
   /// The id of the element that tells about the key.
@@ -57,10 +57,10 @@ class ClsXmlDSigGen : public ClsBase {
   /// The hash of the signature, such as `sha256`.
   void get_SignedInfoDigestMethod(XString& out) { read(m_plan.digestMethod, out); }
   void put_SignedInfoDigestMethod(const XString& text) { write(m_plan.digestMethod, text.view()); }
-  /// The id of the element that is signed.
+  /// The id of the `SignedInfo` element.
   void get_SignedInfoId(XString& out) { read(m_plan.signedInfoId, out); }
   void put_SignedInfoId(const XString& text) { write(m_plan.signedInfoId, text.view()); }
-  /// The prefixes that its canonical form always has.
+  /// Namespace prefixes that the canonical form of `SignedInfo` declares in any case, with blanks between.
   void get_SignedInfoPrefixList(XString& out) { read(m_plan.prefixList, out); }
   void put_SignedInfoPrefixList(const XString& text) { write(m_plan.prefixList, text.view()); }
   /// `PKCS1-v1_5`, as at first, or `RSASSA-PSS`.
@@ -77,7 +77,8 @@ class ClsXmlDSigGen : public ClsBase {
   int32_t get_SigLocationMod();
   void put_SigLocationMod(int32_t placement);  // 0 as last child of SigLocation, 1 behind it, 2 before it
 
-  /// Signs the element with this id; empty: the whole document.
+  /// Signs the element with this id; empty: the whole document. `digestMethod` is a hash such as `sha256`,
+  /// `canonMethod` a canonical form such as `EXCL_C14N`.
   bool AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
                      const XString& prefixList, const XString& refType);
   /// Adds an object to the signature. `AddObjectRef` signs it.
@@ -98,7 +99,7 @@ class ClsXmlDSigGen : public ClsBase {
   /// Signs the XML of a `StringBuilder`, which is not in the text.
   bool AddExternalXmlRef(const XString& uri, ClsStringBuilder* xml, const XString& digestMethod,
                          const XString& canonMethod, const XString& refType);
-  /// The id of what names a signed thing.
+  /// Gives an id to the `Reference` that names this URI or id.
   bool SetRefIdAttr(const XString& uriOrId, const XString& value);
   /// Adds a namespace to the signature.
   bool AddSignatureNamespace(const XString& prefix, const XString& uri);
@@ -108,7 +109,7 @@ class ClsXmlDSigGen : public ClsBase {
   bool SetPrivateKey(ClsPrivateKey* key);
   /// The certificate that the signature tells about, and whose key signs if you like.
   bool SetX509Cert(ClsCert* cert, bool usePrivateKey);
-  /// The secret key that signs, from encoded text.
+  /// The secret key that signs, from encoded text. `utf-8` takes the text itself.
   bool SetHmacKey(const XString& key, const XString& encoding);
 
   /// Signs a document and gives it with the signature.

@@ -283,6 +283,7 @@ test('a write that fails leaves the old archive and the entries as they were', (
       arrange(zip);
       fails(zip, method, args, message);
       unchanged();
+      assert.strictEqual(zip.WriteToMemory().length, 0);
       assert.ok(must(zip.GetEntryByName('noise'), 'Inflate').equals(noise));
     }
   }
