@@ -11,6 +11,7 @@
 #include "crypto/rsa/rsa.h"
 #include "text/base64.h"
 #include "text/content_coding.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -179,7 +180,9 @@ bool decodeBase64Url(std::string_view text, DataBuffer& out) {
 
 bool bytesToText(const DataBuffer& bytes, const XString& charset, XString& out, LogBase& log) {
   out.clear();
-  if (ClsBase::appendBytesInCharsetName(charset, bytes, out, log) && out.getUtf8Sb().isValidUtf8()) return true;
+  if (ClsBase::appendBytesInCharsetName(charset, bytes, out, log) &&
+      isValidUtf8(out.getUtf8(), out.getSizeUtf8(), UINT32_MAX))
+    return true;
   out.clear();
   return false;
 }

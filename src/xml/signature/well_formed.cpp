@@ -141,7 +141,7 @@ const char* checkCharacters(std::string_view document) {
   if (hasControl(document)) return "The text holds a control character.";
   if (document.find("\uFFFE") != document.npos || document.find("\uFFFF") != document.npos)
     return "The text holds U+FFFE or U+FFFF.";
-  return document.empty() || isValidUtf8(document.data(), document.size()) ? nullptr : "The text is not UTF-8.";
+  return isValidUtf8(document.data(), document.size(), UINT32_MAX) ? nullptr : "The text is not UTF-8.";
 }
 
 // No signature covers the declaration. Whoever loads the same text from a file must not find other markup in it, as he
