@@ -301,7 +301,7 @@ SymbolCounts toSymbols(const TokenRun::Counts& run) {
   for (uint32_t s = kFirstLength; s <= kLastLength; s++)
     for (uint32_t length = lengthBase(s); length < lengthEnd(s); length++)
       counts[s] += run.values[length + kTokenLengthOffset];
-  std::copy_n(run.distances, kNumDistances, counts.begin() + kNumLitLen);
+  std::copy_n(run.distances, kUsedDistances, counts.begin() + kNumLitLen);
   return counts;
 }
 
@@ -330,15 +330,21 @@ void BlockWriter::begin() {
 
 TokenRun BlockWriter::openRun() {
   m_runCounts = {};
-  return {m_tokens + m_numTokens, m_tokens + m_numTokens + TokenRun::kTarget, &m_runCounts, m_forecast};
+  return {m_tokens + m_numTokens, m_tokens + m_numTokens + TokenRun::kTarget, &m_runCounts, m_forecast, 0};
 }
 
 bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {
+  const Input coded{input.begin, input.end - run.numStored};
+  if (run.next != m_tokens + m_numTokens && !addTokens(run, numBytes - run.numStored, coded, out)) return false;
+  return !run.numStored || endBlock(false, input, out, run.numStored);
+}
+
+bool BlockWriter::addTokens(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {
   const Token* const first = m_tokens + m_numTokens;
   const auto numTokens = uint32_t(run.next - first);
   SymbolCounts counts = toSymbols(m_runCounts);
   float cost = estimatedCost(counts);
-  if (run.isFull()) m_forecast = forecastFrom(counts, numTokens);
+  if (run.isFull() && !run.numStored) m_forecast = forecastFrom(counts, numTokens);
   if (m_numTokens) {
     SymbolCounts joined;
     for (size_t s = 0; s < joined.size(); s++) joined[s] = m_counts[s] + counts[s];
@@ -358,14 +364,16 @@ bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, Da
   return true;
 }
 
-bool BlockWriter::endBlock(bool last, Input input, DataBuffer& out) {
-  if (m_numTokens) return writeBlock(last, input, out);
-  m_counts = {};
-  m_cost = 0;
-  return !last || writeBlock(last, input, out);
+bool BlockWriter::endBlock(bool last, Input input, DataBuffer& out, size_t numStored) {
+  if (!m_numTokens) {
+    if (!last && !numStored) return true;
+    m_counts = {};
+    m_cost = 0;
+  }
+  return writeBlock(last, input, out, numStored);
 }
 
-bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
+bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out, size_t numStored) {
   const uint32_t numTokens = std::exchange(m_numTokens, 0);
   const size_t numBytes = std::exchange(m_numBytes, 0);
   m_counts[kEndOfBlock] = 1;
@@ -374,10 +382,12 @@ bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
   if (float(fixedBits - extraBits) > m_cost + costOfNewBlock(m_counts)) dynamic.emplace(m_counts);
   const size_t dynamicBits = dynamic ? dynamic->numBits : SIZE_MAX;
   const size_t codedBytes = (kBlockTypeBits + std::min(dynamicBits, fixedBits) + 7) / 8;
-  if (storedBytes(numBytes) <= codedBytes && numBytes <= size_t(input.end - input.begin))
-    return writeStored(input.end - numBytes, numBytes, last, out);
+  const uint8_t* const behind = input.end - numStored;
+  if (storedBytes(numBytes) <= codedBytes + (numStored ? kStoredHeaderBytes : 0) &&
+      numBytes <= size_t(behind - input.begin))
+    return writeStored(behind - numBytes, numBytes + numStored, last, out);
   const bool onlyLiterals = std::all_of(&m_counts[kFirstLength], m_counts.end(), [](uint32_t n) { return n == 0; });
-  return appendBits(out, codedBytes, m_pending, [&](BitWriter& writer) {
+  const bool ok = appendBits(out, codedBytes, m_pending, [&](BitWriter& writer) {
     if (fixedBits <= dynamicBits) {
       writer.beginBlock(kFixed, last);
       kFixedCodes.write(m_tokens, numTokens, onlyLiterals, writer);
@@ -388,6 +398,7 @@ bool BlockWriter::writeBlock(bool last, Input input, DataBuffer& out) {
     }
     if (last) writer.fillByte();
   });
+  return ok && (!numStored || writeStored(behind, numStored, false, out));
 }
 
 bool BlockWriter::writeStored(const uint8_t* bytes, size_t n, bool last, DataBuffer& out) {

@@ -24,8 +24,9 @@ constexpr uint32_t kTokenValues = 512, kNoDistance = kUsedDistances, kTokenLengt
 struct TokenRun {
   static constexpr uint32_t kTarget = 2048;  // a block can end after each run
   static constexpr uint32_t kRoom = kTarget + 2 * kMaxMatch;
-  static constexpr uint32_t kNoiseSample = 1024;  // bytes
-  static constexpr uint32_t kMostAtOnce = 32500;  // what comes without a search may go so far beyond the target
+  static constexpr uint32_t kNoiseSample = 1024;      // bytes
+  static constexpr uint32_t kNoOffset = kWindowSize;  // would have the symbol kNoDistance
+  static constexpr uint32_t kMostAtOnce = 32500;      // what comes without a search may go so far beyond the target
 
   struct Counts {
     uint32_t values[kTokenValues], distances[kNumDistances];
@@ -42,11 +43,14 @@ struct TokenRun {
     *next++ = byte | kNoDistance << 9;
   }
   [[gnu::always_inline]] void addMatch(uint32_t length, uint32_t distance) {
-    const uint32_t offset = distance - 1, extraBits = 30 - std::countl_zero(offset | 2);
-    const uint32_t symbol = 2 * extraBits + (offset >> extraBits);
-    counts->values[length + kTokenLengthOffset]++;
+    add(length + kTokenLengthOffset, distance - 1);
+  }
+  // The literal with kNoOffset, or the match by its value in a token and one less than its distance.
+  [[gnu::always_inline]] void add(uint32_t value, uint32_t offset) {
+    const uint32_t extraBits = 30 - std::countl_zero(offset | 2), symbol = 2 * extraBits + (offset >> extraBits);
+    counts->values[value]++;
     counts->distances[symbol]++;
-    *next++ = (length + kTokenLengthOffset) | symbol << 9 | (offset & ((1 << extraBits) - 1)) << 16;
+    *next++ = value | symbol << 9 | (offset & ((1 << extraBits) - 1)) << 16;
   }
   // The counts are those of these bytes.
   template <uint32_t kCount>
@@ -59,6 +63,11 @@ struct TokenRun {
     for (uint32_t i = 0; i < kCount; i++) tokens[i] = bytes[i] | kNoDistance << 9;
     next += kCount;
   }
+  // Ends the run with bytes that go out as they are.
+  void store(uint32_t numBytes) {
+    numStored += numBytes;
+    target = next;
+  }
   bool isFull() const { return next >= target; }
   // A sample of it, if the bytes before these were noise.
   const uint8_t* noiseBefore(const uint8_t* bytes) const { return forecast.isNoise ? bytes - kNoiseSample : nullptr; }
@@ -66,6 +75,7 @@ struct TokenRun {
   Token *next, *target;
   Counts* counts;
   Forecast forecast;
+  uint32_t numStored = 0;
 };
 
 // How often each symbol occurs: literals and lengths, then distances.
@@ -96,14 +106,16 @@ class BlockWriter {
   void begin();
   TokenRun openRun();
   bool closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out);
-  bool endBlock(bool last, Input input, DataBuffer& out);
+  // The last bytes of the input may be stored in any case, but they are not the last of all.
+  bool endBlock(bool last, Input input, DataBuffer& out, size_t numStored = 0);
   bool writeStored(const uint8_t* bytes, size_t n, bool last, DataBuffer& out);  // between blocks
 
  private:
   static constexpr uint32_t kMaxTokens = 65000;  // a block of literals stays within what the caller keeps
   static constexpr uint32_t kLongestRun = TokenRun::kMostAtOnce + kMaxMatch + TokenRun::kRoom;
 
-  bool writeBlock(bool last, Input input, DataBuffer& out);
+  bool addTokens(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out);
+  bool writeBlock(bool last, Input input, DataBuffer& out, size_t numStored = 0);
 
   PendingBits m_pending;
   SymbolCounts m_counts;

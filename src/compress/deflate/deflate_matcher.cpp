@@ -38,16 +38,6 @@ constexpr uint32_t kStretch = 8192;  // linked at a time
 
 uint64_t hashOfMany(const uint8_t* bytes) { return load<uint64_t>(bytes) * 0x9E3779B97F4A7C15; }
 
-// Matches of three bytes pay where literals are expensive, which they are not in text of some length.
-bool wantsShortMatches(const uint8_t* bytes, uint32_t n) {
-  constexpr uint32_t kSample = 512;
-  if (n < 2 * kSample) return true;
-  uint32_t notText = 0;
-  const uint32_t stride = n / kSample;
-  for (uint32_t i = 0; i < kSample; i++) notText += int8_t(bytes[i * stride]) < '\t';
-  return notText > kSample / 64;
-}
-
 }  // namespace
 
 void Matcher::begin() {
@@ -81,8 +71,7 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
       head = here;
     }
   };
-  const bool hadShortLinks =
-      std::exchange(m_shortMatches, allMatches || wantsShortMatches(data + m_linked, stop - m_linked));
+  const bool hadShortLinks = std::exchange(m_shortMatches, allMatches || !isText(data + m_linked, stop - m_linked));
   if (m_shortMatches && !hadShortLinks)
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
@@ -296,7 +285,7 @@ class Parser {
         continue;
       }
       while (m_effort.lazyDepth && hashedBytes == kHashedBytes) {
-        const auto searchLater = [&](uint32_t ahead, int worth) {
+        const auto searchLater = [&](uint32_t ahead, int worth) __attribute__((always_inline)) {
           return search(position + ahead, std::max(match.length, hashedBytes) - 1, match.gain + worth,
                         m_effort.lazyDepth, bytePrice, hashedBytes);
         };

@@ -10,6 +10,14 @@ namespace tolvane::deflate {
 
 constexpr uint32_t kHashedBytes = 4, kHashFactor = 0x9E3779B1;
 
+// A bit for each of 16 bytes.
+[[gnu::always_inline]] inline uint32_t equalBytes(const uint8_t* a, const uint8_t* b) {
+  return uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(a)),
+                                                   _mm_loadu_si128(reinterpret_cast<const __m128i*>(b)))));
+}
+
+bool isText(const uint8_t* bytes, uint32_t n);
+
 // Of two places that have so many bytes in common already; reads up to 63 bytes behind the limit.
 [[gnu::always_inline]] inline uint32_t commonLength(const uint8_t* a, const uint8_t* b, uint32_t known,
                                                     uint32_t limit) {
@@ -32,9 +40,10 @@ class NoiseSample {
  public:
   static constexpr uint32_t kSize = TokenRun::kNoiseSample;
 
-  explicit NoiseSample(const uint8_t* bytes) {
+  // Of so many times as many bytes.
+  explicit NoiseSample(const uint8_t* bytes, uint32_t sparseness = 1) {
     for (uint32_t i = 0; i < kSize; i += 8) {
-      const auto eight = load<uint64_t>(bytes + i);
+      const auto eight = load<uint64_t>(bytes + i * sparseness);
 #pragma GCC unroll 8
       for (uint32_t shift = 0; shift < 64; shift += 8) counts[uint8_t(eight >> shift)]++;
     }
@@ -48,36 +57,47 @@ class NoiseSample {
            other.m_unevenness / kTolerance;
   }
 
+  bool isIncompressible() const {
+    constexpr uint32_t kByChance = kSize + kSize * kSize / kEndOfBlock;
+    return m_unevenness < kByChance + kByChance / 16;
+  }
+
   uint32_t counts[kEndOfBlock] = {};
 
  private:
   uint32_t m_unevenness;
 };
 
-// Adds literals as long as the input is like that noise, of which there is one sample. Only a few positions are entered
-// in the table of the last occurrences, and only some are looked up there, in such a way that a repetition of 72 bytes
-// is noticed.
+// Adds literals as long as the input is like that noise, of which there is one sample, or stores it if that is as
+// short. Only a few positions are entered in the table of the last occurrences, and only some are looked up there, in
+// such a way that a repetition of some length is noticed.
 //   lastAt(p)  gives how far back the four bytes at p stood last, anything if nowhere
 //   enter(p)   makes p the last place of its bytes
 template <class LastAt, class Enter>
 [[gnu::always_inline]] inline uint32_t takeNoise(const uint8_t* noise, const uint8_t* data, uint32_t position,
                                                  uint32_t stop, TokenRun& run, LastAt lastAt, Enter enter) {
-  constexpr uint32_t kSize = NoiseSample::kSize, kEntered = 8, kPerGroup = 64;
+  constexpr uint32_t kSize = NoiseSample::kSize, kSparseness = 4, kEntered = 8, kPerGroup = 64;
   const NoiseSample before(noise);
-  for (uint32_t added = 0; added + kSize <= TokenRun::kMostAtOnce && position + kSize <= stop; added += kSize) {
-    const NoiseSample sample(data + position);
-    if (!sample.isLike(before)) break;
+  const bool isStored = before.isIncompressible();
+  const uint32_t sparseness = isStored ? kSparseness : 1, step = kSize * sparseness;
+  for (uint32_t added = 0; (isStored || added + kSize <= TokenRun::kMostAtOnce) && position + step <= stop;
+       added += step) {
+    const NoiseSample sample(data + position, sparseness);
+    if (isStored ? !sample.isIncompressible() : !sample.isLike(before)) break;
     uint32_t repeats = 0;
-    for (uint32_t p = position; p < position + kSize; p += kEntered) {
+    for (uint32_t p = position + step - kSize; p < position + step; p += kEntered) {
       const uint32_t last = lastAt(p), distance = std::min(last, kWindowSize + 1);
       const uint64_t difference = load<uint64_t>(data + p) ^ load<uint64_t>(data + p - distance);
       repeats |= uint32_t(difference == 0) & uint32_t(last - 1 < kWindowSize);
     }
     if (repeats) break;
-    for (uint32_t p = position; p < position + kSize; p += kPerGroup)
+    for (uint32_t p = position; p < position + step; p += kPerGroup)
       for (uint32_t i = 0; i < kEntered; i++) enter(p + i);
-    run.addLiterals<kSize>(data + position, sample.counts);
-    position += kSize;
+    if (isStored)
+      run.store(step);
+    else
+      run.addLiterals<kSize>(data + position, sample.counts);
+    position += step;
   }
   return position;
 }

@@ -14,15 +14,15 @@ using deflate::Matcher;
 // When the buffer is full, all but the last kKept bytes go.
 constexpr uint32_t kKept = Matcher::kRingSize, kCapacity = 5 * Matcher::kRingSize;
 
-constexpr int kQuickLevel = 1, kFirstPricedLevel = 8;
+constexpr int kLastQuickLevel = 2, kFirstPricedLevel = 8;
 
 struct ZeeStream::Memory {
   uint8_t* data() { return padded + kFront; }
 
-  static constexpr uint32_t kFront = deflate::kWindowSize + Matcher::kOverread;
+  static constexpr uint32_t kFront = deflate::QuickMatcher::kOverread;
   Matcher matcher;
   deflate::BlockWriter blocks;
-  uint8_t padded[kFront + kCapacity + Matcher::kOverread];
+  uint8_t padded[kFront + kCapacity + deflate::QuickMatcher::kOverread];
   deflate::PricedParser priced;
   deflate::QuickMatcher quick;
 };
@@ -49,7 +49,7 @@ bool ZeeStream::setLevel(int level, DataBuffer& out) {
 
 void ZeeStream::forgetInput() {
   m_memory->matcher.begin();
-  if (m_level == kQuickLevel) m_memory->quick.begin();
+  if (m_level <= kLastQuickLevel) m_memory->quick.begin(m_level);
   m_memory->priced.forget();
   m_position = m_size = 0;
 }
@@ -104,14 +104,14 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
 }
 
 // The fastest search soon tells whether a slow one is worth its time.
-bool ZeeStream::noiseAhead(uint32_t stop) {
+bool ZeeStream::noiseAhead() {
   constexpr uint32_t kSample = 4096, kBytesPerSaved = 32;
-  if (stop - m_position < 2 * kSample) return false;
+  if (m_size - m_position < kSample) return false;
   deflate::TokenRun run = m_memory->blocks.openRun();
   run.target += kSample;
   run.forecast.isNoise = false;
   const deflate::Token* const first = run.next;
-  m_memory->quick.begin();
+  m_memory->quick.begin(1);
   const uint32_t end = m_memory->quick.parse(m_memory->data(), m_position, m_position + kSample, m_size, run);
   const auto saved = end - m_position - uint32_t(run.next - first);
   return saved < kSample / kBytesPerSaved;
@@ -121,9 +121,10 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   const uint8_t* const data = m_memory->data();
   while (m_position < stop && m_level >= kFirstPricedLevel) {
     const uint32_t start = m_position;
-    const uint8_t* const noise = noiseAhead(stop) ? data + start : nullptr;
     deflate::TokenRun run = m_memory->blocks.openRun();
-    m_position = m_memory->matcher.passOver(noise, data, start, stop, run);
+    const uint8_t* noise = run.noiseBefore(data + start);
+    if (!noise && noiseAhead()) noise = data + start, run = m_memory->blocks.openRun();
+    m_position = m_memory->matcher.passOver(noise, data, start, m_size, run);
     if (m_position != start) {
       if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
       continue;
@@ -140,8 +141,8 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   while (m_position < stop) {
     const uint32_t start = m_position;
     deflate::TokenRun run = m_memory->blocks.openRun();
-    m_position = m_level == kQuickLevel ? m_memory->quick.parse(data, start, stop, m_size, run)
-                                        : m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
+    m_position = m_level <= kLastQuickLevel ? m_memory->quick.parse(data, start, stop, m_size, run)
+                                            : m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
     if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
   }
   return true;

@@ -160,7 +160,7 @@ Status Decoder::readBlockHeader() {
       return next(Step::StoredHeader);
     case kFixed:
       m_tables = &BlockTables::fixed(m_deflate64);
-      m_mostlyLiterals = false;
+      m_literals = Literals::Some;
       return next(Step::Symbol);
     case kDynamic:
       return next(Step::CodeCounts);
@@ -206,11 +206,14 @@ Status Decoder::readHeaderCode() {
 }
 
 // A code's length tells how often its symbol comes.
-static bool expectsLiterals(const uint8_t* litLenLengths) {
-  constexpr uint32_t kAll = 1 << kMaxCodeLength, kMost = kAll / 16 * 14;
-  uint32_t share = 0;
-  for (uint32_t s = 0; s < kEndOfBlock; s++) share += litLenLengths[s] ? kAll >> litLenLengths[s] : 0;
-  return share >= kMost;
+Decoder::Literals Decoder::expectedLiterals() const {
+  constexpr uint32_t kAll = 1 << kMaxCodeLength, kMost = kAll / 16 * 14, kShort = 3, kFew = 3;
+  uint32_t share = 0, numShort = 0;
+  for (uint32_t s = 0; s < kEndOfBlock; s++) {
+    share += m_lengths[s] ? kAll >> m_lengths[s] : 0;
+    numShort += m_lengths[s] - 1u < kShort;
+  }
+  return share < kMost ? Literals::Some : numShort < kFew ? Literals::Most : Literals::MostAndShort;
 }
 
 Status Decoder::readCodeLengths() {
@@ -231,8 +234,9 @@ Status Decoder::readCodeLengths() {
   }
   m_tables = &m_dynamicTables;
   if (!m_dynamicTables.build(m_lengths, m_numLitLen, m_numDistances, m_deflate64)) return fail(Damage::TooManyCodes);
-  m_mostlyLiterals = expectsLiterals(m_lengths);
-  if (m_mostlyLiterals) m_literalPairs.build(m_dynamicTables.litLen);
+  m_literals = expectedLiterals();
+  if (m_literals == Literals::Most) m_literalPairs.build(m_dynamicTables.litLen);
+  if (m_literals == Literals::MostAndShort) m_shortLiterals.build(m_dynamicTables.litLen);
   return next(Step::Symbol);
 }
 
@@ -284,8 +288,8 @@ Status Decoder::copyMatch() {
 namespace {
 
 constexpr size_t kCopyStep = 32;
-// For two symbols, or for eight literals and a match.
-constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = 8 + kMaxMatch + 2 * kCopyStep;
+// For two symbols, or for five times five literals and a match.
+constexpr ptrdiff_t kBulkInput = 8, kBulkRoom = 25 + kMaxMatch + 2 * kCopyStep;
 
 typedef uint8_t Chunk __attribute__((vector_size(kCopyStep), aligned(1)));  // with "using", clang ignores the alignment
 
@@ -373,15 +377,16 @@ struct BulkLoop {
   }
 
   // The same for a block of mostly literals, whose branches the processor guesses well.
-  [[gnu::always_inline]] void run(const LiteralPairs& pairs, const uint8_t* inLimit, const uint8_t* outLimit) {
-    constexpr int kLookUps = kRefilledBits / LiteralPairs::kBits;
+  template <class Groups>
+  [[gnu::always_inline]] void run(const Groups& groups, const uint8_t* inLimit, const uint8_t* outLimit) {
+    constexpr int kLookUps = kRefilledBits / Groups::kWidth;
     do {
       refillFromWord(in, bits, numBits);
-      uint32_t found;
+      decltype(groups.first(bits)) found;
       for (int i = 0; i < kLookUps; i++) {
-        found = pairs.first(bits);
-        store(out, uint16_t(found >> 16));
-        out += found >> 8 & 3;
+        found = groups.first(bits);
+        store(out, found >> 16);
+        out += found >> 8 & 7;
         bits >>= found & 63;
         numBits -= found & 63;
       }
@@ -398,10 +403,12 @@ struct BulkLoop {
 [[gnu::always_inline]] inline void Decoder::decodeBulkPlain() {
   BulkLoop loop{*m_tables, m_io.history, m_io.in, m_io.out, m_bits, m_numBits};
   const uint8_t* const outLimit = m_io.outEnd - kBulkRoom;
-  if (m_mostlyLiterals)
+  if (m_literals == Literals::Some)
+    loop.run(m_io.inEnd - kBulkInput, outLimit);
+  else if (m_literals == Literals::Most)
     loop.run(m_literalPairs, m_io.inEnd - 2 * kBulkInput, outLimit);
   else
-    loop.run(m_io.inEnd - kBulkInput, outLimit);
+    loop.run(m_shortLiterals, m_io.inEnd - 2 * kBulkInput, outLimit);
   m_io.in = loop.in;
   m_io.out = loop.out;
   m_bits = loop.bits;
@@ -413,7 +420,8 @@ struct BulkLoop {
 __attribute__((target("avx2,bmi,bmi2"))) void Decoder::decodeBulkAvx2() { decodeBulkPlain(); }
 
 void Decoder::decodeBulk() {
-  if (m_io.inEnd - m_io.in < kBulkInput * (1 + m_mostlyLiterals) || m_io.outEnd - m_io.out < kBulkRoom) return;
+  if (m_io.inEnd - m_io.in < kBulkInput * (1 + (m_literals != Literals::Some)) || m_io.outEnd - m_io.out < kBulkRoom)
+    return;
   cpuHas(kCpuAvx2 | kCpuBmi2) ? decodeBulkAvx2() : decodeBulkPlain();
 }
 

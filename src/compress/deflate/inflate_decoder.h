@@ -57,6 +57,8 @@ class Decoder {
     TooFarBack = 11,
   };
 
+  enum class Literals : uint8_t { Some, Most, MostAndShort };  // what a block holds
+
   Status step();
   Status readZlibHeader();
   Status readBlockHeader();
@@ -75,6 +77,7 @@ class Decoder {
   void decodeBulkPlain();
   void decodeBulkAvx2();
 
+  Literals expectedLiterals() const;
   Status next(Step step);
   Status endBlock();
   Status fail(Damage damage, uint32_t detail = 0);
@@ -90,7 +93,8 @@ class Decoder {
 
   Step m_step = Step::Finished;
   Damage m_damage;
-  bool m_zlib, m_deflate64, m_lastBlock, m_mostlyLiterals;
+  bool m_zlib, m_deflate64, m_lastBlock;
+  Literals m_literals;
   uint32_t m_damageDetail, m_trailerAdler;
   uint32_t m_remaining, m_distance;  // of the match or stored block
 
@@ -99,7 +103,9 @@ class Decoder {
   HeaderTable m_headerTable;
   const BlockTables* m_tables;
   BlockTables m_dynamicTables;
-  LiteralPairs m_literalPairs;  // for a block of mostly literals
+  // For a block of mostly literals.
+  LiteralPairs m_literalPairs;
+  ShortLiterals m_shortLiterals;
 };
 
 }  // namespace tolvane::deflate

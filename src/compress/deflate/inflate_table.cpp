@@ -117,17 +117,25 @@ const BlockTables& BlockTables::fixed(bool deflate64) {
   return both.tables[deflate64];
 }
 
-void LiteralPairs::build(const SymbolTable& litLen) {
+template <class Entry, uint32_t kBits, uint32_t kMost>
+void LiteralGroups<Entry, kBits, kMost>::build(const SymbolTable& litLen) {
   for (uint32_t bits = 0; bits < 1 << kBits; bits++) {
-    const uint32_t a = litLen.first(bits), b = litLen.first(bits >> entry::totalBits(a));
-    const bool one = a & entry::kLiteral,
-               two = one && b & entry::kLiteral && entry::totalBits(a) + entry::totalBits(b) <= kBits;
-    m_entries[bits] =
-        two   ? entry::value(b) << 24 | entry::value(a) << 16 | 2 << 8 | (entry::totalBits(a) + entry::totalBits(b))
-        : one ? entry::value(a) << 16 | 1 << 8 | entry::totalBits(a)
-              : 0;
+    uint32_t used = 0, count = 0;
+    Entry literals = 0;
+    bool fits = true;
+#pragma GCC unroll 8
+    for (uint32_t i = 0; i < kMost; i++) {
+      const uint32_t e = litLen.first(bits >> used), end = used + entry::totalBits(e);
+      fits = fits && e & entry::kLiteral && end <= kBits;
+      literals |= Entry{fits ? entry::value(e) : 0} << 8 * i;
+      used = fits ? end : used;
+      count += fits;
+    }
+    m_entries[bits] = literals << 16 | count << 8 | used;
   }
 }
+template class LiteralGroups<uint32_t, 12, 2>;
+template class LiteralGroups<uint64_t, 10, 5>;
 
 bool HeaderTable::build(const uint8_t* lengths) {
   return DecodeTable::build(lengths, kNumHeaderSymbols, kHeaderMeanings.data());

@@ -70,18 +70,22 @@ struct BlockTables {
   SymbolTable litLen, distance;
 };
 
-// Finds two literals at a time, for blocks that hold little else.
-class LiteralPairs {
+// Finds several literals at a time, for blocks that hold little else.
+template <class Entry, uint32_t kBits, uint32_t kMost>
+class LiteralGroups {
  public:
+  static constexpr uint32_t kWidth = kBits;
+
   // What the next bits begin with. From the lowest bit on: 8 bits for how much input it takes, 8 for how many literals
   // (0: something else comes), and the literals.
-  uint32_t first(uint64_t bits) const { return m_entries[bits & ((1 << kBits) - 1)]; }
+  Entry first(uint64_t bits) const { return m_entries[bits & ((1 << kBits) - 1)]; }
   void build(const SymbolTable& litLen);
-  static constexpr uint32_t kBits = 12;
 
  private:
-  uint32_t m_entries[1 << kBits];
+  Entry m_entries[1 << kBits];
 };
+using LiteralPairs = LiteralGroups<uint32_t, 12, 2>;
+using ShortLiterals = LiteralGroups<uint64_t, 10, 5>;  // of two bits or so, as in DNA
 
 // The code in which a block's header gives the lengths of the other two. An entry's value is the symbol.
 struct HeaderTable : DecodeTable<kMaxHeaderCodeLength, 1 << kMaxHeaderCodeLength> {
