@@ -280,14 +280,16 @@ float entropy(const uint32_t* counts) {
 }
 
 constexpr uint32_t kHighestPrice = 8 * 8;
+constexpr uint32_t kTellingRun = 1000;  // tokens that say what will come
 
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kTokensPerMatchInNoise = 128;
+  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32;
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
-  const auto price =
-      uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(std::max(numLiterals, 1u)));
+  const uint32_t price = numLiterals < kTellingLiterals
+                             ? kHighestPrice
+                             : uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(numLiterals));
   return {price, (numTokens - numLiterals) * kTokensPerMatchInNoise < numTokens};
 }
 
@@ -344,7 +346,7 @@ bool BlockWriter::addTokens(const TokenRun& run, size_t numBytes, Input input, D
   const auto numTokens = uint32_t(run.next - first);
   SymbolCounts counts = toSymbols(m_runCounts);
   float cost = estimatedCost(counts);
-  if (run.isFull() && !run.numStored) m_forecast = forecastFrom(counts, numTokens);
+  if (numTokens >= kTellingRun) m_forecast = forecastFrom(counts, numTokens);
   if (m_numTokens) {
     SymbolCounts joined;
     for (size_t s = 0; s < joined.size(); s++) joined[s] = m_counts[s] + counts[s];

@@ -24,7 +24,7 @@ constexpr Effort kEfforts[] = {{},
                                {24, 10, 128, 16384, true},
                                {48, 24, 258, 16384, true},
                                {24, 0, 258, 0, false},
-                               {150, 0, 258, 0, false}};
+                               {70, 0, 258, 0, false}};
 // What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
@@ -174,10 +174,14 @@ class Parser {
     return {kMinMatch, found ? distance : 0, gainOf(kMinMatch, distance, bytePrice)};
   }
 
-  // In noise, links come from hashes that are equal by chance, and following them is all wrong guesses of the
-  // processor.
-  [[gnu::always_inline]] bool repeatsLastCandidate(uint32_t position) const {
-    return load<uint32_t>(m_data + position) == load<uint32_t>(m_data + position - link(position));
+  // Where little repeats, links come from hashes that are equal by chance, and following them is all wrong guesses of
+  // the processor.
+  [[gnu::always_inline]] bool repeatsLastCandidate(uint32_t position, bool maybeShort) const {
+    const auto difference = [&](uint32_t distance) {
+      return load<uint32_t>(m_data + position) ^ load<uint32_t>(m_data + position - distance);
+    };
+    return difference(link(position)) == 0 ||
+           (maybeShort && difference(m_matcher.m_shortLinks[uint16_t(position)]) << 8 == 0);
   }
 
   [[gnu::always_inline]] uint32_t lastLong(uint32_t position) const {
@@ -273,7 +277,8 @@ class Parser {
     const bool looksTwice = m_effort.looksTwice && bytePrice < kDearBytes;
     const bool shortMatches = m_matcher.m_shortMatches && bytePrice >= kDearBytes;
     while (position < stop && !run.isFull()) {
-      if (run.forecast.isNoise && !repeatsLastCandidate(position)) {
+      const bool isNoise = run.forecast.isNoise;
+      if ((isNoise || shortMatches) && !repeatsLastCandidate(position, shortMatches && !isNoise)) {
         run.addLiteral(m_data[position++]);
         continue;
       }

@@ -16,6 +16,7 @@ constexpr uint32_t kHashedBytes = 4, kHashFactor = 0x9E3779B1;
                                                    _mm_loadu_si128(reinterpret_cast<const __m128i*>(b)))));
 }
 
+// Text of some length: bytes are cheap there, so that matches of three do not pay.
 bool isText(const uint8_t* bytes, uint32_t n);
 
 // Of two places that have so many bytes in common already; reads up to 63 bytes behind the limit.
@@ -40,7 +41,7 @@ class NoiseSample {
  public:
   static constexpr uint32_t kSize = TokenRun::kNoiseSample;
 
-  // Of so many times as many bytes.
+  // A sample may stand for so many times as many bytes.
   explicit NoiseSample(const uint8_t* bytes, uint32_t sparseness = 1) {
     for (uint32_t i = 0; i < kSize; i += 8) {
       const auto eight = load<uint64_t>(bytes + i * sparseness);

@@ -103,27 +103,28 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
   return m_open = m_open && blocks.writeStored(nullptr, 0, false, out);
 }
 
-// The fastest search soon tells whether a slow one is worth its time.
-bool ZeeStream::noiseAhead() {
+// A sample of the noise that comes next, if it does. The fastest search soon tells whether a slow one is worth its
+// time.
+const uint8_t* ZeeStream::noiseAhead() {
   constexpr uint32_t kSample = 4096, kBytesPerSaved = 32;
-  if (m_size - m_position < kSample) return false;
+  const uint8_t* const here = m_memory->data() + m_position;
   deflate::TokenRun run = m_memory->blocks.openRun();
+  if (run.forecast.isNoise) return run.noiseBefore(here);
+  if (m_size - m_position < kSample) return nullptr;
   run.target += kSample;
-  run.forecast.isNoise = false;
   const deflate::Token* const first = run.next;
   m_memory->quick.begin(1);
   const uint32_t end = m_memory->quick.parse(m_memory->data(), m_position, m_position + kSample, m_size, run);
   const auto saved = end - m_position - uint32_t(run.next - first);
-  return saved < kSample / kBytesPerSaved;
+  return saved < kSample / kBytesPerSaved ? here : nullptr;
 }
 
 bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   const uint8_t* const data = m_memory->data();
   while (m_position < stop && m_level >= kFirstPricedLevel) {
     const uint32_t start = m_position;
+    const uint8_t* const noise = noiseAhead();
     deflate::TokenRun run = m_memory->blocks.openRun();
-    const uint8_t* noise = run.noiseBefore(data + start);
-    if (!noise && noiseAhead()) noise = data + start, run = m_memory->blocks.openRun();
     m_position = m_memory->matcher.passOver(noise, data, start, m_size, run);
     if (m_position != start) {
       if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;

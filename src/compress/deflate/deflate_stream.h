@@ -39,7 +39,7 @@ class ZeeStream {
 
   void forgetInput();
   void dropAllButWindow();
-  bool noiseAhead();
+  const uint8_t* noiseAhead();
   bool compress(uint32_t stop, DataBuffer& out);
   bool endBlock(bool last, DataBuffer& out);
 
