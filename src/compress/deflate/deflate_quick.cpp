@@ -14,8 +14,9 @@ constexpr int16_t kShortReach = 16384;  // how far back a match of three bytes m
 typedef int8_t Lengths __attribute__((vector_size(16), aligned(1)));
 typedef int16_t Offsets __attribute__((vector_size(32), aligned(1)));
 
-Lengths& lanes(int8_t* p) { return *reinterpret_cast<Lengths*>(p); }
-Offsets& lanes(int16_t* p) { return *reinterpret_cast<Offsets*>(p); }
+// Pointers, since clang takes a returned reference for aligned.
+Lengths* lanes(int8_t* p) { return reinterpret_cast<Lengths*>(p); }
+Offsets* lanes(int16_t* p) { return reinterpret_cast<Offsets*>(p); }
 
 }  // namespace
 
@@ -43,9 +44,9 @@ void QuickMatcher::begin(int level) {
     found.lengths[i] = int8_t(std::min<uint32_t>(found.lengths[i], end - position - i));
   found.lengths[n] = found.lengths[n + 1] = 0;
   for (uint32_t i = 0; i < n; i += kLanes) {
-    const Offsets offset = lanes(found.offsets + i);
+    const Offsets offset = *lanes(found.offsets + i);
     const Offsets isBehind = offset < 0, isNear = offset >= -kShortReach;  // what is too far back seems to lie ahead
-    Lengths& length = lanes(found.lengths + i);
+    Lengths& length = *lanes(found.lengths + i);
     length &= __builtin_convertvector(isBehind, Lengths) &
               ((length > 3) | ((length == 3) & __builtin_convertvector(isNear, Lengths)));
   }
@@ -53,25 +54,25 @@ void QuickMatcher::begin(int level) {
 
 [[gnu::always_inline]] inline void QuickMatcher::takeLonger() {
   for (uint32_t i = 0; i < kStretch; i += kLanes) {
-    Lengths& length = lanes(m_found.lengths + i);
-    Offsets& offset = lanes(m_found.offsets + i);
-    const Lengths isLonger = lanes(m_long.lengths + i) > length;
-    length = isLonger ? lanes(m_long.lengths + i) : length;
-    offset = __builtin_convertvector(isLonger, Offsets) ? lanes(m_long.offsets + i) : offset;
+    Lengths& length = *lanes(m_found.lengths + i);
+    Offsets& offset = *lanes(m_found.offsets + i);
+    const Lengths isLonger = *lanes(m_long.lengths + i) > length;
+    length = isLonger ? *lanes(m_long.lengths + i) : length;
+    offset = __builtin_convertvector(isLonger, Offsets) ? *lanes(m_long.offsets + i) : offset;
   }
 }
 
 // A match gives way to a longer one that begins at the next byte, or to a much longer one behind that.
 [[gnu::always_inline]] inline void QuickMatcher::decide(const uint8_t* bytes, uint32_t n) {
   for (uint32_t i = 0; i < n; i += kLanes) {
-    Lengths& length = lanes(m_found.lengths + i);
-    Offsets& offset = lanes(m_found.offsets + i);
+    Lengths& length = *lanes(m_found.lengths + i);
+    Offsets& offset = *lanes(m_found.offsets + i);
     const Lengths isLiteral =
-        (length == 0) | (lanes(m_found.lengths + i + 1) > length) | (lanes(m_found.lengths + i + 2) > length + 2);
+        (length == 0) | (*lanes(m_found.lengths + i + 1) > length) | (*lanes(m_found.lengths + i + 2) > length + 2);
     const Offsets isLiteralToo = __builtin_convertvector(isLiteral, Offsets);
     const Offsets literal = __builtin_convertvector(*reinterpret_cast<const Lengths*>(bytes + i), Offsets) & 0xFF;
     const Offsets match = __builtin_convertvector(length, Offsets) + int16_t(kTokenLengthOffset);
-    lanes(m_values + i) = isLiteralToo ? literal : match;
+    *lanes(m_values + i) = isLiteralToo ? literal : match;
     offset = isLiteralToo ? Offsets{} + int16_t(~TokenRun::kNoOffset) : offset;
     length = isLiteral ? Lengths{} + 1 : length;
   }
