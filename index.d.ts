@@ -712,7 +712,8 @@ export class Charset extends LoggingObject {
   AltToCharset: string;
   /**
    * What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 written as a
-   * reference, 6 written in `AltToCharset`, 7 its source bytes stay.
+   * reference, 6 written in `AltToCharset`, 7 its source bytes stay. 8: a byte that means nothing in the source is
+   * read as `iso-8859-1`.
    */
   ErrorAction: number;
   /** The charset of what is converted, `utf-8` at first. An unknown name changes nothing. */
@@ -1422,7 +1423,7 @@ export class Csv extends LoggingObject {
   GetIndex(columnName: string): number;
   /** The number of cells in a row. */
   GetNumCols(row: number): number;
-  /** Reads a file. After a failure the table is empty. */
+  /** Reads a file in UTF-8, or an older one in Windows-1252. After a failure the table is empty. */
   LoadFile(path: string): boolean;
   /** Reads a file in the given charset. */
   LoadFile2(path: string, charset: string): boolean;
@@ -2226,7 +2227,7 @@ export class FileAccess extends LoggingObject {
   FileSeek(offset: number, origin: number): boolean;
   /** The size of a file; -1 from 2 GB on, or when there is none. */
   FileSize(path: string): number;
-  /** 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 99 another thing, -1 nobody knows. */
+  /** 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 4 a shortcut of Windows, 99 another thing, -1 nobody knows. */
   FileType(path: string): number;
   /** Writes bytes to the open file. */
   FileWrite(bytes: Buffer | ArrayBufferView): boolean;
@@ -6099,7 +6100,7 @@ export class QxDateTime extends LoggingObject {
   AddDays(n: number): boolean;
   /** Adds seconds, or takes them off. */
   AddSeconds(n: number): boolean;
-  /** Reads what `Serialize` has written. */
+  /** Reads what `Serialize` has written. Any other text changes nothing. */
   DeSerialize(text: string): void;
   /** Seconds from the other time to this one. */
   DiffSeconds(other: QxDateTime): number;
@@ -8207,7 +8208,10 @@ export class Stream extends ReportingObject {
   readonly NumSent: number;
   /** Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not. */
   readonly ReadFailReason: number;
-  /** Milliseconds to wait for something to read, 30000 at first; 0: it waits for hours. */
+  /**
+   * Milliseconds to wait for something to read, 30000 at first. 0: most methods take what is there, but
+   * `ReadNBytes`, `ReadToCRLF` and `ReadUntilMatch` wait for hours.
+   */
   ReadTimeoutMs: number;
   /** The file to write to. */
   SinkFile: string;
@@ -8455,7 +8459,7 @@ export class StringBuilder extends TolvaneObject {
   ReplaceAfterFinal(marker: string, replacement: string): boolean;
   /** Replaces what stands between two marks, with or without them. */
   ReplaceAllBetween(beginMark: string, endMark: string, replacement: string, replaceMarks: boolean): boolean;
-  /** Replaces a text wherever it stands between two marks, and gives the number. */
+  /** Replaces a text wherever it stands between two marks, and gives the number of places with such marks. */
   ReplaceBetween(beginMark: string, endMark: string, value: string, replacement: string): number;
   /** Replaces the first occurrence of a text. */
   ReplaceFirst(value: string, replacement: string): boolean;
@@ -8505,7 +8509,7 @@ export class StringTable extends LoggingObject {
   FindSubstring(startIndex: number, text: string, caseSensitive: boolean): number;
   /** The number in a text; -1 when there is no such index. */
   IntAt(index: number): number;
-  /** Writes all texts to a file, one a line. */
+  /** Writes all texts to a file, one a line. Lines always end with CR LF. */
   SaveToFile(charset: string, crlf: boolean, path: string): boolean;
   /**
    * Splits a text at each delimiter and appends the parts. Delimiters between double quotes, or behind a backslash,

@@ -105,7 +105,7 @@ class ClsFileAccess : public ClsBase {
   int32_t FileExists3(const XString& path);
   /// The size of a file; -1 from 2 GB on, or when there is none.
   int32_t FileSize(const XString& path);
-  /// 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 99 another thing, -1 nobody knows.
+  /// 0 nothing, 1 a file, 2 a folder, 3 a symbolic link, 4 a shortcut of Windows, 99 another thing, -1 nobody knows.
   int32_t FileType(const XString& path);
   /// Copies a file.
   bool FileCopy(const XString& from, const XString& to, bool failIfExists);

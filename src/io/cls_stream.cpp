@@ -200,12 +200,13 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
 
 bool ClsStream::writeText(const XString& text, StreamFrame& frame) {
   DataBuffer bytes;
-  if (convertStringToCodePage(m_codePage, m_stringBom && !m_hasText, text, bytes, frame.log)) {
+  XString charset;
+  get_StringCharset(charset);
+  if (isKnownCharsetName(charset.getUtf8()) &&
+      convertStringToCodePage(m_codePage, m_stringBom && !m_hasText, text, bytes, frame.log)) {
     m_hasText = true;
     return frame.write(bytes);
   }
-  XString charset;
-  get_StringCharset(charset);
   frame.log.LogError("Failed to convert to StringCharset");
   frame.log.LogDataX("StringCharset", charset);
   m_writeFailReason = kOtherFailure;

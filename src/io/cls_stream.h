@@ -63,7 +63,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   int64_t get_NumSent() { return m_numSent; }
   /// Why the last read failed: 1 time-out, 2 aborted, 3 the data has ended, 4 and 5 other reasons; 0: it did not.
   int32_t get_ReadFailReason() { return m_readFailReason; }
-  /// Milliseconds to wait for something to read, 30000 at first; 0: it waits for hours.
+  /// Milliseconds to wait for something to read, 30000 at first. 0: most methods take what is there, but `ReadNBytes`,
+  /// `ReadToCRLF` and `ReadUntilMatch` wait for hours.
   int32_t get_ReadTimeoutMs() { return m_readTimeoutMs; }
   void put_ReadTimeoutMs(int32_t ms) { m_readTimeoutMs = ms; }
   /// The file to write to.

@@ -22,7 +22,8 @@ class ClsCharset : public ClsFileHelpers {
   void get_AltToCharset(XString& out);
   void put_AltToCharset(const XString& name);
   /// What becomes of a character that the target lacks: 0 dropped, 1 replaced by the error bytes, 2 written as a
-  /// reference, 6 written in `AltToCharset`, 7 its source bytes stay.
+  /// reference, 6 written in `AltToCharset`, 7 its source bytes stay. 8: a byte that means nothing in the source is read
+  /// as `iso-8859-1`.
   int32_t get_ErrorAction() { return m_errorAction; }
   void put_ErrorAction(int32_t action) { m_errorAction = action; }
   /// What stands for characters that the target lacks, with `ErrorAction` 1.

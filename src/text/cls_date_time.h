@@ -66,7 +66,7 @@ class ClsDateTime : public ClsBase {
   bool SetFromUnixTime(bool local, uint32_t seconds) { return SetFromUnixTime64(local, seconds); }
   /// Sets the time from seconds since 1970.
   bool SetFromUnixTime64(bool local, int64_t seconds);
-  /// Reads what `Serialize` has written.
+  /// Reads what `Serialize` has written. Any other text changes nothing.
   bool DeSerialize(const XString& text);
 
   /// Adds days, or takes them off.

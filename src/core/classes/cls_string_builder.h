@@ -103,7 +103,7 @@ class ClsStringBuilder : public ClsBase {
   /// Replaces what stands between two marks, with or without them.
   bool ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
                          bool replaceMarks);
-  /// Replaces a text wherever it stands between two marks, and gives the number.
+  /// Replaces a text wherever it stands between two marks, and gives the number of places with such marks.
   int32_t ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
                          const XString& replacement);
   /// Replaces a field by its index: see `GetNth`.

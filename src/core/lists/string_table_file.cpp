@@ -14,6 +14,7 @@
 #include "text/char_boundary.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/old_ansi.h"
 
 namespace tolvane {
 
@@ -39,6 +40,7 @@ static bool readFile(const char* path, std::string& bytes, LogBase& log) {
   FILE* file = fopenUtf8(path, "r");
   if (!file) {
     log.LogLastWindowsError();
+    log.LogData("path", path);
     return false;
   }
   char block[65536];
@@ -74,6 +76,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
     return false;
   }
   if (!readFile(path.getUtf8(), bytes, log)) return false;
+  if (isOldAnsi(charset, bytes)) codePage = 1252;
 
   EncodingConvert converter;
   DataBuffer converted;

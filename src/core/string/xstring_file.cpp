@@ -7,6 +7,7 @@
 #include "io/file_sys.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/old_ansi.h"
 #include "text/unicode.h"
 
 namespace tolvane {
@@ -42,7 +43,12 @@ bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) 
       return false;
     }
   }
-  if (setFromDbCharset(name.c_str(), bytes, log)) return true;
+  if (!isKnownCharsetName(name.c_str())) {
+    out.LogError("Unrecognized fromCharset");
+    out.LogData("charsetName", name.c_str());
+  }
+  const bool isOld = bytes.detectObviousCodePage() < 0 && isOldAnsi(name.c_str(), bytes.view());
+  if (isOld ? setFromDb_cp(1252, bytes, log) : setFromDbCharset(name.c_str(), bytes, log)) return true;
   out.LogData("charset", name.c_str());
   out.LogError("The file is not a text in this charset, or its NUL bytes make it look like UTF-16.");
   return false;
@@ -67,7 +73,10 @@ bool XString::saveToFileIfChanged(const char* path, const char* charset, bool wi
 
 bool XString::saveToFileX(const XString& path, const XString& charset, LogBase* log) const {
   DataBuffer bytes;
-  return getConverted(charset.getUtf8(), bytes) && FileSys::writeFileDb(path.getUtf8(), bytes, log);
+  if (getConvertedMaybePreamble(charset.getUtf8(), false, bytes))
+    return FileSys::writeFileDb(path.getUtf8(), bytes, log);
+  if (log) log->LogError("The text cannot be written in this charset.");
+  return false;
 }
 
 }  // namespace tolvane

@@ -2,6 +2,7 @@
 
 #include "core/log/refuse.h"
 #include "text/charset.h"
+#include "text/old_ansi.h"
 
 namespace tolvane {
 
@@ -59,7 +60,8 @@ bool ClsCsv::loadFile(const XString& path, const XString& charset, LogBase& log)
   XString text;
   if (const int detected = bytes.detectObviousCodePage(); detected > 0) {
     if (!text.setFromDb_cp(detected, bytes, &log)) return refuse("Failed to convert from detected code page.", log);
-  } else if (const int named = codePageFromName(charset.getUtf8()); !named || !text.setFromDb_cp(named, bytes, &log)) {
+  } else if (const int named = codePageFromName(charset.getUtf8());
+             !named || !text.setFromDb_cp(isOldAnsi(charset.getUtf8(), bytes.view()) ? 1252 : named, bytes, &log)) {
     log.LogError("Failed to convert from charset.");
     log.LogDataX("charset", charset);
     return false;

@@ -37,7 +37,7 @@ class ClsCsv : public ClsBase {
   int32_t get_NumRows();
 
   // A load that fails leaves the table empty. A byte-order mark in a file holds over the charset.
-  /// Reads a file. After a failure the table is empty.
+  /// Reads a file in UTF-8, or an older one in Windows-1252. After a failure the table is empty.
   bool LoadFile(const XString& path);
   /// Reads a file in the given charset.
   bool LoadFile2(const XString& path, const XString& charset);

@@ -98,6 +98,7 @@ test('files and charsets', () => {
   const csv = new tolvane.Csv();
   for (const [bytes, charset] of [
     [Buffer.from('é;b'), 'ANSI'],
+    [Buffer.from('é;b', 'latin1'), 'ANSI'],
     [Buffer.from('\uFEFFé;b', 'utf16le'), 'windows-1251'],
     [Buffer.from('é;b', 'latin1'), 'iso-8859-1'],
   ]) {

@@ -64,7 +64,7 @@ test('Charset: references are the character\'s own, and pages name one charset',
 });
 
 test('a text that the charset cannot hold is refused, and the old one stays', () => {
-  const dir = scratch(), { Csv, Crypt2, FileAccess, StringBuilder, StringTable } = tolvane;
+  const dir = scratch(), { Csv, Crypt2, FileAccess, Stream, StringBuilder, StringTable } = tolvane;
   const sb = new StringBuilder(), table = new StringTable(), csv = new Csv(), files = new FileAccess();
   sb.Append('a Я');
   table.Append('a Я');
@@ -81,12 +81,26 @@ test('a text that the charset cannot hold is refused, and the old one stays', ()
       ['AppendText', false, files.AppendText('a Я', charset)],
       ['AppendSb', false, files.AppendSb(sb, charset)],
       ['SaveFile2', false, csv.SaveFile2(file, charset)],
+      ['WriteStringToFile', false, new tolvane.HtmlToText().WriteStringToFile('a Я', file, charset)],
+      ['WriteString', false, Object.assign(new Stream(), { StringCharset: charset, SinkFile: file }).WriteString('a Я')],
     ]) {
       assert.strictEqual(result, wanted, what);
     }
     files.FileClose();
     assert.deepStrictEqual([sb.GetAsString(), fs.readFileSync(file, 'utf8')], ['a Я', 'old']);
   }
+});
+
+test('files that are called "ansi" are read as UTF-8 or Windows-1252, and an unknown charset is logged', () => {
+  const dir = scratch(), files = new tolvane.FileAccess(), table = new tolvane.StringTable();
+  for (const bytes of [Buffer.from('é'), Buffer.from('é', 'latin1'), Buffer.from('\ufeffé', 'utf16le')]) {
+    for (const charset of ['ansi', 'windows1252']) {
+      assert.strictEqual(files.ReadEntireTextFile(dir('old', bytes), charset), 'é');
+      assert.strictEqual(/Unrecognized fromCharset/.test(files.LastErrorText), charset !== 'ansi');
+    }
+  }
+  must(table, 'AppendFromFile', 100, 'ansi', dir('old', Buffer.from('é', 'latin1')));
+  assert.strictEqual(table.StringAt(0), 'é');
 });
 
 test('Charset verifies bytes', () => {

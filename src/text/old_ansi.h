@@ -1,0 +1,10 @@
+// Text files from the time before UTF-8.
+#pragma once
+#include <string_view>
+
+namespace tolvane {
+
+// Whether a whole file that is called "ansi", or by a name that is no charset, is in Windows-1252 and not in UTF-8.
+bool isOldAnsi(const char* charset, std::string_view content);
+
+}  // namespace tolvane
