@@ -2352,7 +2352,7 @@ export class Ftp2 extends ReportingObject {
    * time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
    */
   readonly ConnectFailReason: number;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** Whether the last connect reached the server. */
   readonly ConnectVerified: boolean;
@@ -3118,7 +3118,7 @@ export class Http extends ReportingObject {
   AutoAddHostHeader: boolean;
   /** The access key for Amazon S3. */
   AwsAccessKey: string;
-  /** The host of the service: set it for stores that are not Amazon's. */
+  /** The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`. */
   AwsEndpoint: string;
   /** The region of the buckets, such as `us-west-2`. */
   AwsRegion: string;
@@ -3146,7 +3146,7 @@ export class Http extends ReportingObject {
   readonly ConnectFailReason: number;
   /** The field `Connection` of all requests; empty removes it. */
   Connection: string;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** The folder for cookies, which is made if need be, or `memory`. Without one, cookies are neither kept nor sent. */
   CookieDir: string;
@@ -3158,7 +3158,10 @@ export class Http extends ReportingObject {
   FetchFromCache: boolean;
   /** The URL that the last redirect led to. */
   readonly FinalRedirectUrl: string;
-  /** Goes on to where a redirect points, as at first. */
+  /**
+   * Goes on to where a redirect points, as at first, but not from a 308: then nothing comes, and `LastStatus` is
+   * 308.
+   */
   FollowRedirects: boolean;
   /**
    * 1: how long a response without an expiry date counts as fresh follows from its age (`LMFactor`); 0: it is
@@ -3312,7 +3315,7 @@ export class Http extends ReportingObject {
   UpdateCache: boolean;
   /** Without a proxy of its own, uses the one that the environment of the process names. */
   UseIEProxy: boolean;
-  /** What the client calls itself. */
+  /** What the client calls itself: a Firefox browser, if you set nothing. */
   UserAgent: string;
   /** Whether the last request was redirected. */
   readonly WasRedirected: boolean;
@@ -3403,7 +3406,7 @@ export class Http extends ReportingObject {
   PostBinary(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
   /** `PostBinary` as a task. `GetResultString()` of the task gives the result. */
   PostBinaryAsync(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
-  /** Posts JSON as `application/json`. */
+  /** Posts JSON as `application/json`. For an object give `JSON.stringify(object)`. */
   PostJson(url: string, json: string): HttpResponse | null;
   /** `PostJson` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
   PostJsonAsync(url: string, json: string): Task;
@@ -3599,8 +3602,8 @@ export class HttpRequest extends LoggingObject {
   /** The charset of parameters and texts, `utf-8` for most services. */
   Charset: string;
   /**
-   * The content type of the body. Set `application/x-www-form-urlencoded` yourself for a form: it is empty at
-   * first.
+   * The content type of the body, empty at first. Set `application/x-www-form-urlencoded` yourself for a form.
+   * Files make it `multipart/form-data` if it is empty.
    */
   ContentType: string;
   /** All header fields at once, but for the content type. */
@@ -3623,7 +3626,7 @@ export class HttpRequest extends LoggingObject {
   AddBytesForUpload(name: string, fileName: string, bytes: Buffer | ArrayBufferView): boolean;
   /** Adds bytes as a file with a content type to an upload. */
   AddBytesForUpload2(name: string, fileName: string, bytes: Buffer | ArrayBufferView, contentType: string): boolean;
-  /** Adds a file to an upload. It is read when the request is sent. */
+  /** Adds a file to an upload, which needs the verb `POST`. It is read when the request is sent. */
   AddFileForUpload(name: string, path: string): boolean;
   /** Adds a file with a content type to an upload. It is read when the request is sent. */
   AddFileForUpload2(name: string, path: string, contentType: string): boolean;
@@ -3775,7 +3778,7 @@ export class Imap extends ReportingObject {
   ClientIpAddress: string;
   /** The host of the connection. */
   readonly ConnectedToHost: string;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** The Windows domain of the login, for NTLM. */
   Domain: string;
@@ -4725,7 +4728,7 @@ export class MailMan extends ReportingObject {
    * time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
    */
   readonly ConnectFailReason: number;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** An id that reports about delivery will repeat. */
   DsnEnvid: string;
@@ -5243,7 +5246,7 @@ export class Mht extends ReportingObject {
   AbortCurrent: boolean;
   /** What links in local files and in texts are relative to; in texts also the pictures. */
   BaseUrl: string;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** A file that gets each page as it is in the message. Its frames go into the current directory. */
   DebugHtmlAfter: string;
@@ -5781,7 +5784,7 @@ export class OAuth2 extends ReportingObject {
   CodeChallenge: boolean;
   /** `S256`, as at first, or `plain`. */
   CodeChallengeMethod: string;
-  /** Why the sign-in failed. */
+  /** What was said at the last sign-in, and why it failed if it did: `AuthFlowState` tells. */
   readonly FailureInfo: string;
   /** The port to which the browser comes back; 0: any. */
   ListenPort: number;
@@ -6184,7 +6187,7 @@ export class Rest extends ReportingObject {
    * time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
    */
   readonly ConnectFailReason: number;
-  /** Milliseconds to wait for a connection, 30000 at first. */
+  /** Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts. */
   ConnectTimeoutMs: number;
   /** Requests go to nobody: `GetLastDebugRequest` shows what would have been sent. */
   DebugMode: boolean;
@@ -6209,7 +6212,7 @@ export class Rest extends ReportingObject {
   PercentDoneOnSend: boolean;
   /** The header of the last answer. */
   readonly ResponseHeader: string;
-  /** The status of the last answer, such as 200 or 404. */
+  /** The status of the answer, such as 200 or 404; -1 when the last request got none. */
   readonly ResponseStatusCode: number;
   /** The words beside the status, such as `Not Found`. */
   readonly ResponseStatusText: string;
@@ -6593,7 +6596,7 @@ export class SFtp extends ReportingObject {
   ClientIdentifier: string;
   /** The address of this machine to connect from, if it has several; empty: any. */
   ClientIpAddress: string;
-  /** Milliseconds to wait for a connection, 30000 at first. */
+  /** Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts. */
   ConnectTimeoutMs: number;
   /** The code of the server's last goodbye. */
   readonly DisconnectCode: number;
@@ -7599,7 +7602,7 @@ export class Spider extends ReportingObject {
   CacheDir: string;
   /** Cuts URLs at `?`, so that a page counts once. */
   ChopAtQuery: boolean;
-  /** Seconds to wait for a connection. */
+  /** Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts. */
   ConnectTimeout: number;
   /** The host that is walked through. */
   readonly Domain: string;
@@ -7649,7 +7652,7 @@ export class Spider extends ReportingObject {
   ReadTimeout: number;
   /** Puts responses into the cache. It needs a cache root. */
   UpdateCache: boolean;
-  /** What the client calls itself. */
+  /** What the client calls itself: a Firefox browser, if you set nothing. */
   UserAgent: string;
   /** After so many pages no new ones are queued; 0: no limit. */
   WindDownCount: number;
@@ -7691,7 +7694,7 @@ export class Spider extends ReportingObject {
   GetUnspideredUrl(index: number): string | null;
   /** The host in a URL. */
   GetUrlDomain(url: string): string | null;
-  /** Begins with a host, or with a page of it. */
+  /** Begins with a page, or with a host, whose first page you then give to `AddUnspidered`. */
   Initialize(domainOrUrl: string): void;
   /** Fetches the last page once more. */
   RecrawlLast(): boolean;
@@ -7734,7 +7737,7 @@ export class Ssh extends ReportingObject {
   ClientIpAddress: string;
   /** The local port to connect from; 0: any. */
   ClientPort: number;
-  /** Milliseconds to wait for a connection, 30000 at first. */
+  /** Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts. */
   ConnectTimeoutMs: number;
   /** The code of the server's last goodbye. */
   readonly DisconnectCode: number;
@@ -8065,7 +8068,7 @@ export class SshTunnel extends ReportingObject {
   AcceptLog: string;
   /** A file for the same. */
   AcceptLogPath: string;
-  /** Milliseconds to wait for a connection, 30000 at first. */
+  /** Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts. */
   ConnectTimeoutMs: number;
   /** The host that all clients get to. */
   DestHostname: string;

@@ -193,7 +193,7 @@ class ClsHttp : public _clsHttp {
   /// How requests to S3 are signed: 4, as at first, or 2.
   int32_t get_AwsSignatureVersion() { return read(m_s3.m_signatureVersion); }
   void put_AwsSignatureVersion(int32_t version) { write(m_s3.m_signatureVersion, version < 4 ? 2 : 4); }
-  /// The host of the service: set it for stores that are not Amazon's.
+  /// The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`.
   void get_AwsEndpoint(XString& out) { read(m_s3Endpoint, out); }
   void put_AwsEndpoint(const XString& host) { write(m_s3Endpoint, host); }
   /// The part of the query that is signed along, such as `versionId=...`.
@@ -278,7 +278,7 @@ class ClsHttp : public _clsHttp {
   /// Puts a text, in the given charset, and gives the text of the answer.
   bool PutText(const XString& url, const XString& text, const XString& charset, const XString& contentType, bool md5,
                bool gzip, XString& out, ProgressEvent* events);
-  /// Posts JSON as `application/json`.
+  /// Posts JSON as `application/json`. For an object give `JSON.stringify(object)`.
   ClsHttpResponse* PostJson(const XString& url, const XString& json, ProgressEvent* events);
   /// Posts JSON with a content type of your own.
   ClsHttpResponse* PostJson2(const XString& url, const XString& contentType, const XString& json,

@@ -53,7 +53,7 @@ class _clsHttp : public _clsTls {
   void get_ProxyPassword(XString& out) { get_HttpProxyPassword(out); }
   void put_ProxyPassword(const XString& password) { put_HttpProxyPassword(password); }
 
-  /// Goes on to where a redirect points, as at first.
+  /// Goes on to where a redirect points, as at first, but not from a 308: then nothing comes, and `LastStatus` is 308.
   bool get_FollowRedirects() { return read(m_control.m_followRedirects); }
   void put_FollowRedirects(bool follow) { write(m_control.m_followRedirects, follow); }
   /// Longer URLs are refused.
@@ -66,7 +66,7 @@ class _clsHttp : public _clsTls {
   int32_t get_ReadTimeout() { return read(m_control.m_readTimeoutMs) / 1000; }
   void put_ReadTimeout(int32_t seconds);
 
-  /// What the client calls itself.
+  /// What the client calls itself: a Firefox browser, if you set nothing.
   void get_UserAgent(XString& out) { getDefaultHeader("User-Agent", out); }
   void put_UserAgent(const XString& name);
   /// Calls itself a Firefox browser: see `UserAgent`.

@@ -8,13 +8,14 @@
 #include "http/client/http_cache.h"
 #include "http/client/http_client.h"
 #include "http/client/http_file.h"
+#include "http/message/header_line.h"
 #include "http/message/http_request_model.h"
 
 namespace tolvane {
 
 struct HttpClient::Job {
   Job(std::string_view verb, UrlObject& url, DataBuffer& out)
-      : verb(verb), url(url), out(out), firstHost(url.m_host.view()), sawTls(url.m_ssl) {
+      : verb(sentVerb(verb)), url(url), out(out), firstHost(url.m_host.view()), sawTls(url.m_ssl) {
     password.setSecureFlag(true);
   }
   // As if a redirect of that host had led to the URL.

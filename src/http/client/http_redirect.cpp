@@ -115,7 +115,7 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   if (status == 303 && !sameNoCase(job.verb, "GET")) {
     job.verb = "GET";
   } else if (status == 302 && job.request && !redirectVerb.empty()) {
-    job.verb = redirectVerb;
+    job.verb = sentVerb(redirectVerb);
   }
   if (_qxHttpRequest* const request = job.request.get()) {
     request->setPathOf(job.url);

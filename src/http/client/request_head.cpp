@@ -273,8 +273,10 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
                            string_view authorization, HttpControl& options, const _clsHttpProxyClient& proxy,
                            RequestHead& out, ProgressMonitor* monitor, LogBase& log) {
   const LogContextExitor context(log, "generateRequestHeader");
-  const std::string& verb = request.getVerb();
+  const std::string verb = sentVerb(request.getVerb());
   HttpRequestData& data = request.m_data;
+  if (int64_t size; data.hasBodyFile() && !data.getBodyFileSize(size, log))
+    return refuse("The file with the body cannot be read.", log);
   const bool hasMimeBody = request.hasMimeBody(log);
   const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
   StringBuffer params;
@@ -285,7 +287,7 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
 
   // The body, and what tells of it.
   out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
-  if (out.bodyKind == BodyKind::kNone && !authOnly && data.hasBodyBytes())
+  if (out.bodyKind == BodyKind::kNone && !authOnly && (data.hasBodyBytes() || request.isFormData()))
     log.LogInfo("The body is not sent: GET and HEAD requests have none.");
   HttpRequestData::Form form{.charset = request.m_charset, .boundary = {}, .params = {}};
   StringBuffer typeLine, lengthLine;

@@ -27,6 +27,13 @@ std::string hostOf(std::string_view url) {
   return std::string(trimmedView(host.view()));
 }
 
+// The domain is as the script gave it, perhaps with a port.
+bool isInside(const std::string& host, std::string_view domain) {
+  const size_t colon = domain.find(':');
+  if (colon == domain.rfind(':')) domain = domain.substr(0, colon);  // else it is an IPv6 address
+  return contains(host, domain);
+}
+
 // What is no page, or belongs to advertising.
 bool isSkipped(std::string_view url) {
   for (const std::string_view start : {"mailto:", "ftp:", "javascript"})
@@ -173,7 +180,7 @@ bool ClsSpider::CanonicalizeUrl(const XString& url, XString& out) {
 }
 
 bool ClsSpider::isOutbound(std::string_view url) const {
-  return beginsNoCase(url, "http") && !contains(hostOf(url), m_domain);
+  return beginsNoCase(url, "http") && !isInside(hostOf(url), m_domain);
 }
 
 // ---- The queue ----
@@ -200,7 +207,7 @@ void ClsSpider::AddUnspidered(const XString& url) {
 bool ClsSpider::queue(std::string_view url) {
   const std::string host = hostOf(url);
   if (m_domain.empty()) m_domain = host;
-  if (!host.empty() && !contains(host, m_domain)) return false;
+  if (!host.empty() && !isInside(host, m_domain)) return false;
   m_unspidered.emplace_back(url);
   m_seen->addString(StringBuffer(url));
   return true;

@@ -20,7 +20,7 @@ class ClsSpider : public _clsHttp {
  public:
   static ClsSpider* createNew() { return new ClsSpider; }
 
-  /// Begins with a host, or with a page of it.
+  /// Begins with a page, or with a host, whose first page you then give to `AddUnspidered`.
   void Initialize(const XString& domainOrUrl);
   /// Puts a page of the same host into the queue.
   void AddUnspidered(const XString& url);

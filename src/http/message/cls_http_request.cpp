@@ -220,13 +220,19 @@ bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XString& secre
 
 // ---- Parts of an upload ----
 
+// Only a form of parts can hold one.
+static void addItem(HttpRequestItem item, _qxHttpRequest& request) {
+  if (request.m_contentType.empty()) request.m_contentType = "multipart/form-data";
+  request.m_data.addItem(std::move(item));
+}
+
 bool ClsHttpRequest::addPart(const XString& name, const XString& fileName, string_view bytes, string_view contentType) {
   HttpRequestItem item;
   item.m_name = name.view();
   item.m_fileName = fileName.view();
   item.m_contentType = trimmedView(contentType);
   item.setData(bytes);
-  m_request.m_data.addItem(std::move(item));
+  addItem(std::move(item), m_request);
   m_heapBytes += int64_t(bytes.size());
   return true;
 }
@@ -246,7 +252,7 @@ bool ClsHttpRequest::addFilePart(const XString& name, const XString& path, const
   item.m_fileName = path.view();
   item.m_contentType = trimmedView(contentType.view());
   item.m_isFile = true;
-  m_request.m_data.addItem(std::move(item));
+  addItem(std::move(item), m_request);
   return true;
 }
 

@@ -22,7 +22,8 @@ class ClsHttpRequest : public ClsBase {
   /// The charset of parameters and texts, `utf-8` for most services.
   void get_Charset(XString& out) { show(m_request.m_charset, out); }
   void put_Charset(const XString& charset) { set(m_request.m_charset, charset); }
-  /// The content type of the body. Set `application/x-www-form-urlencoded` yourself for a form: it is empty at first.
+  /// The content type of the body, empty at first. Set `application/x-www-form-urlencoded` yourself for a form. Files
+  /// make it `multipart/form-data` if it is empty.
   void get_ContentType(XString& out);
   void put_ContentType(const XString& type);
   /// All header fields at once, but for the content type.
@@ -85,7 +86,7 @@ class ClsHttpRequest : public ClsBase {
   /// Adds bytes as a file with a content type to an upload.
   bool AddBytesForUpload2(const XString& name, const XString& fileName, const DataBuffer& bytes,
                           const XString& contentType);
-  /// Adds a file to an upload. It is read when the request is sent.
+  /// Adds a file to an upload, which needs the verb `POST`. It is read when the request is sent.
   bool AddFileForUpload(const XString& name, const XString& path);
   /// Adds a file with a content type to an upload. It is read when the request is sent.
   bool AddFileForUpload2(const XString& name, const XString& path, const XString& contentType);

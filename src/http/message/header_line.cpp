@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/string/cstring.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 
@@ -11,6 +12,12 @@ static bool isTokenByte(char c) {
 }
 
 bool isHttpToken(std::string_view text) { return !text.empty() && std::all_of(text.begin(), text.end(), isTokenByte); }
+
+std::string sentVerb(std::string_view verb) {
+  for (const std::string_view usual : {"GET", "HEAD", "POST", "PUT", "PATCH", "DELETE", "OPTIONS"})
+    if (sameNoCase(verb, usual)) return std::string(usual);
+  return std::string(verb);
+}
 
 bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffer& out) {
   if (!isHttpToken(name)) return false;

@@ -10,6 +10,9 @@ namespace tolvane {
 
 bool isHttpToken(std::string_view text);  // a verb, or the name of a field
 
+// A verb as it is sent: servers know the usual ones in capitals only.
+std::string sentVerb(std::string_view verb);
+
 // Appends "Name: value" and CR LF. Line ends and NUL bytes become blanks. A name that is no token: false, and nothing
 // is added.
 bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffer& out);

@@ -194,7 +194,7 @@ class ClsRest : public _clsTls {
   /// Answers go to the results of the methods again.
   void ClearResponseBodyStream();
 
-  /// The status of the last answer, such as 200 or 404.
+  /// The status of the answer, such as 200 or 404; -1 when the last request got none.
   int32_t get_ResponseStatusCode() const { return m_statusCode; }
   /// The words beside the status, such as `Not Found`.
   void get_ResponseStatusText(XString& out) { read(m_statusText, out); }

@@ -143,7 +143,10 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
     dropConnection(log);
     sp.clearResults();
   }
-  if (!m_autoReconnect) return refuse("Auto reconnect is not turned on.", log);
+  if (!m_autoReconnect) {
+    log.LogError("There is no connection: call Connect first.");
+    return refuse("Auto reconnect is not turned on.", log);
+  }
   if (!m_lentSocket) {
     if (log.m_verboseLogging) log.LogDataX("reconnectingTo", m_host);
     return openConnection(true, sp, log);

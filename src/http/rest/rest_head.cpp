@@ -65,7 +65,7 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
 bool ClsRest::buildStartLine(string_view verb, string_view path, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "constructStartLine", log.m_verboseLogging);
   if (log.m_verboseLogging) logMasked(log, "uriPath", path);
-  out.setString(verb);
+  out.setString(sentVerb(verb));
   out.appendChar(' ');
   if (!m_debugMode && m_viaHttpProxy && m_connection && !m_connection->isTls() && path.starts_with('/')) {
     out.append("http://");

@@ -26,6 +26,8 @@ class RestFrame : public CommandFrame {
     if (!begun()) return;
     logMasked(log, "uriPath", path.view());
     rest.m_debugRequest.clear();
+    rest.m_statusCode = -1;
+    rest.m_statusText.clear();
     rest.m_isFullRequest = kind == kFull;
   }
   ~RestFrame() {

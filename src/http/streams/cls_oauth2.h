@@ -51,7 +51,7 @@ class ClsOAuth2 : public ClsBase {
   /// 0 not started, 1 waiting for the browser, 2 asking for the token, 3 answered (look whether there is an
   /// `AccessToken`), 4 refused by the user, 5 failed.
   int32_t get_AuthFlowState() const { return m_state; }
-  /// Why the sign-in failed.
+  /// What was said at the last sign-in, and why it failed if it did: `AuthFlowState` tells.
   void get_FailureInfo(XString& out) { read(m_failureInfo, out); }
   /// A parameter that the browser has brought back.
   bool GetRedirectRequestParam(const XString& name, XString& out);

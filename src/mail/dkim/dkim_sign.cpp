@@ -24,6 +24,7 @@ static void foldSignature(std::string_view base64, std::string& out) {
 
 static bool signCanonicalized(HashState& hash, int hashId, const _qxPublicKey& key, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "signCanonicalized");
+  if (key.isEmpty()) return refuse("No private key has been set.", log);
   if (!key.isRsa()) return refuse("Not an RSA key.", log);
   if (!key.isPrivateKey()) return refuse("Not a private key.", log);
   uint8_t digest[64];

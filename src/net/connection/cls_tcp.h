@@ -112,10 +112,10 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   /// The local port to connect from; 0: any.
   int32_t get_ClientPort() { return int32_t(read(m_clientPort)); }
   void put_ClientPort(int32_t port) { write(m_clientPort, port); }
-  /// Seconds to wait for a connection.
+  /// Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts.
   int32_t get_ConnectTimeout() { return int32_t(read(m_connectTimeoutMs) / 1000); }
   void put_ConnectTimeout(int32_t seconds) { write(m_connectTimeoutMs, uint32_t(seconds) * 1000); }
-  /// Milliseconds to wait for a connection, 30000 at first.
+  /// Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts.
   int32_t get_ConnectTimeoutMs() { return int32_t(read(m_connectTimeoutMs)); }
   void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeoutMs, ms); }
   /// Takes an IPv6 address where a name has both kinds.

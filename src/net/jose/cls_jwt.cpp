@@ -51,7 +51,8 @@ static bool refuseAlg(const JoseAlg& alg, LogBase& log, const char* why = nullpt
 }
 
 static bool isForPassword(const JoseAlg& alg, LogBase& log) {
-  return (alg.isKnown && alg.kind == JoseAlg::Mac) || refuseAlg(alg, log);
+  return (alg.isKnown && alg.kind == JoseAlg::Mac) ||
+         refuseAlg(alg, log, "The alg in the JOSE header must be for a password (for keys: CreateJwtPk, VerifyJwtPk)");
 }
 
 static bool isForKeyPair(const JoseAlg& alg, LogBase& log) {

@@ -91,9 +91,15 @@ bool ClsSshKey::loadPrivatePem(const XString& text, LogBase& log) {
   return true;
 }
 
+// As in a .pub file.
+static bool isPublicLine(const XString& text) {
+  return (text.beginsWithUtf8("ssh-", false) || text.beginsWithUtf8("ecdsa-", false)) &&
+         text.containsSubstringUtf8(" AAAA");
+}
+
 bool ClsSshKey::loadPrivate(XString& text, LogBase& log) {
   m_key.clear();
-  if (!text.containsSubstringUtf8("BEGIN") && !text.containsSubstringUtf8(kPuttyMark)) {
+  if (!isPublicLine(text) && !text.containsSubstringUtf8("BEGIN") && !text.containsSubstringUtf8(kPuttyMark)) {
     log.LogInfo("Perhaps a file path was passed.  Trying to load a file...");
     XString path;
     path.copyFromX(text);
@@ -101,7 +107,7 @@ bool ClsSshKey::loadPrivate(XString& text, LogBase& log) {
     if (!text.loadTextFile(path.getUtf8(), "ansi", &log)) return false;
   }
   if (text.containsSubstringUtf8(kPuttyMark)) return loadPutty(text, log);
-  if (text.containsSubstringUtf8("PUBLIC KEY"))
+  if (text.containsSubstringUtf8("PUBLIC KEY") || isPublicLine(text))
     return refuse("This is actually a public key and not a private key.", log);
   return loadPrivatePem(text, log);
 }

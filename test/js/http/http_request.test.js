@@ -98,7 +98,7 @@ test('HttpRequest sends parameters where the verb wants them', async () => {
 });
 
 test('HttpRequest uploads forms that a server reads', async () => {
-  const request = requestWith({ HttpVerb: 'POST', ContentType: 'multipart/form-data' });
+  const request = requestWith({ HttpVerb: 'post' });
   const file = dir('sub/ä.txt', 'from disk');
   request.AddParam('text', 'é"');
   must(request, 'AddFileForUpload', 'file', file);
@@ -156,6 +156,7 @@ test('HttpRequest sends bodies from memory and from files', async () => {
   assert.strictEqual(request.LoadBodyFromFile(dir('missing')), false);
   assert.strictEqual(request.StreamChunkFromFile(text, '0', '4294967296'), false);
   assert.match(request.GenerateRequestText(), /\r\n\r\nkept$/);
+  assert.strictEqual(put('StreamBodyFromFile', dir('missing')).GenerateRequestText(), null); // and not an empty body
 });
 
 // Whatever a script passes on from its users: one request arrives, with no field that it didn't set.

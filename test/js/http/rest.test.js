@@ -33,7 +33,7 @@ test('each method sends what its name says', () => {
     ['NoBodySb', ['DELETE', outSb], 'DELETE', '', {}, () => outSb.GetAsString()],
     ['NoBodyBd', ['GET', outBd], 'GET', '', {}, () => outBd.GetString('utf-8')],
     ['String', ['PUT', 'ü'], 'PUT', '\xC3\xBC', { 'content-length': '2' }],
-    ['Sb', ['PATCH', builder('ü'), outSb], 'PATCH', '\xC3\xBC', {}, () => outSb.GetAsString()],
+    ['Sb', ['patch', builder('ü'), outSb], 'PATCH', '\xC3\xBC', {}, () => outSb.GetAsString()],
     ['Binary', ['PUT', Buffer.from(big)], 'PUT', big, { 'content-length': '300000' }],
     ['Bd', ['PUT', bytes('\xFF\0'), outSb], 'PUT', '\xC3\xBF\0', {}, () => outSb.GetAsString()],
     ['Stream', ['PUT', stream('text')], 'PUT', 'text', { 'content-length': '4', 'transfer-encoding': undefined }],
@@ -49,6 +49,9 @@ test('each method sends what its name says', () => {
     assert.strictEqual(echo.headers.host, `127.0.0.1:${port}`);
   }
   assert.match(must(rest, 'FullRequestNoBody', 'GET', '/x'), /"url":"\/x\?q=/); // no form any more
+  must(rest, 'Disconnect', 10);
+  assert.deepStrictEqual([rest.ResponseStatusCode, rest.FullRequestNoBody('GET', '/x'), rest.ResponseStatusCode], [200, null, -1]);
+  assert.match(rest.LastErrorText, /call Connect first/);
 });
 
 test('bodies are packed and encoded as their header says', () => {

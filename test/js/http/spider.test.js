@@ -45,6 +45,9 @@ test('a crawl goes through the pages of its domain, once each', () => {
   spider.AddUnspidered('http://other.test/');
   assert.strictEqual(spider.NumUnspidered, 0);
   assert.match(spider.LastErrorText, /leads out of the domain/);
+  spider.Initialize(`127.0.0.1:${port}`);
+  spider.AddUnspidered(`${site}/b.html`);
+  assert.strictEqual(spider.NumUnspidered, 1);
 });
 
 test('names of hosts', () => {

@@ -39,7 +39,7 @@ test('settings', () => {
 test('what cannot be signed stays as it is', () => {
   const dkim = Object.assign(new tolvane.Dkim(), { DkimDomain: 'a.test', DkimSelector: 'k' });
   const data = binData(message);
-  refuses(dkim, 'DkimSign', [data], /Not an RSA key\./);
+  refuses(dkim, 'DkimSign', [data], /No private key has been set\./);
   must(dkim, 'SetDkimPrivateKey', privateKey('ec', { namedCurve: 'prime256v1' }));
   refuses(dkim, 'DkimSign', [data], /Not an RSA key\./);
   must(dkim, 'SetDkimPrivateKey', rsaKey);

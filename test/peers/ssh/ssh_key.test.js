@@ -90,6 +90,7 @@ test('new keys, and what is refused', () => {
     ['', encrypted, /Did you forget to set the Password/],
     ['wrong', encrypted, /Check the password/],
     ['', '-----BEGIN PUBLIC KEY-----\nAAAA\n-----END PUBLIC KEY-----\n', /actually a public key/],
+    ['', 'ssh-rsa AAAAB3Nza joe@host', /actually a public key/],
     ['', dir('missing'), /Perhaps a file path was passed/],
   ]) {
     key.Password = password;
