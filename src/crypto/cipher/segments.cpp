@@ -160,7 +160,10 @@ bool _qxCrypt::beginMessage(bool encrypting, _qxCryptContext& context, _qxSymSet
                       : gcm_decrypt_setup(*this, context, settings, log) || refuse("gcm_decrypt_setup failed.", log);
   }
   if (settings.m_cipherMode == kModeAead) {
-    if (m_blockSize > 1) return refuse(encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.", log);
+    if (m_blockSize > 1) {
+      log.LogError("Only ChaCha20 has the mode \"aead\". AES and Twofish have \"gcm\".");
+      return refuse(encrypting ? "aead_encrypt_setup failed." : "aead_decrypt_setup failed.", log);
+    }
     return encrypting ? aead_encrypt_setup(context, settings, log) || refuse("stream aead_encrypt_setup failed.", log)
                       : aead_decrypt_setup(context, settings, log) || refuse("stream aead_decrypt_setup failed.", log);
   }

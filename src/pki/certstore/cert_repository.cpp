@@ -140,6 +140,16 @@ Certificate* CertRepository::findIssuerByName(const TolvaneX509& issued) const {
   return best;
 }
 
+std::vector<Certificate*> CertRepository::findTwins(const TolvaneX509& cert) const {
+  std::vector<Certificate*> twins;
+  const auto found = m_bySubject.find(cert.subjectValues());
+  if (found == m_bySubject.end()) return twins;
+  for (Certificate* const namesake : found->second.all) {
+    if (twins.size() < kMaxNamesakesTried && namesake->x509().hasSameKey(cert)) twins.push_back(namesake);
+  }
+  return twins;
+}
+
 Certificate* CertRepository::crpFindBySubjectKeyId(std::string_view keyId) const {
   return findIn(m_byKeyId, keyId);
 }

@@ -204,9 +204,30 @@ Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log)
 }
 
 Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
-  const TolvaneX509& issued = cert.x509();
-  if (issued.isSelfIssued()) return nullptr;
+  if (cert.x509().isSelfIssued()) return nullptr;
   const CritSecExitor lock(this);
+  Certificate* const issuer = findAnyIssuer(cert.x509(), log);
+  return issuer ? nearestToTrust(*issuer, log) : nullptr;
+}
+
+// An authority may have signed its own certificate while older ones have signed others for it. Each fits what it
+// issued, but not every one leads to a root that is trusted, or known at all.
+Certificate* SystemCerts::nearestToTrust(Certificate& authority, LogBase& log) {
+  if (Ref<TolvaneX509> root = findTrustedRoot(authority.x509()); root && !root->isExpired())
+    return remember(std::move(root), log);
+  Certificate* best = &authority;
+  for (Certificate* const twin : m_repository.findTwins(authority.x509())) {
+    if (twin->x509().isExpired()) continue;
+    if (twin->x509().isSelfIssued()) {
+      best = twin;
+    } else if (findTrustedIssuer(twin->x509())) {
+      return twin;
+    }
+  }
+  return best;
+}
+
+Certificate* SystemCerts::findAnyIssuer(const TolvaneX509& issued, LogBase& log) {
   if (Certificate* const issuer = findByKeyId(issued.authorityKeyId(), log)) return issuer;
   if (Certificate* const issuer = m_repository.findIssuerByName(issued)) return issuer;
   if (Certificate* const issuer = remember(findTrustedIssuerInList(issued), log)) return issuer;

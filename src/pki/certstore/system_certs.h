@@ -53,6 +53,8 @@ class SystemCerts : public RefCountedObject {
   Certificate* remember(Ref<TolvaneX509> found, LogBase& log);
   Certificate* findByKeyId(std::string_view keyId, LogBase& log);
   Certificate* findBySubject(std::string_view subjectValues, LogBase& log);
+  Certificate* findAnyIssuer(const TolvaneX509& issued, LogBase& log);
+  Certificate* nearestToTrust(Certificate& authority, LogBase& log);
 
   CertRepository m_repository;
   bool m_hasMetMessages = false;

@@ -75,3 +75,25 @@ test('a root that was renewed under its name is trusted beside the old one', () 
     assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], files[i]);
   }
 });
+
+test('an authority that an older one has signed too leads to the root that is trusted, in whatever order they came', () => {
+  const issueBy = (name, key, issuer) => {
+    const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
+    const pem = openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args);
+    return { key, pem, file: dir(`${name}-${issuer ? 'signed' : 'own'}.pem`, pem) };
+  };
+  const old = issueBy('Old', firstKey);
+  const own = issueBy('New', secondKey);
+  const cross = issueBy('New', secondKey, old);
+  const leaf = issueBy('Leaf', newKey('leaf.key'), own);
+  for (const trusted of [old, own]) {
+    const roots = new tolvane.TrustedRoots();
+    must(roots, 'LoadCaCertsPem', trusted.file);
+    must(roots, 'Activate');
+    for (const known of [[cross], [own, cross], [cross, own]]) {
+      const cert = new tolvane.Cert();
+      for (const { pem } of [...known, leaf]) must(cert, 'SetFromEncoded', `${pem}`);
+      assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true]);
+    }
+  }
+});
