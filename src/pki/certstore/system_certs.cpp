@@ -216,20 +216,28 @@ Certificate* SystemCerts::nearestToTrust(Certificate& authority, LogBase& log) {
   if (Ref<TolvaneX509> root = findTrustedRoot(authority.x509()); root && !root->isExpired())
     return remember(std::move(root), log);
   Certificate* best = &authority;
+  LogNull quiet;  // anybody can write a certificate with this name and key, but not sign it
   for (Certificate* const twin : m_repository.findTwins(authority.x509())) {
-    if (twin->x509().isExpired()) continue;
-    if (twin->x509().isSelfIssued()) {
-      best = twin;
-    } else if (findTrustedIssuer(twin->x509())) {
+    const TolvaneX509& x509 = twin->x509();
+    if (x509.isExpired() || (twin->cameWithMessage && !authority.cameWithMessage)) continue;
+    if (x509.isSelfIssued()) {
+      if (x509.isSignedBy(x509, quiet)) best = twin;
+    } else if (const Ref<TolvaneX509> root = findTrustedIssuer(x509); root && x509.isSignedBy(*root, quiet)) {
       return twin;
+    } else if (best->x509().isExpired()) {
+      best = twin;
     }
   }
   return best;
 }
 
 Certificate* SystemCerts::findAnyIssuer(const TolvaneX509& issued, LogBase& log) {
-  if (Certificate* const issuer = findByKeyId(issued.authorityKeyId(), log)) return issuer;
-  if (Certificate* const issuer = m_repository.findIssuerByName(issued)) return issuer;
+  // The identifier follows from the key alone, which its owner may use for other certificates too.
+  Certificate* const withKeyId = findByKeyId(issued.authorityKeyId(), log);
+  if (withKeyId && withKeyId->x509().subjectValues() == issued.issuerValues()) return withKeyId;
+  Certificate* const withName = m_repository.findIssuerByName(issued);
+  if (LogNull quiet; withName && (!withKeyId || issued.isSignedBy(withName->x509(), quiet))) return withName;
+  if (withKeyId) return withKeyId;
   if (Certificate* const issuer = remember(findTrustedIssuerInList(issued), log)) return issuer;
   const auto match = [&](const TolvaneX509& candidate) {
     return issued.isIssuedBy(candidate) ? matchIfValid(candidate) : StoreMatch::No;

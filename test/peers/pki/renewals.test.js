@@ -83,17 +83,25 @@ test('an authority that an older one has signed too leads to the root that is tr
     return { key, pem, file: dir(`${name}-${issuer ? 'signed' : 'own'}.pem`, pem) };
   };
   const old = issueBy('Old', firstKey);
+  const sharedKey = newKey('shared.key');
   const own = issueBy('New', secondKey);
   const cross = issueBy('New', secondKey, old);
-  const leaf = issueBy('Leaf', newKey('leaf.key'), own);
-  for (const trusted of [old, own]) {
+  const between = issueBy('Between', sharedKey, old);
+  const far = issueBy('New', secondKey, between);
+  const publicKey = dir('new.pub', openssl('pkey', '-in', secondKey, '-pubout'));
+  const forged = { pem: openssl('x509', '-new', '-subj', '/CN=New', '-force_pubkey', publicKey, '-signkey', firstKey, '-days', 9) };
+  const leaf = issueBy('Leaf', sharedKey, own);
+  for (const [trusted, ...ways] of [
+    [old, [cross], [own, cross], [cross, own], [between, far, forged], [forged, far, between]],
+    [own, [cross], [own, cross], [cross, own]],
+  ]) {
     const roots = new tolvane.TrustedRoots();
     must(roots, 'LoadCaCertsPem', trusted.file);
     must(roots, 'Activate');
-    for (const known of [[cross], [own, cross], [cross, own]]) {
+    for (const [i, known] of ways.entries()) {
       const cert = new tolvane.Cert();
       for (const { pem } of [...known, leaf]) must(cert, 'SetFromEncoded', `${pem}`);
-      assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true]);
+      assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], `${trusted.file} ${i}`);
     }
   }
 });
