@@ -3118,7 +3118,10 @@ export class Http extends ReportingObject {
   AutoAddHostHeader: boolean;
   /** The access key for Amazon S3. */
   AwsAccessKey: string;
-  /** The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`. */
+  /**
+   * The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`.
+   * For a store that wants it in the path, there are `Rest` and `AuthAws`.
+   */
   AwsEndpoint: string;
   /** The region of the buckets, such as `us-west-2`. */
   AwsRegion: string;
@@ -8059,6 +8062,8 @@ export class SshKey extends LoggingObject {
 /**
  * Listens on a port of this machine and takes clients through an SSH server to another host, or anywhere as a SOCKS
  * proxy.
+ * - It works in the background until `CloseTunnel`, or until the script ends: it doesn't keep the script running,
+ *   as a server or a timer of yours does.
  * - After the SSH connection is lost, the port stays open, and serves again after the next `Connect` and login.
  */
 export class SshTunnel extends ReportingObject {
@@ -8877,7 +8882,10 @@ export class Upload extends ReportingObject {
   AddFileReference(name: string, path: string): void;
   /** Adds a form field. */
   AddParam(name: string, value: string): void;
-  /** Starts the upload in the background: `UploadInProgress` tells until when, `UploadSuccess` how it ended. */
+  /**
+   * Starts the upload in the background: `UploadInProgress` tells until when, `UploadSuccess` how it ended. The end
+   * of the script, which doesn't wait for it, cuts it off.
+   */
   BeginUpload(): boolean;
   /** Uploads and waits for the answer. */
   BlockingUpload(): boolean;

@@ -193,7 +193,8 @@ class ClsHttp : public _clsHttp {
   /// How requests to S3 are signed: 4, as at first, or 2.
   int32_t get_AwsSignatureVersion() { return read(m_s3.m_signatureVersion); }
   void put_AwsSignatureVersion(int32_t version) { write(m_s3.m_signatureVersion, version < 4 ? 2 : 4); }
-  /// The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`.
+  /// The host of the service, for stores that are not Amazon's. The bucket goes in front of it: `box.example.com`. For
+  /// a store that wants it in the path, there are `Rest` and `AuthAws`.
   void get_AwsEndpoint(XString& out) { read(m_s3Endpoint, out); }
   void put_AwsEndpoint(const XString& host) { write(m_s3Endpoint, host); }
   /// The part of the query that is signed along, such as `versionId=...`.

@@ -38,7 +38,8 @@ class ClsUpload : public _clsTls {
 
   /// Uploads and waits for the answer.
   bool BlockingUpload(ProgressEvent* events);
-  /// Starts the upload in the background: `UploadInProgress` tells until when, `UploadSuccess` how it ended.
+  /// Starts the upload in the background: `UploadInProgress` tells until when, `UploadSuccess` how it ended. The end of
+  /// the script, which doesn't wait for it, cuts it off.
   bool BeginUpload();
   /// Ends an upload that runs in the background.
   void AbortUpload();

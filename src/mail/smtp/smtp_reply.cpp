@@ -130,6 +130,8 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
   response = {};
   const Ref<Socket2> connection = m_connection;
   if (!connection) return false;
+  // Servers may hold a reply back until the one before is confirmed, and the system would take 40 ms for that.
+  setSocketOption(connection->getSocketHandle(), SocketOption::AckNow, 1);
   const UncountedBytes uncounted(sp.m_monitor);
   std::string line;
   while (response.lines.size() < kMaxReplyLines) {

@@ -191,6 +191,7 @@ bool SshTransport::setUpConnection(SocketParams& sp, LogBase& log) {
           guard, [&s] { return s.isUp() && s.engine->isReady(); }, {s.idleMs()}, sp, log)) {
     s.closedDuringKex = sp.m_connectionClosed && s.engine && s.engine->awaitsKexReply();
     if (sp.m_timedOut) log.LogError("SSH read timed out (IdleTimeoutMs).");
+    if (s.engine && s.engine->serverLine().empty()) log.LogError("The server did not say that it speaks SSH.");
     s.hangUp(guard, log);
     return refuse("The SSH connection could not be set up.", log);
   }
