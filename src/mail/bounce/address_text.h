@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/string/finder.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 
 namespace tolvane {
@@ -14,9 +15,6 @@ inline bool hasNoCase(std::string_view text, std::string_view part) { return fin
 inline void removeAll(std::string& text, std::string_view set) {
   std::erase_if(text, [set](char c) { return set.find(c) != set.npos; });
 }
-inline void replaceEach(std::string& text, std::string_view from, std::string_view to) {
-  for (size_t i = 0; (i = text.find(from, i)) != text.npos; i += to.size()) text.replace(i, from.size(), to);
-}
 inline void removeFirst(std::string& text, std::string_view part) {
   if (const size_t i = text.find(part); i != text.npos) text.erase(i, part.size());
 }
@@ -24,8 +22,8 @@ inline std::string trimmed(std::string_view text) { return std::string(trimmedVi
 
 // A sign that some programs write in the place of "@", and one for "_".
 inline void undoUtf7(std::string& address) {
-  replaceEach(address, "+AEA-", "@");
-  replaceEach(address, "+AF8-", "_");
+  replaceAll(address, "+AEA-", "@");
+  replaceAll(address, "+AF8-", "_");
 }
 
 }  // namespace tolvane

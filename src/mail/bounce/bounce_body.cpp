@@ -20,8 +20,8 @@ static std::string addressAt(std::string_view text) {
 
   std::string address(text.substr(0, text.find_first_of(" \t\r\n")));
   if (!has(address, "@") && address.starts_with('<')) address = text.substr(0, text.find_first_of(">\r\n\t"));
-  replaceEach(address, "[AT]", "@");
-  replaceEach(address, "[DOT]", ".");
+  replaceAll(address, "[AT]", "@");
+  replaceAll(address, "[DOT]", ".");
   if (!has(address, "@")) {
     const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
     if (const size_t start = line.find('<'); start != line.npos) {

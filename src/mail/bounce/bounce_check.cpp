@@ -267,7 +267,7 @@ BounceType BounceCheck::checkSpecialSubjects() {
     return decide(kHardBounce, "1.4");
   } else if (subject == "Invalid E-Mail Address") {
     std::string address(field("Original-Recipient"));
-    replaceEach(address, "rfc822;", "");
+    replaceAll(address, "rfc822;", "");
     if (!address.empty()) {
       m_address = trimmed(address);
       return decide(kHardBounce, "1.5");

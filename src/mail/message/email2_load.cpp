@@ -8,6 +8,7 @@
 #include "mail/message/email2.h"
 #include "mail/message/email_shown_items.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
 #include "mail/mime/unwrap_info.h"
 #include "pki/certstore/system_certs.h"
@@ -299,7 +300,7 @@ bool Email2::takeUuencodedFiles(std::string_view text, LogBase& log) {
   log.LogInfo("UU decoding MIME body and adding as attachment...");
   DataBuffer rest;
   std::vector<Part> files;
-  for (; findUuencodedFile(text, at, start, end); at = end) {
+  for (; files.size() < kMostMimeParts && findUuencodedFile(text, at, start, end); at = end) {
     rest.append(text.substr(at, start - at));
     DataBuffer body;
     StringBuffer mode, name;

@@ -9,6 +9,7 @@
 #include "core/log/refuse.h"
 #include "core/object/lent_locks.h"
 #include "core/string/finder.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "http/client/cls_cache.h"
@@ -34,13 +35,12 @@ bool hasScheme(string_view address) {
 }
 
 std::string forRequest(string_view url) {
-  constexpr char kHex[] = "0123456789ABCDEF";
   std::string out;
   for (const char c : url) {
     if (uint8_t(c) > 32 && uint8_t(c) < 127) {
       out += c;
     } else {
-      out.append({'%', kHex[uint8_t(c) >> 4], kHex[uint8_t(c) & 15]});
+      out.append({'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]});
     }
   }
   return out;
@@ -93,9 +93,7 @@ std::string withoutFileScheme(string_view address) {
 
 std::string withoutEscapes(string_view address) {
   std::string out(address);
-  for (const string_view escape : {"&amp;", "&#38;", "&#038;"}) {
-    for (size_t at = 0; (at = out.find(escape, at)) != out.npos;) out.replace(at++, escape.size(), "&");
-  }
+  for (const string_view escape : {"&amp;", "&#38;", "&#038;"}) replaceAll(out, escape, "&");
   return out;
 }
 

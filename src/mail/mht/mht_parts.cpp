@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "crypto/random/uuid.h"
 #include "docs/mime_type_table.h"
@@ -12,10 +13,6 @@ namespace tolvane {
 using std::string_view;
 
 namespace {
-
-void replaceAll(std::string& text, string_view from, string_view to) {
-  for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
-}
 
 string_view lastSegment(string_view url) {
   url = url.substr(0, url.find_first_of("?#"));

@@ -9,6 +9,7 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "docs/html/html_help.h"
@@ -50,13 +51,12 @@ std::string filenameIn(std::string_view address) {
 
 // As part of an address in a page, where nothing may end the attribute around it.
 void appendForPage(std::string_view name, std::string& out) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
   for (const char c : name) {
     const uint8_t byte = uint8_t(c);
     if (byte > 32 && byte < 127 && std::string_view("\"'<>&#%?\\()").find(c) == std::string_view::npos) {
       out += c;
     } else {
-      out.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
+      out.append({'%', kHexUpper[byte >> 4], kHexUpper[byte & 15]});
     }
   }
 }
@@ -288,6 +288,9 @@ class MhtmlUnpack::Unpacking {
     return named == m_byName.end() ? nullptr : &named->second;
   }
 
+  // What is longer stays as it is.
+  static constexpr size_t kLongestAddress = 5000, kLongestId = 998;
+
   // One pass: src, href and background, url(...) in styles, and each cid: wherever it stands.
   std::string withNewReferences(std::string_view html, std::string Names::*name) const {
     std::string out;
@@ -315,7 +318,8 @@ class MhtmlUnpack::Unpacking {
         at = to - 1;
       } else if (at >= copied + 3 && beginsNoCase(html.substr(at - 3), "cid:") &&
                  (at == 3 || !isWordChar(html[at - 4]))) {
-        const size_t end = std::min(html.find_first_of("\"'<> \t\r\n()&;,\\", at + 1), html.size());
+        const std::string_view rest = html.substr(at + 1, kLongestId);
+        const size_t end = at + 1 + std::min(rest.find_first_of("\"'<> \t\r\n()&;,\\"), rest.size());
         StringBuffer id(html.substr(at + 1, end - at - 1));
         auto found = m_byId.find(std::string(id.view()));
         if (found == m_byId.end()) {
@@ -342,19 +346,16 @@ class MhtmlUnpack::Unpacking {
     while (from < html.size() && isTextSpace(html[from])) ++from;
     if (from == html.size()) return false;
     const char quote = html[from];
-    constexpr size_t kLongest = 5000;
-    if (quote == '"' || quote == '\'') {
-      ++from;
-      to = html.substr(0, from + kLongest).find(quote, from);
-    } else {
-      to = std::min(html.find_first_of("> \t\r\n", from), html.size());
-    }
-    return to != html.npos && to > from && to - from <= kLongest;
+    const bool isQuoted = quote == '"' || quote == '\'';
+    if (isQuoted) ++from;
+    const std::string_view near = html.substr(0, from + kLongestAddress + 1);
+    to = isQuoted ? near.find(quote, from)
+                  : size_t(firstOf<'>', ' ', '\t', '\r', '\n'>(near.data() + from, near.data() + near.size()) - near.data());
+    return to != near.npos && to > from && to - from <= kLongestAddress;
   }
 
   // What stands in url(...), without quotes. They may be escaped, in an attribute.
   static bool findStyleUrl(std::string_view html, size_t open, size_t& from, size_t& to) {
-    constexpr size_t kLongest = 5000;
     if (open < 3 || !beginsNoCase(html.substr(open - 3), "url(")) return false;
     from = open + 1;
     while (from < html.size() && isTextSpace(html[from])) ++from;
@@ -363,7 +364,7 @@ class MhtmlUnpack::Unpacking {
       if (html.substr(from).starts_with(quote)) end = quote;
     }
     if (end != ")") from += end.size();
-    to = html.substr(0, from + kLongest).find(end, from);
+    to = html.substr(0, from + kLongestAddress).find(end, from);
     if (to == html.npos) return false;
     while (to > from && isTextSpace(html[to - 1])) --to;
     return to > from && !beginsNoCase(html.substr(from), "cid:");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log/log_base.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "mail/mht/mht_fetch.h"
 #include "mail/mht/mht_parts.h"
@@ -32,7 +33,7 @@ std::string withoutMarkup(string_view css) {
       at = tag + 1;
     }
   }
-  for (size_t at = 0; (at = out.find("</", at)) != out.npos; at += 3) out.insert(at + 1, "\\");
+  replaceAll(out, "</", "<\\/");
   return out;
 }
 
@@ -51,7 +52,7 @@ std::string quoted(string_view url) {
   std::string out = "\"";
   for (const char c : url) {
     if (c == '"' || c == '<' || c == '\\' || uint8_t(c) < 32) {
-      out.append({'%', "0123456789ABCDEF"[uint8_t(c) >> 4], "0123456789ABCDEF"[uint8_t(c) & 15]});
+      out.append({'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]});
     } else {
       out += c;
     }
@@ -143,7 +144,10 @@ class StyleRewriter::Pass {
     skipSpace();
     if (isUrl && m_at < m_css.size() && m_css[m_at] == ')') ++m_at;
     const size_t end = std::min(m_css.find_first_of(";{}", m_at), m_css.size());
-    if (reference.empty() || (end < m_css.size() && m_css[end] != ';')) return;  // no such rule
+    if (reference.empty() || (end < m_css.size() && m_css[end] != ';')) {  // no such rule
+      m_at = end;
+      return;
+    }
     const string_view media = trimmedView(m_css.substr(m_at, end - m_at));
     m_at = m_declaration = std::min(end + 1, m_css.size());
 

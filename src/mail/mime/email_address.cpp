@@ -11,6 +11,7 @@
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "text/encoding_convert.h"
 #include "xml/tree/tree_node.h"
@@ -20,16 +21,9 @@ namespace tolvane {
 namespace {
 
 constexpr bool endsWord(char c) { return isTextSpace(c) || c == 0 || c == '"' || c == ',' || c == '<' || c == '>'; }
-constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
 
 // Distinguished names stand in place of addresses in some systems.
 bool looksLikeAddress(std::string_view word) { return word.find('@') != word.npos || word.find("CN=") != word.npos; }
-
-std::string withoutLineEnds(std::string_view text) {
-  std::string clean(text);
-  std::erase_if(clean, breaksLine);
-  return clean;
-}
 
 // The words of an address field, one after the other.
 class AddressReader {

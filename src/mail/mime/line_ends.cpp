@@ -46,6 +46,12 @@ size_t findBlankCrLine(std::string_view text) {
   return text.npos;
 }
 
+std::string withoutLineEnds(std::string_view text) {
+  std::string line(text);
+  std::erase_if(line, breaksLine);
+  return line;
+}
+
 bool appendWithCrlf(std::string_view text, DataBuffer& out) {
   Appender to(out);
   if (!to.room(text.size() + text.size() / 32 + 2)) return false;

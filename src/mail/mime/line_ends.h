@@ -1,6 +1,7 @@
 // Lines of mail, which end in CR LF, in LF, in CR, or, where it was converted twice, in CR CR LF. Any thread.
 #pragma once
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 namespace tolvane {
@@ -25,6 +26,10 @@ class LineReader {
 // Where the line in front of the first empty line ends, or npos. The second one is for lines that end in CR alone.
 size_t findBlankLine(std::string_view text);
 size_t findBlankCrLine(std::string_view text);
+
+// What ends a field, for one reader or another. None of it may come into one from outside.
+constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
+std::string withoutLineEnds(std::string_view text);
 
 // Appends the text with CR LF at the end of each line.
 bool appendWithCrlf(std::string_view text, DataBuffer& out);

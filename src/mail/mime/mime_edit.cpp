@@ -56,17 +56,19 @@ void MimeMessage2::refreshCachedFields(LogBase& log) {
 }
 
 void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
-  const std::string_view value = m_header.valueOf(name);
   const auto is = [name](std::string_view wanted) { return sameNoCase(name, wanted); };
-  const auto takeFirst = [value](StringBuffer& text) { text.setString(trimmedView(value.substr(0, value.find(';')))); };
+  const auto takeFirst = [&](StringBuffer& text) {
+    const std::string_view value = m_header.valueOf(name);
+    text.setString(trimmedView(value.substr(0, value.find(';'))));
+  };
   if (is("Content-Type")) {
-    m_contentType.loadFromHeaderValue(value, m_charset, log);
+    m_contentType.loadFromHeaderValue(m_header.valueOf(name), m_charset, log);
   } else if (is("Content-Transfer-Encoding")) {
     takeFirst(m_transferEncoding);
   } else if (is("Content-ID")) {
     takeFirst(m_contentId);
   } else if (is("Content-Disposition")) {
-    HeaderParams params(value);
+    HeaderParams params(m_header.valueOf(name));
     m_disposition.setString(params.leading());
     m_filename.clearKeepCapacity();
     StringBuffer extended, charset;

@@ -9,6 +9,7 @@
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/line_ends.h"
 
 namespace tolvane {
 
@@ -30,7 +31,6 @@ bool isLocationField(std::string_view name) { return isOneOf(name, {"content-loc
 constexpr bool breaksName(char c) {
   return uint8_t(c) <= ' ' || uint8_t(c) >= 127 || c == '<' || c == '>' || c == '"' || c == '\'' || c == ':';
 }
-constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
 
 }  // namespace
 

@@ -164,7 +164,7 @@ void readMailboxes(const TreeNode& field, StringBuffer& value, LogBase& log) {
 void readParameters(const TreeNode& field, StringBuffer& value) {
   for (const XmlAttribute& attribute : field.attributes()) {
     StringBuffer name(attribute.name), text;
-    field.attributes().getValue(attribute.name, text);
+    attribute.getValue(text);
     if (text.isEmpty()) continue;
     name.replaceAllOccurrences("__ASTERISK__", "*");
     value.append3("; ", name.getString(), "=");

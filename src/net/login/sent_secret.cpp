@@ -1,5 +1,6 @@
 #include "net/login/sent_secret.h"
 
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 
 namespace tolvane {
@@ -18,11 +19,7 @@ void SentSecret::note(std::string_view line, bool isLogin) {
 }
 
 void SentSecret::hideIn(std::string& reply) const {
-  constexpr std::string_view kMask = "***";
-  const std::string_view secret = m_secret.view();
-  if (secret.empty()) return;
-  for (size_t at = 0; (at = reply.find(secret, at)) != reply.npos; at += kMask.size())
-    reply.replace(at, secret.size(), kMask);
+  if (!m_secret.isEmpty()) replaceAll(reply, m_secret.view(), "***");
 }
 
 void SentSecret::hideIn(StringBuffer& reply) const {

@@ -376,6 +376,12 @@ test('loading and saving', () => {
   fs.unlinkSync(page);
 });
 
+test('a text with more files in it than an e-mail can have', () => {
+  const email = load(`Subject: a\r\n\r\n${'begin 644 a\r\n#0V%T\r\n`\r\nend\r\n'.repeat(10001)}`);
+  assert.strictEqual(email.NumAttachments, 10000);
+  assert.match(email.Body, /^begin 644 a\r\n.*\r\n`\r\nend\r\n$/);
+});
+
 test('copies, answers and reports', () => {
   const email = newEmail({ Subject: 'Hi', From: 'A <a@b.test>', Body: 'text <b>', Pkcs7KeyLength: 256, OaepPadding: true });
   must(email, 'AddTo', '', 'to@b.test');

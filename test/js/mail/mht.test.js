@@ -123,7 +123,7 @@ test('mail has no scripts, and text about them stays', () => {
   const rows = [
     ['<a href="#">x</a>', '<a href="http://a.test/b/">x</a>'],
     ['<a href=" javascript:f()">x</a><a href=mailto:j@a.test>', '<a href="http://a.test/b/">x</a><a href=mailto:j@a.test>'],
-    ['<p onClick = "a>b" title=x ONLOAD=f()>onclick=1 is text', '<p title="x">onclick=1 is text'],
+    ['<p onClick = "a>b" title=x ONLOAD=f() ontoggle=f()>onclick=1 is text', '<p title="x">onclick=1 is text'],
     ['a<script>if (a<b) "</p>"</script>b<SCRIPT src=x></SCRIPT >c', 'abc'],
     ['a<iframe src=x>y</iframe>b<!-- c --><!--[if IE]><b onclick=x><![endif]-->', 'ab<!--[if IE]><b><![endif]-->'],
     ['<noscript>a</noscript><img><FRAME>', 'a'],
@@ -203,5 +203,16 @@ test('archives go into files and Zip archives, and come back as files', async ()
     must(mht, 'UnpackMHTString', must(mht, 'GetMHT', `${site}/a/page.html`), dir('out3'), 'p.html', 'parts');
     assert.match(fs.readFileSync(dir('out3/p.html'), 'utf8'), /background: url\("parts\/p.gif"\)[^]*src="parts\/frame.html"/);
     assert.match(fs.readFileSync(dir('out3/parts/frame.html'), 'utf8'), /src="f.gif"/); // it lies beside the picture
+  }
+});
+
+// Each of these would take hours if any step were quadratic.
+test('hostile pages and archives get an answer', () => {
+  dir('hostile.css', '</'.repeat(2e6));
+  const page = dir('hostile.html', `<html><head><link rel=stylesheet href=hostile.css><style>${'@import a '.repeat(2e5)}{}</style></head>
+    <body><img src="a?${'&amp;'.repeat(1e6)}"></body></html>`);
+  must(new tolvane.Mht(), 'GetMHT', page);
+  for (const piece of ['src=', 'cid:', 'url(']) {
+    must(new tolvane.Mht(), 'UnpackMHTString', `Content-Type: text/html\r\n\r\n<html>${piece.repeat(5e5)}`, dir('hostile'), 'a.html', 'parts');
   }
 });

@@ -215,3 +215,13 @@ test('parts become files, and never outside the directory', () => {
   assert.deepStrictEqual(fs.readdirSync(dir('parts')).sort().slice(0, 2), ['a.gif', 'a_1.gif']);
   assert.strictEqual(fs.readdirSync(dir('parts')).length, 4);
 });
+
+// Each of these would take minutes if any step were quadratic.
+test('messages with more fields and attributes than sense', () => {
+  const many = (line) => Array.from({ length: 99000 }, (_, i) => line(i)).join('');
+  const mime = loaded(`${many((i) => `X-${i}: a\r\n`)}\r\nx`);
+  must(mime, 'ConvertToMultipartMixed');
+  assert.strictEqual(mime.NumHeaderFields, 99001);
+  must(mime, 'LoadXml', `<mime_message><header><x${many((i) => ` a${i}="1"`)}/></header><body>a</body></mime_message>`);
+  assert.strictEqual(loaded('Content-Type: a/b><c\r\n\r\nx').GetStructure('xml'), '<a-b--c />\r\n');
+});
