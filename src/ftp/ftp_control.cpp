@@ -3,6 +3,7 @@
 
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/log/session_log.h"
 #include "core/string/text_view.h"
 #include "ftp/ftp_engine.h"
 #include "net/socket/tolvane_socket.h"
@@ -38,11 +39,9 @@ void _qxFtp2::forgetState() {
 // ---- sending ----
 
 void _qxFtp2::record(std::string_view text) {
-  constexpr uint32_t kCutAbove = 25000000, kKept = 20000000;
   if (!m_keepSessionLog) return;
-  m_sessionLog.append(text);
+  appendToSessionLog(text, m_sessionLog);
   m_sessionLog.appendCRLF();
-  if (m_sessionLog.getSize() > kCutAbove) m_sessionLog.removeRange(0, m_sessionLog.getSize() - kKept);
 }
 
 uint32_t _qxFtp2::commandCodePage() const {

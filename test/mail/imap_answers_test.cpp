@@ -174,3 +174,27 @@ TEST(ImapAnswers, StructuresOfMessages) {
   cursor = ImapCursor(deep);
   EXPECT_FALSE(summary.parseBodyStructure(cursor, log));
 }
+
+// Each of the texts would take minutes if any step were quadratic.
+TEST(ImapAnswers, HostileOnesCostLittle) {
+  const auto repeated = [](const std::string& piece, int count) {
+    std::string text;
+    while (count-- > 0) text += piece;
+    return text;
+  };
+  const std::string braces = repeated("{ ", 1000000), words = repeated("\"=?\" ", 200000);
+  ImapCursor skipped(braces), taken(words);
+  while (skipped.skipValue()) {
+  }
+  EXPECT_TRUE(skipped.atEnd());
+  for (StringBuffer text; !taken.atEnd() && taken.captureToken(text);) text.clear();
+  EXPECT_TRUE(taken.atEnd());
+
+  LogNull log;
+  ImapMsgSummary summary;
+  const std::string group = "(" + repeated("(\"TEXT\" \"PLAIN\" NIL NIL NIL \"7BIT\" 1 1)", 400) + " \"MIXED\")";
+  const std::string tree = "(" + repeated(group, 100) + " \"MIXED\")";
+  ImapCursor structure(tree);
+  EXPECT_FALSE(summary.parseBodyStructure(structure, log));
+  EXPECT_LT(summary.m_parts.getSize(), 11000);
+}

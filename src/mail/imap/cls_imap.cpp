@@ -6,7 +6,6 @@
 #include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/public_key.h"
-#include "crypto/secret.h"
 #include "http/socket/cls_socket.h"
 #include "mail/imap/imap_frame.h"
 #include "pki/cert/cert_sources.h"
@@ -159,8 +158,8 @@ bool ClsImap::SendRawCommandB(const XString& command, DataBuffer& out, ProgressE
 
 bool ClsImap::SendRawCommandC(const DataBuffer& command, DataBuffer& out, ProgressEvent* events) {
   ImapFrame frame(*this, "SendRawCommandC", events);
-  const std::string copy(command.view());  // the script may change its bytes during a wait
-  return frame.done(frame.begun() && sendRaw(copy, frame.sp, frame.log) && out.appendSb(m_lastResponse));
+  const SecretBytes copy(command.view());  // the script may change its bytes during a wait
+  return frame.done(frame.begun() && sendRaw(copy.view(), frame.sp, frame.log) && out.appendSb(m_lastResponse));
 }
 
 // ---- where certificates and keys are sought ----

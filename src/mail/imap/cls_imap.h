@@ -416,7 +416,7 @@ class ClsImap : public _clsTls {
   // cls_imap_store.cpp
   bool judgeStrictly(bool answered, const ImapResultSet& answer, LogBase& log);  // an untagged NO is a refusal, too
   bool storeSingleFlag(uint32_t id, bool uid, const std::string& flag, bool on, ImapFrame& frame);
-  bool copyMessages(const ImapMessages& messages, const XString& mailbox, const char* tag, ImapFrame& frame);
+  Reply copyMessages(const ImapMessages& messages, const std::string& mailbox, const char* tag, ImapFrame& frame);
   bool appendMessage(const XString& mailbox, std::string_view mime, std::string_view date,
                      const _qxImap::AppendFlags& flags, ImapFrame& frame);
   bool appendMimeTakingDate(const char* method, const XString& mailbox, std::string_view mime,

@@ -22,7 +22,6 @@ namespace tolvane {
 
 namespace {
 
-constexpr char kBadSequenceNumber[] = "Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).";
 constexpr char kBadStart[] = "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).";
 constexpr char kNoSize[] = "Failed to get size for progress monitoring";
 constexpr size_t kIdsPerCommand = 1000;
@@ -30,7 +29,7 @@ constexpr size_t kIdsPerCommand = 1000;
 bool checkId(int32_t id, bool uid, LogBase& log) {
   log.LogDataLong("msgId", id);
   log.LogDataBool("bUid", uid);
-  return uid || id > 0 || refuse(kBadSequenceNumber, log);
+  return isMessageNumber(uint32_t(id), uid, log);
 }
 
 // The ids in pieces that fit into a command. The function is false to end the work.

@@ -1,6 +1,4 @@
 // Listing, opening and managing mailboxes, quotas, and the look for new mail.
-#include "mail/imap/cls_imap_mailboxes.h"
-
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -10,50 +8,11 @@
 #include "mail/imap/cls_mailboxes.h"
 #include "mail/imap/cls_message_set.h"
 #include "mail/imap/imap_frame.h"
-#include "text/utf7.h"
+#include "mail/imap/mailbox_name.h"
 
 namespace tolvane {
 
 using Needs = ImapFrame::Needs;
-
-// ---- names ----
-
-std::string escapeForQuotes(std::string_view text) {
-  std::string escaped;
-  for (const char c : text) {
-    if (c == '"' || c == '\\') escaped += '\\';
-    escaped += c;
-  }
-  return escaped;
-}
-
-static bool is7bit(std::string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char c) { return c < 0; });
-}
-
-static std::string toImapUtf7(std::string_view name) {
-  XString text;
-  DataBuffer utf16, utf7;
-  text.setFromUtf8N(name.data(), name.size());
-  text.getUtf16Le(false, utf16);
-  utf16ToImapUtf7(utf16, utf7);
-  return std::string(utf7.view());
-}
-
-std::string encodeMailboxName(std::string_view name) {
-  return escapeForQuotes(is7bit(name) && name.find('&') == name.npos ? std::string(name) : toImapUtf7(name));
-}
-
-// A name that only looks like one in UTF-7 stays as it is.
-static std::string decodeMailboxName(std::string_view name) {
-  DataBuffer utf7, utf16;
-  XString text;
-  if (name.find('&') == name.npos || !is7bit(name) || !utf7.append(name) || !imapUtf7ToUtf16(utf7, utf16) ||
-      !text.setFromUtf16N(reinterpret_cast<const uint16_t*>(utf16.getData()), utf16.getSize() / 2)) {
-    return std::string(name);
-  }
-  return std::string(text.view());
-}
 
 // ---- commands, and what is tried after a refusal ----
 
@@ -116,7 +75,8 @@ void ClsImap::processListResults(const ImapResultSet& answer, ClsMailboxes& mail
       auto mailbox = std::make_unique<ImapMailbox>();
       std::string_view flags;
       if (line.peek() == '(' && !line.captureList(flags)) continue;
-      for (ImapCursor words(flags); !words.atEnd();) {
+      constexpr int kMostFlags = 1000;
+      for (ImapCursor words(flags); !words.atEnd() && mailbox->flags.names().getSize() < kMostFlags;) {
         const std::string_view flag = words.word();
         if (flag.empty()) break;
         mailbox->flags.addFlag(std::string(flag).c_str());
@@ -140,10 +100,8 @@ ClsMailboxes* ClsImap::listMailboxes(bool lsub, const XString& reference, const 
   log.LogDataX("mailbox", pattern);
   const std::string encoded = encodeMailboxName(pattern.view());
   log.LogData("utf7EncodedMailboxPath", encoded.c_str());
-  // Callers may have encoded the reference, as it stands in earlier answers.
-  const std::string start = is7bit(reference.view()) ? std::string(reference.view()) : toImapUtf7(reference.view());
   ImapResultSet answer;
-  const bool answered = m_engine.listOrLsub(lsub, escapeForQuotes(start), encoded, answer, log, sp);
+  const bool answered = m_engine.listOrLsub(lsub, encodeMailboxReference(reference.view()), encoded, answer, log, sp);
   if (replyTo(answered, answer, "imapListResponse", log) != Reply::Done) return nullptr;
   auto mailboxes = Ref<ClsMailboxes>::adopt(ClsMailboxes::createNew());
   if (mailboxes) processListResults(answer, *mailboxes, log);
@@ -487,7 +445,7 @@ bool ClsImap::GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* 
   const std::string_view name = mailbox.view();
   ImapCursor quoted(name);
   const bool isQuoted = name.size() > 1 && name[0] == '"' && name.back() == '"' && quoted.skipValue() && quoted.atEnd();
-  const bool isAtom = !name.empty() && is7bit(name) && name.find_first_of("(){ %*\"\\") == name.npos;
+  const bool isAtom = !name.empty() && is7bit(name.data(), name.size()) && name.find_first_of("(){ %*\"\\") == name.npos;
   return frame.done(
       askQuota("GETQUOTAROOT " + (isQuoted || isAtom ? std::string(name) : "\"" + encodeMailboxName(name) + "\""), out,
                frame.sp, frame.log));

@@ -31,9 +31,7 @@ struct SearchCharset {
 
 constexpr SearchCharset kUtf8 = {"UTF-8", CodePage::utf8};
 
-bool isAscii(std::string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char c) { return c < 0; });
-}
+bool isAscii(std::string_view text) { return is7bit(text.data(), text.size()); }
 
 // The first script that occurs decides.
 SearchCharset charsetForScripts(const XString& criteria) {

@@ -5,17 +5,15 @@
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
-#include "mail/imap/cls_imap_mailboxes.h"
 #include "mail/imap/cls_message_set.h"
 #include "mail/imap/imap_email_fields.h"
 #include "mail/imap/imap_frame.h"
+#include "mail/imap/mailbox_name.h"
 #include "mail/mime/mime_header.h"
 
 namespace tolvane {
 
 using Needs = ImapFrame::Needs;
-
-static constexpr char kBadSequenceNumber[] = "Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).";
 
 bool ClsImap::judgeStrictly(bool answered, const ImapResultSet& answer, LogBase& log) {
   setLastResponseLines(answer);
@@ -34,7 +32,7 @@ bool ClsImap::storeSingleFlag(uint32_t id, bool uid, const std::string& flag, bo
   log.LogDataBool("Value", on);
   log.LogDataBool("bUid", uid);
   log.LogDataUint32("UidOrSeqNum", id);
-  if (!uid && int32_t(id) < 1) return refuse(kBadSequenceNumber, log);
+  if (!isMessageNumber(id, uid, log)) return false;
   ImapResultSet answer;
   const bool answered = m_engine.storeFlag({id, uid}, on, flag.c_str(), answer, log, frame.sp);
   return judgeStrictly(answered, answer, log);
@@ -64,7 +62,7 @@ bool ClsImap::StoreFlags(int32_t msgId, bool bUid, const XString& flags, int32_t
   if (!frame.begun()) return frame.done(false);
   frame.log.LogDataX("FlagNames", flags);
   frame.log.LogDataLong("Value", value);
-  if (!bUid && msgId < 1) return frame.done(refuse(kBadSequenceNumber, frame.log));
+  if (!isMessageNumber(uint32_t(msgId), bUid, frame.log)) return frame.done(false);
   ImapResultSet answer;
   const bool answered =
       m_engine.storeFlags({uint32_t(msgId), bUid}, value != 0, flags.view(), answer, frame.log, frame.sp);
@@ -137,30 +135,24 @@ bool ClsImap::RefetchMailFlags(ClsEmail* email, ProgressEvent* events) {
 
 // ---- copies and moves ----
 
-bool ClsImap::copyMessages(const ImapMessages& messages, const XString& mailbox, const char* tag, ImapFrame& frame) {
-  frame.log.LogDataX("mailbox", mailbox);
-  const std::string encoded = encodeMailboxName(mailbox.view());
+ClsImap::Reply ClsImap::copyMessages(const ImapMessages& messages, const std::string& mailbox, const char* tag,
+                                     ImapFrame& frame) {
+  frame.log.LogData("mailbox", mailbox.c_str());
+  const std::string encoded = encodeMailboxName(mailbox);
   frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
   ImapResultSet answer;
   const bool answered = m_engine.copyMessages(messages, encoded, answer, frame.log, frame.sp);
-  return replyTo(answered, answer, tag, frame.log) == Reply::Done;
+  return replyTo(answered, answer, tag, frame.log);
 }
 
 bool ClsImap::Copy(int32_t msgId, bool bUid, const XString& mailbox, ProgressEvent* events) {
   ImapFrame frame(*this, "Copy", events, Needs::Mailbox);
-  if (!frame.begun()) return frame.done(false);
-  if (!bUid && msgId < 1) return frame.done(refuse(kBadSequenceNumber, frame.log));
-  LogBase& log = frame.log;
+  if (!frame.begun() || !isMessageNumber(uint32_t(msgId), bUid, frame.log)) return frame.done(false);
   const auto run = [&](const MailboxNames& names) {
-    log.LogData("mailbox", names[0].c_str());
-    const std::string encoded = encodeMailboxName(names[0]);
-    log.LogData("utf7EncodedMailboxName", encoded.c_str());
-    ImapResultSet answer;
-    const bool answered = m_engine.copyMessages({uint32_t(msgId), bUid}, encoded, answer, log, frame.sp);
-    return replyTo(answered, answer, "imapCopyResponse", log);
+    return copyMessages({uint32_t(msgId), bUid}, names[0], "imapCopyResponse", frame);
   };
   return frame.done(runWithSeparators(
-      {std::string(mailbox.view())}, run, [] { return true; }, log));
+      {std::string(mailbox.view())}, run, [] { return true; }, frame.log));
 }
 
 bool ClsImap::CopyMultiple(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events) {
@@ -173,7 +165,8 @@ bool ClsImap::CopyMultiple(ClsMessageSet* messages, const XString& mailbox, Prog
     return true;
   }
   return frame.done(ensureSelectedState(frame.log) &&
-                    copyMessages(allOf(ids), mailbox, "imapCopyMultipleResponse", frame));
+                    copyMessages(allOf(ids), std::string(mailbox.view()), "imapCopyMultipleResponse", frame) ==
+                        Reply::Done);
 }
 
 bool ClsImap::CopySequence(int32_t startSeqNum, int32_t count, const XString& mailbox, ProgressEvent* events) {
@@ -187,7 +180,8 @@ bool ClsImap::CopySequence(int32_t startSeqNum, int32_t count, const XString& ma
   std::string range = std::to_string(startSeqNum);
   if (count > 1) range += ":" + std::to_string(int64_t(startSeqNum) + count - 1);
   return frame.done(ensureSelectedState(frame.log) &&
-                    copyMessages({range, false}, mailbox, "imapCopySequenceResponse", frame));
+                    copyMessages({range, false}, std::string(mailbox.view()), "imapCopySequenceResponse", frame) ==
+                        Reply::Done);
 }
 
 bool ClsImap::MoveMessages(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events) {

@@ -4,6 +4,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/imap/imap_summary.h"
+#include "mail/mime/mime_limits.h"
 
 namespace tolvane {
 namespace {
@@ -18,10 +19,11 @@ class BodyStructureParser {
   // Reads one body and puts its part, which the summary owns, into siblings. The cursor is behind the body afterwards,
   // whatever was in it, so that one that makes no sense hides no other.
   bool parse(ImapCursor& text, const std::string& number, int depth, std::vector<ImapMsgPart*>& siblings) {
-    if (depth > kMaxDepth) return fail(5);
     if (text.peek() != '(') return refuse("Parse bodystructure: expected open left paren.", m_log);
     ImapCursor body = text;
     if (!text.skipValue()) return fail(6);
+    if (depth > kMaxDepth) return fail(5);
+    if (m_summary.m_parts.getSize() >= kMostMimeParts) return fail(4);
     body.skip('(');
     if (body.peek() == '(') return parseMultipart(body, number, depth, siblings);
     return parseSingle(body, number, siblings);

@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "mail/mime/line_ends.h"
 
 namespace tolvane {
 
@@ -35,22 +36,16 @@ void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
   fields.emplace_back("qxx-imap-flags", all.view());
 }
 
-// Servers pass on what the sender wrote, which may decode to line ends.
-static std::string oneLine(const StringBuffer& text) {
-  std::string line(text.view());
-  std::erase_if(line, [](char c) { return c == '\r' || c == '\n' || c == 0; });
-  return line;
-}
-
 void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields) {
   int32_t count = 0;
   for (int i = 0; i < summary.m_attachments.getSize(); ++i) {
     const ImapAttachment& attachment = *summary.attachmentAt(i);
+    // Servers pass on what the sender wrote, which may decode to line ends.
     if (!withSignatures && attachment.m_filename.endsWith(".p7s")) continue;
-    fields.emplace_back(attachmentField("nm", count), oneLine(attachment.m_filename));
+    fields.emplace_back(attachmentField("nm", count), withoutLineEnds(attachment.m_filename.view()));
     fields.emplace_back(attachmentField("sz", count), std::to_string(uint32_t(attachment.m_size)));
-    fields.emplace_back(attachmentField("pt", count), oneLine(attachment.m_partNumber));
-    fields.emplace_back(attachmentField("enc", count), oneLine(attachment.m_encoding));
+    fields.emplace_back(attachmentField("pt", count), withoutLineEnds(attachment.m_partNumber.view()));
+    fields.emplace_back(attachmentField("enc", count), withoutLineEnds(attachment.m_encoding.view()));
     ++count;
   }
   fields.emplace_back("qxx-imap-numAttach", std::to_string(count));

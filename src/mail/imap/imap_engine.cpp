@@ -3,6 +3,7 @@
 
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/log/session_log.h"
 #include "core/string/text_view.h"
 #include "mail/imap/imap_reader.h"
 
@@ -28,10 +29,7 @@ void _qxImap::sessionLogBlock(const char* header, std::string_view text) {
 }
 
 void _qxImap::sessionLogAppend(std::string_view text) {
-  constexpr uint32_t kCutAbove = 25000000, kKept = 20000000;
-  if (!m_keepSessionLog) return;
-  m_sessionLog.append(text);
-  if (m_sessionLog.getSize() > kCutAbove) m_sessionLog.removeRange(0, m_sessionLog.getSize() - kKept);
+  if (m_keepSessionLog) appendToSessionLog(text, m_sessionLog);
 }
 
 // ---- sending ----
@@ -122,19 +120,20 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, Lo
   command = trimmedView(command);
   if (command.empty()) return refuse("The command is empty.", log);
   if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
-  std::string line = nextTag();
-  answer.setTag(line);
+  const std::string tag = nextTag();
+  answer.setTag(tag);
   answer.setCommand("RAW");
   const bool withNulls = command.starts_with(kMarker);
   if (withNulls) command.remove_prefix(kMarker.size());
-  line.append(" ").append(command);
-  const std::string shown = withoutLogin(line);
-  m_sentSecret.note(line, shown != line);
+  SecretBytes line(tag + " ");  // it may be a login
+  line.append(command);
+  const std::string shown = withoutLogin(line.view());
+  m_sentSecret.note(line.view(), shown != line.view());
   m_lastCommand.setString(withNulls ? std::string(shown).insert(sizeof m_tag, kMarker) : shown);
   sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
-  for (size_t p = 0; withNulls && (p = line.find(kNull, p)) != line.npos; ++p) line.replace(p, kNull.size(), 1, '\0');
+  if (withNulls) line.replaceAllOccurances(kNull.data(), uint32_t(kNull.size()), "", 1);
   line.append("\r\n");
-  if (!sendCommand(line, log, sp)) return false;
+  if (!sendCommand(line.view(), log, sp)) return false;
   tellSent(shown + "\r\n", log, sp);
   return getCompleteResponse(m_tag, answer.getArray(), log, sp);
 }
@@ -177,7 +176,7 @@ bool _qxImap::getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, 
     std::unique_ptr<StringBuffer> answer(StringBuffer::newEmptySb());
     if (!answer || !getAnswer(*answer, log, sp)) return false;
     tellReceived(*answer, log, sp);
-    total += answer->getSize();
+    total += sizeof *answer + answer->getSize();
     const bool ends = answer->beginsWith(prefix.c_str()) || (until == Until::Continuation && answer->beginsWith("+"));
     if (total > kMaxResponse || !answers.appendSb(answer.get())) {
       closeQuietly();

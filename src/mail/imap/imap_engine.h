@@ -4,7 +4,7 @@
 //
 // Commands return true when the server has answered in full, whatever it said: ask ImapResultSet::isOK. After a false
 // result the answer can't come any more, since the connection was closed, or nothing was sent. Texts go into a command
-// as they are, between quotes where IMAP wants them: callers encode and escape names (ClsImap::encodeMailboxName). What
+// as they are, between quotes where IMAP wants them: callers encode and escape names (mailbox_name.h). What
 // would end the line and begin another command is refused.
 #pragma once
 #include <cstdint>
@@ -27,6 +27,7 @@ struct ImapMessages {
   uint32_t number = 0;  // of a single message
   bool uid;             // else sequence numbers
 };
+bool isMessageNumber(uint32_t number, bool uid, LogBase& log);  // sequence numbers begin at 1, and scripts have signed ones
 
 // A message that was fetched, whole or without its attachments.
 struct ImapFetched {

@@ -35,14 +35,14 @@ bool _qxImap::fetchMultipleSummaries(const ImapMessages& messages, const char* i
                   sp);
 }
 
-static bool isSequenceNumber(uint32_t number, bool uid, LogBase& log) {
-  return uid || number != 0 || refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
+bool isMessageNumber(uint32_t number, bool uid, LogBase& log) {
+  return uid || int32_t(number) > 0 || refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
 }
 
 bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
                               SocketParams& sp) {
   const LogContextExitor context(log, "fetchMsgSummary");
-  if (!isSequenceNumber(number, uid, log)) return false;
+  if (!isMessageNumber(number, uid, log)) return false;
   ImapResultSet answer;
   if (!fetchMultipleSummaries({number, uid}, items, answer, log, sp)) return refuse("Fetch summary failed.", log);
   if (!answer.isOK(true, log)) {
@@ -100,7 +100,7 @@ struct _qxImap::Wanted {
 
 bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log,
                          SocketParams& sp) {
-  if (!isSequenceNumber(number, uid, log)) return false;
+  if (!isMessageNumber(number, uid, log)) return false;
   ImapResultSet status;
   const std::string command = fetchCommand(std::to_string(number), uid, items);
   if (log.m_verboseLogging) log.LogData("fetchCommand", command.c_str());

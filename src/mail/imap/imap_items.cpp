@@ -68,9 +68,10 @@ bool ImapCursor::isNil() {
 }
 
 bool ImapCursor::literalSize(uint32_t& n) {
-  const size_t close = m_text.find('}', m_at);
-  if (close == m_text.npos || close > m_at + 14 || m_text.substr(close, 3) != "}\r\n") return false;
-  const std::string_view digits = m_text.substr(m_at + 1, close - m_at - 1);
+  constexpr size_t kLongest = 15;  // "{n}"
+  const size_t length = m_text.substr(m_at, kLongest).find('}'), close = m_at + length;
+  if (length == m_text.npos || m_text.substr(close, 3) != "}\r\n") return false;
+  const std::string_view digits = m_text.substr(m_at + 1, length - 1);
   if (digits.empty() || !std::all_of(digits.begin(), digits.end(), isAsciiDigit)) return false;
   ++m_at;
   number(n);
@@ -107,8 +108,10 @@ void ImapCursor::captureQuotedString(StringBuffer& out) {
   ++m_at;
   // Some servers don't escape the quotes in an encoded word.
   if (m_text.substr(m_at, 2) == "=?") {
-    const size_t end = m_text.find("?=", m_at + 2);
-    const std::string_view words = m_text.substr(m_at, end == m_text.npos ? 0 : end + 2 - m_at);
+    constexpr size_t kLongest = 1000;
+    const std::string_view start = m_text.substr(m_at, kLongest);
+    const size_t end = start.find("?=", 2);
+    const std::string_view words = start.substr(0, end == start.npos ? 0 : end + 2);
     if (words.find(' ') == words.npos) {
       out.append(words);
       m_at += words.size();

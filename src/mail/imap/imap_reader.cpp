@@ -51,6 +51,7 @@ bool ImapReader::readAnswer(StringBuffer& out, ImapLiterals* apart) {
     uint32_t n = UINT32_MAX;
     if (size.size() <= 10) ImapCursor(size).number(n);  // which leaves it for a negative one
     if (n > kMaxLiteral) return fail("The IMAP server has announced a literal of an impossible size.");
+    if (apart && apart->size() == kMostApart) return fail("The IMAP server has sent too many literals.");
     const bool received = appendLiteral(n, out, apart);
     lineStart = out.getSize();
     if (!received || !appendLine(out, m_timeoutMs)) return fail("The IMAP server has sent half an answer.");

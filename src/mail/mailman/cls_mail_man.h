@@ -288,7 +288,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Empties the list of `GetBadEmailAddrs`.
   void ClearBadEmailAddresses();
 
-  // ---- sending: prepare.cpp, send.cpp, dist_list.cpp, mail_queue.cpp ----
+  // ---- sending: prepare.cpp, send.cpp, send_email.cpp, mail_queue.cpp ----
 
   /// The e-mail as `SendEmail` would send it: signed, encrypted, with its patterns replaced.
   bool RenderToMime(ClsEmail* email, XString& out);
@@ -418,6 +418,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   class ListOutcome;
 
   void getText(const std::string& setting, XString& out);
+  void getText(const StringBuffer& record, XString& out);
   void putText(const XString& text, std::string& setting);
   static std::string serverName(const XString& text);
   bool useRoad(const Ref<SshRoad>& road);  // for both protocols

@@ -24,6 +24,11 @@ void ClsMailMan::getText(const std::string& setting, XString& out) {
   out.setFromUtf8N(setting.data(), setting.size());
 }
 
+void ClsMailMan::getText(const StringBuffer& record, XString& out) {
+  const CritSecExitor lock(this);
+  out.setFromSbUtf8(record);
+}
+
 void ClsMailMan::putText(const XString& text, std::string& setting) {
   const CritSecExitor lock(this);
   setting = text.view();
@@ -146,16 +151,14 @@ void ClsMailMan::put_PopPassword(const XString& password) {
 void ClsMailMan::get_PopPasswordBase64(XString& out) {
   XBurnAfterUsing password;
   get_PopPassword(password);
-  StringBuffer encoded;
-  encoded.setSecureFlag(true);
-  ContentCoding::encodeBase64NoCrlf(password.getUtf8(), password.getSizeUtf8(), encoded);
+  SecretText encoded;
+  encoded.appendBase64(password.getUtf8(), password.getSizeUtf8());
   out.setSecureX(true);
   out.setFromSbUtf8(encoded);
 }
 
 void ClsMailMan::put_PopPasswordBase64(const XString& base64) {
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   ContentCoding::decodeBase64(base64.getUtf8(), base64.getSizeUtf8(), bytes);
   XBurnAfterUsing password;
   const std::string_view text = bytes.view();

@@ -2,7 +2,6 @@
 #include "core/classes/cls_secure_string.h"
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
-#include "crypto/secret.h"
 #include "http/socket/cls_socket.h"
 #include "mail/mailman/cls_mail_man.h"
 #include "pki/cert/cert_sources.h"

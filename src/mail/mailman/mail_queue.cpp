@@ -19,8 +19,7 @@ bool ClsMailMan::isQueueMessage(string_view mime) { return mime.substr(0, 200000
 // Secrets of the queue are encrypted with its passphrase, which this process finds in its environment.
 static void decryptQueueHeader(XString& value, LogBase& log) {
   if (value.isEmpty()) return;
-  StringBuffer passphrase;
-  passphrase.setSecureFlag(true);
+  SecretText passphrase;
   if (!getEnvVar("TOLVANE_QUEUE_PASSPHRASE", passphrase) || passphrase.isEmpty()) {
     log.LogError("TOLVANE_QUEUE_PASSPHRASE is not set: protected fields of the queue stay empty.");
     value.clear();
@@ -29,12 +28,11 @@ static void decryptQueueHeader(XString& value, LogBase& log) {
   constexpr uint8_t kZeros[16] = {};
   _qxSymSettings settings;
   settings.setKeyLength(128, kCipherAes);
-  settings.m_secretKey.setSecureFlag(true);
   settings.m_secretKey.append(kZeros, 16);
   _qxMd5::digestSb(passphrase, settings.m_secretKey.getData());
   settings.setIVBytes(kZeros, 16);
-  DataBuffer encrypted, plain;
-  plain.setSecureFlag(true);
+  DataBuffer encrypted;
+  SecretBytes plain;
   const auto cipher = createNewCrypt(kCipherAes);
   const bool ok = ContentCoding::decodeBase64(value.getUtf8(), value.getSizeUtf8(), encrypted) && cipher &&
                   cipher->decryptAll(settings, encrypted, plain, log);

@@ -151,8 +151,7 @@ bool ClsMailMan::Pop3SendRawCommand(const XString& command, const XString& chars
                                     ProgressEvent* events) {
   Pop3Frame frame(*this, "Pop3SendRawCommand", events);
   out.clear();
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   std::string reply;
   if (!getStringBytesInCharsetName(charset, command, bytes, false, frame.log) || !frame.openSession() ||
       !m_pop3.sendRawCommand(bytes.view(), reply, frame.sp, frame.log))

@@ -41,10 +41,10 @@ bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
   if (!checkObjectArg(email, frame.log)) return frame.failed("InternalFailure", "There is no email.");
   forgetRecipients();
   constexpr char kListField[] = "QXX-FileDistList";
-  if (!email->emailHasHeaderField(kListField)) return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
-
+  LogNull quiet;
   XString path;
-  email->getHeaderFieldX(kListField, path, frame.log);
+  if (!email->getHeaderFieldX(kListField, path, quiet))
+    return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
   const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   if (!list || !list->LoadFromFile(path)) return frame.failed("Failed", "Failed to load the file of addresses.");
   const auto setField = [&](bool on) {

@@ -8,7 +8,6 @@
 #include "mail/mime/email_address.h"
 #include "net/socket/dns_records.h"
 #include "pki/cert/cls_cert.h"
-#include "text/content_coding.h"
 #include "text/host_name.h"
 
 namespace tolvane {
@@ -146,16 +145,11 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& command, const XString& chars
   XBurnAfterUsing text;
   text.copyFromX(command);
   if (text.endsWithUtf8("\r\n", false)) text.shortenNumChars(2);
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
+  SecretBytes bytes;
   if (!getStringBytesInCharsetName(charset, text, bytes, false, frame.log)) return frame.done(false);
-  std::string line(bytes.view());
-  if (base64) {
-    StringBuffer encoded;
-    encoded.setSecureFlag(true);
-    ContentCoding::encodeBase64NoCrlf(bytes.getData(), bytes.getSize(), encoded);
-    line = encoded.view();
-  }
+  SecretText encoded;
+  if (base64) encoded.appendBase64(bytes.getData(), bytes.getSize());
+  const string_view line = base64 ? encoded.view() : bytes.view();
   SmtpResponse reply;
   if (!ensureSmtpSession(frame.sp, frame.log) || !m_smtp.smtpRawCommand(line, reply, frame.sp, frame.log))
     return frame.done(false);

@@ -550,7 +550,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   // ---- For other classes. The caller holds the lock, except where it is said. ----
 
   Email2* getEmail2() { return m_email.get(); }  // null when the object has none; it stays here
-  bool emailHasHeaderField(const char* name);
   void emailRemoveHeaderField(const char* name);
   bool addHeaderFieldUtf8(const char* name, const char* value, LogBase& log);  // replaces one of that name
   bool getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& log);  // appends; takes the lock

@@ -352,8 +352,10 @@ int32_t ClsEmail::getAttachmentSize(int32_t index, LogBase& log) {
   return part ? int32_t(std::min<uint32_t>(part->getBodyRef().getSize(), INT32_MAX)) : -1;
 }
 int32_t ClsEmail::GetAttachmentSize(int32_t index) {
-  const auto size = [=, this](LogBase& log) { return getAttachmentSize(index, log); };
-  return m_email ? ask("GetAttachmentSize", true, size) : -1;
+  MethodFrame frame(*this, "GetAttachmentSize");
+  frame.quiet();
+  const HeldEmail::Asked asked(m_email);
+  return getAttachmentSize(index, frame.log);
 }
 
 bool ClsEmail::SetAttachmentCharset(int32_t index, const XString& charset) {

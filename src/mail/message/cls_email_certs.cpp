@@ -2,7 +2,6 @@
 #include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/keys/cls_private_key.h"
-#include "crypto/secret.h"
 #include "mail/message/cls_email.h"
 #include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"

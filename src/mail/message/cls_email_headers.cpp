@@ -170,7 +170,6 @@ void ClsEmail::RemoveHeaderField(const XString& name) {
 void ClsEmail::emailRemoveHeaderField(const char* name) {
   if (m_email) m_email->removeHeaderField(name);
 }
-bool ClsEmail::emailHasHeaderField(const char* name) { return m_email && m_email->header().hasField(name); }
 
 bool ClsEmail::getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);

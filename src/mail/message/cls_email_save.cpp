@@ -96,7 +96,8 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
     log.LogInfo("File contents are same as file on disk.");
     UnixTimeRec now;
     now.setToCurrentTime();
-    isSaved = FileSys::setAllFileTimes(path.getUtf8(), now.seconds, log) || true;  // only its owner may set them
+    FileSys::setAllFileTimes(path.getUtf8(), now.seconds, log);  // which only its owner may do
+    isSaved = true;
   } else {
     isSaved = writeNewFile(path, bytes, log);
   }

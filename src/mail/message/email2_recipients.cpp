@@ -6,6 +6,7 @@
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "mail/message/email2.h"
+#include "mail/mime/line_ends.h"
 
 namespace tolvane {
 
@@ -22,8 +23,7 @@ const _qxEmailAddress* mailboxAt(const ExtPtrArray& list, int index) {
 
 // An address without the brackets around it; empty for a text that would end it and go on with another one.
 std::string plainAddress(std::string_view address) {
-  std::string plain(trimmedView(address));
-  std::erase_if(plain, [](char c) { return c == '\r' || c == '\n' || c == 0; });
+  std::string plain = withoutLineEnds(trimmedView(address));
   if (plain.size() > 1 && plain.front() == '<' && plain.back() == '>') plain = plain.substr(1, plain.size() - 2);
   const size_t localEnd = plain.starts_with('"') ? plain.rfind('"') : 0;
   const bool isAddress = plain.find('@') != plain.npos;  // or a distinguished name, which has commas of its own

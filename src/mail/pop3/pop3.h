@@ -22,6 +22,7 @@
 
 #include "core/bytes/secure_data.h"
 #include "core/lists/text_map.h"
+#include "core/log/session_log.h"
 #include "core/string/xstring.h"
 #include "net/connection/socket2.h"
 #include "net/login/sent_secret.h"
@@ -52,7 +53,7 @@ class Pop3 {
   void getPassword(XString& out) const;
 
   // ---- outcomes ----
-  std::string m_sessionLog;
+  StringBuffer m_sessionLog;
 
   // ---- the session: pop3_session.cpp ----
   bool pop3OpenConnection(SocketParams& sp, LogBase& log);  // up to the login
@@ -132,6 +133,7 @@ class Pop3 {
   bool endsWithBareDot(std::string_view text, int64_t expectedSize, SocketParams& sp, LogBase& log);
   bool loseStep(const char* why, LogBase& log);
   void noteLine(const char* tag, std::string_view line, const SocketParams& sp, LogBase& log);
+  void noteTalk(const char* mark, std::string_view text);  // in the session log
   void record(Direction direction, std::string_view bytes);
 
   bool startTls(const std::string& host, SocketParams& sp, LogBase& log);

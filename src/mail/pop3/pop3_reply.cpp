@@ -30,6 +30,11 @@ void Pop3::record(Direction direction, string_view bytes) {
   file.recordBytes(bytes.data(), uint32_t(bytes.size()));
 }
 
+void Pop3::noteTalk(const char* mark, string_view text) {
+  appendToSessionLog(mark, m_sessionLog);
+  appendToSessionLog(text, m_sessionLog);
+}
+
 void Pop3::noteLine(const char* tag, string_view line, const SocketParams& sp, LogBase& log) {
   constexpr size_t kMaxShown = 500;
   if (!sp.m_monitor && !log.m_verboseLogging) return;
@@ -71,9 +76,8 @@ bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
     return loseStep("The server has ended the session, or answered before it was asked.", log);
   }
   const PercentPaused paused(sp.m_monitor);
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);
-  if (!bytes.append(line) || !bytes.append("\r\n", 2)) return false;
+  SecretBytes bytes(line);
+  if (!bytes.append("\r\n")) return false;
   const bool sent = connection->sendBytesChecked(bytes.getData(), bytes.getSize(), m_readTimeoutMs, sp, log);
   if (!sent) {
     log.LogDataSbTrimEnd("command", StringBuffer(shown));
@@ -81,7 +85,7 @@ bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
   }
   m_loginIsAsked = false;
   m_sentSecret.note(line, shown != bytes.view());
-  m_sessionLog.append("> ").append(shown);
+  noteTalk("> ", shown);
   record(kSending, shown == bytes.view() ? shown : "\r\n(sending password...)\r\n");
   noteLine("PopCmdSent", shown, sp, log);
   return true;
@@ -97,7 +101,7 @@ bool Pop3::readReply(std::string& reply, SocketParams& sp, LogBase& log, Expect 
     return loseStep("Failed to receive 1st line of response from POP3 server", log);
   }
   m_sentSecret.hideIn(reply);
-  m_sessionLog.append("< ").append(reply);
+  noteTalk("< ", reply);
   record(kReceived, reply);
   noteLine("PopCmdResp", reply, sp, log);
   if (sp.m_monitor && m_unitsPerCommand != 0) sp.m_monitor->consumeProgressForced(m_unitsPerCommand, log);
@@ -174,7 +178,7 @@ bool Pop3::readLines(DataBuffer& out, SocketParams& sp, LogBase& log) {
     sp.logSocketResults("pop3_getResponseN", log);
     return loseStep("Failed to received remainder of POP3 multi-line response.", log);
   }
-  m_sessionLog.append("< ").append(out.view());
+  noteTalk("< ", out.view());
   record(kReceived, out.view());
   noteLine("PopCmdResp", out.view(), sp, log);
   return true;

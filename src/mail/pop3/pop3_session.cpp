@@ -106,7 +106,8 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
   connection->setKeepAlive(true);
   if (log.m_verboseLogging) connection->logSocketOptions(log);
 
-  m_sessionLog = "**** Connected to " + newServer + "\r\n";
+  m_sessionLog.clear();
+  noteTalk("**** Connected to ", newServer + "\r\n");
   m_sessionServer = newServer;
   const bool greeted = readReply(m_greeting, sp, log);
   m_greeting = trimmedView(m_greeting);
@@ -179,9 +180,8 @@ bool Pop3::loginWithPassword(SocketParams& sp, LogBase& log) {
   if (!timestamp.empty()) log.LogInfo("APOP is supported.");
   if (m_useApop && !timestamp.empty()) {
     log.LogInfo("Using APOP authentication.");
-    DataBuffer secret;
-    secret.setSecureFlag(true);
-    if (!secret.append(timestamp) || !secret.append(password.view())) return false;
+    SecretBytes secret(timestamp);
+    if (!secret.append(password.view())) return false;
     uint8_t digest[16];
     _qxMd5::digestDb(secret, digest);
     StringBuffer line("APOP ");
@@ -191,9 +191,7 @@ bool Pop3::loginWithPassword(SocketParams& sp, LogBase& log) {
     return ask(line.view(), m_loginReply, sp, log);
   }
   if (!ask("USER " + user, m_loginReply, sp, log)) return refuse("Failed to send USER command", log);
-  StringBuffer line;
-  line.setSecureFlag(true);
-  line.append("PASS ");
+  SecretText line("PASS ");
   line.append(password.view());
   return ask(line.view(), m_loginReply, sp, log);
 }
@@ -202,7 +200,7 @@ bool Pop3::authNtlm(SocketParams& sp, LogBase& log) {
   XBurnAfterUsing password;
   getPassword(password);
   const auto login = newNtlmLogin(XString(userName().c_str()), password, XString());
-  XString message;
+  XBurnAfterUsing message;
   if (!login || !ask("AUTH NTLM", m_loginReply, sp, log, Expect::Challenge))
     return refuse("Failed to get AUTH NTLM response", log);
   m_loginIsAsked = true;  // some servers say "+OK" here

@@ -26,13 +26,6 @@ struct SmtpConnImpl::Mechanism {
   const char* failure;
 };
 
-static std::string base64Line(string_view bytes) {
-  StringBuffer encoded;
-  encoded.setSecureFlag(true);
-  ContentCoding::encodeBase64NoCrlf(bytes.data(), bytes.size(), encoded);
-  return std::string(encoded.view()) + "\r\n";
-}
-
 bool SmtpConnImpl::smtpAuthenticate(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "smtpAuthenticate");
   if (!isConnected(log)) return refuse("Not connected.", log);
@@ -126,9 +119,13 @@ bool SmtpConnImpl::auth_login(const Credentials& credentials, SmtpResponse& firs
   if (!ask("AUTH LOGIN\r\n", first, sp, log)) return false;
   if (first.code != 334 && !first.ok()) return failWith("AuthFailure", "AUTH LOGIN failed", log);
   SmtpResponse response;
-  if (!ask(base64Line(credentials.user.view()), response, sp, log)) return false;
+  StringBuffer user;
+  user.appendBase64(credentials.user.getUtf8(), credentials.user.getSizeUtf8());
+  if (!ask(std::string(user.view()) + "\r\n", response, sp, log)) return false;
   const bool userTaken = response.code == 334 || response.ok();
-  if (userTaken && !ask(base64Line(credentials.password.view()), response, sp, log, kCredentials)) return false;
+  SecretText password;
+  password.appendBase64(credentials.password.getUtf8(), credentials.password.getSizeUtf8());
+  if (userTaken && !askSecretly(password, response, sp, log)) return false;
   if (userTaken && response.ok()) return true;
   log.LogError(userTaken ? "SMTP authentication failed after sending password."
                          : "SMTP authentication failed after sending username.");
@@ -137,12 +134,13 @@ bool SmtpConnImpl::auth_login(const Credentials& credentials, SmtpResponse& firs
 
 bool SmtpConnImpl::auth_plain(const Credentials& credentials, SmtpResponse& first, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "auth_plain");
-  DataBuffer message;
-  message.setSecureFlag(true);
+  SecretBytes message;
   for (const string_view part : {credentials.user.view(), string_view("\0", 1), credentials.user.view(),
                                  string_view("\0", 1), credentials.password.view()})
     message.append(part.data(), part.size());
-  if (!ask("AUTH PLAIN " + base64Line(message.view()), first, sp, log, kCredentials)) return false;
+  SecretText line("AUTH PLAIN ");
+  line.appendBase64(message.getData(), message.getSize());
+  if (!askSecretly(line, first, sp, log)) return false;
   return first.ok() || failWith("AuthFailure");
 }
 
@@ -155,18 +153,20 @@ bool SmtpConnImpl::auth_cram_md5(const Credentials& credentials, SmtpResponse& f
   ContentCoding::decodeBase64(first.challenge().data(), first.challenge().size(), challenge);
   cramMd5Response(credentials.user.view(), credentials.password.view(), challenge, answer);
   SmtpResponse response;
-  if (!ask(base64Line(answer.view()), response, sp, log, kCredentials)) return false;
+  SecretText line;
+  line.appendBase64(answer.getString(), answer.getSize());
+  if (!askSecretly(line, response, sp, log)) return false;
   return response.ok() || failWith("AuthFailure");
 }
 
 bool SmtpConnImpl::auth_xoauth2(const Credentials& credentials, SmtpResponse& first, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "auth_xoauth2");
   log.LogDataX("username", credentials.user);
-  StringBuffer message;
-  message.setSecureFlag(true);
+  SecretText message, line("AUTH XOAUTH2 ");
   message.append3("user=", credentials.user.getUtf8(), "\x01");
   message.append3("auth=Bearer ", credentials.token.getUtf8(), "\x01\x01");
-  if (!ask("AUTH XOAUTH2 " + base64Line(message.view()), first, sp, log, kCredentials)) return false;
+  line.appendBase64(message.getString(), message.getSize());
+  if (!askSecretly(line, first, sp, log)) return false;
   if (first.ok()) return true;
   // The server explains why, and waits for an answer before it refuses.
   SmtpResponse refusal;
@@ -199,7 +199,8 @@ bool SmtpConnImpl::auth_ntlm(const Credentials& credentials, SmtpResponse& first
     closeQuietly();  // which waits for it
     return failed("The server's NTLM challenge is of no use.");
   }
-  if (!ask(std::string(type3.view()) + "\r\n", response, sp, log, kCredentials)) return false;
+  SecretText answer(type3.view());
+  if (!askSecretly(answer, response, sp, log)) return false;
   if (response.ok()) return true;
   log.LogData("response", response.text().c_str());
   return failed("Logon denied.  Check username, password, and domain");

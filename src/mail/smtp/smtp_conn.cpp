@@ -69,8 +69,7 @@ static std::string lowered(string_view text) {
 std::string SmtpConnImpl::identity() const {
   XBurnAfterUsing password;
   getPassword(password);
-  DataBuffer all;
-  all.setSecureFlag(true);
+  SecretBytes all;
   const std::string server = lowered(m_host) + ":" + std::to_string(m_port);
   for (const string_view part :
        {string_view(server), m_userName.view(), password.view(), m_accessToken.view(), m_loginDomain.view()}) {
@@ -361,13 +360,14 @@ bool SmtpConnImpl::smtpRset(SocketParams& sp, LogBase& log) {
   return ok;
 }
 
-bool SmtpConnImpl::smtpRawCommand(std::string command, SmtpResponse& reply, SocketParams& sp, LogBase& log) {
+bool SmtpConnImpl::smtpRawCommand(string_view command, SmtpResponse& reply, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "smtpRawCommand");
-  if (command.ends_with("\r\n")) command.resize(command.size() - 2);
+  if (command.ends_with("\r\n")) command.remove_suffix(2);
   if (command.empty()) return refuse("Zero-length command!", log);
-  command += "\r\n";
-  const std::string logged = m_loginIsAsked ? std::string(kMask) : maskCommand(command, kMask);
-  if (!sendRaw(command, logged, sp, log) || !readSmtpResponse(reply, sp, log)) return false;
+  SecretBytes line(command);  // it may be a login
+  if (!line.append("\r\n")) return false;
+  const std::string logged = m_loginIsAsked ? std::string(kMask) : maskCommand(line.view(), kMask);
+  if (!sendRaw(line.view(), logged, sp, log) || !readSmtpResponse(reply, sp, log)) return false;
   m_loginIsAsked = reply.code == 334;
   return true;
 }

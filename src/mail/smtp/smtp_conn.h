@@ -7,9 +7,9 @@
 //   SmtpSend mail;  // sender, recipients, message
 //   smtp.sendSmtpEmail(mail, sp, log);
 //
-// Nothing from outside adds a command: every line passes sendCmdToSmtp, which refuses line ends within it. A reply that
-// does not come, or is none, ends the session, so that no command reads the answer to an earlier one. Passwords and
-// tokens stand in no log.
+// Nothing from outside adds a command: a line with line ends within it is refused, unless the script sends it as it is. A
+// reply that does not come, or is none, ends the session, so that no command reads the answer to an earlier one.
+// Passwords and tokens stand in no log.
 //
 // Used with the lock of its owner, which is free while the session waits for the server.
 #pragma once
@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "core/bytes/secure_data.h"
+#include "core/log/session_log.h"
 #include "core/string/xstring.h"
 #include "net/connection/socket2.h"
 #include "net/login/sent_secret.h"
@@ -83,7 +84,7 @@ class SmtpConnImpl {
   // ---- outcomes ----
   std::string m_failReason = "Success";
   uint32_t m_lastStatus = 0;  // the code of the last reply
-  std::string m_sessionLog;
+  StringBuffer m_sessionLog;
   bool isDsnSupported() const { return m_server.dsn; }
   void setFailReason(bool ok);  // at the end of a public method
 
@@ -94,7 +95,7 @@ class SmtpConnImpl {
   bool isConnected(LogBase& log);
   bool smtpNoop(SocketParams& sp, LogBase& log);
   bool smtpRset(SocketParams& sp, LogBase& log);  // keeps the outcome of what was before it
-  bool smtpRawCommand(std::string command, SmtpResponse& reply, SocketParams& sp, LogBase& log);  // not checked
+  bool smtpRawCommand(std::string_view command, SmtpResponse& reply, SocketParams& sp, LogBase& log);  // not checked
   bool sendQuit(ProgressMonitor* monitor, LogBase& log);
   void closeSmtpConnection(LogBase& log);  // an SSH connection below it stays
   void closeQuietly();
@@ -137,15 +138,15 @@ class SmtpConnImpl {
   };
 
   // ---- commands and replies: smtp_reply.cpp ----
-  enum Secrecy : uint8_t { kPublic, kCredentials };
-  static constexpr std::string_view kMask = "{PasswordOrCredentials}";  // stands in all logs for the latter
+  static constexpr std::string_view kMask = "{PasswordOrCredentials}";  // stands in all logs for them
   // Lines with their ends. All of these fail, and end the session, when the server has spoken without being asked.
-  bool sendCmdToSmtp(const std::string& command, SocketParams& sp, LogBase& log, Secrecy secrecy = kPublic);
-  bool sendCommands(std::span<const std::string> commands, SocketParams& sp, LogBase& log, Secrecy secrecy = kPublic);
+  bool sendCmdToSmtp(const std::string& command, SocketParams& sp, LogBase& log);
+  bool sendCommands(std::span<const std::string> commands, SocketParams& sp, LogBase& log);
   bool sendRaw(std::string_view bytes, std::string_view logged, SocketParams& sp, LogBase& log);
   bool readSmtpResponse(SmtpResponse& response, SocketParams& sp, LogBase& log);
-  bool ask(const std::string& command, SmtpResponse& response, SocketParams& sp, LogBase& log,
-           Secrecy secrecy = kPublic);
+  bool ask(const std::string& command, SmtpResponse& response, SocketParams& sp, LogBase& log);
+  // With a password or the like in the line, which comes without its end and is wiped.
+  bool askSecretly(SecretText& line, SmtpResponse& response, SocketParams& sp, LogBase& log);
   bool failWith(const char* reason) {
     m_failReason = reason;
     return false;

@@ -70,20 +70,23 @@ class UncountedBytes {
 };
 }  // namespace
 
-bool SmtpConnImpl::sendCmdToSmtp(const std::string& command, SocketParams& sp, LogBase& log, Secrecy secrecy) {
-  return sendCommands({&command, 1}, sp, log, secrecy);
+// The last guard against line ends in an address, a name or a setting, which would begin a new command.
+static bool isOneLine(string_view command, LogBase& log) {
+  return (command.ends_with("\r\n") && command.find_first_of(string_view("\r\n\0", 3)) == command.size() - 2) ||
+         refuse("A command for the SMTP server may not hold a line end.", log);
 }
 
-// In one piece. The last guard against line ends in an address, a name or a setting, which would begin a new command.
-bool SmtpConnImpl::sendCommands(std::span<const std::string> commands, SocketParams& sp, LogBase& log,
-                                Secrecy secrecy) {
-  std::string bytes;
+bool SmtpConnImpl::sendCmdToSmtp(const std::string& command, SocketParams& sp, LogBase& log) {
+  return sendCommands({&command, 1}, sp, log);
+}
+
+bool SmtpConnImpl::sendCommands(std::span<const std::string> commands, SocketParams& sp, LogBase& log) {
+  std::string bytes;  // they leave in one piece
   for (const std::string& command : commands) {
-    if (!command.ends_with("\r\n") || command.find_first_of(string_view("\r\n\0", 3)) != command.size() - 2)
-      return refuse("A command for the SMTP server may not hold a line end.", log);
+    if (!isOneLine(command, log)) return false;
     bytes += command;
   }
-  return sendRaw(bytes, secrecy == kCredentials ? std::string(kMask) : bytes, sp, log);
+  return sendRaw(bytes, bytes, sp, log);
 }
 
 bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& sp, LogBase& log) {
@@ -108,7 +111,7 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
     const size_t n = std::min(logged.find("\r\n"), logged.size());
     const std::string line = std::string(logged.substr(0, n)) + (logged.starts_with(kMask) ? "\n" : "<CRLF>\n");
     logged.remove_prefix(std::min(n + 2, logged.size()));
-    m_sessionLog += line;
+    appendToSessionLog(line, m_sessionLog);
     if (sp.m_monitor) sp.m_monitor->progressInfo(tag, line.c_str());
     if (log.m_verboseLogging || !sent) log.LogDataSbTrimEnd(tag, StringBuffer(line));
   }
@@ -120,9 +123,13 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
 
 // ---- replies ----
 
-bool SmtpConnImpl::ask(const std::string& command, SmtpResponse& response, SocketParams& sp, LogBase& log,
-                       Secrecy secrecy) {
-  return sendCmdToSmtp(command, sp, log, secrecy) && readSmtpResponse(response, sp, log);
+bool SmtpConnImpl::ask(const std::string& command, SmtpResponse& response, SocketParams& sp, LogBase& log) {
+  return sendCmdToSmtp(command, sp, log) && readSmtpResponse(response, sp, log);
+}
+
+bool SmtpConnImpl::askSecretly(SecretText& line, SmtpResponse& response, SocketParams& sp, LogBase& log) {
+  line.appendCRLF();
+  return isOneLine(line.view(), log) && sendRaw(line.view(), kMask, sp, log) && readSmtpResponse(response, sp, log);
 }
 
 bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, LogBase& log) {
@@ -143,7 +150,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
       return false;
     }
     m_sentSecret.hideIn(line);
-    m_sessionLog += line;
+    appendToSessionLog(line, m_sessionLog);
     if (sp.m_monitor) sp.m_monitor->progressInfo("SmtpCmdResp", line.c_str());
     if (log.m_verboseLogging || line[0] >= '4') log.LogDataSbTrimEnd("SmtpCmdResp", StringBuffer(line));
     if (line.find("501 Syntax error - line too long") != line.npos) {

@@ -166,7 +166,7 @@ bool SmtpConnImpl::sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log
   const Ref<Socket2> connection = m_connection;
   if (!connection) return failWith("ConnectionLost", "no connection.", log);
   if (!m_sentMailLog.empty()) appendSentMail(send.message, block.get(), kBlock);
-  m_sessionLog += "{" + std::to_string(send.message.size()) + " bytes}\n";
+  appendToSessionLog("{" + std::to_string(send.message.size()) + " bytes}\n", m_sessionLog);
   log.LogDataInt64("mimeDataSize", int64_t(send.message.size()));
 
   // The line that ends the message leaves with its last piece.
@@ -188,7 +188,7 @@ bool SmtpConnImpl::sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log
         sp.m_aborted ? "Aborted by application callback while sending MIME data." : "Failed when sending MIME body",
         log);
   }
-  m_sessionLog += ".<CRLF>\n";
+  appendToSessionLog(".<CRLF>\n", m_sessionLog);
   send.connectionDropped = false;  // the server may have the message now: it must not go out again
   SmtpResponse response;
   if (!readSmtpResponse(response, sp, log)) {

@@ -35,6 +35,12 @@ test('names of mailboxes in every form that a server may choose', async (t) => {
   assert.strictEqual(imap.SeparatorChar, '/');
 });
 
+test('a mailbox with more flags than sense', async (t) => {
+  const flags = Array.from({ length: 2e5 }, (_, i) => `\\${i}`).join(' '); // comparing each with all others would take minutes
+  const imap = await session(t, [['LIST "" "*"', `* LIST (${flags}) "/" a`, '@ OK']]);
+  assert.strictEqual(must(imap, 'ListMailboxes', '', '*').GetNumFlags(0), 1000);
+});
+
 test('a refused command is tried with the other separator, but never on another mailbox than the one that is there', async (t) => {
   const imap = await session(t, [
     ['SELECT "a/b"', '@ NO what'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],
