@@ -445,7 +445,8 @@ bool ClsImap::GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* 
   const std::string_view name = mailbox.view();
   ImapCursor quoted(name);
   const bool isQuoted = name.size() > 1 && name[0] == '"' && name.back() == '"' && quoted.skipValue() && quoted.atEnd();
-  const bool isAtom = !name.empty() && is7bit(name.data(), name.size()) && name.find_first_of("(){ %*\"\\") == name.npos;
+  const bool isAtom =
+      !name.empty() && is7bit(name.data(), name.size()) && name.find_first_of("(){ %*\"\\") == name.npos;
   return frame.done(
       askQuota("GETQUOTAROOT " + (isQuoted || isAtom ? std::string(name) : "\"" + encodeMailboxName(name) + "\""), out,
                frame.sp, frame.log));

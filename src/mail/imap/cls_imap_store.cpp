@@ -164,9 +164,8 @@ bool ClsImap::CopyMultiple(ClsMessageSet* messages, const XString& mailbox, Prog
     frame.quiet();
     return true;
   }
-  return frame.done(ensureSelectedState(frame.log) &&
-                    copyMessages(allOf(ids), std::string(mailbox.view()), "imapCopyMultipleResponse", frame) ==
-                        Reply::Done);
+  return frame.done(ensureSelectedState(frame.log) && copyMessages(allOf(ids), std::string(mailbox.view()),
+                                                                   "imapCopyMultipleResponse", frame) == Reply::Done);
 }
 
 bool ClsImap::CopySequence(int32_t startSeqNum, int32_t count, const XString& mailbox, ProgressEvent* events) {
@@ -179,9 +178,8 @@ bool ClsImap::CopySequence(int32_t startSeqNum, int32_t count, const XString& ma
   }
   std::string range = std::to_string(startSeqNum);
   if (count > 1) range += ":" + std::to_string(int64_t(startSeqNum) + count - 1);
-  return frame.done(ensureSelectedState(frame.log) &&
-                    copyMessages({range, false}, std::string(mailbox.view()), "imapCopySequenceResponse", frame) ==
-                        Reply::Done);
+  return frame.done(ensureSelectedState(frame.log) && copyMessages({range, false}, std::string(mailbox.view()),
+                                                                   "imapCopySequenceResponse", frame) == Reply::Done);
 }
 
 bool ClsImap::MoveMessages(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events) {

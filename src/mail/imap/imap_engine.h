@@ -27,7 +27,9 @@ struct ImapMessages {
   uint32_t number = 0;  // of a single message
   bool uid;             // else sequence numbers
 };
-bool isMessageNumber(uint32_t number, bool uid, LogBase& log);  // sequence numbers begin at 1, and scripts have signed ones
+
+// Sequence numbers begin at 1, and scripts have signed ones.
+bool isMessageNumber(uint32_t number, bool uid, LogBase& log);
 
 // A message that was fetched, whole or without its attachments.
 struct ImapFetched {

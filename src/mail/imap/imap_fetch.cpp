@@ -36,7 +36,8 @@ bool _qxImap::fetchMultipleSummaries(const ImapMessages& messages, const char* i
 }
 
 bool isMessageNumber(uint32_t number, bool uid, LogBase& log) {
-  return uid || int32_t(number) > 0 || refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
+  return uid || int32_t(number) > 0 ||
+         refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
 }
 
 bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,

@@ -28,7 +28,7 @@ class ImapReader {
   // What a server can make us keep. A list of eight million UIDs is a line of this length.
   static constexpr uint32_t kMaxLine = 64 << 20;
   static constexpr uint32_t kMaxLiteral = 2147483647;
-  static constexpr size_t kMostApart = 1000;  // literals
+  static constexpr size_t kMostApart = 1000;          // literals
   static constexpr uint32_t kMaxReserved = 16 << 20;  // before the bytes are there
 
   bool fail(const char* why) {

@@ -9,7 +9,7 @@ namespace tolvane {
 bool Email2::getEmailXmlText(bool withDeclaration, StringBuffer& out, LogBase& log) {
   const NodeRef root = TreeNode::createRoot("mime_message");
   chooseTransferEncodings(log);
-  return getEmailXml(*root, log) && root->emitXml({.declaration = withDeclaration}, out);
+  return getEmailXml(*root, log) && emitMailXml(*root, withDeclaration, out);
 }
 
 bool Email2::getEmailXml(TreeNode& element, LogBase& log) const {

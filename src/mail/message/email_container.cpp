@@ -49,7 +49,7 @@ Ref<ClsEmail> _clsEmailContainer::make(const DataBuffer& mime, bool unwrap, Syst
   Email2& email = *made->getEmail2();
   LogNull quiet;
   if (m_isReceived) email.removeControlFields();
-  for (const auto& [name, value] : m_fields) email.setHeaderField(name.c_str(), value.c_str(), false, quiet);
+  for (const auto& [name, value] : m_fields) email.addHeaderField(name.c_str(), value.c_str(), false, quiet);
   for (const auto& [name, address] : m_bcc) email.addRecipient(Email2::kBcc, name.c_str(), address.c_str(), quiet);
   return made;
 }

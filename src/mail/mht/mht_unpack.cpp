@@ -349,8 +349,9 @@ class MhtmlUnpack::Unpacking {
     const bool isQuoted = quote == '"' || quote == '\'';
     if (isQuoted) ++from;
     const std::string_view near = html.substr(0, from + kLongestAddress + 1);
-    to = isQuoted ? near.find(quote, from)
-                  : size_t(firstOf<'>', ' ', '\t', '\r', '\n'>(near.data() + from, near.data() + near.size()) - near.data());
+    to = isQuoted
+             ? near.find(quote, from)
+             : size_t(firstOf<'>', ' ', '\t', '\r', '\n'>(near.data() + from, near.data() + near.size()) - near.data());
     return to != near.npos && to > from && to - from <= kLongestAddress;
   }
 

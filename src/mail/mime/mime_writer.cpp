@@ -226,7 +226,8 @@ void MimeMessage2::getStructure(bool xml, StringBuffer& out) const { appendStruc
 void MimeMessage2::appendStructure(bool xml, uint32_t indent, StringBuffer& out) const {
   StringBuffer type(m_contentType.m_contentType.view());
   if (type.isEmpty()) type.setString("text/plain");  // what it is when nobody says it
-  if (xml) {  // whatever the sender wrote, it stays within the tag
+  // Whatever the sender wrote, it stays within the tag.
+  if (xml) {
     for (const char sign : {'/', '<', '>', '&', '"', '\''}) type.replaceChar(sign, '-');
   }
   const auto line = [&](const char* before, const char* behind) {

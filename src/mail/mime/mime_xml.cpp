@@ -25,6 +25,7 @@ namespace tolvane {
 bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeControl& control, LogBase& log) const {
   StringBuffer tag(m_mfName.view());
   tag.toLowerCase();
+  tag.removeChar('!');  // which the tree takes, but no other reader
   if (xml::cannotBeginName(tag.charAt(0))) tag.prepend("_");
   TreeNode* const element = parent.appendNewChild(tag.view());
   if (!element) return false;
@@ -65,11 +66,15 @@ bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeCo
 
 namespace {
 
+constexpr bool isForbidden(char c) { return uint8_t(c) < 32 && c != '\t' && c != '\r' && c != '\n'; }
+constexpr const char* kForbidden[] = {"\uFFFE", "\uFFFF"};
+
 // Whether a CDATA section gives the text back as it is.
 bool isXmlText(std::string_view text) {
-  const auto isForbidden = [](char c) { return uint8_t(c) < 32 && c != '\t' && c != '\r' && c != '\n'; };
+  const auto holds = [text](const char* part) { return findText(text, part) != text.npos; };
   return std::none_of(text.begin(), text.end(), isForbidden) &&
-         isValidUtf8(text.data(), text.size(), uint32_t(text.size())) && findText(text, "<![CDATA[") == text.npos;
+         isValidUtf8(text.data(), text.size(), uint32_t(text.size())) && !holds("<![CDATA[") &&
+         std::none_of(std::begin(kForbidden), std::end(kForbidden), holds);
 }
 
 }  // namespace
@@ -96,6 +101,16 @@ TreeNode* appendXmlBody(TreeNode& message, const DataBuffer& bytes, const String
   return body;
 }
 
+bool emitMailXml(TreeNode& root, bool withDeclaration, StringBuffer& out) {
+  StringBuffer xml;
+  root.document().ensureEncoding();
+  if (!root.emitXml({.declaration = withDeclaration}, xml)) return false;
+  char *const begin = xml.pointerAt(0), *const end = begin + xml.getSize();
+  xml.truncateTo(uint32_t(std::remove_if(begin, end, isForbidden) - begin));
+  for (const char* character : kForbidden) xml.replaceAllOccurrences(character, "");
+  return out.appendSb(xml);
+}
+
 bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
   if (!m_header.mimeHeaderToXml(element, getCharsetCodePage(), nullptr, log)) return false;
   TreeNode* const body = appendXmlBody(element, m_body, m_transferEncoding);
@@ -110,8 +125,7 @@ bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
 
 bool MimeMessage2::getMimeXmlString(StringBuffer& out, LogBase& log) const {
   const NodeRef root = TreeNode::createRoot("mime_message");
-  root->document().ensureEncoding();
-  return getMimeXml(*root, log) && root->emitXml({}, out);
+  return getMimeXml(*root, log) && emitMailXml(*root, true, out);
 }
 
 // ---- Reading ----

@@ -11,4 +11,7 @@ class TreeNode;
 // What XML can't hold as text is written, and labelled, as base64.
 TreeNode* appendXmlBody(TreeNode& message, const DataBuffer& bytes, const StringBuffer& encoding);
 
+// Appends the whole document. Characters that none may hold, but fields from outside do, are left out.
+bool emitMailXml(TreeNode& root, bool withDeclaration, StringBuffer& out);
+
 }  // namespace tolvane

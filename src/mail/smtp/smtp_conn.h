@@ -7,8 +7,8 @@
 //   SmtpSend mail;  // sender, recipients, message
 //   smtp.sendSmtpEmail(mail, sp, log);
 //
-// Nothing from outside adds a command: a line with line ends within it is refused, unless the script sends it as it is. A
-// reply that does not come, or is none, ends the session, so that no command reads the answer to an earlier one.
+// Nothing from outside adds a command: a line with line ends within it is refused, unless the script sends it as it is.
+// A reply that does not come, or is none, ends the session, so that no command reads the answer to an earlier one.
 // Passwords and tokens stand in no log.
 //
 // Used with the lock of its owner, which is free while the session waits for the server.

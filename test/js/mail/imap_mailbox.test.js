@@ -41,6 +41,13 @@ test('a mailbox with more flags than sense', async (t) => {
   assert.strictEqual(must(imap, 'ListMailboxes', '', '*').GetNumFlags(0), 1000);
 });
 
+test('a header with more attachments than sense', async (t) => { // looking for each field among all others would take minutes
+  const part = '("A" "B" ("NAME" "x") NIL NIL "7BIT" 1 NIL ("ATTACHMENT" NIL))';
+  const imap = await session(t, [['FETCH 1 (UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])', `* 1 FETCH (UID 1 FLAGS () BODYSTRUCTURE (${
+    `(${part.repeat(400)} "MIXED")`.repeat(24)} "MIXED") BODY[HEADER] {4}\r\na: b)`, '@ OK']], { selected: ['* 1 EXISTS'] });
+  assert.strictEqual(imap.GetMailNumAttach(must(imap, 'FetchSingleHeader', 1, false)), 9600);
+});
+
 test('a refused command is tried with the other separator, but never on another mailbox than the one that is there', async (t) => {
   const imap = await session(t, [
     ['SELECT "a/b"', '@ NO what'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],

@@ -153,3 +153,19 @@ test('the certificates for sending, and bodies under a password', () => {
   assert.deepStrictEqual([email.Body, email.GetAttachmentString(0, 'utf-8')], ['Grüße', 'ä']);
   assert.doesNotMatch(email.GetMime(), /x-original-encoding/i);
 });
+
+test('xmllint reads the XML of any e-mail', () => {
+  const odd = '\x01\x07\x1f\x7f<&">]]>\ufffe', dir = scratch();
+  const email = load(Buffer.from(`a!b: 1\r\nSubject: ${odd}\r\nFrom: ${odd} <a@b.test>\r\nTo: "${odd}" <a@b.test>\r\n` +
+    `Content-Type: text/plain; name="${odd}"\r\n\r\n${odd}`));
+  const mime = new tolvane.Mime(), bundle = new tolvane.EmailBundle();
+  must(mime, 'LoadMime', email.GetMime());
+  must(bundle, 'AddEmail', email);
+  for (const [object, name] of [[email, 'email.xml'], [mime, 'mime.xml'], [bundle, 'bundle.xml']]) {
+    must(object, 'SaveXml', dir(name));
+    run('xmllint', ['--noout', dir(name)]);
+  }
+  const again = new tolvane.Email();
+  must(again, 'LoadXml', dir('email.xml'));
+  assert.strictEqual(again.Body, email.Body);
+});
