@@ -9196,9 +9196,12 @@ export class Xml extends LoggingObject {
   HasChildWithTag(tagPath: string): boolean;
   /** Whether the child at a path has this content. */
   HasChildWithTagAndContent(tagPath: string, content: string): boolean;
-  /** Moves another element, with all that is in it, behind a child. */
+  /**
+   * Moves another element, with all that is in it, behind a child. It is taken out of its place first: among the
+   * children of one parent the index counts those that are left.
+   */
   InsertChildTreeAfter(index: number, tree: Xml): void;
-  /** Moves another element, with all that is in it, before a child. */
+  /** Moves another element, with all that is in it, before a child. The index counts as for `InsertChildTreeAfter`. */
   InsertChildTreeBefore(index: number, tree: Xml): void;
   /** The last child. */
   LastChild(): Xml | null;
@@ -9316,7 +9319,7 @@ export class Xml extends LoggingObject {
   SortRecordsByContentInt(key: string, ascending: boolean): void;
   /** Swaps tag, content and attributes with another element. */
   SwapNode(other: Xml): boolean;
-  /** Swaps places with another element, with all that is in both. */
+  /** Swaps tag, content, attributes and children with another element. */
   SwapTree(other: Xml): boolean;
   /** The content of the first element with this tag, here or deeper. */
   TagContent(key: string): string | null;

@@ -339,9 +339,10 @@ class ClsXml : public ClsBase {
   ClsXml* FindOrAddNewChild(const XString& tagPath);
   /// Moves another element, with all that is in it, to the end of this one.
   bool AddChildTree(ClsXml* tree);
-  /// Moves another element, with all that is in it, behind a child.
+  /// Moves another element, with all that is in it, behind a child. It is taken out of its place first: among
+  /// the children of one parent the index counts those that are left.
   bool InsertChildTreeAfter(int32_t index, ClsXml* tree);
-  /// Moves another element, with all that is in it, before a child.
+  /// Moves another element, with all that is in it, before a child. The index counts as for `InsertChildTreeAfter`.
   bool InsertChildTreeBefore(int32_t index, ClsXml* tree);
   /// Removes all children with this tag.
   void RemoveChild(const XString& parentAndKey);
@@ -359,7 +360,7 @@ class ClsXml : public ClsBase {
   ClsXml* ExtractChildByName(const XString& parentAndKey, const XString& attrName, const XString& pattern);
   /// Swaps tag, content and attributes with another element.
   bool SwapNode(ClsXml* other);
-  /// Swaps places with another element, with all that is in both.
+  /// Swaps tag, content, attributes and children with another element.
   bool SwapTree(ClsXml* other);
   /// Takes tag, content and attributes of another element.
   void Copy(ClsXml* other);

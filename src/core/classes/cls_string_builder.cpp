@@ -1,8 +1,10 @@
 #include "core/classes/cls_string_builder.h"
 
 #include <new>
+#include <utility>
 
 #include "core/string/fields.h"
+#include "core/string/finder.h"
 #include "text/letters.h"
 
 namespace tolvane {
@@ -15,19 +17,20 @@ ClsStringBuilder* ClsStringBuilder::createNew() {
 
 // Whether a text is a secret shows only at SecureClear, when the blocks that it has outgrown are long gone. So these are
 // wiped, as long as the text is no longer than any secret: large blocks are mostly moved without a copy.
-static void wipeWhileSmall(XString& text) {
+void ClsStringBuilder::noteSize() {
   constexpr uint32_t kLongestSecret = 1 << 20;
-  const bool wipes = text.getSizeUtf8() <= kLongestSecret;
-  if (text.isSecureX() != wipes) text.setSecureX(wipes);
+  const uint32_t size = m_text.getSizeUtf8();
+  const bool wipes = size <= kLongestSecret;
+  if (m_text.isSecureX() != wipes) m_text.setSecureX(wipes);
+  m_heapBytes.store(size, std::memory_order_relaxed);
 }
 
 template <class Change>
 auto ClsStringBuilder::change(Change change) {
   const CritSecExitor lock(this);
   m_countedBytes = m_countedUnits = 0;
-  const auto result = change(m_text);
-  wipeWhileSmall(m_text);
-  m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
+  const auto result = change(wholeText());
+  noteSize();
   return result;
 }
 
@@ -35,9 +38,22 @@ template <class Add>
 bool ClsStringBuilder::add(Add add) {
   const CritSecExitor lock(this);
   const bool ok = add(m_text);
-  wipeWhileSmall(m_text);
-  m_heapBytes.store(m_text.getSizeUtf8(), std::memory_order_relaxed);
+  noteSize();
   return ok;
+}
+
+XString& ClsStringBuilder::wholeText() {
+  if (m_cutBytes) m_text.getUtf8Sb_rw().removeRange(0, std::exchange(m_cutBytes, 0));
+  return m_text;
+}
+
+void ClsStringBuilder::cutFront(size_t numBytes) {
+  const bool counted = m_countedBytes >= numBytes;
+  m_countedUnits = counted ? m_countedUnits - countUtf16Units(rest().substr(0, numBytes)) : 0;
+  m_countedBytes = counted ? m_countedBytes - static_cast<uint32_t>(numBytes) : 0;
+  m_cutBytes += static_cast<uint32_t>(numBytes);
+  if (m_cutBytes >= rest().size()) wholeText();
+  noteSize();
 }
 
 bool ClsStringBuilder::edit(void (XString::*operation)()) {
@@ -49,7 +65,7 @@ bool ClsStringBuilder::edit(void (XString::*operation)()) {
 
 int32_t ClsStringBuilder::get_IntValue() {
   const CritSecExitor lock(this);
-  return m_text.intValue();
+  return wholeText().intValue();
 }
 
 void ClsStringBuilder::put_IntValue(int32_t value) {
@@ -61,12 +77,12 @@ void ClsStringBuilder::put_IntValue(int32_t value) {
 
 bool ClsStringBuilder::get_IsBase64() {
   const CritSecExitor lock(this);
-  return m_text.getUtf8Sb().isBase64Text();
+  return wholeText().getUtf8Sb().isBase64Text();
 }
 
 int32_t ClsStringBuilder::get_Length() {
   const CritSecExitor lock(this);
-  const std::string_view text = m_text.view();
+  const std::string_view text = rest();
   if (m_countedBytes > text.size()) m_countedBytes = m_countedUnits = 0;
   m_countedUnits += countUtf16Units(text.substr(m_countedBytes));
   m_countedBytes = static_cast<uint32_t>(text.size());
@@ -112,23 +128,23 @@ void ClsStringBuilder::SecureClear() { edit(&XString::secureClear); }
 
 bool ClsStringBuilder::GetAsString(XString& out) {
   const CritSecExitor lock(this);
-  return out.setFromSbUtf8(m_text.getUtf8Sb());
+  return out.setFromSbUtf8(wholeText().getUtf8Sb());
 }
 
 bool ClsStringBuilder::Contains(const XString& part, bool caseSensitive) {
   const CritSecExitor lock(this);
-  return caseSensitive ? m_text.containsSubstringUtf8(part.getUtf8())
-                       : m_text.containsSubstringNoCaseUtf8(part.getUtf8());
+  return caseSensitive ? wholeText().containsSubstringUtf8(part.getUtf8())
+                       : wholeText().containsSubstringNoCaseUtf8(part.getUtf8());
 }
 
 bool ClsStringBuilder::ContainsWord(const XString& word, bool caseSensitive) {
   const CritSecExitor lock(this);
-  return m_text.containsWholeWordCp(word, caseSensitive, 1252);
+  return wholeText().containsWholeWordCp(word, caseSensitive, 1252);
 }
 
 bool ClsStringBuilder::ContentsEqual(const XString& text, bool caseSensitive) {
   const CritSecExitor lock(this);
-  return caseSensitive ? m_text.equalsX(text) : m_text.equalsIgnoreCaseX(text);
+  return caseSensitive ? wholeText().equalsX(text) : wholeText().equalsIgnoreCaseX(text);
 }
 
 bool ClsStringBuilder::ContentsEqualSb(ClsStringBuilder* other, bool caseSensitive) {
@@ -138,37 +154,37 @@ bool ClsStringBuilder::ContentsEqualSb(ClsStringBuilder* other, bool caseSensiti
 
 bool ClsStringBuilder::StartsWith(const XString& part, bool caseSensitive) {
   const CritSecExitor lock(this);
-  return m_text.beginsWithUtf8(part.getUtf8(), !caseSensitive);
+  return wholeText().beginsWithUtf8(part.getUtf8(), !caseSensitive);
 }
 
 bool ClsStringBuilder::EndsWith(const XString& part, bool caseSensitive) {
   const CritSecExitor lock(this);
-  return m_text.endsWithUtf8(part.getUtf8(), !caseSensitive);
+  return wholeText().endsWithUtf8(part.getUtf8(), !caseSensitive);
 }
 
 bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) {
   const CritSecExitor lock(this);
-  return m_text.getUtf8Sb().getBetween(beginMark.getUtf8(), endMark.getUtf8(), out.getUtf8Sb_rw());
+  return wholeText().getUtf8Sb().getBetween(beginMark.getUtf8(), endMark.getUtf8(), out.getUtf8Sb_rw());
 }
 
 bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark,
                                        XString& out) {
   const CritSecExitor lock(this);
-  return m_text.extractBetween(searchAfter.getUtf8(), beginMark.getUtf8(), endMark.getUtf8(), out);
+  return wholeText().extractBetween(searchAfter.getUtf8(), beginMark.getUtf8(), endMark.getUtf8(), out);
 }
 
 bool ClsStringBuilder::GetNth(int32_t index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped,
                               XString& out) {
   const CritSecExitor lock(this);
   return FieldsBetween{firstCharacter(delimiter.view()), exceptDoubleQuoted, exceptEscaped}.get(
-      m_text.getUtf8Sb(), static_cast<uint32_t>(index), out.getUtf8Sb_rw());
+      wholeText().getUtf8Sb(), static_cast<uint32_t>(index), out.getUtf8Sb_rw());
 }
 
 bool ClsStringBuilder::LastNLines(int32_t numLines, bool crlf, XString& out) {
   if (numLines < 1) return true;
   {
     const CritSecExitor lock(this);
-    const std::string_view text = m_text.view();
+    const std::string_view text = wholeText().view();
     size_t start = text.size();
     for (; start > 0; --start) {
       if (text[start - 1] == '\n' && numLines-- == 1) break;
@@ -186,11 +202,17 @@ bool ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString
   });
 }
 
+static size_t findMarker(std::string_view text, const XString& marker) {
+  return marker.isEmpty() ? std::string_view::npos : findText(text, marker.view());
+}
+
 bool ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& out) {
-  return change([&](XString& text) {
-    text.getUtf8Sb_rw().splitAtFirstSubstr(marker.getUtf8(), remove, out.getUtf8Sb_rw());
-    return true;
-  });
+  const CritSecExitor lock(this);
+  const std::string_view text = rest();
+  const size_t at = findMarker(text, marker);
+  out.getUtf8Sb_rw().append(text.substr(0, at));
+  if (remove) at == std::string_view::npos ? Clear() : cutFront(at + marker.getSizeUtf8());
+  return true;
 }
 
 bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
@@ -203,7 +225,11 @@ bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
 }
 
 bool ClsStringBuilder::RemoveBefore(const XString& marker) {
-  return change([&](XString& text) { return text.getUtf8Sb_rw().removeUpToSubstr(marker.getUtf8(), true); });
+  const CritSecExitor lock(this);
+  const size_t at = findMarker(rest(), marker);
+  if (at == std::string_view::npos) return false;
+  cutFront(at + marker.getSizeUtf8());
+  return true;
 }
 
 int32_t ClsStringBuilder::Replace(const XString& value, const XString& replacement) {
@@ -272,12 +298,12 @@ bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
 
 bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
   const CritSecExitor lock(this);
-  return m_text.saveToFile(path.getUtf8(), charset.getUtf8(), emitBom);
+  return wholeText().saveToFile(path.getUtf8(), charset.getUtf8(), emitBom);
 }
 
 bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) {
   const CritSecExitor lock(this);
-  return m_text.saveToFileIfChanged(path.getUtf8(), charset.getUtf8(), emitBom);
+  return wholeText().saveToFileIfChanged(path.getUtf8(), charset.getUtf8(), emitBom);
 }
 
 }  // namespace tolvane

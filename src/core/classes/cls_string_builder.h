@@ -57,7 +57,7 @@ class ClsStringBuilder : public ClsBase {
   template <class Use>
   void withText(Use use) {  // under the lock, for a short look without a copy
     const CritSecExitor lock(this);
-    use(static_cast<const XString&>(m_text));
+    use(static_cast<const XString&>(wholeText()));
   }
   /// Whether the text contains another one.
   bool Contains(const XString& part, bool caseSensitive);
@@ -157,8 +157,15 @@ class ClsStringBuilder : public ClsBase {
   template <class Add>
   bool add(Add add);  // the same for what leaves the text so far as it is
   bool edit(void (XString::*operation)());
+  void noteSize();
+  std::string_view rest() const { return m_text.view().substr(m_cutBytes); }
+  void cutFront(size_t numBytes);
+  XString& wholeText();  // without what is cut off
 
   XString m_text;
+  // Scripts take a long text apart from its front, line by line. What they cut off stays where it is until it is longer
+  // than the rest, or until a call needs the rest as a text of its own.
+  uint32_t m_cutBytes = 0;
   std::atomic<int64_t> m_heapBytes{0};
   // Scripts ask for the length of a growing text again and again: so much of it is counted already.
   uint32_t m_countedBytes = 0, m_countedUnits = 0;

@@ -24,14 +24,14 @@ bool ClsStringBuilder::GetEncoded(const XString& encoding, const XString& charse
   LogNull log;
   _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
-  return encoder.encodeString(m_text, charset, false, out, log);
+  return encoder.encodeString(wholeText(), charset, false, out, log);
 }
 
 bool ClsStringBuilder::GetDecoded(const XString& encoding, DataBuffer& out) {
   LogNull log;
   _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
-  return encoder.decodeBinary(m_text, out, false, log);
+  return encoder.decodeBinary(wholeText(), out, false, log);
 }
 
 bool ClsStringBuilder::Encode(const XString& encoding, const XString& charset) {
@@ -45,21 +45,21 @@ bool ClsStringBuilder::Decode(const XString& encoding, const XString& charset) {
   _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
   XString decoded;
-  return encoder.decodeString(m_text, charset, false, decoded, log) && SetString(decoded);
+  return encoder.decodeString(wholeText(), charset, false, decoded, log) && SetString(decoded);
 }
 
 bool ClsStringBuilder::PunyEncode() {
   LogNull log;
   const CritSecExitor lock(this);
   XString encoded;
-  return punycodeEncode(m_text, encoded, log) && SetString(encoded);
+  return punycodeEncode(wholeText(), encoded, log) && SetString(encoded);
 }
 
 bool ClsStringBuilder::PunyDecode() {
   LogNull log;
   const CritSecExitor lock(this);
   XString decoded;
-  return punycodeDecode(m_text, decoded, log) && SetString(decoded);
+  return punycodeDecode(wholeText(), decoded, log) && SetString(decoded);
 }
 
 }  // namespace tolvane

@@ -110,6 +110,21 @@ test('other objects give and take', () => {
   assert.deepStrictEqual(['', 'ab+/=\r\n', 'a=b', 'a-b'].map((text) => of(text).IsBase64), [true, true, false, false]);
 });
 
+test('a long text can be taken apart line by line', () => {
+  const lines = Array.from({ length: 2e5 }, (_, i) => `${i} 😀`);
+  const sb = of(lines.join('\n'));
+  lines[lines.length - 1] += '!';
+  lines.forEach((line, i) => { // minutes, if what is left moved each time
+    if (i === 500) assert.ok(sb.Append('!') && sb.Length === lines.slice(i).join('\n').length);
+    if (i === 1000) assert.ok(sb.StartsWith('1000 ', true));
+    const { Length } = sb;
+    assert.strictEqual(i % 2 ? sb.GetBefore('\n', true) : sb.GetBefore('\n', false), line);
+    if (i % 2 === 0) sb.RemoveBefore('\n');
+    assert.strictEqual(Length - sb.Length, line.length + (i < lines.length - 1));
+  });
+  assert.strictEqual(sb.GetAsString(), '');
+});
+
 test('SecureClear leaves nothing behind, also of a text that has grown', () => {
   const key = [83, 117, 101, 114, 101, 116, 83, 117, 101, 114, 101, 116, 49, 50, 51, 52]; // as text nowhere else
   const standsAt = (memory, end) => key.every((byte, i) => memory[end - 15 + i] === byte);
