@@ -31,9 +31,15 @@ declare abstract class LoggingObject extends TolvaneObject {
 
 /** What classes have whose long calls report progress. The functions serve blocking calls, not tasks. */
 declare abstract class ReportingObject extends LoggingObject {
-  /** Called every `HeartbeatMs` milliseconds during long calls; to return true aborts. */
+  /**
+   * Called every `HeartbeatMs` milliseconds during long calls. Any true value that it returns aborts, and a promise
+   * is one.
+   */
   AbortCheck: (() => boolean | void) | undefined;
-  /** Called during long calls with the part that is done, from 0 to `PercentDoneScale`; to return true aborts. */
+  /**
+   * Called during long calls with the part that is done, from 0 to `PercentDoneScale`. Any true value that it
+   * returns aborts, and a promise is one.
+   */
   PercentDone: ((percent: number) => boolean | void) | undefined;
   /** Called during long calls with what happens: a name, such as that of an event, and a value. */
   ProgressInfo: ((name: string, value: string) => void) | undefined;
@@ -8062,6 +8068,7 @@ export class SshKey extends LoggingObject {
 /**
  * Listens on a port of this machine and takes clients through an SSH server to another host, or anywhere as a SOCKS
  * proxy.
+ * - The whole network can use the port, unless `ListenBindIpAddress` is `127.0.0.1`.
  * - It works in the background until `CloseTunnel`, or until the script ends: it doesn't keep the script running,
  *   as a server or a timer of yours does.
  * - After the SSH connection is lost, the port stays open, and serves again after the next `Connect` and login.

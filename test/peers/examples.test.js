@@ -6,6 +6,7 @@ const { spawn } = require('node:child_process');
 const { once } = require('node:events');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
+const net = require('node:net');
 const path = require('node:path');
 const tls = require('node:tls');
 const zlib = require('node:zlib');
@@ -175,6 +176,16 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     dir('site/index.html', 'home, sweet home');
     assert.strictEqual(upload(), 'sent index.html\n');
     assert.strictEqual(fs.readFileSync(keys('www/index.html'), 'utf8'), 'home, sweet home');
+  },
+  async 'open-tunnel'(example, t) {
+    if (lacks('sshd')) return t.skip(lacks('sshd'));
+    const { dir: keys, startSshd } = require('./ssh/ssh_peer');
+    const { port } = await startSshd(t);
+    const fingerprint = program('ssh-keygen', '-l', '-E', 'md5', '-f', keys('host.pub')).match(/MD5:(\S+)/)[1];
+    const [localPort, service] = [freePort(), await playServer(t, ['hello from behind\n'])];
+    await serve(t, [process.execPath, path.join(folder, 'open-tunnel.js'), localPort, `127.0.0.1:${service.port}`, '127.0.0.1', port,
+      `ssh-rsa 2048 ${fingerprint}`, 'joe', keys('user')], { port: localPort });
+    assert.strictEqual(String((await once(net.connect(localPort, '127.0.0.1'), 'data'))[0]), 'hello from behind\n');
   },
   async 'call-service'(example, t) {
     const port = freePort(), url = `http://127.0.0.1:${port}/orders`;

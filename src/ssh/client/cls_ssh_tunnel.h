@@ -23,6 +23,7 @@ class SshLogin;
 
 /// Listens on a port of this machine and takes clients through an SSH server to another host, or anywhere as a SOCKS
 /// proxy.
+/// - The whole network can use the port, unless `ListenBindIpAddress` is `127.0.0.1`.
 /// - It works in the background until `CloseTunnel`, or until the script ends: it doesn't keep the script running, as a
 ///   server or a timer of yours does.
 /// - After the SSH connection is lost, the port stays open, and serves again after the next `Connect` and login.
