@@ -31,7 +31,10 @@ bool playedLookUp(const char* host, HostFamily, std::vector<SocketAddress>& addr
 
 struct Names : testing::Test {
   Names() {
-    asked.clear();
+    {
+      const std::lock_guard guard(lock);
+      asked.clear();
+    }
     hostLookUp = playedLookUp;
     knows("www.a.test", "192.0.2.9");
   }
