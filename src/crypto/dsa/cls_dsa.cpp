@@ -6,6 +6,7 @@
 #include "crypto/cipher/cipher.h"
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/secret.h"
+#include "io/file_sys.h"
 #include "text/cls_encode.h"
 #include "text/pem_coder.h"
 
@@ -238,7 +239,8 @@ bool ClsDsa::ToDer(DataBuffer& out) {
 bool ClsDsa::ToDerFile(const XString& path) {
   MethodFrame frame(*this, "ToDerFile");
   SecretBytes der;
-  return frame.done(m_key.toDer(true, der, frame.log) && der.saveToFileUtf8(path.getUtf8(), &frame.log));
+  return frame.done(m_key.toDer(true, der, frame.log) &&
+                    FileSys::writeFileDb(path.getUtf8(), der, &frame.log, {.ownerOnly = m_key.isPrivateKey()}));
 }
 
 bool ClsDsa::ToPem(XString& out) {
@@ -283,7 +285,10 @@ bool ClsDsa::LoadText(const XString& path, XString& out) {
 
 bool ClsDsa::SaveText(const XString& text, const XString& path) {
   MethodFrame frame(*this, "SaveText");
-  return frame.done(text.getAnsiSb().saveToFile(path.getUtf8(), frame.log));
+  const bool isSecret = text.containsSubstringUtf8("PRIVATE KEY") || text.containsSubstringUtf8("<X>");
+  const SecretText bytes(text.getAnsiSb().view());
+  return frame.done(
+      FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log, {.ownerOnly = isSecret}));
 }
 
 }  // namespace tolvane

@@ -3,6 +3,7 @@
 #include <initializer_list>
 
 #include "core/bytes/data_buffer.h"
+#include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
@@ -99,7 +100,8 @@ bool hashAlgorithmName(int hashId, StringBuffer& out) {
 
 void hashAlgorithmDisplayName(int hashId, StringBuffer& out) { out.setString(rowOf(hashId).displayName); }
 
-int hashIdFromLooseName(const char* name) {
+// 0 for a name that is not known.
+static int findLooseName(const char* name) {
   StringBuffer text(name);
   for (char c : {' ', '\t', '-'}) text.removeChar(c);
   text.trimWhitespace();
@@ -107,7 +109,20 @@ int hashIdFromLooseName(const char* name) {
   text.replaceAllOccurrences("digest", "");
   for (const char* known : {"sha1", "md2", "md5", "sha224", "sha256", "sha384", "sha512"})
     if (text.containsSubstring(known)) return hashIdFromExactName(known);
-  return text.containsSubstring("gost") ? kHashGost : kHashSha1;
+  return text.containsSubstring("gost") ? kHashGost : 0;
+}
+
+int hashIdFromLooseName(const char* name) {
+  const int id = findLooseName(name);
+  return id ? id : kHashSha1;
+}
+
+int hashIdFromLooseName(const char* name, LogBase& log) {
+  const int id = findLooseName(name);
+  if (id) return id;
+  log.LogData("hashAlgorithm", name);
+  log.LogInfo("This is no known hash algorithm, so SHA-1 is used.");
+  return kHashSha1;
 }
 
 int hashIdFromExactName(const char* name) {

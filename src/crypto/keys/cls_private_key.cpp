@@ -6,6 +6,7 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"
+#include "io/file_sys.h"
 
 namespace tolvane {
 
@@ -31,11 +32,16 @@ void ClsPrivateKey::put_Pkcs8EncryptAlg(const XString& name) {
   m_pkcs8EncryptAlg.copyFromX(name);
 }
 
-void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength) {
+void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength,
+                                       LogBase& log) {
   StringBuffer plain(name.getUtf8());
   plain.trimWhitespace();
   plain.toLowerCase();
   const int aesBits = plain.equals("aes128") ? 128 : plain.equals("aes192") ? 192 : plain.equals("aes256") ? 256 : 0;
+  if (!aesBits && !plain.isEmpty() && !plain.equals("3des") && !plain.equals("des3")) {
+    log.LogDataSb("encryptAlg", plain);
+    log.LogInfo("This is no known cipher, so triple DES is used.");
+  }
   cipherId = aesBits ? kCipherAes : kCipherDes;
   keyBits = aesBits ? aesBits : 192;
   ivLength = aesBits ? 16 : 8;
@@ -43,7 +49,7 @@ void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& 
 
 bool ClsPrivateKey::toEncryptedDer(const XString& password, DataBuffer& out, LogBase& log) const {
   int cipherId, keyBits, ivLength;
-  pkcs8EncryptParams(m_pkcs8EncryptAlg, cipherId, keyBits, ivLength);
+  pkcs8EncryptParams(m_pkcs8EncryptAlg, cipherId, keyBits, ivLength, log);
   return m_key.toPkcs8EncryptedDer(password, cipherId, keyBits, ivLength, out, log);
 }
 
@@ -139,10 +145,16 @@ ClsPublicKey* ClsPrivateKey::GetPublicKey() {
   return frame.done(key.release());
 }
 
+template <class Bytes>
+static bool saveForOwner(const Bytes& bytes, const XString& path, LogBase& log) {
+  const std::string_view view = bytes.view();
+  return FileSys::writeFileUtf8(path.getUtf8(), view.data(), view.size(), &log, {.ownerOnly = true});
+}
+
 bool ClsPrivateKey::savePem(const char* method, bool traditional, const XString& path) {
   MethodFrame frame(*this, method);
   SecretText pem;
-  return frame.done(m_key.toPrivateKeyPem(traditional, pem, frame.log) && pem.saveToFile(path.getUtf8(), frame.log));
+  return frame.done(m_key.toPrivateKeyPem(traditional, pem, frame.log) && saveForOwner(pem, path, frame.log));
 }
 
 bool ClsPrivateKey::SavePemFile(const XString& path) { return savePem("SavePemFile", false, path); }
@@ -152,7 +164,7 @@ bool ClsPrivateKey::SavePkcs8PemFile(const XString& path) { return savePem("Save
 bool ClsPrivateKey::saveDer(const char* method, bool traditional, const XString& path) {
   MethodFrame frame(*this, method);
   SecretBytes der;
-  return frame.done(m_key.toPrivKeyDer(traditional, der, frame.log) && der.saveToFileUtf8(path.getUtf8(), &frame.log));
+  return frame.done(m_key.toPrivKeyDer(traditional, der, frame.log) && saveForOwner(der, path, frame.log));
 }
 
 bool ClsPrivateKey::SavePkcs1File(const XString& path) { return saveDer("SavePkcs1File", true, path); }
@@ -164,19 +176,19 @@ bool ClsPrivateKey::SavePkcs8EncryptedFile(const XString& password, const XStrin
   DataBuffer der;
   if (!toEncryptedDer(password, der, frame.log)) return false;
   frame.log.LogDataUint32("outFileSize", der.getSize());
-  return frame.done(der.saveToFileUtf8(path.getUtf8(), &frame.log));
+  return frame.done(saveForOwner(der, path, frame.log));
 }
 
 bool ClsPrivateKey::SavePkcs8EncryptedPemFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "SavePkcs8EncryptedPemFile");
   StringBuffer pem;
-  return frame.done(toEncryptedPem(password, pem, frame.log) && pem.saveToFile(path.getUtf8(), frame.log));
+  return frame.done(toEncryptedPem(password, pem, frame.log) && saveForOwner(pem, path, frame.log));
 }
 
 bool ClsPrivateKey::SaveXmlFile(const XString& path) {
   MethodFrame frame(*this, "SaveXmlFile");
   SecretText xml;
-  return frame.done(m_key.toPrivKeyXml(xml, frame.log) && xml.saveToFile(path.getUtf8(), frame.log));
+  return frame.done(m_key.toPrivKeyXml(xml, frame.log) && saveForOwner(xml, path, frame.log));
 }
 
 bool ClsPrivateKey::copyKeyTo(_qxPublicKey& holder, LogBase& log) {

@@ -113,7 +113,7 @@ class ClsPrivateKey : public ClsBase {
   bool loadJwk(const XString& json, LogBase& log) { return loadPrivateKey(json.view(), XString(), kJwk, log); }
 
   // "aes128", "aes192" or "aes256"; every other name means triple DES.
-  static void pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength);
+  static void pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log);
 
  private:
   bool readAnyForm(const DataBuffer& bytes, const XString& password, int hint, LogBase& log);

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/putty_key.h"
+#include "crypto/keys/ssh_key_text.h"
 #include "crypto/secret.h"
 #include "io/regular_file.h"
 #include "text/content_coding.h"
@@ -53,6 +54,7 @@ bool ClsPrivateKey::readAnyForm(const DataBuffer& bytes, const XString& password
   if (containsAny(utf8, {"-----BEGIN", "---- BEGIN"})) return m_key.loadPem2(true, password, text, log);
   if (containsAny(utf8, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue"})) return m_key.loadAnyXml(utf8, log);
   if (containsAny(utf8, {"\"kty\""})) return m_key.loadAnyJwk(utf8, log);
+  if (looksLikeOpenSshPublicKey(utf8)) return refuse("This is a public key, not a private key.", log);
   return loadBinaryForms(bytes, password, hint, log) || refuse("No private key could be read from the data.", log);
 }
 
@@ -66,9 +68,12 @@ bool ClsPrivateKey::loadBinaryForms(const DataBuffer& bytes, const XString& pass
   // Any 32 bytes pass for a curve's private number, but a mistyped path of that length must not become a key.
   const bool textExpected = hint == kJwk || hint == kPem || hint == kXml;
   if (textExpected && SecretText(bytes.view()).isValidUtf8()) return false;
+  if (m_key.loadAnyDerPw(bytes, password, log)) return true;
   constexpr char kSequence = '\x30';  // which begins every key in DER, and no PVK file
-  return m_key.loadAnyDerPw(bytes, password, log) ||
-         (!bytes.view().starts_with(kSequence) && m_key.loadPvk(bytes, password, log));
+  constexpr std::string_view kPvkMagic = "\x1E\xF1\xB5\xB0";
+  LogNull quiet;
+  return !bytes.view().starts_with(kSequence) &&
+         m_key.loadPvk(bytes, password, bytes.view().starts_with(kPvkMagic) ? log : quiet);
 }
 
 bool ClsPrivateKey::loadAnyDer(const DataBuffer& der, LogBase& log) {

@@ -134,11 +134,14 @@ void PemScanner::logCutBlock(LogBase& log) const {
 }
 
 bool loadPemKey(const PemBlock& block, const XString& password, int64_t& roundsLeft, _qxPublicKey& key, LogBase& log) {
-  if (block.isPrivateKey())
-    return loadPrivateBlock(block, password, roundsLeft, key, log) || refuse("Failed to load private key...", log);
   DataBuffer der;
-  return (ContentCoding::decodeBase64(block.body.data(), block.body.size(), der) && key.loadAnyDer(der, log)) ||
-         refuse("Failed to load public key", log);
+  const bool isPrivate = block.isPrivateKey();
+  if (isPrivate ? loadPrivateBlock(block, password, roundsLeft, key, log)
+                : ContentCoding::decodeBase64(block.body.data(), block.body.size(), der) && key.loadAnyDer(der, log))
+    return true;
+  // As keys often come out of settings and environment variables.
+  if (block.body.starts_with("\\n")) log.LogError("The text has \"\\n\" written out where its lines should end.");
+  return refuse(isPrivate ? "Failed to load private key..." : "Failed to load public key", log);
 }
 
 bool _qxPublicKey::loadPem(bool privateKey, const XString& text, LogBase& log) {

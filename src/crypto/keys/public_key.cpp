@@ -149,7 +149,7 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
   out.clear();
   StringBuffer jwk;
   if (!toPubKeyJwk(true, jwk, log)) return false;
-  const int hashId = hashIdFromLooseName(hashName);
+  const int hashId = hashIdFromLooseName(hashName, log);
   if (!hashEngineFor(hashId)) return refuse("This hash algorithm is not available.", "hashAlgorithm", hashName, log);
   DataBuffer digest;
   hashBytesToDb(jwk.getString(), jwk.getSize(), hashId, digest);
@@ -176,7 +176,6 @@ bool _qxPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase&
   if (m_rsa) return m_rsa->toRsaPrivateKeyPem(traditional, out, log);
   if (m_dsa) return m_dsa->toDsaPrivateKeyPem(traditional, out, log);
   if (m_ecc) return m_ecc->toEccPrivateKeyPem(traditional, out, log);
-  if (!m_ed25519) return refuse("No public key.", log);
   SecretBytes der;
   if (!toPrivKeyDer(traditional, der, log)) return false;
   derToPem("PRIVATE KEY", der, out);

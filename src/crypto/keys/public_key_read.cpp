@@ -67,7 +67,7 @@ bool _qxPublicKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
 bool _qxPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
   clear();
   const DecodedAsn node(der.view(), log);
-  return node && loadAnyAsn(*node, log);
+  return node ? loadAnyAsn(*node, log) : refuse(kInvalidAsn, log);
 }
 
 bool _qxPublicKey::loadAnyAsn(Asn1& node, LogBase& log) {

@@ -150,7 +150,7 @@ class ClsRsa::RsaFrame {
   }
   int hashId(const XString& hashName) {
     m_log.LogDataX("hashAlgorithm", hashName);
-    return hashIdFromLooseName(hashName.getUtf8());
+    return hashIdFromLooseName(hashName.getUtf8(), m_log);
   }
   const DataBuffer& data() const { return *m_inputs[0]; }
   const DataBuffer& signature() const { return *m_inputs[1]; }

@@ -19,6 +19,10 @@ static bool checkHashExists(int hashId, LogBase& log) {
   return refuse("This hash algorithm is not available.", log);
 }
 
+static bool checkHasKey(const rsa_key& key, LogBase& log) {
+  return !key.n.isZero() || refuse("No RSA key is loaded.", log);
+}
+
 // How many bytes of data one block takes; 0 when the padding alone fills it.
 static uint32_t blockCapacity(uint32_t modulusBytes, bool oaep, int hashId, LogBase& log) {
   constexpr uint32_t kPkcs1Overhead = 11;
@@ -42,6 +46,7 @@ bool ClsRsa::rsaEncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuf
     if (oaep) logHashName("MgfHashAlg", m_mgfHash, log);
     log.LogDataUint32("ModulusBitLen", m_key.getModulusBitLen());
   }
+  if (!checkHasKey(m_key, log)) return false;
   if (oaep && !(checkHashExists(m_oaepHash, log) && checkHashExists(m_mgfHash, log))) return false;
   const size_t capacity = blockCapacity(uint32_t(mp_int::unsignedByteLength(m_key.n)), oaep, m_oaepHash, log);
   if (capacity == 0) return false;
@@ -96,7 +101,7 @@ bool ClsRsa::rsaSignHash(const DataBuffer& hash, int hashId, DataBuffer& out, Lo
 
 bool ClsRsa::hashAndSign(const DataBuffer& data, const char* hashName, DataBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);
-  const int hashId = hashIdFromLooseName(hashName);
+  const int hashId = hashIdFromLooseName(hashName, log);
   if (!checkHashExists(hashId, log)) return false;
   DataBuffer hash;
   hashBytesToDb(data.getData(), data.getSize(), hashId, hash);
@@ -110,6 +115,7 @@ bool ClsRsa::hashAndSign(const DataBuffer& data, const char* hashName, DataBuffe
 // The padding that the property names, then, when that gives no verdict, the other one.
 bool ClsRsa::verifyWithEitherPadding(const DataBuffer& hash, int hashId, const DataBuffer& signature,
                                      const char* retryNote, LogBase& log) const {
+  if (!checkHasKey(m_key, log)) return false;
   bool verified = false;
   const auto reachesVerdict = [&](bool pss) {
     return Rsa2::verifyHash(signature.getData(), signature.getSize(), hash.getData(), hash.getSize(),
@@ -168,6 +174,7 @@ bool ClsRsa::openSslPadAndSign(const DataBuffer& data, DataBuffer& out, LogBase&
 }
 
 bool ClsRsa::openSslUnsignBytes(const DataBuffer& signature, DataBuffer& out, LogBase& log) const {
+  if (!checkHasKey(m_key, log)) return false;
   const bool reversed = m_littleEndian;
   if (reversed && log.m_verboseLogging) log.LogInfo("Byte swapping to little-endian.");
   DataBuffer number;

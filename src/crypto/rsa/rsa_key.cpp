@@ -172,7 +172,8 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
 
 bool rsa_key::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
   const LogContextExitor context(log, "loadAnyJwk");
-  return readFields(*this, json.hasMember("d", log),
+  LogNull quiet;
+  return readFields(*this, json.hasMember("d", quiet),
                     [&](const Field& field) { return jwkMemberToMpInt(json, field.jwk, this->*field.number, log); });
 }
 

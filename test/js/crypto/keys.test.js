@@ -24,7 +24,9 @@ test('each saved file is what its getter gives, and loads again', () => {
     ['SavePkcs8EncryptedPemFile', null, 'LoadEncryptedPemFile'],
   ]) {
     const password = get ? [] : ['secret'];
+    fs.rmSync(file, { force: true });
     must(key, save, ...password, file);
+    assert.strictEqual(fs.statSync(file).mode & 0o777, 0o600, save);
     if (get) assert.deepStrictEqual(fs.readFileSync(file), Buffer.from(key[get]()), save);
     const again = new tolvane.PrivateKey();
     must(again, load, file, ...password);
@@ -82,6 +84,8 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     ['LoadPem', pem.slice(0, -40), /No -----END found/],
     ['LoadPem', pem.replace(body, ''), /Failed to load PEM/],
     ['LoadPem', key.GetPkcs8EncryptedPem('secret'), /Password may be incorrect/],
+    ['LoadPem', pem.replaceAll('\r\n', '\\n'), /written out where its lines should end/],
+    ['LoadPem', 'ssh-rsa AAAAB3NzaC1yc2EAAAADAQABAAAAgQ== me@home', isPublic],
     ['LoadPemFile', dir('missing'), /missing/],
     ['LoadJwk', '{"kty":"oct","k":"AAAA"}', /oct/],
     ['LoadXml', '<RSAKeyValue><Exponent>AQAB</Exponent></RSAKeyValue>', /Modulus/],
@@ -98,7 +102,7 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     assert.strictEqual(loaded[method](input), false, `${message}`);
     assert.match(loaded.LastErrorText, message);
     assert.ok(!loaded.LastErrorText.includes(pem.split('\r\n')[8]));
-    assert.deepStrictEqual([loaded.KeyType, loaded.BitLength, loaded.GetPublicKey(), loaded.GetJwk()], ['empty', 0, null, null]);
+    assert.deepStrictEqual([loaded.KeyType, loaded.BitLength, loaded.GetPublicKey(), loaded.GetPkcs8Pem()], ['empty', 0, null, null]);
     assert.match(loaded.LastErrorText, /No private key/);
   }
 });

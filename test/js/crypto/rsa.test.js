@@ -107,13 +107,24 @@ test('a wrong signature is an answer, except for VerifyBd', () => {
   assert.deepStrictEqual([rsa.VerifyBd(binData(data), 'sha256', binData(signature)), rsa.LastMethodSuccess], [false, false]);
 });
 
+test('a hash that it does not know means SHA-1, and the log says so', () => {
+  const rsa = withKey();
+  for (const [name, known] of [['ripemd160', false], ['SHA-1', true], ['sha256', true]]) {
+    const signature = must(rsa, 'SignString', 'text', name);
+    assert.strictEqual(!rsa.LastErrorText.includes('so SHA-1 is used'), known, name);
+    assert.ok(rsa.VerifyString('text', known ? name : 'sha1', signature));
+  }
+});
+
 test('what cannot be done without a key, or with its public half', () => {
   const rsa = new tolvane.Rsa();
   assert.deepStrictEqual([rsa.ExportPublicKey(), rsa.ExportPublicKeyObj(), rsa.ExportPrivateKeyObj()], [null, null, null]);
   assert.strictEqual(rsa.SignStringENC('text', 'sha256'), null);
   assert.match(rsa.LastErrorText, /No signature key\./);
   assert.strictEqual(rsa.VerifyString('text', 'sha256', Buffer.alloc(1)), false);
+  assert.match(rsa.LastErrorText, /No RSA key is loaded\./);
   assert.strictEqual(rsa.EncryptStringENC('text', false), null);
+  assert.match(rsa.LastErrorText, /No RSA key is loaded\./);
   assert.strictEqual(rsa.GenerateKey(511), false);
 
   const fromPrivateFile = new tolvane.PublicKey();

@@ -44,6 +44,7 @@ for (const qBits of [160, 224, 256]) {
     const protectedPem = must(dsa, 'ToEncryptedPem', 'secret');
     const pkcs8 = run('openssl', ['pkey', '-passin', 'pass:secret'], { input: protectedPem }).toString();
     must(dsa, 'ToDerFile', dir('key.der'));
+    assert.strictEqual(fs.statSync(dir('key.der')).mode & 0o777, 0o600);
     for (const [method, ...args] of [['FromPem', pkcs8], ['FromEncryptedPem', 'secret', protectedPem],
       ['FromDer', dsa.ToDer()], ['FromDerFile', dir('key.der')], ['FromXml', dsa.ToXml(false)],
       ['SetKeyExplicit', qBits / 8, dsa.HexP, dsa.HexQ, dsa.HexG, dsa.HexX]]) {
