@@ -4048,7 +4048,7 @@ export class Imap extends ReportingObject {
   GetAllUidsAsync(): Task;
   /** The file name of an attachment, also of one that was not fetched. */
   GetMailAttachFilename(email: Email, index: number): string | null;
-  /** The size of an attachment, also of one that was not fetched. */
+  /** The size of an attachment. One that was not fetched counts as it is sent: in base64, a third larger. */
   GetMailAttachSize(email: Email, index: number): number;
   /** The number of messages and the like of a mailbox, as XML, without selecting it. */
   GetMailboxStatus(mailbox: string): string | null;

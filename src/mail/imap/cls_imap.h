@@ -290,7 +290,7 @@ class ClsImap : public _clsTls {
                              ProgressEvent* events);
   /// The file name of an attachment, also of one that was not fetched.
   bool GetMailAttachFilename(ClsEmail* email, int32_t index, XString& out);
-  /// The size of an attachment, also of one that was not fetched.
+  /// The size of an attachment. One that was not fetched counts as it is sent: in base64, a third larger.
   int32_t GetMailAttachSize(ClsEmail* email, int32_t index);
   /// 1 when a fetched e-mail had the flag, such as `Seen`, else 0.
   int32_t GetMailFlag(ClsEmail* email, const XString& flag);
