@@ -86,7 +86,10 @@ class KeyFile {
   bool readPrivateSection(_qxPublicKey& key) {
     uint32_t check, checkAgain;
     if (!sshGetUint32(m_section, m_at, check) || !sshGetUint32(m_section, m_at, checkAgain)) return false;
-    if (check != checkAgain) return refuse("checkint's are not equal.", m_log);
+    if (check != checkAgain) {
+      m_log.LogError("checkint's are not equal.");
+      return refuse("Password may be incorrect.", m_log);
+    }
     StringBuffer type, comment;
     if (!sshGetString(m_section, m_at, type)) return refuse("error parsing private key type", m_log);
     m_log.LogDataSb("privateKeyType", type);

@@ -29,6 +29,10 @@ static bool looksLikePoint(const DataBuffer& bytes) {
   return bytes.firstByte() == kUncompressed && (size == 65 || size == 97 || size == 133);
 }
 
+static bool hasBits(const _qxPublicKey& key, LogBase& log) {
+  return key.getBitLength() > 0 || refuse("The numbers of the key are zero.", log);
+}
+
 bool _qxPublicKey::loadAnyFormat(bool privateKey, const DataBuffer& bytes, LogBase& log) {
   clear();
   XBurnAfterUsing text;
@@ -76,8 +80,9 @@ bool _qxPublicKey::loadAnyAsn(Asn1& node, LogBase& log) {
   if (!node.isSequence() || node.numAsnParts() < 2) return refuse(kInvalidAsn, log);
   Asn1 &first = *node.getAsnPart(0), &second = *node.getAsnPart(1);
   if (!first.isSequence() && !first.isInteger()) return refuse(kInvalidAsn, log);
-  if (!first.isSequence() && !second.isSequence()) return keepIf(loadBareAsn(node, log));
-  return keepIf(loadWrappedAsn(node, first.isSequence() ? first : second, log)) || refuse(kInvalidAsn, log);
+  if (!first.isSequence() && !second.isSequence()) return keepIf(loadBareAsn(node, log) && hasBits(*this, log));
+  return keepIf(loadWrappedAsn(node, first.isSequence() ? first : second, log) && hasBits(*this, log)) ||
+         refuse(kInvalidAsn, log);
 }
 
 // A sequence that does not name its algorithm is known by its parts.
@@ -128,9 +133,9 @@ bool _qxPublicKey::loadAnyXml(const StringBuffer& text, LogBase& log) {
   ClsXml& xml = *document;
   const auto rootIs = [&xml](const char* key) { return xml.tagMatches(key, false); };
   if (rootIs("*:RSAKeyValue") || rootIs("*:RSAPublicKey"))
-    return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyXml(xml, log));
+    return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyXml(xml, log) && hasBits(*this, log));
   if (rootIs("*:DSAKeyValue") || rootIs("*:DSAPublicKey"))
-    return keepIf(createKeyOfType(kDsa) && m_dsa->loadAnyXml(xml, log));
+    return keepIf(createKeyOfType(kDsa) && m_dsa->loadAnyXml(xml, log) && hasBits(*this, log));
   if (rootIs("*:ECKeyValue") || rootIs("*:ECCKeyValue") || rootIs("*:ECCPublicKey"))
     return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyXml(xml, log));
   return refuse("Unrecognized key XML.", log);
@@ -143,9 +148,11 @@ bool _qxPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
   ClsJsonObject& json = *document;
   StringBuffer type;
   if (!json.sbOfPath("kty", type, log)) return refuse("kty member is missing.", log);
-  if (type.equals("RSA")) return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log));
+  if (type.equals("RSA"))
+    return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log) && hasBits(*this, log));
   if (type.equals("EC")) return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyJwk(json, log));
-  return refuse("Unsupported JWK key type.", "kty", type, log);
+  log.LogDataSbMax("kty", type, 100);
+  return refuse("Unsupported JWK key type.", log);
 }
 
 }  // namespace tolvane

@@ -39,7 +39,7 @@ bool readRsa(Fields& open, Fields* secret, rsa_key& key) {
 
 bool readDsa(Fields& open, Fields* secret, dsa_key& key) {
   key.keyType = secret != nullptr;
-  return open.numbers({&key.p, &key.q, &key.g, &key.y}) && (!secret || secret->numbers({&key.x}));
+  return open.numbers({&key.p, &key.q, &key.g, &key.y}) && !key.p.isZero() && (!secret || secret->numbers({&key.x}));
 }
 
 bool readEcc(Fields& open, Fields* secret, _qxEccKey& key, LogBase& log) {

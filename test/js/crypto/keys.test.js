@@ -74,6 +74,15 @@ test('bare numbers and points of curves', () => {
   }
 });
 
+test('zeros are no key', () => {
+  const zeros = (count) => Buffer.from(`30${(3 * count).toString(16).padStart(2, '0')}${'020100'.repeat(count)}`, 'hex').toString('base64');
+  for (const text of [zeros(2), zeros(6), zeros(9), '{"kty":"RSA","n":"AA","e":"AQAB"}', `ssh-rsa ${'A'.repeat(40)}`,
+    '<RSAKeyValue><Modulus>AA==</Modulus><Exponent>AQAB</Exponent></RSAKeyValue>']) {
+    const open = new tolvane.PublicKey();
+    assert.deepStrictEqual([open.LoadFromString(text), open.KeyType], [false, 'empty'], text);
+  }
+});
+
 test('a failed load leaves no key, and no part of one in the log', () => {
   const open = key.GetPublicKey();
   const isPublic = /This is a public key/;
