@@ -5961,7 +5961,7 @@ export class PrivateKey extends LoggingObject {
   readonly BitLength: number;
   /** `rsa`, `dsa`, `ecc`, `ed25519` or `empty`. */
   readonly KeyType: string;
-  /** The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first. */
+  /** The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first and for every other name. */
   Pkcs8EncryptAlg: string;
   /** The key as JWK. */
   GetJwk(): string | null;
@@ -6068,11 +6068,15 @@ export class Prng extends LoggingObject {
   RandomString(length: number, digits: boolean, lowerCase: boolean, upperCase: boolean): string | null;
 }
 
-/** A public key, in all usual forms. */
+/**
+ * A public key, in all usual forms.
+ * - Most programs want RSA keys with `shortForm` false, and keys of curves with true: it names the curve, where the
+ *   long form spells it out.
+ */
 export class PublicKey extends LoggingObject {
   /** The size of the key in bits. */
   readonly KeySize: number;
-  /** `rsa`, `dsa`, `ecc` or `empty`. */
+  /** `rsa`, `dsa`, `ecc`, `ed25519` or `empty`. */
   readonly KeyType: string;
   /** The key as bytes. `shortForm` gives RSA keys without their type. */
   GetDer(shortForm: boolean): Buffer;
@@ -6409,7 +6413,12 @@ export class Rest extends ReportingObject {
   UseConnection(socket: Socket, autoReconnect: boolean): boolean;
 }
 
-/** RSA encryption and signatures. Secrets are encrypted with `usePrivateKey` false, and decrypted with true. */
+/**
+ * RSA encryption and signatures. Secrets are encrypted with `usePrivateKey` false, and decrypted with true.
+ * - A hash that it does not know by name means SHA-1, and the log says so.
+ * - Checks take either padding, and those that hash the data try the other usual hashes too, down to MD5. To hold a
+ *   signature to one hash, make that hash yourself and call `VerifyHash`.
+ */
 export class Rsa extends LoggingObject {
   /** The charset of texts that are encrypted or signed. */
   Charset: string;

@@ -23,7 +23,7 @@ class ClsPrivateKey : public ClsBase {
   int32_t get_BitLength();
   /// `rsa`, `dsa`, `ecc`, `ed25519` or `empty`.
   void get_KeyType(XString& out);
-  /// The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first.
+  /// The cipher of encrypted forms: `aes128`, `aes192`, `aes256`, or `3des`, as at first and for every other name.
   void get_Pkcs8EncryptAlg(XString& out);
   void put_Pkcs8EncryptAlg(const XString& name);
 

@@ -9,13 +9,15 @@
 namespace tolvane {
 
 /// A public key, in all usual forms.
+/// - Most programs want RSA keys with `shortForm` false, and keys of curves with true: it names the curve, where the
+///   long form spells it out.
 class ClsPublicKey : public ClsBase {
  public:
   static ClsPublicKey* createNew();  // null when memory runs out
 
   /// The size of the key in bits.
   int32_t get_KeySize();
-  /// `rsa`, `dsa`, `ecc` or `empty`.
+  /// `rsa`, `dsa`, `ecc`, `ed25519` or `empty`.
   void get_KeyType(XString& out);
 
   /// Reads a key from base64.

@@ -20,6 +20,9 @@ class ClsPublicKey;
 class _qxPublicKey;
 
 /// RSA encryption and signatures. Secrets are encrypted with `usePrivateKey` false, and decrypted with true.
+/// - A hash that it does not know by name means SHA-1, and the log says so.
+/// - Checks take either padding, and those that hash the data try the other usual hashes too, down to MD5. To hold a
+///   signature to one hash, make that hash yourself and call `VerifyHash`.
 class ClsRsa : public ClsBase, private _clsEncode {
  public:
   ClsRsa();
