@@ -8,7 +8,8 @@ const [localPort, target, host, port, fingerprint, user, keyFile] = process.argv
 const tunnel = new SshTunnel(), key = new SshKey();
 const must = (ok, log = tunnel.LastErrorText) => ok || (() => { throw new Error(log); })();
 must(key.FromOpenSshPrivateKey(key.LoadText(keyFile) || ''), key.LastErrorText);
-[tunnel.DestHostname, tunnel.DestPort] = target.split(':');
+const [destination, destinationPort] = target.split(':');
+Object.assign(tunnel, { DestHostname: destination, DestPort: +destinationPort });
 tunnel.ListenBindIpAddress = '127.0.0.1'; // else the port is open to the whole network
 
 function logIn() {
