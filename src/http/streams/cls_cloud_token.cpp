@@ -2,6 +2,7 @@
 
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/object/lent_locks.h"
 #include "docs/json/cls_json_object.h"
 #include "http/rest/cls_rest.h"
 #include "http/socket/cls_socket.h"
@@ -45,7 +46,9 @@ void _clsCloudToken::forgetToken() {
 
 bool _clsCloudToken::obtain(const Request& request, ClsSocket& connection, SocketParams& sp, LogBase& log) {
   const auto rest = Ref<ClsRest>::adopt(ClsRest::createNew());
-  if (!rest || !rest->UseConnection(&connection, false)) return refuse("Unable to use the connection.", log);
+  if (!rest) return refuse("Out of memory.", log);
+  const LendableLock lendable(*rest);
+  if (!rest->UseConnection(&connection, false)) return refuse("Unable to use the connection.", log);
   rest->put_VerboseLogging(log.m_verboseLogging);
   for (const auto& [name, value] : request.form) rest->AddQueryParam(XString(name), XString(value.c_str()));
   rest->put_Host(XString(request.host));

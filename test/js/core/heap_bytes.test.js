@@ -7,7 +7,8 @@ const { tolvane } = require('../../support');
 
 const { Csv, Gzip, Hashtable, HtmlToXml, JsonObject, Log, Rest, StringTable, Xml } = tolvane;
 
-test('a loop of large objects does not pile them up', async () => {
+const tooLarge = process.env.TOLVANE_PRESET === 'tsan' && 'the thread sanitizer needs many times the memory';
+test('a loop of large objects does not pile them up', { skip: tooLarge }, async () => {
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
   for (const [name, fill] of Object.entries({
     StringTable: () => new StringTable().Append(text),

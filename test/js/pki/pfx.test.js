@@ -21,6 +21,7 @@ test('a certificate comes back from a PFX with its key and its issuers', () => {
   bd.AppendString('old', 'utf-8');
   must(original, 'ExportToPfxBd', 'pässwörd', true, bd);
   must(original, 'ExportToPfxFile', dir('alone.pfx'), '', false);
+  assert.strictEqual(fs.statSync(dir('alone.pfx')).mode & 0o777, 0o600);
   for (const [method, source, password, chain] of [
     ['LoadPfxData', file, 'secret', CHAIN],
     ['LoadPfxBd', bd, 'pässwörd', CHAIN],
