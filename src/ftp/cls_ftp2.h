@@ -260,7 +260,7 @@ class ClsFtp2 : public _clsTls {
   bool SetOption(const XString& name);
   /// The same as `Password`, from a `SecureString`.
   bool SetSecurePassword(ClsSecureString* password);
-  /// What the certificate of the server must have, such as `SubjectCN` with a value.
+  /// What the certificate of the server must have: `SubjectDN`, `SubjectCN`, `IssuerDN` or `IssuerCN` with its value.
   void SetSslCertRequirement(const XString& name, const XString& value);
   /// The certificate of the server.
   ClsCert* GetSslServerCert();

@@ -13,7 +13,7 @@
 namespace tolvane {
 
 static constexpr uint32_t kMaxReply = 1 << 20;
-static constexpr int kMaxProvisional = 1000;  // replies before the one that ends a command
+static constexpr int kMaxProvisional = 1000;  // replies before the one that ends a command, or that nobody asked for
 
 void FtpSecret::set(const XString& text) {
   LogNull noLog;
@@ -157,12 +157,16 @@ bool _qxFtp2::readFinalReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log)
 // A server may say that it is about to close. Nothing of that answers the next command.
 bool _qxFtp2::dropUnaskedReplies(SocketParams& sp, LogBase& log) {
   LogNull noLog;
-  for (;;) {
+  for (int i = 0;; ++i) {
     const Ref<Socket2> control = m_control;
     DataBuffer ahead;
     if (control) control->takeReadAhead(ahead);
     if (control && !ahead.isEmpty()) control->pushBackReadAhead(ahead.getData(), ahead.getSize());
     if (!control || (ahead.isEmpty() && !control->pollDataAvailable(sp, noLog))) break;
+    if (i == kMaxProvisional) {
+      closeQuietly();
+      return refuse("The FTP server does not come to an end.", log);
+    }
     if (!readReply(m_readTimeoutMs, sp, log)) return false;
     log.LogData("unaskedReply", m_lastReply.text.c_str());
   }

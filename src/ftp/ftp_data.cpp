@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "net/socket/address_text.h"
@@ -11,20 +12,6 @@
 #include "platform/system.h"
 
 namespace tolvane {
-
-// Sets a setting for a while. Others may see it meanwhile, since waits lend the lock.
-template <class T>
-class SetForNow {
- public:
-  SetForNow(T& place, T value) : m_place(place), m_before(place) { place = value; }
-  SetForNow(const SetForNow&) = delete;
-  SetForNow& operator=(const SetForNow&) = delete;
-  ~SetForNow() { m_place = m_before; }
-
- private:
-  T& m_place;
-  const T m_before;
-};
 
 bool _qxFtp2::protect(SocketParams& sp, LogBase& log) {
   char wanted = 0;

@@ -8,7 +8,6 @@
 
 namespace tolvane {
 
-static constexpr uint32_t kSixHoursMs = 6 * 60 * 60 * 1000;
 static constexpr uint32_t kLargestGrownRead = 65536;
 static constexpr uint32_t kMaxLoggedBytes = 2000;
 static constexpr size_t kNotFound = std::string_view::npos;

@@ -13,7 +13,7 @@ namespace tolvane {
 
 class ReadUntilMatchSrc {
  public:
-  static constexpr uint32_t kNoWaiting = 0xABCD0123;
+  static constexpr uint32_t kNoWaiting = 0xABCD0123, kSixHoursMs = 21600000;
 
   virtual ~ReadUntilMatchSrc() = default;
   virtual DataBufferView* getReadAheadBuffer() = 0;

@@ -52,7 +52,6 @@ TEST(SharedSettings, KeywordsAmongTheCiphers) {
   LogNull log;
   settings.put_SslAllowedCiphers(XString("RSA2048, aes128-cbc, rsa1024,secureRenegotiate"));
   EXPECT_EQ(read(settings, &_clsTls::get_SslAllowedCiphers), "rsa2048, aes128-cbc, rsa1024,securerenegotiate");
-  EXPECT_TRUE(settings.m_secureRenegotiation);
   EXPECT_TRUE(settings.checkRsaKeySize(1024, log));
   EXPECT_FALSE(settings.checkRsaKeySize(768, log));
   settings.put_SslAllowedCiphers(XString("rsa2048"));

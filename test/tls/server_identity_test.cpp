@@ -34,6 +34,7 @@ const Case kCases[] = {
     {"the required name", 0, false, "b.test", false, "", " subjectcn", "cn.example"},
     {"another name", 108, false, "b.test", false, "", "SubjectCN", "CN.example"},
     {"the required issuer", 0, true, "a.example", true, "", "IssuerCN", "Test Sub"},
+    {"a requirement that does not exist", 108, false, "b.test", false, "", "Subject", "cn.example"},
     {"another issuer", 108, true, "a.example", true, "", "IssuerDN", "Test Sub"},
 };
 

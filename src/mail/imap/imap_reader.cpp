@@ -9,7 +9,6 @@
 namespace tolvane {
 
 static constexpr uint32_t kReadSize = 65536, kLiteralReadSize = 262144;
-static constexpr uint32_t kSixHoursMs = 6 * 60 * 60 * 1000;
 
 // Free text, in which a brace means nothing.
 static bool isStatus(std::string_view line) {
@@ -82,7 +81,9 @@ bool ImapReader::appendLine(StringBuffer& out, uint32_t timeoutMs) {
 
 bool ImapReader::receive(uint32_t timeoutMs) {
   m_piece.clear();
-  const uint32_t waitMs = timeoutMs == ReadUntilMatchSrc::kNoWaiting ? 0 : timeoutMs == 0 ? kSixHoursMs : timeoutMs;
+  const uint32_t waitMs = timeoutMs == ReadUntilMatchSrc::kNoWaiting ? 0
+                          : timeoutMs == 0                           ? ReadUntilMatchSrc::kSixHoursMs
+                                                                     : timeoutMs;
   bool ended = false;
   const bool received = m_source.readMoreForMatch(m_piece, kReadSize, waitMs, ended, m_io, m_log);
   if (received && m_piece.isEmpty()) m_io.setConnectionClosed();  // the end of an SSH channel

@@ -65,7 +65,6 @@ void _clsTls::put_SslAllowedCiphers(const XString& ciphers) {
     if (word == "rsa512") keyBits = std::min(keyBits, 512u);
     if (word == "rsa1024") keyBits = std::min(keyBits, 1024u);
     if (word == "rsa2048") keyBits = std::min(keyBits, 2048u);
-    if (word == "securerenegotiate" || word == "secure-renegotiation") m_secureRenegotiation = true;
   }
   if (keyBits != UINT32_MAX) m_minRsaKeyBits = keyBits;
 }
@@ -99,7 +98,6 @@ void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   other.get_SslAllowedCiphers(ciphers);
   other.get_TlsPinSet(pins);
   const uint32_t keyBits = other.read(other.m_minRsaKeyBits);
-  const bool renegotiation = other.read(other.m_secureRenegotiation);
   const int32_t protocol = other.read(other.m_sslProtocol);
   const bool mustVerify = other.get_RequireSslCertVerify();
   SharedCertChain chain = other.getClientCertChain();
@@ -107,7 +105,6 @@ void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   m_sslAllowedCiphers.copyFromX(ciphers);
   m_tlsPinSet.copyFromX(pins);
   m_minRsaKeyBits = keyBits;
-  m_secureRenegotiation = renegotiation;
   m_sslProtocol = protocol;
   m_requireSslCertVerify = mustVerify;
   m_clientCertChain = std::move(chain);

@@ -33,7 +33,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
 
   /// Names of the cipher suites to offer, with commas between; `best-practices` leaves out the weak ones. Empty: all.
   void get_SslAllowedCiphers(XString& out) { read(m_sslAllowedCiphers, out); }
-  void put_SslAllowedCiphers(const XString& ciphers);  // keywords in it also set the two members below
+  void put_SslAllowedCiphers(const XString& ciphers);  // which may also name the smallest RSA key: "rsa2048"
   /// The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`.
   void get_SslProtocol(XString& out);
   void put_SslProtocol(const XString& name);  // "TLS 1.2 or higher"; what is unknown means "default"
@@ -57,7 +57,6 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
 
   XString m_sslAllowedCiphers;  // in small letters
   uint32_t m_minRsaKeyBits = 1024;
-  bool m_secureRenegotiation = false;
   int32_t m_sslProtocol = kSslDefault;  // a SslProtocolCode
   XString m_tlsPinSet;                  // the server's keys, if it must have one of them
   bool m_requireSslCertVerify = false;

@@ -206,7 +206,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
 
  private:
   enum Type : uint8_t { kPlain = 1, kTls = 2, kSsh = 3 };
-  class Turn;  // to receive or to send
 
   Socket2();
 

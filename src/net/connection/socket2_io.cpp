@@ -12,31 +12,6 @@
 
 namespace tolvane {
 
-// ---- turns ----
-
-class Socket2::Turn {
- public:
-  Turn(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log) : m_turn(turn) {
-    sp.clearResults();
-    const int64_t end = timeoutMs == kNoWaiting ? 0 : monotonicMs() + timeoutMs;
-    while (!(m_taken = turn.take(timeoutMs == kNoWaiting ? 0 : 50))) {
-      sp.m_aborted = sp.abortCheck(log);
-      sp.m_timedOut = timeoutMs != 0 && monotonicMs() >= end;
-      if (sp.hasAnyError()) return;
-    }
-  }
-  Turn(const Turn&) = delete;
-  Turn& operator=(const Turn&) = delete;
-  ~Turn() {
-    if (m_taken) m_turn.giveBack();
-  }
-  explicit operator bool() const { return m_taken; }
-
- private:
-  TlsTurn& m_turn;
-  bool m_taken = false;
-};
-
 // Pipelines know less about their calls than connections do.
 namespace {
 class CallParams {
@@ -62,8 +37,7 @@ bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs
   if (hasSshTransport()) return receiveFromChannel(*getSshTransport(), out, timeoutMs, sp, log);
   if (const auto tls = tlsChannel()) {
     bool renegotiated = false, ended = false;
-    const bool received = tls->scReceiveBytes(out, timeoutMs, true, renegotiated, ended, sp, log);
-    return received;
+    return tls->scReceiveBytes(out, timeoutMs, true, renegotiated, ended, sp, log);
   }
   uint32_t count = std::min(maxBytes, 1u << 20);
   uint8_t* const room = out.getAppendPtr(count);
@@ -76,7 +50,8 @@ bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs
 }
 
 bool Socket2::receiveBytes(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  const Turn turn(m_receiveTurn, timeoutMs, sp, log);
+  sp.clearResults();
+  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
   if (!turn) return false;
   const uint32_t before = out.getSize();
   const bool received = receiveSome(out, maxBytes, timeoutMs, sp, log);
@@ -96,7 +71,8 @@ bool Socket2::receiveAny(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs,
 void Socket2::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
                               bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
                               SocketParams& sp, LogBase& log) {
-  const Turn turn(m_receiveTurn, timeoutMs, sp, log);
+  sp.clearResults();
+  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
   writeFailed = false;
   if (!turn) return;
   const uint64_t before = total;
@@ -164,7 +140,8 @@ void Socket2::clearReadAhead() { m_readAhead.clear(); }
 bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
                          SocketParams& sp, LogBase& log) {
   sent = 0;
-  const Turn turn(m_sendTurn, noWait ? kNoWaiting : timeoutMs, sp, log);
+  sp.clearResults();
+  const TurnScope turn(m_sendTurn, noWait ? kNoWaiting : timeoutMs, sp, log);
   if (!turn) return false;
   bool ok;
   if (hasSshTransport()) {
@@ -290,7 +267,8 @@ bool Socket2::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& 
   if (!out || maxBytes == 0) return false;
   CallParams call(io);
   SocketParams& sp = call;
-  const Turn turn(m_receiveTurn, timeoutMs, sp, log);
+  sp.clearResults();
+  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
   if (turn && m_sourceBuffer.isEmpty()) receiveAny(m_sourceBuffer, 65536, timeoutMs, sp, log);
   if (!turn || m_sourceBuffer.isEmpty()) {
     sp.logSocketResults("receiveBytesFailure", log);
@@ -309,7 +287,8 @@ bool Socket2::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io,
   endOfStream = false;
   CallParams call(io);
   SocketParams& sp = call;
-  const Turn turn(m_receiveTurn, timeoutMs, sp, log);
+  sp.clearResults();
+  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
   if (turn && !m_sourceBuffer.isEmpty()) {
     const bool ok = out.appendDb(m_sourceBuffer);
     m_sourceBuffer.clear();

@@ -9,11 +9,11 @@
 #include "core/call/io_params.h"
 #include "core/object/object.h"
 #include "core/object/ref.h"
+#include "net/socket/tolvane_socket.h"
 
 namespace tolvane {
 
 class TolvaneFdSet;
-class TolvaneSocket;
 class _clsTcp;
 class _qxPublicKey;
 
@@ -22,7 +22,6 @@ constexpr uint32_t kNoSshChannel = 0xFFFFFFFF;
 // One read, send or close on a channel: what is wanted, and how it went.
 struct SshReadParams {
   uint32_t m_channelNum = kNoSshChannel;
-  uint32_t m_rawTimeoutMs = 0;       // as the caller gave it
   uint32_t m_idleTimeoutMs = 60000;  // 0: no waiting
   uint32_t m_readTimeoutMs = 0;      // for the whole operation; 0: no limit
   DataBuffer* m_out = nullptr;       // reads append
@@ -32,10 +31,9 @@ struct SshReadParams {
   bool m_channelGone = false;
   bool m_disconnected = false;  // from the SSH server
 
-  // Of what callers pass to connections: 0 means six hours there, and kNoWaiting none.
+  // Of what callers pass to connections.
   void setIdleTimeout(uint32_t timeoutMs) {
-    m_rawTimeoutMs = timeoutMs;
-    m_idleTimeoutMs = timeoutMs == 0xABCD0123 ? 0 : timeoutMs == 0 ? 21600000 : timeoutMs;
+    m_idleTimeoutMs = timeoutMs == kNoWaiting ? 0 : timeoutMs == 0 ? kSixHoursMs : timeoutMs;
   }
 };
 

@@ -50,10 +50,6 @@ void TolvaneSocket::takeSocketFrom(TolvaneSocket& other) {
   const bool listening = other.m_listening;
   const Handle open = other.current();
   other.adopt(nullptr, false);
-  {
-    const std::scoped_lock guard(m_lock, other.m_lock);
-    m_remoteAddress.setStringSb(other.m_remoteAddress);
-  }
   m_serverSide = other.m_serverSide.load();
   copyOptionsFrom(other);
   adopt(open, listening);

@@ -27,7 +27,7 @@ class TolvaneFdSet;
 class _clsTcp;
 class _qxOutput;
 
-constexpr uint32_t kNoWaiting = ReadUntilMatchSrc::kNoWaiting;
+constexpr uint32_t kNoWaiting = ReadUntilMatchSrc::kNoWaiting, kSixHoursMs = ReadUntilMatchSrc::kSixHoursMs;
 
 // Why no connection could be made, as the property ConnectFailReason tells it. The TLS engine adds those from 100 on.
 enum ConnectFailReason : uint32_t {
@@ -158,9 +158,8 @@ class TolvaneSocket {
   void setBufferSize(SocketOption option, std::atomic<uint32_t>& kept, uint32_t n, LogBase& log);
   void applyOptions(SocketHandle socket, LogBase& log) const;
 
-  mutable std::mutex m_lock;  // for the handle and the address
+  mutable std::mutex m_lock;  // for the handle
   Handle m_open;
-  StringBuffer m_remoteAddress;
   const std::unique_ptr<Flow> m_flow;
   struct Options {
     std::atomic<bool> noDelay{false}, keepAlive{false}, reuseAddress{true}, monitorRates{false};

@@ -142,10 +142,6 @@ bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& setti
       return refuse("Failed to bind to local IP address", log);
     }
   }
-  {
-    const std::lock_guard guard(m_lock);
-    m_remoteAddress.setString(ipAddressText(address.ip));
-  }
   m_serverSide = false;
   adopt(socket, false);  // from now on another thread can close it
   if (!awaitConnection(socket, address, settings.m_connectTimeoutMs, sp, log)) {
@@ -167,7 +163,7 @@ bool TolvaneSocket::awaitConnection(const Handle& socket, const SocketAddress& a
   const ConnectStart start = startConnect(socket->handle, address);
   if (start == ConnectStart::Waiting) {
     const WaitResult result =
-        waitForSocket(socket->handle, SocketSide::Send, timeoutMs == 0 ? 21600000 : timeoutMs, sp, log);
+        waitForSocket(socket->handle, SocketSide::Send, timeoutMs == 0 ? kSixHoursMs : timeoutMs, sp, log);
     if (result != WaitResult::Ready) {
       sp.m_failReason = result == WaitResult::Aborted    ? kFailAborted
                         : result == WaitResult::TimedOut ? kFailTimeout

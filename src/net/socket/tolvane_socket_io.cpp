@@ -7,7 +7,7 @@
 
 namespace tolvane {
 
-constexpr uint32_t kLongestReceive = 201600000, kLongestSend = 21600000;  // what a time-out of 0 means
+constexpr uint32_t kLongestReceive = 201600000;  // what a time-out of 0 means here
 
 // ---- receiving ----
 
@@ -26,6 +26,10 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
   const uint32_t most = std::min(count, 1u << 20);
   count = 0;
   const Handle open = current();
+  if (sp.abortCheck(log)) {  // a peer that always has a few bytes ready would never let a wait ask
+    sp.m_aborted = true;
+    return refuse("Socket recv aborted by application", log);
+  }
   BandwidthThrottle& throttle = m_flow->throttleDown;
   if (throttle.throttle(kCharged, sp, log)) return refuse("Aborted by application while download throttling (2)", log);
   for (;;) {
@@ -217,7 +221,7 @@ bool TolvaneSocket::waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, Log
 
 bool TolvaneSocket::waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
   const Handle open = current();
-  return waitFor(open ? open->handle : kNoSocket, SocketSide::Send, timeoutMs, kLongestSend, sp, log);
+  return waitFor(open ? open->handle : kNoSocket, SocketSide::Send, timeoutMs, kSixHoursMs, sp, log);
 }
 
 bool TolvaneSocket::isConnected(LogBase& log) {

@@ -152,7 +152,7 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
   for (size_t n; length; data += n, length -= n) {
     n = std::min(length, kPerSend);
     {
-      const TurnScope writing(m_writeTurn, io);  // waits while a handshake runs
+      const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);  // waits while a handshake runs
       if (!writing) {
         return refuse(io.sp.m_aborted ? "Application aborted while waiting for another thread to finish renegotiation."
                                       : "Timeout waiting for another thread to finish renegotiation.",

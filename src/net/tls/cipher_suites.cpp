@@ -131,7 +131,7 @@ std::vector<const TlsCipherSuite*> TlsProtocol::allowedCipherSuites(std::string_
     const std::string_view token = trimmedView(rest.substr(0, comma));
     rest = comma == rest.npos ? std::string_view() : rest.substr(comma + 1);
     const auto is = [=](auto... names) { return (sameNoCase(token, names) || ...); };
-    // These are no ciphers; the settings have taken note of them.
+    // These are no ciphers. The settings have taken note of the sizes, and renegotiation is secure or refused.
     if (token.empty() || is("rsa512", "rsa1024", "rsa2048", "secure-renegotiation", "secureRenegotiate")) continue;
     restricts = true;
     if (beginsNoCase(token, "TLS_")) {

@@ -315,7 +315,6 @@ static bool addServerDheEx(TlsProtocol& tls, LogBase& log) {
 static bool addServerEcDheEx(TlsProtocol& tls, LogBase& log) {
   const LogContextExitor context(log, "addServerEcDheEx");
   TlsServerKeyExchange& message = *tls.m_serverKeyExchange;
-  message.m_isEcdhe = true;
   message.m_namedCurve = chooseCurve(*tls.m_clientHello);
   if (!message.m_namedCurve) return refuse("Client does not support any ECC curves supported by this server.", log);
   _qxPrngR250 prng;

@@ -174,8 +174,6 @@ class HelloReader {
         return refuse(("Specific " + m_name + " extension length too long.").c_str(), m_log);
       logHelloExtension(type, extension.size(), m_log);
       if (type == kTlsRenegotiationInfo) readRenegotiationInfo(extension, m_hello, m_log);
-      m_hello.m_statusRequest |= type == kTlsStatusRequest;
-      m_hello.m_hasSignatureAlgorithms |= type == kTlsSignatureAlgorithms;
       m_hello.m_extendedMasterSecret |= type == kTlsExtendedMasterSecret;
       if (!client) continue;
       client->m_hasPointFormats |= type == kTlsPointFormats;
@@ -252,7 +250,6 @@ bool readEcdheParameters(Fields& fields, TlsServerKeyExchange& message, LogBase&
   constexpr uint32_t kNamedCurve = 3;
   uint32_t curveType;
   if (!fields.readNumber(1, curveType) || curveType != kNamedCurve) return refuse("Unsupported curve type.", log);
-  message.m_isEcdhe = true;
   if (!fields.readNumber(2, message.m_namedCurve)) return refuse("ServerKeyExchange message too short", log);
   if (message.m_namedCurve < kCurveP256 || message.m_namedCurve > kCurveP521)
     return refuse("Unsupported named curve.", log);
@@ -290,7 +287,6 @@ Ref<TlsHandshakeMessage> processCertificateRequest(std::string_view body, bool i
   Fields fields(body);
   std::string_view types, pairs, names, name;
   if (!fields.readCounted(1, types)) return tooShort(1);
-  message->m_certTypes.assign(types.begin(), types.end());
   if (fields.left() < 2) return tooShort(22);
   if (isTls12) {
     if (!fields.readCounted(2, pairs) || fields.atEnd()) return tooShort(23);

@@ -249,7 +249,6 @@ bool TlsProtocol::processAlert(std::string_view content, TlsIncomingSummary& sum
   if (description == kAlertCloseNotify) {
     m_closeNotifyReceived = true;
     io.sp.m_closeNotifyReceived = true;
-    ++summary.m_numCloseNotify;
   }
   if (level != 2) {
     ++summary.m_numWarning;
@@ -341,7 +340,7 @@ bool TlsProtocol::flushRecords(TlsIo& io) {
 // Handshake messages, alerts and the like, which get some time in any case.
 bool TlsProtocol::sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io) {
   TlsIo patient = {io.endpoint, io.timeoutMs && io.timeoutMs < 3000 ? 3000 : io.timeoutMs, io.sp, io.log};
-  const TurnScope writing(m_writeTurn, io);
+  const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);
   if (!writing || !queueRecords(contentType, data, length, io.log)) return false;
   const bool waits = m_holdingFlight && contentType != kTlsAlert;
   return waits || flushRecords(patient);

@@ -202,7 +202,7 @@ bool SChannelTolvane::checkServerCertRequirement(SocketParams& sp, LogBase& log)
     return refuse(why, log);
   };
   XString found;
-  const char* tag = nullptr;
+  const char* tag;
   if (name.equals("subjectdn")) {
     tag = "subjectDN";
     cert->getSubjectDN(found, log);
@@ -215,8 +215,10 @@ bool SChannelTolvane::checkServerCertRequirement(SocketParams& sp, LogBase& log)
   } else if (name.equals("issuercn")) {
     tag = "issuerCN";
     if (!cert->getIssuerPart("CN", found, log)) return fail("Failed to get issuer CN");
+  } else {  // a mistyped name would let every server pass
+    return fail("There is no such requirement: it is SubjectDN, IssuerDN, SubjectCN or IssuerCN.");
   }
-  if (tag && found.view() != value.view()) {
+  if (found.view() != value.view()) {
     log.LogDataX(tag, found);
     return fail("SSL server requirement does not match.");
   }

@@ -53,9 +53,7 @@ class TlsHello : public TlsHandshakeMessage {
   uint32_t m_majorVersion = 0, m_minorVersion = 0;
   DataBuffer m_random;  // 32 bytes
   DataBuffer m_sessionId;
-  bool m_statusRequest = false;
   bool m_extendedMasterSecret = false;
-  bool m_hasSignatureAlgorithms = false;
   bool m_hasRenegotiationInfo = false;
   DataBuffer m_renegotiationInfo;
 };
@@ -98,7 +96,6 @@ class TlsServerKeyExchange : public TlsHandshakeMessage {
   DataBuffer m_params;                   // the bytes that are signed
   DataBuffer m_signature;
   DataBuffer m_dhP, m_dhG, m_dhYs;
-  bool m_isEcdhe = false;
   uint32_t m_namedCurve = 0;
   DataBuffer m_ecPoint;
 };
@@ -111,7 +108,6 @@ class TlsCertificateRequest : public TlsHandshakeMessage {
   struct SignaturePair {
     uint8_t m_hashAlg, m_sigAlg;
   };
-  std::vector<uint8_t> m_certTypes;
   std::vector<SignaturePair> m_signaturePairs;  // in TLS 1.2
   _qxStringTable m_caDns;
 };

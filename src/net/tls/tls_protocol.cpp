@@ -17,37 +17,21 @@ TlsProtocol::~TlsProtocol() = default;
 
 // --- Turns ----------------------------------------------------------------------------------------------------------
 
-TlsProtocol::TurnScope::TurnScope(TlsTurn& turn, TlsIo& io) : m_turn(turn) {
-  const int64_t end = io.timeoutMs == kNoWaiting ? 0 : monotonicMs() + io.timeoutMs;
-  while (!(m_taken = turn.take(50))) {
-    if (io.sp.abortCheck(io.log)) {
-      io.sp.m_aborted = true;
-      return;
-    }
-    if (io.timeoutMs && monotonicMs() >= end) {
-      io.sp.setTimedOut();
-      return;
-    }
-  }
-}
-
 void TlsProtocol::ReadingScope::reset() {
   if (m_turn && m_protocol.m_readTurn.myDepth() == 1 && m_protocol.m_resetPending) m_protocol.clearState();
 }
 
 TlsHandshakeScope::TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, TlsIo& io)
-    : m_protocol(protocol), m_io(io), m_reading(protocol, io), m_writing(protocol.m_writeTurn, io) {
-  if (*this) {
-    protocol.m_renegotiating = renegotiating;
-    if (io.timeoutMs && io.timeoutMs != kNoWaiting) protocol.m_handshakeEnd = monotonicMs() + io.timeoutMs;
-  }
-  if (!io.sp.m_monitor) return;
-  m_suppressPercent = io.sp.m_monitor->m_suppressPercent;
-  io.sp.m_monitor->m_suppressPercent = true;
+    : m_protocol(protocol),
+      m_reading(protocol, io),
+      m_writing(protocol.m_writeTurn, io.timeoutMs, io.sp, io.log),
+      m_paused(io.sp.m_monitor) {
+  if (!*this) return;
+  protocol.m_renegotiating = renegotiating;
+  if (io.timeoutMs && io.timeoutMs != kNoWaiting) protocol.m_handshakeEnd = monotonicMs() + io.timeoutMs;
 }
 
 TlsHandshakeScope::~TlsHandshakeScope() {
-  if (m_io.sp.m_monitor) m_io.sp.m_monitor->m_suppressPercent = m_suppressPercent;
   if (!*this) return;
   m_protocol.m_renegotiating = false;
   m_protocol.m_handshakeEnd = 0;
@@ -232,10 +216,7 @@ void TlsProtocol::adoptSettings(_clsTls& settings) {
   {
     const CritSecExitor lock(&settings);
     // The name stands for more than ciphers.
-    if (sameNoCase(trimmedView(settings.m_sslAllowedCiphers.view()), "best-practices")) {
-      settings.m_minRsaKeyBits = 1024;
-      settings.m_secureRenegotiation = true;
-    }
+    if (sameNoCase(trimmedView(settings.m_sslAllowedCiphers.view()), "best-practices")) settings.m_minRsaKeyBits = 1024;
     copy->m_quietTlsLogging = settings.m_quietTlsLogging;
     copy->setSystemCerts(settings.getSystemCerts());
   }

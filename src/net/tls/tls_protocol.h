@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "core/call/io_params.h"
+#include "core/call/percent_paused.h"
 #include "core/string/string_buffer.h"
 #include "net/tls/cipher_suites.h"
 #include "net/tls/record_protection.h"
@@ -71,9 +72,8 @@ struct TlsIncomingSummary {
   uint32_t m_numApp = 0;  // records of application data
   uint32_t m_numHandshake = 0;
   uint32_t m_numCcs = 0;
-  uint32_t m_numFatal = 0;  // alerts
-  uint32_t m_numWarning = 0;
-  uint32_t m_numCloseNotify = 0;
+  uint32_t m_numFatal = 0;    // alerts
+  uint32_t m_numWarning = 0;  // and a close-notify
 
   uint32_t total() const { return m_numApp + m_numHandshake + m_numCcs + m_numFatal + m_numWarning; }
 };
@@ -286,25 +286,13 @@ class TlsProtocol : public TolvaneObject {
   bool flushRecords(TlsIo& io);
 
   friend class TlsHandshakeScope;
-  // Has a turn for the length of a scope, unless the wait for it was aborted or took too long.
-  class TurnScope {
-   public:
-    TurnScope(TlsTurn& turn, TlsIo& io);
-    TurnScope(const TurnScope&) = delete;
-    TurnScope& operator=(const TurnScope&) = delete;
-    ~TurnScope() {
-      if (m_taken) m_turn.giveBack();
-    }
-    explicit operator bool() const { return m_taken; }
-
-   private:
-    TlsTurn& m_turn;
-    bool m_taken = false;
-  };
   // The turn to read. What a close on another thread could not reset is reset here.
   class ReadingScope {
    public:
-    ReadingScope(TlsProtocol& protocol, TlsIo& io) : m_protocol(protocol), m_turn(protocol.m_readTurn, io) { reset(); }
+    ReadingScope(TlsProtocol& protocol, TlsIo& io)
+        : m_protocol(protocol), m_turn(protocol.m_readTurn, io.timeoutMs, io.sp, io.log) {
+      reset();
+    }
     ~ReadingScope() { reset(); }
     explicit operator bool() const { return bool(m_turn); }
 
@@ -331,9 +319,8 @@ class TlsProtocol : public TolvaneObject {
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
 
   // Of the thread that reads.
-  int64_t m_handshakeEnd =
-      0;  // when the handshake that runs has taken too long, however busily the peer sends; 0: never
-  DataBuffer m_recordHeader;  // a record may come in pieces, with calls that time out between them
+  int64_t m_handshakeEnd = 0;  // when a handshake has taken too long, however busily the peer sends; 0: never
+  DataBuffer m_recordHeader;   // a record may come in pieces, with calls that time out between them
   TlsRawRecord m_rawRecord;
   DataBuffer m_partialHandshake;          // the begin of a message that goes on in the next record
   DataBuffer m_appData;                   // came while nobody was receiving
@@ -357,10 +344,9 @@ class TlsHandshakeScope {
 
  private:
   TlsProtocol& m_protocol;
-  TlsIo& m_io;
   TlsProtocol::ReadingScope m_reading;
-  TlsProtocol::TurnScope m_writing;
-  bool m_suppressPercent = false;
+  const TurnScope m_writing;
+  const PercentPaused m_paused;
 };
 
 }  // namespace tolvane

@@ -2,7 +2,10 @@
 
 #include <chrono>
 
+#include "core/call/io_params.h"
 #include "core/object/lent_locks.h"
+#include "net/socket/tolvane_socket.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -37,6 +40,16 @@ bool TlsTurn::isTakenByOthers() {
 uint32_t TlsTurn::myDepth() {
   const std::lock_guard lock(m_mutex);
   return m_owner == std::this_thread::get_id() ? m_depth : 0;
+}
+
+TurnScope::TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log) : m_turn(turn) {
+  const bool waits = timeoutMs != kNoWaiting;
+  const int64_t end = monotonicMs() + timeoutMs;
+  while (!(m_taken = turn.take(waits ? 50 : 0))) {
+    sp.m_aborted = sp.m_aborted || sp.abortCheck(log);
+    sp.m_timedOut = !waits || (timeoutMs != 0 && monotonicMs() >= end);
+    if (sp.m_aborted || sp.m_timedOut) return;
+  }
 }
 
 }  // namespace tolvane

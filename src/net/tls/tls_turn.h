@@ -8,6 +8,9 @@
 
 namespace tolvane {
 
+class LogBase;
+class SocketParams;
+
 class TlsTurn {
  public:
   bool take(uint32_t maxWaitMs);  // false: another thread still has it
@@ -20,6 +23,24 @@ class TlsTurn {
   std::condition_variable m_free;
   std::thread::id m_owner;
   uint32_t m_depth = 0;
+};
+
+// Has a turn for the length of a scope, unless the wait for it was too long or aborted.
+class TurnScope {
+ public:
+  TurnScope(TlsTurn& turn, uint32_t maxWaitMs) : m_turn(turn), m_taken(turn.take(maxWaitMs)) {}
+  // With the time-outs of sockets. What ended the wait is set in sp.
+  TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  TurnScope(const TurnScope&) = delete;
+  TurnScope& operator=(const TurnScope&) = delete;
+  ~TurnScope() {
+    if (m_taken) m_turn.giveBack();
+  }
+  explicit operator bool() const { return m_taken; }
+
+ private:
+  TlsTurn& m_turn;
+  bool m_taken;
 };
 
 }  // namespace tolvane

@@ -10,7 +10,6 @@
 namespace tolvane {
 
 constexpr uint8_t kTtyErase = 3;
-constexpr uint32_t kLongWait = 21600000;  // what a time-out of 0 means
 
 ClsSsh::ClsSsh() {
   m_tcpNoDelay = true;
@@ -129,7 +128,7 @@ void ClsSsh::put_TcpNoDelay(bool on) {
 
 // For channels, whatever others that share the transport have set there.
 ClsSsh::Limits ClsSsh::limits() {
-  const auto wait = [](int32_t ms) { return ms == 0 ? kLongWait : uint32_t(ms); };
+  const auto wait = [](int32_t ms) { return ms == 0 ? kSixHoursMs : uint32_t(ms); };
   return {wait(m_idleTimeoutMs), wait(m_readTimeoutMs)};
 }
 

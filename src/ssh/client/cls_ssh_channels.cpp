@@ -22,6 +22,7 @@ int32_t ClsSsh::openChannel(std::unique_ptr<SshChannel> channel, SocketParams& s
   if (!transport) return -1;
   channel->maxPacket = uint32_t(std::clamp(m_maxPacketSize, kSmallestPacket, kLargestPacket));
   channel->mergeExtended = m_stderrToStdout;
+  channel->maxExtended = UINT32_MAX;
   const std::string type(channel->type.view());
   SshReadParams params;
   params.m_idleTimeoutMs = limits().idleMs;
@@ -199,8 +200,7 @@ bool ClsSsh::SendReqXonXoff(int32_t, bool, ProgressEvent* events) {
   return frame.done(refuse("Only an SSH server sends this message.", frame.log));
 }
 
-// --- Terminal modes (RFC 4254, section 8, and RFC 8160)
-// ---------------------------------------------------------------
+// --- Terminal modes (RFC 4254, section 8; RFC 8160) -----------------------------------------------------------------
 
 static int findTtyMode(std::string_view name) {
   static constexpr struct {

@@ -375,8 +375,6 @@ int32_t ClsSsh::GetReceivedNumBytes(int32_t channel) {
   return size;
 }
 
-// --- For other classes ----------------------------------------------------------------------------------------------
-
 // --- How a channel stands -------------------------------------------------------------------------------------------
 
 ClsSsh::End ClsSsh::getEnd(int32_t number, LogBase& log) {

@@ -12,8 +12,6 @@
 
 namespace tolvane {
 
-constexpr uint32_t kLongWait = 21600000;  // what a time-out of 0 means
-
 class ClsSshTunnel::Worker {
  public:
   using Work = std::function<void(WakeUpHandle& stop)>;
@@ -130,7 +128,7 @@ bool ClsSshTunnel::startReading(const Ref<SshTransport>& transport, LogBase& log
     SocketParams sp;
     sp.m_wakeUp = &stop;
     SshReadParams params;
-    params.m_idleTimeoutMs = kLongWait;
+    params.m_idleTimeoutMs = kSixHoursMs;
     const auto tellClient = [&](SshChannel& channel) {
       if (std::exchange(channel.hasNews, false)) clients->look(channel.number);
       return false;
@@ -259,7 +257,7 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
   target->isDynamic = m_isDynamic;
   target->user.append(m_inboundUsername.view());
   target->password.append(m_inboundPassword.view());
-  target->idleTimeoutMs = m_idleTimeoutMs == 0 ? kLongWait : uint32_t(m_idleTimeoutMs);
+  target->idleTimeoutMs = m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs);
 
   const SocketHandle listening = listen(uint32_t(port), log);
   if (listening == kNoSocket) return frame.done(false);
@@ -267,7 +265,7 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
     constexpr uint32_t kPauseMs = 100;
     while (!stop.isRung()) {
       SocketWait waits[] = {{listening, true}, {stop.handle(), true}};
-      waitForSockets(waits, 2, kLongWait);
+      waitForSockets(waits, 2, kSixHoursMs);
       if (!waits[0].canRead) continue;
       const SocketHandle client = acceptFromSocket(listening);
       if (client != kNoSocket) {

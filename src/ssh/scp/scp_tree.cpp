@@ -12,6 +12,7 @@ namespace tolvane {
 using std::string_view;
 
 constexpr int64_t kDirectoryCost = 100;  // in bytes, for the percentage
+constexpr size_t kLongestPath = 8192;    // no system has longer ones, but a server can go deeper and deeper
 
 bool ScpTree::isAborted() {
   if (!m_sp.abortCheck(m_log)) return false;
@@ -76,6 +77,8 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
     const bool isSafe = !isNameUsed || isRemoteFileName(entry.name);
     if (!isSafe) m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
     if (!isRoot || !entry.isDirectory) entry.relativePath = (isRoot ? "" : directories.back()) + entry.name;
+    if (entry.relativePath.size() > kLongestPath)
+      return refuse("The server's directories are nested too deeply.", m_log);
     if (!entry.isDirectory) {
       if (!receiveFile(scp, entry, purpose, isSafe && !m_options.filter.skipFile(name))) return false;
       if (isRoot) return true;
@@ -126,7 +129,8 @@ bool ScpTree::receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose,
   }
   if (!isUsable || !getLocalPath(entry, localPath) || !needToDownload(entry, localPath)) return scp.sendSkip();
   if (purpose == Purpose::Count) {
-    m_numBytes += entry.size;
+    constexpr int64_t kMost = INT64_MAX / 4;  // the server says how long its files are
+    m_numBytes = std::min(m_numBytes, kMost) + std::min(entry.size, kMost);
     return scp.sendSkip();
   }
   if (!scp.streamToFile(localPath, entry)) {

@@ -49,7 +49,7 @@ bool SftpFrame::ready() {
 
 void ClsSFtp::beginCall() {
   m_client.settings.sendAhead = !hasUncommonOption("NoUploadPreSend");
-  m_client.stream().setIdleMs(m_idleTimeoutMs == 0 ? 21600000 : uint32_t(m_idleTimeoutMs));
+  m_client.stream().setIdleMs(m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs));
 }
 
 void ClsSFtp::afterFailure(LogBase& log) {

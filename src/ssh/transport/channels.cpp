@@ -210,7 +210,9 @@ bool SshChannels::takeData(SshChannel& channel, std::string_view data, bool isEx
   if (channel.windowLeft < -int64_t{channel.window})
     return refuse("The server sent more data than the channel's window allows.", log);
   if (channel.isReleased) return true;
-  DataBuffer& to = isExtended && !channel.mergeExtended ? channel.extended : channel.data;
+  const bool isApart = isExtended && !channel.mergeExtended;
+  if (isApart) data = data.substr(0, channel.maxExtended - std::min(channel.maxExtended, channel.extended.getSize()));
+  DataBuffer& to = isApart ? channel.extended : channel.data;
   // Fresh memory costs more than all the rest, so the block seldom grows. Whoever took the last one will probably wait
   // for about as much again.
   if (data.size() > to.getCapacity() - to.getSize())

@@ -25,8 +25,9 @@ struct SshChannel {
   uint32_t port = 0;
   StringBuffer originHost{"127.0.0.1"};
   uint32_t originPort = 0;
-  bool isBounded = false;      // no more data waits for a slow reader than the window allows
-  bool mergeExtended = false;  // what the server marks as errors joins the rest, in order of arrival
+  bool isBounded = false;        // no more data waits for a slow reader than the window allows
+  bool mergeExtended = false;    // what the server marks as errors joins the rest, in order of arrival
+  uint32_t maxExtended = 65536;  // else so much of it is kept; who lets a script read it wants all
 
   // What has come. Readers take the data from here.
   DataBuffer data, extended;

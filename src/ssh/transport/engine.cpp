@@ -12,6 +12,7 @@
 namespace tolvane {
 
 static constexpr uint32_t kMaxLine = 255, kMaxLinesBefore = 50, kMaxServerText = 65536;
+static constexpr uint32_t kMaxUnsent = 64 << 20;  // a server that asks and asks, and takes no answer, gets no more
 static constexpr uint64_t kMaxBytesUnderKeys = 1 << 30, kMaxPacketsUnderKeys = 1 << 30;
 
 SshEngine::SshEngine(const SshOffer& offer) : m_offer(offer) {}
@@ -164,6 +165,7 @@ void SshEngine::rejectMessage() {
 
 // During the first exchange nothing but its own messages may go out, later also those that every side must bear.
 void SshEngine::send(std::string_view message) {
+  m_isOver = m_isOver || uint64_t{m_output.getSize()} + m_waiting.getSize() > kMaxUnsent;
   if (m_isOver || message.empty()) return;
   const uint8_t type = uint8_t(message[0]);
   if (m_sentInit && (type > kSshDebug || !m_isReady)) {

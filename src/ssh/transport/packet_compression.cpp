@@ -1,7 +1,7 @@
 #include "ssh/transport/packet_compression.h"
 
 #include "core/log/log_base.h"
-#include "io/output.h"
+#include "io/limited_buffer.h"
 #include "ssh/transport/packet_codec.h"
 
 namespace tolvane {
@@ -11,19 +11,6 @@ constexpr uint16_t kZlibHeader = 0x789C;
 constexpr int kLevel = 3;
 constexpr uint32_t kPatience = 16, kRest = 256;  // so many packets that didn't shrink, and so many stored after them
 constexpr uint32_t kWorthJudging = 256;          // bytes
-
-class LimitedOutput : public _qxOutput {
- public:
-  explicit LimitedOutput(DataBuffer& target) : m_target(target) {}
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams&, LogBase&) override {
-    m_left -= std::min(n, m_left);
-    return m_left && m_target.append(bytes, n);
-  }
-
- private:
-  DataBuffer& m_target;
-  uint32_t m_left = kSshMaxPacket;
-};
 
 }  // namespace
 
@@ -51,7 +38,7 @@ bool SshCompressor::add(std::string_view payload, DataBuffer& out) {
 bool SshDecompressor::begin() { return m_stream.begin({.zlib = true}); }
 
 bool SshDecompressor::add(std::string_view packed, DataBuffer& out) {
-  LimitedOutput limited(out);
+  LimitedBuffer limited(out, out.getSize() + uint64_t{kSshMaxPacket});
   _qxIoParams io;
   LogNull log;
   size_t leftOver = 0;

@@ -274,6 +274,7 @@ void SshTransport::logSocketOptions(LogBase& log) const {
 }
 
 void SshTransport::logAlgorithms(LogBase& log) const {
+  const std::lock_guard guard(m_state->lock);
   if (!m_state->engine || !m_state->engine->isReady()) return;
   const SshEngine::Agreed& agreed = m_state->engine->agreed();
   log.LogData("cryptAlgorithm", agreed.cipherOut->name.data());

@@ -244,7 +244,7 @@ bool SshTransport::waitReadable(uint32_t number, uint32_t maxWaitMs, SocketParam
   State& s = *m_state;
   State::Guard guard(s.lock);
   const uint64_t before = s.numMessages;
-  const uint32_t idle = maxWaitMs == kNoWaiting ? 0 : maxWaitMs == 0 ? State::kLongWait : maxWaitMs;
+  const uint32_t idle = maxWaitMs == kNoWaiting ? 0 : maxWaitMs == 0 ? kSixHoursMs : maxWaitMs;
   const auto isDone = [&] {
     if (number == kNoSshChannel) return s.numMessages != before;
     const SshChannel* const channel = s.find(number);

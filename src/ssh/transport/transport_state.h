@@ -20,7 +20,6 @@ namespace tolvane {
 
 struct SshTransport::State {
   using Guard = std::unique_lock<std::mutex>;
-  static constexpr uint32_t kLongWait = 21600000;  // what a time-out of 0 means
 
   mutable std::mutex lock;
   std::condition_variable changed;  // roles, and whatever messages have changed
@@ -48,7 +47,7 @@ struct SshTransport::State {
   bool closedDuringKex = false, lostAfterSetup = false;
 
   bool isUp() const { return !isLost && engine && !engine->isOver(); }
-  uint32_t idleMs() const { return idleTimeoutMs == 0 || idleTimeoutMs == 0xABCD0123 ? kLongWait : idleTimeoutMs; }
+  uint32_t idleMs() const { return idleTimeoutMs == 0 || idleTimeoutMs == kNoWaiting ? kSixHoursMs : idleTimeoutMs; }
   uint32_t outputSize() const { return sending.getSize() - sendingAt + engine->output().getSize(); }
   SshChannel* find(uint32_t channel) const { return channels ? channels->find(channel) : nullptr; }
   void forget(Guard& guard);  // the last connection
