@@ -141,7 +141,7 @@ TEST(HttpClient, SizeLimitHoldsForEveryBody) {
   Client client;
   client.http->put_MaxResponseSize(10000);  // the packed bytes are fewer
   EXPECT_EQ(client.answer(bomb.url()), "fails");
-  EXPECT_NE(client.logText().find("unpacked response body is too large"), std::string::npos);
+  EXPECT_NE(client.logText().find("unpacked data are too large"), std::string::npos);
 }
 
 // A server that closes a kept connection gets the request again, unless it may have carried it out.

@@ -53,12 +53,6 @@ std::string hexOf(string_view bytes) {
   return hex;
 }
 
-std::string hmacSha256(string_view key, string_view text) {
-  std::string mac(32, '\0');
-  Hmac::sha256Hmac(key.data(), key.size(), text.data(), text.size(), reinterpret_cast<uint8_t*>(mac.data()));
-  return mac;
-}
-
 // What a request is about. The query is sent; version 2 signs it only if it names a part of the store.
 struct S3Target {
   std::string bucket, object, query;
@@ -446,14 +440,8 @@ bool ClsHttp::S3_GenerateUrlV4(bool useHttps, const XString& bucket, const XStri
   const std::string request = "GET\n/" + object + "\n" + query + "\nhost:" + host + "\n\nhost\nUNSIGNED-PAYLOAD";
   const std::string toSign =
       "AWS4-HMAC-SHA256\n" + time + "\n" + scope + "\n" + hexOf(HashAlgorithm::withId(kHashSha256)->digestOf(request));
-  StringBuffer secret;
-  secret.setSecureFlag(true);
-  secret.append2("AWS4", m_s3.m_secretKey.getString());
-  std::string key = hmacSha256(secret.view(), day);
-  for (const string_view part : {string_view(region), service.view(), string_view("aws4_request")})
-    key = hmacSha256(key, part);
   out.setFromUtf8(((useHttps ? "https://" : "http://") + host + "/" + object + "?" + query +
-                   "&X-Amz-Signature=" + hexOf(hmacSha256(key, toSign)))
+                   "&X-Amz-Signature=" + m_s3.signatureV4(day, service.view(), toSign))
                       .c_str());
   return frame.done(true);
 }

@@ -5,7 +5,7 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "http/message/response_header.h"
-#include "io/output.h"
+#include "io/limited_buffer.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -16,21 +16,6 @@ using std::string_view;
 
 // ---- gzip ----
 
-namespace {
-class LimitedBuffer : public _qxOutput {  // a few bytes can unpack to gigabytes
- public:
-  LimitedBuffer(DataBuffer& out, uint64_t limit) : m_out(out), m_limit(limit == 0 ? UINT32_MAX : limit) {}
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& /*io*/, LogBase& log) override {
-    if (m_out.getSize() + uint64_t{n} > m_limit) return refuse("The unpacked response body is too large.", log);
-    return m_out.append(bytes, n);
-  }
-
- private:
-  DataBuffer& m_out;
-  const uint64_t m_limit;
-};
-}  // namespace
-
 bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
                          LogBase& log) {
   if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2) ||
@@ -39,7 +24,7 @@ bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, Dat
   log.LogInfo("decompressing GZIP response...");
   if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
   DataBuffer unpacked;
-  LimitedBuffer limited(unpacked, maxSize);
+  LimitedBuffer limited(unpacked, maxSize == 0 ? UINT32_MAX : maxSize);
   _qxIoParams io(monitor);
   GzipDecoder decoder;
   decoder.begin({});

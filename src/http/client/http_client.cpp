@@ -3,7 +3,7 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "core/call/progress.h"
+#include "core/call/percent_paused.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -22,23 +22,6 @@ namespace {
 
 constexpr int kMaxTries = 20;  // of one call, with all redirects and logins
 
-// While it lives, the bytes that pass don't move the percentage.
-class PercentPaused {
- public:
-  explicit PercentPaused(ProgressMonitor* monitor, bool paused = true) : m_monitor(paused ? monitor : nullptr) {
-    if (m_monitor) m_before = std::exchange(m_monitor->m_suppressPercent, true);
-  }
-  PercentPaused(const PercentPaused&) = delete;
-  PercentPaused& operator=(const PercentPaused&) = delete;
-  ~PercentPaused() {
-    if (m_monitor) m_monitor->m_suppressPercent = m_before;
-  }
-
- private:
-  ProgressMonitor* m_monitor;
-  bool m_before = false;
-};
-
 // Whether a part of a file begins where ours ends. isWhole: nothing is missing behind it.
 bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole, LogBase& log) {
   StringBuffer range;
@@ -46,7 +29,7 @@ bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole
   int64_t first = -1, last = -1, total = 0;
   if (sscanf(range.getString(), "bytes %" SCNd64 "-%" SCNd64 "/%" SCNd64, &first, &last, &total) >= 2 &&
       first == offset) {
-    isWhole = total == 0 || last + 1 == total;
+    isWhole = total == 0 || uint64_t(last) + 1 == uint64_t(total);
     return true;
   }
   log.LogDataSb("contentRange", range);
@@ -165,11 +148,12 @@ bool HttpClient::exchange(Job& job) {
       const LogContextExitor context(m_log, "retryAfterLostConnectionDiscovered");
       ok = tryOnce(job);
     }
-    if (m_result.m_responseHeader.getStatusCode() != 407 || ++proxyTries > 2 || !useProxyMethod()) return ok;
+    if (m_result.m_responseHeader.getStatusCode() != 407 || !m_talksToProxy || ++proxyTries > 2 || !useProxyMethod())
+      return ok;
   }
 }
 
-// The proxy says how it wants to be asked.
+// The proxy says how it wants to be asked. A server behind it could get its password sent in the clear that way.
 bool HttpClient::useProxyMethod() {
   StringBuffer method;
   if (m_settings.m_httpProxyUsername.isEmpty() || !m_result.m_responseHeader.getProxyAuthMethod(method)) return false;
@@ -193,11 +177,13 @@ bool HttpClient::tryOnce(Job& job) {
   m_sp.m_proxyResponseHeader.clear();
   if (monitor) monitor->progressInfo("HttpRequestBegin", (job.verb + "," + job.url.m_url.getString()).c_str());
   RequestTarget target = targetOf(job);
+  m_talksToProxy = true;
   if (!m_connection->openHttpConnection(target, m_options, m_settings, m_sp, m_log)) {
     if (!m_sp.m_proxyResponseHeader.isEmpty())
       m_result.m_responseHeader.parseHeader(m_sp.m_proxyResponseHeader.view(), m_log);
     return false;
   }
+  m_talksToProxy = target.viaProxy;
   if (m_sp.abortCheck(m_log)) return refuse("Aborted by the application.", m_log);
   // The proof belongs to the connection on which the server has asked for it.
   if (m_login.isLastStep() && !m_connection->wasReused()) m_login.startAgain();
@@ -263,7 +249,7 @@ bool HttpClient::sendRequest(Job& job, const RequestHead& head, bool& isAnswered
     monitor->progressInfoInt64("StartSendingRequest", int64_t{text.getSize()} + head.bodySize);
     if (!m_options.m_progressOnResponse) monitor->progressReset(text.getSize() + head.bodySize + 512, m_log);
   }
-  const PercentPaused paused(monitor, m_options.m_progressOnResponse);
+  const PercentPaused paused(m_options.m_progressOnResponse ? monitor : nullptr);
   const HttpRequestData* const body = head.bodyKind == BodyKind::kNone ? nullptr : &job.request->m_data;
   if (!body || findNoCase(head.fields.view(), "\nExpect: 100-continue") == string_view::npos)
     return m_connection->sendRequest(text.view(), body, m_settings, m_sp, m_log);
@@ -322,8 +308,11 @@ bool HttpClient::readBody(Job& job) {
   }
   ProgressMonitor* const monitor = m_sp.m_monitor;
   const bool isCounted = isLast && m_options.m_progressOnResponse && answer.hasContentLength();
-  if (monitor && isCounted) monitor->progressReset(monitor->m_preConsumedAmount + answer.getContentLength(), m_log);
-  const PercentPaused paused(monitor, !isCounted);
+  if (monitor && isCounted) {
+    const int64_t before = monitor->m_preConsumedAmount;
+    monitor->progressReset(before + std::min(answer.getContentLength(), INT64_MAX - before), m_log);
+  }
+  const PercentPaused paused(isCounted ? nullptr : monitor);
   bool read = m_connection->readResponseBody(answer, sameNoCase(job.verb, "HEAD"), target, m_sp, m_log);
   if (goesToFile && !job.file->finish(m_sp, m_log)) read = false;
   if (read && !isWhole) read = refuse("The server has sent only a part of what was missing.", m_log);

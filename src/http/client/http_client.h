@@ -100,6 +100,7 @@ class HttpClient {
   SocketParams& m_sp;
   LogBase& m_log;
   std::shared_ptr<HttpConnection> m_connection;
+  bool m_talksToProxy = false;  // the last answer is its own, and not one that came through it
   HttpLogin m_login;
   struct Home {
     std::string host;

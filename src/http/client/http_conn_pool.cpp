@@ -30,8 +30,8 @@ uint64_t numberOf(const _clsTls& settings) {
   for (const uint64_t value :
        {uint64_t(settings.m_httpProxyPort), uint64_t(settings.m_useIEProxy), uint64_t(settings.m_httpProxyForHttp),
         uint64_t(settings.m_socksPort), uint64_t(settings.m_socksVersion), uint64_t(settings.m_clientPort),
-        uint64_t(settings.m_sslProtocol), uint64_t(settings.m_requireSslCertVerify), uint64_t(settings.m_minRsaKeyBits),
-        uint64_t(settings.m_secureRenegotiation)})
+        uint64_t(settings.m_sslProtocol), uint64_t(settings.m_requireSslCertVerify),
+        uint64_t(settings.m_minRsaKeyBits)})
     add(value);
   return number;
 }

@@ -184,7 +184,7 @@ class HttpConnection::Sender : public _qxOutput {
 
   bool sendPiece(std::string_view piece, SocketParams& sp, LogBase& log) {
     const Ref<Socket2> connection = m_http.m_socket.getConnection();
-    const uint32_t timeoutMs = m_http.m_timeoutMs == 0 ? 6 * 60 * 60 * 1000 : m_http.m_timeoutMs;
+    const uint32_t timeoutMs = m_http.m_timeoutMs == 0 ? kSixHoursMs : m_http.m_timeoutMs;
     if (connection->isTls() || connection->isSshTunnel()) return sendFirst(piece, sp, log);
     // While the socket is full, the server may wait for us to take its answer.
     while (!piece.empty()) {

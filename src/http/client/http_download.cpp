@@ -1,4 +1,5 @@
 // Downloads into files, and the cache.
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "http/client/http_client.h"
 #include "http/client/http_control.h"
@@ -7,23 +8,6 @@
 #include "io/file_sys.h"
 
 namespace tolvane {
-namespace {
-
-// An option of one call, put back on every way out.
-template <class T>
-class Set {
- public:
-  Set(T& option, T value) : m_option(option), m_before(std::exchange(option, value)) {}
-  Set(const Set&) = delete;
-  Set& operator=(const Set&) = delete;
-  ~Set() { m_option = m_before; }
-
- private:
-  T& m_option;
-  const T m_before;
-};
-
-}  // namespace
 
 // ---- Downloads ----
 
@@ -41,7 +25,7 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
     if (!ok || offset < 0) return refuse("Cannot resume because unable to get size of existing local file.", m_log);
     m_log.LogDataInt64("resumePoint", offset);
   }
-  const Set resumed(m_options.m_resumePoint, offset);
+  const SetForNow resumed(m_options.m_resumePoint, offset);
   if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = offset;
 
   HttpFile file(path, mode == FileMode::Append ? HttpFile::Mode::Append : HttpFile::Mode::Replace);

@@ -30,7 +30,7 @@ bool tooLarge(const HttpBodyTarget& target, uint64_t size, LogBase& log) {
 
 }  // namespace
 
-void HttpReader::setTimeout(uint32_t idleMs) { m_timeoutMs = idleMs == 0 ? 6 * 60 * 60 * 1000 : idleMs; }
+void HttpReader::setTimeout(uint32_t idleMs) { m_timeoutMs = idleMs == 0 ? ReadUntilMatchSrc::kSixHoursMs : idleMs; }
 
 // Appends what comes next to the buffer.
 bool HttpReader::receive(SocketParams& sp, LogBase& log) {

@@ -178,13 +178,16 @@ class SharePointAuth {
     HttpControl& options = m_target.m_control;
     options.m_saveCookies = options.m_sendCookies = true;
     if (trimmedView(options.m_cookieDir.view()).empty()) options.m_cookieDir.setFromUtf8("memory");
-    struct Fields {  // of this request alone
+    struct Settings {  // of this request alone
       ClsHttp& http;
-      ~Fields() {
+      const bool verifies = http.get_RequireSslCertVerify();
+      ~Settings() {
+        http.put_RequireSslCertVerify(verifies);
         http.setRequestHeader("X-IDCRL_ACCEPTED", "");
         http.setRequestHeader("Authorization", "");
       }
-    } const fields{m_target};
+    } const settings{m_target};
+    m_target.put_RequireSslCertVerify(true);
     m_target.setRequestHeader("Authorization", authorization.getString());
     m_target.setRequestHeader("X-IDCRL_ACCEPTED", "t");
     std::string address(trimmedView(site.view()));

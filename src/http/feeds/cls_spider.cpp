@@ -263,7 +263,8 @@ void ClsSpider::processPage(const std::string& url, std::string_view html, Socke
   const LogContextExitor context(log, "processPage");
   const bool mayQueue = m_windDownCount == 0 || int64_t(m_spidered.size()) <= m_windDownCount;
   if (!m_robotsFetched) fetchRobots(sp, log);  // Initialize was called meanwhile
-  for (const std::string& link : collectLinks(html, log)) sortLink(url, link, mayQueue, log);
+  const Texts disallowed = disallowedPaths();
+  for (const std::string& link : collectLinks(html, log)) sortLink(url, link, disallowed, mayQueue, log);
 }
 
 ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) const {
@@ -296,7 +297,8 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
   return links;
 }
 
-void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bool mayQueue, LogBase& log) {
+void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, const Texts& disallowed, bool mayQueue,
+                         LogBase& log) {
   if (isSkipped(link)) return logDropped(link, "Skipping this URL..", log);
   std::string url = link;
   if (!beginsNoCase(link, "http:") && !beginsNoCase(link, "https:")) {
@@ -318,8 +320,11 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, bo
     m_outbound.push_back(url);
     return;
   }
-  const char* const why = isDisallowed(url) ? "Excluded by robots.txt"
-                          : !mayQueue       ? "No new pages are queued, because of the WindDownCount property."
+  StringBuffer path;
+  UrlObject::getUrlPath(url, path);
+  const auto coversPath = [&](const std::string& start) { return beginsNoCase(path.view(), start); };
+  const char* const why = std::ranges::any_of(disallowed, coversPath) ? "Excluded by robots.txt"
+                          : !mayQueue ? "No new pages are queued, because of the WindDownCount property."
                           : wasSeenWithOrWithoutWww(url) ? "Already visited. Skipping..."
                                                          : nullptr;
   if (why) return logDropped(url, why, log);
@@ -365,9 +370,9 @@ bool ClsSpider::fetchRobots(SocketParams& sp, LogBase& log) {
   return !m_robots.empty();
 }
 
-bool ClsSpider::isDisallowed(const std::string& url) {
-  StringBuffer path;
-  UrlObject::getUrlPath(url, path);
+// What no URL of ours may begin with.
+ClsSpider::Texts ClsSpider::disallowedPaths() {
+  Texts paths;
   XString ownName;
   get_UserAgent(ownName);
   std::string_view agent = "*", rest = m_robots;
@@ -380,11 +385,10 @@ bool ClsSpider::isDisallowed(const std::string& url) {
     const std::string_view value = trimmedView(line.substr(colon + 1));
     if (contains(line, "user-agent:"))
       agent = value;
-    else if ((agent == "*" || sameNoCase(agent, ownName.view())) && contains(line, "disallow:") && !value.empty() &&
-             beginsNoCase(path.view(), value))
-      return true;
+    else if ((agent == "*" || sameNoCase(agent, ownName.view())) && contains(line, "disallow:") && !value.empty())
+      paths.emplace_back(value);
   }
-  return false;
+  return paths;
 }
 
 }  // namespace tolvane

@@ -130,9 +130,10 @@ class ClsSpider : public _clsHttp {
   bool fetchRobots(SocketParams& sp, LogBase& log);
   void processPage(const std::string& url, std::string_view html, SocketParams& sp, LogBase& log);
   Texts collectLinks(std::string_view html, LogBase& log) const;
-  void sortLink(const std::string& pageUrl, const std::string& link, bool mayQueue, LogBase& log);
+  void sortLink(const std::string& pageUrl, const std::string& link, const Texts& disallowed, bool mayQueue,
+                LogBase& log);
   bool isOutbound(std::string_view url) const;
-  bool isDisallowed(const std::string& url);
+  Texts disallowedPaths();
   bool wasSeen(const std::string& url) const { return m_seen->has(url); }
   bool wasSeenWithOrWithoutWww(const std::string& url) const;
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "compress/gzip_stream.h"
+#include "core/call/percent_paused.h"
 #include "core/call/waiting_frame.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
@@ -136,6 +137,11 @@ class Packer {
 template <class Take>
 static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, SocketParams& sp, LogBase& log, Take take) {
   const LogContextExitor context(log, "streamBody", log.m_verboseLogging);
+  // After a failure, the next request must not get the rest of the file alone.
+  struct Released {
+    ClsStream& stream;
+    ~Released() { stream.releaseSourceFile(); }
+  } const released{*source.stream};
   const bool isCounted = source.length >= 0;
   auto due = uint64_t(std::max<int64_t>(source.length, 0));
   Packer packer(isCounted ? std::string() : source.compression);
@@ -155,7 +161,6 @@ static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, Socket
     }
     if (!packer.pack(piece, ended, sp.m_monitor, log) || !take(piece)) return false;
   }
-  source.stream->releaseSourceFile();
   return due == 0 || refuse("The stream has ended before its announced length.", log);
 }
 
@@ -197,7 +202,7 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   ProgressMonitor* const monitor = sp.m_monitor;
   const bool tellsProgress = monitor && (!m_isFullRequest || m_percentDoneOnSend);
   if (tellsProgress) monitor->progressReset(int64_t(text.getSize() + head.bodySize), log);
-  if (monitor) monitor->m_suppressPercent = !tellsProgress;
+  const PercentPaused paused(tellsProgress ? nullptr : monitor);
 
   m_isHead = sameNoCase(verb, "HEAD");
   m_ends = false;
@@ -215,7 +220,6 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   const bool ok = out.write(text.view()) && (!waits || (out.flush() && mayContinue(sp, log))) &&
                   std::ranges::all_of(body.pieces, sendPiece) && (!body.chunked || out.write("0\r\n\r\n")) &&
                   out.flush();
-  if (monitor) monitor->m_suppressPercent = false;
   m_sentWhole = ok;
   if (ok && tellsProgress) monitor->consumeRemaining(log);
   if (ok) return true;

@@ -164,8 +164,8 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("No REST connection.", log);
   constexpr size_t kPiece = 1 << 18;
-  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000, kHours = 6 * 60 * 60 * 1000;
-  const uint32_t timeout = m_idleTimeoutMs == 0 ? kHours : std::max(m_idleTimeoutMs, kShortestTimeout);
+  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000;
+  const uint32_t timeout = m_idleTimeoutMs == 0 ? kSixHoursMs : std::max(m_idleTimeoutMs, kShortestTimeout);
   const bool isPlain = !connection->isTls() && !connection->isSshTunnel();
   while (!bytes.empty()) {
     if (m_sentSome && connection->pollDataAvailable(sp, log)) {

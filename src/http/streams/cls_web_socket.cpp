@@ -256,27 +256,11 @@ bool ClsWebSocket::failRead(const SocketParams& sp) {
   return false;
 }
 
-namespace {
-class TurnTaken {
- public:
-  TurnTaken(TlsTurn& turn, uint32_t maxWaitMs) : m_turn(turn.take(maxWaitMs) ? &turn : nullptr) {}
-  TurnTaken(const TurnTaken&) = delete;
-  TurnTaken& operator=(const TurnTaken&) = delete;
-  ~TurnTaken() {
-    if (m_turn) m_turn->giveBack();
-  }
-  explicit operator bool() const { return m_turn; }
-
- private:
-  TlsTurn* const m_turn;
-};
-}  // namespace
-
 bool ClsWebSocket::ReadFrame(ProgressEvent* events) {
   CommandFrame frame(*this, "ReadFrame", events);  // one reads at a time
   m_failReason = kNoFailure;
   m_pongConsumed = false;
-  const TurnTaken turn(m_readTurn, 1000);  // PollDataAvailable has it for a moment only
+  const TurnScope turn(m_readTurn, 1000);  // PollDataAvailable has it for a moment only
   if (frame.begun() && turn) return frame.done(readFrame(frame.sp, frame.log));
   frame.sp.m_aborted = frame.sp.abortCheck(frame.log);
   return failRead(frame.sp);
@@ -397,7 +381,7 @@ bool ClsWebSocket::PollDataAvailable() {
   }
   // What can be read may be the peer's end, or a message of TLS. But a running ReadFrame sees to that itself.
   const bool isReading = m_readTurn.myDepth() != 0;
-  const TurnTaken turn(m_readTurn, 0);
+  const TurnScope turn(m_readTurn, 0);
   if (isReading || !turn) return true;
   DataBuffer bytes;
   connection->receiveBytes(bytes, 2048, ReadUntilMatchSrc::kNoWaiting, frame.sp, frame.log);

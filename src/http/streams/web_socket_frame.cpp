@@ -15,7 +15,6 @@ constexpr uint32_t kHeaderRead = 4096;  // brings small frames whole
 constexpr uint32_t kLargestRead = 1 << 20;
 constexpr uint32_t kLargestReserve = 64 << 20;
 constexpr size_t kPiece = 256 << 10;  // of a frame that is sent
-constexpr uint32_t kHours = 6 * 60 * 60 * 1000;
 
 enum class Received : uint8_t { All, NotAll, NoMemory };
 
@@ -92,7 +91,7 @@ void maskWebSocketBytes(const uint8_t* from, uint8_t* to, size_t n, const uint8_
 
 WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, uint32_t idleTimeoutMs, WebSocketFrame& frame,
                                  SocketParams& sp, LogBase& log) {
-  const uint32_t timeoutMs = idleTimeoutMs == 0 ? kHours : idleTimeoutMs;
+  const uint32_t timeoutMs = idleTimeoutMs == 0 ? ReadUntilMatchSrc::kSixHoursMs : idleTimeoutMs;
   DataBuffer header;
   frame.payload.clear();
   const auto interrupted = [&](Received outcome) {

@@ -9,6 +9,8 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/random/random.h"
+#include "io/data_source.h"
+#include "io/limited_buffer.h"
 #include "net/jose/members.h"
 
 namespace tolvane {
@@ -399,9 +401,15 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
     return decryptContent(enc, key, iv, aad, cipherText, tag, content, log);
 
   SecretBytes deflated;
-  InflateReport report;
   if (!decryptContent(enc, key, iv, aad, cipherText, tag, deflated, log)) return false;
-  if (TolvaneDeflate::inflateDbPM(false, deflated, content, false, nullptr, log, &report) && report.finished)
+  // Anybody can make a token for a public key, and a few packed bytes can stand for gigabytes. Texts shrink much less.
+  constexpr uint64_t kAlwaysAllowed = 64 << 20, kMostTimes = 100;
+  LimitedBuffer limited(content, std::max(kAlwaysAllowed, kMostTimes * uint64_t{deflated.getSize()}));
+  InflateReport report;
+  MemoryDataSource source;
+  source.initializeMemSource(deflated.getData(), deflated.getSize());
+  _qxIoParams io;
+  if (TolvaneDeflate::inflateFromSource(false, source, limited, false, io, 0, log, &report) && report.finished)
     return true;
   content.clear();
   return refuse("Failed to zip inflate the data.", log);

@@ -161,6 +161,17 @@ void _qxAwsS3::hashPayload(const void* body, size_t length, StringBuffer& hash, 
   hash.append(sha256Hex(body, body ? length : 0));
 }
 
+std::string _qxAwsS3::signatureV4(std::string_view day, std::string_view service, std::string_view text) const {
+  StringBuffer secret;
+  secret.setSecureFlag(true);
+  secret.append2("AWS4", m_secretKey.getString());
+  uint8_t mac[32];
+  Hmac::sha256Hmac(secret.getString(), secret.getSize(), day.data(), day.size(), mac);
+  for (std::string_view part : {m_region.view(), service, std::string_view("aws4_request"), text})
+    Hmac::sha256Hmac(mac, sizeof mac, part.data(), part.size(), mac);
+  return hexOf(mac);
+}
+
 bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query, const std::string& date,
                       const StringBuffer& payloadHash, StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "awsAuthHeaderV4");
@@ -199,19 +210,10 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
       "AWS4-HMAC-SHA256\n" + date + "\n" + scope.getString() + "\n" + sha256Hex(text.getString(), text.getSize());
   logSigned("stringToSign", toSign, log);
 
-  StringBuffer secret;
-  secret.setSecureFlag(true);
-  secret.append2("AWS4", m_secretKey.getString());
-  uint8_t mac[32];
-  Hmac::sha256Hmac(secret.getString(), secret.getSize(), day.data(), day.size(), mac);
-  for (std::string_view part :
-       {m_region.view(), m_serviceName.view(), std::string_view("aws4_request"), std::string_view(toSign)}) {
-    Hmac::sha256Hmac(mac, sizeof mac, part.data(), part.size(), mac);
-  }
   out.append3("AWS4-HMAC-SHA256 Credential=", m_accessKey.getString(), "/");
   out.append3(scope.getString(), ",SignedHeaders=", names.c_str());
   log.LogDataSb("authHeaderValue", out);  // whoever has the signature can send the request
-  return out.append2(",Signature=", hexOf(mac).c_str());
+  return out.append2(",Signature=", signatureV4(day, m_serviceName.view(), toSign).c_str());
 }
 
 }  // namespace tolvane

@@ -59,6 +59,8 @@ class _qxAwsS3 {
   // The date is that of x-amz-date, such as 20130524T000000Z.
   bool signV4(const Request& request, const char* uri, const char* query, const std::string& date,
               const StringBuffer& payloadHash, StringBuffer& out, LogBase& log) const;
+  // The signature of a text in hex. Its key is made of the secret one, and good for this day, region and service alone.
+  std::string signatureV4(std::string_view day, std::string_view service, std::string_view text) const;
   static void hashPayload(const void* body, size_t length, StringBuffer& hash, LogBase& log);
   static std::string timeNow();
 

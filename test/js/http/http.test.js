@@ -172,9 +172,13 @@ test('progress follows the answer or the body, and a function can stop it', () =
 
   http.PercentDone = (n) => n > 20;
   assert.strictEqual(http.Download(`${site}/file/`, dir('progress')), false);
-  const waiting = client({ HeartbeatMs: 20, AbortCheck: () => true });
-  assert.strictEqual(waiting.QuickGetStr(`${site}/slow/5000`), null);
-  assert.match(waiting.LastErrorText, /[Aa]borted/);
+  let asked;
+  const waiting = client({ HeartbeatMs: 20, AbortCheck: () => ++asked > 3 });
+  for (const answer of ['slow/5000', 'drip']) {
+    asked = 0;
+    assert.strictEqual(waiting.QuickGetStr(`${site}/${answer}`), null);
+    assert.match(waiting.LastErrorText, /[Aa]borted/);
+  }
   fs.writeFileSync(dir('sparse'), '');
   fs.truncateSync(dir('sparse'), 1e9);
   const hashing = client({ HeartbeatMs: 1, AbortCheck: () => true, ProxyDomain: '127.0.0.1', ProxyPort: port, S3Ssl: false });
@@ -321,6 +325,15 @@ test('a service account gets a token for its signed statement', async (t) => {
   assert.deepStrictEqual([rest, exp - iat], [{ iss: 'me"x', scope: 's', aud: `http://127.0.0.1:${peer.port}/token` }, 60]);
   assert.strictEqual(http.G_SvcOauthAccessToken2(claims, 60, cert), null);
   assert.match(http.LastErrorText, /access_token not found/);
+});
+
+test('a server behind the tunnel of a proxy cannot ask for the password of the proxy', async (t) => {
+  const refusal = 'HTTP/1.1 407 No\r\nProxy-Authenticate: Basic realm="x"\r\nContent-Length: 0\r\n\r\n';
+  const peer = await playServer(t, [/^CONNECT [^]*\r\n\r\n/, 'HTTP/1.1 200 OK\r\n\r\n', /GET [^]*\r\n\r\n/, refusal]);
+  const proxy = { ProxyDomain: '127.0.0.1', ProxyPort: peer.port, ProxyLogin: 'joe', ProxyPassword: 'Secret1', ProxyAuthMethod: 'Digest' };
+  const http = client(proxy);
+  http.QuickGetStr('http://x.test/');
+  assert.deepStrictEqual([http.LastStatus, http.ProxyAuthMethod], [407, 'Digest']);
 });
 
 test('small helpers', () => {

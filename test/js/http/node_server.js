@@ -34,6 +34,12 @@ const answers = {
     await new Promise((resolve) => setTimeout(resolve, ms));
     res.end('slow');
   },
+  // A head that comes byte by byte and never ends.
+  drip(req, { socket }) {
+    socket.write('HTTP/1.1 200 OK\r\nA: ');
+    const timer = setInterval(() => socket.write('x'), 5);
+    socket.on('error', () => {}).on('close', () => clearInterval(timer));
+  },
 };
 
 module.exports = { file, big };

@@ -73,6 +73,13 @@ test('bodies are packed and encoded as their header says', () => {
   }
 });
 
+test('a file that was sent in part goes out whole the next time', async (t) => {
+  const peer = await playServer(t, [/aaaa/, { reset: true }]);
+  const source = make('Stream', { SourceFile: dir('twice', 'a'.repeat(2e7)) });
+  assert.strictEqual(connect(peer.port).FullRequestStream('PUT', '/', source), null);
+  assert.strictEqual(JSON.parse(must(connect(), 'FullRequestStream', 'PUT', '/', source)).body.length, 2e7);
+});
+
 test('parts, also in parts and from streams, with a length or in chunks', async () => {
   const rest = connect();
   const part = (selector, fields, body, method = 'String') => {

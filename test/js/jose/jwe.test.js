@@ -131,6 +131,9 @@ test('compressed content of others, also when it is cut', () => {
   must(jwe, 'LoadJwe', gcm({ header, content: deflated.subarray(0, -3) }));
   assert.strictEqual(jwe.Decrypt(0, 'utf-8'), null);
   assert.ok(jwe.LastErrorText.includes('Failed to zip inflate the data.'));
+  must(jwe, 'LoadJwe', gcm({ header, content: zlib.deflateRawSync(Buffer.alloc(70e6)) }));
+  assert.strictEqual(jwe.Decrypt(0, 'utf-8'), null);
+  assert.ok(jwe.LastErrorText.includes('The unpacked data are too large.'));
 });
 
 test('what fails says why', () => {
