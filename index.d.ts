@@ -2810,7 +2810,10 @@ export class Ftp2 extends ReportingObject {
   SetRemoteFileDtAsync(time: QxDateTime, path: string): Task;
   /** The same as `Password`, from a `SecureString`. */
   SetSecurePassword(password: SecureString): boolean;
-  /** What the certificate of the server must have, such as `SubjectCN` with a value. */
+  /**
+   * What the certificate of the server must have: `SubjectDN`, `SubjectCN`, `IssuerDN` or `IssuerCN` with its
+   * value.
+   */
   SetSslCertRequirement(name: string, value: string): void;
   /** The certificate, with its private key, that a server gets to see when it asks for one. A failure leaves none. */
   SetSslClientCert(cert: Cert): boolean;
