@@ -51,7 +51,7 @@ test('messages of all lengths come back', () => {
   }
 });
 
-test('forgotten messages do not pile up', () => {
+test('forgotten messages do not pile up', { skip: process.env.LD_PRELOAD && 'a sanitizer keeps freed memory' }, () => {
   const before = process.memoryUsage().rss;
   for (let i = 0; i < 100; ++i) {
     const socket = connected();
