@@ -234,7 +234,8 @@ Status Decoder::readCodeLengths() {
   }
   m_tables = &m_dynamicTables;
   if (!m_dynamicTables.build(m_lengths, m_numLitLen, m_numDistances, m_deflate64)) return fail(Damage::TooManyCodes);
-  m_literals = expectedLiterals();
+  constexpr ptrdiff_t kWorthGroups = 4096;  // less input is read sooner than their table is made
+  m_literals = m_io.inEnd - m_io.in < kWorthGroups ? Literals::Some : expectedLiterals();
   if (m_literals == Literals::Most) m_literalPairs.build(m_dynamicTables.litLen);
   if (m_literals == Literals::MostAndShort) m_shortLiterals.build(m_dynamicTables.litLen);
   return next(Step::Symbol);
