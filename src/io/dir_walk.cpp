@@ -30,7 +30,7 @@ bool NamePattern::matches(std::string_view anyCase) const {
     if (m_pattern[p] == '*') {
       afterStar = ++p;
       starEnd = n;
-    } else if (m_pattern[p] == '?' || m_pattern[p] == name[n]) {
+    } else if (p < m_pattern.size() && (m_pattern[p] == '?' || m_pattern[p] == name[n])) {  // a name can hold a NUL
       n = m_pattern[p++] == '?' ? nextCharacter(n) : n + 1;
     } else if (afterStar != std::string::npos) {
       p = afterStar;
