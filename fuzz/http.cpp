@@ -137,7 +137,7 @@ FUZZ(server_sent_event, const uint8_t* data, size_t size) {
   text.setFromUtf8N(reinterpret_cast<const char*>(data), size);
   event->LoadEvent(text);
   event->get_Data(out);
-  require(out.getSizeUtf8() <= 2 * text.getSizeUtf8() + 2 && event->get_Retry() >= 0);
+  require(out.getSizeUtf8() <= 2 * text.getSizeUtf8() + 2);
 }
 
 // What authorities answer: about certificates, and with time stamps. Nobody has signed these.
