@@ -1,33 +1,23 @@
 // What the "scp" program of a server says: lines for files and directories, their data, and answers.
-#include <algorithm>
-
 #include "core/log/log_base.h"
 #include "fuzz.h"
 #include "io/output.h"
+#include "peer_bytes.h"
 #include "ssh/scp/scp_protocol.h"
 
 using namespace tolvane;
 
 namespace {
 
-// Gives the input in pieces, and then the end of the connection.
 class Script : public ScpChannel {
  public:
-  Script(const uint8_t* data, size_t size) : ScpChannel({}), m_data(data), m_left(size) {}
+  Script(const uint8_t* data, size_t size) : ScpChannel({}), m_peer(data, size) {}
   bool send(std::string_view, SocketParams&, LogBase&) override { return true; }
 
  private:
-  bool receive(DataBuffer& out, SocketParams& sp, LogBase&) override {
-    const size_t n = std::min<size_t>(m_left, 1 + m_left % 100);
-    if (n == 0) sp.m_connectionClosed = true;
-    out.append(m_data, n);
-    m_data += n;
-    m_left -= n;
-    return n > 0;
-  }
+  bool receive(DataBuffer& out, SocketParams& sp, LogBase&) override { return m_peer.receive(out, sp); }
 
-  const uint8_t* m_data;
-  size_t m_left;
+  PeerBytes m_peer;
 };
 
 }  // namespace

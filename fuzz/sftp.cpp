@@ -1,18 +1,17 @@
 // What SFTP servers answer: packets, attributes, listings and files, in every version of the protocol.
-#include <algorithm>
-
 #include "core/log/log_base.h"
 #include "fuzz.h"
+#include "peer_bytes.h"
 #include "ssh/sftp/sftp_client.h"
 
 using namespace tolvane;
 
 namespace {
 
-// Gives the input in pieces, and then the end of the connection.
+// Says first which version it speaks.
 class Script : public SftpLink {
  public:
-  Script(uint8_t version, const uint8_t* data, size_t size) : m_data(data), m_left(size) {
+  Script(uint8_t version, const uint8_t* data, size_t size) : m_peer(data, size) {
     m_first.append(std::string_view("\0\0\0\5\2\0\0\0", 8));
     m_first.appendChar(version);
   }
@@ -23,18 +22,12 @@ class Script : public SftpLink {
       m_first.clear();
       return true;
     }
-    const size_t n = std::min<size_t>(m_left, 1 + m_left % 100);
-    if (n == 0) sp.m_connectionClosed = true;
-    out.append(m_data, n);
-    m_data += n;
-    m_left -= n;
-    return n > 0;
+    return m_peer.receive(out, sp);
   }
 
  private:
   DataBuffer m_first;
-  const uint8_t* m_data;
-  size_t m_left;
+  PeerBytes m_peer;
 };
 
 }  // namespace
