@@ -14,17 +14,22 @@ static void require(bool ok) {
   if (!ok) abort();
 }
 
-// A connection on which bytes come in pieces, with a time-out before each one if they are small.
+// A connection on which bytes come in pieces, with a time-out before each of the first ones if they are small. (After
+// one, memory for an announced payload is asked for again, which the sanitizers make slow.)
 namespace {
 class Arriving : public ReadUntilMatchSrc {
  public:
-  Arriving(std::string_view bytes, size_t piece) : m_bytes(bytes), m_piece(piece), m_pauses(piece < bytes.size()) {}
+  Arriving(std::string_view bytes, size_t piece) : m_bytes(bytes), m_piece(piece), m_pausesLeft(piece < bytes.size() ? 8 : 0) {}
   DataBufferView* getReadAheadBuffer() override { return &m_early; }
   bool isConnectedForMatch(LogBase&) override { return !m_bytes.empty(); }
   bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool&, _qxIoParams& io, LogBase&) override {
     if (m_bytes.empty()) io.setConnectionClosed();
-    if (m_pauses && (m_isPause = !m_isPause)) io.setTimedOut();
-    if (m_bytes.empty() || (m_pauses && m_isPause)) return false;
+    m_isPause = !m_isPause && m_pausesLeft > 0;
+    if (m_isPause) {
+      --m_pausesLeft;
+      io.setTimedOut();
+    }
+    if (m_bytes.empty() || m_isPause) return false;
     const std::string_view piece = m_bytes.substr(0, m_piece);
     m_bytes.remove_prefix(piece.size());
     return out.append(piece);
@@ -33,7 +38,7 @@ class Arriving : public ReadUntilMatchSrc {
  private:
   std::string_view m_bytes;
   const size_t m_piece;
-  const bool m_pauses;
+  int m_pausesLeft;
   bool m_isPause = false;
   DataBufferView m_early;
 };
