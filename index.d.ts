@@ -1531,7 +1531,11 @@ export class Dkim extends ReportingObject {
   DomainKeySelector: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
-  /** What the last check found, as JSON. */
+  /**
+   * What the last check found, as JSON. `domain` has signed, whatever the message says in From; `signedHeaders`
+   * names the fields that nobody has changed, and `unsignedBodyBytes` tells how much of the body the signature
+   * leaves out.
+   */
   readonly VerifyInfo: string;
   /** Replaces a message by the signed one. */
   DkimSign(message: BinData): boolean;

@@ -53,7 +53,8 @@ class ClsDkim : public ClsBase {
   /// The name under which the domain publishes the key for DomainKeys.
   void get_DomainKeySelector(XString& out) { get(m_domainKey.selector, out); }
   void put_DomainKeySelector(const XString& selector) { put(m_domainKey.selector, selector); }
-  /// What the last check found, as JSON.
+  /// What the last check found, as JSON. `domain` has signed, whatever the message says in From; `signedHeaders` names
+  /// the fields that nobody has changed, and `unsignedBodyBytes` tells how much of the body the signature leaves out.
   void get_VerifyInfo(XString& out) { get(m_verifyInfo, out); }
 
   /// Replaces a message by the signed one.

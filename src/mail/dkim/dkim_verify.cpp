@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_engine.h"
@@ -60,6 +62,9 @@ static bool dkimVerifyBytes(HashState& hash, int hashId, const DataBuffer& signa
                             LogBase& log) {
   const LogContextExitor context(log, "dkimVerifyBytes");
   if (!key.isRsa()) return refuse("Not an RSA public key..", log);
+  constexpr uint32_t kShortestKey = 1024;  // anybody can find the private key of a shorter one
+  if (const uint32_t bits = key.getRsaKey()->getModulusBitLen(); bits < kShortestKey)
+    return refuse("The key of the domain is too short to prove anything.", "keyBits", bits, log);
   uint8_t digest[64];
   hash.final(digest);
   const size_t size = hash.engine().digestLength;
@@ -110,7 +115,7 @@ class Verification {
 
   DkimKeys::Key findKey(const DkimKeys& keys, SocketParams& sp);
   bool readSignature(DataBuffer& signature);
-  bool coversSender(std::string_view signedHeaders);
+  bool coversWhatIsShown(std::string_view signedHeaders);
 
   bool done(bool verified) {
     tell("verified", verified ? "yes" : "no");
@@ -153,14 +158,23 @@ bool Verification::readSignature(DataBuffer& signature) {
   return signature.appendEncoded(text.getString(), "base64");
 }
 
-// Readers see the From field, and mostly the first one.
-bool Verification::coversSender(std::string_view signedHeaders) {
+// A signature covers the last field of a name, and readers see the first one. Whoever passes a message on must not be
+// able to put another one on top, nor to hide it behind a line end that only some programs know.
+bool Verification::coversWhatIsShown(std::string_view signedHeaders) {
+  constexpr std::string_view kShown[] = {"from", "sender",  "reply-to",     "to",
+                                         "cc",   "subject", "content-type", "content-transfer-encoding"};
+  if (!m_message.hasPlainHeader()) return refuse("The header has line ends that not all programs know.", m_log);
+  bool coversFrom = false;
   for (size_t from = 0, end; from <= signedHeaders.size(); from = end + 1) {
     end = std::min(signedHeaders.find(':', from), signedHeaders.size());
-    if (!sameNoCase(trimmedView(signedHeaders.substr(from, end - from)), "from")) continue;
-    return m_message.countHeaderFields("from") == 1 || refuse("The message does not have one From field.", m_log);
+    const std::string_view name = trimmedView(signedHeaders.substr(from, end - from));
+    const auto is = [name](std::string_view shown) { return sameNoCase(name, shown); };
+    if (m_message.countHeaderFields(name) > 1 && std::ranges::any_of(kShown, is))
+      return refuse("The message has a signed field twice.", "field", std::string(name).c_str(), m_log);
+    coversFrom = coversFrom || is("from");
   }
-  return refuse("The signature does not cover the From field.", m_log);
+  return (coversFrom && m_message.countHeaderFields("from") == 1) ||
+         refuse("The signature does not cover the From field.", m_log);
 }
 
 bool Verification::verifyDkim(const DkimKeys& keys, SocketParams& sp) {
@@ -188,11 +202,11 @@ bool Verification::verifyDkim(const DkimKeys& keys, SocketParams& sp) {
   if (!m_message.hasEnd(m_log)) return false;
   const bool sha1 = algorithm.endsWithIgnoreCase("-sha1");
   if (!sha1 && !algorithm.endsWithIgnoreCase("-sha256")) return refuse("Unrecognized hash algorithm", m_log);
-  if (!coversSender(signedHeaders)) return done(false);
+  if (!coversWhatIsShown(signedHeaders)) return done(false);
 
   const int hashId = sha1 ? kHashSha1 : kHashSha256;
   HashState hash(*hashEngineFor(hashId));
-  m_message.hashBody(bodyForm, uint64_t(std::max<int64_t>(bodyLength, 0)), hash);
+  const uint64_t numSigned = m_message.hashBody(bodyForm, uint64_t(std::max<int64_t>(bodyLength, 0)), hash);
   uint8_t digest[64];
   hash.final(digest);
   StringBuffer bodyHash, expected(tag("bh"));
@@ -202,6 +216,12 @@ bool Verification::verifyDkim(const DkimKeys& keys, SocketParams& sp) {
   if (bodyHash.view() != expected.view()) {
     m_log.LogError("The body is not the one that was signed.");
     return done(false);
+  }
+
+  if (bodyLength > 0) {  // anybody can have added the rest
+    HashState whole(hash.engine());
+    const uint64_t size = m_message.hashBody(bodyForm, 0, whole);
+    if (size > numSigned) tell("unsignedBodyBytes", std::to_string(size - numSigned));
   }
 
   // The signature covers its own field, too, without the value of "b".
@@ -234,7 +254,7 @@ bool Verification::verifyDomainKey(const DkimKeys& keys, SocketParams& sp) {
   const std::string signedHeaders = listed.empty() ? m_message.namesBelow(m_field) : std::string(listed);
   tell("signedHeaders", signedHeaders);
   if (!m_message.hasEnd(m_log)) return false;
-  if (!coversSender(signedHeaders)) return done(false);
+  if (!coversWhatIsShown(signedHeaders)) return done(false);
   if (listed.empty()) {
     m_message.appendFieldsBelow(m_field, form, canonical);
   } else {

@@ -70,6 +70,14 @@ bool SignedMessage::hasEnd(LogBase& log) const {
   return m_hasEnd || refuse("Failed to find end of MIME header (double-CRLF)", log);
 }
 
+bool SignedMessage::hasPlainHeader() const {
+  constexpr std::string_view kEnds("\r\n\0", 3);
+  for (size_t at = 0; (at = m_header.find_first_of(kEnds, at)) != m_header.npos; at += kLineEnd.size()) {
+    if (at == 0 || m_header.substr(at, kLineEnd.size()) != kLineEnd) return false;
+  }
+  return true;
+}
+
 int SignedMessage::countHeaderFields(std::string_view name) const {
   const auto found = m_byName.find(inSmallLetters(name));
   return found == m_byName.end() ? 0 : int(found->second.size());

@@ -21,6 +21,8 @@ class SignedMessage {
  public:
   explicit SignedMessage(std::string_view message);  // which stays where it is
   bool hasEnd(LogBase& log) const;                   // false without an empty line behind the header
+  // Whether all programs read the same header: it has no CR, LF or NUL alone, and does not begin with an empty line.
+  bool hasPlainHeader() const;
 
   // Whole fields, from the top; nothing when there is none.
   int countHeaderFields(std::string_view name) const;

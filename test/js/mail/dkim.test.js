@@ -73,3 +73,23 @@ test('several signatures, each verified for itself', () => {
   for (const index of [3, -1]) refuses(dkim, 'DkimVerify', [index, data], /Index out of range\./);
   assert.strictEqual(dkim.VerifyInfo, '');
 });
+
+test('a signature counts only for what readers see', () => {
+  const dkim = Object.assign(new tolvane.Dkim(), { DkimSelector: 'k', DkimDomain: 'a.test' });
+  const signWith = (key) => {
+    const data = binData(message);
+    must(dkim, 'SetDkimPrivateKey', key);
+    must(dkim, 'LoadPublicKey', 'k', 'a.test', must(key, 'GetPublicKey').GetPem(false));
+    must(dkim, 'DkimSign', data);
+    return data.GetBinary().toString();
+  };
+  refuses(dkim, 'DkimVerify', [0, binData(signWith(privateKey('rsa', { modulusLength: 512 })))], /too short/);
+  const signed = signWith(rsaKey);
+  must(dkim, 'DkimVerify', 0, binData(`Received: here\r\n${signed}`));
+  for (const added of ['X: \rFrom: b@a.test\r\n', 'X: \rFrom: b@a.test\n\nanother body\r\n', 'X: \0\r\n', '\r\nanother body\r\n', 'Subject: b\r\n', 'FROM : b@a.test\r\n'])
+    refuses(dkim, 'DkimVerify', [0, binData(added + signed)], /line ends|a signed field twice/);
+
+  dkim.DkimBodyLengthCount = 4;
+  must(dkim, 'DkimVerify', 0, binData(signWith(rsaKey) + 'more'));
+  assert.strictEqual(JSON.parse(dkim.VerifyInfo).unsignedBodyBytes, '10');
+});
