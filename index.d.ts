@@ -3327,7 +3327,7 @@ export class Http extends ReportingObject {
   readonly TlsVersion: string;
   /** Keywords that change rare details of this object; empty at first. */
   UncommonOptions: string;
-  /** Puts responses into the cache. It needs a cache root. */
+  /** Puts responses into the cache, but for those to requests with a login. It needs a cache root. */
   UpdateCache: boolean;
   /** Without a proxy of its own, uses the one that the environment of the process names. */
   UseIEProxy: boolean;
@@ -5318,7 +5318,7 @@ export class Mht extends ReportingObject {
   UnpackDirect: boolean;
   /** An unpacked page refers to its parts by relative paths. */
   UnpackUseRelPaths: boolean;
-  /** Puts responses into the cache. It needs a cache root. */
+  /** Puts responses into the cache, but for those to requests with a login. It needs a cache root. */
   UpdateCache: boolean;
   /** The page refers to its parts by Content-ID, not by their URLs. Browsers need that to show local pages. */
   UseCids: boolean;
@@ -7675,7 +7675,7 @@ export class Spider extends ReportingObject {
   ProxyPort: number;
   /** Seconds without a byte from the server after which a call gives up. */
   ReadTimeout: number;
-  /** Puts responses into the cache. It needs a cache root. */
+  /** Puts responses into the cache, but for those to requests with a login. It needs a cache root. */
   UpdateCache: boolean;
   /** What the client calls itself: a Firefox browser, if you set nothing. */
   UserAgent: string;

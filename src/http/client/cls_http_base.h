@@ -79,7 +79,7 @@ class _clsHttp : public _clsTls {
   /// Takes fresh responses from the cache. It needs a cache root.
   bool get_FetchFromCache() { return read(m_control.m_cacheControl.m_fetchFromCache); }
   void put_FetchFromCache(bool fetch) { write(m_control.m_cacheControl.m_fetchFromCache, fetch); }
-  /// Puts responses into the cache. It needs a cache root.
+  /// Puts responses into the cache, but for those to requests with a login. It needs a cache root.
   bool get_UpdateCache() { return read(m_control.m_cacheControl.m_updateCache); }
   void put_UpdateCache(bool update) { write(m_control.m_cacheControl.m_updateCache, update); }
   /// How deep the folders below a cache root go: 0 to 2 levels.

@@ -71,6 +71,7 @@ class HttpClient {
   bool exchange(Job& job);
   bool answerFromCache(Job& job);
   void keepInCache(Job& job);
+  bool isForAll(const Job& job) const;
   bool tryOnce(Job& job);
   bool sendAndRead(Job& job, const RequestHead& head);
   bool buildHead(Job& job, const RequestTarget& target, RequestHead& head);
@@ -89,6 +90,7 @@ class HttpClient {
   static RequestTarget targetOf(const Job& job);
   void getAccount(const Job& job, HttpAccount& account) const;  // that may be shown to the server
   uint64_t accountNumber(const Job& job) const;                 // 0: there is none
+  bool hasLogin(const Job& job) const;                          // of any kind
   bool answerChallenge(Job& job);
   enum class Next : uint8_t { Follow, Stop, Fail };
   Next followRedirect(Job& job);

@@ -63,7 +63,8 @@ bool HttpClient::openFile(Job& job) {
 bool HttpClient::answerFromCache(Job& job) {
   job.cached.reset();
   const CacheControl& rules = m_options.m_cacheControl;
-  if (job.request || job.file || job.verb != "GET" || !rules.m_fetchFromCache || m_options.m_resumePoint != 0)
+  if (job.request || job.file || job.verb != "GET" || !rules.m_fetchFromCache || m_options.m_resumePoint != 0 ||
+      hasLogin(job))
     return false;
   auto cached = std::make_unique<CachedResponse>();
   if (!checkHttpCache(job.url.m_url.view(), m_options, *cached, m_log)) return false;
@@ -87,10 +88,19 @@ void HttpClient::keepInCache(Job& job) {
     job.out.takeData(job.cached->body);
     m_result.setFromCache(true);
     renewCache(url, m_options, answer, m_log);
-  } else if (m_options.m_cacheControl.m_updateCache && answer.getStatusCode() == 200 &&
-             (!job.savedCookies || m_options.m_allowCookieResponseCaching)) {
+  } else if (m_options.m_cacheControl.m_updateCache && answer.getStatusCode() == 200 && isForAll(job)) {
     updateCache(url, m_options, answer, job.out, m_log);
   }
+}
+
+// Or everybody who uses the same cache would get what the server has shown to one of them.
+bool HttpClient::isForAll(const Job& job) const {
+  if (hasLogin(job)) return false;
+  if (m_options.m_allowCookieResponseCaching) return true;
+  StringBuffer request;
+  m_result.getRequestHeader(request);
+  const bool hasCookies = findNoCase(request.view(), "\nCookie:") != std::string_view::npos;
+  return !job.savedCookies && !(hasCookies && m_result.m_responseHeader.hasFieldMatching("Cache-Control", "*private*"));
 }
 
 }  // namespace tolvane

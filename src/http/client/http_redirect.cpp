@@ -54,6 +54,13 @@ uint64_t HttpClient::accountNumber(const Job& job) const {
   return account.login.isEmpty() ? 0 : account.number();
 }
 
+bool HttpClient::hasLogin(const Job& job) const {
+  const bool hasOwn = !m_options.m_login.isEmpty() || !m_options.m_accessToken.isEmpty() ||
+                      m_options.m_authMethod.equalsUtf8("oauth1") ||
+                      m_options.m_defaultHeaders.hasField("Authorization");
+  return !job.login.isEmpty() || (!job.isStranger && hasOwn);
+}
+
 bool HttpClient::answerChallenge(Job& job) {
   HttpAccount account;
   getAccount(job, account);

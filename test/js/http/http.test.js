@@ -234,6 +234,22 @@ test('a fresh page comes from the cache, if the script wants that', () => {
   assert.deepStrictEqual([get(), first === second], [second, false]);
 });
 
+test('nobody gets from the cache what a server has shown to another one', () => {
+  fs.mkdirSync(dir('shared'));
+  const visitor = ({ cookie, ...settings }) => {
+    const http = client({ UpdateCache: true, FetchFromCache: true, ...settings });
+    http.AddCacheRoot(dir('shared'));
+    if (cookie) http.SetRequestHeader('Cookie', cookie);
+    return http;
+  };
+  const nobody = visitor({});
+  for (const [path, settings] of [['random', { Login: 'a', Password: 'b', BasicAuth: true }], ['random//1', { AuthToken: 'a' }], ['random/private', { cookie: 'a=b' }]]) {
+    const [own, others] = [visitor(settings), nobody].map((http) => must(http, 'QuickGetStr', `${site}/${path}`));
+    assert.notStrictEqual(others, own);
+    assert.strictEqual(must(nobody, 'QuickGetStr', `${site}/${path}`), others);
+  }
+});
+
 test('a response shows all of its parts', () => {
   const response = must(client(), 'QuickGetObj', `${site}/text/iso-8859-1`);
   assert.deepStrictEqual(

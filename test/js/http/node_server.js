@@ -29,7 +29,7 @@ const answers = {
     if (how !== 'broken') return res.end(file);
     res.write(file.subarray(0, 100000), () => setTimeout(() => res.destroy(), 20));
   },
-  random: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(`${Math.random()}`),
+  random: (req, res, control) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(control && { 'Cache-Control': control }) }).end(`${Math.random()}`),
   async slow(req, res, ms) {
     await new Promise((resolve) => setTimeout(resolve, ms));
     res.end('slow');
