@@ -49,6 +49,8 @@ const Case kCases[] = {
      102},
     {"two hellos", kHello, [](std::string r) { return r + r; }, 10, 102},
     {"a version above the offer", kHello, [](std::string r) { return r[10] = 4, r; }, 47, 107},
+    {"an older version than the server would take", kHello,
+     [](std::string r) { return r[10] = 2, r.replace(35, 8, "DOWNGRD\0", 8); }, 47, 107},
     {"an unknown suite", kHello, [](std::string r) { return behindSessionId(r, 0) = 0x13, r; }, 47, 103},
     {"a suite that was not offered", kHello,
      [](std::string r) { return behindSessionId(r, 0) = 0, behindSessionId(r, 1) = 0x2F, r; }, 47, 102},

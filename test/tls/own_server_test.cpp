@@ -227,7 +227,7 @@ std::string record(uint8_t type, const std::string& content) {
 
 // A ClientHello with one suite; its parts can be replaced.
 struct Hello {
-  std::string suites{"\0\x2F", 2}, compression{"\0", 1}, extensions{};
+  std::string suites{"\0\x2F", 2}, compression{"\0", 1}, extensions{}, version{"\3\3"};
 
   std::string message() const {
     const auto counted = [](size_t lengthBytes, const std::string& bytes) {
@@ -235,7 +235,7 @@ struct Hello {
       while (lengthBytes--) length += char(bytes.size() >> 8 * lengthBytes);
       return length + bytes;
     };
-    std::string body = "\3\3" + std::string(32, 'r') + counted(1, "") + counted(2, suites) + counted(1, compression);
+    std::string body = version + std::string(32, 'r') + counted(1, "") + counted(2, suites) + counted(1, compression);
     if (!extensions.empty()) body += counted(2, extensions);
     return "\1" + counted(3, body);
   }
@@ -258,6 +258,7 @@ TEST(OwnServer, AnswersHostileClientsWithAlerts) {
       {"a later message first", keyExchange, 10, 119},
       {"no common suite", Hello{.suites = "\x13\1"}.inRecord(), 80, 118},
       {"no common compression", Hello{.compression = "\1"}.inRecord(), 80, 118},
+      {"an older version without need", Hello{.suites = {"\0\x2F\x56\0", 4}, .version = "\3\2"}.inRecord(), 86, 117},
       {"the end of somebody else's session", Hello{.extensions = renegotiation}.inRecord(), 40, 119},
       {"a short hello", record(22, std::string("\1\0\0\2\3\3", 6)), 47, 119},
       {"a huge message", record(22, "\1\x20\x20\x20"), 47, 119},

@@ -105,6 +105,8 @@ bool TlsProtocol::acceptServerHello(bool renegotiating, _clsTls& settings, TlsIo
     return failHandshake("Server did not choose a high enough version of SSL/TLS.", kAlertHandshakeFailure, 107, io);
   if (hello.m_minorVersion > m_reqMinorVersion)
     return failHandshake("Server chose a higher version of SSL/TLS than was offered.", kAlertIllegalParameter, 107, io);
+  if (m_reqMinorVersion >= 3 && hello.m_minorVersion < 3 && hello.m_random.view().ends_with(kTlsDowngradeMark))
+    return failHandshake("Somebody has made the server choose an older version.", kAlertIllegalParameter, 107, io);
   m_majorVersion = 3;
   m_minorVersion = hello.m_minorVersion;
 

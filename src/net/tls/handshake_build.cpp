@@ -243,6 +243,10 @@ bool TlsProtocol::buildServerHello(LogBase& log) {
   m_serverHello->m_majorVersion = m_majorVersion;
   m_serverHello->m_minorVersion = m_minorVersion;
   if (!createRandom(m_serverHello->m_random, log)) return false;
+  if (m_reqMinorVersion >= 3 && m_minorVersion < 3) {
+    m_serverHello->m_random.shorten(uint32_t(kTlsDowngradeMark.size()));
+    m_serverHello->m_random.append(kTlsDowngradeMark);
+  }
 
   const auto suites = allowedCipherSuites(m_settings->m_sslAllowedCiphers.view(), m_minorVersion, log);
   const auto chosen = std::ranges::find_if(

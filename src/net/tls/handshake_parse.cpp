@@ -12,7 +12,8 @@ namespace tolvane {
 namespace {
 
 constexpr size_t kRandomSize = 32;
-constexpr uint32_t kRenegotiationInfoSuite = 0x00FF;  // no cipher, but a way to say something to old servers
+// No ciphers, but a way to say something to old servers.
+constexpr uint32_t kRenegotiationInfoSuite = 0x00FF, kFallbackSuite = 0x5600;
 
 // Takes numbers and bytes from the front of a message.
 class Fields {
@@ -202,8 +203,10 @@ Ref<TlsHandshakeMessage> processClientHello(std::string_view body, LogBase& log)
   if (!reader.fields.readCounted(1, hello->m_compressionMethods)) return isTooShort(6);
   if (!reader.readExtensions(hello.get())) return {};
   uint32_t suite;
-  for (Fields suites(hello->m_cipherSuites.view()); suites.readNumber(2, suite);)
+  for (Fields suites(hello->m_cipherSuites.view()); suites.readNumber(2, suite);) {
     hello->m_beginsAnew |= suite == kRenegotiationInfoSuite;
+    hello->m_isFallback |= suite == kFallbackSuite;
+  }
   hello->m_hasRenegotiationInfo |= hello->m_beginsAnew;
   return Ref<TlsHandshakeMessage>(hello.get());
 }

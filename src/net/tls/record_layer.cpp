@@ -214,6 +214,7 @@ static const char* alertText(uint32_t description) {
                {70, "protocol version"},
                {71, "insufficient security"},
                {80, "internal error"},
+               {86, "inappropriate fallback"},
                {90, "user canceled"},
                {100, "no renegotiation"},
                {112, "SNI unrecognized name"}};

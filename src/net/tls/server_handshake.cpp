@@ -80,6 +80,9 @@ bool ServerHandshake::svrChooseProtocolVersion() {
     m_log.LogDataUint32("clientMaxMinorVersion", hello.m_minorVersion);
     return fail("Server requires higher TLS version than what client can accept.", kAlertHandshakeFailure, 117);
   }
+  // Whoever kept its first hello from us may want the faults of the old version.
+  if (hello.m_isFallback && hello.m_minorVersion < m_tls.m_reqMinorVersion)
+    return fail("The client falls back to an older version without need.", kAlertInappropriateFallback, 117);
   m_tls.m_majorVersion = 3;
   m_tls.m_minorVersion = m_tls.m_exactVersion ? m_tls.m_reqMinorVersion : hello.m_minorVersion;
   return true;

@@ -2,6 +2,7 @@
 // by the thread that runs the handshake.
 #pragma once
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "core/bytes/data_buffer.h"
@@ -45,6 +46,10 @@ class TlsHandshakeMessage : public RefCountedObject {
   const uint32_t m_msgType;
 };
 
+// What a server's random ends in when it takes an older version than it could. A client that offered TLS 1.2 then knows
+// that somebody has changed its offer.
+constexpr std::string_view kTlsDowngradeMark("DOWNGRD\0", 8);
+
 // What both hellos have in common. The flags tell which extensions there are.
 class TlsHello : public TlsHandshakeMessage {
  public:
@@ -68,6 +73,7 @@ class TlsClientHello : public TlsHello {
   bool m_curveP256 = false, m_curveP384 = false, m_curveP521 = false, m_curveSecp256k1 = false;
   bool m_hasPointFormats = false;
   bool m_beginsAnew = false;  // the suite 00FF: as an empty renegotiation_info, but never in a renegotiation
+  bool m_isFallback = false;  // the suite 5600: the client has tried higher versions before, and failed
 };
 
 class TlsServerHello : public TlsHello {

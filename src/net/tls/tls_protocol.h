@@ -56,6 +56,7 @@ enum TlsAlertDescription : uint32_t {
   kAlertProtocolVersion = 70,
   kAlertInsufficientSecurity = 71,
   kAlertInternalError = 80,
+  kAlertInappropriateFallback = 86,
   kAlertNoRenegotiation = 100,
 };
 
