@@ -10,19 +10,23 @@ namespace {
 using std::string_view;
 
 constexpr string_view kMask = "***";
-// The last row signs URLs, which anybody can use who has them.
-constexpr string_view kSecretNames[] = {"password",      "client_secret", "access_token",    "refresh_token",
-                                        "code_verifier", "id_token",      "assertion",       "code",
-                                        "sig",           "signature",     "X-Amz-Signature", "X-Amz-Security-Token"};
+constexpr string_view kSecretNames[] = {"password", "passwd", "pass", "pwd", "client_secret", "secret", "access_token",
+                                        "refresh_token", "auth_token", "id_token", "token", "api_key", "api-key",
+                                        "apikey", "key", "auth", "authorization", "assertion", "code", "code_verifier",
+                                        // These sign URLs, which anybody can use who has them.
+                                        "sig", "signature", "X-Amz-Signature", "X-Amz-Security-Token"};
 
 bool isNameByte(char c) { return isAsciiAlnum(c) || c == '_' || c == '-'; }
 
 // Where the secret of a header field begins; npos when the field has none.
 size_t secretInField(string_view name, string_view value) {
-  for (string_view secret : {"Cookie", "Set-Cookie", "Set-Cookie2", "X-Amz-Security-Token"}) {
+  for (string_view secret : {"Cookie", "Set-Cookie", "Set-Cookie2"}) {
     if (sameNoCase(name, secret)) return 0;
   }
-  if (name.size() > 12 && sameNoCase(name.substr(name.size() - 12), "customer-key")) return 0;  // for stored data
+  // Services have many names for what they want to see: X-Api-Key, ApiKey, PRIVATE-TOKEN.
+  for (string_view end : {"-key", "apikey", "-token"}) {
+    if (name.size() >= end.size() && sameNoCase(name.substr(name.size() - end.size()), end)) return 0;
+  }
   if (!sameNoCase(name, "Authorization") && !sameNoCase(name, "Proxy-Authorization")) return value.npos;
   const size_t blank = value.find_first_of(" \t");
   return blank == value.npos ? 0 : blank + 1;
@@ -114,7 +118,8 @@ std::string maskSecretValue(string_view name, string_view value) {
   const bool isParam = std::any_of(std::begin(kSecretNames), std::end(kSecretNames),
                                    [&](string_view secret) { return sameNoCase(name, secret); });
   value = trimmedView(value);
-  const size_t secret = isParam ? 0 : secretInField(name, value);
+  size_t secret = secretInField(name, value);
+  if (secret == value.npos && isParam) secret = 0;
   return secret >= value.size() ? maskSecrets(value) : std::string(value.substr(0, secret)).append(kMask);
 }
 

@@ -10,7 +10,7 @@ namespace tolvane {
 
 // A text of any kind, such as a whole request. Hidden are
 // - the values of the fields Authorization and Proxy-Authorization, but for their scheme, Cookie and Set-Cookie, and of
-// those with session tokens and encryption keys for Amazon,
+// those whose name ends in "key" or "token",
 // - the values of parameters that carry secrets (password, client_secret, access_token ...), in forms, queries and
 // JSON, and the signatures of URLs,
 // - the password of a URL.

@@ -4,6 +4,7 @@
 
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
+#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
@@ -51,7 +52,7 @@ bool isSkipped(std::string_view url) {
 void logDropped(const std::string& url, const char* why, LogBase& log) {
   if (!log.m_verboseLogging) return;
   log.LogInfo(why);
-  log.LogData("url", url.c_str());
+  logMasked(log, "url", url);
 }
 
 // Links of a portal that lead through its counter of clicks.
@@ -200,7 +201,7 @@ void ClsSpider::Initialize(const XString& domainOrUrl) {
 
 void ClsSpider::AddUnspidered(const XString& url) {
   MethodFrame frame(*this, "AddUnspidered");
-  frame.log.LogDataX("url", url);
+  logMasked(frame.log, "url", url.view());
   frame.done(queue(url.view()) || refuse("The URL leads out of the domain.", frame.log));
 }
 
@@ -238,7 +239,7 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
     const std::string url = m_lastUrl = m_unspidered[position];
     m_unspidered.erase(m_unspidered.begin() + ptrdiff_t(position));
     m_lastModDate.clear();
-    log.LogData("url", url.c_str());
+    logMasked(log, "url", url);
     XString html;
     if (!httpRequestStr("GET", XString(url.c_str()), html, sp, log)) {
       m_failed.push_back(url);

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/log/log_base.h"
+#include "core/log/mask.h"
 #include "core/string/number_text.h"
 #include "core/string/text_view.h"
 #include "platform/ip_address.h"
@@ -134,7 +134,7 @@ bool UrlObject::loadUrl(string_view url, LogBase& log) {
   m_ssl = m_url.beginsWithIgnoreCase("https");
   if (!m_host.isEmpty()) return true;
   log.LogError("No domain in URL");
-  log.LogDataSb("url", m_url);
+  logMasked(log, "url", m_url.view());
   return false;
 }
 

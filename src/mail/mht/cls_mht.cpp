@@ -5,6 +5,7 @@
 #include "archive/zip/basic_zip.h"
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
+#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
@@ -119,7 +120,7 @@ void ClsMht::logSettings(LogBase& log) {
   log.LogDataLong("UseFilename", m_options.useFilename);
   log.LogDataLong("UseInline", m_options.useInline);
   log.LogDataLong("NoScripts", m_options.noScripts);
-  log.LogData("BaseUrl", m_baseUrl.c_str());
+  logMasked(log, "BaseUrl", m_baseUrl);
   log.LogDataX("WebSiteLogin", m_control.m_login);
 }
 
@@ -134,7 +135,7 @@ bool ClsMht::getText(const char* method, Mhtml::Form form, const XString& page, 
   CommandFrame frame(*this, method, events);
   if (!frame.begun()) return frame.done(false);
   logSettings(frame.log);
-  frame.log.LogDataX("url", page);
+  logMasked(frame.log, "url", page.view());
   if (form == Mhtml::Mail) m_options.markUnsent = true;
   StringBuffer text;
   return frame.done(convertPage(page, form, text, frame.sp, frame.log) && out.takeUtf8Sb(text));
@@ -157,7 +158,7 @@ bool ClsMht::getAndSave(const char* method, Mhtml::Form form, const XString& pag
   CommandFrame frame(*this, method, events);
   if (!frame.begun()) return frame.done(false);
   logSettings(frame.log);
-  frame.log.LogDataX("url", page);
+  logMasked(frame.log, "url", page.view());
   frame.log.LogDataX("filename", path);
   if (!isUsablePath(path, frame.log)) return frame.done(false);
   if (form == Mhtml::Mail) m_options.markUnsent = true;
@@ -178,7 +179,7 @@ bool ClsMht::getAndZip(const char* method, Mhtml::Form form, const XString& page
   CommandFrame frame(*this, method, events);
   if (!frame.begun()) return frame.done(false);
   logSettings(frame.log);
-  frame.log.LogDataX("url", page);
+  logMasked(frame.log, "url", page.view());
   frame.log.LogDataX("zipEntryFilename", entryName);
   frame.log.LogDataX("zipFilename", zipPath);
   if (!isUsablePath(zipPath, frame.log)) return frame.done(false);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "core/log/log_base.h"
+#include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_tag.h"
 #include "mail/mht/mht_fetch.h"
@@ -233,7 +233,7 @@ bool HtmlRewriter::rewriteScript(Tag& tag) {
   const string_view reference = tag.valueOf("src");
   const std::string url = m_page.resolve(reference);
   if (!reference.empty() && m_page.mayEmbed(url) && containsAny(url, {".js", ".cfm", ".htm", ".vbs", ".asp"})) {
-    m_log.LogData("srcUrl", url.c_str());
+    logMasked(m_log, "srcUrl", url);
     tag.set("src", m_resources.refer(url));
   }
   return true;
@@ -246,7 +246,7 @@ bool HtmlRewriter::rewriteFrame(Tag& tag) {
   if (reference == "\\") return false;
   const std::string url = m_page.resolve(reference);
   if (!m_page.mayEmbed(url)) return true;
-  m_log.LogData("frameUrl", url.c_str());
+  logMasked(m_log, "frameUrl", url);
   tag.set("src", m_resources.refer(url, true));
   return true;
 }
@@ -257,7 +257,7 @@ bool HtmlRewriter::rewriteImage(Tag& tag) {
   if (reference == "\\") return false;
   const std::string url = m_page.resolve(reference);
   if (!m_page.mayEmbed(url) || !m_resources.wantsImage(url)) return true;
-  m_log.LogData("imageUrl", url.c_str());
+  logMasked(m_log, "imageUrl", url);
   tag.set("src", m_resources.refer(url));
   return true;
 }
@@ -272,7 +272,7 @@ void HtmlRewriter::rewriteBackground(Tag& tag) {
   const string_view reference = tag.valueOf("background");
   const std::string url = m_page.resolve(reference);
   if (reference.empty() || !m_page.mayEmbed(url) || isHtmlPageUrl(url)) return;
-  m_log.LogData("bgUrl", url.c_str());
+  logMasked(m_log, "bgUrl", url);
   tag.set("background", m_resources.wantsImage(url) ? m_resources.refer(url) : url);
 }
 
@@ -346,7 +346,7 @@ bool HtmlRewriter::writeStyleBlock(const std::string& url, string_view attribute
   std::string css;
   if (!m_styles.download(url, css)) {
     m_log.LogError("Failed to download style sheet");
-    m_log.LogData("style_sheet_url", url.c_str());
+    logMasked(m_log, "style_sheet_url", url);
     return false;
   }
   m_log.LogInfo("Successfully added content (1)");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/call/io_params.h"
+#include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
@@ -51,7 +52,7 @@ Mhtml::Mhtml(const MhtOptions& options, Form form, _clsHttp& http, SocketParams&
 
 bool Mhtml::convertUrl(string_view url, StringBuffer& out) {
   url = url.substr(0, url.find('#'));
-  m_log.LogData("mht_get_url", std::string(url).c_str());
+  logMasked(m_log, "mht_get_url", url);
   Fetched fetched;
   if (!m_fetcher.getPage(url, fetched)) return false;
   Page page;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log/log_base.h"
+#include "core/log/mask.h"
 #include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "mail/mht/mht_fetch.h"
@@ -181,7 +181,7 @@ class StyleRewriter::Pass {
     std::string address = m_source.resolve(reference);
     if (isBackground && m_styles.m_embedsBackgrounds && m_source.mayEmbed(address) &&
         m_styles.m_resources.wantsImage(address)) {
-      m_styles.m_log.LogData("combinedBgUrl", address.c_str());
+      logMasked(m_styles.m_log, "combinedBgUrl", address);
       address = m_styles.m_resources.refer(address);
     } else if (!m_hasMoved) {
       return;

@@ -7,7 +7,7 @@ const http = require('node:http');
 const net = require('node:net');
 const { tolvane, lacks, must, scratch } = require('../../support');
 const { call, lines, listen } = require('./own_servers');
-const { AuthAws, AuthAzureSAS, AuthAzureStorage, Ftp2, Http, HttpRequest, Imap, MailMan, Ntlm, OAuth1, OAuth2, Rest, SFtp, Socket, Ssh, SshKey, SshTunnel } = tolvane;
+const { AuthAws, AuthAzureSAS, AuthAzureStorage, Ftp2, Http, HttpRequest, Imap, MailMan, Mht, Ntlm, OAuth1, OAuth2, Rest, SFtp, Socket, Spider, Ssh, SshKey, SshTunnel } = tolvane;
 
 const dir = scratch();
 const host = '127.0.0.1';
@@ -134,6 +134,7 @@ const webLogins = [
   get('http://HOST/digest', () => ({ DigestAuth: true })),
   get('http://HOST/ntlm', () => ({ NtlmAuth: true })),
   get(`http://HOST/?access_token=${secret}`, () => ({ AuthToken: `${secret}token` })),
+  get(`http://HOST/?key=${secret}`, () => ({})),
   get(`http://joe:${secret}@HOST/basic`, () => ({ Login: '', Password: '' })),
   get('http://HOST/oauth', () => ({ OAuth1: true, OAuthConsumerKey: 'key', OAuthConsumerSecret: `${secret}consumer`, OAuthToken: 'token', OAuthTokenSecret: `${secret}token` })),
   get('http://x.test/', (port) => ({ ProxyDomain: host, ProxyPort: port, ProxyLogin: 'pu', ProxyPassword: `${secret}proxy` })),
@@ -142,13 +143,25 @@ const webLogins = [
     const object = client({}), request = new HttpRequest();
     Object.assign(request, { HttpVerb: 'POST', Path: '/form', ContentType: 'application/x-www-form-urlencoded' });
     for (const name of ['password', 'client_secret', 'refresh_token']) request.AddParam(name, `${secret}&${name}`);
-    request.AddHeader('X-Amz-Security-Token', secret);
+    for (const name of ['X-Amz-Security-Token', 'X-Api-Key']) request.AddHeader(name, secret);
     await call(object, 'SynchronousRequest', host, port, false, request);
     return object;
   }],
   ['S3', async (port) => {
     const object = client({ AwsAccessKey: 'id', AwsSecretKey: `${secret}aws`, AwsEndpoint: `${host}:${port}` });
     await call(object, 'S3_ListBuckets');
+    return object;
+  }],
+  ['Spider', async (port) => {
+    const object = talkative(new Spider());
+    object.Initialize(`${host}:${port}`);
+    object.AddUnspidered(`http://joe:${secret}@${host}:${port}/`);
+    await call(object, 'CrawlNext');
+    return object;
+  }],
+  ['Mht', async (port) => {
+    const object = talkative(new Mht());
+    await call(object, 'GetMHT', `http://joe:${secret}@${host}:${port}/`);
     return object;
   }],
   ['OAuth2', async (port) => {
