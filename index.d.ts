@@ -7393,7 +7393,7 @@ export class Socket extends ReportingObject {
   AcceptNextConnection(maxWaitMs: number): Socket | null;
   /** `AcceptNextConnection` as a task. `LoadTaskResult(task)` of a new `Socket` takes the result. */
   AcceptNextConnectionAsync(maxWaitMs: number): Task;
-  /** Names an authority whose client certificates the server accepts. Call it before `InitSslServer`. */
+  /** Names an authority whose client certificates the server accepts. From then on clients need one. */
   AddSslAcceptableClientCaDn(name: string): boolean;
   /** Listens on a port; 0: any that is free, see `ListenPort`. */
   BindAndListen(port: number, backlog: number): boolean;

@@ -91,7 +91,7 @@ class ClsSocket : public _clsTls {
   ClsSocket* AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* events);
   /// The certificate, with its private key, for the connections that will be accepted.
   bool InitSslServer(ClsCert* cert);
-  /// Names an authority whose client certificates the server accepts. Call it before `InitSslServer`.
+  /// Names an authority whose client certificates the server accepts. From then on clients need one.
   bool AddSslAcceptableClientCaDn(const XString& name);
   /// The name of an authority that the server accepts, by its index.
   bool GetSslAcceptableClientCaDn(int32_t index, XString& out);

@@ -141,6 +141,7 @@ bool ClsSocket::AddSslAcceptableClientCaDn(const XString& name) {
   frame.log.LogData("dn", std::string(trimmed).c_str());
   if (trimmed.empty()) return refuse("Empty string passed in argument.", frame.log);
   m_acceptableCaNames.emplace_back(trimmed);
+  if (m_tlsServerReady && m_connection) m_connection->addAcceptableClientCaDn(trimmed);  // else everybody is let in
   return frame.done(true);
 }
 

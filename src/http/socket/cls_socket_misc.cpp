@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "http/message/header_line.h"
 #include "http/message/url_object.h"
 #include "http/socket/socket_call.h"
 #include "net/socket/address_text.h"
@@ -45,15 +46,17 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
   UrlObject parts;
   self->m_lastMethodFailed = !parts.loadUrl(url.view(), frame.log);
   if (self->m_lastMethodFailed) return false;
-  StringBuffer text("GET ");
-  parts.getPathWithQuery(text);
+  StringBuffer path, host, text("GET ");
+  parts.getPathWithQuery(path);
+  UrlObject::appendHost(parts.m_host.view(), 0, 0, host);
+  text.append(requestLineText(path.view()));
   text.append(
       " HTTP/1.1\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\nConnection: "
       "keep-alive\r\n"
       "User-Agent: Mozilla/5.0 (Windows NT 6.3; WOW64; rv:49.0) Gecko/20100101 Firefox/49.0\r\n"
-      "Accept-Language: en-us,en;q=0.5\r\nHost: ");
-  UrlObject::appendHost(parts.m_host.view(), 0, 0, text);
-  text.append("\r\n\r\n");
+      "Accept-Language: en-us,en;q=0.5\r\n");
+  appendHeaderLine("Host", host.view(), text);
+  text.appendCRLF();
   return frame.done(out.setFromSbUtf8(text));
 }
 

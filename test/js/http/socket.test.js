@@ -218,9 +218,10 @@ test('a TLS server that asks for certificates', async (t) => {
   must(roots, 'AddCert', root);
   must(roots, 'Activate');
   const server = new Socket();
-  must(server, 'AddSslAcceptableClientCaDn', root.SubjectDN);
+  must(server, 'AddSslAcceptableClientCaDn', 'CN=Another');
   must(server, 'InitSslServer', serverCert());
-  assert.strictEqual(must(server, 'GetSslAcceptableClientCaDn', 0), root.SubjectDN);
+  must(server, 'AddSslAcceptableClientCaDn', root.SubjectDN);
+  assert.deepStrictEqual([0, 1].map((i) => must(server, 'GetSslAcceptableClientCaDn', i)), ['CN=Another', root.SubjectDN]);
   must(server, 'BindAndListen', 0, 5);
   await playClient(t, server.ListenPort, [{ tls: {} }]);
   assert.strictEqual(server.AcceptNextConnection(5000), null);
@@ -362,6 +363,7 @@ test('the session log, and small things', async (t) => {
   assert.strictEqual(must(other, 'DnsLookup', 'LOCALHOST', 1000), '127.0.0.1');
   assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
+  assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test\r\nX/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test  x\r\n\r\n$/);
   other.PreferIpv6 = true;
   assert.strictEqual(other.ListenIpv6, true);
 });
