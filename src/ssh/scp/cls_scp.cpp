@@ -67,11 +67,13 @@ Ref<SshTransport> ClsScp::getTransport(LogBase& log) {
   return transport;
 }
 
-bool ClsScp::toBytes(const std::string& command, DataBuffer& out, LogBase& log) {
+// The server's shell sees bytes, and in some charsets a letter has the byte of a quote: so the quotes come last.
+bool ClsScp::appendPath(string_view path, std::string& command, LogBase& log) {
   XString charset, text;
+  DataBuffer bytes;
   m_ssh->get_ReqExecCharset(charset);
-  text.setFromUtf8(command.c_str());
-  return convertStringToCharsetName(charset, text, out, log);
+  text.setFromUtf8N(path.data(), path.size());
+  return convertStringToCharsetName(charset, text, bytes, log) && appendShellWord(bytes.view(), command);
 }
 
 // --- Downloads ------------------------------------------------------------------------------------------------------
@@ -98,10 +100,8 @@ bool ClsScp::DownloadFile(const XString& remotePath, const XString& localPath, P
   frame.log.LogDataX("localPath", localPath);
   const Ref<SshTransport> transport = getTransport(frame.log);
   std::string command = "scp -pf ";
-  DataBuffer bytes;
-  if (!transport || !appendShellWord(remotePath.view(), command) || !toBytes(command, bytes, frame.log))
-    return frame.done(false);
-  const bool ok = downloadOne(transport, bytes.view(), frame.sp, frame.log,
+  if (!transport || !appendPath(remotePath.view(), command, frame.log)) return frame.done(false);
+  const bool ok = downloadOne(transport, command, frame.sp, frame.log,
                               [&](ScpProtocol& scp, ScpFileInfo& entry) { return scp.streamToFile(localPath, entry); });
   if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);
@@ -111,10 +111,9 @@ bool ClsScp::downloadData(const XString& remotePath, DataBuffer& out, WaitingFra
   frame.log.LogDataX("remotePath", remotePath);
   const Ref<SshTransport> transport = getTransport(frame.log);
   std::string command = "scp -pf ";
-  DataBuffer bytes;
-  if (!transport || !appendShellWord(remotePath.view(), command) || !toBytes(command, bytes, frame.log)) return false;
+  if (!transport || !appendPath(remotePath.view(), command, frame.log)) return false;
   OutputDataBuffer sink(out);
-  const bool ok = downloadOne(transport, bytes.view(), frame.sp, frame.log, [&](ScpProtocol& scp, ScpFileInfo& entry) {
+  const bool ok = downloadOne(transport, command, frame.sp, frame.log, [&](ScpProtocol& scp, ScpFileInfo& entry) {
     return scp.sendReady() && scp.receiveFileData(sink, entry);
   });
   if (ok) frame.progress.consumeRemaining(frame.log);
@@ -169,13 +168,10 @@ bool ClsScp::upload(const XString& remotePath, bool filenameOnly, DataSource& so
   frame.log.LogData("remoteFilename", entry.name.c_str());
   if (entry.name.empty()) return refuse("The remote path has no file name.", frame.log);
   std::string command = "scp -t ";
-  DataBuffer bytes;
-  if (!appendShellWord(filenameOnly ? string_view(entry.name) : directory, command) ||
-      !toBytes(command, bytes, frame.log))
-    return false;
+  if (!appendPath(filenameOnly ? string_view(entry.name) : directory, command, frame.log)) return false;
   frame.progress.progressReset(entry.size, frame.log);
   ScpChannel channel(transport);
-  if (!channel.run(bytes.view(), frame.sp, frame.log)) return false;
+  if (!channel.run(command, frame.sp, frame.log)) return false;
   ScpProtocol scp(channel, frame.sp, frame.log);
   const bool ok = scp.readReadyResponse() && scp.sendFile(source, entry);
   channel.logErrors(frame.log);
@@ -260,7 +256,7 @@ bool ClsScp::syncTree(bool isUpload, const XString& from, const XString& to, int
   options.recurse = recurse;
   options.permissions = m_permissions;
   ScpTree tree(
-      transport, [&](const std::string& command, DataBuffer& out) { return toBytes(command, out, frame.log); }, options,
+      transport, [&](string_view path, std::string& command) { return appendPath(path, command, frame.log); }, options,
       frame.sp, frame.log);
   const bool ok = isUpload ? tree.upload(from, to.view()) : tree.download(from.view(), to);
   m_syncedFiles.setFromUtf8(tree.syncedFiles.c_str());

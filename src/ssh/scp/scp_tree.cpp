@@ -44,11 +44,9 @@ bool ScpTree::download(string_view remoteRoot, const XString& localRoot) {
 bool ScpTree::traverseRemote(string_view remoteRoot, Purpose purpose) {
   const LogContextExitor context(m_log, "doRemoteTraverse");
   std::string command = "scp -rpf ";
-  DataBuffer bytes;
-  if (!appendShellWord(remoteRoot, command) || !m_toBytes(command, bytes))
-    return refuse("The remote path can't be used.", m_log);
+  if (!m_appendPath(remoteRoot, command)) return refuse("The remote path can't be used.", m_log);
   ScpChannel channel(m_transport);
-  if (!channel.run(bytes.view(), m_sp, m_log)) return false;
+  if (!channel.run(command, m_sp, m_log)) return false;
   ScpProtocol scp(channel, m_sp, m_log);
   const bool ok = scp.sendReady() && receiveTree(scp, purpose);
   channel.logErrors(m_log);
@@ -172,11 +170,9 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
     setTotal();
   }
   std::string command = "scp -rpdt ";  // the target must be a directory, or each file would replace the one before
-  DataBuffer bytes;
-  if (!appendShellWord(target, command) || !m_toBytes(command, bytes))
-    return refuse("The remote path can't be used.", m_log);
+  if (!m_appendPath(target, command)) return refuse("The remote path can't be used.", m_log);
   ScpChannel channel(m_transport);
-  if (!channel.run(bytes.view(), m_sp, m_log)) return false;
+  if (!channel.run(command, m_sp, m_log)) return false;
   ScpProtocol scp(channel, m_sp, m_log);
   const bool ok = scp.readReadyResponse() && walkLocal(&scp);
   channel.logErrors(m_log);

@@ -14,11 +14,16 @@ struct ScpTreeOptions {
 
 class ScpTree {
  public:
-  // Makes the bytes of a command for the server's shell.
-  using ToBytes = std::function<bool(const std::string& command, DataBuffer& out)>;
+  // Appends a path as one word for the server's shell.
+  using AppendPath = std::function<bool(std::string_view path, std::string& command)>;
 
-  ScpTree(Ref<SshTransport> transport, ToBytes toBytes, const ScpTreeOptions& options, SocketParams& sp, LogBase& log)
-      : m_transport(std::move(transport)), m_toBytes(std::move(toBytes)), m_options(options), m_sp(sp), m_log(log) {}
+  ScpTree(Ref<SshTransport> transport, AppendPath appendPath, const ScpTreeOptions& options, SocketParams& sp,
+          LogBase& log)
+      : m_transport(std::move(transport)),
+        m_appendPath(std::move(appendPath)),
+        m_options(options),
+        m_sp(sp),
+        m_log(log) {}
 
   bool download(std::string_view remoteRoot, const XString& localRoot);
   bool upload(const XString& localRoot, std::string_view remoteRoot);
@@ -55,7 +60,7 @@ class ScpTree {
   void setTotal();
 
   const Ref<SshTransport> m_transport;
-  const ToBytes m_toBytes;
+  const AppendPath m_appendPath;
   const ScpTreeOptions& m_options;
   SocketParams& m_sp;
   LogBase& m_log;

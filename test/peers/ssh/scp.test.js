@@ -13,7 +13,7 @@ fs.chmodSync(dir(), 0o777);
 run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', dir('host')]);
 
 // With a command, the server runs that instead of what it is asked for.
-async function connect(t, forced) {
+async function connect(t, forced, settings) {
   const port = freePort();
   const config = dir(`sshd_config${port}`, `Port ${port}
 ListenAddress 127.0.0.1
@@ -23,7 +23,7 @@ PidFile none
 ${forced ? `ForceCommand ${forced}` : ''}
 `);
   await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from: 'sshd', users: { joe: 'Secret1' }, home: dir() });
-  const ssh = Object.assign(new Ssh(), { IdleTimeoutMs: 10e3 });
+  const ssh = Object.assign(new Ssh(), { IdleTimeoutMs: 10e3, ...settings });
   must(ssh, 'Connect', '127.0.0.1', port);
   must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
   const scp = new Scp();
@@ -70,6 +70,14 @@ test('copies files, whatever their names are', { skip }, async (t) => {
   assert.strictEqual(scp.UploadFile(dir('local'), 'nowhere/'), false);
   assert.strictEqual(scp.DownloadFile('names/plain.txt', '/dev/full'), false);
   must(scp, 'DownloadFile', 'names/plain.txt', dir('back'));
+});
+
+test('a letter whose bytes look like quotes stays in its word', { skip }, async (t) => {
+  const scp = await connect(t, '', { ReqExecCharset: 'iso-2022-jp' });
+  const name = Buffer.from("\x1b$B';id>x;'\x1b(B");
+  fs.writeFileSync(Buffer.concat([Buffer.from(dir('/')), name]), 'kept');
+  assert.strictEqual(must(scp, 'DownloadString', new TextDecoder('iso-2022-jp').decode(name), 'utf-8'), 'kept');
+  assert.strictEqual(fs.existsSync(dir('x')), false);
 });
 
 const modes = {
