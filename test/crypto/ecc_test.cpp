@@ -195,6 +195,27 @@ TEST(Ecc, BothWaysToMultiplyTheBasePointAgree) {
   }
 }
 
+// k itself or a neighbour of it: r has to be that of the nonce that comes back. Next to 0 there is none.
+TEST(Ecc, NoncesGiveWayToNeighboursThatNeedNoSignByte) {
+  for (const CurveParameters* curve : kCurves) {
+    const EcEngine& engine = EcEngine::of(*curve);
+    int replaced = 0;
+    for (Limb k = 1; k < 130; ++k) {
+      EcNumber nonce{{k}};
+      const EcNumber r = engine.signatureR(nonce);
+      if (!curve->isKoblitz && k < 3) {
+        EXPECT_TRUE(r.maskIfZero());
+        continue;
+      }
+      EcNumber x = engine.multiplyBase(nonce).x, reduced = x;
+      if (!subtractFrom(reduced, engine.order)) x = reduced;
+      EXPECT_EQ(0, memcmp(&x, &r, sizeof r)) << curve->name << " " << k;
+      replaced += nonce[0] != k;
+    }
+    EXPECT_EQ(curve->isKoblitz, replaced == 0) << curve->name;
+  }
+}
+
 TEST(Ecc, PrivateNumbersAreReduced) {
   for (const CurveParameters* curve : kCurves) {
     _qxEccKey key;

@@ -46,6 +46,16 @@ struct alignas(16) JacobianPoint {
     return plusScaled(x, y, other.x * zz, otherYz * zz, z);
   }
 
+  // The sum with another point and the difference, without y. Both have the same z: that of this point times this one.
+  struct Neighbours {
+    Field sumX, differenceX, z;
+  };
+  [[gnu::noinline, gnu::flatten]] Neighbours neighbours(const Affine& other) const {
+    const Field zz = z.squared(), otherY = other.y * zz * z, dx = other.x * zz - x, dx2 = dx.squared();
+    const Field common = dx2 * dx + (x * dx2).twice();
+    return {(otherY - y).squared() - common, (otherY + y).squared() - common, dx};
+  }
+
   Field x, y, z;
 
  private:
@@ -143,7 +153,25 @@ class Engine final : public EcEngine {
     return leave(sum);
   }
 
-  EcNumber signatureR(const EcNumber& k) const override { return widen(Scalar::from(multiplyBase(k).x.limb)); }
+  // On most curves every second r needs a sign byte. Then k + 1, k - 1, k + 2 and k - 2 are tried, which share the
+  // multiplication and the division with k. Which of them it is tells nothing about the nonce: it follows from the
+  // points alone, and whoever has the signature can compute these. Next to 0 and n all of them give r = 0.
+  EcNumber signatureR(EcNumber& k) const override {
+    const Point point = baseTimes(narrow(k));
+    if constexpr (kCurve.isKoblitz) return publicR(point.x, point.z.inverse());
+    static const Affine once = toAffine(basePoint()), twice = toAffine(basePoint().doubled());
+    const auto near = point.neighbours(once), far = point.neighbours(twice);
+    const Field inverse = (point.z * near.z * far.z).inverse();
+    const Field ofNear = inverse * far.z, ofFar = inverse * near.z, ofPoint = ofNear * near.z;
+    const Field* const x[] = {&point.x, &near.sumX, &near.differenceX, &far.sumX, &far.differenceX};
+    const Field* const zInverse[] = {&ofPoint, &ofNear, &ofNear, &ofFar, &ofFar};
+    EcNumber r;
+    size_t i = 0;
+    while (needsSignByte(r = publicR(*x[i], *zInverse[i])) && i + 1 < std::size(x)) ++i;
+    const EcNumber distance{{(i + 1) / 2}};
+    i % 2 ? addTo(k, distance) : subtractFrom(k, distance);
+    return r;
+  }
 
   EcNumber signatureS(const EcNumber& k, const EcNumber& r, const EcNumber& d, const EcNumber& e) const override {
     const Wiped<Scalar> nonce = Scalar::from(k.limb), inverse = nonce.inverse(), key = Scalar::from(d.limb);
@@ -177,9 +205,15 @@ class Engine final : public EcEngine {
     return subtractFrom(number, p);
   }
   static Affine enter(const EcCoordinates& point) { return {Field::from(point.x.limb), Field::from(point.y.limb)}; }
+  static Affine toAffine(const Point& point) { return point.toAffine(point.z.inverse()); }
   static EcCoordinates leave(const Point& point) {
-    const Wiped<Affine> affine = point.toAffine(point.z.inverse());
+    const Wiped<Affine> affine = toAffine(point);
     return {widen(affine.x), widen(affine.y)};
+  }
+  static EcNumber publicR(const Field& x, const Field& zInverse) {
+    const EcNumber r = widen(Scalar::from((x * zInverse.squared()).value()));
+    limbs::publish(r.limb, std::size(r.limb));
+    return r;
   }
 
   static Point basePoint() { return Point::from(enter({EcNumber::fromHex(kCurve.gx), EcNumber::fromHex(kCurve.gy)})); }
@@ -267,6 +301,8 @@ template <const CurveParameters& kCurve>
 constexpr Engine<kCurve> kEngine;
 
 }  // namespace
+
+bool needsSignByte(const EcNumber& number) { return limbs::bitLength(number.limb, std::size(number.limb)) % 8 == 0; }
 
 const EcEngine& EcEngine::of(const CurveParameters& curve) {
   if (&curve == &kSecp192r1) return kEngine<kSecp192r1>;

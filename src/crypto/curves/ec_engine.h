@@ -11,6 +11,8 @@ struct EcCoordinates {
   EcNumber x, y;
 };
 
+bool needsSignByte(const EcNumber& number);  // in DER; for public numbers
+
 // Scalars (k, d, r, s) lie from 1 to n - 1, and points on the curve. No product is then the point at infinity.
 // e is the hash as a number that has no more bits than n.
 class EcEngine {
@@ -21,8 +23,9 @@ class EcEngine {
   virtual EcCoordinates multiplyBase(const EcNumber& k) const = 0;
   virtual EcCoordinates multiply(const EcNumber& k, const EcCoordinates& point) const = 0;
 
-  // The halves of an ECDSA signature with the nonce k. Either can come out as 0.
-  virtual EcNumber signatureR(const EcNumber& k) const = 0;
+  // The halves of an ECDSA signature with the nonce k. Either can come out as 0. Where r would need a sign byte, k is
+  // replaced by a nonce beside it, if that helps; only secp256k1 has no need of this.
+  virtual EcNumber signatureR(EcNumber& k) const = 0;
   virtual EcNumber signatureS(const EcNumber& k, const EcNumber& r, const EcNumber& d, const EcNumber& e) const = 0;
   virtual bool verify(const EcNumber& r, const EcNumber& s, const EcNumber& e, const EcCoordinates& key) const = 0;
 

@@ -70,15 +70,11 @@ bool pointOnCurve(const EcEngine& engine, const _qxEccPoint& point, EcCoordinate
   return refuse("The public point is not on the curve.", log);
 }
 
-bool needsSignByte(const EcNumber& number) { return limbs::bitLength(number.limb, kLimbs) % 8 == 0; }
-
 // s and n - s are equally valid. Users of secp256k1 want the lower one. On the other curves neither number of a
 // signature needs a sign byte in DER, which some readers can't do with. False when another nonce has to be tried.
-bool signWithNonce(const CurveParameters& curve, const Secret& k, const Secret& d, const EcNumber& e,
-                   SignaturePair& out) {
+bool signWithNonce(const CurveParameters& curve, Secret& k, const Secret& d, const EcNumber& e, SignaturePair& out) {
   const EcEngine& engine = EcEngine::of(curve);
   const EcNumber r = engine.signatureR(k);
-  limbs::publish(r.limb, kLimbs);
   if (r.maskIfZero() || (!curve.isKoblitz && needsSignByte(r))) return false;
   EcNumber s = engine.signatureS(k, r, d, e), negated = engine.order;
   limbs::publish(s.limb, kLimbs);
