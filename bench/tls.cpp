@@ -130,18 +130,22 @@ void bulk(OpenSsl& lib, const char* name, const char* ours, const char* theirs) 
         if (total <= kBulk) abort();
       },
       30);
-  snprintf(label, sizeof label, "%s, up / OpenSSL", name);
+  snprintf(label, sizeof label, "%s, up / OpenSSL", name);  // until the server has it all, and says so
   bench::compare(
       label, kBulk,
       [&] {
         TlsConnection connection("TLS 1.2", ours);
         need(connection.connect(sink.port()), connection);
         for (size_t sent = 0; sent < kBulk; sent += block.size()) need(connection.send(block), connection);
+        need(connection.channel.shutdownChannel(true, true, 10000, nullptr, connection.log), connection);
       },
       [&] {
         OpenSslConnection connection(lib, sink.port());
         for (size_t sent = 0; sent < kBulk; sent += block.size())
           if (lib.write(connection.ssl, block.data(), int(block.size())) <= 0) abort();
+        char none;
+        lib.shutdown(connection.ssl);
+        if (lib.read(connection.ssl, &none, 1) > 0) abort();
       },
       30);
 }

@@ -146,7 +146,7 @@ bool TlsProtocol::receiveWhileSending(TlsIo& io) {
 }
 
 bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {
-  constexpr size_t kPerSend = 4 * kTlsMaxFragment;
+  constexpr size_t kPerSend = 3 * kTlsMaxFragment;  // the system carries no four records in one segment
   if (length == 0) return false;
   const uint32_t connection = m_connectionNumber;
   for (size_t n; length; data += n, length -= n) {

@@ -45,12 +45,12 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
     io.sp.setTimedOut();
     return false;
   };
-  const auto readUntil = [&](DataBuffer& buffer, uint32_t size, const char* failure) {
+  const auto readUntil = [&](DataBuffer& buffer, uint32_t size, uint32_t welcome, const char* failure) {
     uint32_t waitMs = io.timeoutMs;
     while (buffer.getSize() < size && hasTime(waitMs) &&
-           io.endpoint.readSome(size - buffer.getSize(), buffer, waitMs, io.sp, io.log))
+           io.endpoint.readSome(size + welcome - buffer.getSize(), buffer, waitMs, io.sp, io.log))
       continue;
-    if (buffer.getSize() == size) return true;
+    if (buffer.getSize() >= size) return true;
     if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.timeoutMs == kNoWaiting)) return false;
     io.log.LogError(failure);
     io.log.LogDataUint32("numReceived", buffer.getSize());
@@ -58,7 +58,7 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
     io.log.LogDataUint32("idleTimeoutMs", io.timeoutMs);
     return false;
   };
-  if (!readUntil(m_recordHeader, kTlsHeaderSize, "Failed to read beginning of SSL/TLS record.")) return false;
+  if (!readUntil(m_recordHeader, kTlsHeaderSize, 0, "Failed to read beginning of SSL/TLS record.")) return false;
   const uint8_t* const header = m_recordHeader.getData();
   if (header[0] & 0x80 && header[2] == 1) {
     io.log.LogInfo("Received SSL 2.0 ClientHello.");
@@ -79,13 +79,18 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
   const uint32_t length = header[3] << 8 | header[4];
   if (length > (params.isActive() ? kTlsMaxProtected : kTlsMaxFragment))
     return violation("The TLS record is too long.", kAlertRecordOverflow);
+  // The next header is taken along, which saves one read in two. What follows it is not, so that a look at the socket
+  // still tells whether there is something to read. Behind an alert plain text may begin.
+  const uint32_t next = header[0] == kTlsAlert ? 0 : kTlsHeaderSize;
   TlsRawRecord& record = m_rawRecord;
-  if (!readUntil(record.m_content, length, "Failed to read TLS record (2)")) return false;
+  if (!readUntil(record.m_content, length, next, "Failed to read TLS record (2)")) return false;
 
   record.m_contentType = header[0];
   record.m_majorVersion = header[1];
   record.m_minorVersion = header[2];
   m_recordHeader.clear();
+  m_recordHeader.append(record.m_content.view().substr(length));
+  record.m_content.setDataSize(length);
   if (!params.decryptRecord(record, io.log)) {
     sendFatalAlert(kAlertBadRecordMac, io);
     return false;
