@@ -4,6 +4,7 @@
 
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
+#include "crypto/cipher/modes.h"
 #include "crypto/cipher/poly1305_sum.h"
 
 namespace tolvane {
@@ -23,6 +24,8 @@ template <int n>
 static inline V rotate(V x) {
   return x << n | x >> (32 - n);
 }
+
+static inline V repeated(__m128i row) { return V(row); }
 
 static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t* out) {
 #pragma GCC unroll 4
@@ -61,6 +64,8 @@ TARGET static inline V rotate(V x) {
   return x << n | x >> (32 - n);
 }
 
+TARGET static inline V repeated(__m128i row) { return V(_mm256_broadcastsi128_si256(row)); }
+
 TARGET static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t* out) {
   __m256i parts[4][4];
 #pragma GCC unroll 4
@@ -98,6 +103,8 @@ template <int n>
 TARGET static inline V rotate(V x) {
   return V(_mm512_rol_epi32(__m512i(x), n));
 }
+
+TARGET static inline V repeated(__m128i row) { return V(_mm512_broadcast_i32x4(row)); }
 
 TARGET static inline void xorBlocks(const V (&x)[16], const uint8_t* in, uint8_t* out) {
   __m512i parts[4][4];

@@ -2,8 +2,8 @@
 // defines TARGET, the vector type V (32-bit numbers, one for each of kLanes blocks), rotate<n>, xorBlocks and kGroups:
 // how many such states fit into the registers. One alone would leave the processor waiting for its own results.
 
-template <int a, int b, int c, int d>
-TARGET static inline void quarterRound(V (&x)[16]) {
+template <int a, int b, int c, int d, int count>
+TARGET static inline void quarterRound(V (&x)[count]) {
   x[a] += x[b], x[d] = rotate<16>(x[d] ^ x[a]);
   x[c] += x[d], x[b] = rotate<12>(x[b] ^ x[c]);
   x[a] += x[b], x[d] = rotate<8>(x[d] ^ x[a]);
@@ -64,8 +64,63 @@ static void countOn(uint32_t* state, size_t length) {
   state[12] = uint32_t(next), state[13] = uint32_t(next >> 32);
 }
 
+// The four words of a row, for each block, begin with another one.
+template <int distance>
+TARGET static inline V turned(V row) {
+  V from;
+  for (uint32_t i = 0; i < kLanes; ++i) from[i] = (i & ~3u) | ((i + distance) & 3);
+  return __builtin_shuffle(row, from);
+}
+
+// A few blocks, in less time: here a register holds a row of the state, four words, for kBlocksAtOnce blocks. Takes up
+// to 64 * kBlocksAtOnce * groups bytes.
+constexpr size_t kBlocksAtOnce = kLanes / 4;
+template <uint32_t groups>
+TARGET static void shortPass(const uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+  using Counter [[gnu::vector_size(sizeof(V))]] = uint64_t;
+  V first[4], x[groups][4], counted[groups];
+  uint8_t stream[groups][kBlocksAtOnce][4][16];
+#pragma GCC unroll 4
+  for (int row = 0; row < 4; ++row)
+    first[row] = repeated(_mm_loadu_si128(reinterpret_cast<const __m128i*>(state + 4 * row)));
+#pragma GCC unroll 2
+  for (uint32_t g = 0; g < groups; ++g) {
+    Counter number{};
+    for (uint32_t i = 0; i < kBlocksAtOnce; ++i) number[2 * i] = g * kBlocksAtOnce + i;
+    counted[g] = V(Counter(first[3]) + number);
+    x[g][0] = first[0], x[g][1] = first[1], x[g][2] = first[2], x[g][3] = counted[g];
+  }
+  for (int i = 0; i < 10; ++i) {
+#pragma GCC unroll 2
+    for (auto& y : x) {
+      quarterRound<0, 1, 2, 3>(y);
+      y[0] = turned<3>(y[0]), y[2] = turned<1>(y[2]), y[3] = turned<2>(y[3]);
+    }
+#pragma GCC unroll 2
+    for (auto& y : x) {
+      quarterRound<0, 1, 2, 3>(y);
+      y[0] = turned<1>(y[0]), y[2] = turned<3>(y[2]), y[3] = turned<2>(y[3]);
+    }
+  }
+#pragma GCC unroll 2
+  for (uint32_t g = 0; g < groups; ++g) {
+#pragma GCC unroll 4
+    for (int row = 0; row < 4; ++row) {
+      const V sum = x[g][row] + (row == 3 ? counted[g] : first[row]);
+      for (size_t i = 0; i < kBlocksAtOnce; ++i)
+        memcpy(stream[g][i][row], reinterpret_cast<const uint8_t*>(&sum) + 16 * i, 16);
+    }
+  }
+  xorBytes(out, in, stream[0][0][0], length);
+  explicit_bzero(stream, sizeof stream);
+}
+
 TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   constexpr size_t size = 64 * kLanes;
+  if (length && length <= 128 * kBlocksAtOnce) {
+    (length <= 64 * kBlocksAtOnce ? shortPass<1> : shortPass<2>)(state, in, out, length);
+    return countOn(state, length);
+  }
   NoWork none;
   for (size_t n; length; length -= n, in += n, out += n) {
     n = length < size * kGroups ? length : size * kGroups;
