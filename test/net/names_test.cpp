@@ -21,9 +21,10 @@ std::string knownName, itsAddress;
 
 bool playedLookUp(const char* host, HostFamily, std::vector<SocketAddress>& addresses) {
   const std::string name = host;
-  if (name == "slow.test") sleepMs(400);
+  const bool isSlow = name == "slow.test";
+  if (isSlow) sleepMs(400);
   const std::lock_guard guard(lock);
-  asked.push_back(name);
+  if (!isSlow) asked.push_back(name);  // who asked may be gone, and the next test may have begun
   if (name == knownName) addresses.push_back({ipAddressBytes(itsAddress.c_str())});
   setLastError(kHostNotFound);
   return name == knownName;
