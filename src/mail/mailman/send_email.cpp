@@ -1,4 +1,5 @@
 // Sending e-mails: one, a new one made of five texts, or one for a list of addresses.
+#include "core/call/set_for_now.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
 #include "mail/mailman/smtp_frame.h"
@@ -98,10 +99,8 @@ bool ClsMailMan::QuickSend(const XString& sender, const XString& recipients, con
     const CritSecExitor lock(email.get());
     email->addRecipientList(recipients, Email2::kTo, frame.log);
   }
-  const std::string usual = std::exchange(m_smtp.m_host, std::string(server.view()));
-  const bool sent = sendEmailInner(*email, true, frame.sp, frame.log);
-  m_smtp.m_host = usual;
-  return frame.done(sent);
+  const SetForNow host(m_smtp.m_host, std::string(server.view()));
+  return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
 }
 
 // ---- a list of addresses, of which nobody sees the others ----

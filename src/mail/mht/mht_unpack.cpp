@@ -15,6 +15,7 @@
 #include "docs/html/html_help.h"
 #include "docs/mime_type_table.h"
 #include "io/file_sys.h"
+#include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
 #include "text/content_coding.h"
@@ -39,14 +40,12 @@ std::string normalized(std::string_view address) {
   return std::string(plain.view());
 }
 
-std::string lastComponent(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
-
 // Of an address, which may end in a query.
 std::string filenameIn(std::string_view address) {
   address = address.substr(0, address.find('#'));
   StringBuffer path(address.substr(0, address.find('?')));
   ContentCoding::urlDecodeSb(path);
-  return lastComponent(path.view());
+  return std::string(withoutDirectory(path.view()));
 }
 
 // As part of an address in a page, where nothing may end the attribute around it.
@@ -156,7 +155,7 @@ class MhtmlUnpack::Unpacking {
       if (given.isEmpty()) given.setString(trimmedView(name));
     }
     if (hasEncodedWords(given.view())) decodeEncodedWords(given, m_log);
-    std::string name = lastComponent(given.view());
+    std::string name(withoutDirectory(given.view()));
     std::erase_if(name, [](char c) { return uint8_t(c) < 32; });
     if (name.empty() || name == "." || name == "..") name = generatedName(part);
     if (name.size() > 200) name = name.substr(name.size() - 200);  // with its extension

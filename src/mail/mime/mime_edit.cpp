@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "mail/mime/email_address.h"
+#include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
 #include "text/content_coding.h"
@@ -17,12 +18,6 @@ namespace tolvane {
 namespace {
 
 std::string_view orEmpty(const char* text) { return trimmedView(text ? text : ""); }
-
-// Up to the last "/" or "\".
-std::string_view withoutDirectory(std::string_view path) {
-  const size_t last = path.find_last_of("/\\");
-  return last == path.npos ? path : path.substr(last + 1);
-}
 
 bool charsetHolds(const _qxCharset& charset, const DataBuffer& utf8) {
   LogNull log;

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <utility>
 
+#include "core/call/percent_paused.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/smtp/reply_line.h"
@@ -51,25 +52,6 @@ void SmtpConnImpl::setFailReason(bool ok) {
 
 // ---- commands ----
 
-// The bytes of commands do not move the percentage of a message.
-namespace {
-class UncountedBytes {
- public:
-  explicit UncountedBytes(ProgressMonitor* monitor) : m_monitor(monitor) {
-    if (m_monitor) m_before = std::exchange(m_monitor->m_suppressPercent, true);
-  }
-  UncountedBytes(const UncountedBytes&) = delete;
-  UncountedBytes& operator=(const UncountedBytes&) = delete;
-  ~UncountedBytes() {
-    if (m_monitor) m_monitor->m_suppressPercent = m_before;
-  }
-
- private:
-  ProgressMonitor* const m_monitor;
-  bool m_before = false;
-};
-}  // namespace
-
 // The last guard against line ends in an address, a name or a setting, which would begin a new command.
 static bool isOneLine(string_view command, LogBase& log) {
   return (command.ends_with("\r\n") && command.find_first_of(string_view("\r\n\0", 3)) == command.size() - 2) ||
@@ -102,7 +84,7 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
     closeQuietly();
     return failWith("ConnectionLost", "The server has ended the session, or answered before it was asked.", log);
   }
-  const UncountedBytes uncounted(sp.m_monitor);
+  const PercentPaused paused(sp.m_monitor);
   const bool sent = connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log);
   if (!sent) noteFailure(sp);
   m_sentSecret.note(bytes, logged != bytes);
@@ -139,7 +121,7 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
   if (!connection) return false;
   // Servers may hold a reply back until the one before is confirmed, and the system would take 40 ms for that.
   setSocketOption(connection->getSocketHandle(), SocketOption::AckNow, 1);
-  const UncountedBytes uncounted(sp.m_monitor);
+  const PercentPaused paused(sp.m_monitor);
   std::string line;
   while (response.lines.size() < kMaxReplyLines) {
     if (!receiveReplyLine(*connection, line, m_readTimeoutMs, sp, log)) {
