@@ -15,11 +15,13 @@ void readAll(const Email2& email, SystemCerts& certs) {
   XString text;
   ExtPtrArraySb people;
   people.ownsObjects = true;
-  for (int i = 0, count = 0; i < email.getNumAttachments(log) && i < 5; ++i) {
-    email.getAttachment(i)->getPartFilename(out, log);
-    email.getNthPartOfType(i, email.getAttachment(i)->getContentType(), false, false, count);
+  const std::vector<Email2*> attachments = email.getAttachments(log), messages = email.getAttachedMessages(),
+                             digests = email.getDigests();
+  for (size_t i = 0; i < attachments.size() && i < 5; ++i) {
+    attachments[i]->getPartFilename(out, log);
+    if (email.getPartsOfType(attachments[i]->getContentType(), false, false).empty()) abort();
   }
-  email.getRelatedItem(email.getNumRelatedItems(log) - 1, log);
+  email.getRelatedItems();
   email.getHtmlBody(out, log);
   email.getPlainTextBody(out, log);
   email.getTermValue("body", out);
@@ -29,8 +31,8 @@ void readAll(const Email2& email, SystemCerts& certs) {
   email.getDeliveryStatusInfo("Status", out, log);
   email.getDsnFinalRecipients(people, log);
   email.getReport(email.getNumReports() - 1, out);
-  email.getAttachedMessage(email.getNumAttachedMessages(log) - 1, certs, log);
-  email.getDigest(email.getNumDigests() - 1, certs, log);
+  if (!messages.empty()) messages.back()->loadMessage(certs, log);
+  if (!digests.empty()) digests.back()->loadMessage(certs, log);
 }
 
 }  // namespace

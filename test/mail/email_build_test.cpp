@@ -121,12 +121,12 @@ TEST(EmailBuild, RemovesWhatWasAdded) {
   attach(*email, "a.pdf");
   attach(*email, "b.pdf");
   EXPECT_EQ(email->getNumAttachments(quiet), 2);
-  EXPECT_EQ(email->getNumRelatedItems(quiet), 2);
-  EXPECT_FALSE(email->dropSingleAttachment(2, quiet));
-  EXPECT_TRUE(email->dropSingleAttachment(0, quiet));
-  EXPECT_STREQ(email->getAttachment(0)->getFilename(), "b.pdf");
-  email->dropRelatedItem(0);
-  EXPECT_STREQ(email->getRelatedItem(0, quiet)->getNameParam(), "b.png");
+  EXPECT_EQ(email->getRelatedItems().size(), 2u);
+  const Email2::Part dropped = email->extractPart(*email->getAttachments(quiet)[0]);
+  EXPECT_FALSE(email->extractPart(*dropped));
+  EXPECT_STREQ(email->getAttachments(quiet)[0]->getFilename(), "b.pdf");
+  email->extractPart(*email->getRelatedItems()[0]);
+  EXPECT_STREQ(email->getRelatedItems()[0]->getNameParam(), "b.png");
   email->dropRelatedItems();
   email->dropAttachments();
   EXPECT_EQ(shapeOf(*email), "multipart/mixed[multipart/alternative[text/plain(t) multipart/related[text/html(h)]]]");
@@ -142,7 +142,7 @@ TEST(EmailBuild, ABodyKeepsItsNameWhenAnAttachmentIsAdded) {
   email->setBody(pdf, false, "application/pdf", &placed, quiet);
   placed->setDispositionAndFilename("attachment", "first.pdf", quiet);
   attach(*email, "second.pdf");
-  EXPECT_STREQ(email->getAttachment(0)->getFilename(), "first.pdf");
+  EXPECT_STREQ(email->getAttachments(quiet)[0]->getFilename(), "first.pdf");
   EXPECT_FALSE(email->header().hasField("Content-Disposition"));
 }
 
@@ -208,10 +208,11 @@ TEST(EmailBuild, AttachedTextsKeepTheirBytes) {
       "e\n");
   email->addDataAttachment("latin.txt", nullptr, 28591, latin, nullptr, quiet);
   const Email2::Part copy = reload(*email);
-  EXPECT_EQ(copy->getAttachment(0)->getBodyRef().view(), "Grüße\n");
-  EXPECT_EQ(copy->getAttachment(1)->getBodyRef().view(), latin.view());
-  EXPECT_NE(copy->getAttachment(0)->header().valueOf("Content-Type").find("utf-8"), std::string_view::npos);
-  EXPECT_NE(copy->getAttachment(1)->header().valueOf("Content-Type").find("iso-8859-1"), std::string_view::npos);
+  EXPECT_EQ(copy->getAttachments(quiet)[0]->getBodyRef().view(), "Grüße\n");
+  EXPECT_EQ(copy->getAttachments(quiet)[1]->getBodyRef().view(), latin.view());
+  EXPECT_NE(copy->getAttachments(quiet)[0]->header().valueOf("Content-Type").find("utf-8"), std::string_view::npos);
+  EXPECT_NE(copy->getAttachments(quiet)[1]->header().valueOf("Content-Type").find("iso-8859-1"),
+            std::string_view::npos);
 }
 
 // ---- What can't be put in ----
@@ -231,12 +232,13 @@ TEST(EmailBuild, ValuesAddNothingButThemselves) {
   email->addHeaderField("X-B", "1\r\n\r\nbody", false, quiet);
   email->setContentId("<1>\r\nBcc: j@evil.test", quiet);
   attach(*email, "a\"; name=\"b.exe\"\r\nBcc: k@evil.test");
-  email->getAttachment(0)->setContentType({.type = "text/plain\r\nBcc: l@evil.test", .name = "n\r\nBcc: m"}, quiet);
+  email->getAttachments(quiet)[0]->setContentType({.type = "text/plain\r\nBcc: l@evil.test", .name = "n\r\nBcc: m"},
+                                                  quiet);
 
   const Email2::Part copy = reload(*email);
   EXPECT_FALSE(copy->header().hasField("Bcc"));
-  EXPECT_FALSE(copy->getAttachment(0)->header().hasField("Bcc"));
-  EXPECT_STREQ(copy->getAttachment(0)->getFilename(), "a\"; name=\"b.exe\"Bcc: k@evil.test");
+  EXPECT_FALSE(copy->getAttachments(quiet)[0]->header().hasField("Bcc"));
+  EXPECT_STREQ(copy->getAttachments(quiet)[0]->getFilename(), "a\"; name=\"b.exe\"Bcc: k@evil.test");
   ASSERT_EQ(copy->getNumRecipients(Email2::kTo), 2);
   EXPECT_EQ(copy->getRecipient(Email2::kTo, 1)->m_friendlyName.view(), "x\" <c@evil.test>, \"y\\");
   EXPECT_EQ(copy->getRecipient(Email2::kTo, 1)->m_address.view(), "ann@x.test");

@@ -146,9 +146,8 @@ TEST(EmailLoad, FindsBodiesWhereverTheyAre) {
   EXPECT_EQ(text.view(), "t");
   EXPECT_EQ(email->getEffectiveBodyData(), "t");
   EXPECT_EQ(email->getNumAlternatives(), 2);
-  int count = 0;
-  EXPECT_EQ(email->getNthPartOfType(0, "image/png", false, true, count), nullptr);
-  EXPECT_EQ(email->getNthPartOfType(0, "image/png", false, false, count)->getBodyRef().view(), "i");
+  EXPECT_TRUE(email->getPartsOfType("image/png", false, true).empty());
+  EXPECT_EQ(email->getPartsOfType("image/png", false, false).at(0)->getBodyRef().view(), "i");
   text.clear();
   email->getTermValue("SUBJECT", text);
   email->getTermValue("body", text);
@@ -168,17 +167,14 @@ TEST(EmailLoad, AttachedMessagesAreMessagesOfTheirOwn) {
   const Email2::Part email = load(kNested);
   const Ref<SystemCerts> certs(new SystemCerts);
   email->common().m_sendEncrypted = true;
-  EXPECT_EQ(email->getNumAttachedMessages(quiet), 2);
-  const Email2::Part two = email->getAttachedMessage(1, *certs, quiet);
-  EXPECT_EQ(two->getSubject(), "two");
-  EXPECT_FALSE(email->getAttachedMessage(2, *certs, quiet));
+  ASSERT_EQ(email->getAttachedMessages().size(), 2u);
+  const Email2* const two = email->getAttachedMessages()[1];
+  EXPECT_EQ(two->loadMessage(*certs, quiet)->getSubject(), "two");
   EXPECT_TRUE(email->common().m_sendEncrypted);
-  StringBuffer name;
-  EXPECT_TRUE(email->getAttachedMessageAttr(1, "content-disposition", "FILENAME", name));
-  EXPECT_EQ(name.view(), "two.eml");
+  EXPECT_STREQ(two->getFilename(), "two.eml");
   EXPECT_FALSE(email->removeAttachedMessage(2));
   EXPECT_TRUE(email->removeAttachedMessage(0));
-  EXPECT_EQ(email->getNumAttachedMessages(quiet), 1);
+  EXPECT_EQ(email->getAttachedMessages().size(), 1u);
 }
 
 TEST(EmailLoad, ReadsReports) {

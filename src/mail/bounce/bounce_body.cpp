@@ -136,7 +136,8 @@ BounceType BounceCheck::scanBody() {
 
 // The message that came back tells to whom it went.
 BounceType BounceCheck::checkAttachedMessage() {
-  const Email2::Part message = m_email.getAttachedMessage(0, m_certs, m_log);
+  const std::vector<Email2*> messages = m_email.getAttachedMessages();
+  const Email2::Part message = messages.empty() ? Email2::Part() : messages[0]->loadMessage(m_certs, m_log);
   const _qxEmailAddress* const to = message ? message->getRecipient(Email2::kTo, 0) : nullptr;
   if (!to || to->m_address.isEmpty()) return kNoBounce;
   m_address = to->m_address.view();

@@ -6,6 +6,9 @@
 #pragma once
 #include <atomic>
 #include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
 
 #include "core/call/cls_base.h"
 #include "core/lists/arrays.h"
@@ -40,6 +43,9 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   explicit ClsEmail(Email2::Part email);  // with the common object of that e-mail
   static ClsEmail* createNew();           // these two: null when memory runs out
   static ClsEmail* createNewFromEmail2(Email2::Part email);
+  // As setFromMimeBytes below, but without an empty e-mail that would have to go first.
+  static ClsEmail* createFromMimeBytes(const DataBuffer& mime, const char* charset, bool unwrap, SystemCerts& certs,
+                                       LogBase& log);
   ~ClsEmail() override;
   int64_t heapBytes() const override { return m_heapBytes; }
   bool toXString(XString& out) override;  // the whole message
@@ -578,7 +584,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool getAttachmentFilename(int32_t index, XString& out, LogBase& log);
   int32_t getAttachmentSize(int32_t index, LogBase& log);
   bool getAttachmentString(int32_t index, const char* charset, bool crlf, XString& out, LogBase& log);
-  Email2::Part getAttachedMessageAt(int32_t index, LogBase& log);
   bool saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log);  // never outside of it
 
   // The message as it is sent; null for no prefix of fields to leave out. Appends.
@@ -621,58 +626,78 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   const SecuritySettings& securitySettings() const { return m_security; }
 
  private:
-  // The e-mail, and the list of its attachments as long as it is asked for nothing but them: whoever else gets at the
-  // e-mail may change it.
+  // The e-mail, and lists of its parts. A script that asks for one part after the other finds the list that was made
+  // for the first; whoever gets at the e-mail to change it makes an end of them.
   class HeldEmail {
    public:
+    using List = std::vector<Email2*>;
     explicit HeldEmail(Email2::Part email) : m_part(std::move(email)) {}
     void operator=(Email2::Part email) {
-      m_attachments.clear();
+      m_lists.clear();
       m_part = std::move(email);
     }
     explicit operator bool() const { return m_part != nullptr; }
-    Email2* get() const {
-      m_attachments.clear();
+    const Email2& view() const { return *m_part; }
+    int64_t getAllocatedSize() const { return m_part ? int64_t(sizeof(Email2)) + m_part->getAllocatedSize() : 0; }
+
+    Email2* get() {
+      m_lists.clear();
       return m_part.get();
     }
-    Email2& operator*() const { return *get(); }
-    Email2* operator->() const { return get(); }
+    Email2& operator*() { return *get(); }
+    Email2* operator->() { return get(); }
 
-    Email2* getAttachment(int32_t index);
-    struct Asked {
-      explicit Asked(HeldEmail& email) : held(email) { held.m_isAsked = true; }
-      ~Asked() { held.m_isAsked = false; }
-      HeldEmail& held;
-    };
+    // `make` gets the e-mail. Lists that a script has just asked for stay, up to a few.
+    template <class Make>
+    List& list(std::string_view name, Make make) {
+      constexpr size_t kMost = 8;
+      for (auto& [known, parts] : m_lists) {
+        if (known == name) return parts;
+      }
+      if (m_lists.size() == kMost) m_lists.clear();
+      return m_lists.emplace_back(name, make(view())).second;
+    }
+    // For changes that are known to leave a list as it is.
+    Email2::Part extractPart(const Email2& part) { return m_part->extractPart(part); }
+    void dropListsBut(std::string_view name) {
+      std::erase_if(m_lists, [name](const auto& each) { return each.first != name; });
+    }
 
    private:
     Email2::Part m_part;
-    mutable std::vector<Email2*> m_attachments;
-    bool m_isAsked = false;
+    std::vector<std::pair<std::string, List>> m_lists;
   };
 
   // The e-mail is there unless memory ran out. These begin a method that needs it, and do nothing without it. `use`
-  // gets the e-mail and the log.
+  // gets the e-mail, a const one if it only reads, and the log.
   bool checkEmail(LogBase& log);  // logs the error
+  template <class Use, class... Log>
+  auto passEmail(Use& use, Log&... log) {
+    if constexpr (std::is_invocable_v<Use&, const Email2&, Log&...>) {
+      return use(m_email.view(), log...);
+    } else {
+      const SizeNote size(*this);
+      return use(*m_email, log...);
+    }
+  }
   template <class Use, class Result = std::invoke_result_t<Use, Email2&, LogBase&>>
   Result run(const char* method, Use use) {
     MethodFrame frame(*this, method);
     if (!checkEmail(frame.log)) return Result();
-    const SizeNote size(*this);
-    return frame.done(use(*m_email, frame.log));
+    return frame.done(passEmail(use, frame.log));
   }
   template <class Use, class Result = std::invoke_result_t<Use, Email2&, LogBase&>>
   Result runQuietly(const char* method, Use use) {  // the log doesn't tell how it ended
     MethodFrame frame(*this, method);
     frame.quiet();
     if (!checkEmail(frame.log)) return Result();
-    const SizeNote size(*this);
-    return use(*m_email, frame.log);
+    return passEmail(use, frame.log);
   }
   template <class Use, class Result = std::invoke_result_t<Use, Email2&>>
   Result look(Use use) {  // without a log
     const CritSecExitor lock(this);
-    return m_email ? use(*m_email) : Result();
+    if (!m_email) return Result();
+    return passEmail(use);
   }
   // The same for texts; `use` gets the text that is still empty behind the e-mail. The output is replaced.
   template <class Use>
@@ -684,7 +709,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   }
   template <class Use>
   bool readText(const char* method, XString& out, Use use) {
-    return runQuietly(method, [&](Email2& email, LogBase& log) {
+    return runQuietly(method, [&](const Email2& email, LogBase& log) {
       StringBuffer text;
       return use(email, text, log) && out.takeUtf8Sb(text);
     });
@@ -692,19 +717,19 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   template <class Use>
   void lookText(XString& out, Use use) {
     StringBuffer text;
-    look([&](Email2& email) { use(email, text); });
+    look([&](const Email2& email) { use(email, text); });
     out.takeUtf8Sb(text);
   }
 
-  // The methods that ask for one attachment and change nothing. A script that asks for all of them, one by one, finds
-  // the list that was made for the first.
+  // The methods that name a part by its index. They use the lists, and see to it that these stay right.
   template <class Use, class Result = std::invoke_result_t<Use, LogBase&>>
   Result ask(const char* method, bool quietly, Use use) {
-    MethodFrame frame(*this, method);
-    if (quietly) frame.quiet();
-    if (!checkEmail(frame.log)) return Result();
-    const HeldEmail::Asked asked(m_email);
-    return quietly ? use(frame.log) : frame.done(use(frame.log));
+    const auto withoutEmail = [&](const Email2&, LogBase& log) { return use(log); };
+    if constexpr (std::is_void_v<Result>) {
+      runQuietly(method, withoutEmail);
+    } else {
+      return quietly ? runQuietly(method, withoutEmail) : run(method, withoutEmail);
+    }
   }
   template <class Use>
   bool askText(const char* method, bool quietly, XString& out, Use use) {
@@ -727,7 +752,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
   struct SizeNote {  // for the garbage collector
     explicit SizeNote(ClsEmail& object) : email(object) {}
-    ~SizeNote() { email.m_heapBytes = email.m_email ? email.m_email->getAllocatedSize() : 0; }
+    ~SizeNote() { email.m_heapBytes = email.m_email.getAllocatedSize(); }
     ClsEmail& email;
   };
 
@@ -742,16 +767,31 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool addRecipient(const char* method, int kind, const XString& name, const XString& address);
   bool addRecipients(const char* method, int kind, const XString& list);
   bool getRecipient(const char* method, int kind, int32_t index, XString& out);
-  bool getRecipientPart(int kind, int32_t index, XString _qxEmailAddress::*part, XString& out);
+  bool getRecipientPart(int kind, int32_t index, StringBuffer _qxEmailAddress::*part, XString& out);
   bool addField(const char* name, const char* value, bool further, LogBase& log);
   bool getPartAttribute(const Email2* part, const XString& field, const XString& attribute, StringBuffer& out,
                         LogBase& log);
   StringPair* findReplacePattern(std::string_view pattern, int* index = nullptr) const;  // null for none
 
   bool addHtmlAlternative(Email2& email, DataBuffer& body, LogBase& log);  // beside the text
-  Email2* attachmentAt(int32_t index, LogBase& log);                       // these two log the error
+  // Null when there is none; the first two log the error.
+  Email2* attachmentAt(int32_t index, LogBase& log);
   Email2* relatedItemAt(int32_t index, LogBase& log);
-  void logAttachmentIndexOutOfRange(int32_t index, LogBase& log);
+  const Email2* attachedMessageAt(int32_t index) { return partAt(attachedMessages(), index); }
+  const Email2* alternativeAt(int32_t index) { return partAt(alternatives(), index); }
+  static Email2* partAt(const HeldEmail::List& list, int32_t index) {
+    return index >= 0 && size_t(index) < list.size() ? list[size_t(index)] : nullptr;
+  }
+  HeldEmail::List& alternatives();
+  HeldEmail::List& attachments();
+  HeldEmail::List& relatedItems();
+  HeldEmail::List& attachedMessages();
+  HeldEmail::List& digests();
+  HeldEmail::List& partsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments);
+  // After a change of that part; these keep the list in which it stands.
+  void noteChangeOfAttachment(const Email2& part);
+  void noteChangeOfRelatedItem();
+  void dropFrom(HeldEmail::List& list, const char* name, int32_t index);
   bool getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out);
   bool uudecodeBodyIfNeeded(const Email2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log);
   bool saveAttachment(Email2& part, const XString& directory, LogBase& log);
@@ -759,7 +799,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
                 const XString& directory, LogBase& log);
   bool unpackForWeb(const char* method, const XString& prefix, const XString& directory, const XString& urlPath,
                     bool cleanFiles, DataBuffer* out);
-  void checkFixAltRelatedNesting(LogBase& log);
 
   Ref<Certificate> takeCert(ClsCert* cert, LogBase& log);
   ClsCert* giveCert(const Ref<Certificate>& cert);

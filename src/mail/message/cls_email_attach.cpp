@@ -77,6 +77,8 @@ bool giveText(DataBuffer& utf8, bool crlf, XString& out) {
   return out.setFromUtf8N(text.getString(), text.getSize());
 }
 
+constexpr char kAttachments[] = "attachments", kRelatedItems[] = "related items";
+
 std::string idWithoutBrackets(const Email2& part) {
   std::string id = part.getContentId();
   std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
@@ -87,32 +89,53 @@ std::string idWithoutBrackets(const Email2& part) {
 
 // ---- Finding parts ----
 
-void ClsEmail::logAttachmentIndexOutOfRange(int32_t index, LogBase& log) {
-  LogNull quiet;
-  log.LogError("Attachment index out of range.");
-  log.LogDataLong("attachmentIndex", index);
-  log.LogDataLong("numAttachments", m_email ? m_email->getNumAttachments(quiet) : 0);
+ClsEmail::HeldEmail::List& ClsEmail::attachments() {
+  return m_email.list(kAttachments, [](const Email2& email) {
+    LogNull quiet;
+    return email.getAttachments(quiet);
+  });
 }
-
-Email2* ClsEmail::HeldEmail::getAttachment(int32_t index) {
-  if (!m_isAsked) return get()->getAttachment(index);
-  LogNull quiet;
-  if (m_attachments.empty()) m_attachments = m_part->getAttachments(quiet);
-  return size_t(index) < m_attachments.size() ? m_attachments[size_t(index)] : nullptr;
+ClsEmail::HeldEmail::List& ClsEmail::relatedItems() {
+  return m_email.list(kRelatedItems, [](const Email2& email) { return email.getRelatedItems(); });
+}
+ClsEmail::HeldEmail::List& ClsEmail::attachedMessages() {
+  return m_email.list("messages", [](const Email2& email) { return email.getAttachedMessages(); });
 }
 
 Email2* ClsEmail::attachmentAt(int32_t index, LogBase& log) {
   if (!checkEmail(log)) return nullptr;
-  Email2* const part = m_email.getAttachment(index);
-  if (!part) logAttachmentIndexOutOfRange(index, log);
-  return part;
+  Email2* const part = partAt(attachments(), index);
+  if (part) return part;
+  log.LogError("Attachment index out of range.");
+  log.LogDataLong("attachmentIndex", index);
+  log.LogDataInt64("numAttachments", int64_t(attachments().size()));
+  return nullptr;
 }
 
 Email2* ClsEmail::relatedItemAt(int32_t index, LogBase& log) {
   if (!checkEmail(log)) return nullptr;
-  Email2* const part = m_email->getRelatedItem(index, log);
+  Email2* const part = partAt(relatedItems(), index);
   if (!part) log.LogDataLong("indexOutOfRange", index);
   return part;
+}
+
+ClsEmail::HeldEmail::List& ClsEmail::digests() {
+  return m_email.list("digests", [](const Email2& email) { return email.getDigests(); });
+}
+
+// What counts as an attachment wherever it stands is still one.
+void ClsEmail::noteChangeOfAttachment(const Email2& part) {
+  LogNull quiet;
+  m_email.dropListsBut(part.isStrictAttachment() && part.isEmailAttachment(false, quiet) ? kAttachments : "");
+}
+void ClsEmail::noteChangeOfRelatedItem() { m_email.dropListsBut(kRelatedItems); }
+
+void ClsEmail::dropFrom(HeldEmail::List& list, const char* name, int32_t index) {
+  const Email2& part = *list[size_t(index)];
+  list.erase(list.begin() + index);
+  m_email.dropListsBut(name);
+  const Email2::Part dropped = m_email.extractPart(part);
+  if (dropped) m_heapBytes -= int64_t(sizeof(Email2)) + dropped->getAllocatedSize();
 }
 
 // ---- Adding attachments ----
@@ -246,17 +269,21 @@ void ClsEmail::DropAttachments() {
   runQuietly("DropAttachments", [](Email2& email, LogBase&) { email.dropAttachments(); });
 }
 bool ClsEmail::DropSingleAttachment(int32_t index) {
-  return run("DropSingleAttachment", [=](Email2& email, LogBase& log) {
-    if (email.getAttachment(index) && email.dropSingleAttachment(index, log)) return true;
-    LogNull quiet;
+  return ask("DropSingleAttachment", false, [=, this](LogBase& log) {
+    HeldEmail::List& list = attachments();
+    if (partAt(list, index)) {
+      dropFrom(list, kAttachments, index);
+      return true;
+    }
     log.LogDataLong("index", index);
-    return refuse("No attachment at the given index.", "num_attachments", email.getNumAttachments(quiet), log);
+    return refuse("No attachment at the given index.", "num_attachments", int(list.size()), log);
   });
 }
 void ClsEmail::DropRelatedItem(int32_t index) {
-  runQuietly("DropRelatedItem", [=](Email2& email, LogBase& log) {
+  ask("DropRelatedItem", true, [=, this](LogBase& log) {
     log.LogDataLong("index", index);
-    email.dropRelatedItem(index);
+    HeldEmail::List& list = relatedItems();
+    if (partAt(list, index)) dropFrom(list, kRelatedItems, index);
   });
 }
 void ClsEmail::DropRelatedItems() {
@@ -354,32 +381,37 @@ int32_t ClsEmail::getAttachmentSize(int32_t index, LogBase& log) {
 int32_t ClsEmail::GetAttachmentSize(int32_t index) {
   MethodFrame frame(*this, "GetAttachmentSize");
   frame.quiet();
-  const HeldEmail::Asked asked(m_email);
   return getAttachmentSize(index, frame.log);
 }
 
 bool ClsEmail::SetAttachmentCharset(int32_t index, const XString& charset) {
-  return runQuietly("SetAttachmentCharset", [&](Email2&, LogBase& log) {
+  return ask("SetAttachmentCharset", true, [&](LogBase& log) {
     Email2* const part = attachmentAt(index, log);
-    if (part) part->setAttachmentCodePage(uint32_t(codePageFromName(trimmed(charset).c_str())), log);
-    return part != nullptr;
+    if (!part) return false;
+    part->setAttachmentCodePage(uint32_t(codePageFromName(trimmed(charset).c_str())), log);
+    noteChangeOfAttachment(*part);
+    return true;
   });
 }
 bool ClsEmail::SetAttachmentDisposition(int32_t index, const XString& disposition) {
-  return runQuietly("SetAttachmentDisposition", [&](Email2&, LogBase& log) {
+  return ask("SetAttachmentDisposition", true, [&](LogBase& log) {
     log.LogDataLong("index", index);
     log.LogDataX("disposition", disposition);
     Email2* const part = attachmentAt(index, log);
-    if (part) part->setDisposition(disposition.getUtf8(), log);
-    return part != nullptr;
+    if (!part) return false;
+    part->setDisposition(disposition.getUtf8(), log);
+    noteChangeOfAttachment(*part);
+    return true;
   });
 }
 bool ClsEmail::SetAttachmentFilename(int32_t index, const XString& filename) {
-  return runQuietly("SetAttachmentFilename", [&](Email2&, LogBase& log) {
+  return ask("SetAttachmentFilename", true, [&](LogBase& log) {
     log.LogDataX("filename", filename);
     Email2* const part = attachmentAt(index, log);
-    if (part) part->setFilename(filename.getUtf8(), log);
-    return part != nullptr;
+    if (!part) return false;
+    part->setFilename(filename.getUtf8(), log);
+    noteChangeOfAttachment(*part);
+    return true;
   });
 }
 
@@ -390,10 +422,10 @@ bool ClsEmail::getRelatedData(int32_t index, DataBuffer& out, LogBase& log) {
   return part && out.appendDb(part->getBodyRef());
 }
 bool ClsEmail::GetRelatedData(int32_t index, DataBuffer& out) {
-  return run("GetRelatedData", [&](Email2&, LogBase& log) { return getRelatedData(index, out, log); });
+  return ask("GetRelatedData", false, [&](LogBase& log) { return getRelatedData(index, out, log); });
 }
 bool ClsEmail::getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out) {
-  return run("GetRelatedString", [&](Email2&, LogBase& log) {
+  return ask("GetRelatedString", false, [&](LogBase& log) {
     DataBuffer bytes, utf8;
     if (!getRelatedData(index, bytes, log)) return false;
     EncodingConvert().convertFromCharset(trimmed(charset).c_str(), CodePage::utf8, bytes.getData(), bytes.getSize(),
@@ -408,7 +440,7 @@ bool ClsEmail::GetRelatedStringCrLf(int32_t index, const XString& charset, XStri
   return getRelatedText(index, charset, true, out);
 }
 bool ClsEmail::GetRelatedFilename(int32_t index, XString& out) {
-  return readText("GetRelatedFilename", out, [=, this](Email2&, StringBuffer& name, LogBase& log) {
+  return askText("GetRelatedFilename", true, out, [=, this](StringBuffer& name, LogBase& log) {
     const Email2* const part = relatedItemAt(index, log);
     if (part) part->getPartFilename(name, log);
     return part != nullptr;
@@ -420,11 +452,13 @@ bool ClsEmail::setRelatedFilename(int32_t index, const XString& filename, LogBas
   log.LogDataLong("index", index);
   log.LogDataX("filename", filename);
   Email2* const part = relatedItemAt(index, log);
-  if (part) part->setFilename(filename.getUtf8(), log);
-  return part != nullptr;
+  if (!part) return false;
+  part->setFilename(filename.getUtf8(), log);
+  noteChangeOfRelatedItem();
+  return true;
 }
 bool ClsEmail::SetRelatedFilename(int32_t index, const XString& filename) {
-  return run("SetRelatedFilename", [&](Email2&, LogBase& log) { return setRelatedFilename(index, filename, log); });
+  return ask("SetRelatedFilename", false, [&](LogBase& log) { return setRelatedFilename(index, filename, log); });
 }
 
 // ---- Attached messages ----
@@ -433,31 +467,29 @@ bool ClsEmail::AttachMessage(const DataBuffer& mime) {
   return run("AttachMessage", [&](Email2& email, LogBase& log) { return email.attachMessage(mime.view(), log); });
 }
 
-Email2::Part ClsEmail::getAttachedMessageAt(int32_t index, LogBase& log) {
-  if (!checkEmail(log)) return {};
-  Email2::Part message = m_email->getAttachedMessage(index, *getSystemCerts(), log);
-  if (message) return message;
-  LogNull quiet;
-  log.LogError("Attached message index out of range.");
-  log.LogDataLong("index", index);
-  log.LogDataLong("num_attached_msgs", m_email->getNumAttachedMessages(quiet));
-  return message;
-}
 ClsEmail* ClsEmail::GetAttachedMessage(int32_t index) {
-  return runQuietly("GetAttachedMessage",
-                    [=, this](Email2&, LogBase& log) { return createNewFromEmail2(getAttachedMessageAt(index, log)); });
+  return ask("GetAttachedMessage", true, [=, this](LogBase& log) -> ClsEmail* {
+    const Email2* const part = attachedMessageAt(index);
+    if (part) return createNewFromEmail2(part->loadMessage(*getSystemCerts(), log));
+    log.LogError("Attached message index out of range.");
+    log.LogDataLong("index", index);
+    log.LogDataInt64("num_attached_msgs", int64_t(attachedMessages().size()));
+    return nullptr;
+  });
 }
 bool ClsEmail::GetAttachedMessageAttr(int32_t index, const XString& field, const XString& attribute, XString& out) {
-  return runForText("GetAttachedMessageAttr", out, [&](Email2& email, StringBuffer& text, LogBase& log) {
-    if (email.getAttachedMessageAttr(index, trimmed(field).c_str(), trimmed(attribute).c_str(), text)) return true;
-    log.LogDataX("fieldName", field);
-    log.LogDataX("attrName", attribute);
-    return false;
+  return askText("GetAttachedMessageAttr", false, out, [&](StringBuffer& text, LogBase& log) {
+    const Email2* const part = attachedMessageAt(index);
+    if (part && sameNoCase(trimmed(field), "Content-Disposition") && sameNoCase(trimmed(attribute), "filename")) {
+      return text.append(part->getFilename()) && !text.isEmpty();
+    }
+    return getPartAttribute(part, field, attribute, text, log);
   });
 }
 bool ClsEmail::GetAttachedMessageFilename(int32_t index, XString& out) {
-  return runForText("GetAttachedMessageFilename", out, [=](Email2& email, StringBuffer& text, LogBase&) {
-    return email.getAttachedMessageAttr(index, "Content-Disposition", "filename", text);
+  return askText("GetAttachedMessageFilename", false, out, [=, this](StringBuffer& text, LogBase&) {
+    const Email2* const part = attachedMessageAt(index);
+    return part && text.append(part->getFilename()) && !text.isEmpty();
   });
 }
 void ClsEmail::RemoveAttachedMessage(int32_t index) {
@@ -467,10 +499,34 @@ void ClsEmail::RemoveAttachedMessages() {
   look([](Email2& email) { email.removeAttachedMessages(); });
 }
 ClsEmail* ClsEmail::GetDigest(int32_t index) {
-  return runQuietly("GetDigest", [=, this](Email2& email, LogBase& log) {
-    const Email2* const digest = email.findEnclosure(Email2::kDigest);
-    return createNewFromEmail2(digest ? digest->getDigest(index, *getSystemCerts(), log) : Email2::Part());
+  return ask("GetDigest", true, [=, this](LogBase& log) {
+    const Email2* const part = partAt(digests(), index);
+    return createNewFromEmail2(part ? part->loadMessage(*getSystemCerts(), log) : Email2::Part());
   });
+}
+
+// ---- How many there are ----
+
+int32_t ClsEmail::get_NumAttachments() {
+  return runQuietly("NumAttachments", [this](const Email2& email, LogBase& log) {
+    return log.m_verboseLogging ? email.getNumAttachments(log) : int(attachments().size());
+  });
+}
+int32_t ClsEmail::get_NumRelatedItems() {
+  return ask("NumRelatedItems", true, [this](LogBase& log) {
+    const int count = int(relatedItems().size());
+    log.LogDataLong("numRelatedItems", count);
+    return count;
+  });
+}
+int32_t ClsEmail::get_NumAttachedMessages() {
+  return runQuietly("NumAttachedMessages", [this](const Email2& email, LogBase& log) {
+    log.LogData("contentType", email.getContentType());
+    return int(attachedMessages().size());
+  });
+}
+int32_t ClsEmail::get_NumDigests() {
+  return look([this](const Email2&) { return int(digests().size()); });
 }
 
 }  // namespace tolvane

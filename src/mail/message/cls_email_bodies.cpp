@@ -34,12 +34,13 @@ bool isOfType(const Email2& part, std::string_view type) { return !*part.getCont
 
 bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) {
   if (!m_email) return false;
-  if (!m_email->isMultipartAlternative() && m_email->hasType("text/html")) {
+  const Email2& email = m_email.view();
+  if (!email.isMultipartAlternative() && email.hasType("text/html")) {
     log.LogInfo("This is an HTML-only email.  It is not multipart/alternative.");
-    appendText(m_email->getEffectiveBodyData(), out);
+    appendText(email.getEffectiveBodyData(), out);
     return true;
   }
-  const Email2* const html = m_email->getHtmlAlternative();
+  const Email2* const html = email.getHtmlAlternative();
   if (!html) {
     log.LogInfo("No HTML alternative.");
     return false;
@@ -49,12 +50,12 @@ bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) {
 }
 
 void ClsEmail::getBodyUtf8(StringBuffer& out, LogBase& log) {
-  if (m_email && !getHtmlBodyUtf8(out, log)) appendText(m_email->getEffectiveBodyData(), out);
+  if (m_email && !getHtmlBodyUtf8(out, log)) appendText(m_email.view().getEffectiveBodyData(), out);
 }
 
 bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBuffer& out, LogBase& log) {
   if (!m_email) return refuse("This is an empty email object.", log);
-  const Email2& top = *m_email;
+  const Email2& top = m_email.view();
   const Email2* const first = top.getPart(0);
   const auto found = [&](const Email2& part, const char* where) {
     log.LogInfo(where);
@@ -93,11 +94,11 @@ bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBu
 bool ClsEmail::getPlainTextBodyInCharset(const char* charset, DataBuffer& out, LogBase& log) {
   out.clear();
   if (!m_email) return false;
-  const Email2* part = m_email.get();
+  const Email2* part = &m_email.view();
   if (part->isMultipartReport() && part->getPart(0)) {
     part = part->getPart(0);
   } else if (part->isMultipartAlternative() || !isOfType(*part, "text/plain")) {
-    part = m_email->getPlainTextAlternative();
+    part = part->getPlainTextAlternative();
   }
   if (!part) return refuse("No plain-text body found. (2)", log);
   StringBuffer text;
@@ -109,37 +110,38 @@ bool ClsEmail::getPlainTextBodyInCharset(const char* charset, DataBuffer& out, L
 
 bool ClsEmail::hasPlainTextBodyLoose(LogBase& log) {
   if (!m_email) return false;
-  if (m_email->isMultipartReport()) {
+  const Email2& email = m_email.view();
+  if (email.isMultipartReport()) {
     log.LogInfo("This is a multipart/report email.");
-    return m_email->getNumParts() > 0;
+    return email.getNumParts() > 0;
   }
-  if (m_email->getPlainTextAlternative()) return true;
-  return !m_email->isMultipartAlternative() && isOfType(*m_email, "text/plain");
+  if (email.getPlainTextAlternative()) return true;
+  return !email.isMultipartAlternative() && isOfType(email, "text/plain");
 }
 
 bool ClsEmail::GetHtmlBody(XString& out) {
-  return runForText("GetHtmlBody", out,
-                    [this](Email2&, StringBuffer& text, LogBase& log) { return getHtmlBodyUtf8(text, log); });
+  return askText("GetHtmlBody", false, out,
+                 [this](StringBuffer& text, LogBase& log) { return getHtmlBodyUtf8(text, log); });
 }
 bool ClsEmail::GetPlainTextBody(XString& out) {
-  return runForText("GetPlainTextBody", out, [this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetPlainTextBody", false, out, [this](StringBuffer& text, LogBase& log) {
     return getAlternativeBodyByContentType("text/plain", text, log);
   });
 }
 bool ClsEmail::GetAlternativeBodyByContentType(const XString& contentType, XString& out) {
-  return runForText("GetAlternativeBodyByContentType", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetAlternativeBodyByContentType", false, out, [&](StringBuffer& text, LogBase& log) {
     return getAlternativeBodyByContentType(trimmed(contentType).c_str(), text, log);
   });
 }
 bool ClsEmail::HasHtmlBody() {
-  return runQuietly("HasHtmlBody", [](Email2& email, LogBase& log) {
+  return runQuietly("HasHtmlBody", [](const Email2& email, LogBase& log) {
     const bool has = email.getHtmlAlternative() != nullptr;
     log.LogDataLong("hasHtmlBody", has);
     return has;
   });
 }
 bool ClsEmail::HasPlainTextBody() {
-  return runQuietly("HasPlainTextBody", [this](Email2&, LogBase& log) {
+  return runQuietly("HasPlainTextBody", [this](const Email2&, LogBase& log) {
     const bool has = hasPlainTextBodyLoose(log);
     log.LogDataLong("hasPlainTextBody", has);
     return has;
@@ -147,13 +149,13 @@ bool ClsEmail::HasPlainTextBody() {
 }
 
 bool ClsEmail::GetMbPlainTextBody(const XString& charset, DataBuffer& out) {
-  return runQuietly("GetMbPlainTextBody", [&](Email2&, LogBase& log) {
+  return runQuietly("GetMbPlainTextBody", [&](const Email2&, LogBase& log) {
     return getPlainTextBodyInCharset(trimmed(charset).c_str(), out, log);
   });
 }
 
 bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {
-  return run("GetMbHtmlBody", [&](Email2&, LogBase& log) {
+  return run("GetMbHtmlBody", [&](const Email2&, LogBase& log) {
     StringBuffer html, wanted(trimmedView(charset.view())), declared;
     wanted.toLowerCase();
     if (wanted.isEmpty()) wanted.setString("utf-8");
@@ -169,56 +171,60 @@ bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {
   });
 }
 
+ClsEmail::HeldEmail::List& ClsEmail::alternatives() {
+  return m_email.list("alternatives", [](const Email2& email) { return email.getAlternatives(); });
+}
+int32_t ClsEmail::get_NumAlternatives() {
+  return look([this](const Email2&) { return int32_t(alternatives().size()); });
+}
 bool ClsEmail::GetAlternativeBody(int32_t index, XString& out) {
-  return readText("GetAlternativeBody", out, [=](Email2& email, StringBuffer& text, LogBase&) {
-    const Email2* const part = email.getAlternativePart(index);
+  return askText("GetAlternativeBody", true, out, [=, this](StringBuffer& text, LogBase&) {
+    const Email2* const part = alternativeAt(index);
     if (part) appendText(part->getEffectiveBodyData(), text);
     return part != nullptr;
   });
 }
 bool ClsEmail::GetAlternativeBodyBd(int32_t index, ClsBinData* out) {
-  return run("GetAlternativeBodyBd", [=](Email2& email, LogBase& log) {
-    const Email2* const part = email.getAlternativePart(index);
+  return ask("GetAlternativeBodyBd", false, [=, this](LogBase& log) {
+    const Email2* const part = alternativeAt(index);
     if (!part || !checkObjectArg(out, log)) return false;
     DataBuffer bytes;
     return bytes.append(part->getEffectiveBodyData()) && out->AppendBinary(bytes);
   });
 }
 bool ClsEmail::GetAlternativeContentType(int32_t index, XString& out) {
-  return runForText("GetAlternativeContentType", out, [=](Email2& email, StringBuffer& text, LogBase&) {
-    const Email2* const part = email.getAlternativePart(index);
+  return askText("GetAlternativeContentType", false, out, [=, this](StringBuffer& text, LogBase&) {
+    const Email2* const part = alternativeAt(index);
     return part && text.append(part->getContentType());
   });
 }
 
 // ---- Parts by type ----
 
+ClsEmail::HeldEmail::List& ClsEmail::partsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {
+  const std::string type = trimmed(contentType);
+  const char* const which = inlineOnly ? " inline" : excludeAttachments ? " not attached" : " any";
+  return m_email.list(type + which,
+                      [&](const Email2& email) { return email.getPartsOfType(type, inlineOnly, excludeAttachments); });
+}
 bool ClsEmail::GetNthBinaryPartOfType(int32_t index, const XString& contentType, bool inlineOnly,
                                       bool excludeAttachments, DataBuffer& out) {
-  return runQuietly("GetNthBinaryPartOfType", [&](Email2& email, LogBase&) {
-    int count = 0;
-    const Email2* const part =
-        email.getNthPartOfType(index, trimmed(contentType), inlineOnly, excludeAttachments, count);
+  return ask("GetNthBinaryPartOfType", true, [&](LogBase&) {
+    const Email2* const part = partAt(partsOfType(contentType, inlineOnly, excludeAttachments), index);
     return part && out.copyFrom(part->getBodyRef());
   });
 }
 bool ClsEmail::GetNthTextPartOfType(int32_t index, const XString& contentType, bool inlineOnly, bool excludeAttachments,
                                     XString& out) {
-  return runQuietly("GetNthTextPartOfType", [&](Email2& email, LogBase&) {
-    int count = 0;
-    const Email2* const part =
-        email.getNthPartOfType(index, trimmed(contentType), inlineOnly, excludeAttachments, count);
+  return ask("GetNthTextPartOfType", true, [&](LogBase&) {
+    const Email2* const part = partAt(partsOfType(contentType, inlineOnly, excludeAttachments), index);
     const std::string_view body = part ? part->getBodyRef().view() : std::string_view();
     return part && out.setFromUtf8N(body.data(), body.size());
   });
 }
 int32_t ClsEmail::GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {
-  return runQuietly("GetNumPartsOfType", [&](Email2& email, LogBase&) {
-    constexpr int kNone = 99999;  // which counts all of them
-    int count = 0;
-    email.getNthPartOfType(kNone, trimmed(contentType), inlineOnly, excludeAttachments, count);
-    return count;
-  });
+  return ask("GetNumPartsOfType", true,
+             [&](LogBase&) { return int32_t(partsOfType(contentType, inlineOnly, excludeAttachments).size()); });
 }
 
 // ---- Setting ----

@@ -119,12 +119,12 @@ ClsEmail* ClsEmail::CreateMdn(const XString& explanation, const XString& fieldsX
 // ---- Reading reports ----
 
 bool ClsEmail::GetDeliveryStatusInfo(const XString& field, XString& out) {
-  return readText("GetDeliveryStatusInfo", out, [&](Email2& email, StringBuffer& text, LogBase& log) {
+  return readText("GetDeliveryStatusInfo", out, [&](const Email2& email, StringBuffer& text, LogBase& log) {
     return email.getDeliveryStatusInfo(std::string(trimmedView(field.view())).c_str(), text, log);
   });
 }
 ClsStringArray* ClsEmail::GetDsnFinalRecipients() {
-  return runQuietly("GetDsnFinalRecipients", [](Email2& email, LogBase& log) {
+  return runQuietly("GetDsnFinalRecipients", [](const Email2& email, LogBase& log) {
     ClsStringArray* const list = ClsStringArray::createNew();
     ExtPtrArraySb recipients;
     recipients.ownsObjects = true;
@@ -135,10 +135,10 @@ ClsStringArray* ClsEmail::GetDsnFinalRecipients() {
 }
 bool ClsEmail::GetReport(int32_t index, XString& out) {
   return readText("GetReport", out,
-                  [=](Email2& email, StringBuffer& text, LogBase&) { return email.getReport(index, text); });
+                  [=](const Email2& email, StringBuffer& text, LogBase&) { return email.getReport(index, text); });
 }
 bool ClsEmail::IsMultipartReport() {
-  return look([](Email2& email) { return email.isMultipartReport(); });
+  return look([](const Email2& email) { return email.isMultipartReport(); });
 }
 
 // ---- Replace patterns ----
@@ -185,7 +185,7 @@ bool ClsEmail::GetReplaceString2(const XString& pattern, XString& out) {
 
 // The same for the same message, however it came here.
 bool ClsEmail::ComputeGlobalKey2(const XString& encoding, bool fold, XString& out) {
-  return readText("ComputeGlobalKey2", out, [&](Email2& email, StringBuffer& key, LogBase& log) {
+  return readText("ComputeGlobalKey2", out, [&](const Email2& email, StringBuffer& key, LogBase& log) {
     log.LogDataBool("bFold", fold);
     StringBuffer subject(trimmedView(email.getSubject())), from(email.from().m_address.view());
     subject.collapseWhitespace();
@@ -222,7 +222,7 @@ bool ClsEmail::ComputeGlobalKey2(const XString& encoding, bool fold, XString& ou
 }
 
 int32_t ClsEmail::GetImapUid() {
-  return runQuietly("GetImapUid", [](Email2& email, LogBase& log) {
+  return runQuietly("GetImapUid", [](const Email2& email, LogBase& log) {
     const MimeField *const uid = email.header().findField("qxx-imap-uid"), *const isUid = email.header().findField(
                                                                                "qxx-imap-isUid");
     if (!uid) {
@@ -250,7 +250,7 @@ bool ClsEmail::UidlEquals(ClsEmail* other) {
 bool ClsEmail::GenerateFilename(XString& out) {
   const CritSecExitor lock(this);
   StringBuffer name;
-  if (m_email) m_email->generateEmlFilename(name);
+  if (m_email) m_email.view().generateEmlFilename(name);
   return !name.isEmpty() && out.takeUtf8Sb(name);
 }
 

@@ -80,7 +80,7 @@ void ClsEmail::ClearBcc() {
 }
 
 bool ClsEmail::getRecipient(const char* method, int kind, int32_t index, XString& out) {
-  return readText(method, out, [=](Email2& email, StringBuffer& text, LogBase& log) {
+  return readText(method, out, [=](const Email2& email, StringBuffer& text, LogBase& log) {
     return email.getRecipientFull(kind, index, text, log);
   });
 }
@@ -89,15 +89,15 @@ bool ClsEmail::GetCC(int32_t index, XString& out) { return getRecipient("GetCC",
 bool ClsEmail::GetBcc(int32_t index, XString& out) { return getRecipient("GetBcc", Email2::kBcc, index, out); }
 bool ClsEmail::getToNoLog(int32_t index, StringBuffer& out) {
   LogNull quiet;
-  return m_email && m_email->getRecipientFull(Email2::kTo, index, out, quiet);
+  return m_email && m_email.view().getRecipientFull(Email2::kTo, index, out, quiet);
 }
 
 // Behind the last one these give an empty text.
-bool ClsEmail::getRecipientPart(int kind, int32_t index, XString _qxEmailAddress::*part, XString& out) {
+bool ClsEmail::getRecipientPart(int kind, int32_t index, StringBuffer _qxEmailAddress::*part, XString& out) {
   const CritSecExitor lock(this);
   out.clear();
-  const _qxEmailAddress* const mailbox = m_email ? m_email->getRecipient(kind, index) : nullptr;
-  return !mailbox || out.appendX(mailbox->*part);
+  const _qxEmailAddress* const mailbox = m_email ? m_email.view().getRecipient(kind, index) : nullptr;
+  return !mailbox || out.setFromSbUtf8(mailbox->*part);
 }
 bool ClsEmail::GetToAddr(int32_t index, XString& out) {
   return getRecipientPart(Email2::kTo, index, &_qxEmailAddress::m_address, out);
@@ -124,11 +124,11 @@ bool ClsEmail::GetToName(int32_t index, XString& out) {
 }
 
 void ClsEmail::getAllRecipientAddresses(ExtPtrArraySb& out, LogBase& log) {
-  look([&](Email2& email) { email.getAllRecipientAddressesA(out, m_replacePatterns, log); });
+  look([&](const Email2& email) { email.getAllRecipientAddressesA(out, m_replacePatterns, log); });
 }
 
 void ClsEmail::getSmtpReversePath(StringBuffer& out, LogBase& log) {
-  look([&](Email2& email) {
+  look([&](const Email2& email) {
     email.getSmtpReversePath(out, log);
     Email2::applyReplacePatterns(m_replacePatterns, out);
     // What was put in stays within the address.
@@ -176,7 +176,7 @@ bool ClsEmail::getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& 
   const std::string_view field = trimmedView(name ? name : "");
   if (field.empty()) return refuse("Field name is missing", log);
   if (!m_email) return refuse("This is an empty email object.", log);
-  if (m_email->header().getFieldValue(field, out)) return true;
+  if (m_email.view().header().getFieldValue(field, out)) return true;
   return refuse("Header field does not exist", "fieldName", StringBuffer(field), log);
 }
 bool ClsEmail::getHeaderFieldNoLog(const char* name, StringBuffer& out) {
@@ -191,25 +191,25 @@ bool ClsEmail::getHeaderFieldX(const char* name, XString& out, LogBase& log) {
 }
 
 bool ClsEmail::GetHeaderField(const XString& name, XString& out) {
-  return readText("GetHeaderField", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+  return readText("GetHeaderField", out, [&](const Email2&, StringBuffer& text, LogBase& log) {
     if (!getHeaderFieldUtf8(name.getUtf8(), text, log)) return false;
     decodeEncodedWords(text, log);
     return true;
   });
 }
 bool ClsEmail::GetHeaderFieldName(int32_t index, XString& out) {
-  lookText(out, [=](Email2& email, StringBuffer& text) { email.header().getFieldNameAt(index, text); });
+  lookText(out, [=](const Email2& email, StringBuffer& text) { email.header().getFieldNameAt(index, text); });
   return true;
 }
 bool ClsEmail::GetHeaderFieldValue(int32_t index, XString& out) {
-  lookText(out, [=](Email2& email, StringBuffer& text) {
+  lookText(out, [=](const Email2& email, StringBuffer& text) {
     LogNull quiet;
     if (email.header().getFieldValueAt(index, text)) decodeEncodedWords(text, quiet);
   });
   return true;
 }
 bool ClsEmail::GetMbHeaderField(const XString& name, const XString& charset, DataBuffer& out) {
-  return runQuietly("GetMbHeaderField", [&](Email2& email, LogBase& log) {
+  return runQuietly("GetMbHeaderField", [&](const Email2& email, LogBase& log) {
     const std::string_view value = email.header().valueOf(trimmed(name));
     const std::string wanted = trimmed(charset);
     out.clear();
@@ -219,7 +219,7 @@ bool ClsEmail::GetMbHeaderField(const XString& name, const XString& charset, Dat
   });
 }
 bool ClsEmail::HasHeaderMatching(const XString& name, const XString& pattern, bool caseSensitive) {
-  return runQuietly("HasHeaderMatching", [&](Email2& email, LogBase&) {
+  return runQuietly("HasHeaderMatching", [&](const Email2& email, LogBase&) {
     return email.header().hasFieldMatching(trimmed(name), pattern.getUtf8(), caseSensitive);
   });
 }
@@ -227,14 +227,21 @@ bool ClsEmail::HasHeaderMatching(const XString& name, const XString& pattern, bo
 // ---- Fields of the parts ----
 
 void ClsEmail::AddAttachmentHeader(int32_t index, const XString& name, const XString& value) {
-  runQuietly("AddAttachmentHeader", [&](Email2& email, LogBase& log) {
-    return email.setAttachmentHeaderField(index, name.getUtf8(), value.getUtf8(), log);
+  ask("AddAttachmentHeader", true, [&](LogBase& log) {
+    Email2* const part = attachmentAt(index, log);
+    if (!part) return;
+    part->setHeaderField(name.getUtf8(), value.getUtf8(), false, log);
+    noteChangeOfAttachment(*part);
   });
 }
 void ClsEmail::AddRelatedHeader(int32_t index, const XString& name, const XString& value) {
-  run("AddRelatedHeader", [&](Email2& email, LogBase& log) {
+  ask("AddRelatedHeader", false, [&](LogBase& log) {
     log.LogDataLong("index", index);
-    return email.setRelatedHeaderField(index, name.getUtf8(), value.getUtf8(), log);
+    Email2* const part = relatedItemAt(index, log);
+    if (!part) return refuse("Failed to find related sub-part.", log);
+    part->setHeaderField(name.getUtf8(), value.getUtf8(), false, log);
+    noteChangeOfRelatedItem();
+    return true;
   });
 }
 bool ClsEmail::GetAttachmentHeader(int32_t index, const XString& name, XString& out) {
@@ -244,10 +251,10 @@ bool ClsEmail::GetAttachmentHeader(int32_t index, const XString& name, XString& 
   });
 }
 bool ClsEmail::GetAltHeaderField(int32_t index, const XString& name, XString& out) {
-  return readText("GetAltHeaderField", out, [&](Email2& email, StringBuffer& text, LogBase& log) {
+  return askText("GetAltHeaderField", true, out, [&](StringBuffer& text, LogBase& log) {
     const std::string field = trimmed(name);
     if (field.empty()) return refuse("Field name is missing", log);
-    const Email2* const part = email.getAlternativePart(index);
+    const Email2* const part = alternativeAt(index);
     if (!part) return refuse("Alternative does not exist", "index", index, log);
     if (part->header().getFieldValue(field, text)) return true;
     return refuse("Header field does not exist", "fieldName", field.c_str(), log);
@@ -267,7 +274,7 @@ bool ClsEmail::GetAttachmentAttr(int32_t index, const XString& field, const XStr
   });
 }
 bool ClsEmail::GetRelatedAttr(int32_t index, const XString& field, const XString& attribute, XString& out) {
-  return runForText("GetRelatedAttr", out, [&](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetRelatedAttr", false, out, [&](StringBuffer& text, LogBase& log) {
     return getPartAttribute(relatedItemAt(index, log), field, attribute, text, log);
   });
 }
@@ -287,19 +294,19 @@ bool ClsEmail::GetAttachmentContentID(int32_t index, XString& out) {
   });
 }
 bool ClsEmail::GetRelatedContentType(int32_t index, XString& out) {
-  return readText("GetRelatedContentType", out, [=, this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetRelatedContentType", true, out, [=, this](StringBuffer& text, LogBase& log) {
     const Email2* const part = relatedItemAt(index, log);
     return part && text.append(part->getContentType());
   });
 }
 bool ClsEmail::GetRelatedContentID(int32_t index, XString& out) {
-  return readText("GetRelatedContentID", out, [=, this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetRelatedContentID", true, out, [=, this](StringBuffer& text, LogBase& log) {
     const Email2* const part = relatedItemAt(index, log);
     return part && text.append(withoutBrackets(part->getContentId()));
   });
 }
 bool ClsEmail::GetRelatedContentLocation(int32_t index, XString& out) {
-  return readText("GetRelatedContentLocation", out, [=, this](Email2&, StringBuffer& text, LogBase& log) {
+  return askText("GetRelatedContentLocation", true, out, [=, this](StringBuffer& text, LogBase& log) {
     const Email2* const part = relatedItemAt(index, log);
     return part && text.append(trimmedView(part->header().valueOf("Content-Location")));
   });

@@ -22,6 +22,52 @@ namespace {
 
 Ref<_qxEmailCommon> newCommon() { return Ref<_qxEmailCommon>(new (std::nothrow) _qxEmailCommon); }
 
+// Some programs put the alternatives into the enclosure of the images:
+//   multipart/related [ multipart/alternative [ text, HTML ], image ... ]
+// Here the images belong to the HTML body alone:
+//   multipart/alternative [ text, multipart/related [ HTML, image ... ] ]
+void mendNesting(Email2& email, LogBase& log) {
+  const LogContextExitor context(log, "checkFixAltRelatedNesting");
+  Email2::Position altPosition, relPosition;
+  const Email2* const alternative = email.findEnclosure(Email2::kAlternative, &altPosition);
+  Email2* const related = email.findEnclosure(Email2::kRelated, &relPosition);
+  if (!alternative || !related || altPosition.parent != related) return;
+  log.LogDataLong("altDepth", altPosition.depth);
+  log.LogDataLong("relDepth", relPosition.depth);
+
+  int html = 0;
+  while (html < alternative->getNumParts() && !alternative->getPart(html)->hasType("text/html")) ++html;
+  if (html == alternative->getNumParts()) return;
+  Email2::Part taken = related->removePartAt(altPosition.index);
+  related->insertPart(taken->removePartAt(html), 0);
+  if (relPosition.parent) {
+    Email2* const inner = taken.get();
+    inner->insertPart(relPosition.parent->replacePartAt(relPosition.index, std::move(taken)), -1);
+  } else {
+    Email2::swapParts(*related, *taken);
+    Email2::swapContentTypes(*related, *taken, log);
+    related->insertPart(std::move(taken), -1);
+  }
+}
+
+Email2::Part readMime(const DataBuffer& mime, const char* charset, bool unwrap, SystemCerts& certs, LogBase& log) {
+  std::string_view bytes = mime.view();
+  DataBuffer utf8;
+  if (charset) {
+    log.LogData("mimeBytesCharset", charset);
+    if (!sameNoCase(charset, "utf-8")) {
+      EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.data(), bytes.size(), utf8, log);
+      bytes = utf8.view();
+    }
+  }
+  const Ref<_qxEmailCommon> common = newCommon();
+  if (!common) return {};
+  Email2::Part email =
+      Email2::createFromMimeDb(*common, withoutUtf8Mark(bytes), unwrap, charset != nullptr, certs, log);
+  if (email) mendNesting(*email, log);
+  return email;
+}
+
 }  // namespace
 
 // ---- Loading ----
@@ -44,28 +90,18 @@ bool ClsEmail::loadEml2(const char* path, bool unwrap, SystemCerts& certs, LogBa
     mime.takeData(utf8);
   }
   if (!loadDb(mime, unwrap, certs, log)) return false;
-  checkFixAltRelatedNesting(log);
+  mendNesting(*m_email, log);
   return true;
+}
+
+ClsEmail* ClsEmail::createFromMimeBytes(const DataBuffer& mime, const char* charset, bool unwrap, SystemCerts& certs,
+                                        LogBase& log) {
+  return createNewFromEmail2(readMime(mime, charset, unwrap, certs, log));
 }
 
 bool ClsEmail::setFromMimeBytes(const DataBuffer& mime, const char* charset, bool unwrap, SystemCerts& certs,
                                 LogBase& log) {
-  std::string_view bytes = mime.view();
-  DataBuffer utf8;
-  if (charset) {
-    log.LogData("mimeBytesCharset", charset);
-    if (!sameNoCase(charset, "utf-8")) {
-      EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.data(), bytes.size(), utf8, log);
-      bytes = utf8.view();
-    }
-  }
-  const Ref<_qxEmailCommon> common = newCommon();
-  if (!common ||
-      !take(Email2::createFromMimeDb(*common, withoutUtf8Mark(bytes), unwrap, charset != nullptr, certs, log))) {
-    return false;
-  }
-  checkFixAltRelatedNesting(log);
-  return true;
+  return take(readMime(mime, charset, unwrap, certs, log));
 }
 
 bool ClsEmail::setFromMimeText(std::string_view mime, SystemCerts& certs, LogBase& log) {
@@ -74,7 +110,7 @@ bool ClsEmail::setFromMimeText(std::string_view mime, SystemCerts& certs, LogBas
   if (!common || !take(Email2::createFromMimeText(*common, mime, true, certs, log))) {
     return refuse("Failed to create email object from MIME text", log);
   }
-  checkFixAltRelatedNesting(log);
+  mendNesting(*m_email, log);
   return true;
 }
 bool ClsEmail::setFromMimeText2(std::string_view mime, LogBase& log) {
@@ -86,7 +122,7 @@ bool ClsEmail::setFromMimeMessage2(MimeMessage2& mime, LogBase& log) {
   const LogContextExitor context(log, "setFromMimeMessage2");
   const Ref<_qxEmailCommon> common = newCommon();
   if (!common || !take(Email2::createFromMimeObject(*common, mime, false, true, *getSystemCerts(), log))) return false;
-  checkFixAltRelatedNesting(log);
+  mendNesting(*m_email, log);
   return true;
 }
 
@@ -107,36 +143,8 @@ bool ClsEmail::loadEmailXml(const char* path, LogBase& log) {
 }
 bool ClsEmail::setFromXmlText(std::string_view xml, LogBase& log) {
   if (!takeXml(xml, true, log)) return false;
-  checkFixAltRelatedNesting(log);
+  mendNesting(*m_email, log);
   return true;
-}
-
-// Some programs put the alternatives into the enclosure of the images:
-//   multipart/related [ multipart/alternative [ text, HTML ], image ... ]
-// Here the images belong to the HTML body alone:
-//   multipart/alternative [ text, multipart/related [ HTML, image ... ] ]
-void ClsEmail::checkFixAltRelatedNesting(LogBase& log) {
-  const LogContextExitor context(log, "checkFixAltRelatedNesting");
-  Email2::Position altPosition, relPosition;
-  const Email2* const alternative = m_email->findEnclosure(Email2::kAlternative, &altPosition);
-  Email2* const related = m_email->findEnclosure(Email2::kRelated, &relPosition);
-  if (!alternative || !related || altPosition.parent != related) return;
-  log.LogDataLong("altDepth", altPosition.depth);
-  log.LogDataLong("relDepth", relPosition.depth);
-
-  int html = 0;
-  while (html < alternative->getNumParts() && !alternative->getPart(html)->hasType("text/html")) ++html;
-  if (html == alternative->getNumParts()) return;
-  Email2::Part taken = related->removePartAt(altPosition.index);
-  related->insertPart(taken->removePartAt(html), 0);
-  if (relPosition.parent) {
-    Email2* const inner = taken.get();
-    inner->insertPart(relPosition.parent->replacePartAt(relPosition.index, std::move(taken)), -1);
-  } else {
-    Email2::swapParts(*related, *taken);
-    Email2::swapContentTypes(*related, *taken, log);
-    related->insertPart(std::move(taken), -1);
-  }
 }
 
 bool ClsEmail::LoadEml(const XString& pathOrMime) {
@@ -264,7 +272,7 @@ bool ClsEmail::getEmailAsXml(bool withDeclaration, StringBuffer& out, LogBase& l
 }
 bool ClsEmail::GetXml(XString& out) {
   return readText("GetXml", out,
-                  [this](Email2&, StringBuffer& xml, LogBase& log) { return getEmailAsXml(true, xml, log); });
+                  [this](const Email2&, StringBuffer& xml, LogBase& log) { return getEmailAsXml(true, xml, log); });
 }
 bool ClsEmail::SaveXml(const XString& path) {
   return run("SaveXml", [&](Email2&, LogBase& log) {

@@ -56,7 +56,7 @@ void hashName(int id, XString& out) {
 
 void ClsEmail::get_Body(XString& out) {
   out.clear();
-  readText("Body", out, [this](Email2&, StringBuffer& text, LogBase& log) {
+  readText("Body", out, [this](const Email2&, StringBuffer& text, LogBase& log) {
     getBodyUtf8(text, log);
     return true;
   });
@@ -77,7 +77,7 @@ void ClsEmail::put_Body(const XString& body) {
 }
 
 void ClsEmail::get_BounceAddress(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.header().valueOf(kBounceAddress)); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.header().valueOf(kBounceAddress)); });
 }
 
 void ClsEmail::put_BounceAddress(const XString& address) {
@@ -85,7 +85,7 @@ void ClsEmail::put_BounceAddress(const XString& address) {
 }
 
 void ClsEmail::get_Sender(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) {
+  lookText(out, [](const Email2& email, StringBuffer& text) {
     text.append(email.header().valueOf(email.header().hasField(kBounceAddress) ? kBounceAddress : "Sender"));
   });
 }
@@ -93,7 +93,7 @@ void ClsEmail::get_Sender(XString& out) {
 void ClsEmail::put_Sender(const XString& address) { put_BounceAddress(address); }
 
 void ClsEmail::get_FileDistList(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.header().valueOf(kFileDistList)); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.header().valueOf(kFileDistList)); });
 }
 
 void ClsEmail::put_FileDistList(const XString& path) {
@@ -105,7 +105,7 @@ void ClsEmail::put_FileDistList(const XString& path) {
 }
 
 void ClsEmail::get_From(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) {
+  lookText(out, [](const Email2& email, StringBuffer& text) {
     LogNull quiet;
     email.getFromText(text, quiet);
     decodeIfNoAddress(text, quiet);
@@ -133,7 +133,7 @@ void ClsEmail::put_From(const XString& mailbox) {
 
 void ClsEmail::get_FromAddress(XString& out) {
   out.clear();
-  readText("FromAddress", out, [](Email2& email, StringBuffer& text, LogBase& log) {
+  readText("FromAddress", out, [](const Email2& email, StringBuffer& text, LogBase& log) {
     email.getFromAddress(text);
     log.LogDataSb("fromAddress", text);
     return true;
@@ -162,14 +162,14 @@ void ClsEmail::put_FromName(const XString& name) {
 
 void ClsEmail::get_Header(XString& out) {
   out.clear();
-  readText("Header", out, [](Email2& email, StringBuffer& text, LogBase& log) {
+  readText("Header", out, [](const Email2& email, StringBuffer& text, LogBase& log) {
     email.getHeaderText(text, log);
     return true;
   });
 }
 
 void ClsEmail::get_Mailer(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.header().valueOf("X-Mailer")); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.header().valueOf("X-Mailer")); });
 }
 
 void ClsEmail::put_Mailer(const XString& text) {
@@ -177,7 +177,7 @@ void ClsEmail::put_Mailer(const XString& text) {
 }
 
 void ClsEmail::get_ReplyTo(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) {
+  lookText(out, [](const Email2& email, StringBuffer& text) {
     LogNull quiet;
     StringBuffer value(email.header().valueOf("Reply-To"));
     decodeIfNoAddress(value, quiet);
@@ -197,7 +197,7 @@ void ClsEmail::put_ReplyTo(const XString& mailbox) {
 }
 
 bool ClsEmail::get_ReturnReceipt() {
-  return look([](Email2& email) {
+  return look([](const Email2& email) {
     return email.header().valueOf(kReturnReceipt) == "YES" || !email.header().valueOf(kNotificationTo).empty();
   });
 }
@@ -212,7 +212,7 @@ void ClsEmail::put_ReturnReceipt(bool on) {
 
 void ClsEmail::get_Subject(XString& out) {
   out.clear();
-  readText("Subject", out, [](Email2& email, StringBuffer& text, LogBase& log) {
+  readText("Subject", out, [](const Email2& email, StringBuffer& text, LogBase& log) {
     text.append(email.getSubject());
     log.LogDataSb("subject", text);
     return true;
@@ -227,13 +227,13 @@ void ClsEmail::put_Subject(const XString& text) {
 }
 
 void ClsEmail::get_Uidl(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.header().valueOf("X-UIDL")); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.header().valueOf("X-UIDL")); });
 }
 
 // ---- Charset ----
 
 void ClsEmail::get_Charset(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.common().m_charset.getName()); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.common().m_charset.getName()); });
 }
 
 void ClsEmail::put_Charset(const XString& name) {
@@ -250,7 +250,7 @@ void ClsEmail::put_Charset(const XString& name) {
 }
 
 void ClsEmail::get_PreferredCharset(XString& out) {
-  lookText(out, [](Email2& email, StringBuffer& text) { text.append(email.common().m_preferredCharset.view()); });
+  lookText(out, [](const Email2& email, StringBuffer& text) { text.append(email.common().m_preferredCharset.view()); });
 }
 
 void ClsEmail::put_PreferredCharset(const XString& name) {
@@ -261,7 +261,7 @@ void ClsEmail::put_PreferredCharset(const XString& name) {
 
 void ClsEmail::getEmailDate(TolvaneSysTime& out) {
   out.getCurrentGmt();
-  look([&](Email2& email) { out = email.getDate(); });
+  look([&](const Email2& email) { out = email.getDate(); });
   out.toUtc();
   DateParser::fixupSysTime(out);
 }
@@ -310,49 +310,26 @@ void ClsEmail::put_LocalDateStr(const XString& text) {
 int32_t ClsEmail::get_NumDaysOld() {
   constexpr int32_t kNoDate = -9999;
   const CritSecExitor lock(this);
-  if (!m_email || trimmedView(m_email->header().valueOf("Date")).empty()) return kNoDate;
-  return m_email->getDate().ageInDays();
+  if (!m_email || trimmedView(m_email.view().header().valueOf("Date")).empty()) return kNoDate;
+  return m_email.view().getDate().ageInDays();
 }
 
 // ---- Counts ----
 
-int32_t ClsEmail::get_NumAlternatives() {
-  return look([](Email2& email) { return email.getNumAlternatives(); });
-}
-int32_t ClsEmail::get_NumAttachedMessages() {
-  return runQuietly("NumAttachedMessages",
-                    [](Email2& email, LogBase& log) { return email.getNumAttachedMessages(log); });
-}
-int32_t ClsEmail::get_NumAttachments() {
-  return runQuietly("NumAttachments", [](Email2& email, LogBase& log) { return email.getNumAttachments(log); });
-}
 int32_t ClsEmail::get_NumBcc() {
-  return look([](Email2& email) { return email.getNumRecipients(Email2::kBcc); });
+  return look([](const Email2& email) { return email.getNumRecipients(Email2::kBcc); });
 }
 int32_t ClsEmail::get_NumCC() {
-  return look([](Email2& email) { return email.getNumRecipients(Email2::kCc); });
+  return look([](const Email2& email) { return email.getNumRecipients(Email2::kCc); });
 }
 int32_t ClsEmail::get_NumTo() {
-  return look([](Email2& email) { return email.getNumRecipients(Email2::kTo); });
-}
-int32_t ClsEmail::get_NumDigests() {
-  return look([](Email2& email) {
-    const Email2* const digest = email.findEnclosure(Email2::kDigest);
-    return digest ? digest->getNumDigests() : 0;
-  });
+  return look([](const Email2& email) { return email.getNumRecipients(Email2::kTo); });
 }
 int32_t ClsEmail::get_NumHeaderFields() {
-  return look([](Email2& email) { return email.header().getNumFields(); });
-}
-int32_t ClsEmail::get_NumRelatedItems() {
-  return runQuietly("NumRelatedItems", [](Email2& email, LogBase& log) {
-    const int count = email.getNumRelatedItems(log);
-    log.LogDataLong("numRelatedItems", count);
-    return count;
-  });
+  return look([](const Email2& email) { return email.header().getNumFields(); });
 }
 int32_t ClsEmail::get_NumReports() {
-  return look([](Email2& email) { return email.getNumReports(); });
+  return look([](const Email2& email) { return email.getNumReports(); });
 }
 int32_t ClsEmail::get_NumReplacePatterns() {
   const CritSecExitor lock(this);
@@ -360,7 +337,7 @@ int32_t ClsEmail::get_NumReplacePatterns() {
 }
 
 int32_t ClsEmail::get_Size() {
-  return look([](Email2& email) {
+  return look([](const Email2& email) {
     LogNull quiet;
     const std::string_view total = email.header().valueOf("qxx-imap-totalsize");
     const int64_t size = total.empty() ? email.getEmailSize(quiet) : StringBuffer(total).intValue();
@@ -371,37 +348,37 @@ int32_t ClsEmail::get_Size() {
 // ---- Signing and encrypting ----
 
 bool ClsEmail::get_Decrypted() {
-  return look([](Email2& email) { return email.common().m_decrypted; });
+  return look([](const Email2& email) { return email.common().m_decrypted; });
 }
 bool ClsEmail::get_SignaturesValid() {
-  return look([](Email2& email) { return email.common().m_signaturesValid; });
+  return look([](const Email2& email) { return email.common().m_signaturesValid; });
 }
 bool ClsEmail::get_ReceivedEncrypted() {
-  return look([](Email2& email) { return email.getReceivedEncrypted(); });
+  return look([](const Email2& email) { return email.getReceivedEncrypted(); });
 }
 bool ClsEmail::get_ReceivedSigned() {
-  return look([](Email2& email) { return email.getReceivedSigned(); });
+  return look([](const Email2& email) { return email.getReceivedSigned(); });
 }
 
 void ClsEmail::get_EncryptedBy(XString& out) {
   LogNull quiet;
   out.clear();
-  look([&](Email2& email) { subjectOf(email.common().m_decryptCerts, out, quiet); });
+  look([&](const Email2& email) { subjectOf(email.common().m_decryptCerts, out, quiet); });
 }
 void ClsEmail::get_SignedBy(XString& out) {
   LogNull quiet;
   out.clear();
-  look([&](Email2& email) { subjectOf(email.common().m_signerCerts, out, quiet); });
+  look([&](const Email2& email) { subjectOf(email.common().m_signerCerts, out, quiet); });
 }
 
 bool ClsEmail::get_SendEncrypted() {
-  return look([](Email2& email) { return email.common().m_sendEncrypted; });
+  return look([](const Email2& email) { return email.common().m_sendEncrypted; });
 }
 void ClsEmail::put_SendEncrypted(bool on) {
   look([on](Email2& email) { email.common().m_sendEncrypted = on; });
 }
 bool ClsEmail::get_SendSigned() {
-  return look([](Email2& email) { return email.common().m_sendSigned; });
+  return look([](const Email2& email) { return email.common().m_sendSigned; });
 }
 void ClsEmail::put_SendSigned(bool on) {
   look([on](Email2& email) { email.common().m_sendSigned = on; });
@@ -446,7 +423,7 @@ void ClsEmail::put_SigningHashAlg(const XString& name) {
 // ---- Other settings ----
 
 bool ClsEmail::get_OverwriteExisting() {
-  return look([](Email2& email) { return email.common().m_overwriteExisting; });
+  return look([](const Email2& email) { return email.common().m_overwriteExisting; });
 }
 void ClsEmail::put_OverwriteExisting(bool on) {
   look([on](Email2& email) { email.common().m_overwriteExisting = on; });
@@ -460,21 +437,21 @@ void ClsEmail::put_UnpackUseRelPaths(bool on) { set(m_unpackUseRelPaths, on); }
 
 void ClsEmail::getSubjectUtf8(StringBuffer& out) {
   out.clear();
-  look([&](Email2& email) { out.append(email.getSubject()); });
+  look([&](const Email2& email) { out.append(email.getSubject()); });
 }
 void ClsEmail::getFromUtf8(StringBuffer& out) {
   LogNull quiet;
   out.clear();
-  look([&](Email2& email) { email.getFromText(out, quiet); });
+  look([&](const Email2& email) { email.getFromText(out, quiet); });
 }
 void ClsEmail::getFromNameUtf8(StringBuffer& out) {
   LogNull quiet;
   out.clear();
-  look([&](Email2& email) { email.getFromName(out, quiet); });
+  look([&](const Email2& email) { email.getFromName(out, quiet); });
 }
 void ClsEmail::getUidlUtf8(StringBuffer& out) {
   out.clear();
-  look([&](Email2& email) { out.append(email.header().valueOf("X-UIDL")); });
+  look([&](const Email2& email) { out.append(email.header().valueOf("X-UIDL")); });
 }
 
 }  // namespace tolvane

@@ -7,6 +7,7 @@
 #include "io/file_sys.h"
 #include "io/output.h"
 #include "mail/message/cls_email.h"
+#include "mail/mime/file_name.h"
 
 namespace tolvane {
 
@@ -39,8 +40,6 @@ std::string cleanName(std::string_view name) {
   }
   return std::string(trimmedView(clean));
 }
-
-std::string lastComponent(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
 
 bool holds(const XString& path, const DataBuffer& bytes) {
   LogNull quiet;
@@ -103,7 +102,7 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
   }
   if (!isSaved) return refuse("Failed to write file", log);
   log.LogDataX("savedUtf8", path);
-  const std::string saved = lastComponent(path.view());
+  const std::string saved(withoutDirectory(path.view()));
   StringBuffer present;
   part.getPartFilename(present, log);
   if (saved != present.view()) part.setFilename(saved.c_str(), log);
@@ -125,22 +124,24 @@ bool ClsEmail::saveAttachment(Email2& part, const XString& directory, LogBase& l
       log.LogInfo("No name attribute exists, generating generic filename with some random letters.");
       XString generic;
       FileSys::getTempFilenameX(directory, XString(kGeneric), generic, log);
-      name.setString(lastComponent(generic.view()));
+      name.setString(withoutDirectory(generic.view()));
     }
   }
   log.LogDataSb("filenameUtf8", name);
-  return savePart(part, wasUuencoded ? decoded : part.getBodyRef(), lastComponent(name.view()), kGeneric, directory,
-                  log);
+  return savePart(part, wasUuencoded ? decoded : part.getBodyRef(), std::string(withoutDirectory(name.view())),
+                  kGeneric, directory, log);
 }
 
 bool ClsEmail::saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log) {
   log.LogDataLong("index", index);
   Email2* const part = attachmentAt(index, log);
-  return part && saveAttachment(*part, directory, log);
+  if (!part || !saveAttachment(*part, directory, log)) return false;
+  noteChangeOfAttachment(*part);  // it may have another name now
+  return true;
 }
 
 bool ClsEmail::SaveAttachedFile(int32_t index, const XString& directory) {
-  return run("SaveAttachedFile", [&](Email2&, LogBase& log) { return saveAttachmentToDir(index, directory, log); });
+  return ask("SaveAttachedFile", false, [&](LogBase& log) { return saveAttachmentToDir(index, directory, log); });
 }
 
 bool ClsEmail::SaveAllAttachments(const XString& directory) {
@@ -166,14 +167,16 @@ bool ClsEmail::SaveAllAttachments(const XString& directory) {
 }
 
 bool ClsEmail::SaveRelatedItem(int32_t index, const XString& directory) {
-  return run("SaveRelatedItem", [&](Email2&, LogBase& log) {
+  return ask("SaveRelatedItem", false, [&](LogBase& log) {
     Email2* const part = relatedItemAt(index, log);
     if (!part) return false;
     StringBuffer name;
     part->getPartFilename(name, log);
     log.LogDataSb("filenameUtf8", name);
     const std::string generic = "relatedItem" + std::to_string(index);
-    return savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, log);
+    const bool isSaved = savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, log);
+    noteChangeOfRelatedItem();
+    return isSaved;
   });
 }
 

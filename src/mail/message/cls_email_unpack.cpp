@@ -148,7 +148,7 @@ bool ClsEmail::ZipAttachments(const XString& zipFilename) {
     DataBuffer bytes;
     if (!zip->writeToMemory(bytes, nullptr, log)) return refuse("Failed to write Zip to memory", log);
     // What is in the archive now is no longer needed beside it.
-    for (int i = int(attachments.size()); i-- > 0;) email.dropSingleAttachment(i, log);
+    for (const Email2* const part : attachments) email.extractPart(*part);
     return email.addDataAttachment(zipName.c_str(), nullptr, 0, bytes, nullptr, log) ||
            refuse("Failed to set Zip as an attachment", log);
   });
@@ -159,10 +159,10 @@ bool ClsEmail::UnzipAttachments() {
     LogNull quiet;
     const std::vector<Email2*> attachments = email.getAttachments(quiet);
     bool isComplete = true;
-    std::vector<int> emptied;
-    for (int i = 0; i < int(attachments.size()); ++i) {
-      if (!isZip(*attachments[size_t(i)])) continue;
-      const DataBuffer& body = attachments[size_t(i)]->getBodyRef();
+    std::vector<const Email2*> emptied;
+    for (const Email2* const attachment : attachments) {
+      if (!isZip(*attachment)) continue;
+      const DataBuffer& body = attachment->getBodyRef();
       const std::unique_ptr<BasicZip> zip(BasicZip::createNew());
       bool isOpen = zip && zip->openFromMemory(body.getData(), body.getSize(), log);
       std::vector<std::pair<std::string, std::unique_ptr<DataBuffer>>> files;
@@ -179,10 +179,9 @@ bool ClsEmail::UnzipAttachments() {
       for (const auto& [name, bytes] : files) {
         email.addDataAttachment(name.c_str(), nullptr, 0, *bytes, nullptr, log);
       }
-      emptied.push_back(i);
+      emptied.push_back(attachment);
     }
-    // From the last to the first, so that the numbers of the others stay.
-    for (; !emptied.empty(); emptied.pop_back()) email.dropSingleAttachment(emptied.back(), log);
+    for (const Email2* const attachment : emptied) email.extractPart(*attachment);
     return isComplete;
   });
 }
@@ -203,7 +202,7 @@ void ClsEmail::UnSpamify() {
 }
 
 ClsStringArray* ClsEmail::GetLinkedDomains() {
-  return runQuietly("GetLinkedDomains", [](Email2& email, LogBase&) {
+  return runQuietly("GetLinkedDomains", [](const Email2& email, LogBase&) {
     ClsStringArray* const domains = ClsStringArray::createNew();
     if (!domains) return domains;
     domains->put_Unique(true);

@@ -53,7 +53,7 @@ Email2::Part Email2::createNewEmail(_qxEmailCommon& common, LogBase& log) {
 }
 
 uint32_t Email2::getAllocatedSize() {
-  uint64_t size = m_body.getAllocatedSize();
+  uint64_t size = m_body.getAllocatedSize() + uint64_t(m_header.getNumFields()) * sizeof(MimeField);
   for (const Part& part : m_parts) size += sizeof(Email2) + part->getAllocatedSize();
   return uint32_t(std::min<uint64_t>(size, UINT32_MAX));
 }
@@ -115,9 +115,11 @@ void Email2::deleteAllParts() {
 }
 
 Email2::Part Email2::extractPart(const Email2& wanted) {
-  for (size_t i = 0; i < m_parts.size(); ++i) {
-    if (m_parts[i].get() == &wanted) return removePartAt(int(i));
-    if (Part found = m_parts[i]->extractPart(wanted)) return found;
+  const auto own =
+      std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& part) { return part.get() == &wanted; });
+  if (own != m_parts.end()) return removePartAt(int(own - m_parts.begin()));
+  for (const Part& part : m_parts) {
+    if (Part found = part->extractPart(wanted)) return found;
   }
   return {};
 }

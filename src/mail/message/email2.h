@@ -96,8 +96,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
                                SystemCerts& certs, LogBase& log);
   static Part createFromPop3(_qxEmailCommon& common, std::string_view bytes, bool unwrap, SystemCerts& certs,
                              LogBase& log);  // as RETR gives it
-  static Part createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool takeBodies, bool unwrap,
-                                   SystemCerts& certs, LogBase& log);
+  static Part createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool mayEmpty, bool unwrap,
+                                   SystemCerts& certs, LogBase& log);  // mayEmpty: fields and bodies may move out
   // The fields by which this module steers itself. None may come from a server: call it before adding any.
   void removeControlFields();
   void fixRelated(LogBase& log);  // attachments that the HTML body shows become related items
@@ -182,8 +182,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // keeps an empty one
   void addHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // a further one, mostly
   void removeHeaderField(const char* name);                                              // all of that name
-  bool setAttachmentHeaderField(int index, const char* name, const char* value, LogBase& log);
-  bool setRelatedHeaderField(int index, const char* name, const char* value, LogBase& log);
 
   // ---- What is said of the content: email2_fields.cpp ----
 
@@ -257,9 +255,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   static Part createRelatedFromFileWithContentId(_qxEmailCommon& common, const char* path, const char* type,
                                                  LogBase& log);
   Email2* addRelatedPart(Part part, LogBase& log);  // the part, in its place
-  int getNumRelatedItems(LogBase& log) const;
-  Email2* getRelatedItem(int index, LogBase& log) const;
-  void dropRelatedItem(int index);
+  std::vector<Email2*> getRelatedItems() const;
   void dropRelatedItems();
 
   // ---- Attachments: email2_build.cpp, email2_parts.cpp ----
@@ -270,22 +266,18 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool addFileAttachmentX(const char* path, const char* type, StringBuffer* typeOut, LogBase& log);
   bool addAttachmentPart(Part part, StringBuffer* typeOut, LogBase& log);
   bool attachMessage(std::string_view mime, LogBase& log);
-  std::vector<Email2*> getAttachments(LogBase& log) const;  // for loops: each of those below makes the list anew
+  std::vector<Email2*> getAttachments(LogBase& log) const;
   int getNumAttachments(LogBase& log) const { return int(getAttachments(log).size()); }
-  Email2* getAttachment(int index) const;
-  bool dropSingleAttachment(int index, LogBase& log);
   void dropAttachments();
 
-  // ---- Attached messages: email2_messages.cpp. They are read with a common object of their own. ----
+  // ---- Attached messages: email2_messages.cpp ----
 
-  int getNumAttachedMessages(LogBase& log) const;
-  Part getAttachedMessage(int index, SystemCerts& certs, LogBase& log) const;
-  bool getAttachedMessageAttr(int index, const char* field, const char* attribute,
-                              StringBuffer& out) const;  // replaces
-  bool removeAttachedMessage(int index);                 // counts within one enclosure
+  // The parts that hold messages; loadMessage makes an e-mail of one, with a common object of its own.
+  std::vector<Email2*> getAttachedMessages() const;
+  std::vector<Email2*> getDigests() const;
+  Part loadMessage(SystemCerts& certs, LogBase& log) const;
+  bool removeAttachedMessage(int index);  // counts within one enclosure
   void removeAttachedMessages();
-  int getNumDigests() const;
-  Part getDigest(int index, SystemCerts& certs, LogBase& log) const;
 
   // ---- Reports: email2_reports.cpp. Outputs are replaced. ----
 
@@ -306,6 +298,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void insertPart(Part part, int index);  // below 0: at the end
   Part removePartAt(int index);
   Part replacePartAt(int index, Part part);  // the former one
+  Part extractPart(const Email2& wanted);    // wherever it lies below this one
   void deleteAllParts();
   static void swapParts(Email2& a, Email2& b);
   static void swapContentTypes(Email2& a, Email2& b, LogBase& log);
@@ -318,9 +311,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   Email2* findEnclosure(EnclosureKind kind, Position* position = nullptr) const;  // four levels deep
   Email2* findPartByContentType(std::string_view type) const;
   Email2* getFirstHtmlLeaf() const;
-  // Of the parts of a type the one with this index, or null; `count` gets the number of those that were passed.
-  Email2* getNthPartOfType(int index, std::string_view type, bool inlineOnly, bool excludeAttachments,
-                           int& count) const;
+  std::vector<Email2*> getPartsOfType(std::string_view type, bool inlineOnly, bool excludeAttachments) const;
 
   bool isMultipart() const;
   bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
@@ -349,8 +340,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void clearModified();
 
   void unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log);
-  void takeMimeHeader(const MimeMessage2& mime, LogBase& log);
-  void takeMimeBody(MimeMessage2& mime, bool takeBodies, LogBase& log);
+  void takeMimeHeader(MimeMessage2& mime, bool mayEmpty, LogBase& log);
+  void takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log);
   void mendWideText(LogBase& log);
   bool takeUuencodedFiles(std::string_view text, LogBase& log);
 
@@ -425,12 +416,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool getBodyOfType(std::string_view type, StringBuffer& out) const;
   bool hasBodyOfType(std::string_view type) const;
   int firstRelatedIndex() const;
-  Part extractPart(const Email2& wanted);
-
-  template <class Accept>
-  bool visitMessages(Accept& accept) const;
-  const Email2* attachedMessagePart(int index) const;
-  Part loadEnclosed(SystemCerts& certs, LogBase& log) const;
+  void collectMessages(std::vector<Email2*>& list) const;
   bool getStatusText(char asker, std::string_view& out, LogBase& log) const;
   bool readStatusFields(char asker, MimeHeader& fields, LogBase& log) const;
 

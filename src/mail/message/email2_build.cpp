@@ -12,6 +12,7 @@
 #include "io/file_sys.h"
 #include "mail/message/email2.h"
 #include "mail/mime/content_type_table.h"
+#include "mail/mime/file_name.h"
 #include "mail/mime/mime_boundary.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -107,12 +108,6 @@ Email2::Part Email2::createCalendarAlternative(_qxEmailCommon& common, DataBuffe
 
 namespace {
 
-std::string_view lastComponent(std::string_view path) {
-  size_t at = path.rfind('/');
-  if (at == path.npos) at = path.rfind('\\');
-  return at == path.npos ? path : path.substr(at + 1);
-}
-
 bool loadBody(const char* path, const char* context, DataBuffer& body, LogBase& log) {
   const LogContextExitor loading(log, context);
   return body.loadFileUtf8(path, &log);
@@ -151,7 +146,7 @@ Email2::Part Email2::createFilePart(_qxEmailCommon& common, const char* name, co
 
 Email2::Part Email2::createAttachment(_qxEmailCommon& common, std::string_view path, const char* type, DataBuffer& body,
                                       LogBase& log) {
-  std::string name(trimmedView(lastComponent(path)));
+  std::string name(trimmedView(withoutDirectory(path)));
   if (name.empty()) name = "attach.dat";
   Part part = createFilePart(common, name.c_str(), type, name.c_str(), "application/octet-stream", body, log);
   if (part) part->setDispositionAndFilename("attachment", name.c_str(), log);
@@ -201,7 +196,7 @@ Email2::Part Email2::createRelatedFromFileWithContentId(_qxEmailCommon& common, 
                                                         LogBase& log) {
   DataBuffer body;
   if (!fileExists(path, log) || !loadBody(path, "loadIntoRelatedBody", body, log)) return {};
-  return createIdentified(common, std::string(lastComponent(path)).c_str(), type, body, log);
+  return createIdentified(common, std::string(withoutDirectory(path)).c_str(), type, body, log);
 }
 
 Email2* Email2::addRelatedPart(Part part, LogBase& log) {

@@ -103,20 +103,6 @@ void Email2::removeControlFields() {
   for (const char* prefix : {"QXX-", "QXZ-"}) m_header.removeFieldsWithPrefix(prefix);
 }
 
-bool Email2::setAttachmentHeaderField(int index, const char* name, const char* value, LogBase& log) {
-  Email2* const part = getAttachment(index);
-  if (!part) return refuse("Failed to find attachment sub-part.", log);
-  part->setHeaderField(name, value, false, log);
-  return true;
-}
-
-bool Email2::setRelatedHeaderField(int index, const char* name, const char* value, LogBase& log) {
-  Email2* const part = getRelatedItem(index, log);
-  if (!part) return refuse("Failed to find related sub-part.", log);
-  part->setHeaderField(name, value, false, log);
-  return true;
-}
-
 void Email2::getHeaderText(StringBuffer& out, LogBase& log) const {
   if (m_header.getNumFields() == 0) return;
   m_header.getMimeHeader(out, nullptr, m_common->codePage(), false, log);
@@ -148,7 +134,7 @@ void Email2::setFrom(std::string_view name, std::string_view address, LogBase& l
   if (m_from.m_address.isEmpty()) return;
   const MimeField* const bounces = m_header.findField(kBounceAddress);
   if (!bounces || (!former.empty() && bounces->value().view() == former)) {
-    m_header.replaceField(kBounceAddress, m_from.m_address.getUtf8(), log);
+    m_header.replaceField(kBounceAddress, m_from.m_address.getString(), log);
   }
 }
 

@@ -159,17 +159,17 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
 
 // ---- From a MIME tree ----
 
-Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool takeBodies, bool unwrap,
+Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool mayEmpty, bool unwrap,
                                           SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "createFromMimeObject");
   Part part = createNewPart(common);
   if (!part) return part;
   if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
   const bool isExact = !mime.getSignedContent().empty() && !mime.isModified();  // until the body is taken out
-  part->takeMimeHeader(mime, log);
+  part->takeMimeHeader(mime, mayEmpty, log);
   common.m_sendSigned = common.m_sendEncrypted = false;
   common.m_pop3MessageNumber = -1;
-  part->takeMimeBody(mime, takeBodies, log);
+  part->takeMimeBody(mime, mayEmpty, log);
   for (int i = 0; i < mime.getNumParts(); ++i) {
     if (mime.getPart(i)->hasType("multipart/appledouble")) {
       if (MimeMessage2::Part file = mime.getPart(i)->extractAppleDoubleData()) {
@@ -180,7 +180,7 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
     MimeMessage2& below = *mime.getPart(i);
     if (mime.hasType("multipart/digest") && below.hasType("")) below.setContentType("message/rfc822", true, log);
     below.decodeUuencodedBody(log);
-    if (Part child = createFromMimeObject(common, below, takeBodies, false, certs, log)) {
+    if (Part child = createFromMimeObject(common, below, mayEmpty, false, certs, log)) {
       part->m_parts.push_back(std::move(child));
     }
   }
@@ -223,8 +223,15 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   if (isEncrypted) log.LogDataUint32("num_parts_encrypted", info.m_numEncrypted);
 }
 
-void Email2::takeMimeHeader(const MimeMessage2& mime, LogBase& log) {
-  m_header.copyFrom(mime.header());
+void Email2::takeMimeHeader(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
+  mime.getAddressListField("To", m_to, log);
+  mime.getAddressListField("Cc", m_cc, log);
+  mime.getAddressListField("Bcc", m_bcc, log);
+  if (mayEmpty) {
+    mime.takeHeader(m_header);
+  } else {
+    m_header.copyFrom(mime.header());
+  }
   m_header.m_control.m_emailHeader = true;
   // The address is read first: what an encoded name holds must not count as one.
   if (const std::string from(m_header.valueOf("From")); !from.empty()) {
@@ -232,9 +239,6 @@ void Email2::takeMimeHeader(const MimeMessage2& mime, LogBase& log) {
     if (from.find('@') == from.npos) decodeEncodedWords(decoded, log);
     if (m_from.loadSingleEmailAddr(decoded.getString(), log)) m_from.decodeName(log);
   }
-  mime.getAddressListField("To", m_to, log);
-  mime.getAddressListField("Cc", m_cc, log);
-  mime.getAddressListField("Bcc", m_bcc, log);
   std::string_view date = m_header.valueOf("Date");
   if (date.empty()) date = m_header.valueOf("Delivery-Date");
   if (!date.empty()) DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log);
@@ -260,11 +264,11 @@ void Email2::takeMimeHeader(const MimeMessage2& mime, LogBase& log) {
   }
 }
 
-void Email2::takeMimeBody(MimeMessage2& mime, bool takeBodies, LogBase& log) {
+void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   const bool isText = mime.getNumParts() == 0 && !m_keepsCharset && !isMultipart() &&
                       (m_contentType.m_contentType.isEmpty() || typeBeginsWith("text/"));
   if (isText && takeUuencodedFiles(mime.getBodyRef().view(), log)) return;
-  if (takeBodies) {
+  if (mayEmpty) {
     mime.takeBody(m_body);
   } else {
     m_body.appendDb(mime.getBodyRef());

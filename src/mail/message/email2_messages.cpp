@@ -5,61 +5,40 @@
 
 namespace tolvane {
 
-// Visits the attached messages in their order, until one is accepted. Mixed parts and reports show their own only.
-template <class Accept>
-bool Email2::visitMessages(Accept& accept) const {
-  if (hasType("message/rfc822")) return accept(*this);
+std::vector<Email2*> Email2::getAttachedMessages() const {
+  std::vector<Email2*> list;
+  collectMessages(list);
+  return list;
+}
+
+// Mixed parts and reports show their own only.
+void Email2::collectMessages(std::vector<Email2*>& list) const {
+  if (hasType("message/rfc822")) return list.push_back(const_cast<Email2*>(this));
   const bool isFlat = isMultipartMixed() || isMultipartReport();
   for (const Part& part : m_parts) {
-    if (isFlat ? part->hasType("message/rfc822") && accept(*part) : part->visitMessages(accept)) return true;
+    if (!isFlat) {
+      part->collectMessages(list);
+    } else if (part->hasType("message/rfc822")) {
+      list.push_back(part.get());
+    }
   }
-  return false;
 }
 
-const Email2* Email2::attachedMessagePart(int index) const {
-  const Email2* found = nullptr;
-  const auto accept = [&](const Email2& part) {
-    if (index-- == 0) found = &part;
-    return found != nullptr;
-  };
-  visitMessages(accept);
-  return found;
-}
-
-int Email2::getNumAttachedMessages(LogBase& log) const {
-  int count = 0;
-  const auto accept = [&](const Email2&) {
-    log.LogInfo("Found attached message.");
-    ++count;
-    return false;
-  };
-  log.LogData("contentType", getContentType());
-  visitMessages(accept);
-  return count;
+std::vector<Email2*> Email2::getDigests() const {
+  std::vector<Email2*> list;
+  const Email2* const digest = findEnclosure(kDigest);
+  if (!digest) return list;
+  for (const Part& part : digest->m_parts) {
+    if (part->hasType("message/rfc822")) list.push_back(part.get());
+  }
+  return list;
 }
 
 // It has a charset, certificates and results of its own.
-Email2::Part Email2::loadEnclosed(SystemCerts& certs, LogBase& log) const {
+Email2::Part Email2::loadMessage(SystemCerts& certs, LogBase& log) const {
+  const LogContextExitor context(log, "getAttachedMessage");
   const Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
   return common ? createFromMimeDb(*common, m_body.view(), true, false, certs, log) : Part();
-}
-
-Email2::Part Email2::getAttachedMessage(int index, SystemCerts& certs, LogBase& log) const {
-  const LogContextExitor context(log, "getAttachedMessage");
-  const Email2* const part = attachedMessagePart(index);
-  return part ? part->loadEnclosed(certs, log) : Part();
-}
-
-bool Email2::getAttachedMessageAttr(int index, const char* field, const char* attribute, StringBuffer& out) const {
-  out.clear();
-  const Email2* const part = attachedMessagePart(index);
-  if (!part) return false;
-  if (sameNoCase(field, "Content-Disposition") && sameNoCase(attribute, "filename")) {
-    out.setStringSb(part->m_filename);
-  } else {
-    part->m_header.getFieldAttribute(field, attribute, out);
-  }
-  return !out.isEmpty();
 }
 
 bool Email2::removeAttachedMessage(int index) {
@@ -79,20 +58,6 @@ void Email2::removeAttachedMessages() {
     m_modified = m_modified || removed > 0;
   }
   for (const Part& part : m_parts) part->removeAttachedMessages();
-}
-
-int Email2::getNumDigests() const {
-  if (!isMultipartDigest()) return 0;
-  return int(
-      std::count_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->hasType("message/rfc822"); }));
-}
-
-Email2::Part Email2::getDigest(int index, SystemCerts& certs, LogBase& log) const {
-  for (int i = 0; isMultipartDigest() && index >= 0 && i < getNumParts(); ++i) {
-    const Email2& part = *getPart(i);
-    if (part.hasType("message/rfc822") && index-- == 0) return part.loadEnclosed(certs, log);
-  }
-  return {};
 }
 
 }  // namespace tolvane

@@ -130,19 +130,6 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
   }
 }
 
-Email2* Email2::getAttachment(int index) const {
-  LogNull quiet;
-  const std::vector<Email2*> list = getAttachments(quiet);
-  return size_t(index) < list.size() ? list[size_t(index)] : nullptr;
-}
-
-bool Email2::dropSingleAttachment(int index, LogBase& log) {
-  const Email2* const part = getAttachment(index);
-  if (part && extractPart(*part)) return true;
-  log.LogError("Internal error in iterating attachments.");
-  return false;
-}
-
 void Email2::dropAttachments() {
   LogNull quiet;
   if (isMultipartMixedLike()) {
@@ -274,19 +261,13 @@ int Email2::firstRelatedIndex() const {
   return !m_parts.empty() && (m_parts.front()->isMultipart() || m_parts.front()->typeBeginsWith("text/")) ? 1 : 0;
 }
 
-int Email2::getNumRelatedItems(LogBase&) const {
+std::vector<Email2*> Email2::getRelatedItems() const {
+  std::vector<Email2*> list;
   const Email2* const related = findEnclosure(kRelated);
-  return related ? related->getNumParts() - related->firstRelatedIndex() : 0;
-}
-
-Email2* Email2::getRelatedItem(int index, LogBase&) const {
-  const Email2* const related = findEnclosure(kRelated);
-  return related && index >= 0 ? related->getPart(index + related->firstRelatedIndex()) : nullptr;
-}
-
-void Email2::dropRelatedItem(int index) {
-  Email2* const related = findEnclosure(kRelated);
-  if (related && index >= 0) related->removePartAt(index + related->firstRelatedIndex());
+  for (int i = related ? related->firstRelatedIndex() : 0; related && i < related->getNumParts(); ++i) {
+    list.push_back(related->getPart(i));
+  }
+  return list;
 }
 
 void Email2::dropRelatedItems() {
@@ -298,29 +279,22 @@ void Email2::dropRelatedItems() {
 
 // ---- Parts by type ----
 
-Email2* Email2::getNthPartOfType(int index, std::string_view type, bool inlineOnly, bool excludeAttachments,
-                                 int& count) const {
-  count = 0;
-  if (m_parts.empty()) {
-    if (index != 0 || !hasType(type)) return nullptr;
-    count = 1;
-    return const_cast<Email2*>(this);
-  }
-  std::deque<const Email2*> queue{this};
-  for (; !queue.empty(); queue.pop_front()) {
+// Level by level.
+std::vector<Email2*> Email2::getPartsOfType(std::string_view type, bool inlineOnly, bool excludeAttachments) const {
+  std::vector<Email2*> list;
+  if (m_parts.empty() && hasType(type)) list.push_back(const_cast<Email2*>(this));
+  for (std::deque<const Email2*> queue{this}; !queue.empty(); queue.pop_front()) {
     for (const Part& part : queue.front()->m_parts) {
       if (!part->m_parts.empty()) {
         queue.push_back(part.get());
-        continue;
+      } else if (part->hasType(type) &&
+                 (inlineOnly ? same(part->m_disposition, "inline")
+                             : !excludeAttachments || !same(part->m_disposition, "attachment"))) {
+        list.push_back(part.get());
       }
-      if (!part->hasType(type) || (inlineOnly && !same(part->m_disposition, "inline")) ||
-          (!inlineOnly && excludeAttachments && same(part->m_disposition, "attachment"))) {
-        continue;
-      }
-      if (count++ == index) return part.get();
     }
   }
-  return nullptr;
+  return list;
 }
 
 }  // namespace tolvane

@@ -27,7 +27,7 @@ bool Email2::writeProtected(DataBuffer& out, const char* skipPrefix, LogBase& lo
 bool Email2::sign(const DataBuffer& content, const SignatureOptions& wanted, bool detached, const char* noCertificate,
                   SystemCerts& certs, DataBuffer& out, LogBase& log) {
   Ref<Certificate>& cert = m_common->m_signingCert;
-  const char* const sender = m_from.m_address.getUtf8();
+  const char* const sender = m_from.m_address.getString();
   if (!cert) cert = Ref<Certificate>(certs.findByEmailAddr(sender, log, true));
   if (!cert) {
     log.LogError(noCertificate);
@@ -48,7 +48,7 @@ bool Email2::sign(const DataBuffer& content, const SignatureOptions& wanted, boo
 Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, const char* filename, SystemCerts& certs,
                                            LogBase& log) {
   const LogContextExitor context(log, "createMultipartSigned");
-  log.LogData("fromEmailAddress", m_from.m_address.getUtf8());
+  log.LogData("fromEmailAddress", m_from.m_address.getString());
   log.LogInfo(m_common->m_signingCert ? "Using pre-specified certificate."
                                       : "Searching for certificate based on email address..");
   LogNull quiet;
@@ -129,7 +129,7 @@ bool Email2::findRecipientCerts(SystemCerts& certs, std::vector<Ref<Certificate>
   bool areAllFound = true;
   for (const auto& [kind, addressTag, certTag] : kKinds) {
     for (int i = 0; i < getNumRecipients(kind); ++i) {
-      const char* const address = getRecipient(kind, i)->m_address.getUtf8();
+      const char* const address = getRecipient(kind, i)->m_address.getString();
       if (!*address) continue;
       log.LogData(addressTag, address);
       if (Certificate* const cert = certs.findByEmailAddr(address, log)) {

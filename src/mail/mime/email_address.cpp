@@ -162,13 +162,13 @@ void _qxEmailAddress::clear() {
 
 void _qxEmailAddress::set(std::string_view name, std::string_view address) {
   const std::string cleanName = withoutLineEnds(name), cleanAddress = withoutLineEnds(address);
-  m_friendlyName.setFromUtf8N(cleanName.data(), cleanName.size());
-  m_address.setFromUtf8N(cleanAddress.data(), cleanAddress.size());
+  m_friendlyName.setString(cleanName);
+  m_address.setString(cleanAddress);
 }
 
 void _qxEmailAddress::copyFrom(const _qxEmailAddress& other) {
-  m_friendlyName.copyFromX(other.m_friendlyName);
-  m_address.copyFromX(other.m_address);
+  m_friendlyName.setStringSb(other.m_friendlyName);
+  m_address.setStringSb(other.m_address);
 }
 
 void _qxEmailAddress::decodeName(LogBase& log) {
@@ -269,8 +269,8 @@ bool _qxEmailAddress::getEmailDomain(const char* text, StringBuffer& out, LogBas
 // ---- Changing and writing ----
 
 bool _qxEmailAddress::replaceStrings(const char* find, const char* replacement) {
-  const uint32_t count = m_address.replaceAllOccurancesUtf8(find, replacement) +
-                         m_friendlyName.replaceAllOccurancesUtf8(find, replacement);
+  const uint32_t count =
+      m_address.replaceAllOccurrences(find, replacement) + m_friendlyName.replaceAllOccurrences(find, replacement);
   if (count) set(std::string(m_friendlyName.view()), std::string(m_address.view()));
   return count != 0;
 }

@@ -7,14 +7,13 @@
 #include <string_view>
 
 #include "core/object/object.h"
-#include "core/string/xstring.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 
 class TreeNode;
 class ExtPtrArray;
 class LogBase;
-class StringBuffer;
 
 class _qxEmailAddress : public TolvaneObject {
  public:
@@ -44,8 +43,8 @@ class _qxEmailAddress : public TolvaneObject {
   // out holds.
   static bool getEmailDomain(const char* text, StringBuffer& out, LogBase& log);
 
-  XString m_friendlyName;
-  XString m_address;
+  StringBuffer m_friendlyName;
+  StringBuffer m_address;
 };
 
 }  // namespace tolvane

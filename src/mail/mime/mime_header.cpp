@@ -175,11 +175,20 @@ void MimeHeader::replaceInValues(const char* find, const char* replacement, LogB
 bool MimeHeader::copyFrom(const MimeHeader& other) {
   if (this == &other) return true;
   copyFieldsFrom(other);
+  copySettingsFrom(other);
+  return true;
+}
+
+void MimeHeader::takeFrom(MimeHeader& other) {
+  m_fields = std::exchange(other.m_fields, {});
+  copySettingsFrom(other);
+}
+
+void MimeHeader::copySettingsFrom(const MimeHeader& other) {
   m_codePage = other.m_codePage;
   m_allowHeaderFolding = other.m_allowHeaderFolding;
   m_control.m_plainValues = other.m_control.m_plainValues;
   m_control.m_emailHeader = other.m_control.m_emailHeader;
-  return true;
 }
 
 void MimeHeader::copyFieldsFrom(const MimeHeader& other) {

@@ -62,6 +62,7 @@ class MimeHeader : public TolvaneObject {
   void collapseMultiple(std::string_view name, LogBase& log);  // into one field, with "," between the values
   void replaceInValues(const char* find, const char* replacement, LogBase& log);
   bool copyFrom(const MimeHeader& other);           // with its settings; true
+  void takeFrom(MimeHeader& other);                 // the same, but the fields move
   void copyFieldsFrom(const MimeHeader& other);     // the fields only
   void replaceFieldsFrom(const MimeHeader& other);  // those of the same names go; all others stay
 
@@ -111,6 +112,7 @@ class MimeHeader : public TolvaneObject {
  private:
   using Fields = std::vector<std::unique_ptr<MimeField>>;
 
+  void copySettingsFrom(const MimeHeader& other);
   void addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log);
   std::string_view valueInUtf8(std::string_view value, uint32_t knownCodePage, DataBuffer& buffer, LogBase& log) const;
   void writeFirstOfEach(std::span<const std::string_view> names, uint32_t codePage, StringBuffer& out,

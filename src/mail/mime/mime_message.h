@@ -126,6 +126,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // ---- Header fields ----
 
   const MimeHeader& header() const { return m_header; }
+  void takeHeader(MimeHeader& out) { out.takeFrom(m_header); }  // moves the fields out
   void addHeaderField(const char* name, const char* value, LogBase& log);
   void setHeaderField(const char* name, const char* value, LogBase& log);  // an empty value removes the fields
   void removeHeaderField(const char* name, bool all, LogBase& log);

@@ -91,7 +91,7 @@ Ref<ClsEmail> Pop3::rawMimeToEmail(int32_t number, bool headerOnly, const DataBu
     StringBuffer fromName;
     email->getFromName(fromName, log);
     const auto field = [&](const char* name) { return std::string(email->header().valueOf(name)); };
-    events->EmailReceived(field("Subject").c_str(), email->from().m_address.getUtf8(), fromName.getString(),
+    events->EmailReceived(field("Subject").c_str(), email->from().m_address.getString(), fromName.getString(),
                           field("Return-Path").c_str(), field("Date").c_str(), field("X-UIDL").c_str(),
                           uint32_t(std::min<int64_t>(email->getEmailSize(log), UINT32_MAX)));
   }

@@ -250,6 +250,26 @@ test('attachments and related items', () => {
   assert.deepStrictEqual([email.NumAttachments, email.NumRelatedItems], [0, 5]);
 });
 
+test('the parts by their numbers, after whatever has changed between two questions', () => {
+  const email = newEmail({ Body: '<html><body>a</body></html>' });
+  for (const name of ['a.png', 'b.png', 'c.png']) must(email, 'AddRelatedData', name, Buffer.from(name));
+  for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt']) must(email, 'AddStringAttachment', name, name);
+  for (const name of ['one', 'two']) must(email, 'AttachMessage', Buffer.from(`Subject: ${name}\r\n\r\n${name}`));
+  const all = (each) => [
+    each.NumAttachments, numbered(each, 'GetAttachmentFilename', 6), each.NumRelatedItems, numbered(each, 'GetRelatedFilename', 4), each.NumAttachedMessages,
+    numbered(each, 'GetAttachedMessage', 3).map((message) => message?.Subject), each.NumAlternatives, numbered(each, 'GetAlternativeContentType', 3),
+    each.GetNumPartsOfType('text/plain', false, false), [0, 1, 2, 3].map((i) => each.GetNthTextPartOfType(i, 'text/plain', false, false)),
+  ];
+  for (const [method, ...args] of [
+    ['SetAttachmentFilename', 1, 'new.txt'], ['SetAttachmentDisposition', 0, ''], ['SetAttachmentDisposition', 0, 'inline'], ['AddAttachmentHeader', 0, 'Content-Type', 'message/rfc822'],
+    ['SetRelatedFilename', 0, 'new.png'], ['DropSingleAttachment', 1], ['DropRelatedItem', 1], ['AddRelatedHeader', 0, 'Content-Type', 'text/plain'], ['RemoveAttachedMessage', 0],
+    ['AddStringAttachment', 'e.txt', 'e'], ['AddPlainTextAlternativeBody', 'a'], ['DropSingleAttachment', 0], ['DropAttachments'],
+  ]) {
+    email[method](...args);
+    assert.deepStrictEqual(all(email), all(email.Clone()), `${method} ${args}`); // the copy was asked nothing before
+  }
+});
+
 test('the charset of an attached text is found where the caller is wrong', () => {
   const cases = [
     ['Grüße', 'utf8', 'iso-8859-1', 'Grüße'], ['Grüße', 'latin1', 'utf-8', 'Grüße'], ['\uFEFFaé', 'utf16le', 'utf-8', 'aé'],

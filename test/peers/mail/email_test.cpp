@@ -86,7 +86,7 @@ TEST_F(EmailPeers, PythonReadsWhatWeBuild) {
       std::string(image->getNameParam()) + "|00ff0d0a\n";
   for (const char* name : {"6\" pipe; a=b.pdf", "日本語の名前.pdf", "a\\b.pdf"}) {
     email->addDataAttachment("x.pdf", nullptr, 0, data, nullptr, quiet);
-    email->getAttachment(email->getNumAttachments(quiet) - 1)->setFilename(name, quiet);
+    email->getAttachments(quiet).back()->setFilename(name, quiet);
     expected += std::string("  application/pdf|") + name + "|00ff0d0a\n";
   }
   save(*email, "a.eml");
