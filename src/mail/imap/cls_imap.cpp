@@ -109,10 +109,16 @@ void ClsImap::forgetSelection() {
   m_uidNext = m_uidValidity = 0;
 }
 
-void ClsImap::setLastResponse(std::string_view text) {
+void ClsImap::setLastResponse(std::string_view response) {
+  StringBuffer text(response);
+  takeLastResponse(text);
+}
+
+void ClsImap::takeLastResponse(StringBuffer& response) {
   const CritSecExitor lock(this);
-  m_lastResponse.setString(text);
+  m_lastResponse.takeSb(response);
   m_lastResponseCode.clear();
+  const std::string_view text = m_lastResponse.view();
   const size_t open = text.find('['), close = text.find(']', std::min(open, text.size()));
   if (close != text.npos) m_lastResponseCode.setString(text.substr(open + 1, close - open - 1));
 }
@@ -120,7 +126,8 @@ void ClsImap::setLastResponse(std::string_view text) {
 void ClsImap::setLastResponseLines(const ImapResultSet& answer) {
   StringBuffer text;
   answer.toStringBuffer(text);
-  setLastResponse(text.view().substr(0, text.getSize() - (text.endsWith("\r\n") ? 2 : 0)));
+  if (text.endsWith("\r\n")) text.shorten(2);
+  takeLastResponse(text);
 }
 
 bool ClsImap::judge(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log) {

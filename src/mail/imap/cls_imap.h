@@ -347,6 +347,7 @@ class ClsImap : public _clsTls {
   void forgetSelection();  // with its UIDNEXT and UIDVALIDITY
   // LastResponse and LastResponseCode: after each command, whatever came of it.
   void setLastResponse(std::string_view text);
+  void takeLastResponse(StringBuffer& text);
   void setLastResponseLines(const ImapResultSet& answer);
   void logLastResponse(const char* tag, LogBase& log) { log.LogDataSbTrimEnd(tag, m_lastResponse); }
   // Whether the server has done it. What it has said else is logged with the tag.
@@ -397,9 +398,12 @@ class ClsImap : public _clsTls {
   ImapIds withoutThoseBehindLast(const ImapIds& ids, LogBase& log) const;
   int32_t countToLast(int32_t first, int32_t count) const;  // of a range
   bool fetchSize(const ImapIds& ids, ImapFrame& frame);
-  bool fetchSummaries(const ImapMessages& messages, const char* items, ExtPtrArray& summaries,
-                      std::vector<uint32_t>* numbers, SocketParams& sp, LogBase& log);
+  bool fetchStructures(const ImapMessages& messages, ExtPtrArray& summaries, std::vector<uint32_t>& numbers,
+                       SocketParams& sp, LogBase& log);
+  bool takeSummaries(const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log);  // and the last response
   bool planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, ImapFrame& frame);
+  using FetchedMessages = std::vector<std::unique_ptr<ImapFetched>>;
+  size_t fetchAhead(const FetchPlan& plan, size_t first, FetchedMessages& fetched, ImapFrame& frame);
   template <class Use>
   bool fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use);
   bool fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,

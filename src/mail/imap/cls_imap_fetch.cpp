@@ -1,5 +1,6 @@
 // Fetching messages: as e-mails, in bundles, as MIME, their headers and flags, and single attachments.
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -91,31 +92,38 @@ bool ClsImap::fetchSize(const ImapIds& ids, ImapFrame& frame) {
   return true;
 }
 
-bool ClsImap::fetchSummaries(const ImapMessages& messages, const char* items, ExtPtrArray& summaries,
-                             std::vector<uint32_t>* numbers, SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "FetchMultipleSummaries");
-  ImapResultSet answer;
-  const bool answered = m_engine.fetchMultipleSummaries(messages, items, answer, log, sp);
+bool ClsImap::takeSummaries(const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log) {
   setLastResponseLines(answer);
   const int before = summaries.getSize();
-  if (!answered || !answer.parseMultipleSummaries(summaries, log)) return false;
-  if (numbers) {
-    std::unordered_map<uint32_t, uint32_t> byUid;
-    ImapCursor told;
-    uint32_t number;
-    for (int i = 0; answer.nextAnswer(i, "FETCH", told, &number);) {
-      uint32_t uid = 0;
-      told.skip('(');
-      for (std::string_view name; uid == 0 && told.nextItem(name);) {
-        if (!(sameNoCase(name, "UID") ? told.number(uid) : told.skipValue())) break;
-      }
-      if (uid != 0) byUid[uid] = number;
-    }
-    for (int i = before; i < summaries.getSize(); ++i) {
-      numbers->push_back(byUid[static_cast<ImapMsgSummary*>(summaries.elementAt(i))->m_uid]);
-    }
+  return answer.parseMultipleSummaries(summaries, log) &&
+         (summaries.getSize() > before || judge(true, answer, "imapFetchSummaryResponse", log));
+}
+
+bool ClsImap::fetchStructures(const ImapMessages& messages, ExtPtrArray& summaries, std::vector<uint32_t>& numbers,
+                              SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "FetchMultipleSummaries");
+  ImapResultSet answer;
+  if (!m_engine.fetchMultipleSummaries(messages, _qxImap::kStructureItems, answer, log, sp)) {
+    setLastResponseLines(answer);
+    return false;
   }
-  return summaries.getSize() > before || judge(true, answer, "imapFetchSummaryResponse", log);
+  const int before = summaries.getSize();
+  if (!takeSummaries(answer, summaries, log)) return false;
+  std::unordered_map<uint32_t, uint32_t> byUid;
+  ImapCursor told;
+  uint32_t number;
+  for (int i = 0; answer.nextAnswer(i, "FETCH", told, &number);) {
+    uint32_t uid = 0;
+    told.skip('(');
+    for (std::string_view name; uid == 0 && told.nextItem(name);) {
+      if (!(sameNoCase(name, "UID") ? told.number(uid) : told.skipValue())) break;
+    }
+    if (uid != 0) byUid[uid] = number;
+  }
+  for (int i = before; i < summaries.getSize(); ++i) {
+    numbers.push_back(byUid[static_cast<ImapMsgSummary*>(summaries.elementAt(i))->m_uid]);
+  }
+  return true;
 }
 
 // With the structures of the messages where attachments stay on the server.
@@ -127,7 +135,7 @@ bool ClsImap::planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, 
   if (!plan.withSummaries) return true;
   std::vector<uint32_t> numbers;
   if (!forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
-        return fetchSummaries(messages, _qxImap::kStructureItems, plan.summaries, &numbers, frame.sp, frame.log);
+        return fetchStructures(messages, plan.summaries, numbers, frame.sp, frame.log);
       })) {
     return refuse(error, frame.log);
   }
@@ -156,7 +164,7 @@ bool ClsImap::fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary
 
 static ClientFields fetchedFields(uint32_t id, bool uid, const ImapMsgSummary* summary, const ImapFetched& message) {
   ClientFields fields = placeFields(id, uid);
-  if (!message.internalDate.isEmpty()) fields.emplace_back("qxx-imap-internaldate", message.internalDate.view());
+  if (!message.internalDate.isEmpty()) fields.add("qxx-imap-internaldate", message.internalDate.view());
   addFlagFields(message.flags, fields);
   if (summary) addAttachmentFields(*summary, true, fields);
   return fields;
@@ -231,20 +239,48 @@ bool ClsImap::FetchSingleBd(int32_t msgId, bool bUid, ClsBinData* out, ProgressE
 
 // ---- many messages ----
 
+// Asks for the next messages of the plan with one command. Those that don't come are asked for one by one. The result
+// is the index behind them.
+size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, FetchedMessages& fetched, ImapFrame& frame) {
+  constexpr size_t kAtOnce = 50;
+  const size_t end = std::min(first + kAtOnce, plan.messages.size());
+  const bool uids = plan.messages[first].uid;
+  std::vector<uint32_t> numbers;
+  std::vector<size_t> places;
+  for (size_t i = first; i < end; ++i) {
+    const FetchPlan::Message& wanted = plan.messages[i];
+    if (wanted.uid != uids || wanted.id == 0 || isBehindLast(wanted.id, uids)) continue;
+    numbers.push_back(wanted.id);
+    places.push_back(i);
+  }
+  if (plan.withSummaries || numbers.size() < 2) return end;  // else their structures decide what to ask for
+  StringBuffer response;
+  FetchedMessages messages =
+      m_engine.fetchTogether({ClsMessageSet::compact(numbers), uids}, numbers, response, frame.log, frame.sp);
+  setLastResponse(response.view());
+  for (size_t i = 0; i < places.size(); ++i) fetched[places[i]] = std::move(messages[i]);
+  return end;
+}
+
 // Each message of the plan goes to the function. Those that can't be fetched are passed over, unless the connection is
 // lost, or the function wants to know. False: nothing came, and there is no connection any more.
 template <class Use>
 bool ClsImap::fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use) {
   bool any = false;
-  for (const FetchPlan::Message& wanted : plan.messages) {
-    ImapFetched message;
+  FetchedMessages fetched(plan.messages.size());
+  for (size_t i = 0, asked = 0; i < plan.messages.size(); ++i) {
+    if (i == asked) asked = fetchAhead(plan, i, fetched, frame);
+    const FetchPlan::Message& wanted = plan.messages[i];
     ImapMsgSummary own;
     ImapMsgSummary* const summary = wanted.summary ? wanted.summary : plan.withSummaries ? &own : nullptr;
-    const bool ok = !isBehindLast(wanted.id, wanted.uid) &&
-                    fetchSingleComplete(wanted.id, wanted.uid, summary, message, frame.sp, frame.log);
-    any = any || ok;
-    if (!use(wanted, summary, ok ? &message : nullptr)) return any;
-    if (!ok && !m_engine.isConnected(frame.log)) return any;
+    std::unique_ptr<ImapFetched> message = std::move(fetched[i]);
+    if (!message && !isBehindLast(wanted.id, wanted.uid)) {
+      message = std::make_unique<ImapFetched>();
+      if (!fetchSingleComplete(wanted.id, wanted.uid, summary, *message, frame.sp, frame.log)) message.reset();
+    }
+    any = any || message;
+    if (!use(wanted, summary, message.get())) return any;
+    if (!message && !m_engine.isConnected(frame.log)) return any;
   }
   frame.progress.consumeRemaining(frame.log);
   return true;
@@ -434,11 +470,13 @@ ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& ids, const char* error, Ima
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
   if (!bundle) return nullptr;
   bundle->setSystemCerts(getSystemCerts());
-  const bool ok = forPieces(ids, [&](const ImapMessages& messages) {
+  // The headers of one answer are read while the server looks up the next ones.
+  std::unique_ptr<ImapResultSet> received;
+  const auto takeHeaders = [&] {
+    const std::unique_ptr<ImapResultSet> answer = std::move(received);
     ExtPtrArray summaries;
     summaries.ownsObjects = true;
-    if (!fetchSummaries(messages, _qxImap::kSummaryItems, summaries, nullptr, frame.sp, frame.log))
-      return refuse(error, frame.log);
+    if (answer && !takeSummaries(*answer, summaries, frame.log)) return false;
     for (int i = 0; i < summaries.getSize(); ++i) {
       const auto& summary = *static_cast<ImapMsgSummary*>(summaries.elementAt(i));
       DataBuffer header;
@@ -446,7 +484,23 @@ ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& ids, const char* error, Ima
       bundle->addReceived(header, summaryFields(summary, true));
     }
     return true;
+  };
+  const bool ok = forPieces(ids, [&](const ImapMessages& messages) {
+    const LogContextExitor context(frame.log, "FetchMultipleSummaries");
+    auto answer = std::make_unique<ImapResultSet>();
+    const bool answered =
+        m_engine.fetchMultipleSummaries(messages, _qxImap::kSummaryItems, *answer, frame.log, frame.sp, takeHeaders);
+    takeHeaders();  // if the command could not be sent
+    if (!answered) {
+      setLastResponseLines(*answer);
+      return refuse(error, frame.log);
+    }
+    LogNull quiet;
+    const bool isRefused = !answer->isOK(false, quiet);
+    received = std::move(answer);
+    return !isRefused || takeHeaders() || refuse(error, frame.log);
   });
+  takeHeaders();
   frame.log.LogDataLong("numHeadersFetched", bundle->get_MessageCount());
   if (!ok && bundle->get_MessageCount() == 0) return nullptr;
   frame.progress.consumeRemaining(frame.log);

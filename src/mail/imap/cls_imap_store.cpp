@@ -99,7 +99,7 @@ bool ClsImap::SetMailFlag(ClsEmail* email, const XString& flag, int32_t value, P
   for (const char* known : {"seen", "answered", "draft", "flagged", "deleted"}) {
     if (!sameNoCase(name, known)) continue;
     frame.log.LogDataSb("addingMimeHeader", own);
-    fields.emplace_back(own.view(), value != 0 ? "YES" : "NO");
+    fields.add(own.view(), value != 0 ? "YES" : "NO");
   }
   StringBuffer before, after;
   email->getHeaderFieldNoLog("qxx-imap-flags", before);
@@ -111,7 +111,7 @@ bool ClsImap::SetMailFlag(ClsEmail* email, const XString& flag, int32_t value, P
   if (after.isEmpty()) {
     email->emailRemoveHeaderField("qxx-imap-flags");
   } else {
-    fields.emplace_back("qxx-imap-flags", after.view());
+    fields.add("qxx-imap-flags", after.view());
   }
   setClientFields(*email, fields);
   return frame.done(true);

@@ -21,7 +21,10 @@ std::string cleanFlagName(std::string_view flag) {
 // ---- writing ----
 
 ClientFields placeFields(uint32_t id, bool uid) {
-  return {{"qxx-imap-uid", std::to_string(int32_t(id))}, {"qxx-imap-isUid", uid ? "YES" : "NO"}};
+  ClientFields fields;
+  fields.add("qxx-imap-uid", std::to_string(int32_t(id)));
+  fields.add("qxx-imap-isUid", uid ? "YES" : "NO");
+  return fields;
 }
 
 void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
@@ -30,10 +33,10 @@ void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
                                                                    {"qxx-imap-deleted", "\\Deleted"},
                                                                    {"qxx-imap-flagged", "\\Flagged"},
                                                                    {"qxx-imap-draft", "\\Draft"}};
-  for (const auto& [field, flag] : kFlags) fields.emplace_back(field, flags.hasFlag(flag) ? "YES" : "NO");
+  for (const auto& [field, flag] : kFlags) fields.add(field, flags.hasFlag(flag) ? "YES" : "NO");
   StringBuffer all;
   flags.toString(all);
-  fields.emplace_back("qxx-imap-flags", all.view());
+  fields.add("qxx-imap-flags", all.view());
 }
 
 void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields) {
@@ -42,19 +45,19 @@ void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, Cli
     const ImapAttachment& attachment = *summary.attachmentAt(i);
     // Servers pass on what the sender wrote, which may decode to line ends.
     if (!withSignatures && attachment.m_filename.endsWith(".p7s")) continue;
-    fields.emplace_back(attachmentField("nm", count), withoutLineEnds(attachment.m_filename.view()));
-    fields.emplace_back(attachmentField("sz", count), std::to_string(uint32_t(attachment.m_size)));
-    fields.emplace_back(attachmentField("pt", count), withoutLineEnds(attachment.m_partNumber.view()));
-    fields.emplace_back(attachmentField("enc", count), withoutLineEnds(attachment.m_encoding.view()));
+    fields.add(attachmentField("nm", count), withoutLineEnds(attachment.m_filename.view()));
+    fields.add(attachmentField("sz", count), std::to_string(uint32_t(attachment.m_size)));
+    fields.add(attachmentField("pt", count), withoutLineEnds(attachment.m_partNumber.view()));
+    fields.add(attachmentField("enc", count), withoutLineEnds(attachment.m_encoding.view()));
     ++count;
   }
-  fields.emplace_back("qxx-imap-numAttach", std::to_string(count));
+  fields.add("qxx-imap-numAttach", std::to_string(count));
 }
 
 ClientFields summaryFields(const ImapMsgSummary& summary, bool withSignatures) {
   ClientFields fields = placeFields(summary.m_uid, true);
   addFlagFields(summary.m_flags, fields);
-  if (summary.m_size != 0) fields.emplace_back("qxx-imap-totalSize", std::to_string(summary.m_size));
+  if (summary.m_size != 0) fields.add("qxx-imap-totalSize", std::to_string(summary.m_size));
   addAttachmentFields(summary, withSignatures, fields);
   return fields;
 }
@@ -63,9 +66,8 @@ void setClientFields(ClsEmail& email, const ClientFields& fields) {
   const CritSecExitor lock(&email);
   LogNull quiet;
   Email2* const content = email.getEmail2();
-  for (const auto& [name, value] : fields) {
-    if (content) content->setHeaderField(name.c_str(), value.c_str(), false, quiet);
-  }
+  if (!content) return;
+  fields.forEach([&](const char* name, const char* value) { content->setHeaderField(name, value, false, quiet); });
 }
 
 // ---- reading ----

@@ -8,7 +8,11 @@
 // would end the line and begin another command is refused.
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
 #include <string_view>
+#include <vector>
 
 #include "core/call/io_params.h"
 #include "mail/imap/imap_result_set.h"
@@ -150,8 +154,9 @@ class _qxImap {
   static constexpr char kStructureItems[] = "(UID BODYSTRUCTURE)";
   bool fetchAllFlags(ImapResultSet& answer, LogBase& log, SocketParams& sp);  // with the UIDs
   bool fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  // `meanwhile`, which may be null, runs when the server has got the command and is busy with it.
   bool fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer, LogBase& log,
-                              SocketParams& sp);
+                              SocketParams& sp, const std::function<void()>& meanwhile = nullptr);
   // These are true only when the server has sent what was asked for, and said OK.
   bool fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
                        SocketParams& sp);
@@ -162,6 +167,10 @@ class _qxImap {
   // The summary may be null, or one that is still empty.
   bool fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, LogBase& log,
                      SocketParams& sp);
+  // Whole messages with one command, which costs one wait for a distant server in place of many. The numbers are those
+  // of the set. Null for each that did not come; the response is that of all.
+  std::vector<std::unique_ptr<ImapFetched>> fetchTogether(const ImapMessages& set, const std::vector<uint32_t>& numbers,
+                                                          StringBuffer& response, LogBase& log, SocketParams& sp);
 
  private:
   enum class Until : uint8_t { Tag, Continuation };
@@ -185,7 +194,8 @@ class _qxImap {
                     LogBase& log, SocketParams& sp);
   bool runCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
                   LogBase& log, SocketParams& sp);
-  bool runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log, SocketParams& sp,
+                const std::function<void()>& meanwhile = nullptr);
   bool runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end, const char* sendError,
                    ImapResultSet& answer, LogBase& log, SocketParams& sp);
 
@@ -200,7 +210,11 @@ class _qxImap {
   class Authenticate;  // one exchange
 
   struct Wanted;
-  bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log, SocketParams& sp);
+  bool fetchItems(const ImapMessages& messages, std::string_view items, std::span<Wanted> wanted,
+                  StringBuffer& response, LogBase& log, SocketParams& sp);
+  bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, StringBuffer& response,
+                  LogBase& log, SocketParams& sp);
+  const char* wholeItems() const;
   bool fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp);
   bool fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary, ImapFetched& message,
                                        LogBase& log, SocketParams& sp);

@@ -1,4 +1,6 @@
 // Fetching messages: flags, summaries, single parts and whole messages.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/imap/imap_engine.h"
@@ -9,8 +11,10 @@ namespace tolvane {
 // ---- answers that are kept as they are ----
 
 bool _qxImap::runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log,
-                       SocketParams& sp) {
-  if (runCommand("FETCH", text, "Failed to send FETCH command", answer, log, sp)) return true;
+                       SocketParams& sp, const std::function<void()>& meanwhile) {
+  const bool sent = beginCommand("FETCH", text, "Failed to send FETCH command", answer, log, sp);
+  if (sent && meanwhile) meanwhile();
+  if (sent && getCompleteResponse(m_tag, answer.getArray(), log, sp)) return true;
   if (sp.m_aborted) log.LogInfo(abortedInfo);
   return false;
 }
@@ -29,10 +33,10 @@ bool _qxImap::fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer
 }
 
 bool _qxImap::fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer,
-                                     LogBase& log, SocketParams& sp) {
+                                     LogBase& log, SocketParams& sp, const std::function<void()>& meanwhile) {
   const LogContextExitor context(log, "fetchMultipleSummaries");
   return runFetch(fetchCommand(messages.text, messages.uid, items), "IMAP fetch aborted by application", answer, log,
-                  sp);
+                  sp, meanwhile);
 }
 
 bool isMessageNumber(uint32_t number, bool uid, LogBase& log) {
@@ -56,6 +60,7 @@ bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, Imap
 
 // ---- messages and their parts: literals go straight to where they are wanted ----
 
+// Of one message.
 struct _qxImap::Wanted {
   struct Body {
     std::string name;  // "BODY[1.MIME]"
@@ -65,7 +70,12 @@ struct _qxImap::Wanted {
   std::vector<Body> bodies;
   ImapFlags* flags = nullptr;
   StringBuffer* internalDate = nullptr;
-  StringBuffer& response;
+  uint32_t number = 0;   // as it was asked for
+  uint32_t foundAt = 0;  // its sequence number
+
+  static Wanted whole(ImapFetched& message) {
+    return {.bodies = {{"BODY[]", message.mime}}, .flags = &message.flags, .internalDate = &message.internalDate};
+  }
 
   bool take(ImapCursor items, uint32_t& uid) {
     if (!items.skip('(')) return false;
@@ -99,16 +109,14 @@ struct _qxImap::Wanted {
   }
 };
 
-bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, LogBase& log,
-                         SocketParams& sp) {
-  if (!isMessageNumber(number, uid, log)) return false;
+bool _qxImap::fetchItems(const ImapMessages& messages, std::string_view items, std::span<Wanted> wanted,
+                         StringBuffer& response, LogBase& log, SocketParams& sp) {
   ImapResultSet status;
-  const std::string command = fetchCommand(std::to_string(number), uid, items);
+  const std::string command = fetchCommand(messages.text, messages.uid, items);
   if (log.m_verboseLogging) log.LogData("fetchCommand", command.c_str());
   if (!beginCommand("FETCH", command, "Failed to send FETCH command", status, log, sp)) return false;
   sessionLogResponseStart();
   const std::string prefix = m_tag + std::string(" ");
-  uint32_t foundAt = 0;  // the message's sequence number
   for (;;) {
     StringBuffer answer;
     ImapLiterals literals;
@@ -121,7 +129,7 @@ bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Want
       const StringBuffer notice(("(" + std::to_string(literal.bytes.getSize()) + " bytes)\r\n").c_str());
       tellReceived(notice, log, sp);
     }
-    if (wanted.response.getSize() < (64u << 20)) wanted.response.appendSb(answer);
+    if (response.getSize() < (64u << 20)) response.appendSb(answer);
     if (answer.beginsWith(prefix.c_str())) {
       status.getArray().appendString(answer.getString());
       return status.isOK(true, log);
@@ -129,17 +137,28 @@ bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Want
     ImapCursor cursor(answer.view(), &literals);
     uint32_t sequenceNumber;
     if (!cursor.skip('*') || !cursor.number(sequenceNumber) || !sameNoCase(cursor.word(), "FETCH")) continue;
-    // The server may tell about other messages too.
     uint32_t itsUid = 0;
     ImapCursor look = cursor;
     look.skip('(');
     for (std::string_view name; itsUid == 0 && look.nextItem(name);) {
       if (!(sameNoCase(name, "UID") ? look.number(itsUid) : look.skipValue())) break;
     }
-    if (uid && itsUid != 0 ? itsUid != number : sequenceNumber != (uid ? foundAt : number)) continue;
-    if (!wanted.take(cursor, itsUid)) log.LogDataSbMax("fetchResponseParseError", answer, 500);
-    foundAt = sequenceNumber;
+    // The server may tell about other messages too.
+    const auto about = std::find_if(wanted.begin(), wanted.end(), [&](const Wanted& each) {
+      return messages.uid && itsUid != 0 ? itsUid == each.number
+                                         : sequenceNumber == (messages.uid ? each.foundAt : each.number);
+    });
+    if (about == wanted.end()) continue;
+    if (!about->take(cursor, itsUid)) log.LogDataSbMax("fetchResponseParseError", answer, 500);
+    about->foundAt = sequenceNumber;
   }
+}
+
+bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, StringBuffer& response,
+                         LogBase& log, SocketParams& sp) {
+  if (!isMessageNumber(number, uid, log)) return false;
+  wanted.number = number;
+  return fetchItems({number, uid}, items, {&wanted, 1}, response, log, sp);
 }
 
 bool _qxImap::fetchAttachment(uint32_t number, bool uid, std::string_view partNumber, StringBuffer& response,
@@ -148,27 +167,44 @@ bool _qxImap::fetchAttachment(uint32_t number, bool uid, std::string_view partNu
   response.clear();
   part.clear();
   const std::string section = "[" + std::string(partNumber) + "]";
-  Wanted wanted{.bodies = {{"BODY" + section, part}}, .response = response};
+  Wanted wanted{.bodies = {{"BODY" + section, part}}};
   const char* const body = m_peekMode || m_readOnly ? "(BODY.PEEK" : "(BODY";
-  if (!fetchItems(number, uid, body + section + ")", wanted, log, sp)) {
+  if (!fetchItems(number, uid, body + section + ")", wanted, response, log, sp)) {
     log.LogDataSb("fetchCommand", m_lastCommand);
     return false;
   }
   return wanted.bodies[0].found || refuse("Failed to find attachment size in response.", log);
 }
 
+const char* _qxImap::wholeItems() const {
+  return m_peekMode || m_readOnly ? "(FLAGS INTERNALDATE BODY.PEEK[])" : "(FLAGS INTERNALDATE BODY[])";
+}
+
 bool _qxImap::fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp) {
   const LogContextExitor context(log, "fetchCompleteA");
-  Wanted wanted{.bodies = {{"BODY[]", message.mime}},
-                .flags = &message.flags,
-                .internalDate = &message.internalDate,
-                .response = message.response};
-  const bool peek = m_peekMode || m_readOnly;
-  if (!fetchItems(number, uid, peek ? "(FLAGS INTERNALDATE BODY.PEEK[])" : "(FLAGS INTERNALDATE BODY[])", wanted, log,
-                  sp))
-    return false;
+  Wanted wanted = Wanted::whole(message);
+  if (!fetchItems(number, uid, wholeItems(), wanted, message.response, log, sp)) return false;
   return (wanted.bodies[0].found && !wanted.bodies[0].isNil) ||
          refuse("No email received.  No email exists with the given UID or sequence number.", log);
+}
+
+std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessages& set,
+                                                                 const std::vector<uint32_t>& numbers,
+                                                                 StringBuffer& response, LogBase& log,
+                                                                 SocketParams& sp) {
+  const LogContextExitor context(log, "fetchTogether");
+  std::vector<std::unique_ptr<ImapFetched>> messages;
+  std::vector<Wanted> wanted;
+  for (const uint32_t number : numbers) {
+    messages.push_back(std::make_unique<ImapFetched>());
+    wanted.push_back(Wanted::whole(*messages.back()));
+    wanted.back().number = number;
+  }
+  fetchItems(set, wholeItems(), wanted, response, log, sp);
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    if (!wanted[i].bodies[0].found || wanted[i].bodies[0].isNil) messages[i].reset();
+  }
+  return messages;
 }
 
 // ---- messages without their attachments ----
@@ -202,13 +238,12 @@ bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const I
   DataBuffer header, partHeader, body;
   Wanted wanted{.bodies = {{"BODY[HEADER]", header}, {section + ".MIME]", partHeader}, {section + "]", body}},
                 .flags = &message.flags,
-                .internalDate = &message.internalDate,
-                .response = message.response};
+                .internalDate = &message.internalDate};
   std::string items = "(FLAGS INTERNALDATE";
   for (const Wanted::Body& wantedBody : wanted.bodies) {
     items += m_peekMode || m_readOnly ? " BODY.PEEK" + wantedBody.name.substr(4) : " " + wantedBody.name;
   }
-  return fetchItems(number, uid, items + ")", wanted, log, sp) &&
+  return fetchItems(number, uid, items + ")", wanted, message.response, log, sp) &&
          (wanted.bodies[0].found ||
           refuse("No email received.  No email exists with the given UID or sequence number.", log)) &&
          assemblePartialMime(header, partHeader, body, message.mime, log);

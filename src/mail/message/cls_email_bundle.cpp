@@ -21,10 +21,16 @@ int32_t ClsEmailBundle::get_MessageCount() {
 
 // ---- the list ----
 
-bool ClsEmailBundle::add(std::unique_ptr<_clsEmailContainer> mail, int64_t size) {
-  m_emails.push_back({std::move(mail), size});
-  m_heapBytes += size;
+bool ClsEmailBundle::add(std::unique_ptr<_clsEmailContainer> mail) {
+  m_emails.push_back({std::move(mail)});
+  countBytes(m_emails.back());
   return true;
+}
+
+// An e-mail takes more when somebody has asked for it.
+void ClsEmailBundle::countBytes(Entry& entry) {
+  const int64_t size = entry.mail->heapBytes();
+  m_heapBytes += size - std::exchange(entry.size, size);
 }
 
 void ClsEmailBundle::remove(size_t index) {
@@ -39,29 +45,42 @@ void ClsEmailBundle::removeAllEmails() {
 }
 
 Ref<ClsEmail> ClsEmailBundle::headerAt(size_t index, LogBase& log) {
-  return m_emails[index].mail->getHeaderOrFullEmail(*getSystemCerts(), log);
+  Ref<ClsEmail> header = m_emails[index].mail->getHeaderOrFullEmail(*getSystemCerts(), log);
+  countBytes(m_emails[index]);
+  return header;
 }
 
 Ref<ClsEmail> ClsEmailBundle::emailAt(int32_t index, LogBase& log) {
   if (index < 0 || size_t(index) >= m_emails.size()) return {};
-  return m_emails[size_t(index)].mail->getFromEmailContainer(*getSystemCerts(), log);
+  Ref<ClsEmail> email = m_emails[size_t(index)].mail->getFromEmailContainer(*getSystemCerts(), log);
+  countBytes(m_emails[size_t(index)]);
+  return email;
 }
 
 bool ClsEmailBundle::addReceived(DataBuffer& mime, ClientFields fields) {
-  const int64_t size = mime.getSize();
   auto mail = std::make_unique<_clsEmailContainer>();
   mail->setReceived(mime, std::move(fields));
   const CritSecExitor lock(this);
-  return add(std::move(mail), size);
+  return add(std::move(mail));
+}
+
+bool ClsEmailBundle::addFromFile(DataBuffer& mime, const Accept& accept, LogBase& log) {
+  auto mail = std::make_unique<_clsEmailContainer>();
+  mail->setFromFile(mime);
+  if (accept) {
+    const Ref<ClsEmail> email = mail->getFromEmailContainer(*getSystemCerts(), log);
+    if (!email || !accept(*email->getEmail2())) return false;
+  }
+  const CritSecExitor lock(this);
+  return add(std::move(mail));
 }
 
 bool ClsEmailBundle::addEmailObject(Ref<ClsEmail> email) {
   if (!email) return false;
-  const int64_t size = email->heapBytes();
   auto mail = std::make_unique<_clsEmailContainer>();
   mail->setEmailObject(std::move(email));
   const CritSecExitor lock(this);
-  return add(std::move(mail), size);
+  return add(std::move(mail));
 }
 
 Ref<ClsEmail> ClsEmailBundle::getEmailReference(int32_t index, LogBase& log) {
@@ -86,11 +105,10 @@ bool ClsEmailBundle::AddEmail(ClsEmail* email) {
     const CritSecExitor lock(email);
     if (!email->getMimeText(mime, nullptr, frame.log)) return false;
   }
-  const int64_t size = mime.getSize();
   if (!text.takeDataBuffer(mime)) return refuse("Out of memory.", frame.log);
   mail->setMimeText(text);
   mail->setBccAddresses(*email);
-  return add(std::move(mail), size);
+  return add(std::move(mail));
 }
 
 ClsEmail* ClsEmailBundle::GetEmail(int32_t index) {

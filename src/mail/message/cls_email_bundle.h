@@ -63,6 +63,7 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
   void removeAllEmails();
   // The caller may change an e-mail, or refuse it, before it goes into the bundle.
   using Accept = std::function<bool(Email2&)>;
+  bool addFromFile(DataBuffer& mime, const Accept& accept, LogBase& log);  // read later, unless somebody may refuse it
   bool loadXmlSb(std::string_view xml, const Accept& accept, LogBase& log);
   bool loadXmlFile(const XString& path, const Accept& accept, LogBase& log);
 
@@ -78,7 +79,8 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     int64_t size = 0;
   };
   // All of these need the lock.
-  bool add(std::unique_ptr<_clsEmailContainer> mail, int64_t size);
+  bool add(std::unique_ptr<_clsEmailContainer> mail);
+  void countBytes(Entry& entry);
   void remove(size_t index);
   bool removeByField(std::string_view value, void (*getValue)(ClsEmail&, StringBuffer&), LogBase& log);
   Ref<ClsEmail> headerAt(size_t index, LogBase& log);

@@ -1,14 +1,16 @@
 #include "mail/message/email_container.h"
 
 #include <algorithm>
+#include <new>
 
+#include "core/string/text_view.h"
 #include "mail/mime/line_ends.h"
 
 namespace tolvane {
 
 void _clsEmailContainer::clear() {
   m_mime.clearWithDeallocate();
-  m_isText = m_isReceived = false;
+  m_from = From::Text;
   m_fields.clear();
   m_bcc.clear();
   m_email = m_headerEmail = {};
@@ -17,14 +19,19 @@ void _clsEmailContainer::clear() {
 void _clsEmailContainer::setMimeText(StringBuffer& text) {
   clear();
   m_mime.takeSb(text);
-  m_isText = true;
 }
 
 void _clsEmailContainer::setReceived(DataBuffer& mime, ClientFields fields) {
   clear();
   m_mime.takeData(mime);
   m_fields = std::move(fields);
-  m_isReceived = true;
+  m_from = From::Server;
+}
+
+void _clsEmailContainer::setFromFile(DataBuffer& mime) {
+  clear();
+  m_mime.takeData(mime);
+  m_from = From::File;
 }
 
 void _clsEmailContainer::setEmailObject(Ref<ClsEmail> email) {
@@ -43,15 +50,30 @@ void _clsEmailContainer::setBccAddresses(ClsEmail& email) {
 }
 
 Ref<ClsEmail> _clsEmailContainer::make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const {
-  auto made = Ref<ClsEmail>::adopt(ClsEmail::createNew());
+  if (m_from == From::File) {
+    const Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
+    if (!common) return {};
+    const std::string_view bytes = withoutUtf8Mark(mime.view());
+    Email2::Part email = Email2::createFromMimeDb(*common, bytes, unwrap, false, certs, log);
+    if (email && unwrap) email->chooseTransferEncodings(log);
+    return Ref<ClsEmail>::adopt(ClsEmail::createNewFromEmail2(std::move(email)));
+  }
+  const char* const charset = m_from == From::Text ? "utf-8" : nullptr;
+  auto made = Ref<ClsEmail>::adopt(mime.isEmpty() ? ClsEmail::createNew()
+                                                  : ClsEmail::createFromMimeBytes(mime, charset, unwrap, certs, log));
   if (!made || !made->getEmail2()) return {};
-  if (!mime.isEmpty() && !made->setFromMimeBytes(mime, m_isText ? "utf-8" : nullptr, unwrap, certs, log)) return {};
   Email2& email = *made->getEmail2();
   LogNull quiet;
-  if (m_isReceived) email.removeControlFields();
-  for (const auto& [name, value] : m_fields) email.addHeaderField(name.c_str(), value.c_str(), false, quiet);
+  if (m_from == From::Server) email.removeControlFields();
+  m_fields.forEach([&](const char* name, const char* value) { email.addHeaderField(name, value, false, quiet); });
   for (const auto& [name, address] : m_bcc) email.addRecipient(Email2::kBcc, name.c_str(), address.c_str(), quiet);
   return made;
+}
+
+int64_t _clsEmailContainer::heapBytes() const {
+  int64_t size = m_mime.getSize();
+  for (const Ref<ClsEmail>& email : {m_email, m_headerEmail}) size += email ? email->heapBytes() : 0;
+  return size;
 }
 
 // How long the header is, with the empty line behind it; 0 for a text without one.

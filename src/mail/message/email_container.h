@@ -2,6 +2,7 @@
 // sorting only its header is read, once; the e-mail itself is made when it is asked for, and takes the place of the
 // bytes. The bundle's lock guards it.
 #pragma once
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -15,26 +16,46 @@ namespace tolvane {
 
 // What a mail client has learned of a message, as header fields of the module's own. Where a message comes with such
 // fields, they count for nothing.
-using ClientFields = std::vector<std::pair<std::string, std::string>>;
+// They lie in one text, since a bundle may hold a whole mailbox.
+class ClientFields {
+ public:
+  void add(std::string_view name, std::string_view value) {
+    for (const std::string_view text : {name, value}) (m_text += text.substr(0, text.find('\0'))) += '\0';
+  }
+  template <class Use>
+  void forEach(Use use) const {  // gets names and values, which end in a NUL
+    for (const char* at = m_text.data(); at < m_text.data() + m_text.size();) {
+      const char* const value = at + std::strlen(at) + 1;
+      use(at, value);
+      at = value + std::strlen(value) + 1;
+    }
+  }
+  void clear() { std::string().swap(m_text); }
+
+ private:
+  std::string m_text;
+};
 
 class _clsEmailContainer : public TolvaneObject {
  public:
   // These replace all that is there. A text is UTF-8; other bytes are read as their header says.
   void setMimeText(StringBuffer& text);  // these two take the memory of their argument
   void setReceived(DataBuffer& mime, ClientFields fields);
+  void setFromFile(DataBuffer& mime);
   void setEmailObject(Ref<ClsEmail> email);
   void setBccAddresses(ClsEmail& email);  // which are in no message; takes the lock of the e-mail
 
   // Null when memory runs out, or with the reason in the log. All callers get the same object.
   Ref<ClsEmail> getFromEmailContainer(SystemCerts& certs, LogBase& log);
   Ref<ClsEmail> getHeaderOrFullEmail(SystemCerts& certs, LogBase& log);
+  int64_t heapBytes() const;
 
  private:
   void clear();
   Ref<ClsEmail> make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const;
 
   DataBuffer m_mime;
-  bool m_isText = false, m_isReceived = false;
+  enum class From : uint8_t { Text, Server, File } m_from = From::Text;
   ClientFields m_fields;
   std::vector<std::pair<std::string, std::string>> m_bcc;  // names and addresses
   Ref<ClsEmail> m_email, m_headerEmail;

@@ -105,11 +105,23 @@ test('what a server refuses is no success', async (t) => {
   assert.strictEqual(must(imap, 'GetMailboxStatus', 's'), '<status messages="4294967295" unseen="1" />');
 });
 
+test('headers come by the thousand, up to the first refusal', async (t) => {
+  const items = '(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])';
+  const header = (n) => `* ${n} FETCH (UID ${n} FLAGS () BODY[HEADER] {14}\r\nSubject: ${n % 10}\r\n\r\n)`;
+  const imap = await session(t, [[`UID FETCH 1:1000 ${items}`, header(1), header(1000), '@ OK'], [`UID FETCH 1001:2000 ${items}`, header(1001), '@ OK'],
+    [`UID FETCH 2001:3000 ${items}`, '@ NO not now']], { selected: [] });
+  const many = new MessageSet();
+  many.FromCompactString('1:5000');
+  const bundle = must(imap, 'FetchHeaders', many);
+  assert.deepStrictEqual(Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).GetImapUid()), [1, 1000, 1001]);
+  assert.match(imap.LastResponse, /not now/);
+});
+
 test('a bundle in a task, with its progress; the e-mails that came before the line broke', async (t) => {
   const mail = (n) => `* ${n} FETCH (UID ${n} FLAGS () INTERNALDATE "05-Mar-2019 10:00:00 +0000" BODY[] {14}\r\nSubject: ${n}\r\n\r\n)`;
   const body = '(FLAGS INTERNALDATE BODY[])';
   const imap = await session(t, [['UID FETCH 1:3 RFC822.SIZE', '* 1 FETCH (UID 1 RFC822.SIZE 14)', '* 2 FETCH (UID 2 RFC822.SIZE 14)', '@ OK'],
-    [`UID FETCH 1 ${body}`, mail(1), '@ OK'], [`UID FETCH 2 ${body}`, mail(2), '@ OK'], [`UID FETCH 3 ${body}`, '* BYE']], { selected: [], ReadTimeout: 1 });
+    [`UID FETCH 1:3 ${body}`, mail(1), mail(2), '* BYE']], { selected: [], ReadTimeout: 1 });
   const three = new MessageSet();
   three.FromCompactString('1:3');
   const task = imap.FetchBundleAsync(three);

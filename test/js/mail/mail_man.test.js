@@ -101,7 +101,8 @@ test('loads e-mails', () => {
 test('loads mailbox files, and bundles', () => {
   const mailman = new MailMan();
   const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject);
-  const mbox = ['one', 'two', 'three'].map((name) => `From joe Mon Jan  1\nSubject: ${name}\nFrom: a@b.test\n\n>From here\nto there\n\n`).join('');
+  const more = { one: 'x\n'.repeat(1e6), two: '', three: '' };
+  const mbox = Object.keys(more).map((name) => `From joe Mon Jan  1\nSubject: ${name}\nFrom: a@b.test\n\n${more[name]}>From here\nto there\n\n`).join('');
   for (const end of ['\n', '\r\n', '\r']) {
     const bundle = must(mailman, 'LoadMbx', dir('mbox', mbox.replace(/\n/g, end)));
     assert.deepStrictEqual(subjects(bundle), ['one', 'two', 'three']);
