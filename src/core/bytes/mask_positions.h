@@ -38,21 +38,21 @@ alignas(64) inline constexpr auto kPlacesInBlock = [] {
   return places;
 }();
 
-TOLVANE_AVX512_MASKS static inline uint32_t* writePositionsAvx512(uint64_t mask, uint32_t first, uint32_t* to) {
+// Here `first` holds that position 16 times: a loop need not spread it anew for each mask.
+TOLVANE_AVX512_MASKS static inline uint32_t* writePositionsAvx512(uint64_t mask, __m512i first, uint32_t* to) {
   constexpr int kGroup = 16;
   const __m512i places = _mm512_maskz_compress_epi8(mask, _mm512_load_si512(kPlacesInBlock.data()));
-  const __m512i start = _mm512_set1_epi32(int(first));
   const int count = std::popcount(mask);
-  _mm512_storeu_si512(to, _mm512_add_epi32(start, _mm512_cvtepu8_epi32(_mm512_castsi512_si128(places))));
+  _mm512_storeu_si512(to, _mm512_add_epi32(first, _mm512_cvtepu8_epi32(_mm512_castsi512_si128(places))));
   if (count > kGroup) {
     const __m512i second = _mm512_cvtepu8_epi32(_mm512_extracti32x4_epi32(places, 1));
-    _mm512_storeu_si512(to + kGroup, _mm512_add_epi32(start, second));
+    _mm512_storeu_si512(to + kGroup, _mm512_add_epi32(first, second));
   }
   if (count > 2 * kGroup) {
     const __m512i third = _mm512_cvtepu8_epi32(_mm512_extracti32x4_epi32(places, 2));
     const __m512i fourth = _mm512_cvtepu8_epi32(_mm512_extracti32x4_epi32(places, 3));
-    _mm512_storeu_si512(to + 2 * kGroup, _mm512_add_epi32(start, third));
-    _mm512_storeu_si512(to + 3 * kGroup, _mm512_add_epi32(start, fourth));
+    _mm512_storeu_si512(to + 2 * kGroup, _mm512_add_epi32(first, third));
+    _mm512_storeu_si512(to + 3 * kGroup, _mm512_add_epi32(first, fourth));
   }
   return to + count;
 }

@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 #include "core/bytes/data_buffer.h"
@@ -73,6 +74,18 @@ static int32_t readHex4(const char* p) {
   return value;
 }
 
+// What a letter behind a backslash stands for, or 0.
+constexpr auto kJsonEscapes = [] {
+  std::array<char, 256> meanings{};
+  for (const char c : {'"', '\\', '/'}) meanings[uint8_t(c)] = c;
+  meanings['n'] = '\n';
+  meanings['r'] = '\r';
+  meanings['t'] = '\t';
+  meanings['f'] = '\f';
+  meanings['b'] = '\b';
+  return meanings;
+}();
+
 // There is room for all that is left of the text.
 static const char* copyUpToBackslash(const char* p, const char* end, char* to) {
   constexpr ptrdiff_t kBlock = sizeof(__m128i);
@@ -111,8 +124,7 @@ bool StringBuffer::jsonUnescape(const void* bytes, size_t n, StringBuffer& out) 
       to = reinterpret_cast<char*>(utf::storeUtf8(reinterpret_cast<uint8_t*>(to), unit));
       continue;
     }
-    static constexpr char kLetters[] = "\"\\/nrtfb", kMeanings[] = "\"\\/\n\r\t\f\b";
-    if (auto at = c ? strchr(kLetters, c) : nullptr) *to++ = kMeanings[at - kLetters];
+    if (const char meaning = kJsonEscapes[uint8_t(c)]) *to++ = meaning;
   }
   out.setLength(uint32_t(to - out.m_data));
   out.dropTrailingNuls();

@@ -138,6 +138,8 @@ class JsonNode {
   struct Extras;
 
   explicit JsonNode(bool isObject) : m_isObject(isObject), m_pristine(isObject) {}
+  JsonNode(bool isObject, JsonValue* parsed, uint32_t count)
+      : m_slots(parsed), m_count(count), m_isObject(isObject), m_pristine(isObject && count == 0), m_parsed(true) {}
   ~JsonNode();
   static void destroy(JsonNode* top);
   Extras& extras();
@@ -158,7 +160,7 @@ class JsonNode {
   bool m_pristine : 1;
   bool m_parsed : 1 = false;  // lies in the blocks of a source
   bool m_ownsSlots : 1 = false;
-  uint8_t m_searches = 0;  // by name, since the index was dropped
+  uint8_t m_searches : 4 = 0;  // by name, since the index was dropped
 };
 
 // What the handles on one tree share.

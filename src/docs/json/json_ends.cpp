@@ -18,7 +18,7 @@ JsonEnds::JsonEnds(const char* text, size_t size) : m_text(text), m_size(uint32_
 }
 
 JsonEnds::Known JsonEnds::findMore(Known known, uint32_t wanted) {
-  while (known.count() < wanted && m_state.at < m_size) {
+  while (!known.has(wanted) && m_state.at < m_size) {
     uint32_t* const last = std::copy(known.next, known.last, m_ends);
     known = {m_ends, (this->*m_read)(last)};
   }
@@ -48,13 +48,14 @@ JsonEnds::Known JsonEnds::findMore(Known known, uint32_t wanted) {
 [[gnu::always_inline]] inline bool JsonEnds::State::findEnds(const Marks& marks, uint64_t quotes, uint64_t inStrings,
                                                              uint64_t& ends) {
   inStrings ^= inString;  // from the opening quote up to the one that closes, which is not in it
-  const uint64_t closers = marks.closers & ~inStrings, openers = (marks.openers & ~inStrings) | (quotes & inStrings);
-  const uint64_t literals = ~(inStrings | quotes | closers | openers);
-  const uint64_t behindLiterals = literals << 1 | inLiteral;
+  const uint64_t others = inStrings | quotes | marks.closers | marks.openers;
+  const uint64_t behindLiterals = others & (~others << 1 | inLiteral);
   inString = uint64_t(int64_t(inStrings) >> 63);
-  inLiteral = literals >> 63;
-  ends = (quotes & ~inStrings) | (closers & behindLiterals);
-  return !(openers & behindLiterals);
+  inLiteral = ~others >> 63;
+  const uint64_t closing = quotes & ~inStrings;
+  ends = closing << 1 | behindQuote | behindLiterals;
+  behindQuote = closing >> 63;
+  return !(behindLiterals & ~marks.closers);
 }
 
 // Each bit becomes the sum of those up to it: set between an opening quote and the next.
@@ -65,9 +66,10 @@ TOLVANE_AVX2_MASKS static inline uint64_t sumUpToEach(uint64_t bits) {
 
 TOLVANE_AVX2_MASKS uint32_t* JsonEnds::readAvx2(uint32_t* to) {
   State state = m_state;
+  const char* const text = m_text;
   const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
   for (; state.at < end; state.at += kBlock) {
-    const auto* const from = reinterpret_cast<const __m256i*>(m_text + state.at);
+    const auto* const from = reinterpret_cast<const __m256i*>(text + state.at);
     const __m256i low = _mm256_loadu_si256(from), high = _mm256_loadu_si256(from + 1);
     const __m256i caseBit = _mm256_set1_epi8(' ');
     const __m256i lowBrackets = _mm256_or_si256(low, caseBit), highBrackets = _mm256_or_si256(high, caseBit);
@@ -104,11 +106,13 @@ TOLVANE_AVX2_MASKS uint32_t* JsonEnds::readAvx2(uint32_t* to) {
 
 TOLVANE_AVX512_MASKS uint32_t* JsonEnds::readAvx512(uint32_t* to) {
   State state = m_state;
-  const uint32_t end = state.at + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
+  const char* p = m_text + state.at;
+  const char* const end = p + std::min(m_size - state.at, kBlocksAtOnce * kBlock);
+  __m512i first = _mm512_set1_epi32(int(state.at));
   const __m512i table =
       _mm512_broadcast_i32x4(_mm_setr_epi8(' ', 0, 0, 0, 0, 0, 0, 0, 0, '\t', '\n', 0, ',', '\r', 0, 0));
-  for (; state.at < end; state.at += kBlock) {
-    const __m512i bytes = _mm512_loadu_si512(m_text + state.at);
+  for (; p < end; p += kBlock, first = _mm512_add_epi32(first, _mm512_set1_epi32(kBlock))) {
+    const __m512i bytes = _mm512_loadu_si512(p);
     const __m512i brackets = _mm512_or_si512(bytes, _mm512_set1_epi8(' '));
 #define IS(bytes, c) _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8(c))
     const uint64_t quotes = IS(bytes, '"'), backslashes = IS(bytes, '\\');
@@ -121,11 +125,12 @@ TOLVANE_AVX512_MASKS uint32_t* JsonEnds::readAvx512(uint32_t* to) {
     const uint64_t delimiters = state.unescaped(quotes, backslashes);
     uint64_t ends;
     if (!state.findEnds(marks, delimiters, sumUpToEach(delimiters), ends)) {
-      state.at = m_size;
+      p = m_text + m_size;
       break;
     }
-    to = writePositionsAvx512(ends, state.at, to);
+    to = writePositionsAvx512(ends, first, to);
   }
+  state.at = uint32_t(p - m_text);
   m_state = state;
   return to;
 }

@@ -6,7 +6,7 @@
 
 namespace tolvane {
 
-// An end is a closing quote, or the first byte behind a literal. Only whole blocks of 64 bytes are read, and none from
+// An end is the first byte behind a closing quote or a literal. Only whole blocks of 64 bytes are read, and none from
 // the first one on in which a literal runs into a quote or an opening bracket: whoever reads the rest does without.
 class JsonEnds {
  public:
@@ -16,7 +16,7 @@ class JsonEnds {
   // Ends that were found and not yet taken, as distances from the text's start.
   struct Known {
     const uint32_t *next, *last;
-    uint32_t count() const { return uint32_t(last - next); }
+    bool has(uint32_t count) const { return last - next >= ptrdiff_t(count); }
   };
   // Looks on until there are so many, at most 64, or the text has no more. What was known moves.
   Known findMore(Known known, uint32_t wanted);
@@ -34,7 +34,8 @@ class JsonEnds {
 
     uint32_t at = 0;        // the next block
     uint64_t inString = 0;  // all bits set, or none
-    uint64_t escaped = 0;   // bit 0, as the next
+    uint64_t escaped = 0;   // bit 0, as the next two
+    uint64_t behindQuote = 0;
     uint64_t inLiteral = 0;
   };
   static constexpr uint32_t kBlock = 64, kBlocksAtOnce = 64, kSpare = 32;

@@ -54,17 +54,28 @@ constexpr auto kStarts = [] {
   starts['['] = Start::Array;
   return starts;
 }();
+Start startAt(const char* p) { return kStarts[uint8_t(*p)]; }
 
-[[gnu::always_inline]] inline const char* skipLongBlanks(const char* p) {
+[[gnu::noinline]] const char* skipLongBlanks(const char* p) {
   for (;; p += sizeof(__m128i)) {
     const unsigned others = 0xFFFF ^ findInVector<' ', '\n', '\r', '\t'>(p);
     if (others) return p + std::countr_zero(others);
   }
 }
 
-// Mostly there is none, or one, or an indented line.
+// Behind a colon mostly comes nothing, or one space.
 [[gnu::always_inline]] inline const char* skipBlanks(const char* p) {
-  return !isTextSpace(*p) || !isTextSpace(*++p) ? p : skipLongBlanks(p);
+  if (*p == ' ') ++p;
+  return isTextSpace(*p) ? skipLongBlanks(p) : p;
+}
+
+// Behind a value mostly comes nothing, or an indented line.
+[[gnu::always_inline]] inline const char* skipLineBreak(const char* p) {
+  if (*p == '\n') {
+    ++p;
+    p += std::countr_zero(~findInVector<' '>(p));  // 16 at most, since a vector gives no more bits
+  }
+  return isTextSpace(*p) ? skipLongBlanks(p) : p;
 }
 
 }  // namespace
@@ -119,21 +130,18 @@ class JsonParser {
   // Takes the same steps as readMember and readElement as long as the text is regular and its ends are known. They go
   // on from there.
   const char* readRegular(const char* p) {
+    constexpr uint32_t kMostInOneStep = 2;
     JsonEnds ends(p, size_t(m_end - p));
     JsonEnds::Known known{};
     Stack stack = m_stack;
     const char* const text = p;
     for (;;) {
-      constexpr uint32_t kMostInOneStep = 2;
-      if (known.count() < kMostInOneStep) {
+      if (!known.has(kMostInOneStep)) {
         known = ends.findMore(known, kMostInOneStep);
-        if (known.count() < kMostInOneStep) break;
+        if (!known.has(kMostInOneStep)) break;
       }
       if (*p == ',') ++p;
-      if (isTextSpace(*p)) {
-        p = skipBlanks(p);
-        if (*p == ',') p = skipBlanks(p + 1);
-      }
+      p = skipLineBreak(p);
       if ((*p | ' ') == '}') {
         if (stack.inObject && *p == ']') break;
         close(stack);
@@ -141,32 +149,29 @@ class JsonParser {
         if (stack.first == 0) break;
         continue;
       }
-      if (size_t(stack.limit - stack.top) < kMostInOneStep) stack = grown(stack);
+      if (stack.limit - stack.top < ptrdiff_t(kMostInOneStep)) stack = grown(stack);
       const char* value = p;
-      if (stack.inObject) {
-        const char* const end = text + known.next[0];
-        if (*p != '"') break;
-        if (end[1] == ':') {
-          value = end + 2;
-        } else {
-          value = skipBlanks(end + 1);
-          if (*value++ != ':') break;
-        }
-        value = skipBlanks(value);
-        if (kStarts[uint8_t(*value)] == Start::Odd) break;
-        push(stack, JsonForm::String, p + 1, end);
+      Start start = startAt(value);
+      if (stack.inObject && start == Start::String) {
+        const char* const end = text + *known.next;
+        value = *end == ':' ? end : skipBlanks(end);
+        if (*value != ':') break;
+        value = skipBlanks(value + 1);
+        start = startAt(value);
+        if (start == Start::Odd) break;
+        push(stack, JsonForm::String, p + 1, end - 1);
         ++known.next;
+      } else if (start == Start::Odd || stack.inObject) {
+        if (*p == ',') continue;
+        break;
       }
-      const Start start = kStarts[uint8_t(*value)];
-      if (start == Start::Odd) break;
       if (start >= Start::Object) {
         open(stack, start == Start::Object ? JsonForm::Object : JsonForm::Array);
         p = value + 1;
       } else {
         const bool quoted = start == Start::String;
-        const char* const end = text + *known.next++;
-        push(stack, quoted ? JsonForm::String : JsonForm::Bare, value + quoted, end);
-        p = end + quoted;
+        p = text + *known.next++;
+        push(stack, quoted ? JsonForm::String : JsonForm::Bare, value + quoted, p - quoted);
       }
     }
     m_stack = stack;
@@ -206,9 +211,12 @@ class JsonParser {
     if (m_stack.limit - m_stack.top < count) m_stack = grown(m_stack);
   }
 
-  [[gnu::noinline]] Stack grown(const Stack& stack) {
+  [[gnu::noinline]] Stack grown(Stack stack) {
+    // A large stack is moved once, to as much as nearly every text needs.
+    constexpr size_t kLeap = 16;
     const size_t size = size_t(stack.top - stack.values),
-                 bytes = 2 * size_t(stack.limit - stack.values) * sizeof(JsonValue);
+                 before = size_t(stack.limit - stack.values) * sizeof(JsonValue),
+                 bytes = std::max(2 * before, std::min(kLeap * before, 2 * size_t(m_end - m_start)));
     auto* const larger = static_cast<JsonValue*>(malloc(bytes));
     if (!larger) throw std::bad_alloc();
     preferLargePagesForBlock(larger, bytes);
@@ -238,13 +246,11 @@ class JsonParser {
     if (stack.inObject && (stack.top - from) % 2)
       push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
     const size_t count = size_t(stack.top - from), bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
-    auto* const node = new (m_source.blocks.allocate(bytes)) JsonNode(stack.inObject);
+    void* const place = m_source.blocks.allocate(bytes);
+    auto* to = reinterpret_cast<JsonValue*>(static_cast<JsonNode*>(place) + 1);
+    auto* const node = new (place) JsonNode(stack.inObject, to, uint32_t(count));
     m_source.bytes += bytes;
-    node->m_parsed = true;
-    node->m_pristine = stack.inObject && count == 0;
-    node->m_count = uint32_t(count);
-    node->m_slots = reinterpret_cast<JsonValue*>(node + 1);
-    for (JsonValue* to = node->m_slots; from < stack.top; ++from, ++to) {
+    for (; from < stack.top; ++from, ++to) {
       _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
     }
     stack.top = stack.values + stack.first;

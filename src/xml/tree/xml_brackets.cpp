@@ -38,7 +38,7 @@ TOLVANE_AVX512_MASKS uint32_t* XmlBrackets::readAvx512(uint32_t* to) {
     const __m512i bytes = _mm512_loadu_si512(m_text + m_at);
     to = writePositionsAvx512(
         _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('<')) | _mm512_cmpeq_epi8_mask(bytes, _mm512_set1_epi8('>')),
-        m_at, to);
+        _mm512_set1_epi32(int(m_at)), to);
   }
   return to;
 }
