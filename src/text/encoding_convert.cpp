@@ -16,6 +16,7 @@
 #include "text/unicode.h"
 #include "text/utf.h"
 #include "text/utf7.h"
+#include "text/utf_vector.h"
 
 namespace tolvane {
 
@@ -44,6 +45,29 @@ void normaliseMacArabic(uint8_t* p, size_t size) {
   std::reverse(run, end);
 }
 
+// Between the forms that most texts have, finding the way would take longer than the way itself. False, and nothing
+// written, when there is anything unusual in the text.
+bool convertShort(uint32_t from, uint32_t to, const uint8_t* p, size_t size, DataBuffer& out) {
+  constexpr auto isLatin1 = [](uint32_t codePage) { return codePage == 1252 || codePage == 28591; };
+  constexpr size_t kSpare = 128;  // vectors are written whole
+  if (*p == '%' || *p == 0xEF || *p >= 0xFE) return false;  // may begin a PDF file or a byte-order mark
+  const uint8_t* const end = p + size;
+  uint8_t* at = nullptr;
+  const auto hasRoom = [&](size_t n) { return (at = out.getAppendPtr(n + kSpare)) != nullptr; };
+  const uint8_t* made = nullptr;
+  if (from == CodePage::utf8) {
+    if (to == CodePage::utf16le && hasRoom(2 * size)) made = utf::utf8ToUnits(p, end, at, at + 2 * size + kSpare);
+    if (isLatin1(to) && hasRoom(size)) made = utf::utf8ToLatin1(p, end, at);
+  } else if (from == CodePage::utf16le && size % 2 == 0) {
+    if (to == CodePage::utf8 && hasRoom(size / 2 * 3)) made = utf::unitsToUtf8(p, end, at);
+    if (isLatin1(to) && hasRoom(size / 2)) made = utf::unitsToLatin1(p, end, at);
+  } else if (isLatin1(from)) {
+    if (to == CodePage::utf8 && hasRoom(2 * size)) made = utf::latin1ToUtf8(p, end, at);
+    if (to == CodePage::utf16le && hasRoom(2 * size)) made = utf::latin1ToUnits(p, end, at);
+  }
+  return made && p == end && out.addToSize(uint32_t(made - at));
+}
+
 }  // namespace
 
 bool EncodingConvert::isPdf(const uint8_t* data, size_t size) {
@@ -55,6 +79,8 @@ bool EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, s
   m_unconvertible = false;
   if (!data || size == 0) return true;
   const uint8_t* const bytes = static_cast<const uint8_t*>(data);
+  constexpr size_t kShort = 4096;
+  if (size <= kShort && convertShort(from, to, bytes, size, out)) return true;
   if (isPdf(bytes, size) && !m_isLaterPiece) return out.append(data, size);
   if (to == 0) to = from;
   if (from == 0 || from == to) return out.append(data, size);

@@ -64,7 +64,7 @@ class EncodingConvert {
   uint32_t m_errorAction = 0;
   uint32_t m_altToCodePage = 0;
   uint32_t m_errorLength = 0;
-  uint8_t m_errorBytes[100] = {};
+  uint8_t m_errorBytes[100];  // so many of them are set
   bool m_unconvertible = false;
   bool m_isLaterPiece = false;  // of a longer text: a byte-order mark or "%PDF-1" at the start means nothing
 };

@@ -224,7 +224,7 @@ static uint8_t* convertRest(const uint8_t*& p, const uint8_t* end, uint8_t* out,
     return spaces;
   }();
   const size_t size = size_t(end - p);
-  if (size == 0 || size >= kVector + kAhead) return out;
+  if (size >= kVector + kAhead) return out;
   auto rest = kSpaces;
   uint8_t made[4 * kVector];
   made[0] = 0;
@@ -241,7 +241,8 @@ static uint8_t* convertRest(const uint8_t*& p, const uint8_t* end, uint8_t* out,
 
 template <int kSpaceIn, int kSpaceOut, class Convert>
 static uint8_t* convertAll(const uint8_t*& p, const uint8_t* end, uint8_t* out, Convert convert) {
-  return convertRest<kSpaceIn, kSpaceOut>(p, end, convert(p, end, out), convert);
+  out = convert(p, end, out);
+  return p == end ? out : convertRest<kSpaceIn, kSpaceOut>(p, end, out, convert);
 }
 
 uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
@@ -253,7 +254,7 @@ uint8_t* utf8ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const 
   }
   const auto convert = wide::available() ? wide::utf8ToUnits : avx2::utf8ToUnits;
   out = convert(p, end, out, outEnd);
-  if (outEnd - out < 2 * (end - p)) return out;
+  if (p == end || outEnd - out < 2 * (end - p)) return out;
   return convertRest<1, 2>(p, end, out, [convert](const uint8_t*& at, const uint8_t* stop, uint8_t* to) {
     return convert(at, stop, to, to + 256);
   });

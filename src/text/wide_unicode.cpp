@@ -23,6 +23,12 @@ struct Controls {
   TARGET uint64_t in(__m512i v) const { return _mm512_cmpeq_epi8_mask(v & mask, first); }
 };
 
+// Bytes as units, which take two vectors.
+TARGET inline void storeAsUnits(uint8_t* out, __m512i v) {
+  _mm512_storeu_si512(out, _mm512_cvtepu8_epi16(_mm512_castsi512_si256(v)));
+  _mm512_storeu_si512(out + kVectorSize, _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(v, 1)));
+}
+
 // Writes the bytes that are not 0, and anything behind them up to the size of a vector.
 TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i v) {
   const uint64_t used = _mm512_test_epi8_mask(v, v);
@@ -60,27 +66,39 @@ TARGET inline __m512i spreadQuads(__m256i sixteen, __m256i following, uint32_t f
   return _mm512_mask_blend_epi32(__mmask16(firsts), single, bits | all(int(0x808080F0)));
 }
 
-// The end of a text, which fills no vector, if it is ASCII without NUL.
+// The end of a text, which fills no vector. There may be nothing behind it, nor behind its place in the output.
 struct Rest {
   ptrdiff_t size;
   uint64_t present = 0;
   __m512i bytes = _mm512_setzero_si512();
-  bool isAscii = false;
 
   TARGET Rest(const uint8_t* p, const uint8_t* end) : size(end - p) {
     if (size == 0 || size >= kVectorSize) return;
     present = _bzhi_u64(UINT64_MAX, unsigned(size));
     bytes = _mm512_maskz_loadu_epi8(present, p);
-    isAscii = _mm512_cmpgt_epi8_mask(bytes, _mm512_setzero_si512()) == present;
   }
+  TARGET bool isAscii() const { return _mm512_cmpgt_epi8_mask(bytes, _mm512_setzero_si512()) == present; }  // no NUL
 };
 
-TARGET inline uint8_t* storeAsciiRest(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
+// Writes the chosen bytes, and nothing behind them.
+TARGET inline uint8_t* storeChosen(uint8_t* out, uint64_t chosen, __m512i v) {
+  const int count = std::popcount(chosen);
+  _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, unsigned(count)), _mm512_maskz_compress_epi8(chosen, v));
+  return out + count;
+}
+
+// As far as the text is ASCII, in steps of a vector.
+TARGET inline uint8_t* storeAsciiAsUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  for (; end - p >= kVectorSize && outEnd - out >= 2 * kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
+    const __m512i v = load(p);
+    if (topBits(v)) return out;
+    storeAsUnits(out, v);
+  }
   const Rest rest(p, end);
-  if (!rest.isAscii) return out;
-  _mm512_mask_storeu_epi8(out, rest.present, rest.bytes);
+  if (!rest.present || !rest.isAscii() || outEnd - out < 2 * kVectorSize) return out;
+  storeAsUnits(out, rest.bytes);
   p = end;
-  return out + rest.size;
+  return out + 2 * rest.size;
 }
 
 // Non-zero where a byte should follow a lead byte and does not, or the other way round, or where it leads nothing.
@@ -107,6 +125,9 @@ TARGET bool hasUtf8Structure(const uint8_t* p, const uint8_t* end) {
 // Every byte is decoded as if a character began there; those where one does are kept. Of a character beyond U+FFFF the
 // first byte gives the high surrogate, and the second one the low.
 TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  // Many texts are ASCII, and need none of the constants below.
+  out = storeAsciiAsUnits(start, end, out, outEnd);
+  if (start == end) return out;
   const __m512i c0 = held(bytes(0xC0)), e0 = held(bytes(0xE0)), f0 = held(bytes(0xF0));
   const __m512i five = held(each(0x1F)), six = held(each(0x3F)), leastOfTwo = held(each(0x80)),
                 leastOfThree = held(each(0x800));
@@ -117,8 +138,7 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     const __m512i v = load(p);
     const uint64_t notAscii = topBits(v);
     if ((notAscii | expected) == 0) {
-      _mm512_storeu_si512(out, loadAsUnits(p));
-      _mm512_storeu_si512(out + kVectorSize, loadAsUnits(p + kBlock));
+      storeAsUnits(out, v);
       out += 2 * kVectorSize;
       continue;
     }
@@ -158,14 +178,7 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     }
   }
   start = utf::withoutCutCharacter(start, p, out);
-  if (const Rest rest(start, end); rest.isAscii && outEnd - out >= 2 * rest.size) {
-    _mm512_mask_storeu_epi16(out, uint32_t(rest.present), _mm512_cvtepu8_epi16(_mm512_castsi512_si256(rest.bytes)));
-    _mm512_mask_storeu_epi16(out + kVectorSize, uint32_t(rest.present >> kBlock),
-                             _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(rest.bytes, 1)));
-    start = end;
-    out += 2 * rest.size;
-  }
-  return out;
+  return storeAsciiAsUnits(start, end, out, outEnd);
 }
 
 // Runs of ASCII are quicker on a way of their own, which is tried once for so many vectors of other text.
@@ -219,11 +232,8 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
   const __m512i rest = _mm512_maskz_loadu_epi16(present, p);
   if (_mm512_test_epi16_mask(rest, rest) == present && !_mm512_test_epi16_mask(rest, notPairs)) {
     const __m512i spread = pairs.of(rest);
-    const uint64_t used = _mm512_test_epi8_mask(spread, spread);
-    const unsigned count = unsigned(std::popcount(used));
-    _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, count), _mm512_maskz_compress_epi8(used, spread));
+    out = storeChosen(out, _mm512_test_epi8_mask(spread, spread), spread);
     start = end;
-    out += count;
   }
   return out;
 }
@@ -252,7 +262,15 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
     wasUpper = upper >> 63;
   }
   start = p - expected;
-  return storeAsciiRest(start, end, out);
+  const Rest rest(start, end);
+  const uint64_t upper = _mm512_cmpeq_epi8_mask(rest.bytes, bytes(0xC3));
+  const uint64_t leads = upper | _mm512_cmpeq_epi8_mask(rest.bytes, bytes(0xC2));
+  const __m512i letters = _mm512_mask_add_epi8(rest.bytes, upper << 1, rest.bytes, bytes(0x40));
+  const uint64_t notAscii = topBits(rest.bytes), chosen = rest.present & ~leads;
+  if (!chosen || atLeast(0xC0, rest.bytes) != leads || (notAscii & ~leads) != leads << 1) return out;
+  if (controls.in(_mm512_maskz_mov_epi8(chosen, letters))) return out;
+  start = end;
+  return storeChosen(out, chosen, letters);
 }
 
 // A NUL is a gap, too.
@@ -273,7 +291,15 @@ TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t*
     out = storeWithoutGaps(out, pairs.of(loadAsUnits(p + kBlock)));
   }
   start = p;
-  return storeAsciiRest(start, end, out);
+  const Rest rest(p, end);
+  if (!rest.present || controls.in(rest.bytes) || _mm512_mask_testn_epi8_mask(rest.present, rest.bytes, rest.bytes))
+    return out;
+  for (const __m256i half : {_mm512_castsi512_si256(rest.bytes), _mm512_extracti64x4_epi64(rest.bytes, 1)}) {
+    const __m512i spread = pairs.of(_mm512_cvtepu8_epi16(half));
+    out = storeChosen(out, _mm512_test_epi8_mask(spread, spread), spread);
+  }
+  start = end;
+  return out;
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
@@ -281,11 +307,16 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
   const uint8_t* p = start;
   for (; end - p >= kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
     if (controls.in(load(p))) break;
-    _mm512_storeu_si512(out, loadAsUnits(p));
-    _mm512_storeu_si512(out + kVectorSize, loadAsUnits(p + kBlock));
+    storeAsUnits(out, load(p));
   }
   start = p;
-  return out;
+  const Rest rest(p, end);
+  if (!rest.present || controls.in(rest.bytes)) return out;
+  _mm512_mask_storeu_epi16(out, uint32_t(rest.present), _mm512_cvtepu8_epi16(_mm512_castsi512_si256(rest.bytes)));
+  _mm512_mask_storeu_epi16(out + kVectorSize, uint32_t(rest.present >> kBlock),
+                           _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(rest.bytes, 1)));
+  start = end;
+  return out + 2 * rest.size;
 }
 
 constexpr auto kEvenBytes = [] {
@@ -306,7 +337,14 @@ TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t
     _mm512_storeu_si512(out, letters);
   }
   start = p;
-  return out;
+  if (end - p >= 2 * kVectorSize) return out;
+  const uint64_t present = _bzhi_u64(UINT64_MAX, unsigned(end - p) / 2);
+  const __m512i low = _mm512_maskz_loadu_epi16(uint32_t(present), p);
+  const __m512i high = _mm512_maskz_loadu_epi16(uint32_t(present >> kBlock), p + kVectorSize);
+  const __m512i letters = _mm512_permutex2var_epi8(low, evenBytes, high);
+  if (_mm512_test_epi16_mask(low | high, notLatin1) || controls.in(letters)) return out;
+  start = end;
+  return storeChosen(out, present, letters);
 }
 
 }  // namespace tolvane::wide

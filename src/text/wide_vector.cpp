@@ -89,8 +89,6 @@ constexpr ptrdiff_t wholeVectors(ptrdiff_t size) { return size / kVectorSize * k
 
 }  // namespace
 
-bool available() { return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2"); }
-
 TARGET uint8_t* bytesToUnits(const uint16_t* decode, const uint8_t*& start, const uint8_t* end, uint8_t* out) {
   const uint8_t* p = start;
   for (; end - p >= kBlock; p += kBlock, out += kVectorSize) {

@@ -4,11 +4,14 @@
 #pragma once
 #include <cstdint>
 
+#include "core/bytes/cpu.h"
 #include "text/code_pages.h"
 
 namespace tolvane::wide {
 
-bool available();
+inline bool available() {
+  return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2");
+}
 
 // Whether lead bytes and the bytes that follow them stand where they should, from p on, which has 3 bytes ahead of it
 // and at least 64 behind it. What follows the last one stands behind the end.
