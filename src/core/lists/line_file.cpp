@@ -25,7 +25,8 @@ void appendLineToFile(const char* path, std::string_view line) {
 bool replaceFile(const char* path, std::string_view bytes) {
   FILE* file = fopenUtf8(path, "wb");
   if (!file) return false;
-  const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() && fflush(file) == 0;
+  const bool written =
+      (bytes.empty() || fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size()) && fflush(file) == 0;
   if (!written) setLastErrorFromErrno(errno);
   return fclose(file) == 0 && written;
 }
