@@ -63,7 +63,7 @@ void ClsSsh::get_HostKeyFingerprint(XString& out) {
   const CritSecExitor lock(this);
   LogNull log;
   StringBuffer text;
-  if (m_isLive && m_transport->isConnected(log)) m_transport->getStringProp("hostkeyfingerprint", text);
+  if (const Ref<SshTransport> transport = getSshTransport()) transport->getStringProp("hostkeyfingerprint", text);
   out.setFromSbUtf8(text);
 }
 
@@ -79,11 +79,7 @@ void ClsSsh::put_ReadTimeoutMs(int32_t ms) {
   if (m_transport) m_transport->setReadTimeoutMs(uint32_t(m_readTimeoutMs));
 }
 
-bool ClsSsh::get_IsConnected() {
-  const CritSecExitor lock(this);
-  LogNull log;
-  return m_isLive && m_transport->isConnected(log);
-}
+bool ClsSsh::get_IsConnected() { return bool(getSshTransport()); }
 
 void ClsSsh::put_KeepSessionLog(bool on) {
   const CritSecExitor lock(this);
@@ -135,7 +131,8 @@ ClsSsh::Limits ClsSsh::limits() {
 Ref<SshTransport> ClsSsh::getSshTransport() {
   const CritSecExitor lock(this);
   LogNull log;
-  return m_isLive && m_transport->isConnected(log) ? m_transport : Ref<SshTransport>();
+  const Ref<SshTransport> transport = m_isLive ? m_transport : Ref<SshTransport>();
+  return transport && transport->isConnected(log) ? transport : Ref<SshTransport>();
 }
 
 Ref<SshTransport> ClsSsh::getConnected(LogBase& log) {

@@ -68,10 +68,10 @@ void ClsSshTunnel::getPath(TolvaneLog& log, XString& out) {
 // --- The SSH connection ---------------------------------------------------------------------------------------------
 
 bool ClsSshTunnel::connect(const OpenConnection& open, LogBase& log) {
-  if (m_transport) {
+  if (const Ref<SshTransport> former = m_transport) {
     disconnectAllClients(true, log);
     if (m_reader) m_reader->stop();
-    m_transport->closeConnection(log);
+    former->closeConnection(log);
   }
   m_clients->use({});
   m_hostKeyFingerprint.clear();
@@ -109,14 +109,20 @@ bool ClsSshTunnel::ConnectThroughSsh(ClsSsh* ssh, const XString& host, int32_t p
   return frame.done(connect(open, frame.log));
 }
 
+// A look at a lost connection lends the lock, and another one may come here meanwhile.
+Ref<SshTransport> ClsSshTunnel::getConnected(LogBase& log) const {
+  const Ref<SshTransport> transport = m_transport;
+  return transport && transport->isConnected(log) ? transport : Ref<SshTransport>();
+}
+
 bool ClsSshTunnel::IsSshConnected() {
   MethodFrame frame(*this, "IsSshConnected");
-  return frame.done(m_transport && m_transport->isConnected(frame.log));
+  return frame.done(bool(getConnected(frame.log)));
 }
 
 bool ClsSshTunnel::logIn(const SshLogin& login, SocketParams& sp, LogBase& log) {
-  const Ref<SshTransport> transport = m_transport;
-  if (!transport || !transport->isConnected(log)) return refuse("Not yet connected to the SSH tunnel.", log);
+  const Ref<SshTransport> transport = getConnected(log);
+  if (!transport) return refuse("Not yet connected to the SSH tunnel.", log);
   if (transport->isAuthenticated()) return refuse("Already authenticated.", log);
   int32_t reason;
   return login.run(*transport, reason, sp, log) && startReading(transport, log);
@@ -239,9 +245,9 @@ SocketHandle ClsSshTunnel::listen(uint32_t port, LogBase& log) {
 bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
   WaitingFrame frame(*this, "BeginAccepting", events);
   LogBase& log = frame.log;
-  if (!m_transport || !m_transport->isConnected(log))
-    return frame.done(refuse("Not yet connected to the SSH tunnel.", log));
-  if (!m_transport->isAuthenticated()) return frame.done(refuse("Not yet authenticated.", log));
+  const Ref<SshTransport> transport = getConnected(log);
+  if (!transport) return frame.done(refuse("Not yet connected to the SSH tunnel.", log));
+  if (!transport->isAuthenticated()) return frame.done(refuse("Not yet authenticated.", log));
   if (!m_isDynamic) {
     if (m_destPort <= 0 || m_destPort > UINT16_MAX) return frame.done(refuse("Invalid static destination port.", log));
     if (m_destHostname.isEmpty()) return frame.done(refuse("Invalid static destination hostname or IP address.", log));
@@ -323,7 +329,7 @@ bool ClsSshTunnel::GetCurrentState(XString& out) {
   appendXmlElement("bytesSent", std::to_string(m_clients->numSent()), xml);
   appendXmlElement("running", truth(m_reader && m_reader->isRunning()), xml);
   appendXmlElement("dynamic", truth(m_isDynamic), xml);
-  appendXmlElement("connected", truth(m_transport && m_transport->isConnected(frame.log)), xml);
+  appendXmlElement("connected", truth(bool(getConnected(frame.log))), xml);
   appendXmlElement("hostname", m_hostname.view(), xml);
   appendXmlElement("port", std::to_string(m_port), xml);
   xml.append("</tunnelManager>");

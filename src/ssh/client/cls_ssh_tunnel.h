@@ -127,6 +127,7 @@ class ClsSshTunnel : public _clsTls {
 
   static void getLog(TolvaneLog& log, XString& out);
   static void getPath(TolvaneLog& log, XString& out);
+  Ref<SshTransport> getConnected(LogBase& log) const;
   bool connect(const OpenConnection& open, LogBase& log);
   bool logIn(const SshLogin& login, SocketParams& sp, LogBase& log);
   bool startReading(const Ref<SshTransport>& transport, LogBase& log);

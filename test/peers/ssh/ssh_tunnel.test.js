@@ -5,7 +5,7 @@ const crypto = require('node:crypto');
 const http = require('node:http');
 const net = require('node:net');
 const { test } = require('node:test');
-const { tolvane, must, run, lacks, freePort } = require('../../support');
+const { tolvane, must, run, lacks, freePort, playServer } = require('../../support');
 const { environmentFor } = require('../../servers');
 const { SshTunnel, Ssh } = tolvane;
 
@@ -109,6 +109,16 @@ test('a slow reader slows the server down', { skip }, async (t) => {
   must(tunnel, 'DisconnectAllClients', true);
   assert.match(tunnel.GetCurrentState(), /<clients count="0">/);
   if (!socket.closed) await new Promise((resolve) => socket.on('close', resolve));
+});
+
+test('of several tasks that connect at once, each ends the one before', async (t) => {
+  const silent = await playServer(t, ...Array(8).fill([/SSH/, 200]));
+  const tunnel = new SshTunnel();
+  const results = await Promise.all(Array.from({ length: 8 }, () => new Promise((resolve) => {
+    tunnel.ConnectAsync('127.0.0.1', silent.port).Run((task) => resolve(task.GetResultBool()));
+  })));
+  assert.deepStrictEqual(results, Array(8).fill(false));
+  assert.ok(!tunnel.IsSshConnected());
 });
 
 test('after a lost connection the port serves the next one', { skip }, async (t) => {
