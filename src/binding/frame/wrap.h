@@ -229,6 +229,7 @@ struct Bind {
       }
     } else {
       R r{};
+      if constexpr (flag == Flag::Count) r = -1;
       bool returned = false;
       try {
         r = invoke();
@@ -245,7 +246,7 @@ struct Bind {
       } else {
         giveValue(isolate, result, r);
         if constexpr (std::is_pointer_v<R>) return r != nullptr;
-        if constexpr (flag == Flag::Count) return returned && r >= 0;
+        if constexpr (flag == Flag::Count) return r >= 0;
         if constexpr (flag == Flag::Result && std::is_same_v<R, bool>) return r;
         return returned;
       }

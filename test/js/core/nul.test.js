@@ -49,6 +49,7 @@ test('paths, names, addresses, headers and commands with a NUL fail, and say why
     [m.FileAccess, 'ReadEntireTextFile', null, bad, 'utf-8'],
     [m.FileAccess, 'FileExists', false, bad],
     [m.FileAccess, 'FileDelete', false, bad],
+    [m.FileAccess, 'FileSize', -1, bad],
     [m.FileAccess, 'WriteEntireTextFile', false, bad, 'text', 'utf-8', false],
     [m.BinData, 'LoadFile', false, bad],
     [m.Http, 'QuickGetStr', null, 'http://127.0.0.1:1/\0x'],
