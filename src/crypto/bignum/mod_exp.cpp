@@ -152,26 +152,26 @@ bool Montgomery::power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs) {
   return true;
 }
 
-// Sliding windows over odd powers. Short exponents take no table: the usual 65537 has only two bits set.
+// Sliding windows over odd powers. Short exponents take no table: the usual 65537 has only two bits set. The lowest bit
+// comes last, alone: the product with the plain x is plain, too.
 bool Montgomery::powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimbs) {
   size_t position = limbs::bitLength(e, eLimbs);
   const size_t window = position > 64 ? 5 : 1;
   Scratch table((size_t(1) << (window - 1)) * m_n);
   if (!table.data()) return false;
-  limbs::copy(table.data(), x, m_n);
+  enter(table.data(), x);
   if (window > 1) {
-    mul(r, x, x);
+    mul(r, table.data(), table.data());
     for (size_t i = 1; i < size_t(1) << (window - 1); ++i) mul(table.data() + i * m_n, table.data() + (i - 1) * m_n, r);
   }
-  one(r);
   bool started = false;
-  while (position) {
+  while (position > 1) {
     if (!(e[(position - 1) / 64] >> ((position - 1) % 64) & 1)) {
       mul(r, r, r);
       --position;
       continue;
     }
-    size_t low = position > window ? position - window : 0;
+    size_t low = position > window ? position - window : 1;
     while (!(e[low / 64] >> (low % 64) & 1)) ++low;
     const Limb* entry = table.data() + bitsAt(e, eLimbs, low, position - low) / 2 * m_n;
     if (started) {
@@ -183,18 +183,20 @@ bool Montgomery::powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimb
     started = true;
     position = low;
   }
+  if (!started) one(r);
+  mul(r, r, r);
+  e[0] & 1 ? mul(r, r, x) : leave(r, r);
   return true;
 }
 
-static bool power(const PowerJob& job, size_t n, size_t exponentLimbs, bool isPublic) {
-  Montgomery field(job.modulus, n, isPublic ? kPublicModulus : kSecretModulus);
+static bool power(const PowerJob& job, size_t n, size_t exponentLimbs) {
+  Montgomery field(job.modulus, n, kSecretModulus);
   Scratch base(n);
   if (!field.ok() || !base.data()) return false;
   field.enter(base.data(), job.base);
-  const bool done = isPublic ? field.powerPublic(job.result, base.data(), job.exponent, exponentLimbs)
-                             : field.power(job.result, base.data(), job.exponent, exponentLimbs);
-  if (done) field.leave(job.result, job.result);
-  return done;
+  if (!field.power(job.result, base.data(), job.exponent, exponentLimbs)) return false;
+  field.leave(job.result, job.result);
+  return true;
 }
 
 static bool useIfma(size_t n) {
@@ -204,14 +206,15 @@ static bool useIfma(size_t n) {
 bool powers(const PowerJob* jobs, size_t count, size_t n, size_t exponentLimbs) {
   if (useIfma(n)) return ifma::powers(jobs, count, n, exponentLimbs, false);
   for (size_t i = 0; i < count; ++i) {
-    if (!power(jobs[i], n, exponentLimbs, false)) return false;
+    if (!power(jobs[i], n, exponentLimbs)) return false;
   }
   return true;
 }
 
 bool powerPublic(const PowerJob& job, size_t n, size_t exponentLimbs) {
   if (useIfma(n)) return ifma::powers(&job, 1, n, exponentLimbs, true);
-  return power(job, n, exponentLimbs, true);
+  Montgomery field(job.modulus, n, kPublicModulus);
+  return field.ok() && field.powerPublic(job.result, job.base, job.exponent, exponentLimbs);
 }
 
 }  // namespace tolvane

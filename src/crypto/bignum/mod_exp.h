@@ -28,9 +28,9 @@ class Montgomery {
   void one(Limb* r) { leave(r, m_rr); }    // R mod m
   void reduce(Limb* r, const Limb* wide);  // wide mod m, plain, for 2 n limbs below m * R
 
-  // x^e mod m with x, and the result, in Montgomery form. r is not x. False when memory was missing.
-  bool power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);
-  bool powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);  // variable time: e and x are public
+  // x^e mod m. r is not x. False when memory was missing.
+  bool power(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);        // x and the result in Montgomery form
+  bool powerPublic(Limb* r, const Limb* x, const Limb* e, size_t eLimbs);  // all plain; variable time
 
  private:
   void reduceProduct(Limb* r);  // what m_t holds, divided by R
