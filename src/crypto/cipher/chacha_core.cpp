@@ -152,6 +152,10 @@ void chachaXorWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uin
                       : sse::runWith)(work, state, in, out, length);
 }
 
+size_t chachaBegin(uint32_t* state, uint8_t* out, size_t length) {
+  return (cpuHas(kCpuAvx512) ? avx512::begin : cpuHas(kCpuAvx2) ? avx2::begin : sse::begin)(state, out, length);
+}
+
 size_t chachaStep() { return cpuHas(kCpuAvx512) ? 1024 : cpuHas(kCpuAvx2) ? 512 : 256; }
 
 }  // namespace tolvane

@@ -22,4 +22,8 @@ size_t chachaStep();  // this many bytes take no longer than one block; a power 
 // done before anything is written.
 void chachaXorWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length);
 
+// The key stream itself: at least `length` bytes, at most 2 * chachaStep(), and as many as take no longer. Returns how
+// many, and leaves the counter anywhere.
+size_t chachaBegin(uint32_t* state, uint8_t* out, size_t length);
+
 }  // namespace tolvane

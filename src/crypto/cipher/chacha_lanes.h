@@ -72,21 +72,19 @@ TARGET static inline V turned(V row) {
   return __builtin_shuffle(row, from);
 }
 
-// A few blocks, in less time: here a register holds a row of the state, four words, for kBlocksAtOnce blocks. Takes up
-// to 64 * kBlocksAtOnce * groups bytes.
-constexpr size_t kBlocksAtOnce = kLanes / 4;
+// A few blocks of the key stream, in less time: here a register holds a row of the state, four words, for kFewBlocks.
+constexpr size_t kFewBlocks = kLanes / 4, kFewBytes = 64 * kFewBlocks;
 template <uint32_t groups>
-TARGET static void shortPass(const uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
+TARGET static size_t makeFew(const uint32_t* state, uint8_t* out) {
   using Counter [[gnu::vector_size(sizeof(V))]] = uint64_t;
   V first[4], x[groups][4], counted[groups];
-  uint8_t stream[groups][kBlocksAtOnce][4][16];
 #pragma GCC unroll 4
   for (int row = 0; row < 4; ++row)
     first[row] = repeated(_mm_loadu_si128(reinterpret_cast<const __m128i*>(state + 4 * row)));
 #pragma GCC unroll 2
   for (uint32_t g = 0; g < groups; ++g) {
     Counter number{};
-    for (uint32_t i = 0; i < kBlocksAtOnce; ++i) number[2 * i] = g * kBlocksAtOnce + i;
+    for (uint32_t i = 0; i < kFewBlocks; ++i) number[2 * i] = g * kFewBlocks + i;
     counted[g] = V(Counter(first[3]) + number);
     x[g][0] = first[0], x[g][1] = first[1], x[g][2] = first[2], x[g][3] = counted[g];
   }
@@ -107,18 +105,20 @@ TARGET static void shortPass(const uint32_t* state, const uint8_t* in, uint8_t* 
 #pragma GCC unroll 4
     for (int row = 0; row < 4; ++row) {
       const V sum = x[g][row] + (row == 3 ? counted[g] : first[row]);
-      for (size_t i = 0; i < kBlocksAtOnce; ++i)
-        memcpy(stream[g][i][row], reinterpret_cast<const uint8_t*>(&sum) + 16 * i, 16);
+      for (size_t i = 0; i < kFewBlocks; ++i)
+        memcpy(out + g * kFewBytes + 64 * i + 16 * row, reinterpret_cast<const uint8_t*>(&sum) + 16 * i, 16);
     }
   }
-  xorBytes(out, in, stream[0][0][0], length);
-  explicit_bzero(stream, sizeof stream);
+  return groups * kFewBytes;
 }
 
 TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {
   constexpr size_t size = 64 * kLanes;
-  if (length && length <= 128 * kBlocksAtOnce) {
-    (length <= 64 * kBlocksAtOnce ? shortPass<1> : shortPass<2>)(state, in, out, length);
+  if (length && length <= 2 * kFewBytes) {
+    uint8_t stream[2 * kFewBytes];
+    const size_t made = (length <= kFewBytes ? makeFew<1> : makeFew<2>)(state, stream);
+    xorBytes(out, in, stream, length);
+    explicit_bzero(stream, made);
     return countOn(state, length);
   }
   NoWork none;
@@ -127,6 +127,15 @@ TARGET static void run(uint32_t* state, const uint8_t* in, uint8_t* out, size_t 
     (n > size ? pass<kGroups, NoWork> : pass<1, NoWork>)(state, in, out, n, none);
     countOn(state, n);
   }
+}
+
+TARGET static size_t begin(uint32_t* state, uint8_t* out, size_t length) {
+  if (length <= kFewBytes) return makeFew<1>(state, out);
+  if (length <= 2 * kFewBytes) return makeFew<2>(state, out);
+  static constexpr uint8_t zeros[2 * 64 * kLanes] = {};
+  const size_t made = (length + 64 * kLanes - 1) & -(64 * kLanes);
+  run(state, zeros, out, made);
+  return made;
 }
 
 TARGET static void runWith(poly1305::Work& work, uint32_t* state, const uint8_t* in, uint8_t* out, size_t length) {

@@ -32,12 +32,9 @@ static void cryptAndHash(uint32_t* state, _qxPoly1305& mac, const uint8_t* in, u
 }
 
 size_t ChaChaStart::make(uint32_t* state, size_t textLength) {
-  static constexpr uint8_t zeros[sizeof bytes] = {};
-  const size_t step = chachaStep(), taken = std::min(textLength, 2 * step - kBlockSize);
-  made = kBlockSize + taken;
-  if (made > step / 2) made = (made + step - 1) & -step;
+  const size_t taken = std::min(textLength, 2 * chachaStep() - kBlockSize);
   state[12] = 0;
-  chachaXor(state, zeros, bytes, made);
+  made = chachaBegin(state, bytes, kBlockSize + taken);
   state[12] = uint32_t(1 + (taken + kBlockSize - 1) / kBlockSize);
   return taken;
 }
