@@ -3405,7 +3405,10 @@ export class Http extends ReportingObject {
   GetUrlPath(url: string): string | null;
   /** Whether a field of that name goes along with requests. */
   HasRequestHeader(name: string): boolean;
-  /** Takes the answer of an OCSP responder apart. Gives its status, 0 for a good answer, or -1. */
+  /**
+   * Takes the answer of an OCSP responder apart. Gives its status, 0 for a good answer, or -1. It does not check
+   * who signed the answer.
+   */
   ParseOcspReply(reply: BinData, out: JsonObject): number;
   /**
    * Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. When nobody answers, the
@@ -3596,7 +3599,10 @@ export class Http extends ReportingObject {
   UrlDecode(text: string): string | null;
   /** Percent-encodes a text for a URL. */
   UrlEncode(text: string): string | null;
-  /** Checks the answer of a time-stamp authority. Gives its status, 0 or 1 for a good one, or a number below 0. */
+  /**
+   * Checks the answer of a time-stamp authority. Gives its status, 0 or 1 for a good one, or a number below 0. With
+   * an empty `tsaCert`, anybody may have signed it. Whether it is about your hash is for you to compare.
+   */
   VerifyTimestampReply(reply: BinData, tsaCert: Cert): number;
   /** Posts an XML-RPC call and gives the answer. */
   XmlRpc(url: string, xml: string): string | null;
@@ -4895,7 +4901,10 @@ export class MailMan extends ReportingObject {
   TlsPinSet: string;
   /** The version of TLS that the connection uses. */
   readonly TlsVersion: string;
-  /** Logs in to the POP3 server without sending the password. */
+  /**
+   * Logs in to the POP3 server without sending the password, if the server's greeting offers that. Else the
+   * password is sent, so use TLS all the same.
+   */
   UseApop: boolean;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. */
   AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;

@@ -359,12 +359,14 @@ class ClsHttp : public _clsHttp {
 
   /// Makes the question to an OCSP responder, whether certificates were revoked.
   bool CreateOcspRequest(ClsJsonObject* description, ClsBinData* out);
-  /// Takes the answer of an OCSP responder apart. Gives its status, 0 for a good answer, or -1.
+  /// Takes the answer of an OCSP responder apart. Gives its status, 0 for a good answer, or -1. It does not check who
+  /// signed the answer.
   int32_t ParseOcspReply(ClsBinData* reply, ClsJsonObject* out);
   /// Makes the question to a time-stamp authority, for the hash of your document.
   bool CreateTimestampRequest(const XString& hashAlgorithm, const XString& hash, const XString& policyOid,
                               bool addNonce, bool requestTsaCert, ClsBinData* out);
-  /// Checks the answer of a time-stamp authority. Gives its status, 0 or 1 for a good one, or a number below 0.
+  /// Checks the answer of a time-stamp authority. Gives its status, 0 or 1 for a good one, or a number below 0. With an
+  /// empty `tsaCert`, anybody may have signed it. Whether it is about your hash is for you to compare.
   int32_t VerifyTimestampReply(ClsBinData* reply, ClsCert* tsaCert);
 
   // ---- Amazon S3 ----

@@ -212,7 +212,8 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Larger e-mails, in bytes, are not fetched; 0: no limit.
   int32_t get_SizeLimit() { return int32_t(read(m_sizeLimit)); }
   void put_SizeLimit(int32_t bytes) { write(m_sizeLimit, uint32_t(bytes)); }
-  /// Logs in to the POP3 server without sending the password.
+  /// Logs in to the POP3 server without sending the password, if the server's greeting offers that. Else the password
+  /// is sent, so use TLS all the same.
   bool get_UseApop() { return read(m_pop3.m_useApop); }
   void put_UseApop(bool on) { write(m_pop3.m_useApop, on); }
   // In pop3_methods.cpp:

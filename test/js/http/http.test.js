@@ -350,6 +350,12 @@ test('a server behind the tunnel of a proxy cannot ask for the password of the p
   const http = client(proxy);
   http.QuickGetStr('http://x.test/');
   assert.deepStrictEqual([http.LastStatus, http.ProxyAuthMethod], [407, 'Digest']);
+
+  // Nor does the proxy itself get more than it needs for NTLM.
+  const asker = await playServer(t, [/^CONNECT [^]*NTLM [^]*\r\n\r\n/, refusal], [/Basic/, refusal]);
+  const careful = client({ ...proxy, ProxyPort: asker.port, ProxyAuthMethod: 'NTLM' });
+  assert.strictEqual(careful.QuickGetStr('http://x.test/'), null);
+  assert.strictEqual(careful.ProxyAuthMethod, 'NTLM');
 });
 
 test('small helpers', () => {
