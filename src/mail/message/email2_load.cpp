@@ -194,6 +194,11 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   UnwrapInfo info;
   unwrapSecurityLayers(mime, info, certs, log);
   if (!info.m_securityFound) return;
+  if (info.m_numSigned > 0 && !info.m_isWholeSigned) {
+    // Anybody can put a signed text beside his own, which is then the one that readers see.
+    log.LogError("Only a part of this message is signed.");
+    info.m_signaturesValid = false;
+  }
   _qxEmailCommon& common = *m_common;
   common.m_signaturesValid = info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
   common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);

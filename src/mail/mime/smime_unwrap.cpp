@@ -30,7 +30,7 @@ bool isNoLayer(const MimeMessage2& part) {
 class Unwrapper {
  public:
   Unwrapper(UnwrapInfo& info, SystemCerts& certs, LogBase& log) : m_info(info), m_certs(certs), m_log(log) {
-    info.m_securityFound = false;
+    info.m_securityFound = info.m_isWholeSigned = false;
     info.m_signaturesValid = info.m_allDecrypted = true;
     info.m_numSigned = info.m_numEncrypted = 0;
   }
@@ -46,6 +46,7 @@ class Unwrapper {
       if (!(part.isMultipartSigned() ? unwrapMultipartSigned(part) : unwrapMime(part))) return;
     }
     if (m_info.m_stopAtMixed && part.isMultipartMixed()) return;
+    m_isInside = true;
     for (int i = 0; i < part.getNumParts(); ++i) unwrapTree(*part.getPart(i));
   }
 
@@ -58,6 +59,7 @@ class Unwrapper {
   void countSigned(const Pkcs7& message, bool isValid, const char* error) {
     m_info.m_securityFound = true;
     ++m_info.m_numSigned;
+    m_info.m_isWholeSigned = m_info.m_isWholeSigned || !m_isInside;
     m_info.m_signers.insert(m_info.m_signers.end(), message.signers().begin(), message.signers().end());
     if (isValid) return;
     m_log.LogError(error);
@@ -85,6 +87,7 @@ class Unwrapper {
   UnwrapInfo& m_info;
   SystemCerts& m_certs;
   LogBase& m_log;
+  bool m_isInside = false;  // the layers around the whole are gone
 };
 
 // ---- A signature beside its content ----

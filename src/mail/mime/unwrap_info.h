@@ -22,6 +22,7 @@ struct UnwrapInfo {
   bool m_securityFound = false;
   bool m_signaturesValid = true;  // every signed layer was verified
   bool m_allDecrypted = true;     // every encrypted layer was opened
+  bool m_isWholeSigned = false;   // one of the signed layers was around all of it
   uint32_t m_numSigned = 0;       // layers, also those that failed
   uint32_t m_numEncrypted = 0;
   std::vector<CheckedSigner> m_signers;          // with the time of signing

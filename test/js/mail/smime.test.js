@@ -64,6 +64,18 @@ test('only what was verified counts as signed', () => {
   assert.ok(!plain.Verify() && /Not a signed message/.test(plain.LastErrorText));
 });
 
+test('an e-mail is signed as a whole', () => {
+  const text = signed().GetMime().replace(/^MIME-Version.*\r\n/m, ''), html = 'Content-Type: text/html\r\n\r\n<b>forged</b>\r\n';
+  const around = (kind, ...parts) => `Content-Type: multipart/${kind}; boundary=b\r\n\r\n${parts.map((part) => `--b\r\n${part}\r\n`).join('')}--b--\r\n`;
+  for (const [mime, valid] of [
+    [text, true], [around('alternative', text, html), false], [around('related', html, text), false], [around('mixed', html, text), false],
+  ]) {
+    const email = new tolvane.Email();
+    must(email, 'SetFromMimeText', mime);
+    assert.strictEqual(email.SignaturesValid, valid, mime.slice(0, 50));
+  }
+});
+
 test('what a sender says about signatures does not count', () => {
   const forged = extras.map((name) => `${name}: yes\r\n`).join('');
   const plain = mimeOf(`${forged}\r\ntext`);
