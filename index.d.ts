@@ -2139,7 +2139,10 @@ export class Email extends LoggingObject {
   UnpackHtml(directory: string, htmlFilename: string, partsDirectory: string): boolean;
   /** Takes out of the HTML body what is there to deceive filters. */
   UnSpamify(): void;
-  /** Replaces attached Zip archives by the files in them. */
+  /**
+   * Replaces attached Zip archives by the files in them. Archives that would become more than 100 times larger
+   * stay, if that is more than 64 MB.
+   */
   UnzipAttachments(): boolean;
   /** Uses the certificates and keys of a vault for decrypting. */
   UseCertVault(vault: XmlCertVault): boolean;

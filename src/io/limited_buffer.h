@@ -1,10 +1,18 @@
 // A buffer that takes no more than so many bytes, for what is unpacked: a few packed ones can stand for gigabytes. One
 // thread at a time.
 #pragma once
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "io/output.h"
 
 namespace tolvane {
+
+// How much may come out of so many packed bytes when they are anybody's. Texts shrink much less.
+inline uint64_t mostUnpacked(uint64_t packed) {
+  constexpr uint64_t kAlwaysAllowed = 64 << 20, kMostTimes = 100;
+  return std::max(kAlwaysAllowed, kMostTimes * packed);
+}
 
 class LimitedBuffer : public _qxOutput {
  public:

@@ -41,6 +41,11 @@ bool BasicZip::isDirectory(int32_t index) const {
   return entry && entry->isDirectory();
 }
 
+uint64_t BasicZip::getEntrySize(int32_t index) const {
+  const ZipEntryPtr entry = m_system->entryAt(index);
+  return entry ? entry->getUncompressedSize64() : 0;
+}
+
 bool BasicZip::inflateEntryToDb(int32_t index, DataBuffer& out, ProgressMonitor* monitor, LogBase& log) const {
   LogContextExitor context(log, "inflateEntryToDb");
   const ZipEntryPtr entry = m_system->entryAt(index);

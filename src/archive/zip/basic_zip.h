@@ -31,6 +31,7 @@ class BasicZip : public NonRefCountedObj {
   int32_t numEntries() const;
   bool getEntryName(int32_t index, XString& out) const;
   bool isDirectory(int32_t index) const;
+  uint64_t getEntrySize(int32_t index) const;  // unpacked, as the archive says; little more comes out
   bool inflateEntryToDb(int32_t index, DataBuffer& out, ProgressMonitor* monitor, LogBase& log) const;  // appends
 
   bool writeToMemory(DataBuffer& out, ProgressEvent* events, LogBase& log);  // replaces what out holds

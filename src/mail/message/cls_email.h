@@ -546,7 +546,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool ApplyFixups(const XString& names);
   /// Replaces all attachments by one Zip archive.
   bool ZipAttachments(const XString& zipFilename);
-  /// Replaces attached Zip archives by the files in them.
+  /// Replaces attached Zip archives by the files in them. Archives that would become more than 100 times larger stay,
+  /// if that is more than 64 MB.
   bool UnzipAttachments();
   /// Takes out of the HTML body what is there to deceive filters.
   void UnSpamify();

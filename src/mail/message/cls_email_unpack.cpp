@@ -8,6 +8,7 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "io/file_sys.h"
+#include "io/limited_buffer.h"
 #include "mail/message/cls_email.h"
 #include "mail/mht/mht_unpack.h"
 
@@ -165,12 +166,16 @@ bool ClsEmail::UnzipAttachments() {
       const DataBuffer& body = attachment->getBodyRef();
       const std::unique_ptr<BasicZip> zip(BasicZip::createNew());
       bool isOpen = zip && zip->openFromMemory(body.getData(), body.getSize(), log);
+      uint64_t room = mostUnpacked(body.getSize());
+      const auto fits = [&](uint64_t size) { return size <= room || refuse("The unpacked data are too large.", log); };
       std::vector<std::pair<std::string, std::unique_ptr<DataBuffer>>> files;
       for (int entry = 0; isOpen && entry < zip->numEntries(); ++entry) {
         if (zip->isDirectory(entry)) continue;
         XString name;
         auto bytes = std::make_unique<DataBuffer>();
-        isOpen = zip->getEntryName(entry, name) && zip->inflateEntryToDb(entry, *bytes, nullptr, log);
+        isOpen = zip->getEntryName(entry, name) && fits(zip->getEntrySize(entry)) &&
+                 zip->inflateEntryToDb(entry, *bytes, nullptr, log) && fits(bytes->getSize());
+        if (isOpen) room -= bytes->getSize();
         if (log.m_verboseLogging) log.LogDataX("zipEntryName", name);
         files.emplace_back(name.view(), std::move(bytes));
       }

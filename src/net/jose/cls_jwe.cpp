@@ -402,9 +402,7 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
 
   SecretBytes deflated;
   if (!decryptContent(enc, key, iv, aad, cipherText, tag, deflated, log)) return false;
-  // Anybody can make a token for a public key, and a few packed bytes can stand for gigabytes. Texts shrink much less.
-  constexpr uint64_t kAlwaysAllowed = 64 << 20, kMostTimes = 100;
-  LimitedBuffer limited(content, std::max(kAlwaysAllowed, kMostTimes * uint64_t{deflated.getSize()}));
+  LimitedBuffer limited(content, mostUnpacked(deflated.getSize()));  // anybody can make a token for a public key
   InflateReport report;
   MemoryDataSource source;
   source.initializeMemSource(deflated.getData(), deflated.getSize());

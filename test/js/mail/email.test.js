@@ -471,6 +471,11 @@ test('zipped attachments, fixups and links', () => {
   const found = numbered(email, 'GetAttachmentFilename', email.NumAttachments).map((name, i) => [name, `${email.GetAttachmentData(i)}`]);
   assert.deepStrictEqual(Object.fromEntries(found), { ...files, 'broken.ZIP': 'PK no' }, 'what could not be opened stays');
 
+  const bomb = newEmail({ Body: 'a' });
+  must(bomb, 'AddDataAttachment', 'zeros', Buffer.alloc(65 << 20));
+  must(bomb, 'ZipAttachments', 'a.zip');
+  assert.deepStrictEqual([bomb.UnzipAttachments(), bomb.GetAttachmentFilename(0)], [false, 'a.zip']);
+
   const page = load('Content-Type: multipart/mixed; boundary=m', '', '--m', 'Content-Type: text/html', '', '<img src="cid:1">', '--m',
     'Content-Type: image/png; name=a.png', 'Content-Disposition: attachment; filename=a.png', 'Content-ID: <1>', '', 'png', '--m--');
   assert.deepStrictEqual([page.ApplyFixups('none'), page.NumRelatedItems, page.ApplyFixups('fixrelated'), page.NumRelatedItems], [true, 0, true, 1]);
