@@ -1,6 +1,8 @@
 // Our server: with our client, with those that others wrote, and with hostile ones.
 #include "own_server.h"
 
+#include <sys/ioctl.h>
+
 #include "connection.h"
 #include "net/tls/cipher_suites.h"
 #include "pki/cert/cls_cert.h"
@@ -63,6 +65,25 @@ TEST(OwnServer, ChoosesVersionAndSuiteByItsOwnPreference) {
     EXPECT_EQ(row.version, client.version()) << what;
     EXPECT_EQ(row.suite, client.suite()) << what;
   }
+}
+
+// Scripts ask the socket whether there is more. So nothing of a record may wait on our side alone.
+TEST(OwnServer, ARecordBehindAnotherIsSeen) {
+  OwnServer server({});
+  TlsConnection client;
+  ASSERT_TRUE(client.connect(server.port())) << client.logText();
+  const int first = 16384, second = 3616;
+  EXPECT_TRUE(client.send(std::string(first + second, 'x')));
+  TlsEndpoint& endpoint = client.channel.endpoint();
+  for (int waiting = 0; waiting <= first + second;) {
+    ASSERT_TRUE(endpoint.waitReadable(10000, client.sp, client.log));
+    ASSERT_EQ(0, ioctl(endpoint.getSocket()->getSocketHandle(), FIONREAD, &waiting));
+  }
+  for (const int size : {first, second}) {
+    EXPECT_TRUE(endpoint.pollDataAvailable(client.sp, client.log));
+    EXPECT_EQ(size, client.receive(1).size());
+  }
+  EXPECT_FALSE(endpoint.pollDataAvailable(client.sp, client.log));
 }
 
 TEST(OwnServer, EitherSideMayRenegotiate) {
