@@ -21,7 +21,7 @@ compare('a text out, with a log / Buffer', small,
   () => { for (let i = 0; i < calls; i++) list.GetString(0); },
   () => { for (let i = 0; i < calls; i++) Buffer.from(short).toString(); });
 
-for (const [name, unit] of [['ASCII', 'plain text'], ['Cyrillic', 'текст'], ['Chinese', '文字']]) {
+for (const [name, unit] of [['ASCII', 'plain text'], ['German', 'grüßen'], ['Cyrillic', 'текст'], ['Chinese', '文字']]) {
   for (const [size, length, turns] of [['1,000', 1e3, 1e4], ['1 MB', 1e6, 10]]) {
     const text = unit.repeat(length / unit.length);
     const bytes = Buffer.from(text);
@@ -34,12 +34,15 @@ for (const [name, unit] of [['ASCII', 'plain text'], ['Cyrillic', 'текст'],
   }
 }
 
-const texts = Array.from({ length: 1e6 }, (_, i) => `text ${i % 500000}`);
+let texts;
+const makeTexts = () => { texts = Array.from({ length: 1e6 }, (_, i) => `text ${i % 500000}`); };
+makeTexts();
 const million = { calls: texts.length, turns: 3 };
 compare('a million Append / push, join', million,
   () => { const all = new StringBuilder(); for (const text of texts) all.Append(text); all.GetAsString(); },
   () => { const parts = []; for (const text of texts) parts.push(text); parts.join(''); });
-compare('a million Unique / Set', million,
+// V8 keeps the hash of a text in it from the first time on. A script mostly asks once, so each turn has new texts.
+compare('a million Unique / Set', { ...million, tidy: makeTexts },
   () => { const all = new StringArray(); all.Unique = true; for (const text of texts) all.Append(text); },
   () => { const all = new Set(); for (const text of texts) all.add(text); });
 

@@ -11,7 +11,7 @@ struct JsStringArray : Bind<ClsStringArray> {
       prop<&ClsStringArray::get_Length>("Length"),
       prop<&ClsStringArray::get_Trim, &ClsStringArray::put_Trim>("Trim"),
       prop<&ClsStringArray::get_Unique, &ClsStringArray::put_Unique>("Unique"),
-      method<&ClsStringArray::Append>("Append"),
+      method<&ClsStringArray::append>("Append"),
       method<&ClsStringArray::AppendSerialized>("AppendSerialized"),
       call<&ClsStringArray::Clear>("Clear"),
       answer<&ClsStringArray::Contains>("Contains"),

@@ -54,7 +54,7 @@ struct JsStringBuilder : Bind<ClsStringBuilder> {
       method<&ClsStringBuilder::ReplaceWord>("ReplaceWord"),
       call<&ClsStringBuilder::SecureClear>("SecureClear"),
       method<&ClsStringBuilder::SetNth>("SetNth"),
-      method<&ClsStringBuilder::SetString>("SetString"),
+      method<&ClsStringBuilder::setUtf8>("SetString"),
       answer<&ClsStringBuilder::StartsWith>("StartsWith"),
       method<&ClsStringBuilder::ToCRLF>("ToCRLF"),
       method<&ClsStringBuilder::ToLF>("ToLF"),

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "platform/large_pages.h"
 #include "text/utf.h"
@@ -14,8 +15,6 @@ namespace tolvane::binding {
 
 using v8::NewStringType;
 using v8::String;
-
-constexpr size_t kWorthVectors = 256;  // from this length on, our conversions are quicker than the plain ones
 
 // Any argument may be a password or a key, so our copies are wiped. A longer one is a document.
 constexpr size_t kLongestSecret = 16 * 1024;
@@ -30,84 +29,126 @@ static T* allocate(size_t count) {
   return static_cast<T*>(block);
 }
 
-static bool isAscii(const void* text, size_t n) {
-  const char* p = static_cast<const char*>(text);
-  __m128i seen = _mm_setzero_si128();
-  for (; n >= 16; p += 16, n -= 16) seen = _mm_or_si128(seen, _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)));
-  if (n >= 8) {
-    seen = _mm_or_si128(seen, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)));
-    p += 8, n -= 8;
+// Whether the text is ASCII without NUL, as most are. The last vector, or word, overlaps the ones before.
+static bool isPlain(std::string_view text) {
+  const char *p = text.data(), *const end = p + text.size();
+  const auto words = [&](auto word) {
+    constexpr auto kOnes = decltype(word)(~0ull / 0xFF), kTops = decltype(word)(kOnes << 7);
+    decltype(word) last;
+    memcpy(&word, p, sizeof word);
+    memcpy(&last, end - sizeof last, sizeof last);
+    return ((word | last | (word - kOnes) | (last - kOnes)) & kTops) == 0;
+  };
+  if (text.size() < sizeof(uint32_t)) return std::all_of(p, end, [](char c) { return c > 0; });
+  if (text.size() < sizeof(uint64_t)) return words(uint32_t{});
+  if (text.size() < sizeof(__m128i)) return words(uint64_t{});
+
+  constexpr int kVector = sizeof(__m128i), kAll = 0xFFFF;
+  const auto plain = [](const char* at) {
+    return _mm_cmpgt_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at)), _mm_setzero_si128());
+  };
+  const char* const last = end - kVector;
+  for (; last - p >= 4 * kVector; p += 4 * kVector) {
+    const __m128i first = _mm_and_si128(plain(p), plain(p + kVector));
+    const __m128i second = _mm_and_si128(plain(p + 2 * kVector), plain(p + 3 * kVector));
+    if (_mm_movemask_epi8(_mm_and_si128(first, second)) != kAll) return false;
   }
-  char rest = 0;
-  while (n > 0) rest |= p[--n];
-  return rest >= 0 && _mm_movemask_epi8(seen) == 0;
+  __m128i all = plain(last);
+  for (; p < last; p += kVector) all = _mm_and_si128(all, plain(p));
+  return _mm_movemask_epi8(all) == kAll;
 }
 
-ScriptText::~ScriptText() {
+void ScriptText::wipe() {
   if (!m_text.empty() && m_text.size() <= kLongestSecret)
     explicit_bzero(const_cast<char*>(m_text.data()), m_text.size());
-  if (m_bytes != m_small) free(m_bytes);
+  if (m_bytes != m_small) free(std::exchange(m_bytes, m_small));
 }
 
-bool ScriptText::reserve(Isolate* isolate, size_t n) {
-  if (n <= sizeof m_small) return true;
+bool ScriptText::reserve(size_t n) {
+  if (n <= m_capacity) return true;
   char* bytes = allocate<char>(n);
-  if (!bytes) return typeError(isolate, "Argument is too long");
+  if (!bytes) return false;
   m_bytes = bytes;
   m_capacity = n;
   return true;
 }
 
-// Makes two bytes of each Latin-1 letter, from the end on. There is room for as many bytes again.
-static size_t widenLatin1(char* text, size_t n) {
-  const size_t size = n + static_cast<size_t>(std::count_if(text, text + n, [](char c) { return c < 0; }));
-  for (char* out = text + size; n > 0;) {
-    const auto c = static_cast<uint8_t>(text[--n]);
-    *--out = static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
-    if (c >= 0x80) *--out = static_cast<char>(0xC0 | c >> 6);
+// The first surrogate in its three-byte form, which our conversions let pass, or null. It makes a text ill-formed for
+// JavaScript. Few languages have other letters that begin with the same byte.
+template <class Byte>
+static Byte* findSurrogate(Byte* p, Byte* end) {
+  constexpr char kLead = '\xED', kBeforeFirstTrail = '\x9F';
+  p = static_cast<Byte*>(memchr(p, uint8_t(kLead), size_t(end - p)));
+  if (!p) return nullptr;
+  for (; end - p > ptrdiff_t(sizeof(__m128i)); p += sizeof(__m128i)) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    const __m128i next = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 1));
+    const __m128i trails = _mm_cmpgt_epi8(next, _mm_set1_epi8(kBeforeFirstTrail));
+    const int found = _mm_movemask_epi8(_mm_and_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(kLead)), trails));
+    if (found) return p + __builtin_ctz(unsigned(found));
   }
-  return size;
+  for (; end - p > 1; ++p) {
+    if (char(p[0]) == kLead && char(p[1]) > kBeforeFirstTrail) return p;
+  }
+  return nullptr;
 }
 
-// Writes units as UTF-8, a surrogate without its partner as U+FFFD. Needs 16 bytes of room behind the result.
-static uint8_t* encodeUtf8(const uint16_t* units, size_t count, uint8_t* out) {
-  constexpr uint8_t kSurrogateLead = 0xED, kFirstSurrogateTrail = 0xA0;
-  constexpr uint32_t kReplacement = 0xFFFD;
-  uint8_t* const start = out;
-  const auto *p = reinterpret_cast<const uint8_t*>(units), *const end = p + count * sizeof *units;
-  while (p < end) {
-    out = utf::unitsToUtf8(p, end, out);
-    if (p == end) break;
-    uint32_t c = utf::load16(p);
-    p += sizeof *units;
-    if (utf::isHighSurrogate(c) && p < end && utf::isLowSurrogate(utf::load16(p))) {
-      c = utf::joinSurrogates(c, utf::load16(p));
-      p += sizeof *units;
+// So many letters are converted one by one: the last of a text, and where the vectors meet something unusual.
+constexpr ptrdiff_t kFewLetters = 16;
+
+// Writes letters as UTF-8, and needs 16 bytes of room behind them.
+struct Utf8Writer {
+  uint8_t* out;
+  bool holdsNul = false;
+
+  void write(const uint8_t* latin1, size_t count) {
+    for (const uint8_t *p = latin1, *const end = p + count; p < end;) {
+      const uint8_t* const nul = findNul(p, end);  // which the vectors would leave out
+      for (const uint8_t* const stop = nul ? nul : end; p < stop;) {
+        if (stop - p > kFewLetters) out = utf::latin1ToUtf8(p, stop, out);
+        for (ptrdiff_t few = std::min(kFewLetters, stop - p); few > 0; --few) out = utf::storeUtf8(out, *p++);
+      }
+      if (nul) *out++ = *p++;
     }
-    out = utf::storeUtf8(out, c);
   }
-  for (uint8_t* at = start; (at = static_cast<uint8_t*>(memchr(at, kSurrogateLead, size_t(out - at)))); ++at) {
-    if (at[1] >= kFirstSurrogateTrail) utf::storeUtf8(at, kReplacement);
-  }
-  return out;
-}
 
-// Piece by piece, so that the units stay in the cache.
-static size_t encodeUtf8(const Letters& letters, size_t length, char* bytes) {
-  constexpr size_t kPiece = 4096;
-  uint16_t units[kPiece];
-  auto* const start = reinterpret_cast<uint8_t*>(bytes);
-  uint8_t* out = start;
-  for (size_t done = 0; done < length;) {
-    size_t count = std::min(kPiece, length - done);
-    letters.copy(done, count, units);
-    if (count == kPiece && utf::isHighSurrogate(units[count - 1])) --count;
-    out = encodeUtf8(units, count, out);
-    done += count;
+  // A surrogate without its partner becomes U+FFFD.
+  void write(const uint16_t* units, size_t count) {
+    constexpr uint32_t kReplacement = 0xFFFD;
+    constexpr ptrdiff_t kFew = kFewLetters * sizeof *units;
+    uint8_t* const start = out;
+    const auto *p = reinterpret_cast<const uint8_t*>(units), *const end = p + count * sizeof *units;
+    while (p < end) {
+      if (end - p > kFew) out = utf::unitsToUtf8(p, end, out);
+      uint8_t* const few = out;
+      out = utf::storeUnits(p, p + std::min(kFew, end - p), end, out);
+      findNul(few, out);  // the vectors stop at one
+    }
+    for (uint8_t* at = start; (at = findSurrogate(at, out)); at += 3) utf::storeUtf8(at, kReplacement);
   }
-  explicit_bzero(units, sizeof *units * std::min(kPiece, length));
-  return size_t(out - start);
-}
+
+  // Piece by piece, so that all stays in the cache.
+  template <class Letter>
+  void write(const Letters& letters) {
+    constexpr size_t kPiece = 4096;
+    Letter room[kPiece];
+    for (size_t done = 0; done < letters.size();) {
+      size_t count = std::min(kPiece, letters.size() - done);
+      const Letter* const piece = letters.read(done, count, room);
+      if (count == kPiece && utf::isHighSurrogate(piece[count - 1])) --count;
+      write(piece, count);
+      done += count;
+    }
+    if (!Letters::kInPlace) explicit_bzero(room, sizeof *room * std::min(kPiece, letters.size()));
+  }
+
+ private:
+  const uint8_t* findNul(const uint8_t* p, const uint8_t* end) {
+    const void* const nul = memchr(p, 0, size_t(end - p));
+    holdsNul |= nul != nullptr;
+    return static_cast<const uint8_t*>(nul);
+  }
+};
 
 bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   Local<String> text;
@@ -116,16 +157,26 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   } else if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&text)) {
     return false;
   }
-  const auto n = static_cast<size_t>(text->Length());
-  const bool oneByte = text->IsOneByte();
-  if (!reserve(isolate, n * (oneByte ? 2 : 3) + sizeof(__m128i))) return false;
-  const Letters letters(isolate, text);
-  size_t size = n;
-  if (oneByte) letters.copy(0, n, reinterpret_cast<uint8_t*>(m_bytes));
-  if (!oneByte || !isAscii(m_bytes, n)) {
-    size = oneByte && n < kWorthVectors ? widenLatin1(m_bytes, n) : encodeUtf8(letters, n, m_bytes);
+  const Letters& letters = m_lent.emplace(isolate, text);
+  const size_t n = letters.size(), room = n * (letters.areBytes() ? 2 : 3) + sizeof(__m128i);
+  if (letters.areBytes() && (Letters::kInPlace || reserve(room))) {
+    const uint8_t* const bytes = letters.read(0, n, reinterpret_cast<uint8_t*>(m_bytes));
+    const std::string_view latin1(reinterpret_cast<const char*>(bytes), n);
+    if (isPlain(latin1)) {
+      m_text = latin1;
+      if (!Letters::kInPlace) m_lent.reset();
+      return true;
+    }
   }
-  m_text = {m_bytes, size};
+  const bool fits = reserve(room);
+  if (fits) {
+    Utf8Writer writer{reinterpret_cast<uint8_t*>(m_bytes)};
+    letters.areBytes() ? writer.write<uint8_t>(letters) : writer.write<uint16_t>(letters);
+    m_text = {m_bytes, reinterpret_cast<char*>(writer.out)};
+    m_holdsNul = writer.holdsNul;
+  }
+  m_lent.reset();
+  if (!fits) return typeError(isolate, "Argument is too long");
   if (m_text.starts_with("\xEF\xBB\xBF")) m_text.remove_prefix(3);
   return true;
 }
@@ -143,7 +194,7 @@ bool ScriptText::moveTo(XString& out) {
   // XString's own ways to take a text drop the NULs at its end.
   const size_t n = m_text.size();
   out.setSecureX(n <= kLongestSecret);
-  if (m_bytes == m_small) return appendWhole(out, m_text);
+  if (m_lent || m_bytes == m_small) return appendWhole(out, m_text);
   const std::string nuls(n - (m_text.find_last_not_of('\0') + 1), '\0');
   const auto end = static_cast<uint32_t>(m_text.end() - m_bytes);
   m_bytes[end] = 0;
@@ -154,58 +205,30 @@ bool ScriptText::moveTo(XString& out) {
   return out.takeUtf8Db(bytes) && (nuls.empty() || appendWhole(out, nuls));
 }
 
-// Surrogates in their three-byte form, which our conversions let pass, make a text ill-formed for JavaScript.
-static bool holdsSurrogates(const char* p, size_t n) {
-  constexpr char kLead = '\xED', kBeforeFirstTrail = '\x9F';
-  for (; n > sizeof(__m128i); p += sizeof(__m128i), n -= sizeof(__m128i)) {
-    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-    const __m128i next = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 1));
-    const __m128i trails = _mm_cmpgt_epi8(next, _mm_set1_epi8(kBeforeFirstTrail));
-    if (_mm_movemask_epi8(_mm_and_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(kLead)), trails))) return true;
-  }
-  for (; n > 1; ++p, --n) {
-    if (p[0] == kLead && p[1] > kBeforeFirstTrail) return true;
-  }
-  return false;
-}
-
 // Writes the UTF-16 units of a UTF-8 text and returns their number, or -1 for an ill-formed text.
-static int decodeUtf8(const char* text, size_t n, uint16_t* out) {
-  const auto* p = reinterpret_cast<const uint8_t*>(text);
-  const uint8_t* end = p + n;
-  uint16_t* start = out;
-  const auto follows = [](uint8_t b) { return (b & 0xC0) == 0x80; };
-  if (n >= kWorthVectors) {
-    if (holdsSurrogates(text, n)) return -1;
-    const auto* limit = reinterpret_cast<uint8_t*>(out + n);
-    out = reinterpret_cast<uint16_t*>(utf::utf8ToUnits(p, end, reinterpret_cast<uint8_t*>(out), limit));
-  }
+static int decodeUtf8(std::string_view text, uint16_t* const units) {
+  constexpr ptrdiff_t kPiece = 16 * 1024;  // stays in the cache
+  const auto* p = reinterpret_cast<const uint8_t*>(text.data());
+  const uint8_t *const end = p + text.size(), *checked = p;
+  auto* const start = reinterpret_cast<uint8_t*>(units);
+  const uint8_t* const limit = start + sizeof *units * text.size();
+  uint8_t* out = start;
   while (p < end) {
-    const uint32_t c = *p;
-    const ptrdiff_t left = end - p;
-    if (c < 0x80) {
-      *out++ = static_cast<uint16_t>(c);
-      ++p;
-    } else if (c < 0xE0) {
-      if (c < 0xC2 || left < 2 || !follows(p[1])) return -1;
-      *out++ = static_cast<uint16_t>((c & 0x1F) << 6 | (p[1] & 0x3F));
-      p += 2;
-    } else if (c < 0xF0) {
-      if (left < 3 || !follows(p[1]) || !follows(p[2])) return -1;
-      const uint32_t unit = (c & 0x0F) << 12 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F);
-      if (unit < 0x800 || (unit & 0xF800) == 0xD800) return -1;
-      *out++ = static_cast<uint16_t>(unit);
-      p += 3;
-    } else {
-      if (left < 4 || !follows(p[1]) || !follows(p[2]) || !follows(p[3])) return -1;
-      const uint32_t point = (c & 0x07) << 18 | (p[1] & 0x3F) << 12 | (p[2] & 0x3F) << 6 | (p[3] & 0x3F);
-      if (c > 0xF4 || point < 0x10000 || point > 0x10FFFF) return -1;
-      *out++ = static_cast<uint16_t>(0xD7C0 + (point >> 10));
-      *out++ = static_cast<uint16_t>(0xDC00 | (point & 0x3FF));
-      p += 4;
+    if (end - p > 2 * kFewLetters) {
+      const uint8_t* const stop = p + std::min(kPiece, end - p);
+      if (checked < stop && findSurrogate(checked, stop)) return -1;
+      checked = std::max(checked, stop);
+      out = utf::utf8ToUnits(p, stop, out, limit);
+    }
+    for (int i = 0; i < 2 * kFewLetters && p < end; ++i) {
+      uint32_t c;
+      const int length = utf::readUtf8(p, end, c);
+      if (length == 0 || (c & ~0x7FFu) == 0xD800) return -1;
+      p += length;
+      out = utf::storeUtf16(out, c);
     }
   }
-  return static_cast<int>(out - start);
+  return int((out - start) / ptrdiff_t(sizeof *units));
 }
 
 // The characters of a string that V8 reads where they are, and lets go with the string.
@@ -241,57 +264,64 @@ static v8::MaybeLocal<String> lend(Isolate* isolate, MallocPtr<Char> chars, size
   }
 }
 
-// V8's own decoder is quick for ASCII only. It gets the ill-formed texts, too.
-static v8::MaybeLocal<String> makeString(Isolate* isolate, const char* text, size_t n) {
-  if (n > static_cast<size_t>(String::kMaxLength) * 3) return {};
-  if (isAscii(text, n)) {
-    if (n > String::kMaxLength) return {};
-    if (n >= kWorthLending) {
-      MallocPtr<char> chars(allocate<char>(n), free);
-      if (chars) memcpy(chars.get(), text, n);
-      return lend(isolate, std::move(chars), n);
-    }
-    return String::NewFromOneByte(isolate, reinterpret_cast<const uint8_t*>(text), NewStringType::kNormal,
-                                  static_cast<int>(n));
+static v8::MaybeLocal<String> makeString(Isolate* isolate, const void* latin1, size_t n) {
+  if (n > String::kMaxLength) return {};
+  return String::NewFromOneByte(isolate, static_cast<const uint8_t*>(latin1), NewStringType::kNormal, int(n));
+}
+
+// Whether the text may be one of Latin-1, as far as its first letters show: all others begin with higher bytes.
+static bool beginsAsLatin1(std::string_view text) {
+  const __m128i highestLead = _mm_set1_epi8('\xC3');
+  __m128i highest = highestLead;
+  for (size_t i = 0; i + sizeof highest <= std::min<size_t>(text.size(), 64); i += sizeof highest) {
+    highest = _mm_max_epu8(highest, _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + i)));
   }
-  uint16_t small[1024];
+  return _mm_movemask_epi8(_mm_cmpeq_epi8(highest, highestLead)) == 0xFFFF;
+}
+
+// V8's own decoder is slow. It gets the ill-formed texts only.
+static v8::MaybeLocal<String> decodeText(Isolate* isolate, std::string_view text) {
+  const size_t n = text.size();
+  if (n > static_cast<size_t>(String::kMaxLength) * 3) return {};
+  uint16_t small[4096];
   MallocPtr<uint16_t> large(nullptr, free);
   uint16_t* units = small;
   if (n > std::size(small)) {
     large.reset(units = allocate<uint16_t>(n));
     if (!units) return {};
   }
-  const int count = decodeUtf8(text, n, units);
-  if (count < 0) return String::NewFromUtf8(isolate, text, NewStringType::kNormal, static_cast<int>(n));
+  if (n > 2 * kFewLetters && beginsAsLatin1(text)) {
+    const auto *p = reinterpret_cast<const uint8_t*>(text.data()), *const end = p + n;
+    auto* const letters = reinterpret_cast<uint8_t*>(units);
+    const auto count = size_t(utf::utf8ToLatin1(p, end, letters) - letters);
+    if (p == end && count < kWorthLending) return makeString(isolate, letters, count);
+    if (p == end) return lend(isolate, MallocPtr<char>(reinterpret_cast<char*>(large.release()), free), count);
+  }
+  const int count = decodeUtf8(text, units);
+  if (count < 0) return String::NewFromUtf8(isolate, text.data(), NewStringType::kNormal, static_cast<int>(n));
   if (count * sizeof *units >= kWorthLending) return lend(isolate, std::move(large), size_t(count));
   return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, count);
 }
 
-// Most results are a few words. Their two ends, which may overlap, show every letter.
-static bool isShortAscii(std::string_view text) {
-  const auto arePlain = [&](auto word) {
-    constexpr auto kTops = decltype(word)(~0ull / 0xFF * 0x80);
-    decltype(word) last;
-    memcpy(&word, text.data(), sizeof word);
-    memcpy(&last, text.end() - sizeof last, sizeof last);
-    return ((word | last) & kTops) == 0;
-  };
-  if (text.size() < sizeof(uint32_t) || text.size() > 2 * sizeof(uint64_t)) return false;
-  return text.size() < sizeof(uint64_t) ? arePlain(uint32_t{}) : arePlain(uint64_t{});
-}
-
 Local<String> makeText(Isolate* isolate, std::string_view utf8) {
-  if (isShortAscii(utf8)) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(utf8.data());
-    return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(utf8.size())).FromMaybe(Local<String>());
-  }
   if (utf8.empty()) return String::Empty(isolate);
-  return makeString(isolate, utf8.data(), utf8.size()).FromMaybe(Local<String>());
+  const size_t n = utf8.size();
+  v8::MaybeLocal<String> made;
+  if (!isPlain(utf8)) {
+    made = decodeText(isolate, utf8);
+  } else if (n < kWorthLending) {
+    made = makeString(isolate, utf8.data(), n);
+  } else {
+    MallocPtr<char> chars(allocate<char>(n), free);
+    if (chars) memcpy(chars.get(), utf8.data(), n);
+    made = lend(isolate, std::move(chars), n);
+  }
+  return made.FromMaybe(Local<String>());
 }
 
 Local<String> takeText(Isolate* isolate, XString& text) {
   const size_t n = text.getSizeUtf8();
-  if (n < kWorthLending || !isAscii(text.getUtf8(), n)) return makeText(isolate, text.view());
+  if (n < kWorthLending || !isPlain(text.view())) return makeText(isolate, text.view());
   StringBuffer& chars = text.getUtf8Sb_rw();
   chars.shrinkToFit();
   return lend(isolate, MallocPtr<char>(chars.detachBuffer(), free), n).FromMaybe(Local<String>());

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <type_traits>
 
@@ -23,24 +24,33 @@ namespace tolvane::binding {
 
 using Result = v8::ReturnValue<Value>;
 
-// A script's text as UTF-8: without a byte-order mark, well-formed.
+// A script's text as UTF-8: without a byte-order mark, well-formed. Where V8 keeps it like that, it is only lent, and
+// V8 may do nothing else until letGo().
 class ScriptText {
  public:
   ScriptText() {}  // not "= default", which would clear the whole object first
   ScriptText(const ScriptText&) = delete;
   ScriptText& operator=(const ScriptText&) = delete;
-  ~ScriptText();
+  ~ScriptText() { letGo(); }
   bool read(Isolate* isolate, Local<Value> value);
   std::string_view view() const { return m_text; }
-  bool holdsNul() const { return memchr(m_text.data(), 0, m_text.size()) != nullptr; }
-  bool moveTo(XString& out);  // the end of it
+  bool holdsNul() const { return m_holdsNul; }
+  bool moveTo(XString& out);
+  void letGo() {
+    m_lent ? m_lent.reset() : wipe();
+    m_text = {};
+  }
 
  private:
-  bool reserve(Isolate* isolate, size_t n);
+  bool reserve(size_t n);
+  void wipe();
+
+  std::string_view m_text;
+  std::optional<Letters> m_lent;
+  bool m_holdsNul = false;
   char* m_bytes = m_small;
   size_t m_capacity = sizeof m_small;
-  std::string_view m_text;
-  char m_small[512];
+  char m_small[4096];
 };
 
 // Empty when V8 cannot make the text, which may be too long for it.
@@ -79,7 +89,7 @@ struct Arg<XString&&> : Arg<const XString&> {  // for a document that the method
 };
 
 template <>
-struct Arg<std::string_view> {  // the quickest way in for a text that is only read
+struct Arg<std::string_view> {  // the quickest way in, for a text that is only read and the only argument
   ScriptText v;
   bool holdsNul = false;
   Arg() {}
@@ -89,6 +99,7 @@ struct Arg<std::string_view> {  // the quickest way in for a text that is only r
     return true;
   }
   std::string_view ref() { return v.view(); }
+  void letGo() { v.letGo(); }
 };
 
 template <>

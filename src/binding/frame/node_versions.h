@@ -2,8 +2,6 @@
 #pragma once
 #include <node.h>
 
-#include <algorithm>
-
 namespace tolvane::binding {
 
 // The object that has the property, which the receiver may only inherit from.
@@ -55,30 +53,32 @@ class AsyncStore {
 #endif
 };
 
-// Reads the letters of a text piece by piece. A text that was joined from others is made whole first, else each piece
-// would be searched for from the start. V8 may do nothing else meanwhile.
+// The letters of a text, which are bytes of Latin-1 or units of UTF-16. V8 may do nothing else while this lives. A text
+// that was joined from others is made whole first, else each piece would be searched for from the start.
 class Letters {
  public:
 #if NODE_MAJOR_VERSION >= 24
+  static constexpr bool kInPlace = true;  // they can be read where V8 keeps them, and need no room
   Letters(v8::Isolate* isolate, v8::Local<v8::String> text) : m_view(isolate, text) {}
-  template <class Unit>
-  void copy(size_t from, size_t count, Unit* out) const {
-    if (m_view.is_one_byte()) {
-      std::copy_n(m_view.data8() + from, count, out);
-    } else {
-      std::copy_n(m_view.data16() + from, count, out);
-    }
-  }
+  size_t size() const { return m_view.length(); }
+  bool areBytes() const { return m_view.is_one_byte(); }
+  const uint8_t* read(size_t from, size_t, uint8_t*) const { return m_view.data8() + from; }
+  const uint16_t* read(size_t from, size_t, uint16_t*) const { return m_view.data16() + from; }
 
  private:
   v8::String::ValueView m_view;
 #else
+  static constexpr bool kInPlace = false;
   Letters(v8::Isolate* isolate, v8::Local<v8::String> text) : m_isolate(isolate), m_text(text) {}
-  void copy(size_t from, size_t count, uint8_t* out) const {
-    m_text->WriteOneByte(m_isolate, out, int(from), int(count), v8::String::NO_NULL_TERMINATION);
+  size_t size() const { return size_t(m_text->Length()); }
+  bool areBytes() const { return m_text->IsOneByte(); }
+  const uint8_t* read(size_t from, size_t count, uint8_t* room) const {
+    m_text->WriteOneByte(m_isolate, room, int(from), int(count), v8::String::NO_NULL_TERMINATION);
+    return room;
   }
-  void copy(size_t from, size_t count, uint16_t* out) const {
-    m_text->Write(m_isolate, out, int(from), int(count), v8::String::NO_NULL_TERMINATION);
+  const uint16_t* read(size_t from, size_t count, uint16_t* room) const {
+    m_text->Write(m_isolate, room, int(from), int(count), v8::String::NO_NULL_TERMINATION);
+    return room;
   }
 
  private:

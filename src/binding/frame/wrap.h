@@ -184,6 +184,8 @@ struct Bind {
 
   template <auto M, Flag flag, class R, class... P>
   static void run(const FunctionCallbackInfo<Value>& info, Types<R, P...>) {
+    static_assert(sizeof...(P) == 1 || !(std::is_same_v<P, std::string_view> || ...),
+                  "V8 could move a text that it lends: the method has to take const XString&");
     Isolate* isolate = info.GetIsolate();
     Wrap* wrap = unwrap(info.This());
     if (!wrap->pub) return;
@@ -209,8 +211,8 @@ struct Bind {
     } else {
       pub->put_LastMethodSuccess(finish<flag, R, P...>(info, pub, invoke, args));
     }
+    std::apply([&](auto&... arg) { (settle(isolate, arg), ...); }, args);
     reportBytes(isolate, wrap);
-    std::apply([&](auto&... arg) { (reportObject(isolate, arg), ...); }, args);
   }
 
   // Calls the method, gives the result to the script and returns the value of the flag.
@@ -263,8 +265,9 @@ struct Bind {
     if constexpr (std::is_base_of_v<ObjectArg, A>) arg.hold();
   }
   template <class A>
-  static void reportObject(Isolate* isolate, A& arg) {
+  static void settle(Isolate* isolate, A& arg) {
     if constexpr (std::is_base_of_v<ObjectArg, A>) reportBytes(isolate, arg.wrap);
+    if constexpr (requires { arg.letGo(); }) arg.letGo();
   }
 
   template <class R>

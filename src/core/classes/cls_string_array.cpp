@@ -110,9 +110,9 @@ void ClsStringArray::put_Trim(bool trim) {
   if (m_trim.exchange(trim) != trim) normalizeAll();
 }
 
-bool ClsStringArray::Append(const XString& text) {
+bool ClsStringArray::append(std::string_view text) {
   const LightFrame frame(*this, "Append");
-  return add(text.view());
+  return add(text);
 }
 
 bool ClsStringArray::Clear() {

@@ -33,7 +33,8 @@ class ClsStringArray : public ClsBase {
   void put_Unique(bool unique) { m_unique = unique; }  // from now on, a text that is there already is not added
 
   /// Appends a text.
-  bool Append(const XString& text);
+  bool Append(const XString& text) { return append(text.view()); }
+  bool append(std::string_view text);
   /// Appends the texts that `Serialize` has packed.
   bool AppendSerialized(const XString& encoded);
   /// Removes all texts.

@@ -116,10 +116,11 @@ bool ClsStringBuilder::Prepend(const XString& value) {
   return change([&](XString& text) { return text.prependUtf8(value.getUtf8()); });
 }
 
-bool ClsStringBuilder::SetString(const XString& value) {
+bool ClsStringBuilder::setUtf8(std::string_view value) {
   return change([&](XString& text) {
-    text.clear();
-    return text.appendX(value);
+    const bool wastesMemory = value.size() < text.getUtf8Sb_rw().getAllocatedSize() / 4;
+    if (wastesMemory) text.clear();
+    return text.setFromUtf8N(value.data(), value.size());
   });
 }
 

@@ -45,7 +45,8 @@ class ClsStringBuilder : public ClsBase {
   /// Puts a text in front.
   bool Prepend(const XString& value);
   /// Replaces the text.
-  bool SetString(const XString& value);
+  bool SetString(const XString& value) { return setUtf8(value.view()); }
+  bool setUtf8(std::string_view value);
   /// Empties the text.
   void Clear();
   /// Wipes and empties the text.

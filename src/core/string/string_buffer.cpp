@@ -191,7 +191,9 @@ bool StringBuffer::setString(std::string_view text) {
     dropTrailingNuls();
     return true;
   }
-  clearKeepCapacity();
+  if (m_secure && text.size() < m_length) explicit_bzero(m_data + text.size(), m_length - text.size());
+  m_increment = kIncrement;
+  setLength(0);
   return append(text);
 }
 

@@ -1,13 +1,14 @@
 'use strict';
-// Long texts cross between scripts and the module on ways of their own.
+// Texts cross between scripts and the module on several ways, by their length and their letters.
 const assert = require('node:assert');
 const { test } = require('node:test');
 const { tolvane } = require('../../support');
 
 test('texts of every length and kind arrive as UTF-8 and come back', () => {
-  const kinds = ['plain', 'Zürich ÿ', 'Ж', '東京\uD7FF', '😀', 'a😀', 'x\uD800y', '\uDC00\uD800', 'mostly ASCII, but € and 😀'];
+  const kinds = ['plain', 'Zürich ÿ', 'ü\x80', 'Ж', '東京\uD7FF', '😀', 'a😀', 'x\uD800y', '\uDC00\uD800',
+    'mostly ASCII, but € and 😀'];
   for (const kind of kinds) {
-    for (const length of [255, 256, 257, 4095, 4096, 4097, 8193, (1 << 20) + 3]) {
+    for (const length of [3, 4, 7, 8, 15, 16, 17, 33, 64, 257, 4095, 4096, 4097, 8193, (1 << 20) + 3]) {
       const text = kind.repeat(length / kind.length + 1).slice(0, length);
       const expected = Buffer.from(text);
       const data = new tolvane.BinData();

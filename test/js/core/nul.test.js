@@ -10,7 +10,7 @@ const { tolvane: m, scratch, must } = require('../../support');
 const dir = scratch();
 
 test('data with a NUL goes through whole', () => {
-  for (const text of ['a\0b', 'ж\0ж'.repeat(400), `${'x'.repeat(2000)}\0x`]) {
+  for (const text of ['a\0b', 'ж\0ж'.repeat(400), `${'x'.repeat(2000)}\0x`, 'é\0'.repeat(400) + 'x']) {
     const bytes = Buffer.from(text);
     const data = new m.BinData();
     must(data, 'AppendString', text, 'utf-8');
