@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/bytes/byte_order.h"
+#include "core/call/progress.h"
 #include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
@@ -119,7 +120,9 @@ bool _qxBcrypt::eksBlowfishHash(const uint8_t* salt, size_t saltLength, const ui
   BlowfishCore& blowfish = m_blowfish[0];
   blowfish.reset();
   blowfish.expandSalted(key, keyLength, salt, saltLength);
+  constexpr uint32_t kRoundsBetweenLooks = 256;  // the highest cost takes days
   for (uint32_t i = 1u << cost; i; i--) {
+    if (i % kRoundsBetweenLooks == 0 && hostIsEnding && hostIsEnding()) return refuse("The thread is ending.", log);
     blowfish.expand(key, keyLength);
     blowfish.expand(salt, saltLength);
   }

@@ -2,8 +2,10 @@
 // Crypt2 without certificates: settings, encryption in memory and of files. Node's crypto is the second opinion.
 const assert = require('node:assert');
 const crypto = require('node:crypto');
+const { once } = require('node:events');
 const fs = require('node:fs');
 const { test } = require('node:test');
+const { Worker } = require('node:worker_threads');
 const { tolvane, scratch, run, must } = require('../../support');
 
 const dir = scratch();
@@ -298,6 +300,14 @@ test('no secret reaches the log, however verbose', () => {
     assert.ok(crypt.LastMethodSuccess, `${call}`);
     for (const form of forms) assert.ok(!crypt.LastErrorText.toLowerCase().includes(form.toLowerCase()), `${call}`);
   }
+});
+
+test('a worker ends although its password hash would take days', async () => {
+  const worker = new Worker(`const { Crypt2 } = require(${JSON.stringify(require.resolve('../../..'))});
+    require('node:worker_threads').parentPort.postMessage(0);
+    Object.assign(new Crypt2(), { BCryptWorkFactor: 31 }).BCryptHash('secret');`, { eval: true });
+  await once(worker, 'message');
+  assert.strictEqual(await worker.terminate(), 1);
 });
 
 test('settings that would weaken the encryption in silence are refused', () => {
