@@ -36,7 +36,8 @@ FUZZ(imap_answers, const uint8_t* data, size_t size) {
   whole.setCommand("SEARCH");
   whole.setTag("aaab");
   Stream stream(bytes, SIZE_MAX), pieces(bytes, 1 + size % 7), apart(bytes, 65536);
-  ImapReader reader(stream, 1, io, log), slow(pieces, 1, io, log), cutting(apart, 1, io, log);
+  DataBuffer room;
+  ImapReader reader(stream, 1, room, io, log), slow(pieces, 1, room, io, log), cutting(apart, 1, room, io, log);
   for (;;) {
     auto* const answer = StringBuffer::newEmptySb();
     whole.getArray().appendSb(answer);

@@ -403,7 +403,7 @@ class ClsImap : public _clsTls {
   bool takeSummaries(const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log);  // and the last response
   bool planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, ImapFrame& frame);
   using FetchedMessages = std::vector<std::unique_ptr<ImapFetched>>;
-  size_t fetchAhead(const FetchPlan& plan, size_t first, FetchedMessages& fetched, ImapFrame& frame);
+  size_t fetchAhead(const FetchPlan& plan, size_t first, size_t& atOnce, FetchedMessages& fetched, ImapFrame& frame);
   template <class Use>
   bool fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use);
   bool fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,

@@ -239,11 +239,11 @@ bool ClsImap::FetchSingleBd(int32_t msgId, bool bUid, ClsBinData* out, ProgressE
 
 // ---- many messages ----
 
-// Asks for the next messages of the plan with one command. Those that don't come are asked for one by one. The result
-// is the index behind them.
-size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, FetchedMessages& fetched, ImapFrame& frame) {
-  constexpr size_t kAtOnce = 50;
-  const size_t end = std::min(first + kAtOnce, plan.messages.size());
+// Asks for the next messages of the plan with one command: fewer when the last ones were large. Those that don't come
+// are asked for one by one. The result is the index behind them.
+size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, size_t& atOnce, FetchedMessages& fetched,
+                           ImapFrame& frame) {
+  const size_t end = std::min(first + atOnce, plan.messages.size());
   const bool uids = plan.messages[first].uid;
   std::vector<uint32_t> numbers;
   std::vector<size_t> places;
@@ -258,7 +258,13 @@ size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, FetchedMessages&
   FetchedMessages messages =
       m_engine.fetchTogether({ClsMessageSet::compact(numbers), uids}, numbers, response, frame.log, frame.sp);
   setLastResponse(response.view());
-  for (size_t i = 0; i < places.size(); ++i) fetched[places[i]] = std::move(messages[i]);
+  size_t total = 1;
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (messages[i]) total += messages[i]->mime.getSize();
+    fetched[places[i]] = std::move(messages[i]);
+  }
+  constexpr size_t kMostBytes = 16 << 20, kMostMessages = 100;
+  atOnce = std::clamp<size_t>(places.size() * kMostBytes / total, 2, kMostMessages);
   return end;
 }
 
@@ -268,8 +274,8 @@ template <class Use>
 bool ClsImap::fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use) {
   bool any = false;
   FetchedMessages fetched(plan.messages.size());
-  for (size_t i = 0, asked = 0; i < plan.messages.size(); ++i) {
-    if (i == asked) asked = fetchAhead(plan, i, fetched, frame);
+  for (size_t i = 0, asked = 0, atOnce = 10; i < plan.messages.size(); ++i) {
+    if (i == asked) asked = fetchAhead(plan, i, atOnce, fetched, frame);
     const FetchPlan::Message& wanted = plan.messages[i];
     ImapMsgSummary own;
     ImapMsgSummary* const summary = wanted.summary ? wanted.summary : plan.withSummaries ? &own : nullptr;

@@ -151,7 +151,7 @@ bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapL
   }
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
-  ImapReader reader(*socket, m_readTimeoutMs, sp, log);
+  ImapReader reader(*socket, m_readTimeoutMs, m_room, sp, log);
   if (reader.readAnswer(out, apart)) {
     m_sentSecret.hideIn(out);
     noteMailboxSize(out);

@@ -221,6 +221,7 @@ class _qxImap {
 
   Ref<Socket2> m_socket;  // may be none
   char m_tag[5] = "aaaa";
+  DataBuffer m_room;  // for what arrives
   SentSecret m_sentSecret;
   std::string m_idleTag;
   bool m_loginDisabled = false;  // as the greeting said

@@ -82,7 +82,7 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
   const Ref<Socket2> socket = m_socket;
   if (ok) {
     sp.clearResults();
-    ImapReader reader(*socket, m_readTimeoutMs, sp, log);
+    ImapReader reader(*socket, m_readTimeoutMs, m_room, sp, log);
     reader.setFirstTimeoutMs(waitMs == 0 ? ReadUntilMatchSrc::kNoWaiting : waitMs);
     StringBuffer answer;
     const int64_t end = monotonicMs() + waitMs;

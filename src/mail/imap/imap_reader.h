@@ -13,9 +13,9 @@ namespace tolvane {
 
 class ImapReader {
  public:
-  // Time-outs as in ReadUntilMatchSrc.
-  ImapReader(ReadUntilMatchSrc& source, uint32_t timeoutMs, _qxIoParams& io, LogBase& log)
-      : m_source(source), m_timeoutMs(timeoutMs), m_firstTimeoutMs(timeoutMs), m_io(io), m_log(log) {}
+  // Time-outs as in ReadUntilMatchSrc. The room for what arrives is lent by the caller, who may lend it again.
+  ImapReader(ReadUntilMatchSrc& source, uint32_t timeoutMs, DataBuffer& room, _qxIoParams& io, LogBase& log)
+      : m_source(source), m_timeoutMs(timeoutMs), m_firstTimeoutMs(timeoutMs), m_piece(room), m_io(io), m_log(log) {}
 
   // Replaces out. With `apart`, the bytes of literals go there and not into the text.
   bool readAnswer(StringBuffer& out, ImapLiterals* apart = nullptr);
@@ -41,9 +41,9 @@ class ImapReader {
 
   ReadUntilMatchSrc& m_source;
   uint32_t m_timeoutMs, m_firstTimeoutMs;
+  DataBuffer& m_piece;
   _qxIoParams& m_io;
   LogBase& m_log;
-  DataBuffer m_piece;
 };
 
 }  // namespace tolvane

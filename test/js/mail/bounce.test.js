@@ -42,6 +42,12 @@ test('what a message is, and whom it is about', () => {
     ['1.10', 1, 'al@c.test', mime('Undeliverable', 'To: other@c.test\r\nRFC822 Header may follow:\r\nTo: al@c.test')],
     ['2.3', 2, 'al@c.test', mime('Undeliverable', 'Failed Recipient: al@c.test\r\nThe MAILBOX IS FULL')],
     ['10.1', 10, 'al@c.test', mime('Undeliverable', 'Failed Recipient: al@c.test\r\nIt contains a virus.')],
+    ['1.10', 1, 'al@c.test', mime('Mail delivery failed: returning message to sender', `This message was created automatically by mail delivery software.\r\n
+A message that you sent could not be delivered to one or more of its\r\nrecipients. This is a permanent error. The following address(es) failed:\r\n
+  al@c.test\r\n    SMTP error from remote mail server after RCPT TO:<al@c.test>:\r\n    550 5.1.1 User unknown\r\n`, { 'Auto-Submitted': 'auto-replied' })],
+    ['7.2', 7, 'al@c.test', mime('Warning: message 1tZ0ab-0001Xy-2z delayed 24 hours', `The address to which the message has not yet been delivered is:\r\n
+  al@c.test\r\n    Delay reason: Connection timed out\r\n\r\nNo action is required on your part. Delivery attempts will continue for\r\nsome time.\r\n`)],
+    ['1.10', 1, 'al@c.test', mime('failure notice', `This is a permanent error; I've given up. Sorry it didn't work out.\r\n\r\n<al@c.test>:\r\n192.0.2.7 does not like recipient.\r\n`)],
     ['1.14', 1, 'al@c.test', mime('Undeliverable', `--x\r\n\r\nHere it is.\r\n${returned}--x--\r\n`, { 'MIME-Version': '1.0', 'Content-Type': 'multipart/mixed; boundary=x' })],
     ['6.9', 6, 'joe@a.test', mime('Réponse automatique', 'Au revoir')],
     ['9.1', 9, 'joe@a.test', mime('Unsubscribe', 'please')],
