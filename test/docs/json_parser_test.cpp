@@ -100,6 +100,25 @@ TEST(JsonParser, EveryProcessorReadsTheSame) {
   }
 }
 
+// The values of long lists stay where they were read, and what follows is read elsewhere. The last list breaks off.
+TEST(JsonParser, LongListsAmongOthers) {
+  constexpr int kLength = 100'000;
+  std::string list;
+  for (int i = 0; i < kLength; ++i) list += (i ? "," : "[") + std::to_string(i);
+  JsonDoc doc;
+  doc.root().adopt(parseJsonDoc("{\"a\":1,\"b\":[" + list + "]," + list + "],\"text\"],\"c\":{\"d\":" + list));
+  ASSERT_EQ(doc.root().size(), 3u);
+  const JsonNode& outer = *doc.root().value(1).node();
+  ASSERT_EQ(outer.size(), 3u);
+  EXPECT_EQ(outer.value(2).stored(), "text");
+  JsonNode* const last = doc.root().value(2).node()->value(0).node();
+  last->insertElement(-1, JsonItem::integer(kLength - 1));  // the number that the text cut off
+  for (const JsonNode* node : {outer.value(0).node(), outer.value(1).node(), last}) {
+    ASSERT_EQ(node->size(), uint32_t(kLength));
+    for (int i = 0; i < kLength; ++i) ASSERT_EQ(node->value(uint32_t(i)).stored(), std::to_string(i));
+  }
+}
+
 // What a tree came to own after it was parsed has to go with it, and handles must learn of its end.
 TEST(JsonParser, ALoadedTreeGoesWithWhatItGained) {
   JsonDoc doc;

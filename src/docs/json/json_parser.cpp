@@ -86,20 +86,26 @@ JsonBlocks::~JsonBlocks() {
   while (m_block) free(std::exchange(m_block, m_block->earlier));
 }
 
-void* JsonBlocks::addBlock(size_t bytes) {
-  const size_t size = sizeof(Block) + std::max(bytes, m_nextSize);
-  auto* const block = static_cast<Block*>(malloc(size));
+JsonBlocks::Block* JsonBlocks::newBlock(size_t bytes) {
+  auto* const block = static_cast<Block*>(malloc(sizeof(Block) + bytes));
   if (!block) throw std::bad_alloc();
-  preferLargePagesForBlock(block, size);
-  block->earlier = std::exchange(m_block, block);
+  preferLargePagesForBlock(block, sizeof(Block) + bytes);
+  return block;
+}
+
+void* JsonBlocks::addBlock(size_t bytes) {
+  const size_t size = std::max(bytes, m_nextSize);
+  Block* const block = newBlock(size);
+  keep(block);
   m_nextSize *= 2;
   m_free = reinterpret_cast<char*>(block + 1) + bytes;
-  m_end = reinterpret_cast<char*>(block) + size;
+  m_end = reinterpret_cast<char*>(block + 1) + size;
   return block + 1;
 }
 
 // The values of all open objects and arrays lie on one stack. When one closes, its values move to a block of the exact
-// size, and the node takes the place of the mark that stood before them.
+// size, and the node takes the place of the mark that stood before them. Where they are most of what the stack holds,
+// they stay, and the stack moves.
 class JsonParser {
  public:
   JsonParser(JsonSource& source, std::string_view text)
@@ -217,12 +223,18 @@ class JsonParser {
     const size_t size = size_t(stack.top - stack.values),
                  before = size_t(stack.limit - stack.values) * sizeof(JsonValue),
                  bytes = std::max(2 * before, std::min(kLeap * before, 2 * size_t(m_end - m_start)));
-    auto* const larger = static_cast<JsonValue*>(malloc(bytes));
-    if (!larger) throw std::bad_alloc();
-    preferLargePagesForBlock(larger, bytes);
+    JsonBlocks::Block* const block = JsonBlocks::newBlock(bytes);
+    auto* const larger = reinterpret_cast<JsonValue*>(block + 1);
     std::memcpy(static_cast<void*>(larger), stack.values, size * sizeof(JsonValue));
-    free(std::exchange(m_block, larger));
+    free(std::exchange(m_block, block));
     return {larger, larger + size, larger + bytes / sizeof(JsonValue), stack.first, stack.inObject};
+  }
+
+  // Leaves the values of the innermost node behind, for the tree.
+  [[gnu::noinline]] Stack movedAway(Stack stack) {
+    m_source.blocks.keep(std::exchange(m_block, nullptr));
+    std::copy_n(stack.values, stack.first, m_fewValues);
+    return {m_fewValues, m_fewValues + stack.first, std::end(m_fewValues), stack.first, stack.inObject};
   }
 
   // There is room. Written as a whole, a value can be read as a whole right afterwards.
@@ -242,16 +254,22 @@ class JsonParser {
   }
 
   [[gnu::always_inline]] void close(Stack& stack) {
-    const JsonValue* from = stack.values + stack.first;
+    JsonValue* from = stack.values + stack.first;
     if (stack.inObject && (stack.top - from) % 2)
       push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
     const size_t count = size_t(stack.top - from), bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
-    void* const place = m_source.blocks.allocate(bytes);
-    auto* to = reinterpret_cast<JsonValue*>(static_cast<JsonNode*>(place) + 1);
-    auto* const node = new (place) JsonNode(stack.inObject, to, uint32_t(count));
     m_source.bytes += bytes;
-    for (; from < stack.top; ++from, ++to) {
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
+    JsonNode* node;
+    if (count >= kMany && stack.first < std::size(m_fewValues) / 2) {
+      node = new (m_source.blocks.allocate(sizeof(JsonNode))) JsonNode(stack.inObject, from, uint32_t(count));
+      stack = movedAway(stack);
+    } else {
+      void* const place = m_source.blocks.allocate(bytes);
+      auto* to = reinterpret_cast<JsonValue*>(static_cast<JsonNode*>(place) + 1);
+      node = new (place) JsonNode(stack.inObject, to, uint32_t(count));
+      for (; from < stack.top; ++from, ++to) {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
+      }
     }
     stack.top = stack.values + stack.first;
     JsonValue& mark = stack.top[-1];
@@ -260,12 +278,14 @@ class JsonParser {
     stack.inObject = stack.first > 0 && stack.values[stack.first - 1].m_form == JsonForm::Object;
   }
 
+  static constexpr size_t kMany = 1 << 16;
+
   JsonSource& m_source;
   const char* const m_end;
   const char* const m_start;
   JsonValue m_fewValues[64];  // enough for small texts
   Stack m_stack{m_fewValues, m_fewValues, std::end(m_fewValues)};
-  void* m_block = nullptr;  // for the stack, once it is larger
+  JsonBlocks::Block* m_block = nullptr;  // for the stack, once it is larger
 };
 
 std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {

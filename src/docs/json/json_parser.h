@@ -24,10 +24,14 @@ class JsonBlocks {
     return std::exchange(m_free, m_free + bytes);
   }
 
- private:
+  // So many bytes follow it. Somebody may fill a block of his own and then have it kept with the others.
   struct alignas(16) Block {
     Block* earlier;
   };
+  static Block* newBlock(size_t bytes);  // throws std::bad_alloc; free() takes it
+  void keep(Block* block) { block->earlier = std::exchange(m_block, block); }
+
+ private:
   void* addBlock(size_t bytes);
 
   Block* m_block = nullptr;
