@@ -2,6 +2,8 @@
 
 #include <string.h>
 
+#include <utility>
+
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
 #include "crypto/cipher/modes.h"

@@ -65,11 +65,13 @@ static void countOn(uint32_t* state, size_t length) {
 }
 
 // The four words of a row, for each block, begin with another one.
+template <int distance, int... i>
+TARGET static inline V turned(V row, std::integer_sequence<int, i...>) {
+  return __builtin_shufflevector(row, row, ((i & ~3) | ((i + distance) & 3))...);
+}
 template <int distance>
 TARGET static inline V turned(V row) {
-  V from;
-  for (uint32_t i = 0; i < kLanes; ++i) from[i] = (i & ~3u) | ((i + distance) & 3);
-  return __builtin_shuffle(row, from);
+  return turned<distance>(row, std::make_integer_sequence<int, kLanes>());
 }
 
 // A few blocks of the key stream, in less time: here a register holds a row of the state, four words, for kFewBlocks.
