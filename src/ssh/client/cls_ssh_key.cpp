@@ -8,6 +8,7 @@
 #include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"
+#include "io/regular_file.h"
 #include "text/pem_coder.h"
 
 namespace tolvane {
@@ -104,7 +105,7 @@ bool ClsSshKey::loadPrivate(XString& text, LogBase& log) {
     XString path;
     path.copyFromX(text);
     text.setSecureX(true);
-    if (!text.loadTextFile(path.getUtf8(), "ansi", &log)) return false;
+    if (!mayBeReadAsText(path.getUtf8(), log) || !text.loadTextFile(path.getUtf8(), "ansi", &log)) return false;
   }
   if (text.containsSubstringUtf8(kPuttyMark)) return loadPutty(text, log);
   if (text.containsSubstringUtf8("PUBLIC KEY") || isPublicLine(text))

@@ -21,6 +21,8 @@ test('a text that names a pipe or a device is refused at once', () => {
     ['p.pem', 'CertStore', 'LoadPemStr'],
     ['p.pem', 'XmlCertVault', 'AddPemFile', ''],
     ['p.pem', 'Http', 'SetSslClientCertPem', ''],
+    ['p.pem', 'SshKey', 'FromOpenSshPrivateKey'],
+    ['p.pem', 'SshKey', 'FromPuttyPrivateKey'],
     ['p.pem', 'SshKey', 'FromOpenSshPublicKey'],
     ['p.pem', 'SshKey', 'FromRfc4716PublicKey'],
     ['p.pem', 'Email', 'LoadEml'],
