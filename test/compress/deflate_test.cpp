@@ -52,6 +52,7 @@ std::string bits(std::string_view text) {
 
 TEST(Deflate, RoundTripsAtEveryLevelWithTheSameBytesOnEveryProcessor) {
   const std::string noise = samples::mixed(70000, 256, 0), text = samples::mixed(400000, 20, 30);
+  const std::string records = samples::Maker(100000).records();
   const std::string cases[] = {"",
                                "a",
                                "abcabcabc",
@@ -59,13 +60,14 @@ TEST(Deflate, RoundTripsAtEveryLevelWithTheSameBytesOnEveryProcessor) {
                                samples::skewed(100000),
                                noise,
                                text,
-                               text + noise + samples::mixed(300000, 256, 5) + text};
+                               text + noise + samples::mixed(300000, 256, 5) + text,
+                               records + std::string(700000, 0) + records};
   for (const std::string& data : cases) {
     for (int level = 0; level <= 9; level++) {
       const std::string packed = deflated(data, level, true);
       EXPECT_TRUE(inflated(packed, true) == data) << data.size() << " bytes, level " << level;
       EXPECT_LE(packed.size(), data.size() + data.size() / 5000 + 11);
-      if (level != 6) continue;
+      if (level != 6 && level != 9) continue;
       CpuMask portable(0);
       EXPECT_TRUE(deflated(data, level, true) == packed);
       EXPECT_TRUE(inflated(packed, true) == data);

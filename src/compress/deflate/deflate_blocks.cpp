@@ -285,12 +285,15 @@ constexpr uint32_t kTellingRun = 1000;  // tokens that say what will come
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32;
+  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32, kMatchesPerLong = 64;
+  constexpr uint32_t kFirstLong = symbolOfLength(17);
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
   const uint32_t price = numLiterals < kTellingLiterals
                              ? kHighestPrice
                              : uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(numLiterals));
-  return {price, (numTokens - numLiterals) * kTokensPerMatchInNoise < numTokens};
+  const uint32_t numMatches = numTokens - numLiterals;
+  const uint32_t numLong = std::accumulate(&counts[kFirstLong], &counts[kLastLength] + 1, 0u);
+  return {price, numMatches * kTokensPerMatchInNoise < numTokens, numLong * kMatchesPerLong < numMatches, &counts};
 }
 
 size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
@@ -326,7 +329,7 @@ float costOfNewBlock(const SymbolCounts& counts) {
 
 void BlockWriter::begin() {
   m_pending = {};
-  m_forecast = {kHighestPrice, false};
+  m_forecast = {kHighestPrice, false, false, nullptr};
   m_numTokens = m_numBytes = 0;
 }
 
@@ -346,7 +349,10 @@ bool BlockWriter::addTokens(const TokenRun& run, size_t numBytes, Input input, D
   const auto numTokens = uint32_t(run.next - first);
   SymbolCounts counts = toSymbols(m_runCounts);
   float cost = estimatedCost(counts);
-  if (numTokens >= kTellingRun) m_forecast = forecastFrom(counts, numTokens);
+  if (numTokens >= kTellingRun) {
+    m_lastCounts = counts;
+    m_forecast = forecastFrom(m_lastCounts, numTokens);
+  }
   if (m_numTokens) {
     SymbolCounts joined;
     for (size_t s = 0; s < joined.size(); s++) joined[s] = m_counts[s] + counts[s];

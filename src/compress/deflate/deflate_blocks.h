@@ -20,6 +20,9 @@ namespace tolvane::deflate {
 using Token = uint32_t;
 constexpr uint32_t kTokenValues = 512, kNoDistance = kUsedDistances, kTokenLengthOffset = 256 - kMinMatch;
 
+// How often each symbol occurs: literals and lengths, then distances.
+using SymbolCounts = std::array<uint32_t, kNumLitLen + kNumDistances>;
+
 // Tokens as they are found, counted on the way.
 struct TokenRun {
   static constexpr uint32_t kTarget = 2048;  // a block can end after each run
@@ -36,6 +39,8 @@ struct TokenRun {
   struct Forecast {
     uint32_t literalPrice;  // in eighths of a bit
     bool isNoise;           // hardly anything repeats
+    bool onlyShortMatches;
+    const SymbolCounts* counts;  // null if there was none
   };
 
   [[gnu::always_inline]] void addLiteral(uint32_t byte) {
@@ -78,9 +83,6 @@ struct TokenRun {
   uint32_t numStored = 0;
 };
 
-// How often each symbol occurs: literals and lengths, then distances.
-using SymbolCounts = std::array<uint32_t, kNumLitLen + kNumDistances>;
-
 SymbolCounts toSymbols(const TokenRun::Counts& run);
 // The bits that the best code for these symbols would take, without their extra bits.
 float estimatedCost(const SymbolCounts& counts);
@@ -120,6 +122,7 @@ class BlockWriter {
   PendingBits m_pending;
   SymbolCounts m_counts;
   float m_cost;  // of the block's symbols, in bits
+  SymbolCounts m_lastCounts;
   uint32_t m_numTokens;
   TokenRun::Forecast m_forecast;
   size_t m_numBytes;

@@ -32,6 +32,7 @@ constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
 constexpr uint32_t kManyHashedBytes = 8;
+constexpr int kFirstPricedLevel = 8;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kManyHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
 constexpr uint32_t kStretch = 8192;  // linked at a time
@@ -40,27 +41,38 @@ uint64_t hashOfMany(const uint8_t* bytes) { return load<uint64_t>(bytes) * 0x9E3
 
 }  // namespace
 
-void Matcher::begin() {
+void Matcher::begin(int level) {
   constexpr uint64_t kLastOrigin = 1 << 30;  // heads have 32 bits, and old ones must not come into reach again
   m_origin += m_linked + kRingSize;
   m_linked = 0;
-  m_hashedBytes = kHashedBytes;
+  m_hashedBytes = level < kFirstPricedLevel ? kHashedBytes : kManyHashedBytes;
+  m_shortMatches = false;
+  m_places.begin();
   if (m_origin < kLastOrigin) return;
   std::ranges::fill(m_heads, 0);
   std::ranges::fill(m_shortHeads, 0);
-  std::ranges::fill(m_longHeads, 0);
   m_origin = kRingSize;
 }
 
 void Matcher::bytesMovedDown(uint32_t distance) {
   m_origin += distance;
   m_linked -= distance;
+  m_places.bytesMovedDown(distance);
+}
+
+void Matcher::skipTo(uint32_t position) {
+  constexpr uint32_t kRemembered = 8192;
+  m_linked = std::max(m_linked, position - std::min(position, kRemembered));
 }
 
 bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyHashedBytes <= kAmple; }
 
-[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice,
-                                                     bool allMatches) {
+[[gnu::always_inline]] inline uint32_t& Matcher::head(const uint8_t* bytes) {
+  return m_heads[m_hashedBytes == kHashedBytes ? load<uint32_t>(bytes) * kHashFactor >> (32 - kHashBits)
+                                               : hashOfMany(bytes) >> (64 - kHashBits)];
+}
+
+[[gnu::always_inline]] inline void Matcher::link(const uint8_t* data, uint32_t stop, uint32_t hashedBytes) {
   const auto link = [&](uint32_t* heads, uint16_t* links, auto hash) {
     const auto origin = uint32_t(m_origin);
 #pragma GCC unroll 4
@@ -71,14 +83,8 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
       head = here;
     }
   };
-  const bool hadShortLinks = std::exchange(m_shortMatches, allMatches || !isText(data + m_linked, stop - m_linked));
-  if (m_shortMatches && !hadShortLinks)
-    for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
-      m_shortLinks[p % kRingSize] = kNowhere;
-  const bool onlyLong =
-      onlyLongMatchesPay(bytePrice) && onlyLongMatchesPay(priceOfBytes(data + m_linked, stop - m_linked));
-  m_hashedBytes = onlyLong ? kManyHashedBytes : kHashedBytes;  // the chains of many bytes are far shorter
-  if (m_hashedBytes == kHashedBytes)
+  m_hashedBytes = hashedBytes;
+  if (hashedBytes == kHashedBytes)
     link(m_heads, m_links, [](const uint8_t* p) { return load<uint32_t>(p) * kHashFactor >> (32 - kHashBits); });
   else
     link(m_heads, m_links, [](const uint8_t* p) { return hashOfMany(p) >> (64 - kHashBits); });
@@ -89,6 +95,16 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
   m_linked = stop;
 }
 
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice) {
+  const bool hadShortLinks = std::exchange(m_shortMatches, !isText(data + m_linked, stop - m_linked));
+  if (m_shortMatches && !hadShortLinks)
+    for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
+      m_shortLinks[p % kRingSize] = kNowhere;
+  const bool onlyLong =
+      onlyLongMatchesPay(bytePrice) && onlyLongMatchesPay(priceOfBytes(data + m_linked, stop - m_linked));
+  link(data, stop, onlyLong ? kManyHashedBytes : kHashedBytes);  // the chains of many bytes are far shorter
+}
+
 // The heads do not lead to positions that were passed over, so those need no links.
 uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run) {
   if (const uint32_t behind = takePeriod(data, position, stop, run); behind != position) {
@@ -96,14 +112,11 @@ uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t p
     return behind;
   }
   if (!noise) return position;
-  const auto headAt = [&](uint32_t p) -> uint32_t& {
-    return m_heads[load<uint32_t>(data + p) * kHashFactor >> (32 - kHashBits)];
-  };
-  const auto lastAt = [&](uint32_t p) { return uint32_t(m_origin) + p - headAt(p); };
+  const auto lastAt = [&](uint32_t p) { return uint32_t(m_origin) + p - head(data + p); };
   const auto enter = [&](uint32_t p) {
     if (p < m_linked) return;
     m_links[p % kRingSize] = kNowhere;
-    headAt(p) = uint32_t(m_origin) + p;
+    head(data + p) = uint32_t(m_origin) + p;
   };
   position = takeNoise(noise, data, position, stop, run, lastAt, enter);
   m_linked = std::max(m_linked, position);
@@ -184,42 +197,32 @@ class Parser {
            (maybeShort && difference(m_matcher.m_shortLinks[uint16_t(position)]) << 8 == 0);
   }
 
-  [[gnu::always_inline]] uint32_t lastLong(uint32_t position) const {
-    uint32_t& head = m_matcher.m_longHeads[hashOfMany(m_data + position) >> (64 - Matcher::kLongHashBits)];
-    const uint32_t here = uint32_t(m_matcher.m_origin) + position;
-    return here - std::exchange(head, here);
-  }
-
-  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, uint32_t lastLong, uint32_t hashedBytes,
-                                                      Candidates::Match* const first) const {
+  // Short matches were looked up, if they pay; the others are in the chain.
+  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, const LastPlaces::Found* shortOnes,
+                                                      uint32_t index, Candidates::Match* const first) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
     Candidates::Match* next = first;
-    if (const uint32_t distance = m_matcher.m_shortLinks[uint16_t(position)];
-        hashedBytes == kHashedBytes && distance <= reach && limit >= kMinMatch &&
-        (head ^ load<uint32_t>(here - distance)) << 8 == 0)
-      *next++ = {kMinMatch, uint16_t(distance - 1)};
-    uint32_t longest = hashedBytes - 1, depth = m_effort.depth;
-    const auto add = [&](uint32_t length, uint32_t distance) {
-      if (next != first && next[-1].offset >= distance - 1) next--;
-      *next++ = {uint16_t(length), uint16_t(distance - 1)};
-      longest = length;
-    };
+    uint32_t longest = kMinMatch - 1, depth = m_effort.depth;
+    for (uint32_t t = 0; shortOnes && t < LastPlaces::kMaxTables; t++) {
+      const auto length = uint16_t(shortOnes[t].lengths[index]);
+      *next = {length, uint16_t(shortOnes[t].offsets[index])};
+      next += length > longest;
+      longest = std::max<uint32_t>(longest, length);
+    }
+    longest = kManyHashedBytes - 1;
     while (longest < good) {
-      const uint32_t offset = longest + 1 - hashedBytes, tail = load<uint32_t>(here + offset);
+      const uint32_t offset = longest + 1 - kManyHashedBytes;
+      const auto tail = load<uint64_t>(here + offset);
       for (uint32_t distance = link(position + offset);; distance += link(position + offset - distance)) {
-        if (distance > reach) return next;
-        if (depth-- == 0) {
-          if (lastLong <= reach)
-            if (const uint32_t length = commonLength(here, here - lastLong, 0, limit); length > longest)
-              add(length, lastLong);
-          return next;
-        }
+        if (distance > reach || depth-- == 0) return next;
         const uint8_t* const there = here - distance;
-        if ((load<uint32_t>(there + offset) ^ tail) | (load<uint32_t>(there) ^ head)) continue;
+        if (load<uint64_t>(there + offset) != tail || load<uint32_t>(there) != head) continue;
         if (const uint32_t length = commonLength(here, there, 0, limit); length > longest) {
-          add(length, distance);
+          if (next != first && next[-1].offset >= distance - 1) next--;
+          *next++ = {uint16_t(length), uint16_t(distance - 1)};
+          longest = length;
           break;
         }
       }
@@ -232,19 +235,26 @@ class Parser {
                                       Candidates& found) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
+    const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice);
+    LastPlaces& places = m_matcher.m_places;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
     for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
       found.first[position - start] = uint32_t(next - found.matches);
-      const uint32_t farther = lastLong(position);
       if (skipped) {
         skipped--;
         continue;
       }
       const uint32_t& linked = m_matcher.m_linked;
       if (linked < hashable && linked <= position + kLinksAhead)
-        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), bytePrice, true);
+        m_matcher.link(m_data, std::min(hashable, position + kStretch), kManyHashedBytes);
+      uint32_t index = places.indexOf(position);
+      if (!onlyLong && index == LastPlaces::kStretch) {
+        places.lookUp<false, 3, 4, 5, 6, 7>(m_data, position, std::min(hashable - position, LastPlaces::kStretch),
+                                            m_end);
+        index = 0;
+      }
       Candidates::Match* const first = next;
-      next = searchAll(position, farther, m_matcher.m_hashedBytes, first);
+      next = searchAll(position, onlyLong ? nullptr : places.found, index, first);
       if (next != first && next[-1].length >= takenWhole) skipped = next[-1].length - 1u;
     }
     found.count = position - start;

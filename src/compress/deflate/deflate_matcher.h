@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "compress/deflate/deflate_blocks.h"
+#include "compress/deflate/deflate_last_places.h"
 
 namespace tolvane::deflate {
 
@@ -31,12 +32,13 @@ class Matcher {
   static constexpr uint32_t kLookAhead = 2 * kMaxMatch + 8;  // wanted behind the stop unless the input ends
   static constexpr uint32_t kOverread = 64;  // readable behind the input; in front of it a window and as much again
 
-  // Starts at position 0 with no memory of earlier input, in constant time.
-  void begin();
+  void begin(int level);  // at position 0 with no memory of earlier input, in constant time
   void bytesMovedDown(uint32_t distance);
   // Adds tokens for the bytes from position on, until the run is full or about stop is reached, and gives the new
   // position. The input goes on to end. Levels are 2 to 7.
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
+  // Others have seen to the bytes before this position. Only the last of them are looked up later.
+  void skipTo(uint32_t position);
   // Adds tokens for what needs no search from position on, and gives the new position: zeros and the like, and what is
   // like that noise, of which there is one sample if any.
   uint32_t passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
@@ -48,17 +50,20 @@ class Matcher {
 
  private:
   friend class Parser;
-  static constexpr uint32_t kHashBits = 16, kShortHashBits = 15, kLongHashBits = 15;
+  static constexpr uint32_t kHashBits = 16, kShortHashBits = 15;
 
-  void linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice, bool allMatches = false);
+  void linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice);
+  void link(const uint8_t* data, uint32_t stop, uint32_t hashedBytes);
+  uint32_t& head(const uint8_t* bytes);
 
   uint64_t m_origin;       // position 0 as the heads count; it only grows, which puts old heads out of reach
   uint32_t m_linked;       // positions below have their links
   uint32_t m_hashedBytes;  // in the chains
   bool m_shortMatches;
-  uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits], m_longHeads[1 << kLongHashBits];
+  uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits];
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
   uint16_t m_links[kRingSize], m_shortLinks[kRingSize];
+  LastPlaces m_places;  // for levels 8 and 9, whose chains are of many bytes
 };
 
 }  // namespace tolvane::deflate

@@ -37,9 +37,15 @@ uint32_t distanceSymbol(uint32_t offset) {
   return 2 * extraBits + (offset >> extraBits);
 }
 
-// What does not occur costs as much as what occurs half a time. Where a symbol takes two bits or so, it matters that a
-// code has whole ones.
 void priceAll(const uint32_t* counts, uint32_t n, bool wholeBits, uint32_t* prices) {
+  float bits[kNumLitLen];
+  priceSymbols(counts, n, wholeBits, bits);
+  for (uint32_t s = 0; s < n; s++) prices[s] = uint32_t(kBit * bits[s]) << kLengthBits;
+}
+
+}  // namespace
+
+void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* prices) {
   uint32_t total = 0;
   for (uint32_t s = 0; s < n; s++) total += counts[s];
   const float all = std::log2(float(std::max(total, 1u)));
@@ -47,11 +53,9 @@ void priceAll(const uint32_t* counts, uint32_t n, bool wholeBits, uint32_t* pric
   if (wholeBits) huffmanLengths(counts, n, kMaxCodeLength, lengths);
   for (uint32_t s = 0; s < n; s++) {
     const float bits = !counts[s] ? all + 1 : wholeBits ? lengths[s] : all - std::log2(float(counts[s]));
-    prices[s] = uint32_t(kBit * std::clamp(bits, 0.1f, float(kMaxCodeLength))) << kLengthBits;
+    prices[s] = std::clamp(bits, 0.1f, float(kMaxCodeLength));
   }
 }
-
-}  // namespace
 
 PricedParser::Prices::Prices(const SymbolCounts& counts, bool wholeBits) {
   uint32_t litLen[kNumLitLen];
@@ -184,7 +188,7 @@ uint32_t PricedParser::parseBlock(TokenRun& run) {
   if (m_nextBlock == m_numBlocks) return 0;
   const uint32_t start = m_nextBlock ? m_blocks[m_nextBlock - 1].end : 0;
   Block& block = m_blocks[m_nextBlock++];
-  SymbolCounts counts = foresee(block.counts);
+  SymbolCounts counts = m_keepsPrices ? m_lastCounts : foresee(block.counts);
   for (int pass = 0; pass < m_passes; pass++) {
     if (pass) count(start, block.end, counts);
     const Prices prices(counts, m_cheapBytes);

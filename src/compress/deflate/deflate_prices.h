@@ -9,10 +9,19 @@
 
 namespace tolvane::deflate {
 
+// The bits that each symbol costs. What does not occur costs as much as what occurs half a time. Where a symbol takes
+// two bits or so, it matters that a code has whole ones.
+void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* prices);
+
 // Needs no constructor.
 class PricedParser {
  public:
-  void forget() { m_lastTotal = 0; }  // what earlier blocks were like
+  void forget() { m_lastTotal = 0, m_keepsPrices = false; }  // what earlier blocks were like
+  // From now on the prices come of the choices alone, which begin with these. Where matches are short, too many of them
+  // are worth a thought, and prices that spring from the longest ones lead to choices that keep them as they are.
+  void startFrom(const SymbolCounts& choices) { m_lastCounts = choices, m_keepsPrices = true; }
+  void foreseeAgain() { m_keepsPrices = false; }
+  bool keepsPrices() const { return m_keepsPrices; }
   // Finds the next stretch of input and where blocks should end in it; gives how many bytes it takes.
   uint32_t begin(Matcher& matcher, const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level);
   // Adds the tokens of the next block, and gives how many bytes they stand for; 0 behind the last.
@@ -42,6 +51,7 @@ class PricedParser {
 
   SymbolCounts m_lastCounts;
   uint32_t m_lastTotal;
+  bool m_keepsPrices;
   Candidates m_candidates;
   const uint8_t* m_bytes;
   bool m_cheapBytes;

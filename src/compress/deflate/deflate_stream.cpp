@@ -6,6 +6,7 @@
 #include "compress/deflate/deflate_matcher.h"
 #include "compress/deflate/deflate_prices.h"
 #include "compress/deflate/deflate_quick.h"
+#include "compress/deflate/deflate_short.h"
 
 namespace tolvane {
 
@@ -25,6 +26,7 @@ struct ZeeStream::Memory {
   uint8_t padded[kFront + kCapacity + deflate::QuickMatcher::kOverread];
   deflate::PricedParser priced;
   deflate::QuickMatcher quick;
+  deflate::ShortMatcher brief;
 };
 
 static int validLevel(int level) {
@@ -48,7 +50,8 @@ bool ZeeStream::setLevel(int level, DataBuffer& out) {
 }
 
 void ZeeStream::forgetInput() {
-  m_memory->matcher.begin();
+  m_memory->matcher.begin(m_level);
+  m_memory->brief.begin();
   if (m_level <= kLastQuickLevel) m_memory->quick.begin(m_level);
   m_memory->priced.forget();
   m_position = m_size = 0;
@@ -82,6 +85,7 @@ void ZeeStream::dropAllButWindow() {
   m_position -= dropped;
   std::copy_n(m_memory->data() + dropped, m_size, m_memory->data());
   m_memory->matcher.bytesMovedDown(dropped);
+  m_memory->brief.bytesMovedDown(dropped);
 }
 
 bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer& out) {
@@ -106,17 +110,29 @@ bool ZeeStream::addPiece(const uint8_t* bytes, size_t n, bool stored, DataBuffer
 // A sample of the noise that comes next, if it does. The fastest search soon tells whether a slow one is worth its
 // time.
 const uint8_t* ZeeStream::noiseAhead() {
-  constexpr uint32_t kSample = 4096, kBytesPerSaved = 32;
+  constexpr uint32_t kSample = 4096, kBytesPerSaved = 64;
   const uint8_t* const here = m_memory->data() + m_position;
   deflate::TokenRun run = m_memory->blocks.openRun();
   if (run.forecast.isNoise) return run.noiseBefore(here);
   if (m_size - m_position < kSample) return nullptr;
   run.target += kSample;
   const deflate::Token* const first = run.next;
-  m_memory->quick.begin(1);
+  m_memory->quick.begin(2);
   const uint32_t end = m_memory->quick.parse(m_memory->data(), m_position, m_position + kSample, m_size, run);
   const auto saved = end - m_position - uint32_t(run.next - first);
   return saved < kSample / kBytesPerSaved ? here : nullptr;
+}
+
+void ZeeStream::choosePrices(uint32_t stop) {
+  constexpr uint32_t kSample = 30000;
+  static_assert(kSample < deflate::TokenRun::kMostAtOnce);
+  deflate::TokenRun run = m_memory->blocks.openRun();
+  if (!run.forecast.onlyShortMatches) return m_memory->priced.foreseeAgain();
+  if (m_memory->priced.keepsPrices() || !m_memory->brief.suits(m_position, stop, run)) return;
+  run.target += kSample;
+  stop = std::min(stop, m_position + kSample);
+  m_memory->brief.parse(m_memory->data(), m_position, stop, m_size, kFirstPricedLevel - 1, run);
+  m_memory->priced.startFrom(deflate::toSymbols(*run.counts));
 }
 
 bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
@@ -130,6 +146,7 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
       if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
       continue;
     }
+    choosePrices(stop);
     m_memory->priced.begin(m_memory->matcher, data, m_position, stop, m_size, m_level);
     for (;;) {
       deflate::TokenRun run = m_memory->blocks.openRun();
@@ -142,8 +159,14 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
   while (m_position < stop) {
     const uint32_t start = m_position;
     deflate::TokenRun run = m_memory->blocks.openRun();
-    m_position = m_level <= kLastQuickLevel ? m_memory->quick.parse(data, start, stop, m_size, run)
-                                            : m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
+    if (m_level <= kLastQuickLevel) {
+      m_position = m_memory->quick.parse(data, start, stop, m_size, run);
+    } else if (m_memory->brief.suits(start, stop, run)) {
+      m_position = m_memory->brief.parse(data, start, stop, m_size, m_level, run);
+      m_memory->matcher.skipTo(m_position);
+    } else {
+      m_position = m_memory->matcher.parse(data, start, stop, m_size, m_level, run);
+    }
     if (!m_memory->blocks.closeRun(run, m_position - start, {data, data + m_position}, out)) return false;
   }
   return true;

@@ -1,7 +1,7 @@
 // The deflate compressor: bytes in, a raw stream (RFC 1951) out. One thread at a time. Most callers want TolvaneDeflate
 // (compress/deflate.h).
 //
-// It needs about 1 MB, of which short inputs touch little. A thread keeps the memory of its last compressor for the
+// It needs about 4 MB, of which short inputs touch little. A thread keeps the memory of its last compressor for the
 // next, so making one for each of many small inputs is cheap. The output depends on the bytes and the level alone.
 #pragma once
 #include <cstddef>
@@ -40,6 +40,7 @@ class ZeeStream {
   void forgetInput();
   void dropAllButWindow();
   const uint8_t* noiseAhead();
+  void choosePrices(uint32_t stop);
   bool compress(uint32_t stop, DataBuffer& out);
   bool endBlock(bool last, DataBuffer& out);
 

@@ -1,0 +1,47 @@
+// Finds repetitions for the middle levels where they are short, as in tables of numbers, pictures and instructions.
+// What counts there is less how long a match is than how cheap. So each position is looked up by a few numbers of
+// bytes, and of all ways through a stretch the one with the fewest bits is taken. One thread at a time.
+#pragma once
+#include <cstdint>
+
+#include "compress/deflate/deflate_blocks.h"
+#include "compress/deflate/deflate_last_places.h"
+
+namespace tolvane::deflate {
+
+// Positions are those of LastPlaces.
+class ShortMatcher {
+ public:
+  void begin() { m_places.begin(); }  // with no memory of earlier input
+  void bytesMovedDown(uint32_t distance) { m_places.bytesMovedDown(distance); }
+  // Whether what comes is better left to this search, as far as the run before tells.
+  bool suits(uint32_t position, uint32_t stop, const TokenRun& run) const;
+  // Like Matcher::parse. Levels are 3 to 7.
+  uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
+
+ private:
+  static constexpr uint32_t kStretch = LastPlaces::kStretch;
+
+  struct Prices {  // in eighths of a bit
+    uint32_t literals[256], lengths[kMaxMatch + 1];
+    uint8_t offsets[kWindowSize];
+  };
+
+  template <uint32_t... kNumBytes>
+  uint32_t parsePlain(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
+  template <uint32_t... kNumBytes>
+  uint32_t parseAvx2(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
+  static void extend(const uint8_t* bytes, uint32_t n, uint32_t available, LastPlaces::Found& found);
+  template <uint32_t kTables>
+  void choose(const uint8_t* bytes, uint32_t n);
+  void setPrices(const SymbolCounts& counts);
+
+  LastPlaces m_places;
+  SymbolCounts m_counts;
+  Prices m_prices;
+  uint32_t m_bytePrice;                        // on average, as part of a match or not
+  uint32_t m_costs[kStretch + kMaxMatch + 1];  // from a position to the end of the stretch
+  uint8_t m_choices[kStretch];                 // the table, or their number for a literal
+};
+
+}  // namespace tolvane::deflate
