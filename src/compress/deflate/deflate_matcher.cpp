@@ -205,12 +205,14 @@ class Parser {
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
     Candidates::Match* next = first;
     uint32_t longest = kMinMatch - 1, depth = m_effort.depth;
-    for (uint32_t t = 0; shortOnes && t < LastPlaces::kMaxTables; t++) {
-      const auto length = uint16_t(shortOnes[t].lengths[index]);
-      *next = {length, uint16_t(shortOnes[t].offsets[index])};
-      next += length > longest;
-      longest = std::max<uint32_t>(longest, length);
-    }
+    if (shortOnes)
+#pragma GCC unroll 8
+      for (uint32_t t = 0; t < LastPlaces::kMaxTables; t++) {
+        const auto length = uint16_t(shortOnes[t].lengths[index]);
+        *next = {length, uint16_t(shortOnes[t].offsets[index])};
+        next += length > longest;
+        longest = std::max<uint32_t>(longest, length);
+      }
     longest = kManyHashedBytes - 1;
     while (longest < good) {
       const uint32_t offset = longest + 1 - kManyHashedBytes;
