@@ -7809,8 +7809,8 @@ export class Ssh extends ReportingObject {
   /** Keeps the steps of the protocol in `SessionLog`. */
   KeepSessionLog: boolean;
   /**
-   * The largest packet that the server may send. Set it to 32768 before a command that prints very much: that is
-   * faster.
+   * The largest packet that the server may send. Until you set it, servers may send 32768 bytes at once, since
+   * small packets are slow.
    */
   MaxPacketSize: number;
   /** The number of channels. */

@@ -32,7 +32,7 @@ PidFile none
   const sftp = connect(new tolvane.SFtp());
   must(sftp, 'InitializeSftp');
   const scp = new tolvane.Scp();
-  const ssh = connect(Object.assign(new tolvane.Ssh(), { MaxPacketSize: 32768 })); // as ssh has it
+  const ssh = connect(new tolvane.Ssh());
   must(scp, 'UseSsh', ssh);
   const options = ['-q', '-o', `Port=${port}`, '-c', ForceCipher, '-i', dir('joe'), '-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null', '-o', 'LogLevel=ERROR'];
   const theirSftp = (command) => run('sftp', [...options, '-b', '-', 'joe@127.0.0.1'], { input: `${command}\n` });

@@ -9,6 +9,7 @@
 #pragma once
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -82,9 +83,9 @@ class ClsSsh : public _clsTcp {
   void put_KeepSessionLog(bool on);
   /// The steps of the protocol, if `KeepSessionLog` is on.
   void get_SessionLog(XString& out);
-  /// The largest packet that the server may send. Set it to 32768 before a command that prints very much: that is
-  /// faster.
-  int32_t get_MaxPacketSize() { return read(m_maxPacketSize); }
+  /// The largest packet that the server may send. Until you set it, servers may send 32768 bytes at once, since small
+  /// packets are slow.
+  int32_t get_MaxPacketSize() { return read(m_maxPacketSize).value_or(8192); }
   void put_MaxPacketSize(int32_t bytes) { write(m_maxPacketSize, bytes); }
   /// The number of channels.
   int32_t get_NumOpenChannels();
@@ -338,7 +339,8 @@ class ClsSsh : public _clsTcp {
   XString m_clientIdentifier, m_forceCipher, m_reqExecCharset;
   bool m_compression = true, m_preferRsa = true, m_keepSessionLog = false;
   bool m_caretControl = false, m_stderrToStdout = true, m_stripColorCodes = true;
-  int32_t m_idleTimeoutMs = 30000, m_readTimeoutMs = 0, m_maxPacketSize = 8192;
+  int32_t m_idleTimeoutMs = 30000, m_readTimeoutMs = 0;
+  std::optional<int32_t> m_maxPacketSize;
   std::map<uint8_t, uint32_t> m_ttyModes;
 };
 

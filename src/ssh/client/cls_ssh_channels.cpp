@@ -20,7 +20,7 @@ int32_t ClsSsh::openChannel(std::unique_ptr<SshChannel> channel, SocketParams& s
   m_openFailure.reason.clear();
   const Ref<SshTransport> transport = getConnected(log);
   if (!transport) return -1;
-  channel->maxPacket = uint32_t(std::clamp(m_maxPacketSize, kSmallestPacket, kLargestPacket));
+  if (m_maxPacketSize) channel->maxPacket = uint32_t(std::clamp(*m_maxPacketSize, kSmallestPacket, kLargestPacket));
   channel->mergeExtended = m_stderrToStdout;
   channel->maxExtended = UINT32_MAX;
   const std::string type(channel->type.view());

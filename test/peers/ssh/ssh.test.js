@@ -237,6 +237,19 @@ test('variables, signals, X11, and a shell without a terminal type', { skip }, a
   assert.strictEqual(ssh.GetChannelExitStatus(shell), 4);
 });
 
+test('packets are large, unless the script sets a limit', { skip }, async (t) => {
+  const server = await startSshd(t, 'LogLevel DEBUG1');
+  const ssh = logIn(server.port);
+  assert.strictEqual(ssh.MaxPacketSize, 8192);
+  must(ssh, 'QuickCommand', 'true', 'utf-8');
+  for (const size of [8192, 100]) {
+    ssh.MaxPacketSize = size;
+    must(ssh, 'QuickCommand', 'true', 'utf-8');
+  }
+  const announced = [...server.log().matchAll(/ctype session .* max (\d+)/g)].map((match) => Number(match[1]));
+  assert.deepStrictEqual(announced, [32768, 8192, 1024]);
+});
+
 test('what a server refuses, and why it ends the connection', { skip }, async (t) => {
   const { port } = await startSshd(t, 'Ciphers aes256-ctr', 'MaxAuthTries 2');
   const ssh = new Ssh();
