@@ -122,6 +122,18 @@ TEST(DataBuffer, GrowsInSteps) {
   EXPECT_EQ(db.getSize(), 30010u);
 }
 
+TEST(DataBuffer, StaysInPlaceWhenItsFrontIsRemoved) {
+  DataBuffer db;
+  db.appendCharN('x', 1000);
+  const uint8_t* const before = db.getData();
+  db.removeHead(10);
+  db.removeChunk(0, 20);
+  EXPECT_EQ(db.getData(), before + 30);
+  EXPECT_EQ(db.getSize(), 970u);
+  db.removeHead(600);  // what is left is less than what was removed
+  EXPECT_EQ(db.getData(), before);
+}
+
 TEST(DataBuffer, LeavesBorrowedMemoryAlone) {
   char script[] = "script";
   DataBuffer db;

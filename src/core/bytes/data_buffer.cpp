@@ -6,6 +6,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
@@ -21,13 +22,14 @@ DataBuffer::~DataBuffer() {
 
 void DataBuffer::freeBlock() {
   if (m_borrowed) return;
-  if (m_secure && m_data) explicit_bzero(m_data, m_capacity);
-  free(m_data);
+  uint8_t* const block = m_data - m_skipped;
+  if (m_secure && block) explicit_bzero(block, m_skipped + m_capacity);
+  free(block);
 }
 
 void DataBuffer::forget() {
   m_data = nullptr;
-  m_size = m_capacity = 0;
+  m_size = m_capacity = m_skipped = 0;
   m_borrowed = false;
 }
 
@@ -43,6 +45,7 @@ bool DataBuffer::reallocate(size_t n) {
     return false;
   }
   if (n == 0 || n > UINT32_MAX) return false;
+  moveToFront();
   if (m_borrowed || m_secure) {
     uint8_t* block = static_cast<uint8_t*>(newLargeBlock(n));
     if (!block) return false;
@@ -77,7 +80,7 @@ bool DataBuffer::expandBuffer(size_t n) {
   if (m_secure) step = std::max(m_size, 256u);
   if (step < n) step = n;
   if (step > UINT32_MAX - m_size) step = UINT32_MAX - m_size;
-  return reallocate(m_size + step) || (step > n && reallocate(m_size + n));
+  return reallocate(std::max(m_size + step, size_t{m_skipped} + m_capacity)) || (step > n && reallocate(m_size + n));
 }
 
 bool DataBuffer::growForChar() {
@@ -162,23 +165,32 @@ bool DataBuffer::prepend(const void* p, size_t n) {
   return true;
 }
 
+// The bytes move once fewer are left than were taken, so that the moves of a loop cost no more than what it takes.
 void DataBuffer::removeHead(uint32_t n) {
   if (n >= m_size) return clear();
-  if (m_borrowed) {
-    m_data += n;
-    m_capacity -= n;
-    m_size -= n;
-    return;
-  }
-  memmove(m_data, m_data + n, m_size - n);
-  shorten(n);
+  m_data += n;
+  m_capacity -= n;
+  m_size -= n;
+  if (m_borrowed) return;
+  m_skipped += n;
+  if (m_secure || m_size <= m_skipped) moveToFront();
+}
+
+void DataBuffer::moveToFront() {
+  if (m_skipped == 0) return;
+  memmove(m_data - m_skipped, m_data, m_size);
+  m_data -= m_skipped;
+  m_capacity += m_skipped;
+  wipeTail(m_size, std::exchange(m_skipped, 0));
 }
 
 bool DataBuffer::removeChunk(int32_t offset, int32_t n) {
   if (offset < 0) return false;
   if (n < 1 || uint32_t(offset) >= m_size) return true;
   uint32_t start = uint32_t(offset), count = uint32_t(n);
-  if (count < m_size - start) {
+  if (start == 0 && !m_borrowed) {
+    removeHead(count);
+  } else if (count < m_size - start) {
     memmove(m_data + start, m_data + start + count, m_size - start - count);
     shorten(count);
   } else {
@@ -216,6 +228,7 @@ bool DataBuffer::ensureNulTerminated() {
 void DataBuffer::clear() {
   if (m_borrowed) return forget();
   shorten(m_size);
+  moveToFront();
 }
 
 void DataBuffer::clearWithDeallocate() {
@@ -224,9 +237,8 @@ void DataBuffer::clearWithDeallocate() {
 }
 
 void DataBuffer::secureClear() {
-  if (m_borrowed) return forget();
+  clear();
   if (m_data) explicit_bzero(m_data, m_capacity);
-  m_size = 0;
 }
 
 void DataBuffer::secureClearWithDeallocate() {
@@ -248,6 +260,7 @@ void DataBuffer::borrowData(void* p, uint32_t n) {
 uint8_t* DataBuffer::releaseData(uint32_t* outCapacity) {
   if (m_borrowed && m_size == 0) forget();
   if (m_borrowed && !reallocate(m_size)) return nullptr;
+  moveToFront();
   uint8_t* block = m_data;
   if (outCapacity) *outCapacity = m_capacity;
   forget();

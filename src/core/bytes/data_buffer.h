@@ -31,7 +31,7 @@ class DataBuffer : public TolvaneObject {
   bool isEmpty() const { return m_size == 0; }
   uint32_t getCapacity() const { return m_capacity; }
   std::string_view view() const { return {reinterpret_cast<const char*>(m_data), m_size}; }
-  uint32_t getAllocatedSize() override { return m_borrowed ? 0 : m_capacity; }
+  uint32_t getAllocatedSize() override { return m_borrowed ? 0 : m_skipped + m_capacity; }
   bool checkValidity() const { return m_alive == kAlive; }
   // What a secure buffer held is wiped whenever it is emptied, shrinks or lets memory go.
   void setSecureFlag(bool secure) { m_secure = secure; }
@@ -75,7 +75,7 @@ class DataBuffer : public TolvaneObject {
 
   // Inserting and removing.
   bool prepend(const void* p, size_t n);
-  void removeHead(uint32_t n);
+  void removeHead(uint32_t n);  // what is taken piece by piece from the front of a large buffer costs no moving
   bool removeChunk(int32_t offset, int32_t n);
   void shorten(uint32_t n);
   void setDataSize(uint32_t n);
@@ -166,8 +166,9 @@ class DataBuffer : public TolvaneObject {
   bool appendGrowing(const void* p, size_t n);
   bool growForChar();
   bool expandBuffer(size_t n);  // room for n further bytes and a step that depends on the size
-  void freeBlock();             // wipes and frees what it owns; leaves the members as they are
-  void forget();                // no memory, not borrowed
+  void moveToFront();
+  void freeBlock();  // wipes and frees what it owns; leaves the members as they are
+  void forget();     // no memory, not borrowed
   void wipeTail(uint32_t from, uint32_t n);
   bool toUtf8From(uint32_t codePage, LogBase& log);  // unchanged when it fails
 
@@ -176,6 +177,7 @@ class DataBuffer : public TolvaneObject {
   uint8_t m_alive = kAlive;
   bool m_borrowed = false;
   bool m_secure = false;
+  uint32_t m_skipped = 0;  // bytes of its own block that lie before m_data, since they were removed
   uint8_t* m_data = nullptr;
 };
 
