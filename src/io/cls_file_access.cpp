@@ -5,8 +5,8 @@
 #include <new>
 
 #include "core/call/light_frame.h"
-#include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/handle_cost.h"
@@ -182,7 +182,7 @@ bool ClsFileAccess::FileReadBd(uint32_t maxBytes, ClsBinData* out) {
   MethodFrame frame(*this, "FileReadBd");
   frame.quiet();
   DataBuffer bytes;
-  return read(maxBytes, bytes, frame.log) && out->AppendBinary(bytes);
+  return read(maxBytes, bytes, frame.log) && giveBytes(bytes, *out);
 }
 
 int64_t ClsFileAccess::sizeForBlocks(int32_t blockSize, LogBase& log) {

@@ -5,8 +5,8 @@
 #include <new>
 
 #include "core/call/waiting_frame.h"
-#include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "io/stream_buf.h"
 #include "text/char_boundary.h"
@@ -140,7 +140,7 @@ static bool encode(const DataBuffer& bytes, const XString& encoding, XString& ou
 bool ClsStream::ReadBd(ClsBinData* out, ProgressEvent* events) {
   StreamFrame frame(*this, "ReadBd", events);
   DataBuffer bytes;
-  return frame.done(readOnce(bytes, frame) && out->AppendBinary(bytes));
+  return frame.done(readOnce(bytes, frame) && giveBytes(bytes, *out));
 }
 
 bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* events) {

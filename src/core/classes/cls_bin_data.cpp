@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 
@@ -14,7 +15,7 @@ template <class Change>
 bool ClsBinData::change(Change change) {
   const CritSecExitor lock(this);
   const bool ok = change(m_bytes);
-  m_heapBytes.store(m_bytes.getCapacity(), std::memory_order_relaxed);
+  m_heapBytes.store(m_bytes.getAllocatedSize(), std::memory_order_relaxed);
   return ok;
 }
 
@@ -25,7 +26,7 @@ int32_t ClsBinData::get_NumBytes() {
 
 bool ClsBinData::AppendBd(ClsBinData* other) {
   DataBuffer bytes;
-  return other->GetBinary(bytes) && AppendBinary(bytes);
+  return other->GetBinary(bytes) && giveBytes(bytes, *this);
 }
 
 bool ClsBinData::AppendBinary(const DataBuffer& bytes) {

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "core/call/waiting_frame.h"
-#include "core/classes/cls_bin_data.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
@@ -123,8 +123,7 @@ bool ClsScp::downloadData(const XString& remotePath, DataBuffer& out, WaitingFra
 bool ClsScp::DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEvent* events) {
   WaitingFrame frame(*this, "DownloadBd", events);
   DataBuffer bytes;
-  return frame.done(checkObjectArg(out, frame.log) && downloadData(remotePath, bytes, frame) &&
-                    out->AppendBinary(bytes));
+  return frame.done(checkObjectArg(out, frame.log) && downloadData(remotePath, bytes, frame) && giveBytes(bytes, *out));
 }
 
 bool ClsScp::DownloadBinary(const XString& remotePath, DataBuffer& out, ProgressEvent* events) {

@@ -1,6 +1,6 @@
 // Handles, and the content of files.
-#include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "ssh/sftp/cls_sftp_frame.h"
 
@@ -128,7 +128,7 @@ bool ClsSFtp::ReadFileBd(const XString& handle, int32_t numBytes, ClsBinData* ou
   DataBuffer bytes;
   if (!checkMagic(out)) return false;
   const bool ok = readBytes("ReadFileBd", handle, -1, numBytes, bytes, events);
-  return out->AppendBinary(bytes) && ok;  // what came before a failure is kept, since the next read goes on behind it
+  return giveBytes(bytes, *out) && ok;  // what came before a failure is kept, since the next read goes on behind it
 }
 
 int32_t ClsSFtp::AccumulateBytes(const XString& handle, int32_t maxBytes, ProgressEvent* events) {
@@ -249,7 +249,7 @@ bool ClsSFtp::DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEve
   if (!frame.ready()) return false;
   DataBuffer bytes;
   return frame.done(checkObjectArg(out, frame.log) &&
-                    m_client.downloadToDb(remotePath.view(), bytes, frame.sp, frame.log) && out->AppendBinary(bytes));
+                    m_client.downloadToDb(remotePath.view(), bytes, frame.sp, frame.log) && giveBytes(bytes, *out));
 }
 
 bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsStringBuilder* out,
