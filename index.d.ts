@@ -3222,7 +3222,10 @@ export class Http extends ReportingObject {
   MaxConnections: number;
   /** It is only stored: how long a response counts as fresh, the server says, or `DefaultFreshPeriod`. */
   MaxFreshPeriod: number;
-  /** The most bytes that a response may have; 0: no limit. */
+  /**
+   * The most bytes that a response may have; 0: no limit. Even then, a compressed one that takes more than 256 MB
+   * of memory is refused once it has grown to 100 times its size.
+   */
   MaxResponseSize: number;
   /** Longer URLs are refused. */
   MaxUrlLen: number;
@@ -7661,7 +7664,10 @@ export class Spider extends ReportingObject {
   readonly LastModDateStr: string;
   /** The URL of the page that was fetched last. */
   readonly LastUrl: string;
-  /** The most bytes that a response may have; 0: no limit. */
+  /**
+   * The most bytes that a response may have; 0: no limit. Even then, a compressed one that takes more than 256 MB
+   * of memory is refused once it has grown to 100 times its size.
+   */
   MaxResponseSize: number;
   /** Longer URLs are refused. */
   MaxUrlLen: number;

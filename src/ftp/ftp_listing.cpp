@@ -1,8 +1,10 @@
 // Directories on the server: where we are, and what they hold.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "ftp/ftp_data.h"
-#include "io/output.h"
+#include "io/limited_buffer.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -47,7 +49,8 @@ uint32_t _qxFtp2::listingCodePage() const {
 }
 
 bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log) {
-  OutputDataBuffer sink(out);
+  constexpr int64_t kMaxLines = 4 << 20;  // the shortest become a hundred times as long in memory
+  LimitedBuffer sink(out, kLargeAnswer, "The listing is too large.");
   Transfer transfer;
   const bool begun = beginTransfer(transfer, line, m_wantedType, 0, sp, log);
   if (transfer.refused) {
@@ -55,7 +58,9 @@ bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& 
     log.LogData("reply", m_lastReply.text.c_str());
     return false;
   }
-  return endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log);
+  if (!endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log)) return false;
+  const std::string_view text = out.view();
+  return std::count(text.begin(), text.end(), '\n') <= kMaxLines || refuse("The listing has too many lines.", log);
 }
 
 bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log) {

@@ -1,5 +1,5 @@
-// A buffer that takes no more than so many bytes, for what is unpacked: a few packed ones can stand for gigabytes. One
-// thread at a time.
+// A buffer that takes no more than so many bytes, for what peers send and for what is unpacked: a few packed bytes can
+// stand for gigabytes. One thread at a time.
 #pragma once
 #include <algorithm>
 
@@ -8,24 +8,29 @@
 
 namespace tolvane {
 
-// How much may come out of so many packed bytes when they are anybody's. Texts shrink much less.
-inline uint64_t mostUnpacked(uint64_t packed) {
-  constexpr uint64_t kAlwaysAllowed = 64 << 20, kMostTimes = 100;
-  return std::max(kAlwaysAllowed, kMostTimes * packed);
+// How much may come out of so many packed bytes when they are anybody's. Texts shrink much less. Servers that a script
+// has chosen may always send as much as kLargeAnswer.
+constexpr uint64_t kLargeAnswer = 256 << 20;
+inline uint64_t mostUnpacked(uint64_t packed, uint64_t alwaysAllowed = 64 << 20) {
+  constexpr uint64_t kMostTimes = 100;
+  return std::max(alwaysAllowed, kMostTimes * packed);
 }
 
 class LimitedBuffer : public _qxOutput {
  public:
   // The limit counts what the buffer holds already.
-  LimitedBuffer(DataBuffer& out, uint64_t limit) : m_out(out), m_limit(limit) {}
+  LimitedBuffer(DataBuffer& out, uint64_t limit, const char* tooLarge = "The unpacked data are too large.")
+      : m_out(out), m_limit(limit), m_tooLarge(tooLarge) {}
+  void setLimit(uint64_t limit) { m_limit = limit; }
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& /*io*/, LogBase& log) override {
-    if (m_out.getSize() + uint64_t{n} > m_limit) return refuse("The unpacked data are too large.", log);
-    return m_out.append(bytes, n);
+    if (m_out.getSize() + uint64_t{n} > m_limit) return refuse(m_tooLarge, log);
+    return m_out.append(bytes, n) || refuse("The data are too large for memory.", log);
   }
 
  private:
   DataBuffer& m_out;
-  const uint64_t m_limit;
+  uint64_t m_limit;
+  const char* const m_tooLarge;
 };
 
 }  // namespace tolvane

@@ -142,6 +142,15 @@ TEST(HttpClient, SizeLimitHoldsForEveryBody) {
   client.http->put_MaxResponseSize(10000);  // the packed bytes are fewer
   EXPECT_EQ(client.answer(bomb.url()), "fails");
   EXPECT_NE(client.logText().find("unpacked data are too large"), std::string::npos);
+
+  // Without a limit, only what nobody packs in earnest is refused.
+  constexpr size_t kLarge = 300000000;
+  const std::string large = gzipped(std::string(kLarge, 'x'));
+  ScriptedServer twice({{large}, {large}});
+  client.http->put_MaxResponseSize(0);
+  EXPECT_EQ(client.answer(twice.url()), "fails");
+  client.http->put_MaxResponseSize(kLarge);
+  EXPECT_EQ(client.answer(twice.url()).size(), kLarge + 4);
 }
 
 // A server that closes a kept connection gets the request again, unless it may have carried it out.

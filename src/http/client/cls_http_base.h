@@ -59,7 +59,8 @@ class _clsHttp : public _clsTls {
   /// Longer URLs are refused.
   int32_t get_MaxUrlLen() { return read(m_control.m_maxUrlLen); }
   void put_MaxUrlLen(int32_t bytes) { write(m_control.m_maxUrlLen, bytes); }
-  /// The most bytes that a response may have; 0: no limit.
+  /// The most bytes that a response may have; 0: no limit. Even then, a compressed one that takes more than 256 MB of
+  /// memory is refused once it has grown to 100 times its size.
   int32_t get_MaxResponseSize() { return int32_t(read(m_control.m_maxResponseSize)); }
   void put_MaxResponseSize(int32_t bytes) { write(m_control.m_maxResponseSize, uint32_t(bytes)); }
   /// Seconds without a byte from the server after which a call gives up.

@@ -24,7 +24,7 @@ bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, Dat
   log.LogInfo("decompressing GZIP response...");
   if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
   DataBuffer unpacked;
-  LimitedBuffer limited(unpacked, maxSize == 0 ? UINT32_MAX : maxSize);
+  LimitedBuffer limited(unpacked, maxSize == 0 ? mostUnpacked(body.getSize(), kLargeAnswer) : maxSize);
   _qxIoParams io(monitor);
   GzipDecoder decoder;
   decoder.begin({});

@@ -10,7 +10,7 @@
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
 #include "http/rest/rest_parts.h"
-#include "io/output.h"
+#include "io/limited_buffer.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -101,17 +101,6 @@ bool ClsRest::readFinalHeader(RestAnswer& answer, SocketParams& sp, LogBase& log
 
 namespace {
 
-class MemorySink : public _qxOutput {
- public:
-  explicit MemorySink(DataBuffer& out) : m_out(out) {}
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& /*io*/, LogBase& log) override {
-    return m_out.append(bytes, n) || refuse("Response size is too large to hold entirely in memory.", log);
-  }
-
- private:
-  DataBuffer& m_out;
-};
-
 class StreamSink : public _qxOutput {
  public:
   explicit StreamSink(ClsStream& stream) : m_stream(&stream) {}
@@ -127,9 +116,11 @@ class StreamSink : public _qxOutput {
 // Unpacks what passes. Bytes that are not packed, whatever the header says, pass as they are.
 class Unpacker : public _qxOutput {
  public:
-  Unpacker(bool gzip, _qxOutput& out) : m_isGzip(gzip), m_out(out) {}
+  Unpacker(bool gzip, _qxOutput& out, LimitedBuffer* memory) : m_isGzip(gzip), m_out(out), m_memory(memory) {}
 
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    m_numPacked += n;
+    if (m_memory) m_memory->setLimit(mostUnpacked(m_numPacked, kLargeAnswer));
     if (m_stage == Stage::Begin) {
       if (!m_start.append(bytes, n)) return false;
       if (m_start.getSize() < 2) return true;
@@ -163,6 +154,8 @@ class Unpacker : public _qxOutput {
 
   const bool m_isGzip;
   _qxOutput& m_out;
+  LimitedBuffer* const m_memory;  // the same, when it is to be kept from filling up
+  uint64_t m_numPacked = 0;
   Stage m_stage = Stage::Begin;
   DataBuffer m_start;
   GzipDecoder m_gzip;
@@ -229,15 +222,16 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
     return refuse("Response size is too large to hold entirely in memory.", log);
   }
   if (memory && compression.empty()) return readBodyTo(answer, {memory, nullptr, 0}, sp, log);
-  std::unique_ptr<_qxOutput> sink;
+  const auto unpackTo = [&](_qxOutput& out, LimitedBuffer* limited) {
+    Unpacker unpacker(compression == "gzip", out, limited);
+    return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
+  };
   if (memory) {
-    sink = std::make_unique<MemorySink>(*memory);
-  } else {
-    sink = std::make_unique<StreamSink>(*stream);
+    LimitedBuffer sink(*memory, 0);
+    return unpackTo(sink, &sink);
   }
-  if (compression.empty()) return readBodyTo(answer, {nullptr, sink.get(), 0}, sp, log);
-  Unpacker unpacker(compression == "gzip", *sink);
-  return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
+  StreamSink sink(*stream);
+  return compression.empty() ? readBodyTo(answer, {nullptr, &sink, 0}, sp, log) : unpackTo(sink, nullptr);
 }
 
 // Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too,

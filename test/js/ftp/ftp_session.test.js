@@ -119,6 +119,18 @@ test('names from a server stay in the local folder', async (t) => {
   await peer.heard();
 });
 
+test('a listing does not fill the memory', async (t) => {
+  for (const [bytes, why] of [["Buffer.alloc(1e7, 'a\\n')", /too many lines/], ['Buffer.alloc(2.7e8)', /listing is too large/]]) {
+    const [command, offer] = steps(offers('text'));
+    const large = Object.assign(() => {}, { toString: () => `${offer}`.replace(`Buffer.from("text", 'latin1')`, bytes) });
+    const dialogue = [/^TYPE I\r\n/, '200 ok\r\n', command, large, /^LIST\r\n/, '150 here\r\n226 done\r\n', /^NOOP\r\n/, '200 ok\r\n'];
+    const { ftp } = await session(t, dialogue, { ReadTimeout: 60 });
+    assert.strictEqual(ftp.GetDirCount(), -1);
+    assert.match(ftp.LastErrorText, why);
+    must(ftp, 'Noop');
+  }
+});
+
 test('a server sends nobody to other machines', async (t) => {
   // It names an address of its own network, or one of somebody else. The data comes from the server all the same.
   for (const [settings, address] of [[{}, '8,8,8,8'], [{ PassiveUseHostAddr: false }, '127,0,0,1']]) {

@@ -119,6 +119,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
   const answer = (head, body = '') => Buffer.concat([Buffer.from(`HTTP/1.1 ${head}\r\n\r\n`), Buffer.from(body)]);
   const chunked = (...chunks) => Buffer.concat([...chunks, ''].flatMap((c) => [Buffer.from(`${c.length.toString(16)};x=1\r\n`), Buffer.from(c), Buffer.from(c.length ? '\r\n' : 'X-End: 1\r\n\r\n')]));
   const packed = gzip('packed');
+  const bomb = Buffer.concat(Array(300).fill(gzip(Buffer.alloc(1e6))));
   const next = [/\r\n\r\n/, answer('200 OK\r\nContent-Length: 4', 'next')];
   for (const [what, data, text, status, verb = 'GET'] of [
     ['a length', answer('200 OK\r\nContent-Length: 2', 'ab'), 'ab', 200],
@@ -153,6 +154,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
     [answer('200 OK\r\nContent-Length: 4', 'x'), /Failed to read response body/],
     [answer(`200 OK\r\nX: ${'x'.repeat(1100000)}`), /header is too large/],
     [answer('200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 20', packed.subarray(0, 20)), /damaged/],
+    [answer(`200 OK\r\nContent-Encoding: gzip\r\nContent-Length: ${bomb.length}`, bomb), /unpacked data are too large/],
   ]) {
     const rest = connect((await playServer(t, [/\r\n\r\n/, data])).port);
     assert.strictEqual(rest.FullRequestNoBody('GET', '/'), null);
