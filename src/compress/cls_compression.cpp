@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/classes/bin_data_result.h"
-#include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
@@ -146,27 +146,28 @@ void ClsCompression::decodeStreamedText(Step step, const XString& text, DataBuff
 
 // ---- what the methods share ----
 
-bool ClsCompression::dispatch(Way way, Step step, const DataBuffer& in, DataBuffer& out, _qxIoParams& io) {
+bool ClsCompression::dispatch(TolvaneCompress& coder, Way way, Step step, const DataBuffer& in, DataBuffer& out,
+                              _qxIoParams& io) {
   const bool packs = way == Way::Compress;
   switch (step) {
     case Step::Whole:
-      return packs ? m_compress.compressDb(in, out, io, m_log) : m_compress.decompressDb(in, out, io, m_log);
+      return packs ? coder.compressDb(in, out, io, m_log) : coder.decompressDb(in, out, io, m_log);
     case Step::Begin:
-      return packs ? m_compress.beginCompress(in, out, io, m_log) : m_compress.beginDecompress(in, out, io, m_log);
+      return packs ? coder.beginCompress(in, out, io, m_log) : coder.beginDecompress(in, out, io, m_log);
     case Step::More:
-      return packs ? m_compress.moreCompress(in, out, io, m_log) : m_compress.moreDecompress(in, out, io, m_log);
+      return packs ? coder.moreCompress(in, out, io, m_log) : coder.moreDecompress(in, out, io, m_log);
     case Step::End:
       break;
   }
-  if (packs) return m_compress.endCompress(out, io, m_log);
+  if (packs) return coder.endCompress(out, io, m_log);
   // Unpadded base64 keeps its last bytes until the end.
-  return (in.isEmpty() || m_compress.moreDecompress(in, out, io, m_log)) && m_compress.endDecompress(m_log);
+  return (in.isEmpty() || coder.moreDecompress(in, out, io, m_log)) && coder.endDecompress(m_log);
 }
 
 bool ClsCompression::run(Way way, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* events) {
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, in.getSize());
   _qxIoParams io(progress.getPm());
-  if (!dispatch(way, step, in, out, io)) return false;
+  if (!dispatch(m_compress, way, step, in, out, io)) return false;
   progress.consumeRemaining(m_log);
   return true;
 }
@@ -250,13 +251,15 @@ bool ClsCompression::runFiles(const char* method, Way way, const XString& inPath
 }
 
 bool ClsCompression::pump(Way way, ClsStream& stream, _qxIoParams& io) {
+  TolvaneCompress coder;  // of its own: what a script does in pieces goes on after the stream
+  coder.algorithmId = m_compress.algorithmId;
   SinkOfStream sink(stream);
   DataBuffer in, packed;
   const auto pass = [&](Step step) {
-    if (way == Way::Decompress && step == Step::Begin) return m_compress.beginDecompress(in, sink, io, m_log);
-    if (way == Way::Decompress && step == Step::More) return m_compress.moreDecompress(in, sink, io, m_log);
+    if (way == Way::Decompress && step == Step::Begin) return coder.beginDecompress(in, sink, io, m_log);
+    if (way == Way::Decompress && step == Step::More) return coder.moreDecompress(in, sink, io, m_log);
     packed.clear();
-    return dispatch(way, step, in, packed, io) && sink.writeDb(packed, io, m_log);
+    return dispatch(coder, way, step, in, packed, io) && sink.writeDb(packed, io, m_log);
   };
   bool ended = false;
   for (Step step = Step::Begin; !ended; step = Step::More, in.clear()) {
@@ -297,7 +300,7 @@ bool ClsCompression::CompressSb(ClsStringBuilder* in, ClsBinData* out, ProgressE
   XString text;
   DataBuffer packed;
   return frame.done(checkObjectArg(in, m_log) && checkObjectArg(out, m_log) && in->GetAsString(text) &&
-                    compress(Step::Whole, text, packed, events) && out->AppendBinary(packed));
+                    compress(Step::Whole, text, packed, events) && giveBytes(packed, *out));
 }
 
 bool ClsCompression::DecompressSb(ClsBinData* in, ClsStringBuilder* out, ProgressEvent* events) {

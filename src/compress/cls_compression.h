@@ -134,7 +134,7 @@ class ClsCompression : public ClsBase {
   template <class Packed, class Plain>
   bool decompress(Step step, const Packed& in, Plain& out, ProgressEvent* events);
   bool run(Way way, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
-  bool dispatch(Way way, Step step, const DataBuffer& in, DataBuffer& out, _qxIoParams& io);
+  bool dispatch(TolvaneCompress& coder, Way way, Step step, const DataBuffer& in, DataBuffer& out, _qxIoParams& io);
   bool rewrite(Way way, ClsBinData* data, ProgressEvent* events);
   bool runFiles(const char* method, Way way, const XString& inPath, const XString& outPath, ProgressEvent* events);
   bool runStream(const char* method, Way way, ClsStream* stream, ProgressEvent* events);

@@ -189,7 +189,11 @@ bool TolvaneDeflate::feed(const uint8_t* bytes, size_t n, DataBuffer& out, const
     const size_t piece = std::min(n, kBetweenAbortChecks);
     if (m_zlib) m_adler = adler32(m_adler, bytes, piece);
     if (!m_deflater.more(bytes, piece, out)) return outOfMemory(log);
-    if (aborted(abortMessage, monitor, log)) return false;
+    if (aborted(abortMessage, monitor, log)) {
+      DataBuffer unwanted;
+      m_deflater.end(unwanted);  // else the next piece would follow, and nobody would see that there is a gap
+      return false;
+    }
     bytes += piece;
     n -= piece;
   }
@@ -263,8 +267,9 @@ bool TolvaneDeflate::beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer&
 }
 
 bool TolvaneDeflate::endInflate() {
+  const bool wasOpen = m_inflater.isOpen();
   m_inflater.end();
-  return true;
+  return wasOpen;
 }
 
 }  // namespace tolvane

@@ -73,7 +73,7 @@ class TolvaneDeflate {
   bool beginInflate(bool zlib, const uint8_t* bytes, size_t n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool beginInflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
   bool moreInflate(const uint8_t* bytes, size_t n, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
-  bool endInflate();
+  bool endInflate();  // false when no stream was open
   // For strict callers, before or after endInflate: whether the stream came to its end, with the right Adler-32.
   bool inflatedCompletely(LogBase& log) const { return m_inflater.checkComplete(log); }
 

@@ -3,7 +3,7 @@
 #include "compress/file_pair.h"
 #include "compress/gzip_reader.h"
 #include "compress/lzw.h"
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 
 namespace tolvane {
 
@@ -13,6 +13,8 @@ bool TolvaneCompress::refuseAlgorithm(LogBase& log) const {
   log.LogInfo("Algorithms that serve every method: deflate, zlib, bz2, none");
   return false;
 }
+
+static bool refuseWithoutBegin(LogBase& log) { return refuse("No decompression in pieces has begun.", log); }
 
 template <class Code>
 static bool onFiles(const XString& inPath, const XString& outPath, LogBase& log, Code code) {
@@ -171,7 +173,7 @@ bool TolvaneCompress::beginDecompress(const DataBuffer& in, _qxOutput& out, _qxI
   bool begun = true;
   if (algorithmId == kDeflate || algorithmId == kZlib)
     begun = m_deflate.beginInflateDb(algorithmId == kZlib, nothing, noOutput, log, nullptr);
-  if (algorithmId == kBzip2) begun = m_bzip2Reader.beginDecompressDb(nothing, noOutput, log, nullptr);
+  if (algorithmId == kBzip2) begun = m_bzip2Reader.emplace().beginDecompressDb(nothing, noOutput, log, nullptr);
   if (algorithmId == kGzip) m_gzipReader.begin({});
   return begun && moreDecompress(in, out, io, log);
 }
@@ -188,7 +190,8 @@ bool TolvaneCompress::moreDecompress(const DataBuffer& in, _qxOutput& out, _qxIo
     case kBzip2: {
       MemoryDataSource source;
       source.initializeMemSource(in.getData(), in.getSize());
-      return m_bzip2Reader.moreDecompressSource(source, out, log, io.m_monitor);
+      return m_bzip2Reader ? m_bzip2Reader->moreDecompressSource(source, out, log, io.m_monitor)
+                           : refuseWithoutBegin(log);
     }
     default:
       return refuseAlgorithm(log);
@@ -201,11 +204,15 @@ bool TolvaneCompress::endDecompress(LogBase& log) {
       return true;
     case kDeflate:
     case kZlib:
-      return m_deflate.endInflate() && m_deflate.inflatedCompletely(log);
+      return m_deflate.endInflate() ? m_deflate.inflatedCompletely(log) : refuseWithoutBegin(log);
     case kGzip:
       return m_gzipReader.end(log);
-    case kBzip2:
-      return m_bzip2Reader.endDecompress(log) && m_bzip2Reader.wasComplete(log);
+    case kBzip2: {
+      if (!m_bzip2Reader) return refuseWithoutBegin(log);
+      const bool ok = m_bzip2Reader->endDecompress(log) && m_bzip2Reader->wasComplete(log);
+      m_bzip2Reader.reset();
+      return ok;
+    }
     default:
       return refuseAlgorithm(log);
   }

@@ -4,6 +4,8 @@
 // Decompression is strict: data that is cut short or altered gives what could be decoded, and false. In pieces, the
 // end tells.
 #pragma once
+#include <optional>
+
 #include "compress/bzip2.h"
 #include "compress/gzip_stream.h"
 
@@ -36,7 +38,8 @@ class TolvaneCompress {
 
   // A stream each way may be open at the same time.
   TolvaneDeflate m_deflate;
-  TolvaneBzip2 m_bzip2Writer, m_bzip2Reader;
+  TolvaneBzip2 m_bzip2Writer;
+  std::optional<TolvaneBzip2> m_bzip2Reader;
   GzipEncoder m_gzipWriter;
   GzipDecoder m_gzipReader;
 };

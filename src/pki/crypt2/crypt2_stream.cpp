@@ -1,5 +1,6 @@
 // Crypt2: encryption and decryption of streams.
 #include <algorithm>
+#include <utility>
 
 #include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
@@ -60,7 +61,9 @@ bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEven
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);
   stream->prepareStreamBufs();
   _qxIoParams io(progress.getPm());
+  std::unique_ptr<Run> ofPieces = std::exchange(m_run, nullptr);  // a message in pieces goes on after the stream
   const bool ok = stream->endRun(pump(direction, *stream, progress.getPm(), log), io, log);
+  m_run = std::move(ofPieces);
   if (ok) progress.consumeRemaining(log);
   return ok;
 }

@@ -58,6 +58,14 @@ test('progress is told, and can stop a stream', () => {
   }
 });
 
+test('what is compressed in pieces goes on after a stream', () => {
+  const pieces = coder('zlib');
+  const first = must(pieces, 'BeginCompressBytes', Buffer.from('good '));
+  must(pieces, 'CompressStream', stream({ SourceFile: dir('other', 'other'), SinkFile: dir('packed') }));
+  const packed = Buffer.concat([first, must(pieces, 'MoreCompressBytes', Buffer.from('day')), must(pieces, 'EndCompressBytes')]);
+  assert.strictEqual(`${zlib.inflateSync(packed)}`, 'good day');
+});
+
 test('an empty result replaces the sink file', () => {
   const nothing = stream({ SourceFile: dir('nothing', zlib.deflateSync('')), SinkFile: dir('result', 'stale') });
   must(coder('zlib'), 'DecompressStream', nothing);

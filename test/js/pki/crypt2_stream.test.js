@@ -72,6 +72,17 @@ test('a stream runs once, and can be stopped', () => {
   assert.match(crypt.LastErrorText, /Stream already running/);
 });
 
+test('a message in pieces goes on after a stream', () => {
+  const crypt = crypt2({ CipherMode: 'cfb' });
+  const plain = crypto.randomBytes(40);
+  const whole = must(crypt, 'EncryptBytes', plain);
+  crypt.LastChunk = false;
+  const first = must(crypt, 'EncryptBytes', plain.subarray(0, 30));
+  betweenFiles(crypt, 'EncryptStream', plain);
+  Object.assign(crypt, { FirstChunk: false, LastChunk: true });
+  assert.deepStrictEqual(Buffer.concat([first, must(crypt, 'EncryptBytes', plain.subarray(30))]), whole);
+});
+
 test('a file is not streamed onto itself', () => {
   const file = dir('precious', 'precious');
   assert.strictEqual(crypt2().EncryptStream(Object.assign(new tolvane.Stream(), { SourceFile: file, SinkFile: file })), false);

@@ -38,6 +38,31 @@ test('names of algorithms, and the one that is not there', () => {
   assert.strictEqual(make('lzw').BeginCompressStringENC('text'), null);
 });
 
+test('pieces after an end or an abort need a new beginning', () => {
+  const large = Buffer.alloc(50e6);
+  for (const algorithm of ['deflate', 'zlib', 'bz2']) {
+    let aborts = false;
+    const inputs = { Compress: large, Decompress: must(make(algorithm), 'CompressBytes', large) };
+    const coder = make(algorithm, { HeartbeatMs: 1, AbortCheck: () => aborts });
+    const packed = inPieces(coder, 'CompressBytes', data, 50000);
+    assert.ok(inPieces(coder, 'DecompressBytes', packed, 5000).equals(data));
+    const fails = (method, ...args) => {
+      coder[method](...args);
+      assert.strictEqual(coder.LastMethodSuccess, false, `${algorithm} ${method}`);
+    };
+    for (const [way, input] of Object.entries(inputs)) {
+      fails(`More${way}Bytes`, input);
+      fails(`End${way}Bytes`);
+      must(coder, `Begin${way}Bytes`, input.subarray(0, 10));
+      aborts = true;
+      fails(`More${way}Bytes`, input.subarray(10));
+      aborts = false;
+      fails(`End${way}Bytes`);
+    }
+    assert.ok(inPieces(coder, 'CompressBytes', data, 50000).equals(packed));
+  }
+});
+
 for (const [algorithm, read] of Object.entries(readers)) {
   test(`${algorithm}: bytes, objects and files`, () => {
     const coder = make(algorithm);
