@@ -107,7 +107,8 @@ bool keyToPrivateKeyBlob(const _qxPublicKey& key, DataBuffer& out, LogBase& log)
   out.setSecureFlag(true);
   out.clear();
   if (!key.isPrivateKey()) return refuse("Not a private key.", log);
-  if (const rsa_key* rsa = key.getRsaKey()) return putNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
+  if (const rsa_key* rsa = key.getRsaKey())
+    return rsa->hasTwoPrimes(log) && putNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
   if (const dsa_key* dsa = key.getDsaKey()) return sshPutMpInt(dsa->x, out);
   if (const _qxEccKey* ecc = key.getEccKey()) return sshPutMpInt(ecc->m_k, out);
   return sshPutString(key.getEd25519Key()->m_private.view(), out);

@@ -31,11 +31,15 @@ bool checkHasKey(const rsa_key& key, LogBase& log) { return !key.n.isZero() || r
 
 bool checkPrivate(const rsa_key& key, LogBase& log) { return key.isPrivate() || refuse("Not a private key.", log); }
 
+constexpr uint32_t kWithOtherPrimes = 1;  // a version
+
 bool writePkcs1(const rsa_key& key, bool withPrivate, DataBuffer& out) {
   const std::span<const Field> fields = withPrivate ? kAllFields : kPublicFields;
+  const bool hasOthers = withPrivate && !key.otherPrimes.isEmpty();
   DerWriter writer;
+  if (hasOthers) writer.bytes(key.otherPrimes.view());
   for (auto field = fields.rbegin(); field != fields.rend(); ++field) rsa_key::writeInteger(key.*field->number, writer);
-  if (withPrivate) writer.integer({});  // the version
+  if (withPrivate) writer.integer(hasOthers ? "\x01" : "");  // the version
   writer.header(AsnTag::Sequence, writer.size());
   out.setSecureFlag(true);
   return writer.appendTo(out);
@@ -94,19 +98,21 @@ bool rsa_key::copyFrom(const rsa_key& other) {
   keyType = other.keyType;
   allowsOnlyPss = other.allowsOnlyPss;
   copyKeyAttributes(other);
-  return std::all_of(kAllFields.begin(), kAllFields.end(),
+  return otherPrimes.copyFrom(other.otherPrimes) &&
+         std::all_of(kAllFields.begin(), kAllFields.end(),
                      [&](const Field& field) { return mp_int::copy(other.*field.number, this->*field.number) == 0; });
 }
 
 void rsa_key::dropPrivateNumbers() {
   keyType = 0;
   for (const Field& field : kPrivateFields) mp_int::zero(this->*field.number);
+  otherPrimes.clear();
 }
 
 bool rsa_key::isRsaOid(const StringBuffer& oid) {
-  return oid.equals("1.2.840.113549.1.1.1") ||   // rsaEncryption
-         oid.equals(kPssOid) ||                  // RSASSA-PSS
-         oid.equals("1.2.840.113549.1.1.11");    // sha256WithRSAEncryption, which some writers put here
+  return oid.equals("1.2.840.113549.1.1.1") ||  // rsaEncryption
+         oid.equals(kPssOid) ||                 // RSASSA-PSS
+         oid.equals("1.2.840.113549.1.1.11");   // sha256WithRSAEncryption, which some writers put here
 }
 
 bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
@@ -138,7 +144,8 @@ bool rsa_key::loadRsaPkcs1Asn(Asn1& node, LogBase& log) {
     }
   }
   keyType = withPrivate;
-  return true;
+  return !withPrivate || node.getAsnPart(0)->getIntValue() != kWithOtherPrimes || index == node.numAsnParts() ||
+         node.getAsnPart(index)->EncodeToDer(otherPrimes, false, log);
 }
 
 bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
@@ -173,7 +180,9 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
 bool rsa_key::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
   const LogContextExitor context(log, "loadAnyJwk");
   LogNull quiet;
-  return readFields(*this, json.hasMember("d", quiet),
+  const bool hasTwo =
+      !json.hasMember("oth", quiet) || refuse("Private JWKs with more than two primes are not used.", log);
+  return readFields(*this, hasTwo && json.hasMember("d", quiet),
                     [&](const Field& field) { return jwkMemberToMpInt(json, field.jwk, this->*field.number, log); });
 }
 
@@ -182,6 +191,10 @@ bool rsa_key::loadAnyXml(ClsXml& xml, LogBase& log) {
   return readFields(*this, xml.hasChildWithTag("*:P"), [&](const Field& field) {
     return xmlChildToMpInt(xml, (std::string("*:") + field.xml).c_str(), this->*field.number, log);
   });
+}
+
+bool rsa_key::hasTwoPrimes(LogBase& log) const {
+  return otherPrimes.isEmpty() || refuse("This key has more than two primes: only DER and PEM can hold it.", log);
 }
 
 bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
@@ -231,7 +244,7 @@ bool rsa_key::toRsaPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) con
 bool rsa_key::toRsaPrivateKeyJwk(StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toRsaPrivateKeyJwk");
   out.clear();
-  return keepIf(checkPrivate(*this, log) && writeJwk(*this, kAllFields, out), out);
+  return keepIf(checkPrivate(*this, log) && hasTwoPrimes(log) && writeJwk(*this, kAllFields, out), out);
 }
 
 bool rsa_key::toRsaPublicKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase& log) const {
@@ -248,7 +261,7 @@ bool rsa_key::toRsaPublicKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase
 bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "toRsaPrivateKeyXml");
   out.clear();
-  bool ok = checkPrivate(*this, log) && out.append("<RSAKeyValue>");
+  bool ok = checkPrivate(*this, log) && hasTwoPrimes(log) && out.append("<RSAKeyValue>");
   for (const Field& field : kAllFields) ok = ok && out.append("\r\n\t") && appendXmlElement(*this, field, out);
   return keepIf(ok && out.append("\r\n</RSAKeyValue>"), out);
 }

@@ -2,9 +2,9 @@
 #pragma once
 #include <new>
 
-#include "core/bytes/data_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/keys/key_base.h"
+#include "crypto/secret.h"
 
 namespace tolvane {
 
@@ -15,6 +15,7 @@ class rsa_key : public _qxKeyBase {
     keyType = 0;
     allowsOnlyPss = false;
     for (mp_int* number : {&e, &n, &d, &p, &q, &dP, &dQ, &qInv}) mp_int::zero(*number);
+    otherPrimes.clear();
     clearKeyAttributes();
   }
   bool copyFrom(const rsa_key& other);
@@ -32,6 +33,7 @@ class rsa_key : public _qxKeyBase {
   bool loadAnyXml(ClsXml& xml, LogBase& log);
 
   // Writers. Those of DER, JWK and XML empty the output first, those of PEM append.
+  bool hasTwoPrimes(LogBase& log) const;  // else only DER and PEM can hold the private key
   bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
   bool toRsaPkcs1PublicKeyDer(DataBuffer& out, LogBase& log) const;
   bool toRsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const;
@@ -43,11 +45,14 @@ class rsa_key : public _qxKeyBase {
   bool toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const;
   bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
 
-  uint32_t keyType = 0;  // 1: private, all numbers are set; 0: public, only e and n are
+  uint32_t keyType = 0;        // 1: private, all numbers are set; 0: public, only e and n are
   bool allowsOnlyPss = false;  // as the file of the key says; PKCS#1, JWK and XML cannot tell
   mp_int e, n;
   mp_int d, p, q;
   mp_int dP, dQ, qInv;  // d mod p - 1, d mod q - 1, 1/q mod p
+  // Those beyond p and q, with their numbers, as PKCS#1 has them. Hardly any key has more than two, and most file forms
+  // have no place for them.
+  SecretBytes otherPrimes;
 };
 
 }  // namespace tolvane

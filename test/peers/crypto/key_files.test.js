@@ -75,6 +75,23 @@ for (const [name, key] of Object.entries(keys)) {
   });
 }
 
+test('a key with three primes keeps them, or is not saved', () => {
+  const pem = openssl(['genrsa', '-primes', '3', '2048']).toString();
+  const ours = new tolvane.PrivateKey();
+  must(ours, 'LoadPem', pem);
+  for (const saved of [ours.GetPkcs8Pem(), ours.GetPkcs1Pem()])
+    assert.strictEqual(pkcs8(crypto.createPrivateKey(saved)), pkcs8(crypto.createPrivateKey(pem)));
+  const forSsh = new tolvane.SshKey();
+  must(forSsh, 'FromOpenSshPrivateKey', pem);
+  for (const [key, method, ...args] of [[ours, 'GetXml'], [ours, 'GetJwk'], [forSsh, 'ToPuttyPrivateKey', false]]) {
+    assert.ok(!key[method](...args), method);
+    assert.match(key.LastErrorText, /more than two primes/);
+  }
+  const rsa = new tolvane.Rsa();
+  must(rsa, 'ImportPrivateKey', pem);
+  assert.deepStrictEqual(rsa.SignBytes(Buffer.from('text'), 'sha256'), crypto.sign('sha256', Buffer.from('text'), pem));
+});
+
 test('JSON Web Keys and their thumbprints', () => {
   for (const key of [rsa, keys.prime256v1, keys.secp256k1, keys.secp384r1, keys.secp521r1]) {
     const jwk = key.export({ format: 'jwk' });
