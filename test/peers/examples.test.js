@@ -185,7 +185,9 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     const [localPort, service] = [freePort(), await playServer(t, ['hello from behind\n'])];
     await serve(t, [process.execPath, path.join(folder, 'open-tunnel.js'), localPort, `127.0.0.1:${service.port}`, '127.0.0.1', port,
       `ssh-rsa 2048 ${fingerprint}`, 'joe', keys('user')], { port: localPort });
-    assert.strictEqual(String((await once(net.connect(localPort, '127.0.0.1'), 'data'))[0]), 'hello from behind\n');
+    const client = net.connect(localPort, '127.0.0.1');
+    assert.strictEqual(String((await once(client, 'data'))[0]), 'hello from behind\n');
+    client.destroy(); // before the end of the tunnel resets it
   },
   async 'call-service'(example, t) {
     const port = freePort(), url = `http://127.0.0.1:${port}/orders`;
