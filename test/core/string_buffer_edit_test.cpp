@@ -13,7 +13,6 @@ TEST(StringEdit, ChangesInPlace) {
       {__LINE__, "a/b/c", [](Sb& s) { return s.truncateAtFirstChar('/'); }, "a", 1},
       {__LINE__, "abcdef", [](Sb& s) { return s.removeRange(2, 10), 0; }, "abcdef", 0},
       {__LINE__, "abcdef", [](Sb& s) { return s.removeRange(2, 4), 0; }, "ab", 0},
-      {__LINE__, "abc://x", [](Sb& s) { return s.removeUpToSubstr("://", true); }, "x", 1},
       {__LINE__, "a-b-c", [](Sb& s) { return s.removeChar('-'); }, "abc", 2},
       {__LINE__, "a\001\tb\033\n", [](Sb& s) { return s.removeControlChars(); }, "a\tb\n", 2},
       {__LINE__, "a/b\\c.txt", [](Sb& s) { return s.stripDirectory(), 0; }, "c.txt", 0},

@@ -76,10 +76,6 @@ TEST(StringSplit, TakesPartsOut) {
   a.clear();
   EXPECT_TRUE(path.splitAtLastSubstr("/", true, a));
   EXPECT_EQ(std::string(path.getString()) + "|" + a.getString(), "a/b|c");
-  EXPECT_TRUE(path.splitAtFirstSubstr("/", true, a));
-  EXPECT_EQ(std::string(path.getString()) + "|" + a.getString(), "b|ca");
-  EXPECT_FALSE(path.splitAtFirstSubstr("/", true, a));
-  EXPECT_EQ(std::string(path.getString()) + "|" + a.getString(), "|cab");
 
   a.clear();
   EXPECT_TRUE(StringBuffer("x<<y>>z").getBetween("<<", ">>", a));

@@ -120,7 +120,7 @@ TEST(XString, ConvertsInAndOut) {
   EXPECT_FALSE(hex.getConverted_cp(37, out));
   EXPECT_FALSE(hex.getConvertedMaybePreamble("no such charset", true, out));
   EXPECT_TRUE(XString("4142").getConverted("hex", out));
-  EXPECT_TRUE(XString("x").getConvertedWithPreamble("utf-16", out));
+  EXPECT_TRUE(XString("x").getConvertedMaybePreamble("utf-16", true, out));
   EXPECT_EQ(out.view(), std::string_view("AB\xFF\xFEx\0", 6));
 
   XString s("abc");

@@ -145,7 +145,7 @@ TEST(EmailLoad, FindsBodiesWhereverTheyAre) {
   EXPECT_TRUE(email->getPlainTextBody(text, quiet));
   EXPECT_EQ(text.view(), "t");
   EXPECT_EQ(email->getEffectiveBodyData(), "t");
-  EXPECT_EQ(email->getNumAlternatives(), 2);
+  EXPECT_EQ(email->getAlternatives().size(), 2u);
   EXPECT_TRUE(email->getPartsOfType("image/png", false, true).empty());
   EXPECT_EQ(email->getPartsOfType("image/png", false, false).at(0)->getBodyRef().view(), "i");
   text.clear();

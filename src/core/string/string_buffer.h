@@ -140,7 +140,6 @@ class StringBuffer : public NonRefCountedObj {
   bool truncateAtFirstChar(char ch);
   uint32_t removeChar(char ch);
   void removeRange(uint32_t index, uint32_t n);
-  bool removeUpToSubstr(const char* text, bool alsoIt);
   uint32_t removeControlChars();
   void removeWhitespace();
   void strip8bit();
@@ -177,7 +176,6 @@ class StringBuffer : public NonRefCountedObj {
   void splitAtEquals(StringBuffer& nameOut, StringBuffer& valueOut, bool stripQuotes) const;
   bool splitAtChar(char ch, StringBuffer& beforeOut, StringBuffer& afterOut) const;
   bool splitAtLastSubstr(const char* text, bool cut, StringBuffer& afterOut);
-  bool splitAtFirstSubstr(const char* text, bool remove, StringBuffer& beforeOut);
   bool getBetween(const char* start, const char* end, StringBuffer& out) const;
 
   // Entities of HTML and XML.

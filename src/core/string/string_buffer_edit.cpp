@@ -145,12 +145,6 @@ void StringBuffer::removeRange(uint32_t index, uint32_t n) {
   if (index < m_length && n <= m_length - index) splice(index, n, {});
 }
 
-bool StringBuffer::removeUpToSubstr(const char* text, bool alsoIt) {
-  const char* at = text && *text ? findSubstring(text) : nullptr;
-  if (at) splice(0, uint32_t(at - m_data + (alsoIt ? strlen(text) : 0)), {});
-  return at;
-}
-
 uint32_t StringBuffer::removeControlChars() {
   return keepIf([](char c) { return uint8_t(c) >= 0x20 || c == '\t' || c == '\n' || c == '\r'; });
 }

@@ -181,16 +181,6 @@ bool StringBuffer::splitAtLastSubstr(const char* text, bool cut, StringBuffer& a
   return found;
 }
 
-bool StringBuffer::splitAtFirstSubstr(const char* text, bool remove, StringBuffer& beforeOut) {
-  if (&beforeOut == this) return false;
-  const size_t at = text && *text ? findText(view(), text) : std::string_view::npos;
-  const bool found = at != std::string_view::npos;
-  beforeOut.append(view().substr(0, at));
-  if (remove && found) splice(0, uint32_t(at + strlen(text)), {});
-  if (remove && !found) clear();
-  return found;
-}
-
 // ---- Parts of the text ----
 
 bool StringBuffer::getBetween(const char* start, const char* end, StringBuffer& out) const {

@@ -87,7 +87,6 @@ class XString : public TolvaneObject {
   bool getConverted_cp(int codePage, DataBuffer& out) const;
   bool getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const;
   bool getConverted(const char* charset, DataBuffer& out) const;  // UTF-8 for an unknown name
-  bool getConvertedWithPreamble(const char* charset, DataBuffer& out) const;
   bool getConvertedCs(const _qxCharset& charset, DataBuffer& out) const;
   bool getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const;
   bool getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const;  // false for an unknown name

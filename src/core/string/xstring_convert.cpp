@@ -91,10 +91,6 @@ bool XString::getConverted(const char* charset, DataBuffer& out) const {
   return getConverted_cp(codePageOrUtf8(charset), out);
 }
 
-bool XString::getConvertedWithPreamble(const char* charset, DataBuffer& out) const {
-  return getConvertedWithPreamble_cp(codePageOrUtf8(charset), out);
-}
-
 bool XString::getConvertedCs(const _qxCharset& charset, DataBuffer& out) const {
   return getConverted_cp(charset.getCodePage(), out);
 }

@@ -239,7 +239,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   std::string_view getEffectiveBodyData() const;  // the main text, in place; nothing when there is none
 
   std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
-  int getNumAlternatives() const { return int(getAlternatives().size()); }
   Email2* getAlternativePart(int index) const;
   int indexOfAlternative(std::string_view type) const;  // -1 for none
   Email2* getHtmlAlternative() const { return getAlternativePart(indexOfAlternative("text/html")); }

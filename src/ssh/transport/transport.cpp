@@ -266,7 +266,6 @@ void SshTransport::getSessionLog(StringBuffer& out) const {
 }
 
 void SshTransport::clearSessionLog() { m_state->sessionLog.clear(); }
-const char* SshTransport::messageName(uint32_t type) { return sshMessageName(type); }
 std::shared_ptr<TolvaneSocket> SshTransport::getUnderlyingSocket() const { return m_state->endpoint.getSocket(); }
 
 void SshTransport::logSocketOptions(LogBase& log) const {

@@ -103,7 +103,6 @@ class SshTransport : public SshRoad {
   void sessionLogAppend(const char* prefix, const char* text, const char* suffix);
   void getSessionLog(StringBuffer& out) const;
   void clearSessionLog();
-  static const char* messageName(uint32_t type);
 
   // ---- facts ----
   void logSocketOptions(LogBase& log) const;  // "socketOptions"
