@@ -29,20 +29,23 @@ declare abstract class LoggingObject extends TolvaneObject {
   SaveLastError(path: string): boolean;
 }
 
-/** What classes have whose long calls report progress. The functions serve blocking calls, not tasks. */
+/**
+ * What classes have whose long calls report progress. The functions serve blocking calls, not tasks. One that was
+ * set stays until another takes its place: `() => {}` is like none.
+ */
 declare abstract class ReportingObject extends LoggingObject {
   /**
    * Called every `HeartbeatMs` milliseconds during long calls. Any true value that it returns aborts, and a promise
    * is one.
    */
-  AbortCheck: (() => boolean | void) | undefined;
+  AbortCheck: () => boolean | void;
   /**
    * Called during long calls with the part that is done, from 0 to `PercentDoneScale`. Any true value that it
    * returns aborts, and a promise is one.
    */
-  PercentDone: ((percent: number) => boolean | void) | undefined;
+  PercentDone: (percent: number) => boolean | void;
   /** Called during long calls with what happens: a name, such as that of an event, and a value. */
-  ProgressInfo: ((name: string, value: string) => void) | undefined;
+  ProgressInfo: (name: string, value: string) => void;
 }
 
 /** A value in ASN.1, the form of keys and certificates, with the values in it. */
@@ -1391,7 +1394,10 @@ export class Csr extends LoggingObject {
   GetSubjectField(oid: string): string | null;
   /** Reads a request. */
   LoadCsrPem(pem: string): boolean;
-  /** Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`. */
+  /**
+   * Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`. Further hosts are no part
+   * of the name: tell them to the authority.
+   */
   SetSubjectField(oid: string, value: string, asnType: string): boolean;
 }
 
@@ -2077,7 +2083,7 @@ export class Email extends LoggingObject {
   RemoveHtmlAlternative(): void;
   /** Removes the text body. */
   RemovePlainTextAlternative(): void;
-  /** Saves all attachments into a folder. */
+  /** Saves all attachments into a folder. Files of the same name are replaced, unless `OverwriteExisting` is off. */
   SaveAllAttachments(directory: string): boolean;
   /** Saves an attachment into a folder. */
   SaveAttachedFile(index: number, directory: string): boolean;
@@ -2613,7 +2619,7 @@ export class Ftp2 extends ReportingObject {
   GetDirCount(): number;
   /** `GetDirCount` as a task. `GetResultInt()` of the task gives the result. */
   GetDirCountAsync(): Task;
-  /** Downloads a file. */
+  /** Downloads a file. For `PercentDone`, turn `AutoGetSizeForProgress` on. */
   GetFile(remotePath: string, localPath: string): boolean;
   /** `GetFile` as a task. `GetResultBool()` of the task gives the result. */
   GetFileAsync(remotePath: string, localPath: string): Task;
@@ -4219,7 +4225,7 @@ export class Imap extends ReportingObject {
   SubscribeAsync(mailbox: string): Task;
   /** The conversations among the messages that fit the criteria, by `REFERENCES` or `ORDEREDSUBJECT`. */
   ThreadCmd(algorithm: string, charset: string, searchCriteria: string, bUid: boolean): JsonObject | null;
-  /** `ThreadCmd` as a task. */
+  /** `ThreadCmd` as a task. Its result can't be had: call `ThreadCmd` itself. */
   ThreadCmdAsync(algorithm: string, charset: string, searchCriteria: string, bUid: boolean): Task;
   /** Ends the subscription to a mailbox. */
   Unsubscribe(mailbox: string): boolean;
@@ -6234,7 +6240,7 @@ export class Rest extends ReportingObject {
   IdleTimeoutMs: number;
   /** The header of the last request. */
   readonly LastRequestHeader: string;
-  /** The first line of the last request, such as `GET /a HTTP/1.1`. */
+  /** The first line of the last request, such as `GET /a HTTP/1.1`, with its CR LF. */
   readonly LastRequestStartLine: string;
   /** The number of header fields of the last answer. */
   readonly NumResponseHeaders: number;
@@ -6854,7 +6860,7 @@ export class SFtp extends ReportingObject {
   GetFileOwner(file: string, followLinks: boolean, isHandle: boolean): string | null;
   /** `GetFileOwner` as a task. `GetResultString()` of the task gives the result. */
   GetFileOwnerAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
-  /** The access rights of a file as a number, such as `0o644`. */
+  /** The access rights of a file. Mostly the number holds the type, too: `& 0o777` leaves the rights. */
   GetFilePermissions(file: string, followLinks: boolean, isHandle: boolean): number;
   /** `GetFilePermissions` as a task. `GetResultInt()` of the task gives the result. */
   GetFilePermissionsAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
@@ -6971,7 +6977,7 @@ export class SFtp extends ReportingObject {
   SetLastModifiedTimeStr(file: string, isHandle: boolean, date: string): boolean;
   /** `SetLastModifiedTimeStr` as a task. `GetResultBool()` of the task gives the result. */
   SetLastModifiedTimeStrAsync(file: string, isHandle: boolean, date: string): Task;
-  /** Gives a file another owner and group. */
+  /** Gives a file another owner and group. Most servers want their numbers. */
   SetOwnerAndGroup(file: string, isHandle: boolean, owner: string, group: string): boolean;
   /** `SetOwnerAndGroup` as a task. `GetResultBool()` of the task gives the result. */
   SetOwnerAndGroupAsync(file: string, isHandle: boolean, owner: string, group: string): Task;
@@ -7013,11 +7019,11 @@ export class SFtp extends ReportingObject {
   UploadSb(text: StringBuilder, remotePath: string, charset: string, includeBom: boolean): boolean;
   /** `UploadSb` as a task. `GetResultBool()` of the task gives the result. */
   UploadSbAsync(text: StringBuilder, remotePath: string, charset: string, includeBom: boolean): Task;
-  /** Writes the bytes of a `BinData` to an open file. */
+  /** The same as `WriteFileBytes`, with the bytes of a `BinData`. */
   WriteFileBd(handle: string, data: BinData): boolean;
   /** `WriteFileBd` as a task. `GetResultBool()` of the task gives the result. */
   WriteFileBdAsync(handle: string, data: BinData): Task;
-  /** Writes bytes to an open file. */
+  /** Writes bytes to an open file, behind what was written last. At first that is the end of the file. */
   WriteFileBytes(handle: string, data: Buffer | ArrayBufferView): boolean;
   /** `WriteFileBytes` as a task. `GetResultBool()` of the task gives the result. */
   WriteFileBytesAsync(handle: string, data: Buffer | ArrayBufferView): Task;
@@ -7027,7 +7033,7 @@ export class SFtp extends ReportingObject {
   WriteFileBytes64(handle: string, offset: number, data: Buffer | ArrayBufferView): boolean;
   /** Writes bytes to an open file, from an offset on that is given as text. */
   WriteFileBytes64s(handle: string, offset: string, data: Buffer | ArrayBufferView): boolean;
-  /** Writes text to an open file. */
+  /** The same as `WriteFileBytes`, with text. */
   WriteFileText(handle: string, charset: string, text: string): boolean;
   /** `WriteFileText` as a task. `GetResultBool()` of the task gives the result. */
   WriteFileTextAsync(handle: string, charset: string, text: string): Task;
@@ -7063,7 +7069,7 @@ export class SFtpFile extends TolvaneObject {
   readonly FileType: string;
   /** The number of its group. */
   readonly Gid: number;
-  /** Its group. */
+  /** Its group; empty with most servers, which tell only the number: see `Gid`. */
   readonly Group: string;
   /** Whether one can only append to it. */
   readonly IsAppendOnly: boolean;
@@ -7097,9 +7103,9 @@ export class SFtpFile extends TolvaneObject {
   readonly LastAccessTimeStr: string;
   /** When it was last changed. */
   readonly LastModifiedTimeStr: string;
-  /** Its owner. */
+  /** Its owner; empty with most servers, which tell only the number: see `Uid`. */
   readonly Owner: string;
-  /** The access rights as a number, such as `0o644`. */
+  /** The access rights. Mostly the number holds the type, too: `& 0o777` leaves the rights. */
   readonly Permissions: number;
   /** The size in bytes, right only below 2 GB: ask `Size64`. */
   readonly Size32: number;

@@ -353,7 +353,7 @@ class ClsFtp2 : public _clsTls {
 
   // ---- single files: cls_ftp2_transfer.cpp ----
 
-  /// Downloads a file.
+  /// Downloads a file. For `PercentDone`, turn `AutoGetSizeForProgress` on.
   bool GetFile(const XString& remotePath, const XString& localPath, ProgressEvent* events);
   /// The bytes of a remote file.
   bool GetRemoteFileBinaryData(const XString& remotePath, DataBuffer& out, ProgressEvent* events);

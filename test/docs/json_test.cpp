@@ -30,7 +30,7 @@ TEST(Json, TextFromPeersMustHoldAnObject) {
   EXPECT_EQ(json->intOf("a.n", log), 5);
 
   EXPECT_FALSE(json->loadJson(TEST_DATA "/classes.json", log));
-  EXPECT_FALSE(json->hasMember("a", log));
+  EXPECT_FALSE(json->hasMember("a"));
   text.clear();
   EXPECT_TRUE(json->emitBase64Url(text, log));
   EXPECT_EQ(text.view(), "e30");

@@ -11,7 +11,7 @@ bool _qxEccKey::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
   const LogContextExitor context(log, "loadAnyJwk");
   clear();
   LogNull quiet;
-  if (json.hasMember("d", quiet)) {
+  if (json.hasMember("d")) {
     if (!jwkMemberToMpInt(json, "d", m_k, log)) return false;
     m_keyType = 1;
   }

@@ -179,10 +179,8 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
 
 bool rsa_key::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
   const LogContextExitor context(log, "loadAnyJwk");
-  LogNull quiet;
-  const bool hasTwo =
-      !json.hasMember("oth", quiet) || refuse("Private JWKs with more than two primes are not used.", log);
-  return readFields(*this, hasTwo && json.hasMember("d", quiet),
+  const bool hasTwo = !json.hasMember("oth") || refuse("Private JWKs with more than two primes are not used.", log);
+  return readFields(*this, hasTwo && json.hasMember("d"),
                     [&](const Field& field) { return jwkMemberToMpInt(json, field.jwk, this->*field.number, log); });
 }
 

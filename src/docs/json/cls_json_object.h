@@ -39,7 +39,7 @@ class ClsJsonObject : public _clsJsonMixin {
   bool sbOfPath(const char* path, StringBuffer& out, LogBase& log);  // empties the output first
   bool appendStringOfPath(const char* path, StringBuffer& out, LogBase& log);
   int32_t intOf(const char* path, LogBase& log);
-  bool hasMember(const char* path, LogBase& log);
+  bool hasMember(const char* path);
   int32_t sizeOfArray(const char* path, LogBase& log);  // -1 when there is none
   ClsJsonObject* objectOf(const char* path, LogBase& log);
   bool updateString(const char* path, const char* text, LogBase& log);

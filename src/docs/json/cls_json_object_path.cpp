@@ -115,7 +115,8 @@ int32_t ClsJsonObject::intOf(const char* path, LogBase& log) {
   return appendStringOfPath(path, text, log) ? text.intValue() : 0;
 }
 
-bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
+bool ClsJsonObject::hasMember(const char* path) {
+  LogNull log;  // no is an answer, not a failure
   const CritSecExitor lock(this);
   return findValue(Access(*this).node, path, log);
 }

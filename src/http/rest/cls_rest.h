@@ -234,7 +234,7 @@ class ClsRest : public _clsTls {
   void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
   /// The header of the last request.
   void get_LastRequestHeader(XString& out);
-  /// The first line of the last request, such as `GET /a HTTP/1.1`.
+  /// The first line of the last request, such as `GET /a HTTP/1.1`, with its CR LF.
   void get_LastRequestStartLine(XString& out);
   /// The part of a `multipart` body that `AddHeader` and `SetMultipartBody...` mean: `1`, or `2.1` for a part within a
   /// part. Empty: the request itself.

@@ -398,7 +398,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool SetRelatedFilename(int32_t index, const XString& filename);
   /// Saves an attachment into a folder.
   bool SaveAttachedFile(int32_t index, const XString& directory);
-  /// Saves all attachments into a folder.
+  /// Saves all attachments into a folder. Files of the same name are replaced, unless `OverwriteExisting` is off.
   bool SaveAllAttachments(const XString& directory);
   /// Saves a related item into a folder.
   bool SaveRelatedItem(int32_t index, const XString& directory);

@@ -234,9 +234,15 @@ void Email2::convertToReply(LogBase& log) {
   const LogContextExitor context(log, "convertToReply");
   StringBuffer name;
   getFromName(name, log);
-  const std::string address(m_from.m_address.view());
+  const std::string address(m_from.m_address.view()), answered(m_header.valueOf("Message-ID"));
+  std::string conversation(m_header.valueOf("References"));
+  if (conversation.empty()) conversation = m_header.valueOf("In-Reply-To");
+  if (!conversation.empty()) conversation += ' ';
   convertToQuoting("RE: ", log);
   addRecipient(kTo, name.getString(), address.c_str(), log);
+  // By these fields mail programs put the answer into its conversation.
+  m_header.replaceField("In-Reply-To", answered.c_str(), log);
+  m_header.replaceField("References", answered.empty() ? "" : (conversation + answered).c_str(), log);
 }
 
 }  // namespace tolvane

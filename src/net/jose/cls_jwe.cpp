@@ -93,7 +93,7 @@ bool ClsJwe::SetPublicKey(int32_t index, ClsPublicKey* key) {
 // The value in the first header that has it.
 bool ClsJwe::find(std::initializer_list<ClsJsonObject*> headers, const char* name, StringBuffer& out, LogBase& log) {
   for (ClsJsonObject* header : headers) {
-    if (header && header->hasMember(name, log)) return header->sbOfPath(name, out, log);
+    if (header && header->hasMember(name)) return header->sbOfPath(name, out, log);
   }
   return false;
 }
@@ -195,7 +195,7 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
   }
 
   if (m_protected && !m_protected->emitBase64Url(parts.header, log)) return false;
-  const Form form = chooseForm(log);
+  const Form form = chooseForm();
   if (log.m_verboseLogging) {
     log.LogDataSb("enc", enc.name);
     log.LogDataSb("encodedProtectedHeader", parts.header);
@@ -215,12 +215,11 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
 }
 
 // The compact form has no place for the headers of recipients. What decryption needs must not get lost with them.
-ClsJwe::Form ClsJwe::chooseForm(LogBase& log) {
+ClsJwe::Form ClsJwe::chooseForm() {
   if (m_recipients.count() > 1) return Form::General;
   ClsJsonObject* const header = m_recipients.at(0);
-  const bool isNeeded =
-      header && (header->hasMember("alg", log) || header->hasMember("iv", log) || header->hasMember("tag", log) ||
-                 header->hasMember("p2s", log) || header->hasMember("p2c", log));
+  const bool isNeeded = header && (header->hasMember("alg") || header->hasMember("iv") || header->hasMember("tag") ||
+                                   header->hasMember("p2s") || header->hasMember("p2c"));
   if (m_preferCompact && !m_unprotected && !isNeeded) return Form::Compact;
   return m_preferFlattened ? Form::Flattened : Form::General;
 }
@@ -294,13 +293,13 @@ bool ClsJwe::load(std::string_view text, LogBase& log) {
 
 static std::optional<std::string> textMember(ClsJsonObject& json, const char* name, LogBase& log) {
   StringBuffer text;
-  if (!json.hasMember(name, log) || !json.sbOfPath(name, text, log)) return {};
+  if (!json.hasMember(name) || !json.sbOfPath(name, text, log)) return {};
   return std::string(text.view());
 }
 
 // False for a member that is there and no object.
 static bool copyObjectMember(ClsJsonObject& json, const char* name, Ref<ClsJsonObject>& out, LogBase& log) {
-  if (!json.hasMember(name, log)) return true;
+  if (!json.hasMember(name)) return true;
   const auto member = Ref<ClsJsonObject>::adopt(json.objectOf(name, log));
   if (member) out = Ref<ClsJsonObject>::adopt(member->Clone());
   return bool(out);
@@ -327,7 +326,7 @@ bool ClsJwe::loadJson(std::string_view text, LogBase& log) {
     m_loaded->keys.push_back(textMember(members, "encrypted_key", log).value_or(""));
     return copyObjectMember(members, "header", header, log) && (!header || m_recipients.set(index, std::move(header)));
   };
-  if (!json->hasMember("recipients", log)) return addRecipient(*json);
+  if (!json->hasMember("recipients")) return addRecipient(*json);
   const int32_t count = json->sizeOfArray("recipients", log);
   if (count > 0 && !m_recipients.checkIndex(count - 1, log)) return false;
   for (int32_t i = 0; i < count; ++i) {

@@ -104,7 +104,7 @@ class ClsJwe : public ClsBase {
 
   bool encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log);
   bool encryptText(const XString& content, const XString& charset, StringBuffer& out, LogBase& log);
-  Form chooseForm(LogBase& log);
+  Form chooseForm();
   bool assemble(Form form, const Encrypted& parts, StringBuffer& out, LogBase& log);
 
   bool load(std::string_view text, LogBase& log);

@@ -80,7 +80,7 @@ bool ClsJws::SetPublicKey(int32_t index, ClsPublicKey* key) {
 
 bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
   for (ClsJsonObject* header : {m_protected.at(index), m_unprotected.at(index)}) {
-    if (header && header->hasMember("alg", log) && header->sbOfPath("alg", out, log)) return true;
+    if (header && header->hasMember("alg") && header->sbOfPath("alg", out, log)) return true;
   }
   log.LogError("No alg header parameter found for signature.");
   log.LogDataLong("index", index);
@@ -272,11 +272,11 @@ bool ClsJws::loadCompact(std::string_view text, LogBase& log) {
 bool ClsJws::loadJson(std::string_view text, LogBase& log) {
   const LogContextExitor context(log, "loadJwsJson");
   const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
-  if (!json || !json->loadJson(text, log) || !json->hasMember("payload", log) ||
-      !json->sbOfPath("payload", m_loadedPayload, log) || !decodeBase64Url(m_loadedPayload.view(), m_payload)) {
+  if (!json || !json->loadJson(text, log) || !json->sbOfPath("payload", m_loadedPayload, log) ||
+      !decodeBase64Url(m_loadedPayload.view(), m_payload)) {
     return false;
   }
-  if (!json->hasMember("signatures", log)) return loadSignatureMembers(0, *json, log);
+  if (!json->hasMember("signatures")) return loadSignatureMembers(0, *json, log);
   const int32_t count = json->sizeOfArray("signatures", log);
   if (count > 0 && !Headers::checkIndex(count - 1, log)) return false;
   for (int32_t i = 0; i < count; ++i) {
@@ -289,15 +289,15 @@ bool ClsJws::loadJson(std::string_view text, LogBase& log) {
 
 bool ClsJws::loadSignatureMembers(int32_t index, ClsJsonObject& members, LogBase& log) {
   StringBuffer header, signature;
-  if (members.hasMember("protected", log)) {
+  if (members.hasMember("protected")) {
     members.sbOfPath("protected", header, log);
     if (!m_protected.set(index, decodeJoseHeader(header.view(), log))) return false;
   }
-  if (members.hasMember("header", log)) {
+  if (members.hasMember("header")) {
     const auto open = Ref<ClsJsonObject>::adopt(members.objectOf("header", log));
     if (!open || !m_unprotected.set(index, Ref<ClsJsonObject>::adopt(open->Clone()))) return false;
   }
-  if (!members.hasMember("signature", log) || !members.sbOfPath("signature", signature, log)) return false;
+  if (!members.sbOfPath("signature", signature, log)) return false;
   m_loaded.push_back({std::string(header.view()), std::string(signature.view())});
   return true;
 }

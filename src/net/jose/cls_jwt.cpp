@@ -32,7 +32,7 @@ bool ClsJwt::prepare(const XString& header, const XString& claims, StringBuffer&
   if (headerOut.isEmpty()) {
     if (log.m_verboseLogging) log.LogDataX("joseHeader", header);
     if (!json->loadJson(header.view(), log)) return false;
-    if (!json->hasMember("alg", log)) {
+    if (!json->hasMember("alg")) {
       log.LogError("Did not find alg.");
       alg.setString("hs256");
     } else if (!json->sbOfPath("alg", alg, log)) {
@@ -114,7 +114,7 @@ bool ClsJwt::split(const XString& token, Received& out, LogBase& log) {
 
   const auto header = decodeJoseHeader(out.text.header, log);
   if (!header) return refuse("Failed to parse JWT for JOSE header", log);
-  if (!header->hasMember("alg", log) || !header->sbOfPath("alg", out.alg, log) || out.alg.isWhitespaceOnly()) {
+  if (!header->hasMember("alg") || !header->sbOfPath("alg", out.alg, log) || out.alg.isWhitespaceOnly()) {
     StringBuffer json;
     header->emitToSb(json, log);
     log.LogError("Failed to get alg from JOSE header");
@@ -172,7 +172,7 @@ bool ClsJwt::IsTimeValid(const XString& token, int32_t leewaySeconds) {
 // A NumericDate may have a fraction. False when the claim is there and no number.
 static bool readTime(ClsJsonObject& claims, const char* name, double& out, LogBase& log) {
   StringBuffer text;
-  if (!claims.hasMember(name, log)) return true;
+  if (!claims.hasMember(name)) return true;
   claims.sbOfPath(name, text, log);
   if (log.m_verboseLogging) log.LogDataSb(name, text);
   text.trimWhitespace();

@@ -195,7 +195,7 @@ Ref<ClsJsonObject> decodeJoseHeader(std::string_view base64url, LogBase& log) {
 }
 
 bool checkCritical(ClsJsonObject* header, LogBase& log) {
-  if (!header || !header->hasMember("crit", log)) return true;
+  if (!header || !header->hasMember("crit")) return true;
   return refuse("The header lists critical extensions, and none is supported.", log);
 }
 

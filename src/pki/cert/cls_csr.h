@@ -52,7 +52,8 @@ class ClsCsr : public ClsBase {
   /// A part of the name by its id, such as `2.5.4.3`; `2.5.29.17` gives the hosts.
   bool GetSubjectField(const XString& oid, XString& out);
   // The type is "UTF8String", "PrintableString" or "IA5String".
-  /// Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`.
+  /// Sets a part of the name by its id, as `UTF8String`, `PrintableString` or `IA5String`. Further hosts are no part of
+  /// the name: tell them to the authority.
   bool SetSubjectField(const XString& oid, const XString& value, const XString& asnType);
   /// Reads a request.
   bool LoadCsrPem(const XString& pem);

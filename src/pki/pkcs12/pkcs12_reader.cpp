@@ -58,7 +58,7 @@ struct Passwords {
     const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
     if (!json || !json->loadJson(text.view(), quiet)) return false;
     // The parser forgives much, and "{any words}" is a good password.
-    const auto has = [&](const char* name) { return json->hasMember(name, quiet); };
+    const auto has = [&](const char* name) { return json->hasMember(name); };
     if (text.view() != "{}" && !has("integrity") && !has("privKeys") && !has("skipPrivateKeys")) return false;
     checkMac = json->sbOfPath("integrity", integrity.getUtf8Sb_rw(), quiet);
     json->sbOfPath("privKeys", contents.getUtf8Sb_rw(), quiet);

@@ -220,7 +220,7 @@ class ClsSFtp : public _clsTcp {
   bool GetFileOwner(const XString& file, bool followLinks, bool isHandle, XString& out, ProgressEvent* events);
   /// The group that a file belongs to.
   bool GetFileGroup(const XString& file, bool followLinks, bool isHandle, XString& out, ProgressEvent* events);
-  /// The access rights of a file as a number, such as `0o644`.
+  /// The access rights of a file. Mostly the number holds the type, too: `& 0o777` leaves the rights.
   int32_t GetFilePermissions(const XString& file, bool followLinks, bool isHandle, ProgressEvent* events);
   /// Sets when a file was made.
   bool SetCreateDt(const XString& file, bool isHandle, ClsDateTime* date, ProgressEvent* events);
@@ -234,7 +234,7 @@ class ClsSFtp : public _clsTcp {
   bool SetLastModifiedDt(const XString& file, bool isHandle, ClsDateTime* date, ProgressEvent* events);
   /// Sets when a file was last changed, with a date as text.
   bool SetLastModifiedTimeStr(const XString& file, bool isHandle, const XString& date, ProgressEvent* events);
-  /// Gives a file another owner and group.
+  /// Gives a file another owner and group. Most servers want their numbers.
   bool SetOwnerAndGroup(const XString& file, bool isHandle, const XString& owner, const XString& group,
                         ProgressEvent* events);
   /// Sets the access rights of a file, such as `0o644`.
@@ -286,7 +286,7 @@ class ClsSFtp : public _clsTcp {
   /// Reads from an open file and appends the bytes to `AccumulateBuffer`. Gives their number; -1: failure.
   int32_t AccumulateBytes(const XString& handle, int32_t maxBytes, ProgressEvent* events);
 
-  /// Writes bytes to an open file.
+  /// Writes bytes to an open file, behind what was written last. At first that is the end of the file.
   bool WriteFileBytes(const XString& handle, const DataBuffer& data, ProgressEvent* events);
   /// Writes bytes to an open file, from an offset on.
   bool WriteFileBytes32(const XString& handle, int32_t offset, const DataBuffer& data, ProgressEvent* events);
@@ -294,7 +294,7 @@ class ClsSFtp : public _clsTcp {
   bool WriteFileBytes64(const XString& handle, int64_t offset, const DataBuffer& data, ProgressEvent* events);
   /// Writes bytes to an open file, from an offset on that is given as text.
   bool WriteFileBytes64s(const XString& handle, const XString& offset, const DataBuffer& data, ProgressEvent* events);
-  /// Writes text to an open file.
+  /// The same as `WriteFileBytes`, with text.
   bool WriteFileText(const XString& handle, const XString& charset, const XString& text, ProgressEvent* events);
   /// Writes text to an open file, from an offset on.
   bool WriteFileText32(const XString& handle, int32_t offset, const XString& charset, const XString& text,
@@ -305,7 +305,7 @@ class ClsSFtp : public _clsTcp {
   /// Writes text to an open file, from an offset on that is given as text.
   bool WriteFileText64s(const XString& handle, const XString& offset, const XString& charset, const XString& text,
                         ProgressEvent* events);
-  /// Writes the bytes of a `BinData` to an open file.
+  /// The same as `WriteFileBytes`, with the bytes of a `BinData`.
   bool WriteFileBd(const XString& handle, ClsBinData* data, ProgressEvent* events);
 
   // ---- trees. The mode says which files are moved ----

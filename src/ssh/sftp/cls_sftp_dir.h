@@ -50,11 +50,11 @@ class ClsSFtpFile : public ClsBase {
   int32_t get_Uid() { return int32_t(m_entry.attr.uid); }
   /// The number of its group.
   int32_t get_Gid() { return int32_t(m_entry.attr.gid); }
-  /// Its owner.
+  /// Its owner; empty with most servers, which tell only the number: see `Uid`.
   void get_Owner(XString& out);
-  /// Its group.
+  /// Its group; empty with most servers, which tell only the number: see `Gid`.
   void get_Group(XString& out);
-  /// The access rights as a number, such as `0o644`.
+  /// The access rights. Mostly the number holds the type, too: `& 0o777` leaves the rights.
   int32_t get_Permissions() { return int32_t(m_entry.attr.permissions); }
   /// The size in bytes.
   int64_t get_Size64() { return int64_t(m_entry.attr.size); }

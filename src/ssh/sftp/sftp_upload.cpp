@@ -5,6 +5,7 @@
 #include "crypto/keys/ssh_wire.h"
 #include "io/data_source.h"
 #include "io/file_list.h"
+#include "io/file_sys.h"
 #include "platform/system.h"
 #include "ssh/sftp/sftp_client.h"
 
@@ -178,8 +179,12 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
   if (!isOpen) return false;
   const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);
   clearCache();
-  if (!isReady() || sp.m_aborted) return false;
-  return sftpCloseHandle(false, remote.handle, sp, log) && ok;
+  if (!isReady() || sp.m_aborted || !sftpCloseHandle(false, remote.handle, sp, log) || !ok) return false;
+  int64_t created, accessed, modified;
+  if (settings.preserveDate && !(FileSys::getFileTimes(localPath.getUtf8(), created, accessed, modified, log) &&
+                                 setLastModifiedTime(false, remote.path, false, modified, sp, log)))
+    log.LogInfo("Unable to preserve the last-mod date/time for the uploaded file.");
+  return true;
 }
 
 bool SftpClient::uploadFileFromDb(string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log) {

@@ -45,6 +45,7 @@ test('what fails says why', () => {
     const jwt = new Jwt();
     assert.ok(!jwt[method](...args), `${method} ${reason}`);
     assert.ok(jwt.LastErrorText.includes(reason), jwt.LastErrorText);
+    assert.ok(!jwt.LastErrorText.includes('not found'), 'members that need not be there are no reason');
   }
   const jwt = new Jwt();
   jwt.VerifyJwt('sk_live_51Habcdefghijklmnop', 'x');

@@ -413,6 +413,15 @@ test('copies, answers and reports', () => {
   const [forward, reply] = [email.CreateForward(), email.CreateReply()];
   assert.deepStrictEqual([forward.Subject, forward.NumAttachments, forward.NumTo], ['FW: Hi', 1, 0]);
   assert.deepStrictEqual([reply.Subject, reply.NumAttachments, reply.GetTo(0)], ['RE: Hi', 0, 'A <a@b.test>']);
+  for (const [fields, ...conversation] of [
+    [['Message-ID: <3@a>', 'In-Reply-To: <2@a>', 'References: <1@a>', ' <2@a>'], '<3@a>', '<1@a> <2@a> <3@a>'],
+    [['Message-ID: <2@a>', 'In-Reply-To: <1@a>'], '<2@a>', '<1@a> <2@a>'],
+    [['Message-ID: <1@a>'], '<1@a>', '<1@a>'],
+    [['In-Reply-To: <1@a>'], null, null],
+  ]) {
+    const answer = load(...fields, 'From: a@b.test', '', 'text').CreateReply();
+    assert.deepStrictEqual(['In-Reply-To', 'References'].map((name) => answer.GetHeaderField(name)), conversation);
+  }
 
   const fields = '<f><Final-Recipient>rfc822; x@y.test\r\nAction: none</Final-Recipient><Action>failed</Action></f>';
   for (const headersOnly of [true, false]) {

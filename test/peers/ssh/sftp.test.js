@@ -161,7 +161,7 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
   must(sftp, 'ResumeDownloadFileByName', 'part.bin', dir('back.part'));
   must(sftp, 'UploadFileByName', 'dated.bin', local);
   must(sftp, 'DownloadFileByName', 'dated.bin', dir('dated.back'));
-  assert.deepStrictEqual(['dated.bin', 'dated.back'].map((name) => fs.statSync(dir(name)).mtimeMs), [1e12, 1e12]);
+  assert.deepStrictEqual(['part.bin', 'dated.bin', 'dated.back'].map((name) => fs.statSync(dir(name)).mtimeMs), [1e12, 1e12, 1e12]);
 
   must(sftp, 'DownloadFileByName', '/proc/uptime', dir('uptime')); // its size is 0
   assert.match(fs.readFileSync(dir('uptime'), 'latin1'), /^[\d.]+ [\d.]+\n$/);
@@ -363,7 +363,7 @@ test('refuses a login script that prints, and starts anew after an end or an abo
   sftp.PercentDone = (percent) => percent > 20;
   assert.strictEqual(sftp.UploadFileByName('big.up', big), false);
   assert.strictEqual(sftp.IsConnected, false);
-  sftp.PercentDone = undefined;
+  sftp.PercentDone = () => {};
   must(sftp, 'Connect', '127.0.0.1', other);
   must(sftp, 'AuthenticatePw', 'joe', 'Secret1');
   must(sftp, 'InitializeSftp');
@@ -374,7 +374,7 @@ test('refuses a login script that prints, and starts anew after an end or an abo
   sftp.KeepSessionLog = true;
   sftp.PercentDone = (percent) => percent > 20;
   assert.strictEqual(sftp.DownloadFileByName('big.bin', dir('big.back')), false);
-  sftp.PercentDone = undefined;
+  sftp.PercentDone = () => {};
   assert.strictEqual(sftp.FileExists('big.bin', true), 1); // the session goes on
   assert.match(sftp.SessionLog, /SSH_FXP_CLOSE/);
   sftp.Disconnect();
