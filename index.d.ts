@@ -1901,7 +1901,7 @@ export class Email extends LoggingObject {
   CreateForward(): Email | null;
   /** Makes a confirmation that the e-mail was read, with fields in XML. */
   CreateMdn(explanation: string, fieldsXml: string, headersOnly: boolean): Email | null;
-  /** Makes an answer to this e-mail. */
+  /** Makes an answer to this e-mail, for its sender: whoever wants it elsewhere has said so in `ReplyTo`. */
   CreateReply(): Email | null;
   /** Writes the HTML body with its pictures to a web archive and gives its path; an empty path: a temporary file. */
   CreateTempMht(path: string): string | null;

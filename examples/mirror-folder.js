@@ -7,6 +7,7 @@ const [folder, host, port, user, password, target] = process.argv.slice(2);
 
 const ftp = Object.assign(new Ftp2(), { Hostname: host, Port: Number(port), Username: user, Password: password });
 ftp.AuthTls = true; // TLS or nothing
+ftp.RequireSslCertVerify = host !== 'localhost'; // anybody could answer there, and would get the password
 ftp.SyncMustNotMatch = '*.tmp';
 
 function step(method, ...args) {

@@ -121,6 +121,37 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
     const [first] = fs.readdirSync(dir('saved')).sort();
     assert.strictEqual(fs.readFileSync(dir(`saved/${first}`), 'utf8'), 'Subject: one\r\n\r\nText\r\n');
   },
+  async 'watch-mailbox'(example, t) {
+    if (dovecot.skip) return t.skip(dovecot.skip);
+    const mail = await dovecot.startDovecot();
+    const child = spawn(process.execPath, [path.join(folder, 'watch-mailbox.mjs'), 'localhost', mail.port, 'joe'],
+      { env: { ...process.env, IMAP_PASSWORD: 'Secret1' } });
+    t.after(() => child.kill());
+    let output = '';
+    for await (const text of child.stdout.setEncoding('utf8')) {
+      output += text;
+      if (output.endsWith('are there\n')) mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', mail.dir('new.eml', 'From: ada@a.test\nSubject: Grüße\n\nHi\n'));
+      if (output.endsWith('Grüße\n')) child.kill();
+    }
+    assert.strictEqual(output, '0 e-mails are there\nada@a.test: Grüße\n');
+  },
+  async 'merge-mail'(example) {
+    dir('people.csv', 'name,mail\n"Ada, the first",ada@a.test\nBob,bob@a.test\n');
+    const letter = dir('merged.eml', 'From: me@a.test\r\nSubject: For {name}\r\n\r\nDear {name}\r\n');
+    const peer = await playServer(null, ['220 hi\r\n', /EHLO.*\r\n/, '250 ok\r\n', /MAIL.*\r\n/, '250 ok\r\n', /RCPT TO:<ada@a.test>\r\n/, '250 ok\r\n',
+      /DATA\r\n/, '354 go\r\n', /For Ada, the first\r\n[^]*Dear Ada, the first[^]*\r\n\.\r\n/, '250 ok\r\n', /MAIL.*\r\n/, '250 ok\r\n',
+      /RCPT TO:<bob@a.test>\r\n/, '550 who?\r\n', /RSET\r\n/, '250 ok\r\n', /QUIT\r\n/, '221 bye\r\n']);
+    assert.strictEqual(example('people.csv', letter, '127.0.0.1', peer.port), 'ada@a.test sent\nbob@a.test NOT sent: NoValidRecipients, 550\n');
+    await peer.heard();
+  },
+  async 'check-certificates'(example) {
+    program('openssl', 'req', '-x509', '-new', '-key', 'key.pem', '-subj', '/CN=Ada', '-days', '100', '-out', 'long.pem');
+    const serve = async (cert) => (await playServer(null, [{ tls: { key: fs.readFileSync(dir('key.pem')), cert: fs.readFileSync(dir(cert)) } }, Infinity])).port;
+    assert.match(example(`localhost:${await serve('long.pem')}`), /^localhost:\d+: 99 days, until .* GMT\n$/);
+    assert.throws(() => example(`localhost:${freePort()}`), /1 !== 0/);
+    const port = await serve('cert.pem'); // for 30 days, less some seconds
+    assert.throws(() => example(`localhost:${port}`), /1 !== 0/);
+  },
   async 'collect-mail'(example) {
     const peer = await playServer(null, ['+OK hi\r\n', /USER joe\r\n/, '+OK\r\n', /PASS Secret1\r\n/, '+OK\r\n', /UIDL\r\n/, '+OK\r\n1 a/../b\r\n.\r\n',
       /LIST 1\r\n/, '+OK 1 9\r\n', /RETR 1\r\n/, '+OK\r\nA: b\r\n\r\nc\r\n.\r\n', /DELE 1\r\n/, '+OK\r\n', /QUIT\r\n/, '+OK\r\n']);
@@ -153,7 +184,7 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
   async 'mirror-folder'(example, t) {
     if (lacks('vsftpd')) return t.skip(lacks('vsftpd'));
     const { port, root } = await require('./ftp/servers').start('vsftpd', t);
-    const mirror = (from = 'mirrored') => example(from, '127.0.0.1', port, 'anonymous', 'x', 'backup');
+    const mirror = (from = 'mirrored') => example(from, 'localhost', port, 'anonymous', 'x', 'backup');
     dir('mirrored/a.txt', 'a');
     dir('mirrored/sub/b.txt', 'b');
     dir('mirrored/c.tmp', 'c');

@@ -72,11 +72,12 @@ void Email2::applyReplacePatterns(const ExtPtrArray& patterns, StringBuffer& tex
 
 void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
   const LogContextExitor context(log, "replaceStrings");
+  const bool holdsText = m_contentType.m_contentType.isEmpty() || typeBeginsWith("text");
   for (int i = 0; i < patterns.getSize(); ++i) {
     const auto& pair = *static_cast<const StringPair*>(patterns.elementAt(i));
     const std::string_view key = pair.getKey(), value = pair.getValue();
     if (key.empty()) continue;
-    if (typeBeginsWith("text") && m_body.findBytes(key.data(), key.size())) {
+    if (holdsText && m_body.findBytes(key.data(), key.size())) {
       changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
     }
     for (int j = 0; j < m_header.getNumFields() && !m_modified; ++j) {

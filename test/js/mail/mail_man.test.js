@@ -44,6 +44,8 @@ test('what steers the sending does not travel', () => {
   const again = `${must(mailman, 'RenderToMimeBytes', email)}`;
   assert.match(again, /^Bcc: shown@b\.test\r$/m);
   assert.strictEqual(must(mailman, 'RenderToMime', email), again);
+  must(email, 'SetReplacePattern', 'Hello', 'Dear Al');
+  assert.match(must(mailman, 'RenderToMime', email), /\r\n\r\nDear Al\r\n/); // also where no field says that it is a text
 });
 
 test('signs and encrypts', () => {
