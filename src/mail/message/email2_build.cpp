@@ -35,6 +35,7 @@ void Email2::convertToMultipartX(const char* type, LogBase& log) {
     part->m_header.addField(field.name().view(), field.value().getString(), false, log);
   }
   part->m_contentType.copyFrom(m_contentType);
+  if (part->m_contentType.m_contentType.isEmpty()) part->m_contentType.m_contentType.setString("text/plain");
   part->m_transferEncoding.takeSb(m_transferEncoding);
   part->m_disposition.takeSb(m_disposition);
   part->m_filename.takeSb(m_filename);

@@ -181,6 +181,9 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
     if (mime.hasType("multipart/digest") && below.hasType("")) below.setContentType("message/rfc822", true, log);
     below.decodeUuencodedBody(log);
     if (Part child = createFromMimeObject(common, below, mayEmpty, false, certs, log)) {
+      StringBuffer& type = child->m_contentType.m_contentType;
+      if (type.isEmpty() && !child->isStrictAttachment())
+        type.setString("text/plain");  // what says nothing else is a text
       part->m_parts.push_back(std::move(child));
     }
   }

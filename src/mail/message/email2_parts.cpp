@@ -251,7 +251,8 @@ bool Email2::hasBodyOfType(std::string_view type) const {
     if (part->isMultipartAlternative()) return part->indexOfAlternative(type) >= 0;
     if (part->m_parts.empty()) return false;
   }
-  return part->hasType(type);
+  const StringBuffer& own = part->m_contentType.m_contentType;
+  return sameNoCase(own.isEmpty() ? std::string_view("text/plain") : own.view(), type);
 }
 
 // ---- Related items ----

@@ -207,6 +207,20 @@ test('the same structure, whatever comes first', () => {
   }
 });
 
+test('what names no type is a text', () => {
+  const parts = (kind, type, body) => [`Content-Type: multipart/${kind}; boundary=b`, '', '--b', '', 'Hello', '--b', `Content-Type: ${type}`, '', body, '--b--'];
+  for (const [numAttachments, ...mime] of [
+    [0, 'Subject: a', '', 'Hello'],
+    [0, ...parts('alternative', 'text/html', '<p>')],
+    [1, ...parts('mixed', 'application/pdf', '1')],
+  ]) {
+    const email = load(...mime);
+    assert.match(email.CreateReply().GetPlainTextBody(), /-----Original Message-----[^]*Hello$/);
+    email.SetHtmlBody('<i>');
+    assert.deepStrictEqual([email.GetPlainTextBody(), email.GetHtmlBody(), email.NumAttachments], ['Hello', '<i>', numAttachments]);
+  }
+});
+
 test('attachments and related items', () => {
   const dir = scratch();
   const email = newEmail({ Body: '<html><body>a</body></html>' });
