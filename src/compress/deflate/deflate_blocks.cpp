@@ -285,7 +285,7 @@ constexpr uint32_t kTellingRun = 1000;  // tokens that say what will come
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32, kMatchesPerLong = 64;
+  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32;
   constexpr uint32_t kFirstLong = symbolOfLength(17);
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
   const uint32_t price = numLiterals < kTellingLiterals
@@ -293,7 +293,7 @@ TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) 
                              : uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(numLiterals));
   const uint32_t numMatches = numTokens - numLiterals;
   const uint32_t numLong = std::accumulate(&counts[kFirstLong], &counts[kLastLength] + 1, 0u);
-  return {price, numMatches * kTokensPerMatchInNoise < numTokens, numLong * kMatchesPerLong < numMatches, &counts};
+  return {price, numMatches * kTokensPerMatchInNoise < numTokens, numMatches / std::max(numLong, 1u), &counts};
 }
 
 size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
@@ -329,7 +329,7 @@ float costOfNewBlock(const SymbolCounts& counts) {
 
 void BlockWriter::begin() {
   m_pending = {};
-  m_forecast = {kHighestPrice, false, false, nullptr};
+  m_forecast = {kHighestPrice, false, 0, nullptr};
   m_numTokens = m_numBytes = 0;
 }
 

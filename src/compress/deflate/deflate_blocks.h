@@ -37,9 +37,9 @@ struct TokenRun {
 
   // What the run before suggests.
   struct Forecast {
-    uint32_t literalPrice;  // in eighths of a bit
-    bool isNoise;           // hardly anything repeats
-    bool onlyShortMatches;
+    uint32_t literalPrice;       // in eighths of a bit
+    bool isNoise;                // hardly anything repeats
+    uint32_t matchesPerLong;     // how many there are for each of more than 16 bytes
     const SymbolCounts* counts;  // null if there was none
   };
 

@@ -11,8 +11,8 @@
 namespace tolvane::deflate {
 
 // Positions count from the start of the caller's buffer, which moves its bytes by multiples of 65536, and which can be
-// read up to a window and 64 bytes more on both sides of the input. An object begins as zeroed memory, and always works
-// with the same numbers of bytes, which are the template's parameters, until it begins again.
+// read up to a window and 64 bytes more on both sides of the input. An object begins as zeroed memory. The numbers of
+// bytes, nine at most, are the template's parameters; when one changes, its table has to be filled again.
 class LastPlaces {
  public:
   static constexpr uint32_t kStretch = 2048, kMaxTables = 5, kLanes = 16;
@@ -37,31 +37,31 @@ class LastPlaces {
   [[gnu::always_inline]] void lookUp(const uint8_t* data, uint32_t position, uint32_t n, uint32_t end) {
     constexpr uint32_t kTables = sizeof...(kNumBytes), kLong = kHasLong ? kTables - 1 : kTables;
     enterWindow<kNumBytes...>(data, position, end);
-    for (size_t i = 0; i < n; i++) {
-      const uint8_t* const here = data + position + i;
-      const auto bytes = load<uint64_t>(here);
-      uint32_t t = 0;
-      const auto look = [&](uint32_t numBytes) __attribute__((always_inline)) {
-        uint16_t& last = place(t, numBytes, bytes);
-        const auto back = int16_t(last - position - i);
-        last = uint16_t(position + i);
-        found[t].offsets[i] = int16_t(~back);
-        found[t].lengths[i] = t == kLong ? int16_t(std::countr_zero(~equalBytes(here, here + back)))
-                                         : int16_t(std::countr_zero((bytes ^ load<uint64_t>(here + back)) | kLastBit));
-        t++;
-      };
-      (look(kNumBytes), ...);
-    }
+    hash<kNumBytes...>(data + position, n);
+#pragma GCC unroll 8
     for (uint32_t t = 0; t < kTables; t++) {
+      uint16_t* const places = m_tables[t];
       int16_t *const offsets = found[t].offsets, *const lengths = found[t].lengths;
+#pragma GCC unroll 4
+      for (size_t i = 0; i < n; i++) {
+        const uint8_t* const here = data + position + i;
+        const size_t hash = uint16_t(offsets[i]);
+        const auto back = int16_t(places[hash] - position - i);
+        places[hash] = uint16_t(position + i);
+        offsets[i] = back;
+        lengths[i] = t == kLong
+                         ? int16_t(std::countr_zero(~equalBytes(here, here + back)))
+                         : int16_t(std::countr_zero((load<uint64_t>(here) ^ load<uint64_t>(here + back)) | kLastBit));
+      }
       for (uint32_t i = 0; i < n; i += kLanes) {
         Lanes &offset = *lanes(offsets + i), &length = *lanes(lengths + i);
         if (t != kLong) length >>= 3;
-        length &= (offset >= 0) & (length >= int16_t(kMinMatch));  // what is too far back seems to lie ahead
-        offset &= 0x7FFF;
+        length &= (offset < 0) & (length >= int16_t(kMinMatch));  // what is too far back seems to lie ahead
+        offset = ~offset & 0x7FFF;
       }
       for (uint32_t i = n - std::min<uint32_t>(n, kCompared); i < n; i++)
-        lengths[i] = int16_t(std::min<uint32_t>(lengths[i], end - position - i));
+        if (const uint32_t rest = end - position - i; uint32_t(lengths[i]) > rest)
+          lengths[i] = int16_t(rest < kMinMatch ? 0 : rest);
     }
     m_entered = position + n;
     m_numFound = n;
@@ -74,10 +74,27 @@ class LastPlaces {
   static constexpr uint32_t kRemembered = 8192;  // of what others have searched
   static constexpr uint64_t kLastBit = uint64_t{1} << 63;
   typedef int16_t Lanes __attribute__((vector_size(32), aligned(1)));
+  typedef uint16_t Hashes __attribute__((vector_size(32), aligned(1)));
   static Lanes* lanes(int16_t* p) { return reinterpret_cast<Lanes*>(p); }
 
-  [[gnu::always_inline]] uint16_t& place(uint32_t table, uint32_t numBytes, uint64_t bytes) {
-    return m_tables[table][bytes * (0x9E3779B97F4A7C15 << (64 - 8 * numBytes)) >> (64 - m_hashBits)];
+  // Leaves the hashes of n positions where their offsets will be. Each number of bytes goes on from the one before.
+  template <uint32_t... kNumBytes>
+  [[gnu::always_inline]] void hash(const uint8_t* bytes, uint32_t n) {
+    constexpr uint16_t kFactors[] = {0x9E35, 0x6A2F, 0xB4D5, 0x58C9, 0xE717, 0x3D6B, 0xCA93, 0x71ED, 0x4F1B};
+    typedef uint8_t Bytes __attribute__((vector_size(kLanes), aligned(1)));
+    const auto wide = [&](size_t i) -> Hashes* { return reinterpret_cast<Hashes*>(m_wideBytes + i); };
+    for (size_t i = 0; i < n + kLanes; i += kLanes)
+      *wide(i) = __builtin_convertvector(*reinterpret_cast<const Bytes*>(bytes + i), Hashes);
+    for (size_t i = 0; i < n; i += kLanes) {
+      uint32_t t = 0, hashed = 0;
+      Hashes hash{};
+      const auto goOnTo = [&](uint32_t numBytes) __attribute__((always_inline)) {
+#pragma GCC unroll 16
+        for (; hashed < numBytes; hashed++) hash ^= *wide(i + hashed) * kFactors[hashed];
+        *reinterpret_cast<Hashes*>(found[t++].offsets + i) = hash >> (kMaxHashBits - m_hashBits);
+      };
+      (goOnTo(kNumBytes), ...);
+    }
   }
 
   // The tables grow with the input, since clearing large ones would take longer than a short message does.
@@ -89,15 +106,18 @@ class LastPlaces {
       m_entered = 0;
       for (uint32_t t = 0; t < sizeof...(kNumBytes); t++) std::fill_n(m_tables[t], 1 << bits, 0);
     }
-    for (size_t p = std::max(m_entered, position - std::min(position, kRemembered)); p < position; p++) {
-      uint32_t t = 0;
-      ((place(t++, kNumBytes, load<uint64_t>(data + p)) = uint16_t(p)), ...);
+    for (uint32_t p = std::max(m_entered, position - std::min(position, kRemembered)), n; p < position; p += n) {
+      n = std::min(position - p, kStretch);
+      hash<kNumBytes...>(data + p, n);
+      for (uint32_t t = 0; t < sizeof...(kNumBytes); t++)
+        for (size_t i = 0; i < n; i++) m_tables[t][uint16_t(found[t].offsets[i])] = uint16_t(p + i);
     }
   }
 
   uint32_t m_hashBits;
-  uint32_t m_entered;                                // positions below are in the tables
-  uint32_t m_numFound;                               // the last of them
+  uint32_t m_entered;   // positions below are in the tables
+  uint32_t m_numFound;  // the last of them
+  uint16_t m_wideBytes[kStretch + 2 * kLanes];
   uint16_t m_tables[kMaxTables][1 << kMaxHashBits];  // the low bits of positions
 };
 

@@ -9,7 +9,27 @@
 namespace tolvane::deflate {
 namespace {
 
-constexpr uint32_t kImpossible = 1 << 28;
+constexpr uint32_t kChoiceBits = 3, kChoiceMask = (1 << kChoiceBits) - 1;
+static_assert(LastPlaces::kMaxTables <= kChoiceMask);
+constexpr uint32_t kDearBytes = 6 * 8;  // from here on matches of three bytes matter, and long ones less
+constexpr uint16_t kNoMatch = 0xFFFF;   // dearer than any literal
+constexpr int16_t kUnusedLength = 8;    // any but 1, since the processor would wait for the cost of the next position
+
+typedef int16_t Lanes __attribute__((vector_size(32), aligned(1)));
+typedef uint8_t Bytes __attribute__((vector_size(16), aligned(1)));
+static_assert(sizeof(Bytes) == LastPlaces::kLanes);
+
+// A pointer, since clang takes a returned reference for aligned.
+template <class T>
+Lanes* lanes(T* p) {
+  return reinterpret_cast<Lanes*>(p);
+}
+
+// Offsets of one class have the same symbol: what the number has in front as a float.
+constexpr uint32_t kFloatShift = 22, kFirstClass = 253;
+uint32_t classOf(uint32_t offset) {
+  return std::max(std::bit_cast<uint32_t>(float(offset)) >> kFloatShift, kFirstClass) - kFirstClass;
+}
 
 // A bit for each of 16 lengths that may go on.
 [[gnu::always_inline]] inline uint32_t longOnes(const int16_t* lengths) {
@@ -24,30 +44,75 @@ constexpr uint32_t kImpossible = 1 << 28;
 
 bool ShortMatcher::suits(uint32_t position, uint32_t stop, const TokenRun& run) const {
   constexpr uint32_t kWorthwhile = 8192;  // to enter what came before
-  return run.forecast.onlyShortMatches && !Matcher::onlyLongMatchesPay(run.forecast.literalPrice) &&
+  const uint32_t price = run.forecast.literalPrice;
+  return run.forecast.matchesPerLong >= (price < kDearBytes ? 16 : 4) && !Matcher::onlyLongMatchesPay(price) &&
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 
 void ShortMatcher::setPrices(const SymbolCounts& counts) {
   m_counts = counts;
-  const auto eighths = [](float bits) { return uint32_t(8 * bits); };
+  const auto eighths = [](float bits, uint32_t extraBits = 0) { return uint8_t(uint32_t(8 * bits) + 8 * extraBits); };
   float prices[kNumLitLen];
   priceSymbols(counts.data(), kNumLitLen, false, prices);
-  std::transform(prices, prices + kEndOfBlock, m_prices.literals, eighths);
-  std::fill_n(m_prices.lengths, kMinMatch, kImpossible);
+  for (uint32_t byte = 0; byte < kEndOfBlock; byte++) m_prices.literals[byte] = eighths(prices[byte]);
   for (uint32_t s = kFirstLength; s <= kLastLength; s++)
     std::fill(m_prices.lengths + lengthBase(s), m_prices.lengths + lengthEnd(s),
-              eighths(prices[s]) + 8 * lengthExtraBits(s));
+              eighths(prices[s], lengthExtraBits(s)));
+  m_prices.lengths[0] = m_prices.lengths[LastPlaces::kCompared];
   priceSymbols(counts.data() + kNumLitLen, kUsedDistances, false, prices);
   for (uint32_t s = 0; s < kUsedDistances; s++)
-    std::fill_n(m_prices.offsets + distanceBase(s) - 1, 1 << distanceExtraBits(s),
-                uint8_t(eighths(prices[s]) + 8 * distanceExtraBits(s)));
+    m_prices.offsets[classOf(distanceBase(s) - 1)] = eighths(prices[s], distanceExtraBits(s));
+}
+
+void ShortMatcher::pricePlain(uint32_t table, uint32_t n) {
+  LastPlaces::Found& found = m_places.found[table];
+  for (uint32_t i = 0; i < n; i++) {
+    const auto length = uint32_t(found.lengths[i]);
+    const uint32_t price =
+        m_prices.lengths[length % LastPlaces::kCompared] + m_prices.offsets[classOf(uint32_t(found.offsets[i]))];
+    m_matchPrices[table][i] = length ? uint16_t(price << kChoiceBits | (table + 1)) : kNoMatch;
+    if (!length) found.lengths[i] = kUnusedLength;
+  }
+}
+
+__attribute__((target("avx2"))) void ShortMatcher::priceAvx2(uint32_t table, uint32_t n) {
+  const auto load = [&](const void* p) __attribute__((target("avx2"), always_inline)) {
+    return _mm256_loadu_si256(static_cast<const __m256i*>(p));
+  };
+  const auto prices = [&](const uint8_t* p) __attribute__((target("avx2"), always_inline)) {
+    return _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)));
+  };
+  const auto fronts = [&](__m256i offsets) __attribute__((target("avx2"), always_inline)) {
+    return _mm256_srli_epi32(_mm256_castps_si256(_mm256_cvtepi32_ps(offsets)), kFloatShift);
+  };
+  LastPlaces::Found& found = m_places.found[table];
+  const __m256i lengthPrices = prices(m_prices.lengths), nearPrices = prices(m_prices.offsets),
+                farPrices = prices(m_prices.offsets + 16), zero = _mm256_setzero_si256(),
+                unused = _mm256_set1_epi16(kUnusedLength), choice = _mm256_set1_epi16(int16_t(table + 1)),
+                top = _mm256_set1_epi16(int16_t(0x8000));  // the upper half of a lane has no price
+  for (uint32_t i = 0; i < n; i += LastPlaces::kLanes) {
+    const __m256i offset = load(found.offsets + i), length = load(found.lengths + i);
+    const __m256i front =
+        _mm256_packus_epi32(fronts(_mm256_unpacklo_epi16(offset, zero)), fronts(_mm256_unpackhi_epi16(offset, zero)));
+    const __m256i offsetClass = _mm256_subs_epu16(front, _mm256_set1_epi16(kFirstClass));
+    const __m256i near = _mm256_add_epi16(offsetClass, _mm256_set1_epi16(int16_t(0x8070))),  // none from 16 on
+        far = _mm256_or_si256(_mm256_sub_epi16(offsetClass, _mm256_set1_epi16(16)), top);    // none below
+    const __m256i price =
+        _mm256_add_epi16(_mm256_shuffle_epi8(lengthPrices, _mm256_or_si256(length, top)),
+                         _mm256_or_si256(_mm256_shuffle_epi8(nearPrices, near), _mm256_shuffle_epi8(farPrices, far)));
+    const __m256i none = _mm256_cmpeq_epi16(length, zero);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(m_matchPrices[table] + i),
+                        _mm256_or_si256(_mm256_or_si256(_mm256_slli_epi16(price, kChoiceBits), choice), none));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(found.lengths + i),
+                        _mm256_or_si256(length, _mm256_and_si256(none, unused)));
+  }
 }
 
 // Mostly a long match goes on as one that is shorter by a byte, from the next position.
 [[gnu::always_inline]] inline void ShortMatcher::extend(const uint8_t* bytes, uint32_t n, uint32_t available,
-                                                        LastPlaces::Found& found) {
+                                                        uint32_t table) {
   constexpr uint32_t kLanes = LastPlaces::kLanes;
+  LastPlaces::Found& found = m_places.found[table];
   std::fill_n(found.lengths + n, kLanes, 0);
   for (uint32_t group = (n + kLanes - 1) / kLanes * kLanes; group > 0;) {
     group -= kLanes;
@@ -56,9 +121,11 @@ void ShortMatcher::setPrices(const SymbolCounts& counts) {
       mask ^= 1 << lane;
       const bool goesOn = found.lengths[i + 1] && found.offsets[i + 1] == found.offsets[i];
       const uint32_t limit = std::min(kMaxMatch, available - i);
-      found.lengths[i] =
-          int16_t(goesOn ? std::min<uint32_t>(found.lengths[i + 1] + 1, limit)
-                         : commonLength(bytes + i, bytes + i - found.offsets[i] - 1, LastPlaces::kCompared, limit));
+      const uint32_t length =
+          goesOn ? std::min<uint32_t>(found.lengths[i + 1] + 1, limit)
+                 : commonLength(bytes + i, bytes + i - found.offsets[i] - 1, LastPlaces::kCompared, limit);
+      m_matchPrices[table][i] += uint16_t((m_prices.lengths[length] - m_prices.lengths[0]) << kChoiceBits);
+      found.lengths[i] = int16_t(length);
     }
   }
 }
@@ -66,25 +133,38 @@ void ShortMatcher::setPrices(const SymbolCounts& counts) {
 // From the last position on. What lies behind the stretch is taken to cost as much as what came before it.
 template <uint32_t kTables>
 [[gnu::always_inline]] inline void ShortMatcher::choose(const uint8_t* bytes, uint32_t n) {
-  for (uint32_t i = 0; i <= kMaxMatch; i++) m_costs[n + i] = (kMaxMatch - i) * m_bytePrice;
+  for (uint32_t i = 0; i <= kMaxMatch; i++) m_costs[n + i] = (kMaxMatch - i) * m_bytePrice << kChoiceBits;
   uint32_t cost = m_costs[n];
-  for (uint32_t i = n; i-- > 0;) {
-    uint32_t best = UINT32_MAX, choice = 0;
+  for (size_t i = n; i-- > 0;) {
+    uint32_t* const costs = m_costs + i;
+    uint32_t best = UINT32_MAX;
+#pragma GCC unroll 8
+    for (uint32_t t = 0; t < kTables; t++)
+      best = std::min(best, costs[m_places.found[t].lengths[i]] + m_matchPrices[t][i]);
+    best = std::min(best, cost + (m_prices.literals[bytes[i]] << kChoiceBits));
+    m_choices[i] = uint16_t(best);
+    *costs = cost = best & ~kChoiceMask;
+  }
+  m_bytePrice = (std::max(m_costs[0], m_costs[n]) - m_costs[n]) / n >> kChoiceBits;
+}
+
+// What was chosen from the tables.
+template <uint32_t kTables>
+[[gnu::always_inline]] inline void ShortMatcher::gather(const uint8_t* bytes, uint32_t n) {
+  for (uint32_t i = 0; i < n; i += LastPlaces::kLanes) {
+    const Lanes choice = *lanes(m_choices + i) & int16_t(kChoiceMask), isLiteral = choice == int16_t(0);
+    Lanes length = Lanes{} + 1, offset = Lanes{} + int16_t(TokenRun::kNoOffset);
 #pragma GCC unroll 8
     for (uint32_t t = 0; t < kTables; t++) {
-      const LastPlaces::Found& found = m_places.found[t];
-      const uint32_t length = uint16_t(found.lengths[i]), offset = uint16_t(found.offsets[i]);
-      const uint32_t match = m_costs[i + length] + m_prices.lengths[length] + m_prices.offsets[offset];
-      choice = match < best ? t : choice;
-      best = match < best ? match : best;
+      const Lanes isThis = choice == int16_t(t + 1);
+      length = isThis ? *lanes(m_places.found[t].lengths + i) : length;
+      offset = isThis ? *lanes(m_places.found[t].offsets + i) : offset;
     }
-    const uint32_t literal = cost + m_prices.literals[bytes[i]];
-    choice = literal <= best ? kTables : choice;
-    cost = literal <= best ? literal : best;
-    m_choices[i] = uint8_t(choice);
-    m_costs[i] = cost;
+    const Lanes literal = __builtin_convertvector(*reinterpret_cast<const Bytes*>(bytes + i), Lanes);
+    *lanes(m_values + i) = isLiteral ? literal : length + int16_t(kTokenLengthOffset);
+    *lanes(m_offsets + i) = offset;
+    *lanes(m_steps + i) = length;
   }
-  m_bytePrice = (std::max(m_costs[0], m_costs[n]) - m_costs[n]) / n;
 }
 
 template <uint32_t... kNumBytes>
@@ -94,19 +174,15 @@ template <uint32_t... kNumBytes>
   TokenRun run = result;
   while (position < stop && !run.isFull()) {
     position = takePeriod(data, position, stop, run);
-    const uint32_t n = std::min(stop - position, kStretch);
+    const uint32_t n = std::min(stop - position, LastPlaces::kStretch);
     const uint8_t* const start = data + position;
     m_places.lookUp<true, kNumBytes...>(data, position, n, end);
-    extend(start, n, end - position, m_places.found[kTables - 1]);
+    for (uint32_t t = 0; t < kTables; t++) cpuHas(kCpuAvx2) ? priceAvx2(t, n) : pricePlain(t, n);
+    extend(start, n, end - position, kTables - 1);
     choose<kTables>(start, n);
+    gather<kTables>(start, n);
     uint32_t i = 0;
-    while (i < n) {
-      const bool isLiteral = m_choices[i] == kTables;
-      const LastPlaces::Found& found = m_places.found[isLiteral ? 0 : m_choices[i]];
-      const uint32_t length = isLiteral ? 1 : found.lengths[i];
-      run.add(isLiteral ? start[i] : length + kTokenLengthOffset, isLiteral ? TokenRun::kNoOffset : found.offsets[i]);
-      i += length;
-    }
+    for (; i < n; i += m_steps[i]) run.add(m_values[i], m_offsets[i]);
     position += i;
   }
   result = run;
@@ -128,8 +204,11 @@ uint32_t ShortMatcher::parse(const uint8_t* data, uint32_t position, uint32_t st
     return cpuHas(kCpuAvx2 | kCpuBmi2) ? parseAvx2<kNumBytes...>(data, position, stop, end, run)
                                        : parsePlain<kNumBytes...>(data, position, stop, end, run);
   };
-  if (level <= 4) return parseBy.operator()<3, 5, 7>();
-  if (level <= 6) return parseBy.operator()<3, 5, 7, 8>();
+  if (level == 3 && run.forecast.literalPrice < kDearBytes) return parseBy.operator()<4, 7>();
+  if (level == 3) return parseBy.operator()<3, 7>();
+  if (level <= 5) return parseBy.operator()<3, 5, 7>();
+  if (level == 6) return parseBy.operator()<3, 5, 7, 9>();
+  if (level == 7) return parseBy.operator()<3, 5, 6, 7, 9>();
   return parseBy.operator()<3, 5, 6, 7, 8>();
 }
 

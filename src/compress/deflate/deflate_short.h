@@ -1,6 +1,9 @@
 // Finds repetitions for the middle levels where they are short, as in tables of numbers, pictures and instructions.
 // What counts there is less how long a match is than how cheap. So each position is looked up by a few numbers of
 // bytes, and of all ways through a stretch the one with the fewest bits is taken. One thread at a time.
+//
+// Where a match begins and how long it is cannot be foreseen, so each step is made for all positions of a stretch, and
+// has nothing to ask.
 #pragma once
 #include <cstdint>
 
@@ -20,28 +23,36 @@ class ShortMatcher {
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
 
  private:
-  static constexpr uint32_t kStretch = LastPlaces::kStretch;
+  static constexpr uint32_t kRoom = LastPlaces::kStretch + LastPlaces::kLanes;
 
   struct Prices {  // in eighths of a bit
-    uint32_t literals[256], lengths[kMaxMatch + 1];
-    uint8_t offsets[kWindowSize];
+    uint8_t literals[256];
+    uint8_t lengths[kMaxMatch + 1];  // the first one is that of LastPlaces::kCompared
+    uint8_t offsets[32];             // by their class
   };
 
   template <uint32_t... kNumBytes>
   uint32_t parsePlain(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
   template <uint32_t... kNumBytes>
   uint32_t parseAvx2(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
-  static void extend(const uint8_t* bytes, uint32_t n, uint32_t available, LastPlaces::Found& found);
+  void setPrices(const SymbolCounts& counts);
+  void pricePlain(uint32_t table, uint32_t n);
+  void priceAvx2(uint32_t table, uint32_t n);
+  void extend(const uint8_t* bytes, uint32_t n, uint32_t available, uint32_t table);
   template <uint32_t kTables>
   void choose(const uint8_t* bytes, uint32_t n);
-  void setPrices(const SymbolCounts& counts);
+  template <uint32_t kTables>
+  void gather(const uint8_t* bytes, uint32_t n);
 
   LastPlaces m_places;
   SymbolCounts m_counts;
   Prices m_prices;
-  uint32_t m_bytePrice;                        // on average, as part of a match or not
-  uint32_t m_costs[kStretch + kMaxMatch + 1];  // from a position to the end of the stretch
-  uint8_t m_choices[kStretch];                 // the table, or their number for a literal
+  uint16_t m_matchPrices[LastPlaces::kMaxTables][kRoom];   // each above the number of its choice, as in the costs
+  uint32_t m_bytePrice;                                    // on average, as part of a match or not
+  uint32_t m_costs[LastPlaces::kStretch + kMaxMatch + 1];  // from a position to the end of the stretch
+  uint16_t m_choices[kRoom];                               // in the lowest bits 0 for a literal, or the table
+  // What is done at each position.
+  uint16_t m_values[kRoom], m_offsets[kRoom], m_steps[kRoom];
 };
 
 }  // namespace tolvane::deflate

@@ -124,14 +124,14 @@ const uint8_t* ZeeStream::noiseAhead() {
 }
 
 void ZeeStream::choosePrices(uint32_t stop) {
-  constexpr uint32_t kSample = 30000;
+  constexpr uint32_t kSample = 30000, kManyMatches = 64;
   static_assert(kSample < deflate::TokenRun::kMostAtOnce);
   deflate::TokenRun run = m_memory->blocks.openRun();
-  if (!run.forecast.onlyShortMatches) return m_memory->priced.foreseeAgain();
+  if (run.forecast.matchesPerLong < kManyMatches) return m_memory->priced.foreseeAgain();
   if (m_memory->priced.keepsPrices() || !m_memory->brief.suits(m_position, stop, run)) return;
   run.target += kSample;
   stop = std::min(stop, m_position + kSample);
-  m_memory->brief.parse(m_memory->data(), m_position, stop, m_size, kFirstPricedLevel - 1, run);
+  m_memory->brief.parse(m_memory->data(), m_position, stop, m_size, m_level, run);
   m_memory->priced.startFrom(deflate::toSymbols(*run.counts));
 }
 
