@@ -37,11 +37,15 @@ class SourceDeflation {
   SourceDeflation(DataBuffer& buffer, _qxOutput* sink, _qxIoParams& io, LogBase& log)
       : m_buffer(buffer), m_sink(sink), m_io(io), m_log(log), m_sizeBefore(buffer.getSize()) {}
 
-  bool run(bool zlib, DataSource& source, int level) {
+  // The input is a source, or a buffer that stays as it is.
+  template <class Input>
+  bool run(bool zlib, Input& input, int level) {
     LogContextExitor context(m_log, "deflateFromSource", m_log.m_verboseLogging);
     m_zlib = zlib;
     if (!m_stream.begin(level) || (zlib && !m_buffer.appendUint16_be(kZlibHeader))) return outOfMemory(m_log);
-    return compress(source) && finish();
+    if (!compress(input)) return false;
+    if (m_log.m_verboseLogging) m_log.LogInfo("End of data source.");
+    return finish();
   }
 
   bool m_computeCrc = false;
@@ -56,16 +60,27 @@ class SourceDeflation {
       if (!source.readSourcePM(room.data(), uint32_t(room.size()), n, atEnd, m_io, kReadWaitMs, m_log))
         return refuse(m_bytesIn ? "Failed to read Nth chunk for file deflate" : "Failed to read 1st chunk for deflate",
                       m_log);
-      if (m_log.m_verboseLogging && !m_bytesIn) m_log.LogDataUint32("firstChunkNumBytes", n);
-      m_bytesIn += n;
-      if (m_zlib) m_adler = adler32(m_adler, room.data(), n);
-      if (m_computeCrc) m_crc.moreData(room.data(), n);
-      if (!m_stream.filled(n, m_buffer)) return outOfMemory(m_log);
-      if (!drain("Failed to write compressed data to output file.")) return false;
-      if (aborted("Deflate file aborted by application", m_io.m_monitor, m_log)) return false;
+      if (!compressNext(room.first(n))) return false;
     }
-    if (m_log.m_verboseLogging) m_log.LogInfo("End of data source.");
     return true;
+  }
+
+  bool compress(const DataBuffer& input) {
+    m_stream.lend({input.getData(), input.getSize()});
+    while (m_bytesIn < input.getSize())
+      if (!compressNext(m_stream.nextLent())) return false;
+    return true;
+  }
+
+  // What the stream has in its room, or was lent.
+  bool compressNext(std::span<const uint8_t> bytes) {
+    if (m_log.m_verboseLogging && !m_bytesIn) m_log.LogDataUint32("firstChunkNumBytes", uint32_t(bytes.size()));
+    m_bytesIn += bytes.size();
+    if (m_zlib) m_adler = adler32(m_adler, bytes.data(), bytes.size());
+    if (m_computeCrc) m_crc.moreData(bytes.data(), bytes.size());
+    if (!m_stream.filled(bytes.size(), m_buffer)) return outOfMemory(m_log);
+    return drain("Failed to write compressed data to output file.") &&
+           !aborted("Deflate file aborted by application", m_io.m_monitor, m_log);
   }
 
   bool finish() {
@@ -119,10 +134,8 @@ bool TolvaneDeflate::deflateFromSource(bool zlib, DataSource& source, _qxOutput&
 bool TolvaneDeflate::deflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor,
                                LogBase& log) {
   LogContextExitor context(log, "deflateFromSource");
-  MemoryDataSource source;
-  source.initializeMemSource(in.getData(), in.getSize());
   _qxIoParams io(monitor);
-  return SourceDeflation(out, nullptr, io, log).run(zlib, source, level);
+  return SourceDeflation(out, nullptr, io, log).run(zlib, in, level);
 }
 
 bool TolvaneDeflate::deflateFile(bool zlib, const XString& inPath, const XString& outPath, int level,

@@ -23,6 +23,17 @@ std::string deflated(std::string_view data, int level = 6, bool zlib = false) {
   return std::string(out.view());
 }
 
+// The same through a stream that gets pieces, and so has to copy them.
+std::string deflatedInPieces(std::string_view data, int level, size_t size) {
+  ZeeStream stream;
+  DataBuffer out;
+  EXPECT_TRUE(stream.begin(level));
+  for (size_t at = 0; at < data.size(); at += size)
+    EXPECT_TRUE(stream.more(reinterpret_cast<const uint8_t*>(data.data()) + at, std::min(size, data.size() - at), out));
+  EXPECT_TRUE(stream.end(out));
+  return std::string(out.view());
+}
+
 // What was decoded, then "|cut", or the first value that an error logs.
 std::string inflated(std::string_view packed, bool zlib = false, bool deflate64 = false) {
   struct : LogBase {
@@ -61,11 +72,14 @@ TEST(Deflate, RoundTripsAtEveryLevelWithTheSameBytesOnEveryProcessor) {
                                noise,
                                text,
                                text + noise + samples::mixed(300000, 256, 5) + text,
-                               records + std::string(700000, 0) + records};
+                               records + std::string(700000, 0) + records,
+                               std::string(400000, 0) + samples::mixed(500000, 256, 0) + noise + records};
   for (const std::string& data : cases) {
     for (int level = 0; level <= 9; level++) {
       const std::string packed = deflated(data, level, true);
       EXPECT_TRUE(inflated(packed, true) == data) << data.size() << " bytes, level " << level;
+      EXPECT_TRUE(packed.substr(2, packed.size() - 6) == deflatedInPieces(data, level, 100001))
+          << data.size() << " bytes, level " << level;
       EXPECT_LE(packed.size(), data.size() + data.size() / 5000 + 11);
       if (level != 6 && level != 9) continue;
       CpuMask portable(0);

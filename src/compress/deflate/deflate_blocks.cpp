@@ -341,7 +341,9 @@ TokenRun BlockWriter::openRun() {
 bool BlockWriter::closeRun(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {
   const Input coded{input.begin, input.end - run.numStored};
   if (run.next != m_tokens + m_numTokens && !addTokens(run, numBytes - run.numStored, coded, out)) return false;
-  return !run.numStored || endBlock(false, input, out, run.numStored);
+  if (!run.numStored) return true;
+  m_forecast.isNoise = true;
+  return endBlock(false, input, out, run.numStored);
 }
 
 bool BlockWriter::addTokens(const TokenRun& run, size_t numBytes, Input input, DataBuffer& out) {

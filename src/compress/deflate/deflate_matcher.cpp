@@ -56,7 +56,7 @@ void Matcher::begin(int level) {
 
 void Matcher::bytesMovedDown(uint32_t distance) {
   m_origin += distance;
-  m_linked -= distance;
+  m_linked -= std::min(m_linked, distance);
   m_places.bytesMovedDown(distance);
 }
 
@@ -112,7 +112,9 @@ uint32_t Matcher::passOver(const uint8_t* noise, const uint8_t* data, uint32_t p
     return behind;
   }
   if (!noise) return position;
-  const auto lastAt = [&](uint32_t p) { return uint32_t(m_origin) + p - head(data + p); };
+  const auto lastAt = [&](uint32_t p) {
+    return p < m_linked ? m_links[p % kRingSize] : uint32_t(m_origin) + p - head(data + p);
+  };
   const auto enter = [&](uint32_t p) {
     if (p < m_linked) return;
     m_links[p % kRingSize] = kNowhere;

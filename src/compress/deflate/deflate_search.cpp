@@ -12,14 +12,25 @@ bool isText(const uint8_t* bytes, uint32_t n) {
 }
 
 uint32_t takePeriod(const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run) {
-  constexpr uint32_t kLongestPeriod = 32, kWorthwhile = 4 * kMaxMatch;
-  const uint8_t* const here = data + position;
-  const uint32_t longest = std::min(kLongestPeriod, position);
+  constexpr uint32_t kLongestPeriod = 32, kWorthwhile = 4 * kMaxMatch, kAtOnce = 4096;
+  constexpr uint32_t kGroup = 32;  // commonLength reads whole ones, and there may be no more memory
+  if (position + kLongestPeriod + kWorthwhile > stop) return position;
+  // At the start of the input the first period has to come as literals.
+  const auto firstRepetition = [&](uint32_t period) { return data + std::max(position, period); };
+  const auto repeats = [&](uint32_t period) {
+    return load<uint64_t>(firstRepetition(period)) == load<uint64_t>(firstRepetition(period) - period);
+  };
   uint32_t period = 1;
-  while (period <= longest && load<uint64_t>(here) != load<uint64_t>(here - period)) period++;
-  if (period > longest || position + kWorthwhile > stop) return position;
-  const uint32_t length = commonLength(here, here - period, 0, stop - position);
+  while (!repeats(period))
+    if (++period > kLongestPeriod) return position;
+  const uint8_t* const here = firstRepetition(period);
+  const uint32_t available = uint32_t(data + stop - here) / kGroup * kGroup;
+  uint32_t length = 0;
+  while (length + kAtOnce <= available && std::memcmp(here + length, here + length - period, kAtOnce) == 0)
+    length += kAtOnce;
+  length = commonLength(here, here - period, length, available);
   if (length < kWorthwhile) return position;
+  for (; data + position < here; position++) run.addLiteral(data[position]);
   for (const uint32_t end = position + length; position + kMaxMatch <= end && !run.isFull(); position += kMaxMatch)
     run.addMatch(kMaxMatch, period);
   return position;

@@ -78,6 +78,7 @@ template <class LastAt, class Enter>
 [[gnu::always_inline]] inline uint32_t takeNoise(const uint8_t* noise, const uint8_t* data, uint32_t position,
                                                  uint32_t stop, TokenRun& run, LastAt lastAt, Enter enter) {
   constexpr uint32_t kSize = NoiseSample::kSize, kSparseness = 4, kEntered = 8, kPerGroup = 64;
+  constexpr uint32_t kLookedUp = kEntered * kPerGroup;
   const NoiseSample before(noise);
   const bool isStored = before.isIncompressible();
   const uint32_t sparseness = isStored ? kSparseness : 1, step = kSize * sparseness;
@@ -86,10 +87,10 @@ template <class LastAt, class Enter>
     const NoiseSample sample(data + position, sparseness);
     if (isStored ? !sample.isIncompressible() : !sample.isLike(before)) break;
     uint32_t repeats = 0;
-    for (uint32_t p = position + step - kSize; p < position + step; p += kEntered) {
-      const uint32_t last = lastAt(p), distance = std::min(last, kWindowSize + 1);
-      const uint64_t difference = load<uint64_t>(data + p) ^ load<uint64_t>(data + p - distance);
-      repeats |= uint32_t(difference == 0) & uint32_t(last - 1 < kWindowSize);
+    for (uint32_t p = position + step - kLookedUp; p < position + step; p += kEntered) {
+      const uint32_t distance = lastAt(p), furthest = std::min(kWindowSize, p);
+      const uint64_t difference = load<uint64_t>(data + p) ^ load<uint64_t>(data + p - std::min(distance, furthest));
+      repeats |= uint32_t(difference == 0) & uint32_t(distance - 1 < furthest);
     }
     if (repeats) break;
     for (uint32_t p = position; p < position + step; p += kPerGroup)

@@ -34,11 +34,18 @@ class ZeeStream {
   std::span<uint8_t> room();
   bool filled(size_t n, DataBuffer& out);
 
+  // Instead of both, for all input at once, which stays where it is until the end and is hardly copied: call filled for
+  // one part after the other.
+  void lend(std::span<const uint8_t> input);
+  std::span<const uint8_t> nextLent() const;
+
  private:
   struct Memory;
 
   void forgetInput();
   void dropAllButWindow();
+  void findInput();
+  void makeSearchable();
   const uint8_t* noiseAhead();
   void choosePrices(uint32_t stop);
   bool compress(uint32_t stop, DataBuffer& out);
@@ -48,6 +55,9 @@ class ZeeStream {
   bool m_open = false;
   int m_level = kDefaultLevel;
   uint32_t m_position = 0, m_size = 0;  // how much of the buffer is compressed, and filled
+  const uint8_t* m_data = nullptr;      // the buffer, or the same bytes where they were lent
+  std::span<const uint8_t> m_lent;
+  size_t m_numLentUsed = 0;
 };
 
 }  // namespace tolvane
