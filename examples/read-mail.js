@@ -16,6 +16,7 @@ for (let i = 0; i < mail.NumSignerCerts; i++) console.log('signed by', mail.GetS
 (function show(part) {
   for (let i = 0; i < part.NumParts; i++) show(part.GetPart(i));
   if (part.NumParts > 0) return;
-  if (part.IsText() && !part.IsAttachment()) console.log(part.GetBodyDecoded());
+  const isText = part.IsText() || !part.ContentType; // what names no type is a text
+  if (isText && !part.IsAttachment()) console.log(part.GetBodyDecoded());
   else console.log(`[${part.Filename || part.ContentType}, ${part.GetBodyBinary().length} bytes]`);
 })(mail);

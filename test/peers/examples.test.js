@@ -163,6 +163,7 @@ print(m['to'], [part.get_filename() or part.get_content_type() for part in m.wal
   'read-mail'(example) {
     const sender = ['-signer', 'cert.pem', '-inkey', 'key.pem', '-subject', 'Hello', '-from', 'Ada'];
     dir('text', 'Content-Type: text/plain\n\nHi Grace\n');
+    assert.match(example(dir('simple.eml', 'Subject: Short\n\nHi\n')), /^Short, from .*\nHi/);
     program('openssl', 'smime', '-sign', '-in', 'text', ...sender, '-out', 'signed.eml');
     program('openssl', 'smime', '-encrypt', '-aes128', '-in', 'signed.eml', ...sender.slice(4), '-out', 'sealed.eml', 'cert.pem');
     for (const args of [['signed.eml'], ['sealed.eml', 'key.pfx', 'secret']]) {

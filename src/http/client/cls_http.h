@@ -43,6 +43,7 @@ class _qxHttpRequest;
 /// - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell more.
 ///   What gives an `HttpResponse` succeeds: look at its `StatusCode`.
 /// - The certificate of a server is checked only with `RequireSslCertVerify`.
+/// - A file of the type `application/gzip` comes unpacked into the memory. `Download` leaves it as it is.
 /// - `Login` and `Password` go out unasked over https, and over http only with `BasicAuth`; other logins wait until the
 ///   server asks. A redirect to another host takes no login, token or cookie along, and ends `AuthToken` for good.
 class ClsHttp : public _clsHttp {

@@ -92,7 +92,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   bool IsImage() { return typeBeginsWith("image/"); }
   /// Whether the content type begins with `video/`.
   bool IsVideo() { return typeBeginsWith("video/"); }
-  /// Whether the content type begins with `text/`.
+  /// Whether the content type begins with `text/`. A part that names no type is a text, too, but gives false.
   bool IsText() { return typeBeginsWith("text/"); }
   /// Whether the part is HTML.
   bool IsHtml() { return hasType("text/html"); }
