@@ -3114,6 +3114,7 @@ export class HtmlToXml extends LoggingObject {
 /**
  * An HTTP client: pages, downloads, forms, JSON and XML services, Amazon S3. Set it up once and make many requests
  * with it: they share its settings, cookies and connections.
+ * - An object makes one request at a time, also when they are tasks. For many at once, take several objects.
  * - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell
  *   more. What gives an `HttpResponse` succeeds: look at its `StatusCode`.
  * - The certificate of a server is checked only with `RequireSslCertVerify`.
@@ -5854,7 +5855,10 @@ export class OAuth2 extends ReportingObject {
   Monitor(): boolean;
   /** `Monitor` as a task. `GetResultBool()` of the task gives the result. */
   MonitorAsync(): Task;
-  /** Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one. */
+  /**
+   * Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one. A refusal leaves no
+   * `AccessToken`.
+   */
   RefreshAccessToken(): boolean;
   /** `RefreshAccessToken` as a task. `GetResultBool()` of the task gives the result. */
   RefreshAccessTokenAsync(): Task;
@@ -6663,7 +6667,10 @@ export class SFtp extends ReportingObject {
   HeartbeatMs: number;
   /** The kind of host key to prefer: `RSA` or `DSS`. */
   HostKeyAlg: string;
-  /** The fingerprint of the server's key. Compare it before you log in: nobody else does. */
+  /**
+   * The fingerprint of the server's key, in the form of `Ssh.HostKeyFingerprint`. Compare it before you log in:
+   * nobody else does.
+   */
   readonly HostKeyFingerprint: string;
   /** How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`. */
   HttpProxyAuthMethod: string;
@@ -7801,7 +7808,11 @@ export class Ssh extends ReportingObject {
   HeartbeatMs: number;
   /** The kind of host key to prefer: `RSA` or `DSS`. */
   HostKeyAlg: string;
-  /** The fingerprint of the server's key. Compare it before you log in: nobody else does. */
+  /**
+   * The fingerprint of the server's key. Compare it before you log in: nobody else does. `ssh-rsa 3072 85:40:...`
+   * has the MD5 that `ssh-keygen -l -E md5` shows on the server. For `ssh-ed25519` it is another one, of the last
+   * 32 bytes of the public key.
+   */
   readonly HostKeyFingerprint: string;
   /** How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`. */
   HttpProxyAuthMethod: string;
@@ -8088,7 +8099,7 @@ export class SshKey extends LoggingObject {
   GenerateDsaKey(bits: number): boolean;
   /** Makes a new RSA key, of 2048 bits or more. The exponent is always 65537. */
   GenerateRsaKey(bits: number, exponent: number): boolean;
-  /** The fingerprint of the key. */
+  /** The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. */
   GenFingerprint(): string | null;
   /** The text of any file. */
   LoadText(path: string): string | null;
@@ -8132,7 +8143,10 @@ export class SshTunnel extends ReportingObject {
    * who reaches it.
    */
   DynamicPortForwarding: boolean;
-  /** The fingerprint of the server's key. Compare it before you log in: nobody else does. */
+  /**
+   * The fingerprint of the server's key, in the form of `Ssh.HostKeyFingerprint`. Compare it before you log in:
+   * nobody else does.
+   */
   readonly HostKeyFingerprint: string;
   /** How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`. */
   HttpProxyAuthMethod: string;

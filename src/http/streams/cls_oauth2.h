@@ -57,7 +57,8 @@ class ClsOAuth2 : public ClsBase {
   bool GetRedirectRequestParam(const XString& name, XString& out);
 
   // ---- tokens ----
-  /// Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one.
+  /// Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one. A refusal leaves no
+  /// `AccessToken`.
   bool RefreshAccessToken(ProgressEvent* events);
   /// A header field for the requests of `RefreshAccessToken`. Without a value, it goes.
   bool SetRefreshHeader(const XString& name, const XString& value, ProgressEvent* events);

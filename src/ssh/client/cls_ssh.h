@@ -68,7 +68,9 @@ class ClsSsh : public _clsTcp {
   /// The kind of host key to prefer: `RSA` or `DSS`.
   void get_HostKeyAlg(XString& out);
   void put_HostKeyAlg(const XString& name);  // "RSA" or "DSS"
-  /// The fingerprint of the server's key. Compare it before you log in: nobody else does.
+  /// The fingerprint of the server's key. Compare it before you log in: nobody else does. `ssh-rsa 3072 85:40:...` has
+  /// the MD5 that `ssh-keygen -l -E md5` shows on the server. For `ssh-ed25519` it is another one, of the last 32 bytes
+  /// of the public key.
   void get_HostKeyFingerprint(XString& out);
   /// Milliseconds without a byte after which a wait gives up, 30000 at first; 0: it waits for hours.
   int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }

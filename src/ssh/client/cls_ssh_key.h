@@ -42,7 +42,7 @@ class ClsSshKey : public ClsBase {
   /// Makes a new DSA key.
   bool GenerateDsaKey(int32_t bits);
 
-  /// The fingerprint of the key.
+  /// The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`.
   bool GenFingerprint(XString& out);
   /// The private key for OpenSSH, encrypted with `Password` if you like.
   bool ToOpenSshPrivateKey(bool encrypt, XString& out);

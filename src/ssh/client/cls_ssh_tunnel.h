@@ -86,7 +86,8 @@ class ClsSshTunnel : public _clsTls {
   void put_OutboundBindPort(int32_t port) { write(m_outboundPort, port); }
   /// Whether clients are accepted.
   bool get_IsAccepting();
-  /// The fingerprint of the server's key. Compare it before you log in: nobody else does.
+  /// The fingerprint of the server's key, in the form of `Ssh.HostKeyFingerprint`. Compare it before you log in: nobody
+  /// else does.
   void get_HostKeyFingerprint(XString& out) { read(m_hostKeyFingerprint, out); }
 
   // ---- the SSH connection ----

@@ -65,7 +65,8 @@ class ClsSFtp : public _clsTcp {
   /// The kind of host key to prefer: `RSA` or `DSS`.
   void get_HostKeyAlg(XString& out);
   void put_HostKeyAlg(const XString& name);
-  /// The fingerprint of the server's key. Compare it before you log in: nobody else does.
+  /// The fingerprint of the server's key, in the form of `Ssh.HostKeyFingerprint`. Compare it before you log in: nobody
+  /// else does.
   void get_HostKeyFingerprint(XString& out);
   /// Milliseconds without a byte after which a call gives up, 30000 at first.
   int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
