@@ -194,7 +194,8 @@ bool SmtpConnImpl::sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log
   if (!readSmtpResponse(response, sp, log)) {
     if (sp.m_aborted) {
       log.LogError("Aborted by application callback at DATA terminator.");
-      return true;
+      log.LogInfo("The server did not say whether it has taken the message.");
+      return false;
     }
     sp.logSocketResults("smtpRcvFinalResponse", log);
     return refuse("SMTP failed when receiving the DATA terminator response.", log);

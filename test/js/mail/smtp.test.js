@@ -278,14 +278,18 @@ test('progress is told, and a script can stop', async (t) => {
   assert.ok(infos.includes('SmtpCmdSent RCPT TO:<al@b.test><CRLF>\n') && infos.includes('SmtpDataSent ...'), infos.join());
   must(mailman, 'CloseSmtpConnection');
 
-  const silent = await playServer(t, [...hello(), /MAIL/, Infinity]);
-  const waiting = sender(silent, { HeartbeatMs: 20 });
-  const task = waiting.SendMimeAsync('joe@a.test', 'al@b.test', 'x');
-  const ended = finished(task);
-  while (!/MAIL/.test(waiting.SmtpSessionLog)) await new Promise((resolve) => setTimeout(resolve, 5));
-  waiting.AbortCurrent = true;
-  await ended;
-  assert.deepStrictEqual([task.GetResultBool(), waiting.SmtpFailReason, waiting.IsSmtpConnected], [false, 'Aborted', false]);
+  // Also when the whole message has left: nobody has said that he has it.
+  const upToText = [/MAIL/, '250 ok\r\n', /RCPT/, '250 ok\r\n', /DATA/, '354 go\r\n'];
+  for (const [dialogue, last] of [[[/MAIL/], /MAIL/], [upToText, /\.<CRLF>/]]) {
+    const silent = await playServer(t, [...hello(), ...dialogue, Infinity]);
+    const waiting = sender(silent, { HeartbeatMs: 20 });
+    const task = waiting.SendMimeAsync('joe@a.test', 'al@b.test', 'x');
+    const ended = finished(task);
+    while (!last.test(waiting.SmtpSessionLog)) await new Promise((resolve) => setTimeout(resolve, 5));
+    waiting.AbortCurrent = true;
+    await ended;
+    assert.deepStrictEqual([task.GetResultBool(), waiting.SmtpFailReason, waiting.IsSmtpConnected], [false, 'Aborted', false], `${last}`);
+  }
 });
 
 test('a session that is collected says goodbye, and the script does not wait for the answer', async (t) => {
