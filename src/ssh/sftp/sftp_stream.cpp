@@ -193,7 +193,8 @@ bool SftpStream::readAnswer(uint32_t id, SftpAnswer& answer, SocketParams& sp, L
 }
 
 bool SftpStream::readVersion(std::string_view& body, SocketParams& sp, LogBase& log) {
-  if (!readLength(5, sp, log) || !need(m_left, sp, log)) return false;
+  if (!readLength(5, sp, log) || !need(m_left, sp, log))
+    return sp.isTimeoutOnly() && refuse("SSH read timed out (IdleTimeoutMs).", log);
   take(1);
   body = take(m_left);
   note("SFTP< Received ", sftpTypeName(kFxpVersion));

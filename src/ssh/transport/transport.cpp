@@ -232,7 +232,7 @@ bool SshTransport::reKey(SocketParams& sp, LogBase& log) {
   State::Guard guard(s.lock);
   if (s.isUp()) s.engine->startRekey();
   const uint32_t before = s.engine ? s.engine->numExchanges() : 0;
-  return s.waitUntil(
+  return s.awaitAnswer(
       guard, [&] { return s.isUp() && s.engine->numExchanges() > before && !s.engine->isExchangingKeys(); },
       {s.idleMs()}, sp, log);
 }

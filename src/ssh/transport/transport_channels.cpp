@@ -43,7 +43,7 @@ bool SshTransport::sshTransportOpenChannel(std::unique_ptr<SshChannel> opened, S
     const SshChannel* const channel = s.find(number);
     return !channel || !channel->isOpening || s.numRejected != rejected;
   };
-  const bool answered = s.waitUntil(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
+  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
   const SshChannel* const channel = s.find(number);
   params.m_disconnected = !s.isUp();
   if (answered && channel && !channel->isOpening && !channel->isRefused) {
@@ -83,7 +83,7 @@ bool SshTransport::sendChannelRequest(uint32_t number, std::string_view name, st
     channel = s.find(number);
     return !channel || channel->receivedClose || channel->answers.size() > place || s.numRejected != rejected;
   };
-  const bool answered = s.waitUntil(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
+  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
   tell(s, number, params);
   if (!answered) return false;
   return (channel && channel->answers.size() > place && channel->answers[place]) ||

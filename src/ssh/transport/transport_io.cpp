@@ -133,6 +133,12 @@ bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& i
   }
 }
 
+bool SshTransport::State::awaitAnswer(Guard& guard, const std::function<bool()>& isDone, const Limits& limits,
+                                      SocketParams& sp, LogBase& log) {
+  return waitUntil(guard, isDone, limits, sp, log) ||
+         (sp.isTimeoutOnly() && refuse("The SSH server did not answer in time.", log));
+}
+
 void SshTransport::State::look(Guard& guard, LogBase& log) {
   SocketParams sp;
   waitUntil(

@@ -63,6 +63,9 @@ struct SshTransport::State {
   // server is sent.
   bool waitUntil(Guard& guard, const std::function<bool()>& isDone, const Limits& limits, SocketParams& sp,
                  LogBase& log);
+  // The same for an answer that the server owes. The log tells when it doesn't come.
+  bool awaitAnswer(Guard& guard, const std::function<bool()>& isDone, const Limits& limits, SocketParams& sp,
+                   LogBase& log);
   void look(Guard& guard, LogBase& log);  // takes in what has come
   bool flush(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   // Until another thread has sent so much that less than this is left.
