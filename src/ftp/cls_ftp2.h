@@ -26,6 +26,9 @@ class FtpTree;
 /// - After a time-out, an abort or a reply that makes no sense the connection is closed: call `Connect` again.
 /// - Indexes count in one listing, which deletions and uploads leave as it is, so a loop can delete by index.
 ///   `ClearDirCache`, another `ListPattern` and `ChangeRemoteDir` fetch a new one.
+/// - A network that ends the data connection of an upload too early can make the server believe that it has the whole
+///   file. `AutoXcrc`, `LargeFileUpload` and uploads after `RestartNext` compare. After a broken connection let
+///   `SyncRemoteTree` compare sizes.
 /// - Tree calls work below the current remote folder. `SyncDeleteRemote` wants a local folder that exists, and
 ///   `DeleteMatching` a pattern that isn't empty: a mistake deletes nothing.
 class ClsFtp2 : public _clsTls {

@@ -143,7 +143,7 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
     } else {
       all = false;
       log.LogDataX("failedFile", name);
-      log.LogData("reply", m_ftp.m_lastReply.text.c_str());
+      m_ftp.logFailure(sp, log);
     }
     if (!m_ftp.connection() || sp.m_aborted || sp.abortCheck(log)) {
       all = false;
@@ -298,6 +298,7 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
     if (ok) there += wanted;
     sent = there - begin;
   }
+  ok = ok && (sent == 0 || m_ftp.hasWhole(path, size, sp, log));
   log.LogDataInt64("totalNumBytesSent", sent);
   log.LogElapsedMs("totalTime", start);
   return frame.done(ok);
@@ -333,7 +334,7 @@ int32_t ClsFtp2::MPutFiles(const XString& localPattern, ProgressEvent* events) {
     } else {
       all = false;
       log.LogDataX("failedFile", localPath);
-      log.LogData("reply", m_ftp.m_lastReply.text.c_str());
+      m_ftp.logFailure(sp, log);
     }
     if (!m_ftp.connection() || sp.m_aborted || sp.abortCheck(log)) {
       all = false;

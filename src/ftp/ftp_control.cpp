@@ -186,6 +186,16 @@ bool _qxFtp2::accepted(std::string_view line, SocketParams& sp, LogBase& log) {
   return false;
 }
 
+void _qxFtp2::logFailure(const SocketParams& sp, LogBase& log) const {
+  if (m_lastReply.code != 0) log.LogData("reply", m_lastReply.text.c_str());
+  if (!m_control) {
+    sp.logSocketResults("connection", log);
+    log.LogError("The connection to the FTP server is lost.");
+  } else if (m_lastReply.ok()) {
+    log.LogError("Not all of the file was transferred.");
+  }
+}
+
 bool _qxFtp2::scriptCommand(const XString& text, SocketParams& sp, LogBase& log) {
   std::string_view line = text.view();
   while (!line.empty() && isTextSpace(line.back())) line.remove_suffix(1);
@@ -230,7 +240,7 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   m_features = {};
   m_greeting = m_lastReply = {};
   m_system.clear();
-  m_modeZ = m_hadTls = m_connectVerified = m_loginVerified = false;
+  m_modeZ = m_endsTls = m_endsListingsOddly = m_hadTls = m_connectVerified = m_loginVerified = false;
   m_tlsSession.clearSessionInfo();
   fixSettings(log);
   if (m_settings.hasHttpProxy()) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/call/percent_paused.h"
 #include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -179,19 +180,22 @@ bool _qxFtp2::beginTransfer(Transfer& transfer, std::string_view line, char type
     return false;
   }
   transfer.begun = true;
+  transfer.announced = parseAnnouncedSize(m_lastReply.message());
   return (transfer.data || acceptActive(transfer, sp, log)) && (m_protection != 'P' || secureData(transfer, sp, log));
 }
 
 bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogBase& log) {
   const bool aborted = sp.m_aborted;
   if (transfer.data) {
-    LogNull noLog;
-    transfer.data->sockClose(true, true, moved ? 3000 : 100, nullptr, noLog, !moved);
+    const PercentPaused paused(sp.m_monitor);
+    log.pushNullLogging(true);  // but it knows of aborts
+    transfer.data->sockClose(true, true, moved ? 3000 : 100, sp.m_monitor, log, !moved);
+    log.popNullLogging();
     transfer.data = {};
   }
   transfer.listener = {};
   if (!transfer.begun || !m_control) return false;
-  if (aborted || sp.checkAborted(log)) {  // some servers say nothing then
+  if (aborted || sp.abortCheck(log)) {  // some servers say nothing then
     SocketParams patient;
     LogNull noLog;
     readFinalReply(3000, patient, noLog);

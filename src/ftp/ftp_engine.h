@@ -104,13 +104,16 @@ class _qxFtp2 {
   static bool isOneLine(std::string_view line, LogBase& log);
   uint32_t commandCodePage() const;
   void forgetState();
+  void logFailure(const SocketParams& sp, LogBase& log) const;  // of one file among many, whose own log was left out
 
   // ---- logins: ftp_login.cpp ----
   bool login(SocketParams& sp, LogBase& log);  // and what comes after it
 
   // ---- transfers: ftp_transfer.cpp ----
   using OpenSink = std::function<_qxOutput*(LogBase&)>;  // called once the server has begun to send; null fails
-  bool download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log);
+  // The size is that of the whole file, if it is known.
+  bool download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
+                int64_t size = -1);
   bool downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log);
   bool downloadToMemory(std::string_view path, DataBuffer& out, SocketParams& sp, LogBase& log);
   struct Upload {
@@ -126,6 +129,7 @@ class _qxFtp2 {
   bool setModeZ(SocketParams& sp, LogBase& log);            // all data is compressed from now on
   bool getSize(std::string_view path, int64_t& size, SocketParams& sp, LogBase& log);
   bool getModified(std::string_view path, int64_t& time, SocketParams& sp, LogBase& log);
+  bool hasWhole(std::string_view path, int64_t size, SocketParams& sp, LogBase& log);  // or the server can't tell
   bool setModified(std::string_view path, int64_t time, SocketParams& sp, LogBase& log);
 
   // ---- directories: ftp_listing.cpp ----
@@ -150,6 +154,7 @@ class _qxFtp2 {
  private:
   struct Transfer;
 
+  bool receiveTextOnce(std::string_view command, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log);
   void record(std::string_view text);
   bool encode(std::string_view text, DataBuffer& out, LogBase& log);  // appends
   bool send(std::string_view line, SocketParams& sp, LogBase& log);
@@ -177,6 +182,7 @@ class _qxFtp2 {
   bool endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogBase& log);
   // ftp_transfer.cpp
   bool receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, LogBase& log);
+  bool hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, LogBase& log) const;
   bool sendAll(Transfer& transfer, DataSource& source, uint64_t size, SocketParams& sp, LogBase& log);
   bool checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log);
 
@@ -186,6 +192,8 @@ class _qxFtp2 {
   bool m_hadTls = false;  // the control connection, when the session began
   bool m_isIpv6 = false;
   bool m_modeZ = false;
+  bool m_endsTls = false;            // the server ends the TLS sessions of its data connections, as it should
+  bool m_endsListingsOddly = false;  // each time
   std::string m_system;  // as SYST tells it
   char m_wantedType = 'I';
   char m_type = 0;        // that the server has accepted last

@@ -64,6 +64,8 @@ std::string formatFtpTime(int64_t seconds);
 uint32_t parseExtendedPassive(std::string_view message);
 // Address and port in the answer to PASV.
 bool parsePassive(std::string_view message, std::string& address, uint32_t& port);
+// The number of bytes that a server announces before it sends them, "(1234 bytes)"; -1 when it doesn't.
+int64_t parseAnnouncedSize(std::string_view message);
 // The path in the answer to PWD.
 bool parseQuotedPath(std::string_view message, std::string& path);
 

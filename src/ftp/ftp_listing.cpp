@@ -48,7 +48,18 @@ uint32_t _qxFtp2::listingCodePage() const {
   return uint32_t(XString::codePageOfCharsetX(charset));
 }
 
+// A connection that breaks looks like the end of the listing, unless it breaks within a line, or without the end of the
+// TLS session. But there are servers that always end so: the second answer counts.
 bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  bool endsOddly = false;
+  if (!receiveTextOnce(line, out, endsOddly, sp, log)) return false;
+  if (!endsOddly || m_endsListingsOddly) return true;
+  log.LogInfo("The listing seems to be cut off. Asking for it again...");
+  out.clear();
+  return receiveTextOnce(line, out, m_endsListingsOddly, sp, log);
+}
+
+bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log) {
   constexpr int64_t kMaxLines = 4 << 20;  // the shortest become a hundred times as long in memory
   LimitedBuffer sink(out, kLargeAnswer, "The listing is too large.");
   Transfer transfer;
@@ -60,6 +71,7 @@ bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& 
   }
   if (!endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log)) return false;
   const std::string_view text = out.view();
+  endsOddly = transfer.endsOddly || (!text.empty() && !text.ends_with('\n'));
   return std::count(text.begin(), text.end(), '\n') <= kMaxLines || refuse("The listing has too many lines.", log);
 }
 

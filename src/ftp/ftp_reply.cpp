@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <charconv>
 
 #include "core/string/text_view.h"
 #include "ftp/ftp_entry.h"
@@ -68,6 +69,16 @@ bool parsePassive(std::string_view message, std::string& address, uint32_t& port
     return port != 0;
   }
   return false;
+}
+
+int64_t parseAnnouncedSize(std::string_view message) {
+  const size_t open = message.rfind('(');
+  if (open == message.npos) return -1;
+  const std::string_view inside = message.substr(open + 1);
+  int64_t size = -1;
+  const auto [end, error] = std::from_chars(inside.data(), inside.data() + inside.size(), size);
+  const bool isSize = error == std::errc() && inside.substr(size_t(end - inside.data())).starts_with(" byte");
+  return isSize && size >= 0 ? size : -1;
 }
 
 bool parseQuotedPath(std::string_view message, std::string& path) {

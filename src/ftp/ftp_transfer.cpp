@@ -103,20 +103,31 @@ bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, L
   uint64_t total = 0;
   data->receiveToOutput(out, 0, 1 << 18, nullptr, writeFailed, rate, total, m_readTimeoutMs, sp, log);
   if (writeFailed) return refuse("Failed to write what the FTP server sends.", log);
-  if (!sp.m_aborted && !sp.m_timedOut && !sp.m_fatalError) return true;  // the server has closed
+  if (!sp.m_aborted && !sp.m_timedOut && !sp.m_fatalError) {  // the other side has closed
+    if (data->isTls()) (sp.m_connectionClosed ? transfer.endsOddly : m_endsTls) = true;
+    return true;
+  }
   sp.logSocketResults("receiveData", log);
   return false;
 }
 
-bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log) {
+// A server that has handed everything to the network says that the transfer is complete, whatever becomes of it.
+bool _qxFtp2::hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, LogBase& log) const {
+  constexpr char kCut[] = "The data connection was closed before the whole file had come.";
+  if (m_type != 'I' || m_modeZ) return true;
+  if (size < 0) size = transfer.announced;  // of the whole file, or of what is left of it
+  if (size < 0) return !transfer.endsOddly || !m_endsTls || refuse(kCut, log);
+  return start + int64_t(m_bytesReceived) >= size || refuse(kCut, "fileSize", size, log);
+}
+
+bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
+                       int64_t size) {
   m_bytesReceived = 0;
   m_partialTransfer = false;
   m_downloadRate = 0;
   if (start == 0 && m_autoGetSize) {
-    if (!getSize(path, m_expectedSize, sp, log)) {
-      log.LogError("Could not get size by name.");
-      m_expectedSize = 0;
-    }
+    if (!getSize(path, size, sp, log)) log.LogError("Could not get size by name.");
+    m_expectedSize = std::max<int64_t>(size, 0);
     if (!m_control) return false;
   }
   if (sp.m_monitor) {
@@ -138,7 +149,7 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
   } else if (transfer.refused) {
     return refuse("The FTP server refuses the download.", "reply", m_lastReply.text.c_str(), log);
   }
-  const bool ok = endTransfer(transfer, moved, sp, log);
+  const bool ok = endTransfer(transfer, moved, sp, log) && hasReceivedAll(transfer, start, size, log);
   m_downloadRate = rateOf(m_bytesReceived, began);
   m_partialTransfer = !ok && m_bytesReceived != 0;
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
@@ -152,13 +163,12 @@ bool _qxFtp2::downloadToMemory(std::string_view path, DataBuffer& out, SocketPar
 }
 
 bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log) {
-  int64_t start = std::exchange(m_nextStart, 0);
+  int64_t start = std::exchange(m_nextStart, 0), size = -1;
   const std::string local(localPath.view());
   bool resumes = false;
   FileStatus status;
   if (std::exchange(m_restartNext, false) && FileSys::status(local.c_str(), status) && status.size > 0) {
     const auto have = int64_t(status.size);
-    int64_t size = -1;
     const bool known = getSize(path, size, sp, log);
     if (!m_control) return false;
     if (known && size == have) {
@@ -175,7 +185,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, So
     return file.open(local.c_str(), resumes ? OutputFile::kAppend : OutputFile::kReplace, error, fileLog) ? &file
                                                                                                           : nullptr;
   };
-  return download(path, start, open, sp, log);
+  return download(path, start, open, sp, log, size);
 }
 
 // ---- uploads ----
@@ -243,8 +253,10 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
     if (there != 0) {
       if (there == how.size) return true;
       if (!file.seekSource(there, log)) return false;
+      const int64_t size = how.size;
       how.append = how.binary = true;
       how.size -= there;
+      return upload(path, file, how, sp, log) && hasWhole(path, size, sp, log);
     }
   }
   return upload(path, file, how, sp, log);
@@ -279,6 +291,13 @@ bool _qxFtp2::getSize(std::string_view path, int64_t& size, SocketParams& sp, Lo
   if (text.empty() || !isAsciiDigit(text[0])) return refuse("The FTP server tells no size.", log);
   size = parseInt64(text.c_str());
   return true;
+}
+
+// For uploads in parts: to a server, a connection that the network ends looks like the end of the file.
+bool _qxFtp2::hasWhole(std::string_view path, int64_t size, SocketParams& sp, LogBase& log) {
+  int64_t there = 0;
+  if (!getSize(path, there, sp, log)) return bool(m_control);
+  return there == size || refuse("The file on the server is not complete.", "remoteSize", there, log);
 }
 
 bool _qxFtp2::getModified(std::string_view path, int64_t& time, SocketParams& sp, LogBase& log) {

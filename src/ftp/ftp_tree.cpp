@@ -8,6 +8,7 @@
 #include "core/string/text_view.h"
 #include "io/file_list.h"
 #include "io/file_sys.h"
+#include "io/partial_file.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -69,7 +70,7 @@ bool FtpTree::aborted() {
 
 bool FtpTree::failed(const char* what, const std::string& path) {
   m_log.LogData(what, path.c_str());
-  if (m_ftp.m_lastReply.code != 0) m_log.LogData("reply", m_ftp.m_lastReply.text.c_str());
+  m_ftp.logFailure(m_sp, m_log);
   return false;
 }
 
@@ -189,13 +190,17 @@ bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTime
   }
   if (!m_ftp.connection()) return refuse("The connection to the FTP server is lost.", m_log);
   if (m_keepTimes) timeThere();
+  const PartialFile partial(localPath);
   m_log.pushNullLogging(true);
   const bool ok =
       FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) && m_ftp.downloadToFile(entry.sent(), localPath, m_sp, m_log);
   // Or the file would seem newer than the one that it was made from.
   if (ok && m_keepTimes && time != FtpEntry::kNoTime) FileSys::setAllFileTimes(localPath.getUtf8(), time, m_log);
   m_log.popNullLogging();
-  if (!ok) return failed("failedFile", path);
+  if (!ok) {
+    partial.giveUp(!mode.all && !mode.newer && !mode.otherSize);
+    return failed("failedFile", path);
+  }
   m_moved.append(path).append("\r\n");
   return true;
 }

@@ -145,6 +145,14 @@ TEST(FtpReply, addressesAndPaths) {
   EXPECT_EQ(parseExtendedPassive("(!!!7!)"), 7u);
   for (const char* wrong : {"", "(", "(|", "(||)", "(|||70000|)", "(|||x|)", "(11111)"})
     EXPECT_EQ(parseExtendedPassive(wrong), 0u) << wrong;
+  const std::pair<const char*, int64_t> announcements[] = {
+      {"Opening BINARY mode data connection for a (1) (5000000000 bytes).", 5000000000},
+      {"data connection (0 bytes)", 0},
+      {"Accepted data connection", -1},
+      {"for a (12)", -1},
+      {"(-1 bytes)", -1},
+      {"(", -1}};
+  for (const auto& [reply, size] : announcements) EXPECT_EQ(parseAnnouncedSize(reply), size) << reply;
   EXPECT_TRUE(parseQuotedPath("\"/a \"\"b\"\" c\" is the \"cwd\"", text));
   EXPECT_TRUE(parseQuotedPath("\"/a \"\"b\"\"\" is current", text));
   EXPECT_EQ(text, "/a \"b\"");

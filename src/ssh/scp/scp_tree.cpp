@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/file_list.h"
+#include "io/partial_file.h"
 #include "ssh/remote_name.h"
 
 namespace tolvane {
@@ -131,7 +132,9 @@ bool ScpTree::receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose,
     m_numBytes = std::min(m_numBytes, kMost) + std::min(entry.size, kMost);
     return scp.sendSkip();
   }
+  const PartialFile partial(localPath);
   if (!scp.streamToFile(localPath, entry)) {
+    partial.giveUp(m_options.mode == 1);
     m_log.LogDataX("localFilePath", localPath);
     return false;
   }

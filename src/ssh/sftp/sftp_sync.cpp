@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "io/file_list.h"
+#include "io/partial_file.h"
 #include "ssh/remote_name.h"
 
 namespace tolvane {
@@ -83,8 +84,11 @@ bool SftpSync::downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& l
   }
   XString localPath;
   localPath.setFromUtf8(file.localPath.c_str());
-  if (!m_client.downloadFileByName(true, file.remotePath, localPath, false, m_sp, m_log))
+  const PartialFile partial(localPath);
+  if (!m_client.downloadFileByName(true, file.remotePath, localPath, false, m_sp, m_log)) {
+    partial.giveUp(m_options.mode == 1);
     return refuse("Failed to download a file.", "remotePath", file.remotePath.c_str(), m_log);
+  }
   count(file.relativePath);
   return true;
 }

@@ -119,6 +119,37 @@ test('names from a server stay in the local folder', async (t) => {
   await peer.heard();
 });
 
+test('a data connection that breaks off is not the end of a file', async (t) => {
+  const type = [/^TYPE I\r\n/, '200 ok\r\n'];
+  const retr = (text, announced) => steps(offers(text), /^RETR a\r\n/, `150 a${announced}\r\n226 done\r\n`);
+  const { ftp } = await session(t, [...type, ...retr('half', ' (8 bytes)'), ...retr('halfhalf', ' (8 bytes)'), ...retr('half', '')]);
+  assert.strictEqual(ftp.GetFile('a', dir('cut')), false);
+  assert.match(ftp.LastErrorText, /closed before the whole file/);
+  assert.strictEqual(ftp.PartialTransfer, true);
+  for (const text of ['halfhalf', 'half']) assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'a'), text);
+
+  // The next synchronisation fetches it, whether it goes by what is missing, or by what is newer.
+  const line = '-rw-r--r-- 1 a b 8 Jan  1  2020 a\r\n';
+  const list = steps(offers(line), /^LIST\r\n/, '150 here\r\n226 done\r\n');
+  const home = [/^CWD \/\r\n/, '250 ok\r\n'];
+  const start = [/^PWD\r\n/, '257 "/"\r\n', ...home];
+  const fetch = (text) => [...list, /^MDTM a\r\n/, '213 20200101000000\r\n', ...retr(text, ' (8 bytes)'), ...home];
+  for (const mode of [1, 2]) {
+    const { ftp: mirror } = await session(t, [...start, ...type, ...fetch('half'), ...start, ...fetch('halfhalf')]);
+    const root = dir(`mode${mode}`);
+    assert.strictEqual(mirror.SyncLocalTree(root, mode), false);
+    assert.match(mirror.LastErrorText, /Not all of the file/);
+    must(mirror, 'SyncLocalTree', root, mode);
+    assert.strictEqual(fs.readFileSync(`${root}/a`, 'utf8'), 'halfhalf');
+  }
+});
+
+test('half a listing is asked for again, once', async (t) => {
+  const names = (text) => steps(offers(text), /^NLST\r\n/, '150 here\r\n226 done\r\n');
+  const { ftp } = await session(t, [/^TYPE I\r\n/, '200 ok\r\n', ...names('a\r\nb'), ...names('a\r\nbc\r\n'), ...names('a'), ...names('a'), ...names('a\r\nb')]);
+  assert.deepStrictEqual([1, 2, 3].map(() => must(ftp, 'NlstXml', '*')), ['<name>a</name><name>bc</name>', '<name>a</name>', '<name>a</name><name>b</name>'].map((found) => `<nlst>${found}</nlst>`));
+});
+
 test('a listing does not fill the memory', async (t) => {
   for (const [bytes, why] of [["Buffer.alloc(1e7, 'a\\n')", /too many lines/], ['Buffer.alloc(2.7e8)', /listing is too large/]]) {
     const [command, offer] = steps(offers('text'));
