@@ -1828,7 +1828,7 @@ export class Email extends LoggingObject {
   AddMultipleBcc(list: string): boolean;
   /** Adds recipients of a copy from a list with commas. */
   AddMultipleCC(list: string): boolean;
-  /** Adds recipients from a list with commas. */
+  /** Adds recipients from a list with commas or semicolons. */
   AddMultipleTo(list: string): boolean;
   /** Certificates and keys for decrypting, from the bytes of a PFX file. Give them before the e-mail is loaded. */
   AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
@@ -1858,7 +1858,7 @@ export class Email extends LoggingObject {
   AddStringAttachment(filename: string, text: string): boolean;
   /** Attaches a text in the given charset. */
   AddStringAttachment2(filename: string, text: string, charset: string): boolean;
-  /** Adds a recipient. */
+  /** Adds a recipient. `AddMultipleTo` takes a text such as `Ann <ann@example.com>`. */
   AddTo(name: string, address: string): boolean;
   /** Decrypts what `AesEncrypt` has encrypted. */
   AesDecrypt(password: string): boolean;

@@ -40,6 +40,7 @@ TEST(EmailAddress, ReadsLists) {
       {"joe@x.test (Joe Doe), \"joe doe\"@x.test", "|joe@x.test\n|\"joe doe\"@x.test\n"},
       {"joe@x.test <joe@x.test>, \"x\\\\\\\"\" <a@b>", "joe@x.test|joe@x.test\nx\\\"|a@b\n"},
       {"undisclosed-recipients:;", ""},
+      {"a@b; Joe <c@d> ;\"Doe; J\" <e@f>, g@h (Jim);", "|a@b\nJoe|c@d\nDoe; J|e@f\n|g@h\n"},
       {"a@b, \"My friends\" : Joe: <c@d>, e@f;, Info: Joe <g@[IPv6:::1]>",
        "|a@b\nJoe:|c@d\n|e@f\nInfo: Joe|g@[IPv6:::1]\n"},
       {"Joe \"Doe <a@b>, =? <c@d>, <>, <e@f, <g@h>", "Joe Doe|a@b\n=?|c@d\n|e@f\n|g@h\n"},

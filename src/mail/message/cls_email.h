@@ -183,13 +183,13 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
   // ---- Recipients and header fields: cls_email_headers.cpp ----
 
-  /// Adds a recipient.
+  /// Adds a recipient. `AddMultipleTo` takes a text such as `Ann <ann@example.com>`.
   bool AddTo(const XString& name, const XString& address);
   /// Adds a recipient of a copy.
   bool AddCC(const XString& name, const XString& address);
   /// Adds a hidden recipient.
   bool AddBcc(const XString& name, const XString& address);
-  /// Adds recipients from a list with commas.
+  /// Adds recipients from a list with commas or semicolons.
   bool AddMultipleTo(const XString& list);
   /// Adds recipients of a copy from a list with commas.
   bool AddMultipleCC(const XString& list);

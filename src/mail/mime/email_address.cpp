@@ -71,7 +71,16 @@ class AddressReader {
     return at != m_text.npos && m_text[at] == '<';
   }
 
-  // A remark behind an address, such as "(Joe Doe)".
+  // A remark, such as "(Joe Doe)", and the ";" with which many people part addresses.
+  void skipBehindAddress() {
+    skipRemark();
+    const size_t at = m_text.find_first_not_of(" \t\r\n", m_at);
+    if (!m_inGroup && at != m_text.npos && m_text[at] == ';') m_at = at + 1;
+  }
+
+  std::string text;  // of the last token
+
+ private:
   void skipRemark() {
     const size_t start = m_text.find_first_not_of(" \t\r\n", m_at);
     if (!m_remarksClose || start == m_text.npos || m_text[start] != '(') return;
@@ -88,9 +97,6 @@ class AddressReader {
     m_remarksClose = false;
   }
 
-  std::string text;  // of the last token
-
- private:
   bool beginsGroup(char c) const {
     return c == ':' && !m_inGroup && m_lastGroupEnd != m_text.npos && m_lastGroupEnd > m_at;
   }
@@ -124,7 +130,7 @@ class AddressReader {
   void readWord() {
     bool isAddress = false;
     for (; m_at < m_text.size() && !endsWord(m_text[m_at]) && !endsGroup(m_text[m_at]); ++m_at) {
-      if (isAddress ? m_text[m_at] == '(' : beginsGroup(m_text[m_at])) break;
+      if (isAddress ? m_text[m_at] == '(' || m_text[m_at] == ';' : beginsGroup(m_text[m_at])) break;
       isAddress = isAddress || m_text[m_at] == '@';
       text += m_text[m_at];
     }
@@ -213,7 +219,7 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
                (token == AddressReader::word && looksLikeAddress(reader.text) && !reader.isBeforeAngle())) {
       if (!append(name, reader.text)) return false;
       name.clear();
-      reader.skipRemark();
+      reader.skipBehindAddress();
     } else {
       addToName(reader.text, name);
     }
