@@ -8759,7 +8759,10 @@ export class Task extends LoggingObject {
   ProgressInfoValue(index: number): string | null;
   /** Forgets something that the call has told, by its index. */
   RemoveProgressInfo(index: number): void;
-  /** Makes the call on another thread and then calls back; without a function it makes the call at once and waits. */
+  /**
+   * Makes the call on another thread and then calls back, with another object for the same task; without a function
+   * it makes the call at once and waits.
+   */
   Run(callback?: (task: Task) => void): boolean;
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;
@@ -8789,7 +8792,10 @@ export class TaskChain extends LoggingObject {
   Cancel(): boolean;
   /** A task by its index. */
   GetTask(index: number): Task | null;
-  /** Makes the call on another thread and then calls back; without a function it makes the call at once and waits. */
+  /**
+   * Makes the call on another thread and then calls back, with another object for the same task; without a function
+   * it makes the call at once and waits.
+   */
   Run(callback?: (task: TaskChain) => void): boolean;
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;

@@ -359,6 +359,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void copyHeadFrom(const Email2& other);
   void copyRecipients(const Email2& other);
   void dropUnreferencedStrictAttachments(const ShownItems& shown, LogBase& log);
+  void dropSignatures(LogBase& log);
   void convertToQuoting(const char* prefix, LogBase& log);
   void readQuoted(Quoted& quoted, LogBase& log) const;
   void prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log);
@@ -404,6 +405,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool typeBeginsWith(std::string_view start) const;
   bool typeContains(std::string_view part) const;
   bool isMultipartFax() const { return hasType("multipart/fax-message"); }
+  bool isMultipartSigned() const { return hasType("multipart/signed"); }
   bool isAttachedPage() const;
   bool isReportPart() const;
   void logAttachmentReason(const char* reason, LogBase& log) const;

@@ -188,7 +188,17 @@ void Email2::prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log) {
   firstLeaf().changeBody().prepend(block.getString(), block.getSize());
 }
 
+// What was signed stays. With a text that has changed, the signature would look forged.
+void Email2::dropSignatures(LogBase& log) {
+  if (isMultipartSigned() && !m_parts.empty()) {
+    m_parts.erase(m_parts.begin() + 1, m_parts.end());
+    setContentType({.type = "multipart/mixed", .boundary = m_contentType.m_boundary.getString()}, log);
+  }
+  for (const Part& part : m_parts) part->dropSignatures(log);
+}
+
 void Email2::convertToQuoting(const char* prefix, LogBase& log) {
+  dropSignatures(log);
   for (const char* name : {"dkim-", "qxx-", "x-"}) m_header.removeFieldsWithPrefix(name);
   if (getAlternatives().empty()) {
     log.LogInfo("This email has no plain-text or HTML body...");

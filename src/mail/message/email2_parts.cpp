@@ -123,8 +123,9 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
     } else if ((isRelated || isFax) && part->isStrictAttachment()) {
       part->logAttachmentReason("Yes (multipart related/fax AND strict attachment)", log);
       list.push_back(part.get());
-    } else if (isMixed ? holdsBodies || part->isMultipartFax() || part->isMultipartMixedLike()
-                       : isMultipartAlternative() || hasType("multipart/signed")) {
+    } else if (isMixed
+                   ? holdsBodies || part->isMultipartFax() || part->isMultipartMixedLike() || part->isMultipartSigned()
+                   : isMultipartAlternative() || isMultipartSigned()) {
       part->collectAttachments(isMixed, list, log);
     }
   }
@@ -175,8 +176,11 @@ void Email2::collectAlternatives(Alternatives& found) const {
     descend(isRelated);
     descend(isAlternative);
     descend(isMixed);
-    for (const Part& part : m_parts) found.add(*part);
-  } else if (hasType("multipart/signed")) {
+    for (const Part& part : m_parts) {
+      if (part->isMultipartSigned()) part->collectAlternatives(found);  // as lists send it on, with a text behind it
+      found.add(*part);
+    }
+  } else if (isMultipartSigned()) {
     const auto content =
         std::find_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
     if (content != m_parts.end()) (*content)->collectAlternatives(found);

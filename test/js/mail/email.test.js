@@ -221,6 +221,16 @@ test('what names no type is a text', () => {
   }
 });
 
+test('a signed e-mail that a mailing list has sent on', () => {
+  const parts = (kind, ...list) => `Content-Type: multipart/${kind}\r\n\r\n${list.map((part) => `--${kind}\r\n${part}\r\n`).join('')}--${kind}--`.replace('\r\n', `; boundary=${kind}\r\n`);
+  const signed = parts('signed', parts('related', 'Content-Type: text/html\r\n\r\n<p>Hello'), 'Content-Type: application/pgp-signature\r\n\r\n1');
+  const email = load(parts('mixed', signed, 'Content-Type: text/html\r\n\r\n<p>Bye'));
+  assert.deepStrictEqual([email.GetHtmlBody(), email.NumAttachments], ['<p>Hello', 1]);
+  const answer = email.CreateReply();
+  assert.match(answer.GetHtmlBody(), /-----Original Message-----.*<p>Hello/);
+  assert.doesNotMatch(answer.GetMime(), /signed;|signature/, 'a changed text has no signature');
+});
+
 test('attachments and related items', () => {
   const dir = scratch();
   const email = newEmail({ Body: '<html><body>a</body></html>' });
