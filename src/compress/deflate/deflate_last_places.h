@@ -15,7 +15,7 @@ namespace tolvane::deflate {
 // bytes, nine at most, are the template's parameters; when one changes, its table has to be filled again.
 class LastPlaces {
  public:
-  static constexpr uint32_t kStretch = 2048, kMaxTables = 5, kLanes = 16;
+  static constexpr uint32_t kStretch = 2048, kMaxTables = 5;
   static constexpr int16_t kCompared = 16;  // bytes, in the last table if it is for long matches; else 7
 
   struct Found {
@@ -32,27 +32,30 @@ class LastPlaces {
     return m_hashBits && position < m_entered ? m_numFound - (m_entered - position) : kStretch;
   }
 
+  uint32_t numFound() const { return m_numFound; }
+
   // Looks up n positions, up to a stretch. The input goes on to end.
   template <bool kHasLong, uint32_t... kNumBytes>
   [[gnu::always_inline]] void lookUp(const uint8_t* data, uint32_t position, uint32_t n, uint32_t end) {
     constexpr uint32_t kTables = sizeof...(kNumBytes), kLong = kHasLong ? kTables - 1 : kTables;
     enterWindow<kNumBytes...>(data, position, end);
     hash<kNumBytes...>(data + position, n);
+    for (size_t i = 0; i < n; i++) {
+      const uint8_t* const here = data + position + i;
+      const auto bytes = load<uint64_t>(here);
+#pragma GCC unroll 8
+      for (uint32_t t = 0; t < kTables; t++) {
+        const size_t hash = uint16_t(found[t].offsets[i]);
+        const auto back = int16_t(m_tables[t][hash] - position - i);
+        m_tables[t][hash] = uint16_t(position + i);
+        found[t].offsets[i] = back;
+        found[t].lengths[i] = t == kLong ? int16_t(std::countr_zero(~equalBytes(here, here + back)))
+                                         : int16_t(std::countr_zero((bytes ^ load<uint64_t>(here + back)) | kLastBit));
+      }
+    }
 #pragma GCC unroll 8
     for (uint32_t t = 0; t < kTables; t++) {
-      uint16_t* const places = m_tables[t];
       int16_t *const offsets = found[t].offsets, *const lengths = found[t].lengths;
-#pragma GCC unroll 4
-      for (size_t i = 0; i < n; i++) {
-        const uint8_t* const here = data + position + i;
-        const size_t hash = uint16_t(offsets[i]);
-        const auto back = int16_t(places[hash] - position - i);
-        places[hash] = uint16_t(position + i);
-        offsets[i] = back;
-        lengths[i] = t == kLong
-                         ? int16_t(std::countr_zero(~equalBytes(here, here + back)))
-                         : int16_t(std::countr_zero((load<uint64_t>(here) ^ load<uint64_t>(here + back)) | kLastBit));
-      }
       for (uint32_t i = 0; i < n; i += kLanes) {
         Lanes &offset = *lanes(offsets + i), &length = *lanes(lengths + i);
         if (t != kLong) length >>= 3;
@@ -73,9 +76,7 @@ class LastPlaces {
   static constexpr uint32_t kMinHashBits = 8, kMaxHashBits = 16;
   static constexpr uint32_t kRemembered = 8192;  // of what others have searched
   static constexpr uint64_t kLastBit = uint64_t{1} << 63;
-  typedef int16_t Lanes __attribute__((vector_size(32), aligned(1)));
   typedef uint16_t Hashes __attribute__((vector_size(32), aligned(1)));
-  static Lanes* lanes(int16_t* p) { return reinterpret_cast<Lanes*>(p); }
 
   // Leaves the hashes of n positions where their offsets will be. Each number of bytes goes on from the one before.
   template <uint32_t... kNumBytes>

@@ -31,7 +31,7 @@ constexpr uint32_t kAmple = 16 * 8;
 constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
-constexpr uint32_t kManyHashedBytes = 8;
+constexpr uint32_t kManyHashedBytes = Candidates::kFirstLong;
 constexpr int kFirstPricedLevel = 8;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kManyHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
@@ -199,23 +199,16 @@ class Parser {
            (maybeShort && difference(m_matcher.m_shortLinks[uint16_t(position)]) << 8 == 0);
   }
 
-  // Short matches were looked up, if they pay; the others are in the chain.
-  [[gnu::always_inline]] Candidates::Match* searchAll(uint32_t position, const LastPlaces::Found* shortOnes,
-                                                      uint32_t index, Candidates::Match* const first) const {
+  [[gnu::always_inline]] bool repeatsManyBytes(uint32_t position) const {
+    return load<uint64_t>(m_data + position) == load<uint64_t>(m_data + position - link(position));
+  }
+
+  [[gnu::always_inline]] Candidates::Match* findLong(uint32_t position, Candidates::Match* const first) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
     const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
     Candidates::Match* next = first;
-    uint32_t longest = kMinMatch - 1, depth = m_effort.depth;
-    if (shortOnes)
-#pragma GCC unroll 8
-      for (uint32_t t = 0; t < LastPlaces::kMaxTables; t++) {
-        const auto length = uint16_t(shortOnes[t].lengths[index]);
-        *next = {length, uint16_t(shortOnes[t].offsets[index])};
-        next += length > longest;
-        longest = std::max<uint32_t>(longest, length);
-      }
-    longest = kManyHashedBytes - 1;
+    uint32_t longest = kManyHashedBytes - 1, depth = m_effort.depth;
     while (longest < good) {
       const uint32_t offset = longest + 1 - kManyHashedBytes;
       const auto tail = load<uint64_t>(here + offset);
@@ -234,16 +227,54 @@ class Parser {
     return next;
   }
 
-  // A long match is taken whole, so nothing is looked for within it.
+  // From position i of the candidates on, as many as have been looked up at once; gives the first one behind them.
+  [[gnu::always_inline]] uint32_t findShort(uint32_t position, uint32_t hashable, uint32_t i, Candidates& found) const {
+    constexpr uint32_t kTables = Candidates::kNumShort;
+    LastPlaces& places = m_matcher.m_places;
+    uint32_t from = places.indexOf(position);
+    if (from == LastPlaces::kStretch) {
+      places.lookUp<false, 3, 4, 5, 6, 7>(m_data, position, std::min(hashable - position, LastPlaces::kStretch), m_end);
+      from = 0;
+    }
+    const uint32_t n = std::min(places.numFound() - from, Candidates::kRoom - i);
+    for (uint32_t k = 0; k < n; k += kLanes) {
+      Lanes offsets[kTables], length{}, offset{};
+#pragma GCC unroll 8
+      for (uint32_t t = 0; t < kTables; t++) {  // a place of more bytes is one of fewer, too
+        const auto numBytes = int16_t(kMinMatch + t);
+        const Lanes isShorter = length < numBytes;
+        length = isShorter ? *lanes(places.found[t].lengths + from + k) : length;
+        offset = isShorter ? *lanes(places.found[t].offsets + from + k) : offset;
+        offsets[t] = length < numBytes ? Lanes{} + Candidates::kNone : offset;
+      }
+      Lanes longest{};
+#pragma GCC unroll 8
+      for (uint32_t t = kTables; t-- > 0;) {
+        if (t + 1 < kTables) offsets[t] = offsets[t] < 0 ? offsets[t + 1] : offsets[t];
+        longest = (longest == 0) & (offsets[t] >= 0) ? Lanes{} + int16_t(kMinMatch + t) : longest;
+        *lanes(found.shortOffsets[t] + i + k) = offsets[t];
+      }
+      *lanes(found.longestShort + i + k) = longest;
+    }
+    return i + n;
+  }
+
+  // A long match is taken whole, so no long ones are looked for within it.
   [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, uint32_t bytePrice,
                                       Candidates& found) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
     const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice);
-    LastPlaces& places = m_matcher.m_places;
+    if (onlyLong) {
+      for (int16_t* const offsets : found.shortOffsets) std::fill_n(offsets, Candidates::kRoom, Candidates::kNone);
+      std::fill_n(found.longestShort, Candidates::kRoom, 0);
+    }
+    uint32_t shortUntil = onlyLong ? Candidates::kRoom : 0;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
     for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
-      found.first[position - start] = uint32_t(next - found.matches);
+      const uint32_t i = position - start;
+      found.first[i] = uint32_t(next - found.matches);
+      if (i == shortUntil) shortUntil = findShort(position, hashable, i, found);
       if (skipped) {
         skipped--;
         continue;
@@ -251,14 +282,9 @@ class Parser {
       const uint32_t& linked = m_matcher.m_linked;
       if (linked < hashable && linked <= position + kLinksAhead)
         m_matcher.link(m_data, std::min(hashable, position + kStretch), kManyHashedBytes);
-      uint32_t index = places.indexOf(position);
-      if (!onlyLong && index == LastPlaces::kStretch) {
-        places.lookUp<false, 3, 4, 5, 6, 7>(m_data, position, std::min(hashable - position, LastPlaces::kStretch),
-                                            m_end);
-        index = 0;
-      }
+      if ((found.longestShort[i] < int16_t(Candidates::kFirstLong - 1)) & !repeatsManyBytes(position)) continue;
       Candidates::Match* const first = next;
-      next = searchAll(position, onlyLong ? nullptr : places.found, index, first);
+      next = findLong(position, first);
       if (next != first && next[-1].length >= takenWhole) skipped = next[-1].length - 1u;
     }
     found.count = position - start;

@@ -11,16 +11,21 @@
 
 namespace tolvane::deflate {
 
-// All that is worth a thought at each position of a stretch: longer and longer matches, each at its nearest place.
+// All that is worth a thought at each position of a stretch.
 struct Candidates {
-  static constexpr uint32_t kMaxPositions = 32500, kMaxMatches = 12 * kMaxPositions;
+  static constexpr uint32_t kMaxPositions = 32500, kMaxMatches = 8 * kMaxPositions;
   static constexpr uint32_t kRoom = kMaxPositions + kMaxMatch;
+  static constexpr uint32_t kFirstLong = 8, kNumShort = kFirstLong - kMinMatch;
+  static constexpr int16_t kNone = -1;
 
   struct Match {
     uint16_t length, offset;  // one less than the distance
   };
 
   uint32_t count;  // of the positions; a long match at the end may go beyond the stretch
+  // The nearest place of three bytes, the nearest of four and so on, and the last of them that there is.
+  int16_t shortOffsets[kNumShort][kRoom + kLanes], longestShort[kRoom + kLanes];
+  // Of kFirstLong bytes and more: longer and longer ones, each at its nearest place.
   uint32_t first[kRoom + 1];
   Match matches[kMaxMatches + kMaxMatch];
 };

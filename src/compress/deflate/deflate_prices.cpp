@@ -1,19 +1,22 @@
 #include "compress/deflate/deflate_prices.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
-#include "compress/deflate/huffman_lengths.h"
 #include "core/bytes/cpu.h"
 
 namespace tolvane::deflate {
 namespace {
 
-// A price is in 16ths of a bit. Costs stand above the length of the match that leads to them, so that the smallest cost
-// brings its choice along, without a branch that nobody could foresee.
-constexpr uint32_t kBit = 16, kLengthBits = 9, kLengthMask = (1 << kLengthBits) - 1;
-static_assert(uint64_t{Candidates::kRoom} * kMaxCodeLength * kBit < 1 << (32 - kLengthBits));
+// What a long match costs stands above its length, as it does above the choice for a short one.
+constexpr uint32_t kLengthBits = 9, kLengthMask = (1 << kLengthBits) - 1;
+static_assert(uint64_t{Candidates::kRoom} * kMaxCodeLength * 8 < 1 << (32 - kLengthBits));
+static_assert(Candidates::kFirstLong - 1 <= kChoiceMask, "the choice is the length, or 0 for a long one");
+
+uint32_t distanceSymbol(uint32_t offset) {
+  const uint32_t extraBits = 30 - std::countl_zero(offset | 2);
+  return 2 * extraBits + (offset >> extraBits);
+}
 
 // The lengths from shortest to longest, each with the cost of going on behind it.
 [[gnu::always_inline]] inline uint32_t cheapest(const uint32_t* lengths, const uint32_t* costs, uint32_t shortest,
@@ -22,51 +25,19 @@ static_assert(uint64_t{Candidates::kRoom} * kMaxCodeLength * kBit < 1 << (32 - k
   const Lanes lanes = {0, 1, 2, 3, 4, 5, 6, 7};
   Lanes best = ~Lanes{};
   for (uint32_t length = shortest; length <= longest; length += 8) {
-    const Lanes cost =
-        *reinterpret_cast<const Lanes*>(lengths + length) + *reinterpret_cast<const Lanes*>(costs + length);
+    const Lanes cost = *reinterpret_cast<const Lanes*>(lengths + length) +
+                       (*reinterpret_cast<const Lanes*>(costs + length) << (kLengthBits - kChoiceBits));
     const Lanes valid = cost | Lanes(lanes > longest - length);
     best = valid < best ? valid : best;
   }
-  uint32_t result = best[0];
-  for (int i = 1; i < 8; i++) result = std::min(result, best[i]);
-  return result;
-}
-
-uint32_t distanceSymbol(uint32_t offset) {
-  const uint32_t extraBits = 30 - std::countl_zero(offset | 2);
-  return 2 * extraBits + (offset >> extraBits);
-}
-
-void priceAll(const uint32_t* counts, uint32_t n, bool wholeBits, uint32_t* prices) {
-  float bits[kNumLitLen];
-  priceSymbols(counts, n, wholeBits, bits);
-  for (uint32_t s = 0; s < n; s++) prices[s] = uint32_t(kBit * bits[s]) << kLengthBits;
+  const auto takeLower = [&](Lanes other) __attribute__((always_inline)) { best = other < best ? other : best; };
+  takeLower(__builtin_shufflevector(best, best, 4, 5, 6, 7, 0, 1, 2, 3));
+  takeLower(__builtin_shufflevector(best, best, 2, 3, 0, 1, 6, 7, 4, 5));
+  takeLower(__builtin_shufflevector(best, best, 1, 0, 3, 2, 5, 4, 7, 6));
+  return best[0];
 }
 
 }  // namespace
-
-void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* prices) {
-  uint32_t total = 0;
-  for (uint32_t s = 0; s < n; s++) total += counts[s];
-  const float all = std::log2(float(std::max(total, 1u)));
-  uint8_t lengths[kNumLitLen];
-  if (wholeBits) huffmanLengths(counts, n, kMaxCodeLength, lengths);
-  for (uint32_t s = 0; s < n; s++) {
-    const float bits = !counts[s] ? all + 1 : wholeBits ? lengths[s] : all - std::log2(float(counts[s]));
-    prices[s] = std::clamp(bits, 0.1f, float(kMaxCodeLength));
-  }
-}
-
-PricedParser::Prices::Prices(const SymbolCounts& counts, bool wholeBits) {
-  uint32_t litLen[kNumLitLen];
-  priceAll(counts.data(), kNumLitLen, wholeBits, litLen);
-  for (uint32_t s = 0; s < 256; s++) literals[s] = litLen[s] + 1;
-  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
-    for (uint32_t length = lengthBase(s); length <= kMaxMatch; length++)
-      lengths[length] = litLen[s] + (kBit * lengthExtraBits(s) << kLengthBits) + length;
-  priceAll(counts.data() + kNumLitLen, kUsedDistances, wholeBits, distances);
-  for (uint32_t s = 0; s < kUsedDistances; s++) distances[s] += kBit * distanceExtraBits(s) << kLengthBits;
-}
 
 uint32_t PricedParser::begin(Matcher& matcher, const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end,
                              int level) {
@@ -89,9 +60,11 @@ void PricedParser::divide() {
   const auto bytePrice = estimatedCost(bytes) / float(n);
   const auto longest = [&](uint32_t i) {
     constexpr uint32_t kWorthAMatch = 6;
+    if (i == n) return Candidates::Match{1, 0};
     const uint32_t last = m_candidates.first[i + 1];
-    if (i == n || last == m_candidates.first[i]) return Candidates::Match{1, 0};
-    auto [length, offset] = m_candidates.matches[last - 1];
+    const auto shortLength = uint16_t(m_candidates.longestShort[i]);
+    if (last == m_candidates.first[i] && !shortLength) return Candidates::Match{1, 0};
+    auto [length, offset] = last != m_candidates.first[i] ? m_candidates.matches[last - 1] : shortOne(i, shortLength);
     length = uint16_t(std::min<uint32_t>(length, n - i));
     const bool worthwhile = float(length) * bytePrice > float(kWorthAMatch + std::bit_width(offset));
     return length < kMinMatch || !worthwhile ? Candidates::Match{1, 0} : Candidates::Match{length, offset};
@@ -124,52 +97,95 @@ void PricedParser::divide() {
   }
 }
 
+void PricedParser::setPrices(const SymbolCounts& counts) {
+  m_prices.set(counts, m_cheapBytes);
+  for (uint32_t length = kMinMatch; length <= kMaxMatch; length++)
+    m_lengthPrices[length] = uint32_t{m_prices.lengths[length]} << kLengthBits | length;
+}
+
+[[gnu::always_inline]] inline void PricedParser::priceShort(uint32_t start, uint32_t n) {
+  for (uint32_t t = 0; t < Candidates::kNumShort; t++) {
+    int16_t* const offsets = m_candidates.shortOffsets[t] + start;
+    for (uint32_t i = 0; i < n; i += kLanes)
+      *lanes(m_shortLengths + i) = (*lanes(offsets + i) >= 0) & int16_t(kMinMatch + t);
+    m_prices.lookUp(m_shortLengths, offsets, n, kMinMatch + t, m_shortPrices[t]);
+  }
+}
+
+// The cost above the length.
+[[gnu::always_inline]] inline uint32_t PricedParser::cheapestLong(uint32_t i, uint32_t end) const {
+  uint32_t best = UINT32_MAX, length = Candidates::kFirstLong;
+  for (uint32_t m = m_candidates.first[i]; m < m_candidates.first[i + 1]; m++) {
+    const Candidates::Match& match = m_candidates.matches[m];
+    const uint32_t longest = std::min<uint32_t>(match.length, end - i);
+    if (length > longest) continue;
+    best = std::min(best, (uint32_t{m_prices.ofOffset(match.offset)} << kLengthBits) +
+                              cheapest(m_lengthPrices, m_costs + i, length, longest));
+    length = longest + 1;
+  }
+  return best;
+}
+
 // The cheapest way from each position to the end, from the last one on.
-[[gnu::always_inline]] inline void PricedParser::choosePlain(uint32_t start, uint32_t end, const Prices& prices) {
-  constexpr uint32_t kShort = 10;
-  m_costs[end] = 0;
-  for (uint32_t i = end; i-- > start;) {
-    const uint32_t* const costs = m_costs + i;
-    uint32_t best = prices.literals[m_bytes[i]] + costs[1], length = kMinMatch;
-    const auto *match = m_candidates.matches + m_candidates.first[i], *const last = m_candidates.matches +
-                                                                                    m_candidates.first[i + 1];
-    for (; match != last; match++) {
-      const uint32_t far = prices.distances[distanceSymbol(match->offset)];
-      const uint32_t longest = std::min<uint32_t>(match->length, end - i);
-      for (; length <= std::min(longest, kShort); length++)
-        best = std::min(best, far + prices.lengths[length] + costs[length]);
-      if (length <= longest) best = std::min(best, far + cheapest(prices.lengths, costs, length, longest));
-      length = std::max(length, longest + 1);
-    }
-    m_costs[i] = best & ~kLengthMask;
-    m_choices[i] = uint16_t(best & kLengthMask);
-  }
-}
-
-__attribute__((target("avx2,bmi,bmi2,lzcnt"))) void PricedParser::chooseAvx2(uint32_t start, uint32_t end,
-                                                                             const Prices& prices) {
-  choosePlain(start, end, prices);
-}
-
-Candidates::Match PricedParser::chosen(uint32_t i) const {
-  const uint16_t length = m_choices[i];
-  if (length == 1) return {1, 0};
-  const Candidates::Match* match = m_candidates.matches + m_candidates.first[i];
-  while (match->length < length) match++;
-  return {length, match->offset};
-}
-
-void PricedParser::count(uint32_t start, uint32_t end, SymbolCounts& counts) const {
-  counts = {};
-  for (uint32_t i = start; i < end; i += m_choices[i]) {
-    const auto [length, offset] = chosen(i);
-    if (length == 1) {
-      counts[m_bytes[i]]++;
-    } else {
-      counts[symbolOfLength(length)]++;
-      counts[kNumLitLen + distanceSymbol(offset)]++;
+[[gnu::always_inline]] inline void PricedParser::choosePlain(uint32_t start, uint32_t end) {
+  constexpr uint32_t kNever = 1 << 30, kLiteral = 1;
+  std::fill_n(m_costs + end + 1, Candidates::kFirstLong - 1, kNever);
+  uint32_t cost = m_costs[end] = 0;
+  for (uint32_t first = end; first > start;) {
+    const uint32_t n = std::min(first - start, kStretch);
+    first -= n;
+    priceShort(first, n);
+    for (size_t i = first + n; i-- > first;) {
+      const uint32_t* const costs = m_costs + i;
+      uint32_t best = UINT32_MAX;
+#pragma GCC unroll 8
+      for (uint32_t t = 0; t < Candidates::kNumShort; t++)
+        best = std::min(best, costs[kMinMatch + t] + m_shortPrices[t][i - first]);
+      best = std::min(best, cost + (m_prices.literals[m_bytes[i]] << kChoiceBits | kLiteral));
+      uint32_t length = best & kChoiceMask;
+      cost = best - length;
+      if (m_candidates.first[i] != m_candidates.first[i + 1])
+        if (const uint32_t found = cheapestLong(uint32_t(i), end); found >> kLengthBits << kChoiceBits < cost) {
+          cost = found >> kLengthBits << kChoiceBits;
+          length = found & kLengthMask;
+        }
+      m_costs[i] = cost;
+      m_choices[i] = uint16_t(length);
     }
   }
+}
+
+__attribute__((target("avx2,bmi,bmi2,lzcnt"))) void PricedParser::chooseAvx2(uint32_t start, uint32_t end) {
+  choosePlain(start, end);
+}
+
+Candidates::Match PricedParser::shortOne(uint32_t i, uint16_t length) const {
+  return {length, uint16_t(m_candidates.shortOffsets[length - kMinMatch][i])};
+}
+
+// As TokenRun::add takes it; gives the length.
+[[gnu::always_inline]] inline uint32_t PricedParser::chosen(uint32_t i, uint32_t& value, uint32_t& offset) const {
+  const uint32_t length = m_choices[i];
+  if (length >= Candidates::kFirstLong) {
+    const Candidates::Match* match = m_candidates.matches + m_candidates.first[i];
+    while (match->length < length) match++;
+    offset = match->offset;
+  } else {
+    const uint32_t shortOffset = uint16_t(m_candidates.shortOffsets[std::max(length, kMinMatch) - kMinMatch][i]);
+    offset = length == 1 ? TokenRun::kNoOffset : shortOffset;
+  }
+  value = length == 1 ? m_bytes[i] : length + kTokenLengthOffset;
+  return length;
+}
+
+SymbolCounts PricedParser::count(uint32_t start, uint32_t end) const {
+  TokenRun::Counts counts{};
+  for (uint32_t i = start, value, offset; i < end;) {
+    i += chosen(i, value, offset);
+    counts.values[value]++;
+    counts.distances[distanceSymbol(offset)]++;
+  }
+  return toSymbols(counts);
 }
 
 // The choices of the last block say more than the longest matches of this one, unless it is quite another kind of data.
@@ -190,18 +206,15 @@ uint32_t PricedParser::parseBlock(TokenRun& run) {
   Block& block = m_blocks[m_nextBlock++];
   SymbolCounts counts = m_keepsPrices ? m_lastCounts : foresee(block.counts);
   for (int pass = 0; pass < m_passes; pass++) {
-    if (pass) count(start, block.end, counts);
-    const Prices prices(counts, m_cheapBytes);
-    cpuHas(kCpuAvx2 | kCpuBmi2) ? chooseAvx2(start, block.end, prices) : choosePlain(start, block.end, prices);
+    if (pass) counts = count(start, block.end);
+    setPrices(counts);
+    cpuHas(kCpuAvx2 | kCpuBmi2) ? chooseAvx2(start, block.end) : choosePlain(start, block.end);
   }
-  for (uint32_t i = start; i < block.end; i += m_choices[i]) {
-    const auto [length, offset] = chosen(i);
-    if (length == 1)
-      run.addLiteral(m_bytes[i]);
-    else
-      run.addMatch(length, offset + 1u);
+  for (uint32_t i = start, value, offset; i < block.end;) {
+    i += chosen(i, value, offset);
+    run.add(value, offset);
   }
-  count(start, block.end, m_lastCounts);
+  m_lastCounts = toSymbols(*run.counts);
   m_lastTotal = std::accumulate(m_lastCounts.begin(), m_lastCounts.end(), 0u);
   return block.end - start;
 }

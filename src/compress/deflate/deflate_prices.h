@@ -5,13 +5,10 @@
 #include <cstdint>
 
 #include "compress/deflate/deflate_blocks.h"
+#include "compress/deflate/deflate_match_prices.h"
 #include "compress/deflate/deflate_matcher.h"
 
 namespace tolvane::deflate {
-
-// The bits that each symbol costs. What does not occur costs as much as what occurs half a time. Where a symbol takes
-// two bits or so, it matters that a code has whole ones.
-void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* prices);
 
 // Needs no constructor.
 class PricedParser {
@@ -28,7 +25,8 @@ class PricedParser {
   uint32_t parseBlock(TokenRun& run);
 
  private:
-  static constexpr uint32_t kPart = 1024;  // tokens; a block can end after each part
+  static constexpr uint32_t kPart = 1024;     // tokens; a block can end after each part
+  static constexpr uint32_t kStretch = 1024;  // positions whose short matches are priced at once
   static constexpr uint32_t kMaxBlocks = Candidates::kRoom / kPart + 2;
 
   struct Block {
@@ -36,16 +34,15 @@ class PricedParser {
     SymbolCounts counts;
     float cost;
   };
-  struct Prices {
-    Prices(const SymbolCounts& counts, bool wholeBits);
-    uint32_t literals[256], lengths[kMaxMatch + 8], distances[kUsedDistances];
-  };
-
   void divide();
-  void choosePlain(uint32_t start, uint32_t end, const Prices& prices);
-  void chooseAvx2(uint32_t start, uint32_t end, const Prices& prices);
-  Candidates::Match chosen(uint32_t i) const;
-  void count(uint32_t start, uint32_t end, SymbolCounts& counts) const;
+  void choosePlain(uint32_t start, uint32_t end);
+  void chooseAvx2(uint32_t start, uint32_t end);
+  void setPrices(const SymbolCounts& counts);
+  void priceShort(uint32_t start, uint32_t n);
+  uint32_t cheapestLong(uint32_t i, uint32_t end) const;
+  Candidates::Match shortOne(uint32_t i, uint16_t length) const;
+  uint32_t chosen(uint32_t i, uint32_t& value, uint32_t& offset) const;
+  SymbolCounts count(uint32_t start, uint32_t end) const;
 
   SymbolCounts foresee(const SymbolCounts& counts) const;
 
@@ -58,6 +55,10 @@ class PricedParser {
   int m_passes;
   uint32_t m_numBlocks, m_nextBlock;
   Block m_blocks[kMaxBlocks];
+  MatchPrices m_prices;
+  uint32_t m_lengthPrices[kMaxMatch + 8];  // each above its length
+  int16_t m_shortLengths[kStretch + kLanes];
+  uint16_t m_shortPrices[Candidates::kNumShort][kStretch + kLanes];
   uint32_t m_costs[Candidates::kRoom + 8];  // from a position to the end of its block
   uint16_t m_choices[Candidates::kRoom];    // the length of the match; 1: a literal
 };

@@ -10,6 +10,15 @@ namespace tolvane::deflate {
 
 constexpr uint32_t kHashedBytes = 4, kHashFactor = 0x9E3779B1;
 
+// Numbers of 16 positions. Reached by a pointer, since clang takes a returned reference for aligned.
+constexpr uint32_t kLanes = 16;
+typedef int16_t Lanes __attribute__((vector_size(2 * kLanes), aligned(1)));
+template <class T>
+[[gnu::always_inline]] inline Lanes* lanes(T* numbers) {
+  static_assert(sizeof(T) == sizeof(int16_t));
+  return reinterpret_cast<Lanes*>(numbers);
+}
+
 // A bit for each of 16 bytes.
 [[gnu::always_inline]] inline uint32_t equalBytes(const uint8_t* a, const uint8_t* b) {
   return uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(a)),

@@ -3,33 +3,15 @@
 #include <algorithm>
 
 #include "compress/deflate/deflate_matcher.h"
-#include "compress/deflate/deflate_prices.h"
 #include "core/bytes/cpu.h"
 
 namespace tolvane::deflate {
 namespace {
 
-constexpr uint32_t kChoiceBits = 3, kChoiceMask = (1 << kChoiceBits) - 1;
-static_assert(LastPlaces::kMaxTables <= kChoiceMask);
 constexpr uint32_t kDearBytes = 6 * 8;  // from here on matches of three bytes matter, and long ones less
-constexpr uint16_t kNoMatch = 0xFFFF;   // dearer than any literal
-constexpr int16_t kUnusedLength = 8;    // any but 1, since the processor would wait for the cost of the next position
 
-typedef int16_t Lanes __attribute__((vector_size(32), aligned(1)));
-typedef uint8_t Bytes __attribute__((vector_size(16), aligned(1)));
-static_assert(sizeof(Bytes) == LastPlaces::kLanes);
-
-// A pointer, since clang takes a returned reference for aligned.
-template <class T>
-Lanes* lanes(T* p) {
-  return reinterpret_cast<Lanes*>(p);
-}
-
-// Offsets of one class have the same symbol: what the number has in front as a float.
-constexpr uint32_t kFloatShift = 22, kFirstClass = 253;
-uint32_t classOf(uint32_t offset) {
-  return std::max(std::bit_cast<uint32_t>(float(offset)) >> kFloatShift, kFirstClass) - kFirstClass;
-}
+typedef uint8_t Bytes __attribute__((vector_size(kLanes), aligned(1)));
+static_assert(LastPlaces::kMaxTables <= kChoiceMask);
 
 // A bit for each of 16 lengths that may go on.
 [[gnu::always_inline]] inline uint32_t longOnes(const int16_t* lengths) {
@@ -49,69 +31,9 @@ bool ShortMatcher::suits(uint32_t position, uint32_t stop, const TokenRun& run) 
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 
-void ShortMatcher::setPrices(const SymbolCounts& counts) {
-  m_counts = counts;
-  const auto eighths = [](float bits, uint32_t extraBits = 0) { return uint8_t(uint32_t(8 * bits) + 8 * extraBits); };
-  float prices[kNumLitLen];
-  priceSymbols(counts.data(), kNumLitLen, false, prices);
-  for (uint32_t byte = 0; byte < kEndOfBlock; byte++) m_prices.literals[byte] = eighths(prices[byte]);
-  for (uint32_t s = kFirstLength; s <= kLastLength; s++)
-    std::fill(m_prices.lengths + lengthBase(s), m_prices.lengths + lengthEnd(s),
-              eighths(prices[s], lengthExtraBits(s)));
-  m_prices.lengths[0] = m_prices.lengths[LastPlaces::kCompared];
-  priceSymbols(counts.data() + kNumLitLen, kUsedDistances, false, prices);
-  for (uint32_t s = 0; s < kUsedDistances; s++)
-    m_prices.offsets[classOf(distanceBase(s) - 1)] = eighths(prices[s], distanceExtraBits(s));
-}
-
-void ShortMatcher::pricePlain(uint32_t table, uint32_t n) {
-  LastPlaces::Found& found = m_places.found[table];
-  for (uint32_t i = 0; i < n; i++) {
-    const auto length = uint32_t(found.lengths[i]);
-    const uint32_t price =
-        m_prices.lengths[length % LastPlaces::kCompared] + m_prices.offsets[classOf(uint32_t(found.offsets[i]))];
-    m_matchPrices[table][i] = length ? uint16_t(price << kChoiceBits | (table + 1)) : kNoMatch;
-    if (!length) found.lengths[i] = kUnusedLength;
-  }
-}
-
-__attribute__((target("avx2"))) void ShortMatcher::priceAvx2(uint32_t table, uint32_t n) {
-  const auto load = [&](const void* p) __attribute__((target("avx2"), always_inline)) {
-    return _mm256_loadu_si256(static_cast<const __m256i*>(p));
-  };
-  const auto prices = [&](const uint8_t* p) __attribute__((target("avx2"), always_inline)) {
-    return _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)));
-  };
-  const auto fronts = [&](__m256i offsets) __attribute__((target("avx2"), always_inline)) {
-    return _mm256_srli_epi32(_mm256_castps_si256(_mm256_cvtepi32_ps(offsets)), kFloatShift);
-  };
-  LastPlaces::Found& found = m_places.found[table];
-  const __m256i lengthPrices = prices(m_prices.lengths), nearPrices = prices(m_prices.offsets),
-                farPrices = prices(m_prices.offsets + 16), zero = _mm256_setzero_si256(),
-                unused = _mm256_set1_epi16(kUnusedLength), choice = _mm256_set1_epi16(int16_t(table + 1)),
-                top = _mm256_set1_epi16(int16_t(0x8000));  // the upper half of a lane has no price
-  for (uint32_t i = 0; i < n; i += LastPlaces::kLanes) {
-    const __m256i offset = load(found.offsets + i), length = load(found.lengths + i);
-    const __m256i front =
-        _mm256_packus_epi32(fronts(_mm256_unpacklo_epi16(offset, zero)), fronts(_mm256_unpackhi_epi16(offset, zero)));
-    const __m256i offsetClass = _mm256_subs_epu16(front, _mm256_set1_epi16(kFirstClass));
-    const __m256i near = _mm256_add_epi16(offsetClass, _mm256_set1_epi16(int16_t(0x8070))),  // none from 16 on
-        far = _mm256_or_si256(_mm256_sub_epi16(offsetClass, _mm256_set1_epi16(16)), top);    // none below
-    const __m256i price =
-        _mm256_add_epi16(_mm256_shuffle_epi8(lengthPrices, _mm256_or_si256(length, top)),
-                         _mm256_or_si256(_mm256_shuffle_epi8(nearPrices, near), _mm256_shuffle_epi8(farPrices, far)));
-    const __m256i none = _mm256_cmpeq_epi16(length, zero);
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(m_matchPrices[table] + i),
-                        _mm256_or_si256(_mm256_or_si256(_mm256_slli_epi16(price, kChoiceBits), choice), none));
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(found.lengths + i),
-                        _mm256_or_si256(length, _mm256_and_si256(none, unused)));
-  }
-}
-
 // Mostly a long match goes on as one that is shorter by a byte, from the next position.
 [[gnu::always_inline]] inline void ShortMatcher::extend(const uint8_t* bytes, uint32_t n, uint32_t available,
                                                         uint32_t table) {
-  constexpr uint32_t kLanes = LastPlaces::kLanes;
   LastPlaces::Found& found = m_places.found[table];
   std::fill_n(found.lengths + n, kLanes, 0);
   for (uint32_t group = (n + kLanes - 1) / kLanes * kLanes; group > 0;) {
@@ -151,7 +73,7 @@ template <uint32_t kTables>
 // What was chosen from the tables.
 template <uint32_t kTables>
 [[gnu::always_inline]] inline void ShortMatcher::gather(const uint8_t* bytes, uint32_t n) {
-  for (uint32_t i = 0; i < n; i += LastPlaces::kLanes) {
+  for (uint32_t i = 0; i < n; i += kLanes) {
     const Lanes choice = *lanes(m_choices + i) & int16_t(kChoiceMask), isLiteral = choice == int16_t(0);
     Lanes length = Lanes{} + 1, offset = Lanes{} + int16_t(TokenRun::kNoOffset);
 #pragma GCC unroll 8
@@ -177,7 +99,8 @@ template <uint32_t... kNumBytes>
     const uint32_t n = std::min(stop - position, LastPlaces::kStretch);
     const uint8_t* const start = data + position;
     m_places.lookUp<true, kNumBytes...>(data, position, n, end);
-    for (uint32_t t = 0; t < kTables; t++) cpuHas(kCpuAvx2) ? priceAvx2(t, n) : pricePlain(t, n);
+    for (uint32_t t = 0; t < kTables; t++)
+      m_prices.lookUp(m_places.found[t].lengths, m_places.found[t].offsets, n, t + 1, m_matchPrices[t]);
     extend(start, n, end - position, kTables - 1);
     choose<kTables>(start, n);
     gather<kTables>(start, n);
@@ -199,7 +122,10 @@ __attribute__((target("avx2,bmi,bmi2,lzcnt"))) uint32_t ShortMatcher::parseAvx2(
 uint32_t ShortMatcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
                              TokenRun& run) {
   if (!m_places.isUpTo(position)) m_bytePrice = run.forecast.literalPrice;
-  if (m_counts != *run.forecast.counts) setPrices(*run.forecast.counts);
+  if (m_counts != *run.forecast.counts) {
+    m_counts = *run.forecast.counts;
+    m_prices.set(m_counts, false);
+  }
   const auto parseBy = [&]<uint32_t... kNumBytes>() {
     return cpuHas(kCpuAvx2 | kCpuBmi2) ? parseAvx2<kNumBytes...>(data, position, stop, end, run)
                                        : parsePlain<kNumBytes...>(data, position, stop, end, run);

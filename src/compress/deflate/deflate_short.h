@@ -9,6 +9,7 @@
 
 #include "compress/deflate/deflate_blocks.h"
 #include "compress/deflate/deflate_last_places.h"
+#include "compress/deflate/deflate_match_prices.h"
 
 namespace tolvane::deflate {
 
@@ -23,21 +24,12 @@ class ShortMatcher {
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
 
  private:
-  static constexpr uint32_t kRoom = LastPlaces::kStretch + LastPlaces::kLanes;
-
-  struct Prices {  // in eighths of a bit
-    uint8_t literals[256];
-    uint8_t lengths[kMaxMatch + 1];  // the first one is that of LastPlaces::kCompared
-    uint8_t offsets[32];             // by their class
-  };
+  static constexpr uint32_t kRoom = LastPlaces::kStretch + kLanes;
 
   template <uint32_t... kNumBytes>
   uint32_t parsePlain(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
   template <uint32_t... kNumBytes>
   uint32_t parseAvx2(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
-  void setPrices(const SymbolCounts& counts);
-  void pricePlain(uint32_t table, uint32_t n);
-  void priceAvx2(uint32_t table, uint32_t n);
   void extend(const uint8_t* bytes, uint32_t n, uint32_t available, uint32_t table);
   template <uint32_t kTables>
   void choose(const uint8_t* bytes, uint32_t n);
@@ -46,7 +38,7 @@ class ShortMatcher {
 
   LastPlaces m_places;
   SymbolCounts m_counts;
-  Prices m_prices;
+  MatchPrices m_prices;
   uint16_t m_matchPrices[LastPlaces::kMaxTables][kRoom];   // each above the number of its choice, as in the costs
   uint32_t m_bytePrice;                                    // on average, as part of a match or not
   uint32_t m_costs[LastPlaces::kStretch + kMaxMatch + 1];  // from a position to the end of the stretch
