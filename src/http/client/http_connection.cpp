@@ -185,22 +185,21 @@ class HttpConnection::Sender : public _qxOutput {
   bool sendPiece(std::string_view piece, SocketParams& sp, LogBase& log) {
     const Ref<Socket2> connection = m_http.m_socket.getConnection();
     const uint32_t timeoutMs = m_http.m_timeoutMs == 0 ? kSixHoursMs : m_http.m_timeoutMs;
-    if (connection->isTls() || connection->isSshTunnel()) return sendFirst(piece, sp, log);
+    if (connection->isSshTunnel()) return sendFirst(piece, sp, log);
     // While the socket is full, the server may wait for us to take its answer.
-    while (!piece.empty()) {
+    for (;;) {
       uint32_t sent = 0;
-      const bool ok =
-          connection->sendBytes2(piece.data(), uint32_t(piece.size()), m_http.m_pieceSize, true, 0, sent, sp, log);
+      const bool ok = connection->sendBytes2(piece.data(), uint32_t(piece.size()), m_http.m_pieceSize, true, timeoutMs,
+                                             sent, sp, log);
       m_http.m_socket.recordBytes(piece.data(), sent);
       piece.remove_prefix(sent);
-      if (ok) continue;
+      if (ok) return true;
       if (!sp.m_sendWouldBlock) return false;
       SocketWait wait{connection->getSocketHandle(), true, true};
       sp.clearResults();
       if (waitForSockets(&wait, 1, timeoutMs, sp, log) != WaitResult::Ready) return false;
       if (wait.canRead && !mayGoOn(sp, log)) return false;
     }
-    return true;
   }
 
   HttpConnection& m_http;

@@ -166,8 +166,8 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
   constexpr size_t kPiece = 1 << 18;
   constexpr uint32_t kStep = 65536, kShortestTimeout = 3000;
   const uint32_t timeout = m_idleTimeoutMs == 0 ? kSixHoursMs : std::max(m_idleTimeoutMs, kShortestTimeout);
-  const bool isPlain = !connection->isTls() && !connection->isSshTunnel();
-  while (!bytes.empty()) {
+  const bool atOnce = !connection->isSshTunnel();
+  for (bool isSent = bytes.empty(); !isSent;) {
     if (m_sentSome && connection->pollDataAvailable(sp, log)) {
       const bool received = early.reader.receiveEarly(sp, log);
       m_ends = early.reader.earlyStatus() >= 300;
@@ -176,9 +176,10 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
     }
     uint32_t sent = 0;
     const auto size = uint32_t(std::min(bytes.size(), kPiece));
-    const bool ok = connection->sendBytes2(bytes.data(), size, kStep, isPlain, timeout, sent, sp, log);
+    const bool ok = connection->sendBytes2(bytes.data(), size, kStep, atOnce, timeout, sent, sp, log);
     bytes.remove_prefix(sent);
     m_sentSome = m_sentSome || sent > 0;
+    isSent = ok && bytes.empty();
     if (ok) continue;
     if (!sp.m_sendWouldBlock) return false;
     SocketWait wait{connection->getSocketHandle(), true, true};

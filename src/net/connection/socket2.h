@@ -106,7 +106,8 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void setReceivedCount(uint64_t n) { m_receivedCount = n; }
 
   // ---- sending ----
-  // chunk is a step of progress and throttling, not of packets. noWait: only what fits into the system's buffer.
+  // chunk is a step of progress and throttling, not of packets. noWait: only what fits into the system's buffer. False
+  // with sp.m_sendWouldBlock: call it again with the rest, even if that is nothing, since TLS has a rest of its own.
   bool sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
                   SocketParams& sp, LogBase& log);
   bool sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,

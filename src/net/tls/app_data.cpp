@@ -145,8 +145,9 @@ bool TlsProtocol::receiveWhileSending(TlsIo& io) {
   return true;
 }
 
+static constexpr size_t kPerSend = 3 * kTlsMaxFragment;  // the system carries no four records in one segment
+
 bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {
-  constexpr size_t kPerSend = 3 * kTlsMaxFragment;  // the system carries no four records in one segment
   if (length == 0) return false;
   const uint32_t connection = m_connectionNumber;
   for (size_t n; length; data += n, length -= n) {
@@ -164,6 +165,20 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
     if (length > n && !receiveWhileSending(io)) return false;
   }
   return true;
+}
+
+bool TlsProtocol::sendWithoutWaiting(const uint8_t* data, size_t length, size_t& accepted, TlsIo& io) {
+  accepted = 0;
+  const uint32_t connection = m_connectionNumber;
+  const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);  // waits while a handshake runs
+  if (!writing || !isStillOpen(connection, io)) return false;
+  while (flushWhatFits(io)) {
+    if (accepted == length) return true;
+    const size_t n = std::min(length - accepted, kPerSend);
+    if (!queueRecords(kTlsApplicationData, data + accepted, n, io.log)) return false;
+    accepted += n;
+  }
+  return false;
 }
 
 // --- Renegotiation --------------------------------------------------------------------------------------------------

@@ -343,6 +343,17 @@ bool TlsProtocol::flushRecords(TlsIo& io) {
   return refuse("Failed to send entire TLS message.", io.log);
 }
 
+bool TlsProtocol::flushWhatFits(TlsIo& io) {
+  if (m_outRecords.isEmpty()) return true;
+  uint32_t sent = 0;
+  const bool isSent = io.endpoint.sendDataBuffer(m_outRecords, kNoWaiting, sent, io.sp, io.log);
+  m_outRecords.removeHead(sent);
+  if (isSent || io.sp.m_sendWouldBlock) return isSent;
+  m_outRecords.clear();
+  m_writeFailed = true;
+  return refuse("Failed to send TLS message.", io.log);
+}
+
 // Handshake messages, alerts and the like, which get some time in any case.
 bool TlsProtocol::sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io) {
   TlsIo patient = {io.endpoint, io.timeoutMs && io.timeoutMs < 3000 ? 3000 : io.timeoutMs, io.sp, io.log};

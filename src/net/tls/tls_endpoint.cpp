@@ -121,9 +121,10 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
 bool TlsEndpoint::sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
                             LogBase& log) {
   sent = 0;
+  const bool noWait = timeoutMs == kNoWaiting;
   if (const Ref<Socket2> inner = getInnerConnection())
-    return inner->sendBytes2(data, n, n, false, timeoutMs, sent, sp, log);
-  if (const auto socket = getSocket()) return socket->sendBytes(data, n, n, false, timeoutMs, sent, sp, log);
+    return inner->sendBytes2(data, n, n, noWait, timeoutMs, sent, sp, log);
+  if (const auto socket = getSocket()) return socket->sendBytes(data, n, n, noWait, timeoutMs, sent, sp, log);
   sp.clearResults();
   sp.m_fatalError = true;
   return refuse("No connection anymore.", log);

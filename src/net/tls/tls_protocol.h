@@ -97,6 +97,9 @@ class TlsProtocol : public TolvaneObject {
   void putBackApplicationData(std::string_view data);               // by the thread that received it
   bool hasApplicationData() const { return !m_appData.isEmpty(); }  // for the thread that receives
   bool sendApplicationData(const uint8_t* data, size_t length, TlsIo& io);
+  // Only what the road takes at once. False with sp.m_sendWouldBlock when something is left: data, or records of those
+  // that were accepted. The next call, which may bring no data, goes on with them.
+  bool sendWithoutWaiting(const uint8_t* data, size_t length, size_t& accepted, TlsIo& io);
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
   bool sendCloseNotify(TlsIo& io);
   bool readCloseNotify(TlsIo& io);
@@ -285,6 +288,7 @@ class TlsProtocol : public TolvaneObject {
   bool sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io);
   bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log);
   bool flushRecords(TlsIo& io);
+  bool flushWhatFits(TlsIo& io);
 
   friend class TlsHandshakeScope;
   // The turn to read. What a close on another thread could not reset is reset here.

@@ -11,9 +11,9 @@ const port = freePort();
 before(() => serve(null, [process.execPath, require.resolve('./node_server'), port], { port }));
 
 const make = (name, settings) => Object.assign(new tolvane[name](), settings);
-function connect(to = port, autoReconnect = false) {
+function connect(to = port, autoReconnect = false, tls = false) {
   const rest = make('Rest', { IdleTimeoutMs: 5000 });
-  must(rest, 'Connect', '127.0.0.1', to, false, autoReconnect);
+  must(rest, 'Connect', '127.0.0.1', to, tls, autoReconnect);
   return rest;
 }
 const stream = (text) => {
@@ -197,15 +197,20 @@ test('sees an answer that comes before the whole request was sent', async (t) =>
     peer.send('HTTP/1.1 413 Too much\r\nContent-Length: 3\r\n\r\nbig');
     return new Promise(() => {});
   };
-  const peer = await playServer(t, [/\r\n\r\n/, refuse]);
-  const rest = connect(peer.port);
+  const [cert, key] = ['rsa.pem', 'rsa.key'].map((name) => fs.readFileSync(dataFile(`pki/signers/${name}`), 'latin1'));
   const body = 'x'.repeat(3e7);
-  assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', body), 'big');
-  assert.strictEqual(rest.ResponseStatusCode, 413);
-  // This one takes no more of the request than the client does of the answer.
-  const echoPort = freePort();
-  await serve(t, [process.execPath, '-e', `require('http').createServer((req, res) => req.pipe(res)).listen(${echoPort}, '127.0.0.1')`], { port: echoPort });
-  assert.ok(must(connect(echoPort), 'FullRequestString', 'PUT', '/', body) === body);
+  for (const tls of [false, true]) {
+    const peer = await playServer(t, [...(tls ? [{ tls: { cert, key } }] : []), /\r\n\r\n/, refuse]);
+    const rest = connect(peer.port, false, tls);
+    assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', body), 'big');
+    assert.strictEqual(rest.ResponseStatusCode, 413);
+    // This one takes no more of the request than the client does of the answer.
+    const echoPort = freePort();
+    const echo = `require('${tls ? 'https' : 'http'}').createServer(${JSON.stringify({ cert, key })}, (req, res) => req.pipe(res)).listen(${echoPort}, '127.0.0.1')`;
+    await serve(t, [process.execPath, '-e', echo], { port: echoPort });
+    assert.ok(must(connect(echoPort, false, tls), 'FullRequestString', 'PUT', '/', body) === body);
+    assert.ok(must(make('Http', { ReadTimeout: 5 }), 'PutText', `${tls ? 'https' : 'http'}://127.0.0.1:${echoPort}`, body, '', '', false, false) === body);
+  }
 });
 
 test('waits for "100 Continue"', async (t) => {
