@@ -2,6 +2,7 @@
 // that owns them guards them with its lock.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <set>
 #include <string>
 
@@ -76,9 +77,11 @@ class HttpControl {
   int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
   XString m_streamResponseBodyPath;
   std::set<std::string> m_oldFiles;  // downloads to them failed before the first byte: nothing to go on from
+  std::map<std::string, std::string> m_fileVersions;  // of downloads that broke off: what their beginning is from
 
   // ---- of one call: a guard puts them back on every way out ----
   int64_t m_resumePoint = 0;         // of a download; 0: from the start
+  std::string m_resumedVersion;      // to which it belongs: the server's tag or date; may be empty
   bool m_progressOnResponse = true;  // else the percentage follows the body of the request
   bool m_s3Encoding = false;         // paths and queries are written as S3 signs them
 

@@ -11,6 +11,21 @@ namespace tolvane {
 
 // ---- Downloads ----
 
+// By what the server knows a version of a file. A tag may stand for its compressed form alone.
+static std::string versionOf(const HttpResponseHeader& answer) {
+  StringBuffer tag, date;
+  answer.getFieldValue("ETag", tag);
+  answer.getFieldValue("Last-Modified", date);
+  const bool hasTag = tag.beginsWith("\"") && !answer.hasField("Content-Encoding");
+  return std::string(hasTag ? tag.view() : date.view());
+}
+
+// What is left of a file that has changed since must not be put behind its old beginning.
+static void keepVersion(const std::string& name, const HttpResponseHeader& answer, HttpControl& options) {
+  const std::string version = versionOf(answer);
+  if (!version.empty() || answer.getStatusCode() != 206) options.m_fileVersions[name] = version;
+}
+
 bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded) {
   const LogContextExitor context(m_log, "httpDownload");
   const std::string name(path.getUtf8());
@@ -26,6 +41,7 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
     m_log.LogDataInt64("resumePoint", offset);
   }
   const SetForNow resumed(m_options.m_resumePoint, offset);
+  const SetForNow fromVersion(m_options.m_resumedVersion, offset == 0 ? "" : m_options.m_fileVersions[name]);
   if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = offset;
 
   HttpFile file(path, mode == FileMode::Append ? HttpFile::Mode::Append : HttpFile::Mode::Replace);
@@ -38,6 +54,11 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
   bytesAdded = file.bytesAdded();
   if (job.fileWasOpened) {
     m_options.m_oldFiles.erase(name);
+    if (ok || mode == FileMode::Append) {
+      m_options.m_fileVersions.erase(name);
+    } else {
+      keepVersion(name, m_result.m_responseHeader, m_options);
+    }
   } else if (exists && mode == FileMode::Replace) {
     m_options.m_oldFiles.insert(name);
   }

@@ -259,8 +259,10 @@ bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target,
     request.lastModified->toRfc822Sb(date);
     appendHeaderLine("If-Modified-Since", date.view(), out.fields);
   }
-  if (options.m_resumePoint != 0)
+  if (options.m_resumePoint != 0) {
     appendHeaderLine("Range", "bytes=" + std::to_string(options.m_resumePoint) + "-", out.fields);
+    if (!options.m_resumedVersion.empty()) appendHeaderLine("If-Range", options.m_resumedVersion, out.fields);
+  }
   if (request.verb != "GET" && request.verb != "HEAD" && request.verb != "DELETE")
     appendHeaderLine("Content-Length", "0", out.fields);
   if (!appendAuthorization(authorization, fields.hasLogin(), target, request.verb, nullptr, options, out, monitor, log))

@@ -143,6 +143,9 @@ test('downloads into files, whole, appended and resumed', () => {
     must(http, 'ResumeDownload', `${site}/file/${how}`, path);
     holds(`${file}`);
   }
+  http.Download(`${site}/file/broken`, path);
+  must(http, 'ResumeDownload', `${site}/file/newer`, path); // and not the end of the new one behind the old beginning
+  holds('newer');
   fs.rmSync(path);
   must(http, 'ResumeDownload', `${site}/file/`, path);
   holds(`${file}`);

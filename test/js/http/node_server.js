@@ -7,6 +7,12 @@ const file = Buffer.from(Array.from({ length: 50000 }, (_, i) => `line ${i}\n`).
 
 const big = Buffer.alloc(4e7, file.subarray(0, 99991));
 
+const text = 'HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Type: text/plain\r\n';
+const whole = {
+  counted: `${text}Content-Length: 14\r\n\r\nthe whole text`,
+  chunked: `${text}Transfer-Encoding: chunked\r\n\r\n9\r\nthe whole\r\n5\r\n text\r\n0\r\n\r\n`,
+};
+
 const answers = {
   status: (req, res, code) => res.writeHead(code, { 'Content-Type': 'text/plain' }).end(`page ${code}`),
   to: (req, res, target) => res.writeHead(302, { Location: decodeURIComponent(target) }).end(),
@@ -18,9 +24,12 @@ const answers = {
   image: (req, res) => res.writeHead(200, { 'Content-Type': 'image/png' }).end('\x89PNG'),
   // Two cookies, one of them for a domain, and a value that the next request shows.
   cookies: (req, res) => res.writeHead(200, { 'Set-Cookie': ['sid=a1; Path=/; SameSite=Lax', 'gone=; Path=/x; Expires=Thu, 01 Jan 2015 00:00:00 GMT'] }).end(),
+  cut: ({ socket }, res, how) => socket.end(whole[how.split('-')[0]].slice(0, how.split('-')[1])),
   // A file that can be had in parts. Without "Range" its answer breaks off in the middle, if the URL says so.
   file(req, res, how) {
     const from = Number(req.headers.range?.match(/^bytes=(\d+)-$/)[1] ?? 0);
+    res.setHeader('ETag', how === 'newer' ? '"2"' : '"1"');
+    if (how === 'newer' && req.headers['if-range'] !== '"2"') return res.end('newer');
     if (from && how !== 'whole') {
       res.writeHead(206, { 'Content-Range': `bytes ${from}-${file.length - 1}/${file.length}`, 'Content-Length': file.length - from });
       return res.end(file.subarray(from));
@@ -42,7 +51,7 @@ const answers = {
   },
 };
 
-module.exports = { file, big };
+module.exports = { file, big, whole };
 if (require.main !== module) return;
 http.createServer(async (req, res) => {
   const body = Buffer.concat(await req.toArray()).toString('latin1');
