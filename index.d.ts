@@ -3428,7 +3428,7 @@ export class Http extends ReportingObject {
    */
   ParseOcspReply(reply: BinData, out: JsonObject): number;
   /**
-   * Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. When nobody answers, the
+   * Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. Without a whole answer, the
    * response has the status 0.
    */
   PBinary(verb: string, url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
@@ -3462,7 +3462,7 @@ export class Http extends ReportingObject {
   PostXml(url: string, xml: string, charset: string): HttpResponse | null;
   /** `PostXml` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
   PostXmlAsync(url: string, xml: string, charset: string): Task;
-  /** Sends a text with any verb, in the given charset. When nobody answers, the response has the status 0. */
+  /** Sends a text with any verb, in the given charset. Without a whole answer, the response has the status 0. */
   PText(verb: string, url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
   /** `PText` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
   PTextAsync(verb: string, url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): Task;

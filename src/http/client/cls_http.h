@@ -259,14 +259,14 @@ class ClsHttp : public _clsHttp {
 
   // ---- Requests with a body. md5 adds a Content-MD5 field, and gzip compresses the body ----
 
-  /// Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. When nobody answers, the
+  /// Sends bytes with any verb. `md5` adds a checksum field, `gzip` compresses the body. Without a whole answer, the
   /// response has the status 0.
   ClsHttpResponse* PBinary(const XString& verb, const XString& url, const DataBuffer& body, const XString& contentType,
                            bool md5, bool gzip, ProgressEvent* events);
   /// The same as `PBinary`, with the bytes of a `BinData`.
   ClsHttpResponse* PBinaryBd(const XString& verb, const XString& url, ClsBinData* body, const XString& contentType,
                              bool md5, bool gzip, ProgressEvent* events);
-  /// Sends a text with any verb, in the given charset. When nobody answers, the response has the status 0.
+  /// Sends a text with any verb, in the given charset. Without a whole answer, the response has the status 0.
   ClsHttpResponse* PText(const XString& verb, const XString& url, const XString& text, const XString& charset,
                          const XString& contentType, bool md5, bool gzip, ProgressEvent* events);
   /// The same as `PText`, with the text of a `StringBuilder`.
@@ -472,6 +472,7 @@ class ClsHttp : public _clsHttp {
 
   void keepResponseBody(const HttpResult& result, const DataBuffer& body);
   static bool isStatusBelow400(const HttpResult& result, LogBase& log);
+  static bool hasBrokenOff(const HttpResult& result);
   static void setDomain(ClsHttpResponse& response, std::string_view host);
   bool quickText(const char* method, const char* verb, const XString& url, XString& out, ProgressEvent* events);
   bool quickBytes(const XString& url, DataBuffer& out, SocketParams& sp, LogBase& log);

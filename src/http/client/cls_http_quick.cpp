@@ -45,7 +45,9 @@ bool ClsHttp::QuickGetSb(const XString& url, ClsStringBuilder* out, ProgressEven
 
 bool ClsHttp::QuickGet(const XString& url, DataBuffer& out, ProgressEvent* events) {
   HttpFrame frame(*this, "QuickGet", events);
-  return frame.done(frame.begun() && quickBytes(url, out, frame.sp, frame.log));
+  const bool ok = frame.begun() && quickBytes(url, out, frame.sp, frame.log);
+  if (!ok && hasBrokenOff(m_lastResult)) out.clear();
+  return frame.done(ok);
 }
 
 bool ClsHttp::QuickGetBd(const XString& url, ClsBinData* out, ProgressEvent* events) {
@@ -59,6 +61,9 @@ bool ClsHttp::QuickGetBd(const XString& url, ClsBinData* out, ProgressEvent* eve
 bool ClsHttp::quickBytes(const XString& url, DataBuffer& out, SocketParams& sp, LogBase& log) {
   return quickRequestDb("GET", url, m_lastResult, out, sp, log) && isStatusBelow400(m_lastResult, log);
 }
+
+// After a failure: whether a good answer has come in part. Its bytes alone would look like all of it.
+bool ClsHttp::hasBrokenOff(const HttpResult& result) { return result.m_responseHeader.getStatusCode() < 300; }
 
 bool ClsHttp::isStatusBelow400(const HttpResult& result, LogBase& log) {
   const int32_t status = result.m_responseHeader.getStatusCode();

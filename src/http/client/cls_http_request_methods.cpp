@@ -109,7 +109,12 @@ bool ClsHttp::PutBinary(const XString& url, const DataBuffer& body, const XStrin
 ClsHttpResponse* ClsHttp::sendBody(HttpFrame& frame, const BodyRequest& request, const DataBuffer& body) {
   auto response = Ref<ClsHttpResponse>::adopt(ClsHttpResponse::createNew());
   DataBuffer answer;
-  frame.done(frame.begun() && binaryRequest(request, body, response->result(), answer, frame.sp, frame.log));
+  const bool ok = frame.begun() && binaryRequest(request, body, response->result(), answer, frame.sp, frame.log);
+  if (!ok && hasBrokenOff(response->result())) {
+    response->result().clearResponse();
+    answer.clear();
+  }
+  frame.done(ok);
   UrlObject url;
   url.crackUrl(trimmedView(request.url.view()));
   setDomain(*response, url.m_host.view());

@@ -312,6 +312,7 @@ bool ClsUpload::sendAndReceive(Socket2& connection, Request& request, SocketPara
   log.LogDataInt64("numBytesSent", int64_t(m_numSent));
   if (!sent) {
     if (sp.m_aborted) return refuse("Aborted by application", log);
+    sp.logSocketResults("sendFileData", log);
     // Who refuses an upload says so and closes: then there is an answer to read.
     sp.clearResults();
     if (connection.pollDataAvailable(sp, log)) readAnswer(reader, false, sp, log);
@@ -329,6 +330,7 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
   reader.beginAnswer();
   do {
     if (!reader.readHeader(text, sp, log)) {
+      sp.logSocketResults("readResponseHeader", log);
       if (!isInterimExpected) return refuse("Failed to receive until double-CRLF", log);
       log.LogError("Failed to fetch 100 Continue response.");
       return refuse("Some servers don't send it: then set the Expect100Continue property to false.", log);
@@ -345,12 +347,12 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
   constexpr uint64_t kMostBytes = uint64_t{1} << 31;
   const HttpBodyTarget target{.memory = &body, .output = nullptr, .limit = kMostBytes};
   const bool hasBody = m_responseStatus != 204 && m_responseStatus != 304;
-  const bool received = !hasBody                                                   ? true
-                        : header.hasFieldMatching("Transfer-Encoding", "*chunked") ? reader.readChunked(target, sp, log)
-                        : header.hasContentLength()
-                            ? reader.readCounted(uint64_t(header.getContentLength()), target, sp, log)
-                            : reader.readToEnd(target, sp, log);
-  if (received) checkUngzipResponse(header, kMostBytes, body, nullptr, log);
+  bool received = !hasBody                                                   ? true
+                  : header.hasFieldMatching("Transfer-Encoding", "*chunked") ? reader.readChunked(target, sp, log)
+                  : header.hasContentLength() ? reader.readCounted(uint64_t(header.getContentLength()), target, sp, log)
+                                              : reader.readToEnd(target, sp, log);
+  if (!received) sp.logSocketResults("readResponseBody", log);
+  received = received && checkUngzipResponse(header, kMostBytes, body, nullptr, log);
   m_responseBody.takeData(body);
   m_responseBytes = m_responseBody.getSize();
   if (!received) return refuse("Failed to fetch response data.", log);

@@ -18,8 +18,9 @@ using std::string_view;
 
 bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
                          LogBase& log) {
-  if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2) ||
-      !(header.hasFieldMatching("Content-Encoding", "*gzip*") || header.hasFieldMatching("Content-Type", "*gzip*")))
+  const bool isEncoded = header.hasFieldMatching("Content-Encoding", "*gzip*");
+  if (body.getSize() < (isEncoded ? 2 : 11) || !body.beginsWith("\x1F\x8B", 2) ||
+      !(isEncoded || header.hasFieldMatching("Content-Type", "*gzip*")))
     return true;
   log.LogInfo("decompressing GZIP response...");
   if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");

@@ -250,16 +250,19 @@ bool HttpConnection::readResponseBody(const HttpResponseHeader& header, bool toH
   const LogContextExitor context(log, "readResponseBody");
   const int32_t status = header.getStatusCode();
   if (toHead || status < 200 || status == 204 || status == 304) return true;
-  if (header.hasFieldMatching("Transfer-Encoding", "*chunked")) return m_reader.readChunked(target, sp, log);
-  if (header.hasContentLength()) return m_reader.readCounted(uint64_t(header.getContentLength()), target, sp, log);
-  if (status >= 300 && header.keepsConnection()) {
+  const bool isChunked = header.hasFieldMatching("Transfer-Encoding", "*chunked");
+  const bool hasEnd = isChunked || header.hasContentLength();
+  m_cutShort = m_cutShort || !hasEnd;
+  if (!hasEnd && status >= 300 && header.keepsConnection()) {
     log.LogInfo("The body of this response has no length, and is not read.");
-    m_cutShort = true;
     return true;
   }
-  m_cutShort = true;
-  const LogContextExitor reading(log, "readingUntilServerClosesConnection");
-  return m_reader.readToEnd(target, sp, log);
+  const LogContextExitor reading(log, "readingUntilServerClosesConnection", !hasEnd);
+  const bool read = isChunked ? m_reader.readChunked(target, sp, log)
+                    : hasEnd  ? m_reader.readCounted(uint64_t(header.getContentLength()), target, sp, log)
+                              : m_reader.readToEnd(target, sp, log);
+  if (!read) sp.logSocketResults("readResponseBody", log);
+  return read;
 }
 
 }  // namespace tolvane

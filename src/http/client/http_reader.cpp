@@ -188,7 +188,8 @@ bool HttpReader::readToEnd(const HttpBodyTarget& target, SocketParams& sp, LogBa
     return false;
   }
   if (target.limit == 0) copy(kToTheEnd, target, sp, log);
-  return sp.m_connectionClosed || sp.isChannelEof() || refuse("Failed to read response body to output.", log);
+  const bool isWhole = (sp.m_connectionClosed && !sp.m_otherFailure) || sp.isChannelEof();
+  return isWhole || refuse("Failed to read response body to output.", log);
 }
 
 bool HttpReader::readChunked(const HttpBodyTarget& target, SocketParams& sp, LogBase& log) {

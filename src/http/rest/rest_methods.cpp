@@ -241,7 +241,9 @@ bool ClsRest::ReadRespSb(ClsStringBuilder* out, ProgressEvent* events) {
 
 bool ClsRest::ReadRespBodyBinary(DataBuffer& out, ProgressEvent* events) {
   out.clear();
-  return readRespBody("ReadRespBodyBinary", out, nullptr, events);
+  if (readRespBody("ReadRespBodyBinary", out, nullptr, events)) return true;
+  out.clear();  // a part would look like all of it
+  return false;
 }
 
 bool ClsRest::ReadRespBd(ClsBinData* out, ProgressEvent* events) {

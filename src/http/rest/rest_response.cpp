@@ -168,6 +168,14 @@ uint64_t ClsRest::getResponseContentLength() const {
   return m_responseHeader && m_responseHeader->hasContentLength() ? uint64_t(m_responseHeader->getContentLength()) : 0;
 }
 
+// An answer that tells nothing about its body has one up to the end of the connection. But some servers mean that there
+// is none: they say no more until they are asked again.
+static bool hasMoreToSay(const RestAnswer& answer, Socket2& connection, SocketParams& sp, LogBase& log) {
+  constexpr uint32_t kMaxWaitMs = 500;
+  return answer.reader.hasUnread() || connection.getReadAheadBuffer()->getViewSize() != 0 ||
+         connection.waitReadable(kMaxWaitMs, sp, log);
+}
+
 // Leaves the connection ready for the next request, or closed.
 bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log) {
   if (m_step == Step::BodyToCome) {
@@ -178,11 +186,12 @@ bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, Socke
       ok = answer.reader.readChunked(target, sp, log);
     } else if (header.hasContentLength()) {
       ok = answer.reader.readCounted(uint64_t(header.getContentLength()), target, sp, log);
-    } else if (m_ends) {
+    } else if (m_ends = m_ends || hasMoreToSay(answer, *m_connection, sp, log); m_ends) {
       log.LogInfo("Reading response body until connection is closed..");
       ok = answer.reader.readToEnd(target, sp, log);
     } else {
       log.LogError("No Content-Length header AND not a chunked response.  Assuming no response body.");
+      ok = !sp.m_aborted;
     }
     if (!ok) {
       sp.logSocketResults("readResponseBody", log);

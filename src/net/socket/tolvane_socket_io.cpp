@@ -43,8 +43,10 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
     }
     if (n == 0) {
       sp.m_connectionClosed = true;
-      if (!open || current() != open)
-        return refuse("The socket is already closed.  Cannot recv.", log);  // by another thread
+      if (!open || current() != open) {  // by another thread, so the peer may have had more to say
+        sp.m_otherFailure = true;
+        return refuse("The socket is already closed.  Cannot recv.", log);
+      }
       if (log.m_verboseLogging) {
         log.LogDataUint32("maxToReceive", most);
         log.LogError("Connection closed by peer.");

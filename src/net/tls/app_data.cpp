@@ -39,7 +39,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
 // Somebody may have closed the connection while this thread waited, and even made another one.
 bool TlsProtocol::isStillOpen(uint32_t connection, TlsIo& io) {
   if (m_handshakeComplete && connection == m_connectionNumber) return true;
-  io.sp.setConnectionClosed();
+  io.sp.m_connectionClosed = io.sp.m_otherFailure = true;
   return refuse("There is no TLS session.", io.log);
 }
 
@@ -72,6 +72,10 @@ TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool retu
     TlsIncomingSummary summary;
     if (m_handshakeQueue.empty() && !readIncomingMessages(summary, now)) {
       if (sp.isTimeoutOnly()) return Received::Nothing;
+      if (sp.m_connectionClosed) {  // which anybody on the way can do, so what came may not be all
+        sp.m_otherFailure = true;
+        log.LogError("The connection was closed before the peer had ended the TLS session.");
+      }
       log.LogError("Failed to receive more TLS application data.");
       sp.logSocketResults("tlsApp", log);
       return Received::Failure;

@@ -4,7 +4,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { before, test } = require('node:test');
 const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
-const { file, big } = require('./node_server');
+const { file, big, whole } = require('./node_server');
 
 const dir = scratch();
 const port = freePort();
@@ -113,6 +113,26 @@ test('texts come in the charset of the answer', () => {
 
 test('large answers come whole, with their length and in chunks', () => {
   for (const how of ['counted', 'chunked']) assert.ok(must(client(), 'QuickGet', `${site}/big/${how}`).equals(big), how);
+});
+
+test('an answer that breaks off, wherever that is, counts as none', async (t) => {
+  const http = client();
+  for (const [kind, answer] of Object.entries(whole)) {
+    for (let n = 0; n < answer.length; n++) {
+      assert.deepStrictEqual([http.QuickGet(`${site}/cut/${kind}-${n}`).length, http.LastMethodSuccess], [0, false], `${kind} ${n}`);
+      assert.match(http.LastErrorText, /Socket connection closed/);
+    }
+    assert.strictEqual(must(http, 'QuickGetStr', `${site}/cut/${kind}-${answer.length}`), 'the whole text');
+    const response = http.PText('POST', `${site}/cut/${kind}-${answer.length - 1}`, 'x', '', '', false, false);
+    assert.deepStrictEqual([response.StatusCode, response.BodyStr], [0, '']);
+  }
+  // Without a length, the end of the connection is that of the body. Over TLS the server has to say so.
+  const pem = { cert: fs.readFileSync(dataFile('pki/signers/rsa.pem'), 'latin1'), key: fs.readFileSync(dataFile('pki/signers/rsa.key'), 'latin1') };
+  const steps = [{ tls: pem }, /\r\n\r\n/, 'HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nbody'];
+  const peer = await playServer(t, steps, [...steps, (peer) => peer.socket.destroy()]);
+  assert.strictEqual(must(http, 'QuickGetStr', `https://127.0.0.1:${peer.port}`), 'body');
+  assert.strictEqual(http.QuickGetStr(`https://127.0.0.1:${peer.port}`), null);
+  assert.match(http.LastErrorText, /before the peer had ended the TLS session/);
 });
 
 test('the last body is kept when it is a text, and not too long', () => {

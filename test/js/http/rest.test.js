@@ -139,7 +139,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
     assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'next', what);
   }
   // The end of the connection is the end of these, and the next request makes a new one.
-  for (const head of ['HTTP/1.0 200 OK', 'HTTP/1.1 200 OK\r\nConnection: Close', 'HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 4']) {
+  for (const head of ['HTTP/1.0 200 OK', 'HTTP/1.1 200 OK', 'HTTP/1.1 200 OK\r\nConnection: Close', 'HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 4']) {
     const peer = await playServer(t, [/\r\n\r\n/, `${head}\r\n\r\nbody`], next);
     const rest = connect(peer.port, true);
     assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'body', head);
