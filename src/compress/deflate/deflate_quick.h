@@ -20,33 +20,50 @@ class QuickMatcher {
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
 
  private:
-  static constexpr uint32_t kHashBits = 15, kStretch = 1024, kLanes = 16, kRoom = kStretch + kLanes;
+  static constexpr uint32_t kHashBits = 15, kStretch = 1024, kLanes = 16, kRoom = kStretch + 2 * kLanes;
 
   struct Table {
     void hash(uint32_t numBytes);  // how many, from now on
-    [[gnu::always_inline]] uint16_t& last(const uint8_t* bytes) {
-      return positions[load<uint64_t>(bytes) * factor >> (64 - kHashBits)];
+    [[gnu::always_inline]] uint16_t hashOf(const uint8_t* bytes) const {
+      return uint16_t((load<uint32_t>(bytes) * factor + load<uint32_t>(bytes + rest) * restFactor) >> (32 - kHashBits));
     }
+    [[gnu::always_inline]] uint16_t& last(const uint8_t* bytes) { return positions[hashOf(bytes)]; }
 
-    uint64_t factor;
+    uint32_t factor, restFactor, rest;   // of the first four bytes, and of the last four if there are more
     uint16_t positions[1 << kHashBits];  // their low bits
   };
-  // For each position of a stretch, where its bytes stood before, and how many of them, up to 16.
+  // For each position of a stretch, where its bytes stood before, and how many of them, up to 16. What is too far back
+  // seems to lie ahead.
   struct Found {
     int16_t offsets[kRoom];
     int8_t lengths[kRoom];  // 0: no match
   };
+  struct Match {
+    int length, offset;
+  };
 
   uint32_t parsePlain(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
   uint32_t parseAvx2(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, TokenRun& run);
-  static void lookUp(const uint8_t* data, uint32_t position, uint32_t n, uint32_t end, Table& table, Found& found);
+  void lookUp(const uint8_t* bytes, uint32_t position, uint32_t n, Table& table, Found& found);
+  void hashPlain(const uint8_t* bytes, uint32_t n, const Table& table);
+  void hashAvx2(const uint8_t* bytes, uint32_t n, const Table& table);
+  void measure(const uint8_t* bytes, uint32_t n, uint32_t available, Found& found);
+  void comparePlain(const uint8_t* bytes, uint32_t n, Found& found);
+  void compareAvx2(const uint8_t* bytes, uint32_t n, Found& found);
   void takeLonger();
   void decide(const uint8_t* bytes, uint32_t n);
+  uint32_t takeAll(const uint8_t* bytes, uint32_t n, uint32_t available, TokenRun& run);
+  uint32_t takeLongOnes(const uint8_t* bytes, uint32_t n, uint32_t available, TokenRun& run) const;
+  Match matchAt(const uint8_t* bytes, uint32_t i, uint32_t available) const;
 
   bool m_looksTwice;
+  bool m_hasLongMatches;  // the last stretch
   Table m_table, m_longTable;
+  uint16_t m_hashes[kRoom];
+  uint32_t m_equalBytes[kStretch / 2];  // a bit for each byte of a position, and of the one 16 behind it
   Found m_found, m_long;
   int16_t m_values[kRoom];  // of the tokens
+  uint16_t m_next[kRoom];   // the positions behind them
 };
 
 }  // namespace tolvane::deflate
