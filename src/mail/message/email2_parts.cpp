@@ -140,7 +140,8 @@ void Email2::dropAttachments() {
     m_modified = std::erase_if(m_parts, [](const Part& part) { return part->isStrictAttachment(); }) || m_modified;
   }
   for (const Part& part : m_parts) {
-    if (part->isMultipartRelated() || part->hasType("multipart/mixed")) part->dropAttachments();
+    if (part->isMultipartRelated() || part->hasType("multipart/mixed") || part->isMultipartSigned())
+      part->dropAttachments();
   }
 }
 

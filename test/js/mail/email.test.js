@@ -222,13 +222,20 @@ test('what names no type is a text', () => {
 });
 
 test('a signed e-mail that a mailing list has sent on', () => {
-  const parts = (kind, ...list) => `Content-Type: multipart/${kind}\r\n\r\n${list.map((part) => `--${kind}\r\n${part}\r\n`).join('')}--${kind}--`.replace('\r\n', `; boundary=${kind}\r\n`);
-  const signed = parts('signed', parts('related', 'Content-Type: text/html\r\n\r\n<p>Hello'), 'Content-Type: application/pgp-signature\r\n\r\n1');
+  let marks = 0;
+  const parts = (kind, ...list) => {
+    const mark = `m${++marks}`;
+    return lines(`Content-Type: multipart/${kind}; boundary=${mark}`, '', ...list.flatMap((part) => [`--${mark}`, part]), `--${mark}--`);
+  };
+  const content = parts('mixed', 'Content-Type: text/html\r\n\r\n<p>Hello', 'Content-Type: application/pdf\r\n\r\n1');
+  const signed = parts('signed', content, 'Content-Type: application/pgp-signature\r\n\r\n1');
   const email = load(parts('mixed', signed, 'Content-Type: text/html\r\n\r\n<p>Bye'));
-  assert.deepStrictEqual([email.GetHtmlBody(), email.NumAttachments], ['<p>Hello', 1]);
+  assert.deepStrictEqual([email.GetHtmlBody(), email.NumAttachments], ['<p>Hello', 2]);
   const answer = email.CreateReply();
   assert.match(answer.GetHtmlBody(), /-----Original Message-----.*<p>Hello/);
-  assert.doesNotMatch(answer.GetMime(), /signed;|signature/, 'a changed text has no signature');
+  assert.doesNotMatch(answer.GetMime(), /signed;|signature|pdf/, 'a changed text has no signature');
+  email.DropAttachments();
+  assert.strictEqual(email.NumAttachments, 1, 'the signature');
 });
 
 test('attachments and related items', () => {
