@@ -3809,7 +3809,10 @@ export class Imap extends ReportingObject {
   AuthMethod: string;
   /** The user to act for, with `PLAIN`. */
   AuthzId: string;
-  /** E-mails come with their attachments, as at first. Else `FetchAttachment` gets them one by one. */
+  /**
+   * E-mails come with their attachments, as at first. Else `FetchAttachment` gets them one by one, and of an e-mail
+   * with files between its paragraphs only the text in front of them comes.
+   */
   AutoDownloadAttachments: boolean;
   /** Mends ports and TLS settings that contradict each other, as at first. The changes stay. */
   AutoFix: boolean;

@@ -123,6 +123,7 @@ TEST(ImapAnswers, StructuresOfMessages) {
     const char *text, *parts;
   } cases[] = {
       {TEXT, "TEXT/PLAIN()"},
+      {PDF, "APPLICATION/PDF()*"},
       {"(" TEXT PDF " \"MIXED\" (\"BOUNDARY\" \"b\") NIL NIL)", "multipart/MIXED() TEXT/PLAIN(1) APPLICATION/PDF(2)*"},
       {"((" TEXT TEXT " \"ALTERNATIVE\")" TEXT " \"MIXED\")",
        "multipart/MIXED() multipart/ALTERNATIVE(1) TEXT/PLAIN(1.1) TEXT/PLAIN(1.2) TEXT/PLAIN(2)*"},

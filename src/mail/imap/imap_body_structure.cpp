@@ -29,6 +29,11 @@ class BodyStructureParser {
     return parseSingle(body, number, siblings);
   }
 
+  // A message may be nothing but a file, as scanners send them. One that is encrypted holds something else.
+  void classifyMessage(const std::vector<ImapMsgPart*>& top) {
+    if (!top.empty() && !top[0]->m_subType.containsSubstringNoCase("pkcs7")) classify(top, StringBuffer());
+  }
+
  private:
   bool fail(int code) {
     m_log.LogDataLong("parseBodyStructureError", code);
@@ -147,7 +152,7 @@ class BodyStructureParser {
         if (!child->m_isAttachment) continue;
         auto* const attachment = new ImapAttachment;
         attachment->m_encoding.setStringSb(child->m_encoding);
-        attachment->m_partNumber.setStringSb(child->m_partNumber);
+        attachment->m_partNumber.setString(child->m_partNumber.isEmpty() ? "1" : child->m_partNumber.getString());
         attachment->m_filename.setStringSb(child->m_filename);
         attachment->m_size = child->m_size.intValue();
         m_summary.m_attachments.appendObject(attachment);
@@ -201,7 +206,10 @@ bool ImapMsgSummary::parseBodyStructure(ImapCursor& text, LogBase& log) {
   m_parts.deleteAll();
   m_attachments.deleteAll();
   std::vector<ImapMsgPart*> top;
-  return BodyStructureParser(*this, log).parse(text, "", 0, top);
+  BodyStructureParser parser(*this, log);
+  const bool ok = parser.parse(text, "", 0, top);
+  parser.classifyMessage(top);
+  return ok;
 }
 
 }  // namespace tolvane
