@@ -8236,7 +8236,7 @@ export class SshTunnel extends ReportingObject {
   BeginAcceptingAsync(port: number): Task;
   /** Ends all of it, and waits for that if you like. */
   CloseTunnel(wait: boolean): boolean;
-  /** Connects to a server. Log in next. */
+  /** Connects to a server, and waits for its key no longer than `ConnectTimeoutMs`. Log in next. */
   Connect(host: string, port: number): boolean;
   /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
   ConnectAsync(host: string, port: number): Task;

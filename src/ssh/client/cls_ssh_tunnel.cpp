@@ -77,7 +77,10 @@ bool ClsSshTunnel::connect(const OpenConnection& open, LogBase& log) {
   m_hostKeyFingerprint.clear();
   const Ref<SshTransport> transport = m_transport = SshTransport::createNew();
   transport->setKeepAliveMs(20000);
+  const uint32_t loginTimeoutMs = transport->getIdleTimeoutMs();
+  transport->setIdleTimeoutMs(m_connectTimeoutMs);  // IdleTimeoutMs is that of the clients
   const bool connected = open(*transport);
+  transport->setIdleTimeoutMs(loginTimeoutMs);
   if (m_transport.get() != transport.get()) return refuse("Another connect came in between.", log);
   if (!connected) {
     m_transport = {};

@@ -92,7 +92,7 @@ class ClsSshTunnel : public _clsTls {
 
   // ---- the SSH connection ----
 
-  /// Connects to a server. Log in next.
+  /// Connects to a server, and waits for its key no longer than `ConnectTimeoutMs`. Log in next.
   bool Connect(const XString& host, int32_t port, ProgressEvent* events);
   /// Connects to a server through another one.
   bool ConnectThroughSsh(ClsSsh* ssh, const XString& host, int32_t port, ProgressEvent* events);

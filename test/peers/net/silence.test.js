@@ -10,7 +10,7 @@ const tls = require('node:tls');
 const { WebSocketServer } = require('ws');
 const { tolvane, dataFile, lacks } = require('../../support');
 const { call, lines, listen } = require('./own_servers');
-const { Ftp2, Http, Imap, MailMan, Rest, SFtp, Socket, Ssh, WebSocket } = tolvane;
+const { Ftp2, Http, Imap, MailMan, Rest, SFtp, Socket, Ssh, SshTunnel, WebSocket } = tolvane;
 
 const positions = 20;
 const longestMs = 15e3; // the time-outs are of a second; some calls try again, or say goodbye
@@ -166,6 +166,10 @@ test('SSH and SFTP', { skip: lacks('sshd') }, async (t) => {
       const ssh = Object.assign(new Ssh(), limits);
       return await logIn(ssh, port) && call(ssh, 'QuickCommand', 'echo fox', 'utf-8');
     },
+  });
+  await hold(t, 'SSH tunnel', {
+    serve: () => sshd, expected: true,
+    ask: (port) => call(Object.assign(new SshTunnel(), { ConnectTimeoutMs: 1000 }), 'Connect', host, port),
   });
   await hold(t, 'SFTP', {
     serve: () => sshd, expected: 'fox',
