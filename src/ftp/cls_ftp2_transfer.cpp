@@ -101,7 +101,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream* out, Progres
     OutputStream sink(*out);
     const int64_t start = std::exchange(m_ftp.m_nextStart, 0);
     ok = m_ftp.download(
-        path, start, [&](LogBase&) { return &sink; }, frame.sp, frame.log);
+        path, start, [&](const DataSource&, LogBase&) { return &sink; }, frame.sp, frame.log);
   }
   out->endEngineOutput();  // a reader waits for it
   return frame.done(ok);

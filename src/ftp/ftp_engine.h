@@ -110,7 +110,8 @@ class _qxFtp2 {
   bool login(SocketParams& sp, LogBase& log);  // and what comes after it
 
   // ---- transfers: ftp_transfer.cpp ----
-  using OpenSink = std::function<_qxOutput*(LogBase&)>;  // called once the server has begun to send; null fails
+  // Called once the server has begun to send; null fails.
+  using OpenSink = std::function<_qxOutput*(const DataSource& from, LogBase&)>;
   // The size is that of the whole file, if it is known.
   bool download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
                 int64_t size = -1);

@@ -60,7 +60,6 @@ bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& 
 }
 
 bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log) {
-  constexpr int64_t kMaxLines = 4 << 20;  // the shortest become a hundred times as long in memory
   LimitedBuffer sink(out, kLargeAnswer, "The listing is too large.");
   Transfer transfer;
   const bool begun = beginTransfer(transfer, line, m_wantedType, 0, sp, log);
@@ -72,7 +71,8 @@ bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& ends
   if (!endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log)) return false;
   const std::string_view text = out.view();
   endsOddly = transfer.endsOddly || (!text.empty() && !text.ends_with('\n'));
-  return std::count(text.begin(), text.end(), '\n') <= kMaxLines || refuse("The listing has too many lines.", log);
+  return uint64_t(std::count(text.begin(), text.end(), '\n')) <= kMostEntries ||
+         refuse("The listing has too many lines.", log);
 }
 
 bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log) {

@@ -1,5 +1,6 @@
 // Files on their way: downloads, uploads, and what is asked about a single file.
 #include <algorithm>
+#include <optional>
 
 #include "compress/deflate.h"
 #include "core/log/refuse.h"
@@ -8,6 +9,7 @@
 #include "ftp/ftp_data.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"
+#include "io/limited_buffer.h"
 #include "io/output.h"
 #include "platform/system.h"
 
@@ -29,6 +31,19 @@ class CountingSink : public _qxOutput {
  private:
   _qxOutput& m_next;
   std::atomic<uint64_t>& m_count;
+};
+
+// What a packed transfer becomes in memory: a few bytes can stand for gigabytes.
+class UnpackedBuffer : public LimitedBuffer {
+ public:
+  UnpackedBuffer(DataBuffer& out, const DataSource& packed) : LimitedBuffer(out, 0), m_packed(packed) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    setLimit(mostUnpacked(m_packed.m_bytesRead, kLargeAnswer));
+    return LimitedBuffer::_writeBytes(bytes, n, io, log);
+  }
+
+ private:
+  const DataSource& m_packed;
 };
 
 class CountingSend : public _qxSendOnSocketCb {
@@ -138,7 +153,7 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
   Transfer transfer;
   bool moved = false;
   if (beginTransfer(transfer, std::string("RETR ").append(path), start != 0 ? 'I' : m_wantedType, start, sp, log)) {
-    if (_qxOutput* target = open(log)) {
+    if (_qxOutput* target = open(*transfer.data, log)) {
       OutputPipeCrlf lines;
       lines.setMode(m_type == 'A' ? m_crlfMode : uint32_t(OutputPipeCrlf::kUnchanged));
       lines.setNextSink(target);
@@ -158,8 +173,12 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
 
 bool _qxFtp2::downloadToMemory(std::string_view path, DataBuffer& out, SocketParams& sp, LogBase& log) {
   OutputDataBuffer sink(out);
-  return download(
-      path, std::exchange(m_nextStart, 0), [&](LogBase&) { return &sink; }, sp, log);
+  std::optional<UnpackedBuffer> unpacked;
+  const auto open = [&](const DataSource& from, LogBase&) -> _qxOutput* {
+    if (m_modeZ) return &unpacked.emplace(out, from);
+    return &sink;
+  };
+  return download(path, std::exchange(m_nextStart, 0), open, sp, log);
 }
 
 bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log) {
@@ -180,7 +199,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, So
     resumes = true;
   }
   OutputFile file;
-  const auto open = [&](LogBase& fileLog) -> _qxOutput* {
+  const auto open = [&](const DataSource&, LogBase& fileLog) -> _qxOutput* {
     uint32_t error = 0;
     return file.open(local.c_str(), resumes ? OutputFile::kAppend : OutputFile::kReplace, error, fileLog) ? &file
                                                                                                           : nullptr;

@@ -13,8 +13,6 @@
 
 namespace tolvane {
 
-static constexpr int kMaxDepth = 200;
-
 // ---- modes ----
 
 struct NumberedMode {
@@ -99,10 +97,10 @@ bool FtpTree::enter(const Dir& dir) {
 
 template <class Visit>
 bool FtpTree::walk(_qxFtp2::For purpose, Visit visit) {
-  m_pending.assign(1, {});
-  while (!m_pending.empty()) {
-    const Dir dir = std::move(m_pending.back());
-    m_pending.pop_back();
+  m_pending = {};
+  if (!m_pending.add({}, m_log)) return false;
+  while (!m_pending.isEmpty()) {
+    const Dir dir = m_pending.take();
     FtpListing listing;
     if (aborted()) return false;
     if (!enter(dir) || !m_ftp.fetchEntries(listing, purpose, m_sp, m_log)) return failed("remoteDir", dir.path);
@@ -111,11 +109,11 @@ bool FtpTree::walk(_qxFtp2::For purpose, Visit visit) {
   return true;
 }
 
-bool FtpTree::enterLater(const Dir& dir, const FtpEntry& entry) {
-  if (dir.depth >= kMaxDepth) return refuse("The directories on the server are nested too deeply.", m_log);
-  m_pending.push_back({dir.path + entry.name + "/", dir.bytes + std::string(entry.sent()) + "/", dir.depth + 1});
-  return true;
+FtpTree::Dir FtpTree::below(const Dir& dir, const FtpEntry& entry) {
+  return {dir.path + entry.name + "/", dir.bytes + std::string(entry.sent()) + "/", dir.depth + 1};
 }
+
+bool FtpTree::enterLater(const Dir& dir, const FtpEntry& entry) { return m_pending.add(below(dir, entry), m_log); }
 
 bool FtpTree::isUsable(const FtpEntry& entry, bool safe) {
   if (safe) return true;
@@ -245,7 +243,7 @@ bool FtpTree::upload(const XString& localRoot, const Mode& mode) {
           std::min(FileSys::joinName(nativePath(localRoot.getUtf8()), "").size(), local.path().size()));
       if (!dir.path.empty()) dir.path += '/';
       dir.depth = int(std::count(dir.path.begin(), dir.path.end(), '/'));
-      if (dir.depth > kMaxDepth) return refuse("The local directories are nested too deeply.", m_log);
+      if (dir.depth > PendingDirs::kMaxDepth) return refuse("The local directories are nested too deeply.", m_log);
       if (!m_ftp.toServer(dir.path, dir.bytes, m_log) || !uploadDir(dir, local, mode))
         return failed("localDir", local.path());
     }
@@ -361,14 +359,13 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
 
 bool FtpTree::deleteAll() {
   return fromStart([&] {
-    std::vector<Dir> emptied;
+    PendingDirs emptied;
     const bool ok = walk(_qxFtp2::For::Deletion, [&](const Dir& dir, FtpListing& listing) {
       for (const FtpEntry& entry : listing.entries) {
         if (!isUsable(entry, entry.isSafeInCommands())) continue;
         if (aborted()) return false;
         if (entry.kind == FtpEntry::Directory) {
-          if (!enterLater(dir, entry)) return false;
-          emptied.push_back(m_pending.back());
+          if (!enterLater(dir, entry) || !emptied.add(below(dir, entry), m_log)) return false;
         } else if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
           // Where the listing doesn't tell, it may be a directory or a link to one. Never enter that.
           return failed("failedFile", dir.path + entry.name);
@@ -378,11 +375,11 @@ bool FtpTree::deleteAll() {
     });
     if (!ok || !enter({})) return false;
     // Each stands behind the one that holds it.
-    for (; !emptied.empty(); emptied.pop_back()) {
-      std::string path = emptied.back().bytes;
-      path.pop_back();
+    while (!emptied.isEmpty()) {
+      const Dir dir = emptied.take();
       if (aborted()) return false;
-      if (!m_ftp.accepted("RMD " + path, m_sp, m_log)) return failed("failedDir", emptied.back().path);
+      if (!m_ftp.accepted("RMD " + dir.bytes.substr(0, dir.bytes.size() - 1), m_sp, m_log))
+        return failed("failedDir", dir.path);
     }
     return true;
   });
@@ -416,10 +413,14 @@ void FtpTree::entryToXml(const FtpEntry& entry, bool close, StringBuffer& out) {
 }
 
 bool FtpTree::toXml(StringBuffer& out) {
+  constexpr uint64_t kMaxSize = 4 * kLargeAnswer;
   TextMap<std::vector<FtpEntry>> content;  // of each directory
+  uint64_t size = 0;
   const bool ok = fromStart([&] {
     return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
+        size += sizeof entry + entry.name.size() + entry.bytes.size();
+        if (size > kMaxSize) return refuse("There are too many files on the server.", m_log);
         if (!entry.isSafeInCommands()) continue;
         if (!settleKind(entry) || (entry.kind == FtpEntry::Directory && !enterLater(dir, entry))) return false;
       }

@@ -8,6 +8,7 @@
 #include "core/lists/pairs.h"
 #include "ftp/ftp_engine.h"
 #include "io/dir_walk.h"
+#include "io/pending_dirs.h"
 
 namespace tolvane {
 
@@ -40,17 +41,14 @@ class FtpTree {
   static void entryToXml(const FtpEntry& entry, bool close, StringBuffer& out);  // a directory may get children
 
  private:
-  struct Dir {          // below the start
-    std::string path;   // UTF-8, "" or "sub/deeper/"
-    std::string bytes;  // the same for commands
-    int depth = 0;
-  };
+  using Dir = RemoteDir;
 
   template <class Work>
   bool fromStart(Work work);  // and back to it
   bool enter(const Dir& dir);
   template <class Visit>
   bool walk(_qxFtp2::For purpose, Visit visit);  // all directories, each with its listing
+  static Dir below(const Dir& dir, const FtpEntry& entry);
   bool enterLater(const Dir& dir, const FtpEntry& entry);
   bool isUsable(const FtpEntry& entry, bool safe);
   bool settleKind(FtpEntry& entry);
@@ -66,7 +64,7 @@ class FtpTree {
   SocketParams& m_sp;
   LogBase& m_log;
   std::string m_start;
-  std::vector<Dir> m_pending;
+  PendingDirs m_pending;
   bool m_leftSomething = false;  // an entry that can't be used: the call goes on, and fails
 };
 

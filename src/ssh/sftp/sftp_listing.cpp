@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
+#include "io/limited_buffer.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -44,6 +45,7 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
   filter.m_mustMatchFiles.copyFromX(settings.readDirMustMatch);
   filter.m_mustNotMatchFiles.copyFromX(settings.readDirMustNotMatch);
   filter.rebuildPatternLists();
+  uint64_t size = 0;
   for (int numEmpty = 0; numEmpty < 4;) {
     const uint32_t id = request();
     SftpAnswer answer;
@@ -56,6 +58,8 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
       return false;
     }
     if (answer.type != kFxpName) return refuseAnswer("Unexpected response.", answer, log);
+    size += answer.body.size();
+    if (size > kLargeAnswer || out.size() > kMostEntries) return refuse("The listing is too large.", log);
     uint32_t count = 0;
     if (!loadSshFxpName(answer.body, out, count, &filter, log))
       return refuse("Failed to parse FXP_NAME response.", log);

@@ -53,23 +53,20 @@ bool SftpSync::download(string_view remoteRoot, const XString& localRoot) {
   } else if (!FileSys::ensureDirUtf8(m_localRoot.getUtf8(), m_log)) {
     return refuse("Failed to create local root directory.", m_log);
   }
-  m_directories.push_back({m_remoteRoot, ""});
-  while (!m_directories.empty()) {
-    const Directory next = std::move(m_directories.back());
-    m_directories.pop_back();
-    if (!downloadDirectory(next)) return false;
-  }
-  return true;
+  bool ok = m_directories.add({}, m_log);
+  while (ok && !m_directories.isEmpty()) ok = downloadDirectory(m_directories.take());
+  return ok;
 }
 
-bool SftpSync::downloadDirectory(const Directory& directory) {
-  tell("syncRemoteDir", directory.remotePath);
+bool SftpSync::downloadDirectory(const RemoteDir& directory) {
+  const std::string remotePath = m_remoteRoot + directory.path;
+  tell("syncRemoteDir", remotePath);
   std::string handle;
   std::vector<SftpEntry> entries;
-  if (!m_client.openDir(true, directory.remotePath, handle, m_sp, m_log))
-    return refuse("Failed to open the remote directory.", "remoteDir", directory.remotePath.c_str(), m_log);
+  if (!m_client.openDir(true, remotePath, handle, m_sp, m_log))
+    return refuse("Failed to open the remote directory.", "remoteDir", remotePath.c_str(), m_log);
   if (!m_client.readDir(true, handle, entries, m_sp, m_log))
-    return refuse("Failed to read the remote directory.", "remoteDir", directory.remotePath.c_str(), m_log);
+    return refuse("Failed to read the remote directory.", "remoteDir", remotePath.c_str(), m_log);
   if (!m_client.sftpCloseHandle(true, handle, m_sp, m_log))
     return refuse("Failed to close remote directory handle.", m_log);
   return std::all_of(entries.begin(), entries.end(),
@@ -121,13 +118,13 @@ bool SftpSync::isWanted(const SftpEntry& entry, bool exists, uint64_t localSize,
   return mode != 5 && entry.attr.modifyTime.seconds > localTime;
 }
 
-bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory) {
+bool SftpSync::downloadEntry(const SftpEntry& entry, const RemoteDir& directory) {
   constexpr uint32_t kSparse = 0x80;
   const bool isDirectory = entry.attr.fileType == kSftpDirectory;
   if (entry.name == "." || entry.name == ".." || (entry.attr.attribBits & kSparse) ||
       (!isDirectory && entry.attr.fileType != kSftpRegular))
     return true;
-  const std::string relativePath = directory.relativePath + entry.name;
+  const std::string relativePath = directory.path + entry.name;
   XString relative, local;
   relative.setFromUtf8(relativePath.c_str());
   if (!isRemoteFileName(entry.name) || !FileSys::combineInside(m_localRoot, relative, local)) {
@@ -137,12 +134,12 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const Directory& directory)
   const StringBuffer name(entry.name);
   if (isDirectory ? m_options.filter.skipDirectory(name) : m_options.filter.skipFile(name)) return true;
 
-  const std::string remotePath = directory.remotePath + entry.name;
+  const std::string remotePath = m_remoteRoot + relativePath;
   qxFileInfo file;
   const bool exists = file.loadFileInfo(local.getUtf8());
   if (!exists && !file.doesNotExist) return file.loadFileInfo(local.getUtf8(), &m_log) || true;  // logs the reason
   if (isDirectory) {
-    if (m_options.recurse) m_directories.push_back({remotePath + "/", relativePath + "/"});
+    if (m_options.recurse && !m_directories.add({relativePath + "/", "", directory.depth + 1}, m_log)) return false;
     if (exists || !m_options.createAllLocalDirs || m_options.mode == kDeleteRemote) return true;
     tell("syncCreateLocalDir", local.getUtf8());
     if (!FileSys::ensureDirUtf8(local.getUtf8(), m_log)) return refuse("Failed to create local directory.", m_log);

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "io/pending_dirs.h"
 #include "platform/file_api.h"
 #include "ssh/sftp/sftp_client.h"
 
@@ -27,11 +28,8 @@ class SftpSync {
   std::string syncedFiles;  // what was moved, below the roots, each with CR LF
 
  private:
-  struct Directory {
-    std::string remotePath, relativePath;  // below the local root; each ends with "/" or is empty
-  };
-  bool downloadDirectory(const Directory& directory);
-  bool downloadEntry(const SftpEntry& entry, const Directory& directory);
+  bool downloadDirectory(const RemoteDir& directory);
+  bool downloadEntry(const SftpEntry& entry, const RemoteDir& directory);
   bool downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& listed);
   bool downloadWaiting();
   bool isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime, const char*& why) const;
@@ -57,7 +55,7 @@ class SftpSync {
   LogBase& m_log;
   XString m_localRoot;
   std::string m_remoteRoot;
-  std::vector<Directory> m_directories;           // still to visit
+  PendingDirs m_directories;
   std::vector<LocalFile> m_found;                 // of an upload; the server is asked for many of them at once
   std::vector<SftpClient::ListedFile> m_waiting;  // small files, which are moved together
 };

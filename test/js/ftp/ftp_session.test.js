@@ -162,6 +162,15 @@ test('a listing does not fill the memory', async (t) => {
   }
 });
 
+test('a small packed file does not fill the memory', async (t) => {
+  const [command, offer] = steps(offers('text'));
+  const packed = Object.assign(() => {}, { toString: () => `${offer}`.replace(`Buffer.from("text", 'latin1')`, "require('zlib').deflateSync(Buffer.alloc(3e8))") });
+  const { ftp } = await session(t, [/^MODE Z\r\n/, '200 ok\r\n', /^TYPE I\r\n/, '200 ok\r\n', command, packed, /^RETR a\r\n/, '150 here\r\n226 done\r\n'], { ReadTimeout: 60 });
+  must(ftp, 'SetModeZ');
+  assert.strictEqual(ftp.GetRemoteFileBinaryData('a').length, 0);
+  assert.match(ftp.LastErrorText, /unpacked data are too large/);
+});
+
 test('a server sends nobody to other machines', async (t) => {
   // It names an address of its own network, or one of somebody else. The data comes from the server all the same.
   for (const [settings, address] of [[{}, '8,8,8,8'], [{ PassiveUseHostAddr: false }, '127,0,0,1']]) {

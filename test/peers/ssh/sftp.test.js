@@ -279,6 +279,7 @@ function oddServer() {
     if (type === 4) return status(name === 'quota' ? 15 : 0);
     if (type === 6) return status(name === 'full' && rest.readUInt32BE(4) > 50000 ? 4 : 0);
     if (type === 7 || type === 8 || type === 17) return send(105, id, name === 'short' ? number(0) : attributes(content.length, 0o100644));
+    if (type === 12 && name === 'endless') return send(104, id, number(1), text('x'.repeat(3e6)), text(''), number(0));
     if (type === 12) {
       if (listings[name]) return status(1);
       listings[name] = true;
@@ -319,6 +320,10 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   const bytes = new BinData();
   assert.strictEqual(sftp.ReadFileBd(handle, 100000, bytes), false); // the next read goes on behind what has come
   assert.ok(bytes.NumBytes > 0 && bytes.NumBytes === sftp.LastReadNumBytes(handle));
+
+  const endless = must(sftp, 'OpenDir', 'endless');
+  assert.strictEqual(sftp.ReadDir(endless), null);
+  assert.match(sftp.LastErrorText, /listing is too large/);
 
   // An answer that comes too late is not that to a later question.
   sftp.IdleTimeoutMs = 300;
