@@ -1,9 +1,24 @@
 'use strict';
 // MailMan beside curl, over one session each with Dovecot.
 const fs = require('node:fs');
-const { tolvane, must, run } = require('../test/support');
+const { tolvane, must, run, serve, freePort } = require('../test/support');
 const { startDovecot } = require('../test/peers/mail/dovecot');
 const { compareAsync } = require('./bench');
+
+// The same server, 40 ms away.
+async function compareFarAway(popPort, calls) {
+  const port = freePort();
+  const relay = `require('net').createServer((client) => {
+    const server = require('net').connect(${popPort}, '127.0.0.1').setNoDelay();
+    const later = (from, to) => from.on('data', (bytes) => setTimeout(() => to.write(bytes), 20)).on('end', () => setTimeout(() => to.end(), 20)).on('error', () => {});
+    later(client.setNoDelay(), server);
+    later(server, client);
+  }).listen(${port}, '127.0.0.1')`;
+  await serve(null, [process.execPath, '-e', relay], { port });
+  const mailman = Object.assign(new tolvane.MailMan(), { MailHost: '127.0.0.1', MailPort: port, PopUsername: 'joe', PopPassword: 'Secret1', MaxCount: calls });
+  await compareAsync(`${calls} messages, 40 ms away / curl`, { calls, turns: 2 }, () => must(mailman, 'CopyMail') && must(mailman, 'Pop3EndSession'),
+    async () => run('curl', ['-s', '-o', '/dev/null', '-u', 'joe:Secret1', `pop3://127.0.0.1:${port}/[1-${calls}]`]));
+}
 
 (async () => {
   const mail = await startDovecot();
@@ -25,5 +40,6 @@ const { compareAsync } = require('./bench');
     };
     const theirs = async () => run('curl', ['-s', '-o', '/dev/null', '-u', 'joe:Secret1', `pop3://127.0.0.1:${mail.popPort}/[1-${calls}]`]);
     await compareAsync(name, calls === 1 ? { bytes: text.length } : { calls }, ours, theirs);
+    if (calls !== 1) await compareFarAway(mail.popPort, 100);
   }
 })();

@@ -134,32 +134,52 @@ bool ClsMailMan::Pop3Frame::reopenFor(int32_t number, const std::string& uidl, i
          refuse("The messages of the mailbox have changed.", log);
 }
 
+// Where the server takes no more than one question, there may be a new session afterwards.
+size_t ClsMailMan::Pop3Frame::fetchAhead(std::span<const int32_t> numbers, Pop3::BodyLines lines) {
+  const std::string uidl(pop3.getUidl(numbers[0]));
+  const int64_t size = pop3.getSize(numbers[0]);
+  const size_t n = pop3.fetchAhead(numbers, lines, sp, log);
+  if (!pop3.isInTransaction() && !isAborted()) reopenFor(numbers[0], uidl, size);
+  return n;
+}
+
 Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> numbers, bool remove) {
   const LogContextExitor context(log, "fetchFullEmails");
   const int64_t limit = m_mailMan.m_sizeLimit;
-  const auto isTooLarge = [&](int32_t number) { return limit != 0 && pop3.getSize(number) > limit; };
   int64_t total = 0;
-  for (const int32_t number : numbers)
-    if (!isTooLarge(number)) total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
+  std::vector<int32_t> wanted;
+  for (const int32_t number : numbers) {
+    if (limit != 0 && pop3.getSize(number) > limit) {
+      log.LogDataLong("aboveSizeLimit", number);
+      continue;
+    }
+    wanted.push_back(number);
+    total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
+  }
   progress.progressReset(total, log);
   const Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter, log);
   if (!bundle) return bundle;
-  for (const int32_t number : numbers) {
-    if (isTooLarge(number)) {
-      log.LogDataLong("aboveSizeLimit", number);
-      continue;
-    }
+  std::vector<int32_t> taken;  // and not yet marked
+  for (size_t i = 0, asked = 0; i < wanted.size(); ++i) {
+    const int32_t number = wanted[i];
     const auto fetch = [&] {
       return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
     };
     if (isAborted()) return bundle;
+    if (i == asked) asked += fetchAhead(std::span(wanted).subspan(i), Pop3::kWhole);
     const std::string uidl(pop3.getUidl(number));
     const int64_t size = pop3.getSize(number);
     Ref<ClsEmail> email = fetch();
-    if (!email && !isAborted() && reopenFor(number, uidl, size)) email = fetch();
+    if (!email && !isAborted() && reopenFor(number, uidl, size)) {
+      taken.clear();  // they stay, as all do that the last session has marked
+      email = fetch();
+    }
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return bundle;
-    if (remove && !pop3.markForDelete(number, sp, log)) return bundle;
+    taken.push_back(number);
+    if (!remove || i + 1 != asked) continue;
+    if (!pop3.markForDelete(taken, sp, log)) return bundle;
+    taken.clear();
   }
   if (remove && !isAborted()) endDeleting();  // an aborted call may have nobody left who takes its result
   return bundle;
@@ -199,9 +219,10 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> num
   expect(kCommand * int64_t(numbers.size() + 1));
   Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter, log);
-  for (const int32_t number : numbers) {
+  for (size_t i = 0, asked = 0; i < numbers.size(); ++i) {
     if (!bundle || isAborted()) break;
-    const Ref<ClsEmail> email = pop3.fetchSingleHeader(number, numBodyLines, sp, log);
+    if (i == asked) asked += fetchAhead(numbers.subspan(i), numBodyLines);
+    const Ref<ClsEmail> email = pop3.fetchSingleHeader(numbers[i], numBodyLines, sp, log);
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
   }
   return bundle.release();
@@ -229,25 +250,30 @@ ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int3
 
 // `fetch` gets the number of each message that is there, and ends the list with false.
 template <class Fetch>
-bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Wanted wanted, Fetch fetch) {
+bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines, Fetch fetch) {
   if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return false;
-  const std::vector<std::string> uidls = textsOf(*list);
+  std::vector<std::string> uidls = textsOf(*list);
+  std::erase_if(uidls, [&](const std::string& uidl) {
+    if (pop3.lookupUidl(uidl) >= 0) return false;
+    log.LogData("UidlNotFound", uidl.c_str());
+    return true;
+  });
+  std::vector<int32_t> numbers;
   int64_t total = 0;
-  for (const std::string& uidl : uidls)
-    if (const int32_t number = pop3.lookupUidl(uidl); number >= 0)
-      total += kPerMessage + std::max<int64_t>(pop3.getSize(number), 0);
-  if (wanted == Wanted::Headers) {
-    expect(kCommand * int64_t(uidls.size()));
-  } else {
-    progress.progressReset(total, log);
-  }
   for (const std::string& uidl : uidls) {
-    const int32_t number = pop3.lookupUidl(uidl);
-    if (number < 0) {
-      log.LogData("UidlNotFound", uidl.c_str());
-    } else if (pop3.isMarked(number)) {
-      log.LogData("alreadyMarkedForDelete", uidl.c_str());
-    } else if (isAborted() || !fetch(number)) {
+    numbers.push_back(pop3.lookupUidl(uidl));
+    total += kPerMessage + std::max<int64_t>(pop3.getSize(numbers.back()), 0);
+  }
+  if (lines == Pop3::kWhole) {
+    progress.progressReset(total, log);
+  } else {
+    expect(kCommand * int64_t(uidls.size()));
+  }
+  for (size_t i = 0, asked = 0; i < numbers.size() && !isAborted(); ++i) {
+    if (i == asked) asked += fetchAhead(std::span(numbers).subspan(i), lines);
+    if (pop3.isMarked(numbers[i])) {
+      log.LogData("alreadyMarkedForDelete", uidls[i].c_str());
+    } else if (pop3.lookupUidl(uidls[i]) != numbers[i] || !fetch(numbers[i])) {
       break;
     }
   }
@@ -257,7 +283,7 @@ bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Wanted wanted, Fet
 ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* events) {
   Pop3Frame frame(*this, "FetchMultiple", events);
   Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3Frame::Wanted::Messages, [&](int32_t number) {
+  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3::kWhole, [&](int32_t number) {
     return bundle->addEmailObject(
         m_pop3.fetchSingleFull(number, m_autoUnwrapSecurity, *getSystemCerts(), frame.sp, frame.log));
   });
@@ -267,7 +293,7 @@ ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* 
 ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t numBodyLines, ProgressEvent* events) {
   Pop3Frame frame(*this, "FetchMultipleHeaders", events);
   Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3Frame::Wanted::Headers, [&](int32_t number) {
+  const bool ok = bundle && frame.fetchByUidl(uidls, numBodyLines, [&](int32_t number) {
     return bundle->addEmailObject(m_pop3.fetchSingleHeader(number, numBodyLines, frame.sp, frame.log));
   });
   return frame.done(ok ? bundle.release() : nullptr);
@@ -276,7 +302,7 @@ ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t 
 ClsStringArray* ClsMailMan::Pop3Frame::fetchMimeList(ClsStringArray* uidls, bool remove) {
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   bool complete = true;
-  const bool ok = texts && fetchByUidl(uidls, Wanted::Messages, [&](int32_t number) {
+  const bool ok = texts && fetchByUidl(uidls, Pop3::kWhole, [&](int32_t number) {
                     DataBuffer mime;
                     StringBuffer text;
                     complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());

@@ -59,9 +59,8 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   ClsEmailBundle* fetchMailbox(bool remove);
   ClsEmailBundle* fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines);
   ClsStringArray* fetchMimeList(ClsStringArray* uidls, bool remove);
-  enum class Wanted : uint8_t { Messages, Headers };
   template <class Fetch>
-  bool fetchByUidl(ClsStringArray* list, Wanted wanted, Fetch fetch);
+  bool fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines, Fetch fetch);
 
   Pop3& pop3;
 
@@ -83,6 +82,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
   bool prepareFetch(int32_t number, bool withUidl);
   bool reopenFor(int32_t number, const std::string& uidl, int64_t size);
+  size_t fetchAhead(std::span<const int32_t> numbers, Pop3::BodyLines lines);
   Ref<ClsEmailBundle> fetchFullEmails(std::span<const int32_t> numbers, bool remove);
 
   ClsMailMan& m_mailMan;

@@ -262,15 +262,18 @@ bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
   if (!openSession()) return false;
   expect(kCommand * (int64_t(uidls.size()) + 2));
   if (!pop3.ensureUidls(sp, log) || pop3.hasNoUidls()) return refuse("Failed to get UIDLs", log);
+  std::vector<int32_t> numbers;
   for (const std::string& uidl : uidls) {
     const int32_t number = pop3.lookupUidl(uidl);
     if (number < 1) {
       log.LogData("uidlNotOnServer", uidl.c_str());
-    } else if (!pop3.isMarked(number) && (isAborted() || !pop3.markForDelete(number, sp, log))) {
-      return false;
+    } else if (!pop3.isMarked(number)) {
+      numbers.push_back(number);
     }
   }
-  return endDeleting();
+  std::ranges::sort(numbers);
+  numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+  return pop3.markForDelete(numbers, sp, log) && endDeleting();
 }
 
 bool ClsMailMan::DeleteMultiple(ClsStringArray* uidls, ProgressEvent* events) {

@@ -14,6 +14,8 @@
 // Used with the lock of its owner, which is free while the session waits for the server.
 #pragma once
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -98,9 +100,16 @@ class Pop3 {
   int32_t findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, bool* refetched = nullptr);
 
   bool markForDelete(int32_t number, SocketParams& sp, LogBase& log);
+  // The same for many, at once if the server takes that. False: not all of them are marked.
+  bool markForDelete(std::span<const int32_t> numbers, SocketParams& sp, LogBase& log);
   bool isMarked(int32_t number) const { return m_mailbox.deleted.contains(number); }
 
   // ---- messages: pop3_fetch.cpp ----
+  using BodyLines = std::optional<int32_t>;  // to come with a header, at least one
+  static constexpr std::nullopt_t kWhole = std::nullopt;
+  // Asks for the first of these messages together, if the server takes that. They wait here for the functions below.
+  // The result is how many they are, or 1. A message that was refused is asked for again when its turn comes.
+  size_t fetchAhead(std::span<const int32_t> numbers, BodyLines lines, SocketParams& sp, LogBase& log);
   bool fetchSingleMime(int32_t number, DataBuffer& mime, SocketParams& sp, LogBase& log);
   // Null when there is no such message. `certs` serve to unwrap signed and encrypted ones, if that is wanted.
   Ref<ClsEmail> fetchSingleFull(int32_t number, bool unwrap, SystemCerts& certs, SocketParams& sp, LogBase& log);
@@ -118,13 +127,20 @@ class Pop3 {
     std::unordered_map<int32_t, std::string> uidls;
     TextMap<int32_t> numbers;  // by UIDL
     std::unordered_set<int32_t> deleted;
+    TextMap<DataBuffer> fetched;  // ahead, by the command that asked for it
   };
   enum Direction : uint8_t { kNone, kSending, kReceived };
 
   // ---- commands and replies: pop3_reply.cpp. Whatever leaves the two sides out of step closes the connection. ----
   enum class Expect : uint8_t { Ok, Challenge };  // the latter: or a question of a login
   bool readReply(std::string& reply, SocketParams& sp, LogBase& log, Expect expect = Expect::Ok);
+  bool sendBytes(std::string_view bytes, std::string_view shown, SocketParams& sp, LogBase& log);
   bool sendCommand(std::string_view line, SocketParams& sp, LogBase& log);  // without its line end
+  // Several commands without secrets at once, each with its reply. Of too many, both sides could wait for the other one
+  // to read. For fewer than kWorthAsking it isn't worth the question whether the server takes them.
+  static constexpr size_t kMostTogether = 100, kWorthAsking = 4;
+  bool takesManyCommands(SocketParams& sp, LogBase& log);
+  bool sendTogether(std::span<const std::string> lines, SocketParams& sp, LogBase& log);
   bool ask(std::string_view line, std::string& reply, SocketParams& sp, LogBase& log, Expect expect = Expect::Ok);
   // The lines behind a positive reply, up to the dot that ends them. A message is about as long as was said.
   bool readLines(DataBuffer& out, SocketParams& sp, LogBase& log);
@@ -145,7 +161,8 @@ class Pop3 {
   std::string apopTimestamp() const;
   bool authNtlm(SocketParams& sp, LogBase& log);
 
-  bool retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, SocketParams& sp, LogBase& log);
+  bool retrOrTop(int32_t number, BodyLines lines, DataBuffer& out, SocketParams& sp, LogBase& log);
+  bool readFetched(int64_t expectedSize, DataBuffer& out, SocketParams& sp, LogBase& log);
   Ref<ClsEmail> rawMimeToEmail(int32_t number, bool headerOnly, const DataBuffer& data, bool unwrap, SystemCerts& certs,
                                SocketParams& sp, LogBase& log);
 
@@ -158,7 +175,8 @@ class Pop3 {
   std::string m_sessionServer, m_sessionUser;  // that the session belongs to
   uint32_t m_numLogins = 0;
   bool m_inTransaction = false;
-  bool m_loginIsAsked = false;  // by the last reply: the next line is a secret
+  std::optional<bool> m_takesManyCommands;  // the server, if it was asked
+  bool m_loginIsAsked = false;              // by the last reply: the next line is a secret
   SentSecret m_sentSecret;
   Mailbox m_mailbox;
   Direction m_lastRecorded = kNone;

@@ -11,19 +11,43 @@ namespace tolvane {
 
 using std::string_view;
 
-constexpr int32_t kWhole = -1;
+static std::string fetchCommand(int32_t number, Pop3::BodyLines lines) {
+  return lines == Pop3::kWhole ? "RETR " + std::to_string(number)
+                               : "TOP " + std::to_string(number) + " " + std::to_string(std::max(*lines, 1));
+}
+
+size_t Pop3::fetchAhead(std::span<const int32_t> numbers, BodyLines lines, SocketParams& sp, LogBase& log) {
+  constexpr int64_t kMostBytes = 4 << 20;
+  const auto sizeOf = [&](int32_t number) { return lines == kWhole ? getSize(number) : 0; };
+  m_mailbox.fetched.clear();
+  std::vector<std::string> commands;
+  int64_t size = 0;
+  for (const int32_t number : numbers.first(std::min(numbers.size(), kMostTogether))) {
+    if (size >= kMostBytes) break;
+    commands.push_back(fetchCommand(number, lines));
+    size += sizeOf(number);
+  }
+  if (commands.size() < kWorthAsking || !takesManyCommands(sp, log)) return 1;
+  const PercentPaused paused(lines == kWhole ? nullptr : sp.m_monitor);
+  if (!sendTogether(commands, sp, log)) return 1;
+  for (size_t i = 0; i < commands.size(); ++i) {
+    DataBuffer message;
+    if (readFetched(sizeOf(numbers[i]), message, sp, log)) {
+      m_mailbox.fetched[commands[i]].takeData(message);
+    } else if (!m_inTransaction) {
+      if (!sp.m_aborted) m_takesManyCommands = false;  // which may have been too much for it
+      return 1;
+    }
+  }
+  return commands.size();
+}
 
 // Ends with the line that has only a dot. Empty lines before it, of which servers add some, go: two at most.
-bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, SocketParams& sp, LogBase& log) {
-  out.clear();
-  if (m_mailbox.deleted.contains(number)) return refuse("Message already marked for delete.", "msgNum", number, log);
-  const bool isWhole = numBodyLines == kWhole;
-  const std::string command =
-      isWhole ? "RETR " + std::to_string(number) : "TOP " + std::to_string(number) + " " + std::to_string(numBodyLines);
+bool Pop3::readFetched(int64_t expectedSize, DataBuffer& out, SocketParams& sp, LogBase& log) {
   std::string reply;
-  if (!ask(command, reply, sp, log)) return false;
+  if (!readReply(reply, sp, log)) return false;
   if (!reply.starts_with("+OK")) return loseStep("Non-success POP3 response status line", log);
-  if (!readMessage(out, isWhole ? getSize(number) : 0, sp, log)) return false;
+  if (!readMessage(out, expectedSize, sp, log)) return false;
   constexpr string_view kEnd = "\r\n.\r\n";
   for (const string_view blank : {"\r\n\r\n\r\n.\r\n", "\r\n\r\n.\r\n"}) {
     if (!out.view().ends_with(blank)) continue;
@@ -31,6 +55,14 @@ bool Pop3::retrOrTop(int32_t number, int32_t numBodyLines, DataBuffer& out, Sock
     return out.append(kEnd);
   }
   return true;
+}
+
+bool Pop3::retrOrTop(int32_t number, BodyLines lines, DataBuffer& out, SocketParams& sp, LogBase& log) {
+  out.clear();
+  if (isMarked(number)) return refuse("Message already marked for delete.", "msgNum", number, log);
+  const std::string command = fetchCommand(number, lines);
+  if (const auto fetched = m_mailbox.fetched.extract(command)) return out.takeData(fetched.mapped());
+  return sendCommand(command, sp, log) && readFetched(lines == kWhole ? getSize(number) : 0, out, sp, log);
 }
 
 bool Pop3::fetchSingleMime(int32_t number, DataBuffer& mime, SocketParams& sp, LogBase& log) {
@@ -60,7 +92,7 @@ Ref<ClsEmail> Pop3::fetchSingleHeader(int32_t number, int32_t numBodyLines, Sock
   const LogContextExitor context(log, "fetchSingleHeader");
   const PercentPaused paused(sp.m_monitor);
   DataBuffer data;
-  if (m_inTransaction && retrOrTop(number, std::max(numBodyLines, 1), data, sp, log)) {
+  if (m_inTransaction && retrOrTop(number, numBodyLines, data, sp, log)) {
     const Ref<SystemCerts> certs(new SystemCerts);
     return rawMimeToEmail(number, true, data, false, *certs, sp, log);
   }

@@ -159,4 +159,30 @@ bool Pop3::markForDelete(int32_t number, SocketParams& sp, LogBase& log) {
   return true;
 }
 
+bool Pop3::markForDelete(std::span<const int32_t> numbers, SocketParams& sp, LogBase& log) {
+  const bool together = numbers.size() >= kWorthAsking && takesManyCommands(sp, log);
+  while (!numbers.empty()) {
+    if (sp.checkAborted(log) || sp.abortCheck(log)) return false;
+    const auto group = numbers.first(together ? std::min(numbers.size(), kMostTogether) : 1);
+    numbers = numbers.subspan(group.size());
+    if (group.size() == 1) {
+      if (!markForDelete(group[0], sp, log)) return false;
+      continue;
+    }
+    std::vector<std::string> commands;
+    for (const int32_t number : group) commands.push_back("DELE " + std::to_string(number));
+    bool ok = sendTogether(commands, sp, log);
+    for (size_t i = 0; i < group.size() && m_inTransaction; ++i) {
+      std::string reply;
+      if (readReply(reply, sp, log)) {
+        m_mailbox.deleted.insert(group[i]);
+      } else {
+        ok = false;
+      }
+    }
+    if (!ok) return refuse("Not all messages were marked for delete.", log);
+  }
+  return true;
+}
+
 }  // namespace tolvane

@@ -60,13 +60,9 @@ static std::string shownCommand(string_view line) {
   return shown += "\r\n";
 }
 
-// The last guard against line ends in a name or a password, which would begin a new command.
-bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
+bool Pop3::sendBytes(string_view bytes, string_view shown, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("no connection.", log);
-  if (line.find_first_of(string_view("\r\n\0", 3)) != line.npos)
-    return refuse("A command for the POP3 server may not hold a line end.", log);
-  const std::string shown = m_loginIsAsked ? std::string(kMask) + "\r\n" : shownCommand(line);
   if (hasUnaskedReply(*connection, sp)) {
     DataBuffer text;
     connection->takeReadAhead(text);
@@ -76,18 +72,48 @@ bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
     return loseStep("The server has ended the session, or answered before it was asked.", log);
   }
   const PercentPaused paused(sp.m_monitor);
+  if (connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log)) return true;
+  log.LogDataSbTrimEnd("command", StringBuffer(shown));
+  return loseStep("Failed to send command", log);  // nobody knows how much has arrived
+}
+
+// The last guard against line ends in a name or a password, which would begin a new command.
+bool Pop3::sendCommand(string_view line, SocketParams& sp, LogBase& log) {
+  if (line.find_first_of(string_view("\r\n\0", 3)) != line.npos)
+    return refuse("A command for the POP3 server may not hold a line end.", log);
+  const std::string shown = m_loginIsAsked ? std::string(kMask) + "\r\n" : shownCommand(line);
   SecretBytes bytes(line);
-  if (!bytes.append("\r\n")) return false;
-  const bool sent = connection->sendBytesChecked(bytes.getData(), bytes.getSize(), m_readTimeoutMs, sp, log);
-  if (!sent) {
-    log.LogDataSbTrimEnd("command", StringBuffer(shown));
-    return loseStep("Failed to send command", log);  // nobody knows how much has arrived
-  }
+  if (!bytes.append("\r\n") || !sendBytes(bytes.view(), shown, sp, log)) return false;
   m_loginIsAsked = false;
   m_sentSecret.note(line, shown != bytes.view());
   noteTalk("> ", shown);
   record(kSending, shown == bytes.view() ? shown : "\r\n(sending password...)\r\n");
   noteLine("PopCmdSent", shown, sp, log);
+  return true;
+}
+
+bool Pop3::takesManyCommands(SocketParams& sp, LogBase& log) {
+  if (m_takesManyCommands) return *m_takesManyCommands;
+  m_takesManyCommands = false;  // also where the question ends the session
+  std::string reply;
+  DataBuffer listing;
+  if (!ask("CAPA", reply, sp, log) || !readLines(listing, sp, log)) return false;
+  const std::string lines = "\r\n" + std::string(listing.view());
+  const auto has = [&](string_view line) { return findNoCase(lines, line) != lines.npos; };
+  // Some servers delete what was fetched, and what was fetched ahead may not get to the script.
+  return *(m_takesManyCommands = has("\r\nPIPELINING\r\n") && !has("\r\nEXPIRE 0"));
+}
+
+bool Pop3::sendTogether(std::span<const std::string> lines, SocketParams& sp, LogBase& log) {
+  std::string bytes;
+  for (const std::string& line : lines) bytes.append(line).append("\r\n");
+  if (!sendBytes(bytes, bytes, sp, log)) return false;
+  for (const std::string& line : lines) {
+    const std::string shown = line + "\r\n";
+    noteTalk("> ", shown);
+    record(kSending, shown);
+    noteLine("PopCmdSent", shown, sp, log);
+  }
   return true;
 }
 

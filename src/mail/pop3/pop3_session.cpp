@@ -108,6 +108,7 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
 
   m_sessionLog.clear();
   noteTalk("**** Connected to ", newServer + "\r\n");
+  if (m_sessionServer != newServer) m_takesManyCommands.reset();
   m_sessionServer = newServer;
   const bool greeted = readReply(m_greeting, sp, log);
   m_greeting = trimmedView(m_greeting);

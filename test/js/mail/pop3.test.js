@@ -63,6 +63,38 @@ test('a mailbox that changes while it is transferred: nothing is deleted that th
   assert.doesNotMatch(await other.heard(1), /RETR|DELE|QUIT/);
 });
 
+test('many messages are asked for at once, where the server takes that', async (t) => {
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  const lists = [...list('LIST', ...names.map((_, i) => `${i + 1} 20`)), ...list('UIDL', ...names.map((name, i) => `${i + 1} ${name}`))];
+  const begin = [...login, /^STAT\r\n/, '+OK 5 100\r\n', ...lists];
+  const one = names.flatMap((name, i) => retr(i + 1, mime(name)));
+  const together = (command) => new RegExp(`^${names.map((_, i) => `${command} ${i + 1}\\r\\n`).join('')}`);
+  const answers = (refused) => names.map((name) => (name === refused ? '-ERR busy\r\n' : `+OK\r\n${mime(name)}.\r\n`)).join('');
+  const pipelining = list('CAPA', 'TOP', 'PIPELINING');
+  const cases = {
+    CopyMail: {
+      'one is refused at first': [[...begin, ...pipelining, together('RETR'), answers('c'), ...retr(3, mime('c')), ...bye]],
+      'knows no CAPA': [[...begin, /^CAPA\r\n/, '-ERR what?\r\n', ...one, ...bye]],
+      'deletes what was fetched': [[...begin, ...list('CAPA', 'PIPELINING', 'EXPIRE 0'), ...one, ...bye]],
+      'ends at CAPA': [[...begin, /^CAPA\r\n/, { reset: true }], [...login, ...lists, ...one, ...bye]],
+      'breaks off': [[...begin, ...pipelining, together('RETR'), answers().slice(0, 50), { reset: true }], [...login, ...lists, ...one, ...bye]],
+      'answers one of them only': [[...begin, ...pipelining, together('RETR'), answers().slice(0, 30), Infinity], [...login, ...lists, ...one, ...bye]],
+    },
+    TransferMail: {
+      'deletes them at once, too': [[...begin, ...pipelining, together('RETR'), answers(), together('DELE'), '+OK\r\n'.repeat(5), ...bye]],
+    },
+  };
+  for (const [method, servers] of Object.entries(cases)) {
+    for (const [name, dialogues] of Object.entries(servers)) {
+      const peer = await playServer(t, ...dialogues);
+      const mailman = reader(peer, { ReadTimeout: 1 });
+      assert.strictEqual(subjects(must(mailman, method)), 'a b c d e', name);
+      must(mailman, 'Pop3EndSession');
+      await peer.heard(dialogues.length - 1);
+    }
+  }
+});
+
 test('an aborted transfer deletes nothing, and the next one goes on', async (t) => {
   const text = mime('x'.repeat(3000));
   const peer = await playServer(t, [...login, /^STAT\r\n/, '+OK 3 9000\r\n', ...list('LIST', '1 6000', '2 6000', '3 6000'), ...list('UIDL', '1 a', '2 b', '3 c'),
