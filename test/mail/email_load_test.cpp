@@ -199,9 +199,8 @@ TEST(EmailLoad, ReadsReports) {
     ASSERT_EQ(people.getSize(), 2);
     EXPECT_STREQ(people.getStringPtr(0), "a@x.test");
     EXPECT_STREQ(people.getStringPtr(1), "b@x.test");
-    EXPECT_EQ(email->getNumReports(), 1);
-    EXPECT_TRUE(email->getReport(0, text));
-    EXPECT_TRUE(text.beginsWith("Reporting-MTA"));
+    ASSERT_EQ(email->getReports(true).size(), 1u);
+    EXPECT_TRUE(email->getReports(false)[0]->getBodyRef().view().starts_with("Reporting-MTA"));
   }
 }
 

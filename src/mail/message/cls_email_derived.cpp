@@ -134,8 +134,11 @@ ClsStringArray* ClsEmail::GetDsnFinalRecipients() {
   });
 }
 bool ClsEmail::GetReport(int32_t index, XString& out) {
-  return readText("GetReport", out,
-                  [=](const Email2& email, StringBuffer& text, LogBase&) { return email.getReport(index, text); });
+  return askText("GetReport", true, out, [=, this](StringBuffer& text, LogBase&) {
+    const auto& reports = m_email.list("reports", [](const Email2& email) { return email.getReports(false); });
+    const Email2* const part = partAt(reports, index);
+    return part && text.append(part->getBodyRef().view());
+  });
 }
 bool ClsEmail::IsMultipartReport() {
   return look([](const Email2& email) { return email.isMultipartReport(); });

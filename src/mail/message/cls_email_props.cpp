@@ -329,7 +329,9 @@ int32_t ClsEmail::get_NumHeaderFields() {
   return look([](const Email2& email) { return email.header().getNumFields(); });
 }
 int32_t ClsEmail::get_NumReports() {
-  return look([](const Email2& email) { return email.getNumReports(); });
+  return look([this](const Email2&) {
+    return int32_t(m_email.list("all reports", [](const Email2& email) { return email.getReports(true); }).size());
+  });
 }
 int32_t ClsEmail::get_NumReplacePatterns() {
   const CritSecExitor lock(this);

@@ -283,8 +283,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool getDeliveryStatusContent(XString& out, LogBase& log) const;
   bool getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log) const;
   bool getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const;  // appends
-  int getNumReports() const;
-  bool getReport(int index, StringBuffer& out) const;
+  // Reports are numbered within their enclosure; where several have one with the same number, it means the first.
+  std::vector<Email2*> getReports(bool countsAll) const;
 
   // ---- Any part: email2_parts.cpp ----
 
@@ -408,6 +408,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isMultipartSigned() const { return hasType("multipart/signed"); }
   bool isAttachedPage() const;
   bool isReportPart() const;
+  void collectReports(bool countsAll, std::vector<Email2*>& list) const;
   void logAttachmentReason(const char* reason, LogBase& log) const;
   void collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBase& log) const;
   struct Alternatives;

@@ -1,4 +1,6 @@
 // Reports on what became of a message: whether it was delivered, or read.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/message/email2.h"
@@ -62,24 +64,29 @@ bool Email2::isReportPart() const {
   return !hasType("message/rfc822") && (typeBeginsWith("message/") || typeBeginsWith("text/rfc822-headers"));
 }
 
-int Email2::getNumReports() const {
-  if (isReportPart()) return 1;
-  const bool isFlat = isMultipartMixed() || isMultipartReport();
-  int count = 0;
-  for (const Part& part : m_parts) count += isFlat ? part->isReportPart() : part->getNumReports();
-  return count;
+std::vector<Email2*> Email2::getReports(bool countsAll) const {
+  std::vector<Email2*> list;
+  collectReports(countsAll, list);
+  return list;
 }
 
-bool Email2::getReport(int index, StringBuffer& out) const {
-  out.clear();
-  if (isReportPart()) return index == 0 && out.append(m_body.view());
+// Mixed parts and reports show their own only.
+void Email2::collectReports(bool countsAll, std::vector<Email2*>& list) const {
+  std::vector<Email2*> own;
   const bool isFlat = isMultipartMixed() || isMultipartReport();
-  for (const Part& part : m_parts) {
-    if (isFlat ? part->isReportPart() && index-- == 0 && part->getReport(0, out) : part->getReport(index, out)) {
-      return true;
+  if (isReportPart()) {
+    own.push_back(const_cast<Email2*>(this));
+  } else {
+    for (const Part& part : m_parts) {
+      if (!isFlat) {
+        part->collectReports(countsAll, list);
+      } else if (part->isReportPart()) {
+        own.push_back(part.get());
+      }
     }
   }
-  return false;
+  const size_t known = countsAll ? 0 : std::min(list.size(), own.size());
+  list.insert(list.end(), own.begin() + ptrdiff_t(known), own.end());
 }
 
 }  // namespace tolvane

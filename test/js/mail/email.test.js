@@ -462,6 +462,12 @@ test('copies, answers and reports', () => {
     assert.deepStrictEqual([report.NumReports, report.NumAttachedMessages], headersOnly ? [2, 0] : [1, 1]);
     assert.doesNotMatch(report.GetMime(), /QXX-/);
   }
+  const enclosure = (boundary, ...reports) => `--o\r\nContent-Type: multipart/mixed; boundary=${boundary}\r\n\r\n${
+    reports.map((text) => `--${boundary}\r\nContent-Type: message/x\r\n\r\n${text}\r\n`).join('')}--${boundary}--\r\n`;
+  const several = load(`Content-Type: multipart/related; boundary=o\r\n\r\n${enclosure('a', 'a0')}${enclosure('b', 'b0', 'b1')}--o--\r\n`);
+  assert.deepStrictEqual([several.NumReports, ...[0, 1, 2].map((i) => several.GetReport(i)?.trim())], [3, 'a0', 'b1', undefined]);
+  must(several, 'SetFromMimeText', 'Content-Type: message/x\r\n\r\nnew');
+  assert.deepStrictEqual([several.NumReports, several.GetReport(0).trim()], [1, 'new']);
   assert.match(must(email, 'CreateMdn', 'Read', fields, true).GetMime(), /report-type="?disposition-notification/);
   assert.strictEqual(email.GetDeliveryStatusInfo('Action'), null);
 });
