@@ -2,16 +2,15 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/bytes/appender.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
 #include "text/base64.h"
+#include "text/large_number.h"
 
 namespace tolvane {
 
@@ -125,79 +124,26 @@ bool ContentCoding::decodeBase32(const char* text, size_t n, DataBuffer& out) {
   });
 }
 
-// Base58: the bytes as one large number. Both ways work on 32 bits of it at a time, which is five digits.
+// Base58: the bytes as one large number, behind a 1 for each zero that it begins with.
 
-namespace {
-
-constexpr char kBase58[] = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
-constexpr uint32_t kFiveDigits = 58 * 58 * 58 * 58 * 58;
-
-}  // namespace
+static constexpr std::string_view kBase58 = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
 
 bool ContentCoding::encodeBase58(const void* data, size_t n, StringBuffer& out, LogBase&) {
   if (!data) return true;
-  const uint8_t* p = bytesOf(data);
-  const uint8_t* const end = p + n;
-  while (p < end && *p == 0) p++;
-  std::string digits(size_t(end - p) * 138 / 100 + 6, '1');
-  size_t at = digits.size();
-  // The number in words, the most significant one first; each division takes five digits off its end.
-  std::vector<uint32_t> words((size_t(end - p) + 3) / 4);
-  for (size_t i = 0; i < size_t(end - p); i++)
-    words[words.size() - 1 - i / 4] |= uint32_t(end[-1 - ptrdiff_t(i)]) << (8 * (i % 4));
-  for (size_t first = 0; first < words.size();) {
-    uint64_t rest = 0;
-    for (size_t i = first; i < words.size(); i++) {
-      rest = rest << 32 | words[i];
-      words[i] = uint32_t(rest / kFiveDigits);
-      rest %= kFiveDigits;
-    }
-    for (int i = 0; i < 5 && at > 0; i++, rest /= 58) digits[--at] = kBase58[rest % 58];
-    while (first < words.size() && words[first] == 0) first++;
-  }
-  const size_t leading = std::min(digits.find_first_not_of('1', at), digits.size());
-  const size_t zeros = size_t(p - bytesOf(data));
-  return out.append(std::string(zeros, '1')) && out.append(std::string_view(digits).substr(leading));
+  const uint8_t* const p = bytesOf(data);
+  const size_t zeros = size_t(std::find_if(p, p + n, [](uint8_t byte) { return byte != 0; }) - p);
+  return out.append(std::string(zeros, kBase58[0])) && appendAsDigits(p + zeros, n - zeros, kBase58, out);
 }
 
 bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log) {
   if (!text) return true;
-  size_t zeros = 0;
-  while (text[zeros] == '1') zeros++;
-  std::vector<uint32_t> words;  // the least significant one first
-  const auto multiplyAdd = [&words](uint32_t factor, uint32_t add) {
-    uint64_t carry = add;
-    for (uint32_t& word : words) {
-      carry += uint64_t(word) * factor;
-      word = uint32_t(carry);
-      carry >>= 32;
-    }
-    if (carry) words.push_back(uint32_t(carry));
-  };
-  uint32_t factor = 1, value = 0;
-  for (const char* p = text + zeros; *p; p++) {
-    const char* const digit = std::strchr(kBase58, *p);
-    if (!digit) {
-      log.LogError(uint8_t(*p) >= 0x80 ? "base58 decode error 1" : "base58 decode error 2");
-      return false;
-    }
-    value = value * 58 + uint32_t(digit - kBase58);
-    factor *= 58;
-    if (factor == kFiveDigits) {
-      multiplyAdd(factor, value);
-      factor = 1;
-      value = 0;
-    }
+  const std::string_view digits = text;
+  if (const size_t foreign = digits.find_first_not_of(kBase58); foreign != digits.npos) {
+    log.LogError(uint8_t(digits[foreign]) >= 0x80 ? "base58 decode error 1" : "base58 decode error 2");
+    return false;
   }
-  multiplyAdd(factor, value);
-  std::string bytes(zeros, '\0');
-  bool leading = true;
-  for (size_t i = words.size() * 4; i-- > 0;) {
-    const uint8_t byte = uint8_t(words[i / 4] >> (8 * (i % 4)));
-    leading = leading && byte == 0;
-    if (!leading) bytes += char(byte);
-  }
-  return out.append(bytes);
+  const size_t zeros = std::min(digits.find_first_not_of(kBase58[0]), digits.size());
+  return out.append(std::string(zeros, '\0')) && appendFromDigits(digits, kBase58, out);
 }
 
 // Base43

@@ -1,11 +1,11 @@
 // From the number of an encoding to its encoder and its decoder.
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
-#include "text/decimal_coding.h"
 #include "text/encoding_mode.h"
+#include "text/large_number.h"
 #include "text/uu.h"
 
 namespace tolvane {
@@ -142,7 +142,7 @@ static bool decode(int32_t mode, StringBuffer& text, DataBuffer& out, LogBase& l
     case EncodingMode::declist:
       return out.appendDecList(text.getString());
     case EncodingMode::decimal:
-      return decodeDecimal(text.getString(), out);
+      return decodeDecimal(text.view(), out);
     default:
       return false;
   }

@@ -191,6 +191,10 @@ TEST(OtherEncodings, Base32Base58Base43) {
     EXPECT_EQ(from58(to58(bytes)), bytes);
     EXPECT_EQ(from43(to43(bytes)), bytes);
   }
+  for (const size_t n : {500, 5001, 70000}) {  // which are converted piece by piece
+    const std::string bytes = sample(n);
+    EXPECT_EQ(from58(to58(bytes)), bytes);
+  }
   EXPECT_EQ(to32("abc"), "MFRGG===");
   EXPECT_EQ(from32("mfrgg==="), "abc");
   EXPECT_EQ(from32("MFRGG"), "abc");

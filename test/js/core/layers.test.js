@@ -11,7 +11,7 @@ const layers = [
   ['xml/signature', 'xml/xmp', 'archive', 'net'], ['mail/mime'], ['http'], ['ssh', 'ftp', 'mail'], ['binding'],
 ];
 const rooms = ['object', 'bytes', 'string', 'lists', 'log', 'call', 'classes']; // of core
-const reachAbove = new Set(['core > text', 'core > io', 'core > crypto', 'core > docs', 'text > docs', 'text > crypto',
+const reachAbove = new Set(['core > text', 'core > io', 'core > crypto', 'core > docs', 'text > docs',
   'xml > crypto', 'pki/asn1 > crypto', 'crypto > pki', 'http > ssh']);
 
 const folders = layers.flatMap((names, level) => names.map((name) => ({ name, level }))).sort((a, b) => b.name.length - a.name.length);

@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const { tolvane, run, must } = require('../../support');
 
 const noise = (size) => createHash('shake128', { outputLength: size }).update(String(size)).digest();
-const samples = [...Array.from({ length: 66 }, (_, i) => noise(i + 1)), noise(601), Buffer.alloc(46),
+const samples = [...Array.from({ length: 66 }, (_, i) => noise(i + 1)), noise(601), noise(1700), Buffer.alloc(46),
   Buffer.from('.dot\r\nFrom me \r\n\ttab\t\r\n' + 'x'.repeat(74) + '=é ')];
 const texts = ['bücher', 'a b_c=?d,e', 'ليهمابتكلموشعربي؟', '他们为什么不说中文', '3年B組金八先生', 'é😀'.repeat(40)];
 
@@ -57,7 +57,10 @@ test('Python agrees on bytes', () => {
     ['qp', 'binascii.b2a_qp(b, istext=False)', 'binascii.a2b_qp(s)'],
     ['uu', 'codecs.encode(b, "uu")', 'codecs.decode(s.replace("\\r", "").encode(), "uu")'],
   ];
-  askPython(samples.flatMap((bytes) => {
+  askPython([['str(int.from_bytes(b, "big"))', noise(1700).toString('hex'), (text) => {
+    assert.strictEqual(encode(noise(1700), 'decimal'), text);
+    assert.deepStrictEqual(decode(text, 'decimal'), noise(1700));
+  }], ...samples.flatMap((bytes) => {
     const hex = bytes.toString('hex');
     return [
       ...[...withOneRightText, ...inLines].map(([encoding, write, read]) => [write, hex, (text) => {
@@ -67,7 +70,7 @@ test('Python agrees on bytes', () => {
       ...inLines.map(([encoding, , read]) =>
         [`${read}.hex()`, encode(bytes, encoding), (theirs) => assert.strictEqual(theirs, hex, encoding)]),
     ];
-  }));
+  })]);
 });
 
 test('Python agrees on header words and Punycode', () => {
