@@ -12,7 +12,6 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"
 #include "http/rest/cls_rest.h"
-#include "platform/system.h"
 #include "text/char_boundary.h"
 
 namespace tolvane {
@@ -121,43 +120,11 @@ bool ClsWebSocket::get_IsConnected() {
 
 // ---- sending ----
 
-// Waits until no other thread is in the middle of a frame.
-class ClsWebSocket::SendTurn {
- public:
-  SendTurn(ClsWebSocket& socket, SocketParams& sp, LogBase& log) : m_turn(socket.m_sendTurn) {
-    if (m_turn.myDepth() != 0) {
-      log.LogError("Another frame is being sent by this thread.");
-      return;
-    }
-    const uint32_t timeoutMs = socket.m_idleTimeoutMs;
-    int64_t begin = monotonicMs();
-    for (uint32_t numPieces = socket.m_numPiecesSent; !(m_taken = m_turn.take(50));) {
-      sp.m_aborted = sp.abortCheck(log);
-      if (sp.m_aborted) return;
-      if (const uint32_t now = socket.m_numPiecesSent; now != numPieces) {
-        numPieces = now;
-        begin = monotonicMs();
-      }
-      sp.m_timedOut = timeoutMs != 0 && monotonicMs() - begin >= timeoutMs;
-      if (sp.m_timedOut) return;
-    }
-  }
-  SendTurn(const SendTurn&) = delete;
-  SendTurn& operator=(const SendTurn&) = delete;
-  ~SendTurn() {
-    if (m_taken) m_turn.giveBack();
-  }
-  explicit operator bool() const { return m_taken; }
-
- private:
-  TlsTurn& m_turn;
-  bool m_taken = false;
-};
-
 bool ClsWebSocket::sendFrame(bool isFinal, uint8_t opcode, string_view payload, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendFrame");
   sp.clearResults();
-  const SendTurn turn(*this, sp, log);
+  if (m_sendTurn.myDepth() != 0) return refuse("Another frame is being sent by this thread.", log);
+  const TurnScope turn(m_sendTurn, m_idleTimeoutMs, sp, log, &m_numPiecesSent);  // frames stay whole
   if (!turn) return refuse("Failed to send frame header.", log);
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("No connection exists.", log);

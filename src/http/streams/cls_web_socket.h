@@ -125,8 +125,6 @@ class ClsWebSocket : public ClsBase {
   void put_IdleTimeoutMs(int32_t ms) { m_idleTimeoutMs = uint32_t(ms); }
 
  private:
-  class SendTurn;
-
   bool sendFrame(bool isFinal, uint8_t opcode, std::string_view payload, SocketParams& sp, LogBase& log);
   bool sendPieces(Socket2& connection, WebSocketFrameWriter& frame, SocketParams& sp, LogBase& log);
   bool sendText(const XString& text, bool isFinal, SocketParams& sp, LogBase& log);

@@ -42,12 +42,19 @@ uint32_t TlsTurn::myDepth() {
   return m_owner == std::this_thread::get_id() ? m_depth : 0;
 }
 
-TurnScope::TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log) : m_turn(turn) {
+TurnScope::TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
+                     const std::atomic<uint32_t>* progress)
+    : m_turn(turn) {
   const bool waits = timeoutMs != kNoWaiting;
-  const int64_t end = monotonicMs() + timeoutMs;
+  int64_t begin = monotonicMs();
+  uint32_t lastCount = progress ? progress->load() : 0;
   while (!(m_taken = turn.take(waits ? 50 : 0))) {
+    if (const uint32_t count = progress ? progress->load() : 0; count != lastCount) {
+      lastCount = count;
+      begin = monotonicMs();
+    }
     sp.m_aborted = sp.m_aborted || sp.abortCheck(log);
-    sp.m_timedOut = !waits || (timeoutMs != 0 && monotonicMs() >= end);
+    sp.m_timedOut = !waits || (timeoutMs != 0 && monotonicMs() - begin >= timeoutMs);
     if (sp.m_aborted || sp.m_timedOut) return;
   }
 }

@@ -1,6 +1,7 @@
 // A lock that can be waited for with a limit, so that closing a connection never waits for a peer. The thread that has
 // it may take it again.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -29,8 +30,10 @@ class TlsTurn {
 class TurnScope {
  public:
   TurnScope(TlsTurn& turn, uint32_t maxWaitMs) : m_turn(turn), m_taken(turn.take(maxWaitMs)) {}
-  // With the time-outs of sockets. What ended the wait is set in sp.
-  TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  // With the time-outs of sockets. What ended the wait is set in sp. Whoever has the turn may count his progress: then
+  // the time runs only while he gets no further.
+  TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
+            const std::atomic<uint32_t>* progress = nullptr);
   TurnScope(const TurnScope&) = delete;
   TurnScope& operator=(const TurnScope&) = delete;
   ~TurnScope() {
