@@ -102,6 +102,7 @@ const servers = [
   ...Object.keys(dialogues).map((port) => [port, net.createServer((socket) => talk(port, socket))]),
   [80, http.createServer(answer)],
   [443, https.createServer({ key, cert }, answer)],
+  [22, require('./call_ssh_peer')],
   [7, net.createServer((socket) => socket.on('error', () => {}).pipe(socket))],
 ];
 Promise.all(servers.map(([port, server]) => new Promise((resolve) => server.listen(port, '127.0.0.1', resolve))))

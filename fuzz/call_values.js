@@ -133,7 +133,7 @@ module.exports = class Values {
     if (/factor/i.test(name)) return caller.pick([0, -1, 4, 5]); // each step doubles the work
     if (/rounds|iteration|bits|keylength/i.test(name)) return caller.pick([0, -1, 1, 4, 56, 128, 256, 512, 1024]);
     if (/random|nonce|entropy/i.test(about[1])) return caller.pick([0, 1, 100, 70000, -1]);
-    if (/port/i.test(name)) return caller.pick([7, 21, 25, 80, 110, 143, 443, 8443, 0, 65536, -1]);
+    if (/port/i.test(name)) return caller.pick([7, 21, 22, 25, 80, 110, 143, 443, 8443, 0, 65536, -1]);
     if (caller.chance(0.25)) return caller.pick(oddNumbers);
     return (caller.chance(0.3) && this.usual(about)) || caller.pick([0, 0, 1, 2, 3, 7, 10, 100]);
   }

@@ -1,8 +1,8 @@
 'use strict';
 // Calls random members of all classes in random order, with odd values, until something breaks. For tools/random-calls:
 //
-//   node --expose-gc fuzz/calls.js SEED SECONDS   makes up the calls
-//   node --expose-gc fuzz/calls.js <SCRIPT        makes those of a script
+//   node --expose-gc fuzz/calls.js SEED SECONDS [CLASS ...]   makes up the calls
+//   node --expose-gc fuzz/calls.js <SCRIPT                    makes those of a script
 //
 // Each step is a line of JavaScript, which is printed before it runs. So what was printed is a script that does it all
 // once more, and of which lines can be left out until only the fault remains. Lines that begin with a number in a comment
@@ -37,6 +37,13 @@ const helpers = {
   // An object that waits for nobody.
   quick(object) {
     for (const { name, access } of byName[kindOf(object)].properties) if (access !== 'r' && Values.isWait(name)) object[name] = 20;
+    return object;
+  },
+  // One that is connected to the SSH server, and let in.
+  logIn(object) {
+    object.Connect('127.0.0.1', 22);
+    object.AuthenticatePw('joe', 'Secret1');
+    object.InitializeSftp?.();
     return object;
   },
   pause: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
@@ -110,14 +117,14 @@ async function run(line, isCalm) {
 const variables = (code) => code.replace(/'[^']*'/g, '').match(/\b[a-z]\w*\d+\b/g) || [];
 
 class Caller {
-  constructor(seed) {
+  constructor(seed, names) {
     this.values = new Values(seed, this);
     this.isCalm = this.chance(0.5);
     this.pool = new Map(); // names of variables, with the kinds of their values
     this.count = 0;
     this.proven = {}; // arguments with which a method has succeeded
     // Few classes, so that their objects come far.
-    this.classes = Array.from({ length: 6 }, () => this.pick(classes));
+    this.classes = names.length ? names.map((name) => byName[name]) : Array.from({ length: 6 }, () => this.pick(classes));
     this.needed = this.classes.flatMap((c) => c.methods).flatMap((method) => method.args).filter((kind) => kind in byName);
   }
 
@@ -176,7 +183,8 @@ class Caller {
     const c = this.needed.length && this.chance(0.4) ? byName[this.pick(this.needed)] : this.pick(this.classes);
     this.youngest = this.newName(c.name);
     this.youth = 3;
-    return [`${this.youngest} = ${Values.fresh(c)}`, this.youngest];
+    const hasLogin = c.methods.some((method) => method.name === 'AuthenticatePw') && this.chance(0.7);
+    return [`${this.youngest} = ${hasLogin ? Values.fresh(c).replace(/new \w+\(\)/, 'logIn($&)') : Values.fresh(c)}`, this.youngest];
   }
 
   property(name) {
@@ -189,7 +197,7 @@ class Caller {
   method(name, isYoung) {
     const { methods } = byName[this.pool.get(name)];
     // At first an object gets something to work with.
-    const givers = isYoung ? methods.filter((method) => /^(Load|From|Set|Add|Append|Connect|Open|Gen|Use)/.test(method.name)) : [];
+    const givers = isYoung ? methods.filter((method) => /^(Load|From|Set|Add|Append|Connect|Authenticate|Initialize|Open|Gen|Use)/.test(method.name)) : [];
     const { method, code } = this.call(name, givers.length ? givers : methods);
     if (method.async && !this.isCalm && this.chance(0.4)) {
       const made = this.newName('Task');
@@ -201,8 +209,8 @@ class Caller {
   }
 }
 
-async function makeUp(seed, seconds) {
-  const caller = new Caller(seed);
+async function makeUp(seed, seconds, names) {
+  const caller = new Caller(seed, names);
   if (!caller.isCalm) fs.writeSync(1, `${mark}${restless}\n`);
   for (const end = Date.now() + seconds * 1000; Date.now() < end;) {
     const [line, made] = caller.next();
@@ -221,19 +229,19 @@ async function repeat(script) {
 async function main() {
   if (!isCaged()) throw new Error('This runs only in the cage of tools/random-calls: it would destroy files.');
   Object.assign(globalThis, helpers);
-  if (!isMainThread) return workerData.script ? repeat(workerData.script) : makeUp(workerData.seed, workerData.seconds);
+  if (!isMainThread) return workerData.script ? repeat(workerData.script) : makeUp(workerData.seed, workerData.seconds, workerData.names);
 
   Values.writeFiles();
   const peers = fork(`${__dirname}/call_peers.js`, { execArgv: [], env: {} });
   await new Promise((resolve) => peers.once('message', resolve));
-  const [seed, seconds] = process.argv.slice(2).map(Number);
+  const [seed, seconds, ...names] = process.argv.slice(2).map((value, i) => (i < 2 ? Number(value) : value));
   const script = seed ? '' : fs.readFileSync(0, 'utf8');
   for (const number of [1, 2]) {
     if (seed ? seed % 4 === 0 : script.includes(`/*${number}*/`)) {
-      new Worker(__filename, { workerData: { number, script, seed: seed + number * 1e9, seconds } });
+      new Worker(__filename, { workerData: { number, script, seed: seed + number * 1e9, seconds, names } });
     }
   }
-  await (seed ? makeUp(seed, seconds) : repeat(script));
+  await (seed ? makeUp(seed, seconds, names) : repeat(script));
   process.exit(); // also while tasks and workers are busy
 }
 main();
