@@ -46,10 +46,10 @@ const dialogues = {
     [/^(MAIL|RCPT|RSET|NOOP|HELO|\.$)/i, '250 ok\r\n'],
   ]],
   110: ['+OK ready <1.2@here>\r\n', [
-    [/^STAT/i, `+OK 2 ${2 * message.length}\r\n`],
-    [/^(LIST|UIDL)$/i, '+OK\r\n1 500\r\n2 600\r\n.\r\n'],
+    [/^STAT/i, `+OK 5 ${5 * message.length}\r\n`],
+    [/^(LIST|UIDL)$/i, '+OK\r\n1 500\r\n2 600\r\n3 700\r\n4 800\r\n5 900\r\n.\r\n'],
     [/^(LIST|UIDL) (.*)/i, ([, , id]) => `+OK ${id} 500\r\n`],
-    [/^CAPA/i, '+OK\r\nUIDL\r\nTOP\r\nSASL PLAIN\r\n.\r\n'],
+    [/^CAPA/i, '+OK\r\nUIDL\r\nTOP\r\nPIPELINING\r\nSASL PLAIN\r\n.\r\n'],
     [/^(RETR|TOP)/i, `+OK\r\n${message}\r\n.\r\n`],
     [/./, '+OK\r\n'],
   ]],
