@@ -115,7 +115,7 @@ void changeBase(Limbs& number, uint64_t from, uint64_t to) {
 // So many digits go into a limb, and this is its base.
 struct DigitGroup {
   explicit DigitGroup(uint64_t radix) {
-    while (base <= kMostBase / radix) base *= radix, ++size;
+    while (base < kMostBase / radix) base *= radix, ++size;
   }
   uint64_t base = 1;
   size_t size = 0;

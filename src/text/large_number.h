@@ -9,7 +9,8 @@ namespace tolvane {
 class DataBuffer;
 class StringBuffer;
 
-// These append. Leading zeros are dropped, so 0 is nothing. All characters of the text stand in the alphabet.
+// These append. Leading zeros are dropped, so 0 is nothing. The alphabet has 2 to 64 characters; those of the text all
+// stand in it.
 bool appendAsDigits(const void* bytes, size_t n, std::string_view alphabet, StringBuffer& out);
 bool appendFromDigits(std::string_view text, std::string_view alphabet, DataBuffer& out);
 
