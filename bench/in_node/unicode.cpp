@@ -44,20 +44,34 @@ std::string converted(const std::string& text, uint32_t from, uint32_t to) {
   return std::string(out.view());
 }
 
+// Where the output lies matters to a short text: a store across the edge of a page takes as long as twenty others. So
+// both sides write to all the places that malloc might have given them, in turn.
+class Places {
+ public:
+  static constexpr size_t kPage = 4096;
+  size_t next() { return m_place = (m_place + 37 * 16) % kPage; }
+
+ private:
+  size_t m_place = 0;
+};
+
 void conversion(const std::string& name, const char* function, uint32_t from, uint32_t to, const std::string& utf8) {
   auto* const theirs = peer<size_t(const void*, size_t, void*)>(function);
   if (!theirs) return;
   const std::string text = converted(utf8, kUtf8, from);
-  std::string room(text.size() * 3 + 64, '\0');
   DataBuffer out;
+  out.appendCharN(0, text.size() * 3 + 2 * Places::kPage);
+  Places ourPlaces, theirPlaces;
   LogNull log;
   bench::compare(
       name.c_str(), double(text.size()),
       [&] {
-        out.clear();
+        out.setDataSize(uint32_t(ourPlaces.next()));
         EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log);
       },
-      [&] { bench::keep(theirs(text.data(), text.size() / (from == kUtf16 ? 2 : 1), room.data())); });
+      [&] {
+        bench::keep(theirs(text.data(), text.size() / (from == kUtf16 ? 2 : 1), out.getData() + theirPlaces.next()));
+      });
 }
 
 void texts(const char* language, const std::string& sentence, bool latin1) {
@@ -89,25 +103,28 @@ void base64() {
     std::string bytes(size, '\0');
     for (size_t i = 0; i < size; i++) bytes[i] = char(i * i * 167 >> 7);
     const std::string name = size < 10'000 ? "base64, 1 KB, " : "base64, ";
-    std::string room(size * 2, '\0');
     StringBuffer line, lines;
-    DataBuffer back;
     ContentCoding::encodeBase64NoCrlf(bytes.data(), size, line);
     ContentCoding().encodeBase64(bytes.data(), size, lines);
     StringBuffer out;
+    out.appendCharN('=', uint32_t(size * 2 + 2 * Places::kPage));
+    char* const room = out.pointerAt(0);
+    Places ourPlaces, theirPlaces;
     bench::compare((name + "encode").c_str(), double(size),
                    [&] {
                      out.clearKeepCapacity();
+                     out.addToSize(uint32_t(ourPlaces.next()));
                      ContentCoding::encodeBase64NoCrlf(bytes.data(), size, out);
                    },
-                   [&] { bench::keep(encode(bytes.data(), size, room.data(), 0)); });
+                   [&] { bench::keep(encode(bytes.data(), size, room + theirPlaces.next(), 0)); });
     bench::compare((name + "encode lines").c_str(), double(size),
                    [&] {
                      out.clearKeepCapacity();
+                     out.addToSize(uint32_t(ourPlaces.next()));
                      ContentCoding().encodeBase64(bytes.data(), size, out);
                    },
                    [&] {
-                     char* to = room.data();
+                     char* to = room + theirPlaces.next();
                      for (size_t i = 0; i < size; i += 57) {
                        to += encode(bytes.data() + i, std::min<size_t>(size - i, 57), to, 0);
                        *to++ = '\r';
@@ -115,10 +132,15 @@ void base64() {
                      }
                      bench::keep(to);
                    });
+    DataBuffer back;
+    back.getAppendPtr(size * 2);
     for (const StringBuffer* text : {&line, &lines}) {
-      bench::compare((name + (text == &line ? "decode" : "decode lines")).c_str(), double(text->getSize()),
-                     [&] { ContentCoding::decodeBase64(text->getString(), text->getSize(), back); },
-                     [&] { bench::keep(decode(text->getString(), text->getSize(), room.data(), 0, 0)); });
+      bench::compare(
+          (name + (text == &line ? "decode" : "decode lines")).c_str(), double(text->getSize()),
+          [&] { ContentCoding::decodeBase64(text->getString(), text->getSize(), back); },
+          [&] {
+            bench::keep(decode(text->getString(), text->getSize(), reinterpret_cast<char*>(back.getData()), 0, 0));
+          });
     }
   }
 }

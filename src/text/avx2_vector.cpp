@@ -1,10 +1,12 @@
 #include "text/avx2_vector.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
 
 #include "core/bytes/simd.h"
+#include "text/even_steps.h"
 #include "text/utf.h"
 
 #define TARGET __attribute__((target("avx2,bmi,popcnt")))
@@ -18,18 +20,21 @@ constexpr int kVectorSize = 32;
 TARGET inline __m256i load(const void* p) { return _mm256_loadu_si256(static_cast<const __m256i*>(p)); }
 TARGET inline void store(void* p, __m256i v) { _mm256_storeu_si256(static_cast<__m256i*>(p), v); }
 TARGET inline void storeHalf(void* p, __m128i v) { _mm_storeu_si128(static_cast<__m128i*>(p), v); }
-TARGET inline __m256i loadAsUnits(const uint8_t* bytes) {
-  return _mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes)));
-}
 TARGET inline __m256i bytes(int value) { return _mm256_set1_epi8(char(value)); }
 TARGET inline __m256i units(int value) { return _mm256_set1_epi16(short(value)); }
 TARGET inline uint32_t topBits(__m256i v) { return uint32_t(_mm256_movemask_epi8(v)); }
 
+TARGET inline void storeAsUnits(uint8_t* out, __m256i v) {
+  const __m256i crossed = _mm256_permute4x64_epi64(v, 0xD8), zero = _mm256_setzero_si256();
+  store(out, _mm256_unpacklo_epi8(crossed, zero));
+  store(out + kVectorSize, _mm256_unpackhi_epi8(crossed, zero));
+}
+
 // Sets the top bit of the bytes that are at least so large, which has to be 0x80 or more.
 TARGET inline __m256i atLeast(int least, __m256i v) { return _mm256_subs_epu8(v, bytes(least - 0x80)); }
 
-// 0x80 to 0x9F, which code pages use for other characters.
-TARGET inline __m256i isControl(__m256i v) { return _mm256_cmpeq_epi8(v & bytes(0xE0), bytes(0x80)); }
+// 0x80 to 0x9F, which code pages use for other characters: the least of all signed bytes.
+TARGET inline __m256i isControl(__m256i v) { return _mm256_cmpgt_epi8(bytes(0xA0), v); }
 
 // What this processor lacks is an instruction that closes the gaps between the bytes that are kept. A table has a
 // shuffle for each way to choose some of eight units, bytes, or the parts of four characters.
@@ -96,6 +101,41 @@ TARGET inline __m256i held(__m256i v) {
   return v;
 }
 
+// What convertEvenly repeats.
+struct AsciiToUnits {
+  static constexpr int kIn = 2 * kVectorSize, kOut = 4 * kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m256i first = load(p), second = load(p + kVectorSize);
+    if (topBits(first | second)) return false;
+    storeAsUnits(out, first);
+    storeAsUnits(out + 2 * kVectorSize, second);
+    return true;
+  }
+};
+struct Latin1ToUnits {
+  static constexpr int kIn = 2 * kVectorSize, kOut = 4 * kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m256i first = load(p), second = load(p + kVectorSize);
+    if (topBits(isControl(_mm256_min_epi8(first, second)))) return false;
+    storeAsUnits(out, first);
+    storeAsUnits(out + 2 * kVectorSize, second);
+    return true;
+  }
+};
+struct UnitsToAscii {  // without NUL
+  static constexpr int kIn = 4 * kVectorSize, kOut = 2 * kVectorSize;
+  TARGET static __m256i lettersAt(const uint8_t* p) {
+    return _mm256_permute4x64_epi64(_mm256_packus_epi16(load(p), load(p + kVectorSize)), 0xD8);
+  }
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m256i first = lettersAt(p), second = lettersAt(p + 2 * kVectorSize);  // 0 or 0xFF for units above 0xFF
+    if (topBits(_mm256_cmpgt_epi8(_mm256_min_epi8(first, second), _mm256_setzero_si256())) != ~0u) return false;
+    store(out, first);
+    store(out + kVectorSize, second);
+    return true;
+  }
+};
+
 struct ToUtf8 {
   __m256i zero = held(_mm256_setzero_si256()), notAscii = held(units(0xFF80)), notPairs = held(units(0xF800));
   __m256i low = held(units(0x3F)), marks = held(units(0x80C0)), leadMarks = held(units(0x80E0));
@@ -156,6 +196,9 @@ TARGET bool hasUtf8Structure(const uint8_t* p, const uint8_t* end) {
 // Every byte is decoded as if a character began there; those where one does are kept. Of a character beyond U+FFFF the
 // first byte gives the high surrogate, and the second one the low.
 TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
+  // Many texts are ASCII.
+  out = convertEvenly(start, start + std::min(end - start, (outEnd - out) / 2), out, AsciiToUnits());
+  if (start == end) return out;
   const uint8_t* p = start;
   uint64_t expected = 0;  // the bytes at p that belong to the last character of the block before
   bool wasFour = false;   // whether the last byte there leads four
@@ -164,8 +207,7 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
     const __m256i x = load(p);
     const uint32_t notAscii = topBits(x);
     if (!notAscii && !expected) {
-      store(out, loadAsUnits(p));
-      store(out + 32, loadAsUnits(p + 16));
+      storeAsUnits(out, x);
       out += 64;
       continue;
     }
@@ -224,10 +266,50 @@ TARGET uint8_t* utf8ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* 
   return out;
 }
 
+namespace {
+
+// The same as ToUtf8::storePairs for 32 letters of one byte.
+TARGET inline uint8_t* storeLatin1(__m256i letters, uint8_t* out) {
+  const __m256i upper = _mm256_cmpgt_epi8(letters, bytes(0xBF));  // and ASCII, which keeps only its first byte
+  const __m256i first = _mm256_blendv_epi8(letters, _mm256_sub_epi8(bytes(0xC2), upper), letters);
+  const __m256i second = _mm256_add_epi8(letters, upper & bytes(0xC0));
+  const uint32_t single = ~topBits(letters);
+  const uint32_t a = single & 0xFF, b = single >> 8 & 0xFF, c = single >> 16 & 0xFF, d = single >> 24;
+  const __m256i even = shuffleHalves(_mm256_unpacklo_epi8(first, second), kKeepPairs[a], kKeepPairs[c]);
+  const __m256i odd = shuffleHalves(_mm256_unpackhi_epi8(first, second), kKeepPairs[b], kKeepPairs[d]);
+  storeHalf(out, _mm256_castsi256_si128(even));
+  out += 16 - std::popcount(a);
+  storeHalf(out, _mm256_castsi256_si128(odd));
+  out += 16 - std::popcount(b);
+  storeHalf(out, _mm256_extracti128_si256(even, 1));
+  out += 16 - std::popcount(c);
+  storeHalf(out, _mm256_extracti128_si256(odd, 1));
+  return out + 16 - std::popcount(d);
+}
+
+// As far as all units are letters of Latin-1.
+TARGET __attribute__((noinline)) uint8_t* latin1UnitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  const uint8_t* p = start;
+  for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize) {
+    const __m256i low = load(p), high = load(p + kVectorSize);
+    const __m256i letters = _mm256_permute4x64_epi64(_mm256_packus_epi16(low, high), 0xD8);
+    if (!_mm256_testz_si256(low | high, units(0xFF00))) break;
+    if (topBits(_mm256_cmpeq_epi8(letters, _mm256_setzero_si256()))) break;
+    out = storeLatin1(letters, out);
+  }
+  start = p;
+  return out;
+}
+
 // Runs of ASCII are quicker on a way of their own, which is tried once for so many vectors of other text.
 constexpr int kPatience = 16;
 
+}  // namespace
+
 TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  out = convertEvenly(start, end, out, UnitsToAscii());
+  out = latin1UnitsToUtf8(start, end, out);
+  if (end - start < kVectorSize) return out;
   const ToUtf8 to;
   const uint8_t* p = start;
   for (int sinceAscii = 0; end - p >= kVectorSize; sinceAscii++) {
@@ -294,18 +376,16 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
 }
 
 TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const ToUtf8 to;
+  const __m256i zero = _mm256_setzero_si256();
   const uint8_t* p = start;
   for (; end - p >= kVectorSize; p += kVectorSize) {
     const __m256i x = load(p);
-    if (topBits(_mm256_cmpeq_epi8(x, to.zero))) break;
+    if (topBits(_mm256_cmpeq_epi8(x, zero) | isControl(x))) break;
     if (topBits(x) == 0) {
       store(out, x);
       out += 32;
     } else {
-      if (topBits(isControl(x))) break;
-      out = to.storePairs(loadAsUnits(p), out);
-      out = to.storePairs(loadAsUnits(p + 16), out);
+      out = storeLatin1(x, out);
     }
   }
   start = p;
@@ -313,11 +393,11 @@ TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t*
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  out = convertEvenly(start, end, out, Latin1ToUnits());
   const uint8_t* p = start;
   for (; end - p >= kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
     if (topBits(isControl(load(p)))) break;
-    store(out, loadAsUnits(p));
-    store(out + 32, loadAsUnits(p + 16));
+    storeAsUnits(out, load(p));
   }
   start = p;
   return out;

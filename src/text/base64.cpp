@@ -7,6 +7,7 @@
 
 #include "core/bytes/cpu.h"
 #include "core/bytes/simd.h"
+#include "text/even_steps.h"
 
 namespace tolvane::base64 {
 
@@ -34,6 +35,17 @@ constexpr auto kValues = [] {
   }
   return values;
 }();
+
+// The last one or two bytes, if there are any, with their padding.
+inline uint8_t* encodeLast(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) {
+  if (n == 0) return out;
+  const uint32_t bits = uint32_t(p[0] << 16 | (n == 2 ? p[1] << 8 : 0));
+  out[0] = uint8_t(alphabet[bits >> 18]);
+  out[1] = uint8_t(alphabet[bits >> 12 & 63]);
+  out[2] = n == 2 ? uint8_t(alphabet[bits >> 6 & 63]) : '=';
+  out[3] = '=';
+  return out + 4;
+}
 
 // Vectors of 32 bytes, each half on its own.
 struct Halves {
@@ -192,16 +204,27 @@ AVX512 inline __m512i digitsOf(__m512i bytes, __m512i alphabet) {
   return _mm512_permutexvar_epi8(_mm512_multishift_epi64_epi8(kWideShifts.load(), spread), alphabet);
 }
 
-// All but the last one or two bytes.
-AVX512 size_t encodeWide(const uint8_t* p, size_t n, uint8_t* out, const char* alphabetText) {
-  const __m512i alphabet = _mm512_loadu_si512(alphabetText);
-  size_t i = 0;
-  for (; i + 64 <= n; i += 48, out += 64) _mm512_storeu_si512(out, digitsOf(_mm512_loadu_si512(p + i), alphabet));
-  for (size_t size; (size = std::min<size_t>((n - i) / 3 * 3, 48)) > 0; i += size, out += 64) {
-    const __m512i bytes = _mm512_maskz_loadu_epi8(_bzhi_u64(UINT64_MAX, unsigned(size)), p + i);
-    _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, unsigned(size / 3 * 4)), digitsOf(bytes, alphabet));
+struct EncodeStep {
+  static constexpr int kIn = 48, kOut = 64;
+  __m512i alphabet;
+  AVX512 explicit EncodeStep(const char* text) : alphabet(_mm512_loadu_si512(text)) {}
+  AVX512 bool operator()(const uint8_t* p, uint8_t* out) const {
+    _mm512_storeu_si512(out, digitsOf(_mm512_maskz_loadu_epi8(UINT64_MAX >> 16, p), alphabet));
+    return true;
   }
-  return i;
+};
+
+AVX512 uint8_t* encodeWide(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) {
+  const EncodeStep step(alphabet);
+  const size_t groups = n / 3;
+  const uint8_t* const end = p + 3 * groups;
+  out = convertEvenly(p, end, out, step);
+  if (p != end) {
+    const __m512i bytes = _mm512_maskz_loadu_epi8(_bzhi_u64(UINT64_MAX, unsigned(3 * groups)), p);
+    _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, unsigned(4 * groups)), digitsOf(bytes, step.alphabet));
+    out += 4 * groups;
+  }
+  return encodeLast(end, n - 3 * groups, out, alphabet);
 }
 
 AVX512 uint8_t* encodeLinesWide(const uint8_t*& p, const uint8_t* end, ptrdiff_t perLine, uint8_t* out) {
@@ -267,12 +290,10 @@ bool hasWide() { return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __buil
 }  // namespace
 
 uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) {
+  if (hasWide()) return encodeWide(p, n, out, alphabet);
   const bool standard = alphabet == kStandard;
   size_t i = 0;
-  if (n >= 3 && hasWide()) {
-    i = encodeWide(p, n, out, alphabet);
-    out += i / 3 * 4;
-  } else if (n >= 28 && (standard || alphabet == kUrl) && cpuHas(kCpuAvx2)) {
+  if (n >= 28 && (standard || alphabet == kUrl) && cpuHas(kCpuAvx2)) {
     i = encodeAvx2(p, n, out, standard ? kStandardOffsets : kUrlOffsets);
     out += i / 3 * 4;
   }
@@ -285,13 +306,7 @@ uint8_t* encode(const uint8_t* p, size_t n, uint8_t* out, const char* alphabet) 
       for (int digit = 0; digit < 4; digit++) out[digit] = uint8_t(alphabet[bits >> (18 - 6 * digit) & 63]);
     }
   }
-  if (i == n) return out;
-  const uint32_t bits = uint32_t(p[i] << 16 | (n - i == 2 ? p[i + 1] << 8 : 0));
-  out[0] = uint8_t(alphabet[bits >> 18]);
-  out[1] = uint8_t(alphabet[bits >> 12 & 63]);
-  out[2] = n - i == 2 ? uint8_t(alphabet[bits >> 6 & 63]) : '=';
-  out[3] = '=';
-  return out + 4;
+  return encodeLast(p + i, n - i, out, alphabet);
 }
 
 uint8_t* encodeLines(const uint8_t*& p, const uint8_t* end, size_t perLine, uint8_t* out) {

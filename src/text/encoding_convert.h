@@ -24,6 +24,8 @@ inline constexpr uint32_t utf16le = 1200, utf16be = 1201, utf32le = 12000, utf32
 
 class EncodingConvert {
  public:
+  EncodingConvert() {}  // written out, since EncodingConvert() would else clear the error bytes each time
+
   // From 0 or to 0: no conversion, the data is appended as it is. So are PDF files, whatever the code pages.
   bool EncConvert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log);
 

@@ -74,7 +74,8 @@ bool isValidUtf8(const void* data, size_t size, uint32_t budget) {
   const uint8_t* const end = p + size;
   if (hasUtf8Bom(data, size)) p += 3;
   const size_t wanted = budget ? budget : 131072;
-  const uint8_t* last = size_t(end - p) < wanted ? end : p + wanted;
+  if (size_t(end - p) <= wanted) return utf::hasUtf8Structure(p, size_t(end - p));
+  const uint8_t* last = p + wanted;
   // With all of the last character that begins there
   for (int back = 1; back <= 3 && back <= last - p; back++) {
     if (isContinuation(last[-back])) continue;

@@ -271,23 +271,23 @@ uint8_t* unitsToUtf8(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
 }
 
 uint8_t* latin1ToUtf8(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
-  if (!avx2::available()) return out;
-  return convertAll<1, 1>(p, end, out, wide::available() ? wide::latin1ToUtf8 : avx2::latin1ToUtf8);
+  if (wide::available()) return wide::latin1ToUtf8(p, end, out);
+  return avx2::available() ? convertAll<1, 1>(p, end, out, avx2::latin1ToUtf8) : out;
 }
 
 uint8_t* utf8ToLatin1(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
-  if (!avx2::available()) return out;
-  return convertAll<1, 1>(p, end, out, wide::available() ? wide::utf8ToLatin1 : avx2::utf8ToLatin1);
+  if (wide::available()) return wide::utf8ToLatin1(p, end, out);
+  return avx2::available() ? convertAll<1, 1>(p, end, out, avx2::utf8ToLatin1) : out;
 }
 
 uint8_t* latin1ToUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out) {
-  if (!avx2::available()) return out;
-  return convertAll<1, 2>(p, end, out, wide::available() ? wide::latin1ToUnits : avx2::latin1ToUnits);
+  if (wide::available()) return wide::latin1ToUnits(p, end, out);
+  return avx2::available() ? convertAll<1, 2>(p, end, out, avx2::latin1ToUnits) : out;
 }
 
 uint8_t* unitsToLatin1(const uint8_t*& units, const uint8_t* end, uint8_t* out) {
-  if (!avx2::available()) return out;
-  return convertAll<2, 1>(units, end, out, wide::available() ? wide::unitsToLatin1 : avx2::unitsToLatin1);
+  if (wide::available()) return wide::unitsToLatin1(units, end, out);
+  return avx2::available() ? convertAll<2, 1>(units, end, out, avx2::unitsToLatin1) : out;
 }
 
 // The vectors look at the three bytes ahead of each byte.
@@ -307,6 +307,15 @@ bool hasUtf8Structure(const uint8_t* p, size_t size) {
       }
     }
     return true;
+  }
+  if (wide::available()) {
+    const uint8_t* const end = p + size;
+    const uint8_t* const other = wide::skipAscii(p, end);
+    if (other == end) return true;
+    if (other != p) {
+      p = other - kBefore;
+      size = size_t(end - p);
+    }
   }
   if (size < kBefore + kVector) {
     uint8_t block[kBefore + kVector + 32] = {};

@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <array>
 #include <initializer_list>
 
+#include "text/even_steps.h"
 #include "text/utf.h"
 #include "text/wide_steps.h"
 #include "text/wide_vector.h"
@@ -16,18 +18,80 @@ TARGET inline uint64_t atLeast(int least, __m512i v) { return _mm512_cmpge_epu8_
 TARGET inline __m512i topIfAtLeast(int least, __m512i v) { return _mm512_subs_epu8(v, bytes(least - 0x80)); }
 TARGET inline uint64_t topBits(__m512i v) { return _mm512_movepi8_mask(v); }
 
-// The places of 0x80 to 0x9F, which code pages use for other characters.
-struct Controls {
-  __m512i mask = held(bytes(0xE0)), first = held(bytes(0x80));
-  TARGET Controls() {}
-  TARGET uint64_t in(__m512i v) const { return _mm512_cmpeq_epi8_mask(v & mask, first); }
-};
+// 0x80 to 0x9F, which code pages use for other characters: the least of all signed bytes.
+TARGET inline bool hasControls(__m512i v) { return _mm512_cmplt_epi8_mask(v, bytes(0xA0)); }
+
+template <size_t size>
+constexpr auto placesOf(auto&& placeAt) {
+  std::array<uint8_t, size> places{};
+  for (size_t i = 0; i < size; i++) places[i] = uint8_t(placeAt(i));
+  return places;
+}
+constexpr auto kHalfPlaces = placesOf<2 * kVectorSize>([](size_t i) { return i / 2; });
+constexpr auto kEvenPlaces = placesOf<kVectorSize>([](size_t i) { return 2 * i; });
+constexpr auto kPairPlaces = placesOf<2 * kVectorSize>([](size_t i) { return i / 2 + i % 2 * kVectorSize; });
 
 // Bytes as units, which take two vectors.
 TARGET inline void storeAsUnits(uint8_t* out, __m512i v) {
-  _mm512_storeu_si512(out, _mm512_cvtepu8_epi16(_mm512_castsi512_si256(v)));
-  _mm512_storeu_si512(out + kVectorSize, _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(v, 1)));
+  constexpr uint64_t kLowHalves = 0x5555'5555'5555'5555;
+  _mm512_storeu_si512(out, _mm512_maskz_permutexvar_epi8(kLowHalves, load(kHalfPlaces.data()), v));
+  _mm512_storeu_si512(out + kVectorSize,
+                      _mm512_maskz_permutexvar_epi8(kLowHalves, load(kHalfPlaces.data() + kVectorSize), v));
 }
+
+// What convertEvenly repeats.
+struct AsciiToUnits {
+  static constexpr int kIn = kVectorSize, kOut = 2 * kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m512i v = load(p);
+    if (topBits(v)) return false;
+    storeAsUnits(out, v);
+    return true;
+  }
+};
+struct Latin1ToUnits {
+  static constexpr int kIn = kVectorSize, kOut = 2 * kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m512i v = load(p);
+    if (hasControls(v)) return false;
+    storeAsUnits(out, v);
+    return true;
+  }
+};
+struct AsciiCopy {  // without NUL
+  static constexpr int kIn = kVectorSize, kOut = kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m512i v = load(p);
+    if (_mm512_cmple_epi8_mask(v, _mm512_setzero_si512())) return false;
+    _mm512_storeu_si512(out, v);
+    return true;
+  }
+};
+struct UnitsToAscii {  // without NUL
+  static constexpr int kIn = 2 * kVectorSize, kOut = kVectorSize;
+  const __m512i evenPlaces = load(kEvenPlaces.data());
+  TARGET UnitsToAscii() {}
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m512i low = load(p), high = load(p + kVectorSize);
+    const __m512i letters = _mm512_permutex2var_epi8(low, evenPlaces, high);
+    if (_mm512_test_epi16_mask(low | high, each(0xFF00)) | _mm512_cmple_epi8_mask(letters, _mm512_setzero_si512()))
+      return false;
+    _mm512_storeu_si512(out, letters);
+    return true;
+  }
+};
+struct UnitsToLatin1 {
+  static constexpr int kIn = 2 * kVectorSize, kOut = kVectorSize;
+  const __m512i evenPlaces = load(kEvenPlaces.data());
+  TARGET UnitsToLatin1() {}
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m512i low = load(p), high = load(p + kVectorSize);
+    const __m512i letters = _mm512_permutex2var_epi8(low, evenPlaces, high);
+    if (_mm512_test_epi16_mask(low | high, each(0xFF00)) | _mm512_cmplt_epi8_mask(letters, bytes(0xA0))) return false;
+    _mm512_storeu_si512(out, letters);
+    return true;
+  }
+};
 
 // Writes the bytes that are not 0, and anything behind them up to the size of a vector.
 TARGET inline uint8_t* storeWithoutGaps(uint8_t* out, __m512i v) {
@@ -89,16 +153,29 @@ TARGET inline uint8_t* storeChosen(uint8_t* out, uint64_t chosen, __m512i v) {
 
 // As far as the text is ASCII, in steps of a vector.
 TARGET inline uint8_t* storeAsciiAsUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
-  for (; end - p >= kVectorSize && outEnd - out >= 2 * kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
-    const __m512i v = load(p);
-    if (topBits(v)) return out;
-    storeAsUnits(out, v);
-  }
+  out = convertEvenly(p, p + std::min(end - p, (outEnd - out) / 2), out, AsciiToUnits());
   const Rest rest(p, end);
   if (!rest.present || !rest.isAscii() || outEnd - out < 2 * kVectorSize) return out;
   storeAsUnits(out, rest.bytes);
   p = end;
   return out + 2 * rest.size;
+}
+
+template <int kVectors>
+TARGET inline bool isAscii(const uint8_t* p) {
+  __m512i all = load(p);
+#pragma GCC unroll 4
+  for (int i = 1; i < kVectors; i++) all |= load(p + i * kVectorSize);
+  return topBits(all) == 0;
+}
+
+template <int kVectors>
+TARGET inline const uint8_t* skipAsciiBy(const uint8_t* p, const uint8_t* end) {
+  constexpr ptrdiff_t kStep = kVectors * kVectorSize;
+  for (const uint8_t* const last = end - kStep; p < last; p += kStep) {
+    if (!isAscii<kVectors>(p)) return p;
+  }
+  return isAscii<kVectors>(end - kStep) ? end : p;
 }
 
 // Non-zero where a byte should follow a lead byte and does not, or the other way round, or where it leads nothing.
@@ -110,6 +187,12 @@ TARGET inline __m512i misplaced(const uint8_t* p) {
 }
 
 }  // namespace
+
+TARGET const uint8_t* skipAscii(const uint8_t* p, const uint8_t* end) {
+  if (end - p >= 4 * kVectorSize) return skipAsciiBy<4>(p, end);
+  if (end - p >= kVectorSize) return skipAsciiBy<1>(p, end);
+  return topBits(Rest(p, end).bytes) ? p : end;
+}
 
 TARGET bool hasUtf8Structure(const uint8_t* p, const uint8_t* end) {
   __m512i wrong = _mm512_setzero_si512();
@@ -186,21 +269,12 @@ constexpr int kPatience = 16;
 
 TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
   const PairMaker pairs;
-  const __m512i notAscii = held(each(0xFF80)), notPairs = held(each(0xF800));
+  const __m512i notPairs = held(each(0xF800));
   const uint8_t* p = start;
-  for (int sinceAscii = 0; end - p >= kVectorSize; sinceAscii++) {
+  for (int turn = 0;; turn++) {
+    if (turn % kPatience == 0) out = convertEvenly(p, end, out, UnitsToAscii());
+    if (end - p < kVectorSize) break;
     const __m512i units = load(p);
-    if (sinceAscii % kPatience == 0 && end - p >= 2 * kVectorSize) {
-      const __m512i next = load(p + kVectorSize), least = _mm512_min_epu16(units, next);
-      if (_kortestz_mask32_u8(_mm512_test_epi16_mask(units | next, notAscii), _mm512_testn_epi16_mask(least, least))) {
-        _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_cvtepi16_epi8(units));
-        _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + kBlock), _mm512_cvtepi16_epi8(next));
-        out += 2 * kBlock;
-        p += 2 * kVectorSize;
-        sinceAscii = -1;
-        continue;
-      }
-    }
     const __mmask32 nul = _mm512_testn_epi16_mask(units, units);
     if (_kortestz_mask32_u8(_mm512_test_epi16_mask(units, notPairs), nul)) {
       out = storeWithoutGaps(out, pairs.of(units));
@@ -240,7 +314,8 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
 
 // Of the two bytes of a letter, the second has all of it but for one bit.
 TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const Controls controls;
+  out = convertEvenly(start, end, out, AsciiCopy());
+  if (start == end) return out;
   const uint8_t* p = start;
   uint64_t expected = 0, wasUpper = 0;
   for (; end - p >= kVectorSize; p += kVectorSize) {
@@ -255,7 +330,7 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
     const uint64_t leads = upper | _mm512_cmpeq_epi8_mask(v, bytes(0xC2));
     if (atLeast(0xC0, v) != leads || (notAscii & ~leads) != (leads << 1 | expected)) break;
     const __m512i letters = _mm512_mask_add_epi8(v, upper << 1 | wasUpper, v, bytes(0x40));
-    if (controls.in(_mm512_maskz_mov_epi8(~leads, letters))) break;
+    if (hasControls(letters)) break;
     _mm512_storeu_si512(out, _mm512_maskz_compress_epi8(~leads, letters));
     out += std::popcount(~leads);
     expected = leads >> 63;
@@ -268,50 +343,49 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
   const __m512i letters = _mm512_mask_add_epi8(rest.bytes, upper << 1, rest.bytes, bytes(0x40));
   const uint64_t notAscii = topBits(rest.bytes), chosen = rest.present & ~leads;
   if (!chosen || atLeast(0xC0, rest.bytes) != leads || (notAscii & ~leads) != leads << 1) return out;
-  if (controls.in(_mm512_maskz_mov_epi8(chosen, letters))) return out;
+  if (hasControls(letters)) return out;
   start = end;
   return storeChosen(out, chosen, letters);
 }
 
-// A NUL is a gap, too.
+// Latin-1 as pairs of bytes, of which an ASCII character lacks the first. A NUL has none.
+struct Latin1Pairs {
+  __m512i lead, last;
+  TARGET explicit Latin1Pairs(__m512i v) {
+    const uint64_t upper = atLeast(0xC0, v);
+    last = _mm512_mask_sub_epi8(v, upper, v, bytes(0x40));
+    lead = _mm512_mask_mov_epi8(_mm512_maskz_mov_epi8(topBits(v), bytes(0xC2)), upper, bytes(0xC3));
+  }
+  TARGET __m512i half(const __m512i& places) const { return _mm512_permutex2var_epi8(lead, places, last); }
+};
+
 TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const Controls controls;
-  const PairMaker pairs;
   const uint8_t* p = start;
-  for (int sinceAscii = 0; end - p >= kVectorSize; p += kVectorSize, sinceAscii++) {
+  const __m512i lower = load(kPairPlaces.data()), upper = load(kPairPlaces.data() + kVectorSize);
+  for (int turn = 0;; turn++, p += kVectorSize) {
+    if (turn % kPatience == 0) out = convertEvenly(p, end, out, AsciiCopy());
+    if (end - p < kVectorSize) break;
     const __m512i v = load(p);
-    if (sinceAscii % kPatience == 0 && (topBits(v) | _mm512_testn_epi8_mask(v, v)) == 0) {
-      _mm512_storeu_si512(out, v);
-      out += kVectorSize;
-      sinceAscii = -1;
-      continue;
-    }
-    if (controls.in(v)) break;
-    out = storeWithoutGaps(out, pairs.of(loadAsUnits(p)));
-    out = storeWithoutGaps(out, pairs.of(loadAsUnits(p + kBlock)));
+    if (hasControls(v)) break;
+    const Latin1Pairs pairs(v);
+    out = storeWithoutGaps(out, pairs.half(lower));
+    out = storeWithoutGaps(out, pairs.half(upper));
   }
   start = p;
   const Rest rest(p, end);
-  if (!rest.present || controls.in(rest.bytes) || _mm512_mask_testn_epi8_mask(rest.present, rest.bytes, rest.bytes))
+  if (!rest.present || hasControls(rest.bytes) || _mm512_mask_testn_epi8_mask(rest.present, rest.bytes, rest.bytes))
     return out;
-  for (const __m256i half : {_mm512_castsi512_si256(rest.bytes), _mm512_extracti64x4_epi64(rest.bytes, 1)}) {
-    const __m512i spread = pairs.of(_mm512_cvtepu8_epi16(half));
-    out = storeChosen(out, _mm512_test_epi8_mask(spread, spread), spread);
-  }
+  const Latin1Pairs pairs(rest.bytes);
+  for (const __m512i half : {pairs.half(lower), pairs.half(upper)})
+    out = storeChosen(out, _mm512_test_epi8_mask(half, half), half);
   start = end;
   return out;
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const Controls controls;
-  const uint8_t* p = start;
-  for (; end - p >= kVectorSize; p += kVectorSize, out += 2 * kVectorSize) {
-    if (controls.in(load(p))) break;
-    storeAsUnits(out, load(p));
-  }
-  start = p;
-  const Rest rest(p, end);
-  if (!rest.present || controls.in(rest.bytes)) return out;
+  out = convertEvenly(start, end, out, Latin1ToUnits());
+  const Rest rest(start, end);
+  if (!rest.present || hasControls(rest.bytes)) return out;
   _mm512_mask_storeu_epi16(out, uint32_t(rest.present), _mm512_cvtepu8_epi16(_mm512_castsi512_si256(rest.bytes)));
   _mm512_mask_storeu_epi16(out + kVectorSize, uint32_t(rest.present >> kBlock),
                            _mm512_cvtepu8_epi16(_mm512_extracti64x4_epi64(rest.bytes, 1)));
@@ -319,30 +393,15 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
   return out + 2 * rest.size;
 }
 
-constexpr auto kEvenBytes = [] {
-  std::array<uint8_t, kVectorSize> places{};
-  for (size_t i = 0; i < places.size(); i++) places[i] = uint8_t(2 * i);
-  return places;
-}();
-
 TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const Controls controls;
-  const __m512i notLatin1 = held(each(0xFF00)), evenBytes = load(kEvenBytes.data());
-  const uint8_t* p = start;
-  for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize, out += kVectorSize) {
-    const __m512i low = load(p), high = load(p + kVectorSize);
-    if (_mm512_test_epi16_mask(low | high, notLatin1)) break;
-    const __m512i letters = _mm512_permutex2var_epi8(low, evenBytes, high);
-    if (controls.in(letters)) break;
-    _mm512_storeu_si512(out, letters);
-  }
-  start = p;
-  if (end - p >= 2 * kVectorSize) return out;
-  const uint64_t present = _bzhi_u64(UINT64_MAX, unsigned(end - p) / 2);
-  const __m512i low = _mm512_maskz_loadu_epi16(uint32_t(present), p);
-  const __m512i high = _mm512_maskz_loadu_epi16(uint32_t(present >> kBlock), p + kVectorSize);
-  const __m512i letters = _mm512_permutex2var_epi8(low, evenBytes, high);
-  if (_mm512_test_epi16_mask(low | high, notLatin1) || controls.in(letters)) return out;
+  const UnitsToLatin1 step;
+  out = convertEvenly(start, end, out, step);
+  if (start == end || end - start >= 2 * kVectorSize) return out;
+  const uint64_t present = _bzhi_u64(UINT64_MAX, unsigned(end - start) / 2);
+  const __m512i low = _mm512_maskz_loadu_epi16(uint32_t(present), start);
+  const __m512i high = _mm512_maskz_loadu_epi16(uint32_t(present >> kBlock), start + kVectorSize);
+  const __m512i letters = _mm512_permutex2var_epi8(low, step.evenPlaces, high);
+  if (_mm512_test_epi16_mask(low | high, each(0xFF00)) || hasControls(letters)) return out;
   start = end;
   return storeChosen(out, present, letters);
 }

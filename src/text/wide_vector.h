@@ -13,6 +13,9 @@ inline bool available() {
   return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2");
 }
 
+// The end of the text if it is ASCII, else a place up to which it is.
+const uint8_t* skipAscii(const uint8_t* p, const uint8_t* end);
+
 // Whether lead bytes and the bytes that follow them stand where they should, from p on, which has 3 bytes ahead of it
 // and at least 64 behind it. What follows the last one stands behind the end.
 bool hasUtf8Structure(const uint8_t* p, const uint8_t* end);

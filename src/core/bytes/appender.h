@@ -71,10 +71,10 @@ class Appender {
 // The same for one piece whose greatest size is known: `write` gets the place and returns the end of what it wrote.
 template <class Buffer, class Write>
 bool appendInPlace(Buffer& out, size_t greatestSize, Write write) {
-  Appender to(out);
-  uint8_t* const at = to.room(greatestSize + 1);
+  void* const room = out.getAppendPtr(greatestSize);
+  uint8_t* const at = static_cast<uint8_t*>(room);
   if (!at) return false;
-  to.wroteUpTo(write(at));
+  out.addToSize(uint32_t(write(at) - at));
   return true;
 }
 
