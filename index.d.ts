@@ -3331,7 +3331,7 @@ export class Http extends ReportingObject {
   SslAllowedCiphers: string;
   /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
   SslProtocol: string;
-  /** A file into which response bodies go in place of the memory. */
+  /** A file into which response bodies go in place of the memory. What came before a failure stays. */
   StreamResponseBodyPath: string;
   /** The cipher suite that the connection uses. */
   readonly TlsCipherSuite: string;
@@ -3546,7 +3546,7 @@ export class Http extends ReportingObject {
   S3_DownloadBytes(bucket: string, name: string): Buffer;
   /** `S3_DownloadBytes` as a task. `GetResultBytes()` of the task gives the result. */
   S3_DownloadBytesAsync(bucket: string, name: string): Task;
-  /** Fetches an object into a file. */
+  /** Fetches an object into a file. One that is there is replaced when all of the object has come. */
   S3_DownloadFile(bucket: string, name: string, path: string): boolean;
   /** `S3_DownloadFile` as a task. `GetResultBool()` of the task gives the result. */
   S3_DownloadFileAsync(bucket: string, name: string, path: string): Task;

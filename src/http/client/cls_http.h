@@ -177,7 +177,7 @@ class ClsHttp : public _clsHttp {
   /// A file to which all that is sent and received is appended. It shows passwords, too.
   void get_SessionLogFilename(XString& out) { read(m_pool.m_sessionLogPath, out); }
   void put_SessionLogFilename(const XString& path) { write(m_pool.m_sessionLogPath, path); }
-  /// A file into which response bodies go in place of the memory.
+  /// A file into which response bodies go in place of the memory. What came before a failure stays.
   void get_StreamResponseBodyPath(XString& out) { read(m_control.m_streamResponseBodyPath, out); }
   void put_StreamResponseBodyPath(const XString& path) { write(m_control.m_streamResponseBodyPath, path); }
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
@@ -400,7 +400,7 @@ class ClsHttp : public _clsHttp {
   /// The text of an object.
   bool S3_DownloadString(const XString& bucket, const XString& name, const XString& charset, XString& out,
                          ProgressEvent* events);
-  /// Fetches an object into a file.
+  /// Fetches an object into a file. One that is there is replaced when all of the object has come.
   bool S3_DownloadFile(const XString& bucket, const XString& name, const XString& path, ProgressEvent* events);
   /// 1 when there is such an object, 0 when there is none, -1 when nobody knows.
   int32_t S3_FileExists(const XString& bucket, const XString& name, ProgressEvent* events);

@@ -291,7 +291,7 @@ bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& name, const 
   HttpFrame frame(*this, "S3_DownloadFile", events);
   S3Request request(*this, frame.sp, frame.log);
   return frame.done(frame.begun() && request.sign("GET", targetOf(*this, bucket, name.view(), frame.log)) &&
-                    downloadTo(request.url(), path, HttpFileMode::Replace, frame.sp, frame.log) &&
+                    downloadTo(request.url(), path, HttpFileMode::Whole, frame.sp, frame.log) &&
                     request.status() == 200);
 }
 

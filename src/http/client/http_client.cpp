@@ -316,7 +316,7 @@ bool HttpClient::readBody(Job& job) {
   }
   const PercentPaused paused(isCounted ? nullptr : monitor);
   bool read = m_connection->readResponseBody(answer, sameNoCase(job.verb, "HEAD"), target, m_sp, m_log);
-  if (goesToFile && !job.file->finish(m_sp, m_log)) read = false;
+  if (goesToFile && !job.file->finish(read, m_sp, m_log)) read = false;
   if (read && !isWhole) read = refuse("The server has sent only a part of what was missing.", m_log);
   return read || refuse("Failed to read response body.", m_log);
 }

@@ -57,8 +57,9 @@ class HttpClient {
   // Its head alone, as it would be sent, without a server.
   bool renderQuickRequest(std::string_view verb, const UrlObject& url, StringBuffer& head);
   // The body of the answer goes into a file, as long as the status is below 300. With Resume only what the file lacks
-  // is asked for, and a server that sends all of it again replaces it.
-  enum class FileMode : uint8_t { Replace, Append, Resume };
+  // is asked for, and a server that sends all of it again replaces it. With Whole the old file stays until the new one
+  // is there.
+  enum class FileMode : uint8_t { Replace, Append, Resume, Whole };
   bool httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded);
   // A whole request. The body may go to the file that the options name.
   bool synchronousRequest(std::string_view host, uint32_t port, bool tls, const _qxHttpRequest& request,

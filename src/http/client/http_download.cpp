@@ -44,7 +44,9 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
   const SetForNow fromVersion(m_options.m_resumedVersion, offset == 0 ? "" : m_options.m_fileVersions[name]);
   if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = offset;
 
-  HttpFile file(path, mode == FileMode::Append ? HttpFile::Mode::Append : HttpFile::Mode::Replace);
+  HttpFile file(path, mode == FileMode::Append  ? HttpFile::Mode::Append
+                      : mode == FileMode::Whole ? HttpFile::Mode::Whole
+                                                : HttpFile::Mode::Replace);
   DataBuffer errorPage;
   Job job("GET", url, errorPage);
   job.file = &file;
@@ -52,14 +54,14 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
   job.maxRedirects = 9;
   const bool ok = run(job);
   bytesAdded = file.bytesAdded();
-  if (job.fileWasOpened) {
+  if (job.fileWasOpened && (ok || mode != FileMode::Whole)) {
     m_options.m_oldFiles.erase(name);
     if (ok || mode == FileMode::Append) {
       m_options.m_fileVersions.erase(name);
     } else {
       keepVersion(name, m_result.m_responseHeader, m_options);
     }
-  } else if (exists && mode == FileMode::Replace) {
+  } else if (exists && (mode == FileMode::Replace || mode == FileMode::Whole)) {
     m_options.m_oldFiles.insert(name);
   }
   m_log.LogDataInt64("numOutputBytesWritten", bytesAdded);

@@ -21,6 +21,7 @@ bool HttpFile::open(const HttpResponseHeader& response, LogBase& log) {
   m_packing = isPacked && !staysPacked() ? Packing::Unknown : Packing::Plain;
   if (isPacked && staysPacked()) log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
   if (m_mode == Mode::Append) log.LogInfo("opening for append.");
+  if (m_mode == Mode::Whole) return m_file.begin(XString(m_path.c_str()), XString(), log);
   uint32_t error = 0;
   return m_file.open(m_path.c_str(), m_mode == Mode::Append ? OutputFile::kAppend : OutputFile::kReplace, error, log);
 }
@@ -58,11 +59,12 @@ bool HttpFile::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBa
   return m_gzip.more(static_cast<const uint8_t*>(bytes), n, out, io, log);
 }
 
-bool HttpFile::finish(_qxIoParams& io, LogBase& log) {
+bool HttpFile::finish(bool isWhole, _qxIoParams& io, LogBase& log) {
   const bool ok = (m_start.empty() || store(m_start.data(), uint32_t(m_start.size()), io, log)) &&
                   (m_packing != Packing::Gzip || m_gzip.end(log));
+  const bool isKept = m_mode != Mode::Whole || !ok || !isWhole || m_file.commit(log);
   m_file.closeFile();
-  return ok || refuse("Failed to ungzip response data.", log);
+  return isKept && (ok || refuse("Failed to ungzip response data.", log));
 }
 
 }  // namespace tolvane

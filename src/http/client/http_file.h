@@ -1,12 +1,12 @@
 // The file that the body of an HTTP response goes to. It is opened once there is a body for it, so that an error page
-// or a dead server costs nobody his old file. A body in gzip is unpacked on its way, so that a partial file is plain,
-// and its size tells where to go on. One thread at a time.
+// or a dead server costs nobody his old file. With Mode::Whole only a body that came whole does. A body in gzip is
+// unpacked on its way, so that a partial file is plain, and its size tells where to go on. One thread at a time.
 #pragma once
 #include <cstdint>
 #include <string>
 
 #include "compress/gzip_stream.h"
-#include "io/output.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 
@@ -14,7 +14,7 @@ class HttpResponseHeader;
 
 class HttpFile : public _qxOutput {
  public:
-  enum class Mode : uint8_t { Replace, Append };
+  enum class Mode : uint8_t { Replace, Append, Whole };
   HttpFile(const XString& path, Mode mode) : m_path(path.getUtf8()), m_mode(mode) {}
 
   void setMode(Mode mode) { m_mode = mode; }
@@ -22,7 +22,8 @@ class HttpFile : public _qxOutput {
   bool staysPacked() const;                           // the file is to be a .gz file
   bool open(const HttpResponseHeader& response, LogBase& log);
   bool isOpen() const { return m_file.isOpen(); }
-  bool finish(_qxIoParams& io, LogBase& log);  // false when the packed data broke off
+  // After all of the body, or a part. False when the packed data broke off.
+  bool finish(bool isWhole, _qxIoParams& io, LogBase& log);
   int64_t bytesAdded() const { return m_added; }
 
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
@@ -35,7 +36,7 @@ class HttpFile : public _qxOutput {
 
   const std::string m_path;
   Mode m_mode;
-  OutputFile m_file;
+  StagedFile m_file;
   uint64_t m_limit = 0;
   int64_t m_added = 0;
   Packing m_packing = Packing::Plain;

@@ -146,7 +146,7 @@ test('the last body is kept when it is a text, and not too long', () => {
   assert.strictEqual(http.LastResponseBody, `${file}`);
 });
 
-test('downloads into files, whole, appended and resumed', () => {
+test('downloads into files, whole, appended and resumed', async (t) => {
   const http = client();
   const path = dir('file.txt', 'old\n');
   const holds = (expected) => assert.strictEqual(fs.readFileSync(path, 'latin1'), expected);
@@ -170,6 +170,12 @@ test('downloads into files, whole, appended and resumed', () => {
   must(http, 'ResumeDownload', `${site}/file/`, path);
   holds(`${file}`);
   assert.doesNotMatch(http.LastHeader, /Range/);
+
+  // What a store has signed for once cannot be resumed, so the old file stays until the new one is there.
+  const store = await playServer(t, [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 8\r\n\r\npart']);
+  const keys = { AwsAccessKey: 'a', AwsSecretKey: 'b', S3Ssl: false };
+  assert.strictEqual(client({ ...keys, ProxyDomain: '127.0.0.1', ProxyPort: store.port }).S3_DownloadFile('box', 'object', path), false);
+  holds(`${file}`);
 
   for (const how of ['', 'whole']) {
     const part = bytes(file.subarray(0, 1000));
