@@ -148,7 +148,7 @@ bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWa
     ok = sendToChannel(*getSshTransport(), data, n, noWait ? kNoWaiting : timeoutMs, sp, log);
     if (ok) sent = n;
   } else if (const auto tls = tlsChannel()) {
-    ok = tls->scSendBytes(static_cast<const uint8_t*>(data), n, noWait, timeoutMs, sent, sp, log);
+    ok = tls->scSendBytes(static_cast<const uint8_t*>(data), n, noWait ? kNoWaiting : timeoutMs, sent, sp, log);
   } else {
     ok = m_socket->sendBytes(data, n, chunk, noWait, timeoutMs, sent, sp, log);
   }

@@ -173,9 +173,8 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
 
 bool TlsProtocol::sendWithoutWaiting(const uint8_t* data, size_t length, size_t& accepted, TlsIo& io) {
   accepted = 0;
-  const uint32_t connection = m_connectionNumber;
-  const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);  // waits while a handshake runs
-  if (!writing || !isStillOpen(connection, io)) return false;
+  const TurnScope writing(m_writeTurn, kNoWaiting, io.sp, io.log);
+  if (!writing || !isStillOpen(m_connectionNumber, io)) return false;
   while (flushWhatFits(io)) {
     if (accepted == length) return true;
     const size_t n = std::min(length - accepted, kPerSend);

@@ -307,11 +307,11 @@ bool SChannelTolvane::isSessionOpen() {
   return !data.isEmpty() || (goesOn && !isOver);
 }
 
-bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent,
                                   SocketParams& sp, LogBase& log) {
   sent = 0;
   TlsIo io = {*m_endpoint, timeoutMs, sp, log};
-  if (noWait) {
+  if (timeoutMs == kNoWaiting) {
     size_t accepted = 0;
     const bool ok = m_engine->sendWithoutWaiting(data, length, accepted, io);
     sent = uint32_t(accepted);

@@ -52,9 +52,9 @@ class SChannelTolvane : public TolvaneObject {
   void s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, uint32_t timeoutMs, PerformanceMon* rateMon,
                          bool& writeFailed, uint32_t& bytesPerSec, uint64_t& totalBytes, SocketParams& sp,
                          LogBase& log);
-  // noWait: only what the road takes at once, as TlsProtocol::sendWithoutWaiting does.
-  bool scSendBytes(const uint8_t* data, uint32_t length, bool noWait, uint32_t timeoutMs, uint32_t& sent,
-                   SocketParams& sp, LogBase& log);
+  // With kNoWaiting only what the road takes at once, as TlsProtocol::sendWithoutWaiting does.
+  bool scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+                   LogBase& log);
   // For the thread whose turn it is to receive. An idle peer may have sent his farewell: isSessionOpen takes in what
   // has come, and keeps the data.
   bool hasReceivedData() const;
