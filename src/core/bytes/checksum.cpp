@@ -19,6 +19,7 @@ __attribute__((target("avx2"))) inline __m256i load256(const uint8_t* p) {
 constexpr uint32_t kPolynomial = 0xEDB88320;
 
 constexpr uint32_t timesX(uint32_t r) { return (r >> 1) ^ (r & 1 ? kPolynomial : 0); }
+constexpr uint32_t overX(uint32_t r) { return r >> 31 ? (r ^ kPolynomial) << 1 | 1 : r << 1; }
 
 // kTables[k][b]: the register after byte b and k zero bytes.
 constexpr auto kTables = [] {
@@ -49,7 +50,8 @@ uint32_t crcPlain(uint32_t crc, const uint8_t* p, size_t n) {
 // x^n modulo the polynomial, in the form that a carry-less product of reversed numbers asks for.
 constexpr int64_t power(int n) {
   uint32_t r = 0x80000000;  // 1
-  for (int i = 0; i < n; i++) r = timesX(r);
+  for (; n > 0; n--) r = timesX(r);
+  for (; n < 0; n++) r = overX(r);
   return int64_t(r) << 1;
 }
 
@@ -61,19 +63,20 @@ struct Factor {
 constexpr Factor factorFor(int bytes) { return {power(bytes * 8 + 32), power(bytes * 8 - 32)}; }
 constexpr Factor kBy16 = factorFor(16), kBy32 = factorFor(32), kBy48 = factorFor(48), kBy64 = factorFor(64),
                  kBy256 = factorFor(256), kBy512 = factorFor(512);
+constexpr int64_t kEarlyBy8 = factorFor(8).early;
 
-// With a 33rd bit: the polynomial, and by what one multiplies to divide by it.
+// With a 33rd bit: the polynomial, and by what one multiplies 64 bits to divide them by it.
 constexpr int64_t kWholePolynomial = int64_t{kPolynomial} << 1 | 1;
 constexpr int64_t kReciprocal = [] {
   uint64_t quotient = 0, rest = 1;
-  for (int i = 0; i <= 32; i++)
-    if (rest >> i & 1) quotient |= uint64_t{1} << i, rest ^= uint64_t{kWholePolynomial} << i;
+  for (int i = 0; i < 64; i++)
+    if (rest >> i & 1) quotient |= uint64_t{1} << i, rest ^= uint64_t(kWholePolynomial) << i;
   return int64_t(quotient);
 }();
 
 #define TARGET_PCLMUL __attribute__((target("pclmul,sse4.1")))
 #define TARGET_VPCLMUL __attribute__((target("vpclmulqdq,avx2,pclmul,sse4.1")))
-#define TARGET_VPCLMUL512 __attribute__((target("avx512f,avx512vl,avx512dq,vpclmulqdq,avx2,pclmul,sse4.1")))
+#define TARGET_VPCLMUL512 __attribute__((target("avx512f,avx512vl,avx512dq,avx512bw,vpclmulqdq,avx2,pclmul,sse4.1")))
 
 TARGET_PCLMUL inline __m128i toVector(Factor factor) { return _mm_set_epi64x(factor.late, factor.early); }
 TARGET_PCLMUL inline __m128i loadBlock(const uint8_t* p) {
@@ -85,8 +88,16 @@ TARGET_PCLMUL inline __m128i fold(__m128i x, __m128i factor, __m128i next) {
                        next);
 }
 
-// The kernels fold everything into 16 bytes, whose CRC, begun with an empty register, is that of the message. This goes
-// on behind them: 128 bits become 96, then 64, then the remainder.
+// The kernels fold everything into 16 bytes, whose CRC, begun with an empty register, is that of the message: 128 bits
+// become 96, then the remainder.
+TARGET_PCLMUL inline uint32_t reduceCrc(__m128i x) {
+  const __m128i by8 = _mm_cvtsi64_si128(kEarlyBy8), division = _mm_set_epi64x(kWholePolynomial, kReciprocal);
+  x = _mm_xor_si128(_mm_clmulepi64_si128(x, by8, 0x00), _mm_srli_si128(x, 8));
+  const __m128i quotient = _mm_clmulepi64_si128(x, division, 0x00);
+  return uint32_t(_mm_extract_epi32(_mm_xor_si128(x, _mm_clmulepi64_si128(quotient, division, 0x10)), 2));
+}
+
+// Goes on behind the 16 bytes.
 TARGET_PCLMUL inline uint32_t finishCrc(__m128i x, const uint8_t* p, size_t n) {
   const __m128i by16 = toVector(kBy16);
   for (; n >= 16; p += 16, n -= 16) x = fold(x, by16, loadBlock(p));
@@ -100,13 +111,7 @@ TARGET_PCLMUL inline uint32_t finishCrc(__m128i x, const uint8_t* p, size_t n) {
     x = fold(_mm_shuffle_epi8(x, toEnd), by16,
              _mm_blendv_epi8(loadBlock(p + n - 16), _mm_shuffle_epi8(x, toStart), toEnd));
   }
-  const __m128i powers = _mm_set_epi64x(power(96), power(64)), division = _mm_set_epi64x(kWholePolynomial, kReciprocal);
-  const __m128i low = _mm_cvtsi32_si128(-1);
-  x = _mm_xor_si128(_mm_clmulepi64_si128(x, powers, 0x10), _mm_srli_si128(x, 8));
-  x = _mm_xor_si128(_mm_clmulepi64_si128(_mm_and_si128(x, low), powers, 0x00), _mm_srli_si128(x, 4));
-  const __m128i quotient = _mm_clmulepi64_si128(_mm_and_si128(x, low), division, 0x00);
-  return uint32_t(
-      _mm_extract_epi32(_mm_xor_si128(x, _mm_clmulepi64_si128(_mm_and_si128(quotient, low), division, 0x10)), 1));
+  return reduceCrc(x);
 }
 
 // Needs 16 bytes.
@@ -149,7 +154,14 @@ TARGET_VPCLMUL512 inline __m512i fold(__m512i x, __m512i factor, __m512i next) {
                                    next, 0x96);
 }
 
-// Needs 256 bytes.
+// By less than 64 bytes.
+constexpr auto kByBytes = [] {
+  std::array<Factor, 64> factors{};
+  for (int n = 0; n < 64; n++) factors[n] = factorFor(n);
+  return factors;
+}();
+
+// Needs 64 bytes.
 TARGET_VPCLMUL512 uint32_t crcVpclmul512(uint32_t crc, const uint8_t* p, size_t n) {
   const __m512i by64 = _mm512_broadcast_i32x4(toVector(kBy64));
   __m512i x[8];
@@ -163,20 +175,26 @@ TARGET_VPCLMUL512 uint32_t crcVpclmul512(uint32_t crc, const uint8_t* p, size_t 
     for (p += 512, n -= 512; n >= 512; p += 512, n -= 512) joinAll(8, by512);
     for (int i = 1; i < 8; i++) x[i] = fold(x[i - 1], by64, x[i]);
     x[0] = x[7];
-  } else {
+  } else if (n >= 256) {
     const __m512i by256 = _mm512_broadcast_i32x4(toVector(kBy256));
     for (int i = 1; i < 4; i++) x[i] = _mm512_loadu_si512(p + 64 * i);
     for (p += 256, n -= 256; n >= 256; p += 256, n -= 256) joinAll(4, by256);
     for (int i = 1; i < 4; i++) x[i] = fold(x[i - 1], by64, x[i]);
     x[0] = x[3];
+  } else {
+    p += 64, n -= 64;
   }
   for (; n >= 64; p += 64, n -= 64) joinAll(1, by64);
+  if (n) {  // the 64 bytes before them move ahead by so many
+    const __m512i rest = _mm512_maskz_loadu_epi8(~uint64_t{0} << (64 - n), p + n - 64);
+    x[0] = fold(x[0], _mm512_broadcast_i32x4(loadBlock(reinterpret_cast<const uint8_t*>(&kByBytes[n]))), rest);
+  }
   const __m128i last = _mm512_extracti32x4_epi32(x[0], 3);
   const __m512i toLast =
       _mm512_set_epi64(0, 0, kBy16.late, kBy16.early, kBy32.late, kBy32.early, kBy48.late, kBy48.early);
   const __m512i moved = fold(x[0], toLast, _mm512_zextsi128_si512(last));
   const __m256i halves = _mm256_xor_si256(_mm512_castsi512_si256(moved), _mm512_extracti64x4_epi64(moved, 1));
-  return finishCrc(_mm_xor_si128(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1)), p, n);
+  return reduceCrc(_mm_xor_si128(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1)));
 }
 
 #undef TARGET_PCLMUL
@@ -277,7 +295,7 @@ __attribute__((target("avx512f,avx512bw"))) void adlerAvx512(AdlerSums& s, const
 }  // namespace
 
 uint32_t crc32Register(uint32_t crc, const uint8_t* data, size_t length) {
-  if (length >= 256 && cpuHas(kCpuAvx512 | kCpuVpclmul | kCpuPclmul)) return crcVpclmul512(crc, data, length);
+  if (length >= 64 && cpuHas(kCpuAvx512 | kCpuVpclmul | kCpuPclmul)) return crcVpclmul512(crc, data, length);
   if (length >= 512 && cpuHas(kCpuAvx2 | kCpuVpclmul | kCpuPclmul)) return crcVpclmul(crc, data, length);
   if (length >= 16 && cpuHas(kCpuPclmul | kCpuSse41)) return crcPclmul(crc, data, length);
   return crcPlain(crc, data, length);
