@@ -1,6 +1,7 @@
 // The second half of the deflate compressor: it collects literals and matches, decides where a block ends, and writes
 // each block in the shortest of the three forms. One thread at a time.
 #pragma once
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -49,6 +50,13 @@ struct TokenRun {
   }
   [[gnu::always_inline]] void addMatch(uint32_t length, uint32_t distance) {
     add(length + kTokenLengthOffset, distance - 1);
+  }
+  void addMatches(uint32_t n, uint32_t length, uint32_t distance) {  // one at least
+    addMatch(length, distance);
+    const Token token = next[-1];
+    counts->values[token % kTokenValues] += n - 1;
+    counts->distances[uint16_t(token) / kTokenValues] += n - 1;
+    next = std::fill_n(next, n - 1, token);
   }
   // The literal with kNoOffset, or the match by its value in a token and one less than its distance.
   [[gnu::always_inline]] void add(uint32_t value, uint32_t offset) {

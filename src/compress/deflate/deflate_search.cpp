@@ -31,9 +31,9 @@ uint32_t takePeriod(const uint8_t* data, uint32_t position, uint32_t stop, Token
   length = commonLength(here, here - period, length, available);
   if (length < kWorthwhile) return position;
   for (; data + position < here; position++) run.addLiteral(data[position]);
-  for (const uint32_t end = position + length; position + kMaxMatch <= end && !run.isFull(); position += kMaxMatch)
-    run.addMatch(kMaxMatch, period);
-  return position;
+  const uint32_t numMatches = std::min(length / kMaxMatch, uint32_t(run.target - run.next));
+  run.addMatches(numMatches, kMaxMatch, period);
+  return position + numMatches * kMaxMatch;
 }
 
 }  // namespace tolvane::deflate
