@@ -1692,6 +1692,8 @@ export class Ecc extends LoggingObject {
 /**
  * An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
  * and fetch it.
+ * - Loading takes signatures and encryption off, so what `SaveEml` writes then has neither. To keep an e-mail as it
+ *   is, keep its bytes.
  * - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
  * - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan`
  *   where bounces go. `GetMimeBinary` leaves out that one.
@@ -4223,7 +4225,10 @@ export class Imap extends ReportingObject {
   SshOpenTunnel(host: string, port: number): boolean;
   /** `SshOpenTunnel` as a task. `GetResultBool()` of the task gives the result. */
   SshOpenTunnelAsync(host: string, port: number): Task;
-  /** Sets several flags of a message, with spaces between; with the value 0, removes them. */
+  /**
+   * Sets several flags of a message, such as `\Seen \Flagged`; with the value 0, removes them. Here the backslashes
+   * count: `Seen` is another flag.
+   */
   StoreFlags(msgId: number, bUid: boolean, flags: string, value: number): boolean;
   /** `StoreFlags` as a task. `GetResultBool()` of the task gives the result. */
   StoreFlagsAsync(msgId: number, bUid: boolean, flags: string, value: number): Task;
@@ -5433,6 +5438,7 @@ export class Mht extends ReportingObject {
 
 /**
  * A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
+ * - An e-mail needs the fields `MIME-Version: 1.0` and `Date`, too: set them, or make it with `Email`.
  * - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
  *   anybody's.
  * - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
@@ -8599,6 +8605,8 @@ export class StringTable extends LoggingObject {
 /**
  * Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
  * - Of a link, what it leads to is packed, folders as well.
+ * - Access rights are those of `FileMode`, `DirMode` and `ScriptFileMode`, whatever the files have. What is
+ *   extracted gets none of them.
  * - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file in the
  *   archive is left out.
  */
@@ -9673,6 +9681,7 @@ export class Xmp extends LoggingObject {
 /**
  * Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
  * - Of a link, what it leads to is packed, folders as well.
+ * - Access rights are not kept: a program that comes out has to be made executable again.
  * - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for
  *   new ones.
  */

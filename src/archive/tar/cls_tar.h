@@ -12,6 +12,8 @@ struct UntarOptions;
 
 /// Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
 /// - Of a link, what it leads to is packed, folders as well.
+/// - Access rights are those of `FileMode`, `DirMode` and `ScriptFileMode`, whatever the files have. What is extracted
+///   gets none of them.
 /// - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file in the
 ///   archive is left out.
 class ClsTar : public ClsBase {

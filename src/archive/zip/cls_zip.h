@@ -24,6 +24,7 @@ struct qxFileInfo;
 
 /// Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
 /// - Of a link, what it leads to is packed, folders as well.
+/// - Access rights are not kept: a program that comes out has to be made executable again.
 /// - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for new
 ///   ones.
 class ClsZip : public ClsBase {

@@ -306,7 +306,8 @@ class ClsImap : public _clsTls {
   bool SetFlag(int32_t msgId, bool bUid, const XString& flag, int32_t value, ProgressEvent* events);
   /// Sets a flag of several messages; with the value 0, removes it.
   bool SetFlags(ClsMessageSet* messages, const XString& flag, int32_t value, ProgressEvent* events);
-  /// Sets several flags of a message, with spaces between; with the value 0, removes them.
+  /// Sets several flags of a message, such as `\Seen \Flagged`; with the value 0, removes them. Here the backslashes
+  /// count: `Seen` is another flag.
   bool StoreFlags(int32_t msgId, bool bUid, const XString& flags, int32_t value, ProgressEvent* events);
   /// Sets a flag of a fetched e-mail; with the value 0, removes it.
   bool SetMailFlag(ClsEmail* email, const XString& flag, int32_t value, ProgressEvent* events);

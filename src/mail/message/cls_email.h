@@ -33,6 +33,8 @@ class StringPair;
 
 /// An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
 /// and fetch it.
+/// - Loading takes signatures and encryption off, so what `SaveEml` writes then has neither. To keep an e-mail as it is,
+///   keep its bytes.
 /// - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
 /// - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan` where
 ///   bounces go. `GetMimeBinary` leaves out that one.

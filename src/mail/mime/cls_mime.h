@@ -33,6 +33,7 @@ struct SharedMime : RefCountedObject {
 };
 
 /// A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
+/// - An e-mail needs the fields `MIME-Version: 1.0` and `Date`, too: set them, or make it with `Email`.
 /// - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
 ///   anybody's.
 /// - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
