@@ -135,7 +135,7 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
     }
     if (m_ftp.leadsToDirectory(entry, sp, log)) continue;
     log.pushNullLogging(true);
-    const bool ok = m_ftp.connection() && m_ftp.downloadToFile(entry.sent(), localPath, sp, log);
+    const bool ok = m_ftp.connection() && m_ftp.downloadListed(entry.sent(), entry.size, localPath, sp, log);
     log.popNullLogging();
     if (ok) {
       ++numFiles;

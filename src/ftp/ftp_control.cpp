@@ -240,7 +240,8 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   m_features = {};
   m_greeting = m_lastReply = {};
   m_system.clear();
-  m_modeZ = m_endsTls = m_endsListingsOddly = m_hadTls = m_connectVerified = m_loginVerified = false;
+  m_modeZ = m_endsListingsOddly = m_hadTls = m_connectVerified = m_loginVerified = false;
+  m_tlsEnding = Unknown;
   m_tlsSession.clearSessionInfo();
   fixSettings(log);
   if (m_settings.hasHttpProxy()) {

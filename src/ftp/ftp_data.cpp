@@ -189,8 +189,9 @@ bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogB
   if (transfer.data) {
     const PercentPaused paused(sp.m_monitor);
     log.pushNullLogging(true);  // but it knows of aborts
-    transfer.data->sockClose(true, true, moved ? 3000 : 100, sp.m_monitor, log, !moved);
+    const bool answered = transfer.data->sockClose(true, true, moved ? 3000 : 100, sp.m_monitor, log, !moved);
     log.popNullLogging();
+    if (transfer.sends && transfer.data->isTls()) transfer.endsOddly = !answered;
     transfer.data = {};
   }
   transfer.listener = {};

@@ -116,6 +116,9 @@ class _qxFtp2 {
   bool download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
                 int64_t size = -1);
   bool downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log);
+  // The same for a file that a listing has told the size of; -1: it has not.
+  bool downloadListed(std::string_view path, int64_t listedSize, const XString& localPath, SocketParams& sp,
+                      LogBase& log);
   bool downloadToMemory(std::string_view path, DataBuffer& out, SocketParams& sp, LogBase& log);
   struct Upload {
     bool append = false;
@@ -183,7 +186,8 @@ class _qxFtp2 {
   bool endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogBase& log);
   // ftp_transfer.cpp
   bool receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, LogBase& log);
-  bool hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, LogBase& log) const;
+  bool hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, SocketParams& sp, LogBase& log);
+  bool endsTlsProperly(SocketParams& sp, LogBase& log);
   bool sendAll(Transfer& transfer, DataSource& source, uint64_t size, SocketParams& sp, LogBase& log);
   bool checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log);
 
@@ -193,9 +197,9 @@ class _qxFtp2 {
   bool m_hadTls = false;  // the control connection, when the session began
   bool m_isIpv6 = false;
   bool m_modeZ = false;
-  bool m_endsTls = false;            // the server ends the TLS sessions of its data connections, as it should
-  bool m_endsListingsOddly = false;  // each time
-  std::string m_system;  // as SYST tells it
+  enum : uint8_t { Unknown, Missing, Proper } m_tlsEnding = Unknown;  // of the server's data connections
+  bool m_endsListingsOddly = false;                                   // each time
+  std::string m_system;                                               // as SYST tells it
   char m_wantedType = 'I';
   char m_type = 0;        // that the server has accepted last
   char m_protection = 0;  // likewise 'P' or 'C'; 0: not known

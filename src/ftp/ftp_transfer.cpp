@@ -119,7 +119,8 @@ bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, L
   data->receiveToOutput(out, 0, 1 << 18, nullptr, writeFailed, rate, total, m_readTimeoutMs, sp, log);
   if (writeFailed) return refuse("Failed to write what the FTP server sends.", log);
   if (!sp.m_aborted && !sp.m_timedOut && !sp.m_fatalError) {  // the other side has closed
-    if (data->isTls()) (sp.m_connectionClosed ? transfer.endsOddly : m_endsTls) = true;
+    if (data->isTls() && sp.m_connectionClosed) transfer.endsOddly = true;
+    if (data->isTls() && !sp.m_connectionClosed) m_tlsEnding = Proper;
     return true;
   }
   sp.logSocketResults("receiveData", log);
@@ -127,12 +128,24 @@ bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, L
 }
 
 // A server that has handed everything to the network says that the transfer is complete, whatever becomes of it.
-bool _qxFtp2::hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, LogBase& log) const {
+bool _qxFtp2::hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, SocketParams& sp, LogBase& log) {
   constexpr char kCut[] = "The data connection was closed before the whole file had come.";
   if (m_type != 'I' || m_modeZ) return true;
   if (size < 0) size = transfer.announced;  // of the whole file, or of what is left of it
-  if (size < 0) return !transfer.endsOddly || !m_endsTls || refuse(kCut, log);
-  return start + int64_t(m_bytesReceived) >= size || refuse(kCut, "fileSize", size, log);
+  if (size >= 0) return start + int64_t(m_bytesReceived) >= size || refuse(kCut, "fileSize", size, log);
+  return !transfer.endsOddly || !endsTlsProperly(sp, log) || refuse(kCut, log);
+}
+
+// Whether the server ends the TLS sessions of its data connections, as it should. Some never do, which a listing tells.
+// The size of the file would tell nothing: it may have grown.
+bool _qxFtp2::endsTlsProperly(SocketParams& sp, LogBase& log) {
+  if (m_tlsEnding == Unknown) {
+    DataBuffer names;
+    bool endsOddly;
+    receiveTextOnce("NLST", names, endsOddly, sp, log);
+    if (m_tlsEnding == Unknown) m_tlsEnding = Missing;
+  }
+  return m_tlsEnding == Proper || !m_control;
 }
 
 bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
@@ -164,7 +177,7 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
   } else if (transfer.refused) {
     return refuse("The FTP server refuses the download.", "reply", m_lastReply.text.c_str(), log);
   }
-  const bool ok = endTransfer(transfer, moved, sp, log) && hasReceivedAll(transfer, start, size, log);
+  const bool ok = endTransfer(transfer, moved, sp, log) && hasReceivedAll(transfer, start, size, sp, log);
   m_downloadRate = rateOf(m_bytesReceived, began);
   m_partialTransfer = !ok && m_bytesReceived != 0;
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
@@ -207,6 +220,17 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, So
   return download(path, start, open, sp, log, size);
 }
 
+bool _qxFtp2::downloadListed(std::string_view path, int64_t listedSize, const XString& localPath, SocketParams& sp,
+                             LogBase& log) {
+  if (!downloadToFile(path, localPath, sp, log)) return false;
+  FileStatus local;
+  int64_t size = 0;
+  if (m_type != 'I' || !FileSys::status(localPath.getUtf8(), local) || int64_t(local.size) >= listedSize) return true;
+  // Either it has become shorter meanwhile, or the network has cut it off.
+  if (!getSize(path, size, sp, log)) return bool(m_control);
+  return size <= int64_t(local.size) || refuse("Only a part of the file has come.", "fileSize", size, log);
+}
+
 // ---- uploads ----
 
 bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, SocketParams& sp, LogBase& log) {
@@ -239,6 +263,7 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
   const int64_t began = monotonicMs();
   markListingChanged();
   Transfer transfer;
+  transfer.sends = true;
   bool moved = false;
   if (beginTransfer(transfer, std::string(how.append ? "APPE " : "STOR ").append(path), type, 0, sp, log)) {
     if (type == 'A') {
@@ -250,8 +275,10 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
   } else if (transfer.refused) {
     return refuse("The FTP server refuses the upload.", "reply", m_lastReply.text.c_str(), log);
   }
-  const bool ok = endTransfer(transfer, moved, sp, log);
+  const bool isComplete = endTransfer(transfer, moved, sp, log);
   m_uploadRate = rateOf(m_bytesSent, began);
+  const bool isDoubtful = transfer.endsOddly && !how.append && type == 'I' && !m_modeZ;
+  const bool ok = isComplete && (!isDoubtful || hasWhole(path, int64_t(m_bytesSent), sp, log));
   const bool hasCrc = check && source.m_bytesRead != 0;  // servers give none for an empty file
   return ok && (!hasCrc || checkCrc(path, source.getFinalCrc(), sp, log));
 }
@@ -312,7 +339,7 @@ bool _qxFtp2::getSize(std::string_view path, int64_t& size, SocketParams& sp, Lo
   return true;
 }
 
-// For uploads in parts: to a server, a connection that the network ends looks like the end of the file.
+// To a server, a connection that the network ends looks like the end of the file.
 bool _qxFtp2::hasWhole(std::string_view path, int64_t size, SocketParams& sp, LogBase& log) {
   int64_t there = 0;
   if (!getSize(path, there, sp, log)) return bool(m_control);

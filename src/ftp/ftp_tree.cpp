@@ -190,8 +190,8 @@ bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTime
   if (m_keepTimes) timeThere();
   const PartialFile partial(localPath);
   m_log.pushNullLogging(true);
-  const bool ok =
-      FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) && m_ftp.downloadToFile(entry.sent(), localPath, m_sp, m_log);
+  const bool ok = FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) &&
+                  m_ftp.downloadListed(entry.sent(), entry.size, localPath, m_sp, m_log);
   // Or the file would seem newer than the one that it was made from.
   if (ok && m_keepTimes && time != FtpEntry::kNoTime) FileSys::setAllFileTimes(localPath.getUtf8(), time, m_log);
   m_log.popNullLogging();

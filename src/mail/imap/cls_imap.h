@@ -40,6 +40,7 @@ struct ImapIds;
 /// is a UID, which lasts; else a number that counts for one session.
 /// - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
 /// - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
+/// - When the connection is lost, a call for many messages gives those that have come, and the log the reason.
 /// - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail` read
 ///   them.
 class ClsImap : public _clsTls {

@@ -51,6 +51,8 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
            io.endpoint.readSome(size + welcome - buffer.getSize(), buffer, waitMs, io.sp, io.log))
       continue;
     if (buffer.getSize() >= size) return true;
+    // Some peers end without a word, but none in the middle of one.
+    if (io.sp.m_connectionClosed && !buffer.isEmpty()) io.sp.m_fatalError = true;
     if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.timeoutMs == kNoWaiting)) return false;
     io.log.LogError(failure);
     io.log.LogDataUint32("numReceived", buffer.getSize());

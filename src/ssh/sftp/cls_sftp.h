@@ -68,7 +68,7 @@ class ClsSFtp : public _clsTcp {
   /// The fingerprint of the server's key, in the form of `Ssh.HostKeyFingerprint`. Compare it before you log in: nobody
   /// else does.
   void get_HostKeyFingerprint(XString& out);
-  /// Milliseconds without a byte after which a call gives up, 30000 at first.
+  /// Milliseconds without a byte after which a call gives up, 30000 at first. A download waits for 60 seconds.
   int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
   void put_IdleTimeoutMs(int32_t ms);
   /// Listings have `.` and `..`, too.

@@ -144,6 +144,28 @@ test('a data connection that breaks off is not the end of a file', async (t) => 
   }
 });
 
+test('under TLS the data has to say that it is complete, unless this server never does', async (t) => {
+  // The same data connection, under TLS. The other side closes it with or without the message that ends the session.
+  const secured = (text, isProper) => steps(offers(text)).map((step) => (typeof step !== 'function' ? step : Object.assign(() => {}, {
+    toString: () => `${step}`.replace(/socket\.end\(.*?'latin1'\)\)/, `{
+      const secure = new (require('tls').TLSSocket)(socket, { isServer: true, key: ${JSON.stringify(`${pem.key}`)}, cert: ${JSON.stringify(`${pem.cert}`)} });
+      secure.on('error', () => {});
+      secure.write('${text}', () => { ${isProper ? 'secure' : 'socket'}.end(); });
+    }`),
+  })));
+  const begin = ['220 hi\r\n', /^AUTH TLS\r\n/, '234 go\r\n', { tls: pem }, ...login.slice(1), /^PBSZ 0\r\n/, '200 ok\r\n', /^PROT P\r\n/, '200 ok\r\n', /^TYPE I\r\n/, '200 ok\r\n'];
+  const moves = (command) => [command, '150 here\r\n226 done\r\n'];
+  for (const isProper of [false, true]) {
+    const peer = await playServer(t, [...begin, ...secured('text', false), ...moves(/^RETR a\r\n/), ...secured('a\\r\\n', isProper), ...moves(/^NLST\r\n/),
+      ...secured('text', isProper), ...moves(/^RETR a\r\n/), Infinity]);
+    const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'Secret1', AuthTls: true, ReadTimeout: 5 });
+    must(ftp, 'Connect');
+    ftp.GetRemoteFileTextData('a');
+    assert.strictEqual(ftp.LastMethodSuccess, !isProper, ftp.LastErrorText);
+    assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'a'), 'text');
+  }
+});
+
 test('half a listing is asked for again, once', async (t) => {
   const names = (text) => steps(offers(text), /^NLST\r\n/, '150 here\r\n226 done\r\n');
   const { ftp } = await session(t, [/^TYPE I\r\n/, '200 ok\r\n', ...names('a\r\nb'), ...names('a\r\nbc\r\n'), ...names('a'), ...names('a'), ...names('a\r\nb')]);
