@@ -3794,6 +3794,7 @@ export class HttpResponse extends LoggingObject {
  * `msgId` is a UID, which lasts; else a number that counts for one session.
  * - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
  * - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
+ * - When the connection is lost, a call for many messages gives those that have come, and the log the reason.
  * - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail`
  *   read them.
  */
@@ -6696,7 +6697,7 @@ export class SFtp extends ReportingObject {
   HttpProxyPort: number;
   /** The login for the HTTP proxy. */
   HttpProxyUsername: string;
-  /** Milliseconds without a byte after which a call gives up, 30000 at first. */
+  /** Milliseconds without a byte after which a call gives up, 30000 at first. A download waits for 60 seconds. */
   IdleTimeoutMs: number;
   /** Listings have `.` and `..`, too. */
   IncludeDotDirs: boolean;

@@ -41,6 +41,9 @@
 //   a function           async (peer) => ..., with peer.send(data), await peer.expect(regexp) and peer.socket. It runs in
 //                        the other process, so it can use require, but nothing from outside.
 // After the last step the connection is closed.
+//
+// Between a client and a real server stands breakOff(t, port, 5000): it lets so many bytes of the server pass, and then
+// closes the first connection. Those that follow stay whole. The result has the port to call.
 const assert = require('node:assert');
 const { fork, spawn, spawnSync } = require('node:child_process');
 const fs = require('node:fs');
@@ -263,6 +266,23 @@ async function play(t, order) {
 }
 
 const playServer = (t, ...dialogues) => play(t, { serve: dialogues.map(sendable) });
+
+function breakOff(t, port, bytes) {
+  const passOn = (most) => Object.assign(() => {}, { toString: () => `async (peer) => {
+    const server = require('net').connect({ port: ${port}, host: '127.0.0.1', noDelay: true });
+    const close = () => { server.destroy(); peer.socket.end(); };
+    let left = ${most};
+    server.on('error', close).on('close', close).write(Buffer.from(peer.unread, 'latin1'));
+    peer.socket.on('data', (bytes) => server.write(bytes)).on('close', close);
+    server.on('data', (bytes) => {
+      peer.socket.write(bytes.subarray(0, left));
+      if ((left -= bytes.length) <= 0) close();
+    });
+    while (!peer.closed) await peer.change();
+  }` });
+  return playServer(t, [passOn(bytes)], [passOn('Infinity')], [passOn('Infinity')]);
+}
+
 const playClient = (t, port, steps) => play(t, { connect: port, steps: sendable(steps) });
 
-module.exports = { freePort, serve, lacks, inside, playServer, playClient, environmentFor };
+module.exports = { freePort, serve, lacks, inside, playServer, playClient, breakOff, environmentFor };

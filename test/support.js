@@ -47,7 +47,7 @@ function must(object, method, ...args) {
 
 const dataFile = (name) => path.join(__dirname, 'data', name);
 
-const { freePort, serve, lacks, playServer, playClient } = servers;
+const { freePort, serve, lacks, playServer, playClient, breakOff } = servers;
 
 // A StringBuilder with a text, and a BinData with bytes.
 const builder = (text) => {
@@ -61,4 +61,4 @@ const bytes = (data) => {
   return bd;
 };
 
-module.exports = { builder, bytes, tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient };
+module.exports = { builder, bytes, tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient, breakOff };
