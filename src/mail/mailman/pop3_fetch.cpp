@@ -111,6 +111,11 @@ ClsEmail* ClsMailMan::FetchSingleHeaderByUidl(int32_t numBodyLines, const XStrin
 
 // ---- lists. What came before a failure is the result, and the log has the reason ----
 
+// But a mailbox of which nothing came must not look like an empty one.
+static Ref<ClsEmailBundle> whatCame(const Ref<ClsEmailBundle>& bundle) {
+  return bundle->get_MessageCount() != 0 ? bundle : Ref<ClsEmailBundle>();
+}
+
 // The sizes and the UIDLs of all messages. A server without UIDLs is good enough where nobody asks by them.
 bool ClsMailMan::Pop3Frame::listMessages(bool needsUidls) {
   if (!pop3.ensureSizes(sp, log)) return refuse("Failed to get message sizes", log);
@@ -175,7 +180,7 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32
       taken.clear();  // they stay, as all do that the last session has marked
       email = fetch();
     }
-    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return bundle;
+    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return whatCame(bundle);
     taken.push_back(number);
     if (!remove || i + 1 != asked) continue;
     if (!pop3.markForDelete(taken, sp, log)) return bundle;
@@ -223,7 +228,7 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> num
     if (!bundle || isAborted()) break;
     if (i == asked) asked += fetchAhead(numbers.subspan(i), numBodyLines);
     const Ref<ClsEmail> email = pop3.fetchSingleHeader(numbers[i], numBodyLines, sp, log);
-    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
+    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return whatCame(bundle).release();
   }
   return bundle.release();
 }

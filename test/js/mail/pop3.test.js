@@ -125,6 +125,8 @@ test('odd servers', async (t) => {
         return `${mailman.Pop3SessionId}`;
       }, '2'],
     ['refuses LIST', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', /^LIST\r\n/, '-ERR no\r\n']], (mailman) => mailman.CopyMail(), null],
+    ['breaks off at once', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), ...list('UIDL', '1 a'), /^RETR 1\r\n/, '+OK\r\nSubj', { reset: true }]],
+      (mailman) => mailman.CopyMail(), null],
     ['has no UIDLs', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), /^UIDL\r\n/, '-ERR no\r\n', ...retr(1, `X-UIDL: forged\r\n${mime('x')}`)]],
       (mailman) => must(mailman, 'CopyMail').GetEmail(0).Uidl + mailman.GetUidls(), 'null'],
     ['names another message', [[...login, /^LIST 1\r\n/, '+OK 1 20\r\n', /^UIDL 1\r\n/, '+OK 2 two\r\n', Infinity]],
