@@ -167,6 +167,9 @@ bool ClsCompression::dispatch(TolvaneCompress& coder, Way way, Step step, const 
 bool ClsCompression::run(Way way, Step step, const DataBuffer& in, DataBuffer& out, ProgressEvent* events) {
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, in.getSize());
   _qxIoParams io(progress.getPm());
+  constexpr int64_t kBytesOfOpenStream = 4 << 20;  // what deflate takes
+  if (step == Step::Begin) m_heapBytes = kBytesOfOpenStream;
+  if (step == Step::End) m_heapBytes = 0;
   if (!dispatch(m_compress, way, step, in, out, io)) return false;
   progress.consumeRemaining(m_log);
   return true;

@@ -4,6 +4,7 @@
 // In the names of the methods, "String" says that the plain side is text in Charset, and "ENC" that the compressed
 // side is text in EncodingMode.
 #pragma once
+#include <atomic>
 #include <optional>
 
 #include "compress/dispatcher.h"
@@ -122,6 +123,8 @@ class ClsCompression : public ClsBase {
   /// The rest of what was decompressed, as text.
   bool EndDecompressStringENC(XString& out, ProgressEvent* events);
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
  private:
   enum class Step : uint8_t { Whole, Begin, More, End };
   enum class Way : uint8_t { Compress, Decompress };
@@ -154,6 +157,7 @@ class ClsCompression : public ClsBase {
   std::string m_carryText;
   EncodingConvert m_conversionSettings;
   std::optional<EncodingStream> m_conversion;
+  std::atomic<int64_t> m_heapBytes{0};
 };
 
 }  // namespace tolvane

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/open_sockets.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -160,10 +161,14 @@ bool lookUpHost(const char* host, HostFamily family, std::vector<SocketAddress>&
 
 // ---- making and closing ----
 
-static SocketHandle openSocket(bool ipv6, int type) {
-  const int socket = ::socket(ipv6 ? AF_INET6 : AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  if (socket < 0) failed();
+static SocketHandle counted(int socket) {
+  if (socket < 0) return failed(), kNoSocket;
+  ++numOpenSockets;
   return socket;
+}
+
+static SocketHandle openSocket(bool ipv6, int type) {
+  return counted(::socket(ipv6 ? AF_INET6 : AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }
 
 SocketHandle openTcpSocket(bool ipv6) { return openSocket(ipv6, SOCK_STREAM); }
@@ -174,7 +179,11 @@ bool shutdownSocket(SocketHandle socket, SocketSide side) {
   return shutdown(socket, how) == 0 || failed();
 }
 
-bool closeSocket(SocketHandle socket) { return close(socket) == 0 || errno == EINTR || failed(); }
+bool closeSocket(SocketHandle socket) {
+  if (close(socket) != 0 && errno != EINTR) return failed();
+  --numOpenSockets;
+  return true;
+}
 
 bool resetSocket(SocketHandle socket) {
   const linger atOnce = {1, 0};
@@ -209,9 +218,7 @@ bool bindSocket(SocketHandle socket, const SocketAddress& to) {
 bool listenOnSocket(SocketHandle socket, int backlog) { return listen(socket, backlog) == 0 || failed(); }
 
 SocketHandle acceptFromSocket(SocketHandle listening) {
-  const int socket = untilDone([=] { return accept4(listening, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC); });
-  if (socket < 0) failed();
-  return socket;
+  return counted(untilDone([=] { return accept4(listening, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC); }));
 }
 
 // ---- bytes ----

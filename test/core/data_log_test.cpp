@@ -40,3 +40,13 @@ TEST(DataLog, KeepsPiecesInOrderUntilCleared) {
   log.render("esc", out);
   EXPECT_STREQ(out.getString(), "\r\n");
 }
+
+TEST(DataLog, KeepsTheEndOfMuch) {
+  DataLog log;
+  const std::string piece(1 << 20, 'x');
+  for (int i = 0; i < 30; ++i) log.addChunk(std::to_string(i).c_str(), piece.data(), uint32_t(piece.size()));
+  StringBuffer out;
+  log.render("esc", out);
+  EXPECT_TRUE(out.view().starts_with("\r\n7: x")) << out.view().substr(0, 20);
+  EXPECT_NE(out.view().find("\r\n29: x"), std::string_view::npos);
+}

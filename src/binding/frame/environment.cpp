@@ -1,5 +1,7 @@
 #include "binding/frame/environment.h"
 
+#include <utility>
+
 #include "core/call/progress.h"
 #include "platform/system.h"
 
@@ -15,9 +17,18 @@ static void release(Wrap* wrap) {
   delete wrap;
 }
 
+// Many small objects take as much as a few large ones, so the changes of all are added up. V8 hears of them in steps.
+static void reportChange(Isolate* isolate, int64_t change) {
+  constexpr int64_t kStep = 65536;
+  int64_t& unreported = environment->unreportedBytes;
+  unreported += change;
+  if (unreported < kStep && unreported > -kStep) return;
+  isolate->AdjustAmountOfExternalAllocatedMemory(std::exchange(unreported, 0));
+}
+
 static void collected(const v8::WeakCallbackInfo<Wrap>& info) {
   Wrap* wrap = info.GetParameter();
-  if (wrap->reportedBytes) info.GetIsolate()->AdjustAmountOfExternalAllocatedMemory(-wrap->reportedBytes);
+  if (wrap->reportedBytes) reportChange(info.GetIsolate(), -wrap->reportedBytes);
   release(wrap);
 }
 
@@ -37,10 +48,12 @@ bool isInstanceOfAny(Local<Value> value) {
   return false;
 }
 
-void tie(Isolate* isolate, Local<Object> object, ClsBase* pub) {
+void tie(Isolate* isolate, Local<Object> object, ClsBase* pub, size_t size) {
+  constexpr size_t kSmall = 4096;  // such objects may come by the million, and are no reason to collect any sooner
   Wrap* wrap = new Wrap;
   Wrap& head = environment->live;
   wrap->pub = pub;
+  if (size >= kSmall) wrap->ownBytes = int64_t(size);
   wrap->prev = &head;
   wrap->next = head.next;
   if (head.next) head.next->prev = wrap;
@@ -51,7 +64,7 @@ void tie(Isolate* isolate, Local<Object> object, ClsBase* pub) {
   if (pub) reportBytes(isolate, wrap);
 }
 
-v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub) {
+v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub, size_t size) {
   Local<Object> object;
   if (id == 0 || !environment->templates[id]
                       .Get(isolate)
@@ -61,7 +74,7 @@ v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub) {
     pub->decRefCount();
     return {};
   }
-  tie(isolate, object, pub);
+  tie(isolate, object, pub, size);
   return object;
 }
 
@@ -73,11 +86,15 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub) {
 }
 
 void reportBytes(Isolate* isolate, Wrap* wrap) {
-  constexpr int64_t step = 65536;
-  const int64_t change = wrap->pub->heapBytes() - wrap->reportedBytes;
-  if (change < step && change > -step) return;
+  // Connections that a script drops stay open until their objects are collected, and the process and the servers have
+  // only so many. Nothing but memory hurries the collector.
+  constexpr int64_t kBytesOfSocket = 256 * 1024;
+  const int sockets = numOpenSockets.load(std::memory_order_relaxed);
+  const int newSockets = sockets - std::exchange(environment->reportedSockets, sockets);
+  const int64_t change = wrap->ownBytes + wrap->pub->heapBytes() - wrap->reportedBytes;
+  if (change == 0 && newSockets == 0) return;
   wrap->reportedBytes += change;
-  isolate->AdjustAmountOfExternalAllocatedMemory(change);
+  reportChange(isolate, change + newSockets * kBytesOfSocket);
 }
 
 bool isTerminating() {

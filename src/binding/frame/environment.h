@@ -7,6 +7,7 @@
 
 #include "binding/frame/node_versions.h"
 #include "core/call/cls_base.h"
+#include "platform/open_sockets.h"
 
 namespace tolvane::binding {
 
@@ -20,7 +21,7 @@ struct Wrap {
   ClsBase* pub = nullptr;  // with a reference; null if it could not be made
   v8::Persistent<Object> self;
   Wrap *prev = nullptr, *next = nullptr;
-  int64_t reportedBytes = 0;
+  int64_t ownBytes = 0, reportedBytes = 0;
 };
 
 // The further internal fields of a class with progress events hold the script's functions.
@@ -35,6 +36,8 @@ struct Environment {
   Isolate* isolate;
   std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
   Wrap live;                                                // head of the list
+  int64_t unreportedBytes = 0;                              // by which all has grown since V8 last heard
+  int reportedSockets = numOpenSockets;
   TaskRuns* runs = nullptr;                                 // of tasks, if there were any
   bool terminated = false;
   int64_t lastLook = 0;  // of isTerminating
@@ -49,14 +52,14 @@ inline Wrap* unwrap(Local<Object> object) { return static_cast<Wrap*>(pointerIn(
 bool isInstance(int id, Local<Value> value);
 bool isInstanceOfAny(Local<Value> value);
 
-// Ties a new JavaScript object to a public object and takes over the caller's reference.
-void tie(Isolate* isolate, Local<Object> object, ClsBase* pub);
+// Ties a new JavaScript object to a public object of that size and takes over the caller's reference.
+void tie(Isolate* isolate, Local<Object> object, ClsBase* pub, size_t size);
 // A new JavaScript object for a public object, whose reference it takes over; empty if V8 cannot make one.
-v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub);
+v8::MaybeLocal<Object> adopt(Isolate* isolate, int id, ClsBase* pub, size_t size);
 // Puts another public object, whose reference it takes over, in the place of the present one.
 void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub);
 
-// Tells the garbage collector how much memory hangs on a small JavaScript object.
+// Tells the garbage collector how much hangs on a small JavaScript object, in memory and in connections.
 void reportBytes(Isolate* isolate, Wrap* wrap);
 
 // V8 tells a thread of its termination only when that runs a script, which a call may not do for hours. So this runs an

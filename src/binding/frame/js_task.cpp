@@ -35,7 +35,7 @@ class TaskRun {
     const Local<v8::Context> context = m_context.Get(isolate);
     const v8::Context::Scope inContext(context);
     Local<Object> object;
-    if (!adopt(isolate, m_classId, Ref(m_task).release()).ToLocal(&object)) return;
+    if (!adopt(isolate, m_classId, Ref(m_task).release(), sizeof *m_task).ToLocal(&object)) return;
     Local<Value> argument = object;
     const node::CallbackScope asCallback(isolate, m_resource.Get(isolate), m_asyncContext);
     m_store.restore(isolate);

@@ -138,9 +138,10 @@ struct Bind {
   // The constructor ignores its arguments. It also works without new.
   static void construct(const FunctionCallbackInfo<Value>& info) {
     Isolate* isolate = info.GetIsolate();
-    if (info.IsConstructCall()) return tie(isolate, info.This(), Own::createNew());
+    if (info.IsConstructCall()) return tie(isolate, info.This(), Own::createNew(), sizeof(Own));
     Local<Object> object;
-    if (adopt(isolate, classId<Own>, Own::createNew()).ToLocal(&object)) info.GetReturnValue().Set(object);
+    if (adopt(isolate, classId<Own>, Own::createNew(), sizeof(Own)).ToLocal(&object))
+      info.GetReturnValue().Set(object);
   }
 
  private:
@@ -276,7 +277,7 @@ struct Bind {
       Local<Object> object;
       if (!r) {
         result.SetNull();
-      } else if (adopt(isolate, classId<std::remove_pointer_t<R>>, r).ToLocal(&object)) {
+      } else if (adopt(isolate, classId<std::remove_pointer_t<R>>, r, sizeof *r).ToLocal(&object)) {
         result.Set(object);
       }
     } else if constexpr (std::is_same_v<R, int64_t>) {

@@ -14,13 +14,17 @@ static constexpr char kHexDigits[] = "0123456789ABCDEF";
 
 void DataLog::addChunk(const char* name, const void* bytes, uint32_t size, uint32_t startOffset) {
   if (!bytes || startOffset >= size) return;
+  constexpr size_t kMaxSize = 25000000;
   Guard guard(m_lock);
   m_chunks.push_back({name ? name : "unnamed", {static_cast<const char*>(bytes) + startOffset, size - startOffset}});
+  for (m_size += m_chunks.back().size(); m_size > kMaxSize && m_chunks.size() > 1; m_chunks.pop_front())
+    m_size -= m_chunks.front().size();
 }
 
 void DataLog::clear() {
   Guard guard(m_lock);
   m_chunks.clear();
+  m_size = 0;
 }
 
 static void appendHex(std::string& out, const std::string& bytes) {

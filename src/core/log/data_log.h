@@ -1,10 +1,10 @@
-// A record of named pieces of data, such as what a socket sent and received, that can be read as text. Any thread may
-// call everything here.
+// A record of named pieces of data, such as what a socket sent and received, that can be read as text. Of a long one
+// only its end stays. Any thread may call everything here.
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <mutex>
 #include <string>
-#include <vector>
 
 namespace tolvane {
 
@@ -20,9 +20,11 @@ class DataLog {
  private:
   struct Chunk {
     std::string name, bytes;
+    size_t size() const { return sizeof(Chunk) + name.size() + bytes.size(); }
   };
   std::mutex m_lock;
-  std::vector<Chunk> m_chunks;
+  std::deque<Chunk> m_chunks;
+  size_t m_size = 0;
 };
 
 }  // namespace tolvane

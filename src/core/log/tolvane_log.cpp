@@ -1,8 +1,8 @@
 #include "core/log/tolvane_log.h"
 
 #include "core/lists/line_file.h"
+#include "core/log/session_log.h"
 #include "core/log/visible.h"
-#include "core/string/string_buffer.h"
 
 namespace tolvane {
 
@@ -34,7 +34,7 @@ bool TolvaneLog::LeaveContext() {
 
 void TolvaneLog::getText(StringBuffer& out) {
   Guard guard(m_lock);
-  out.append(m_text);
+  out.appendSb(m_text);
 }
 
 void TolvaneLog::setText(const char* value) {
@@ -77,7 +77,7 @@ void TolvaneLog::write(std::string_view text) {
 void TolvaneLog::emit(std::string_view text) {
   std::string line = localTimestamp("%Y-%m-%dT%H:%M:%S%z") + ' ';
   line.append(4 * std::min(m_depth, 50u), ' ').append(text);
-  if (m_keep) m_text.append(line).append("\r\n");
+  if (m_keep) appendToSessionLog(line + "\r\n", m_text);
   if (!m_filePath.empty()) appendLineToFile(m_filePath.c_str(), trimmed(line));
 }
 

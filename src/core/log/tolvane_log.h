@@ -1,6 +1,6 @@
 // A log of plain lines with the time in front, kept in memory or added to a file, for work that goes on in the
-// background, such as a tunnel. The names of contexts are written only when something is logged inside them. Any thread
-// may call everything here.
+// background, such as a tunnel. Of many lines in memory only the last stay. The names of contexts are written only when
+// something is logged inside them. Any thread may call everything here.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/log/log_base.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 
@@ -35,7 +36,7 @@ class TolvaneLog : public LogBase {
   std::mutex m_lock;
   uint32_t m_depth = 0;                // contexts that were written and are open
   std::vector<std::string> m_pending;  // contexts that were not written yet
-  std::string m_text;
+  StringBuffer m_text;
   std::string m_filePath;
 };
 

@@ -1,5 +1,7 @@
 #include "core/string/string_buffer_ts.h"
 
+#include "core/log/session_log.h"
+
 namespace tolvane {
 
 _tsStringBuffer::~_tsStringBuffer() {
@@ -7,9 +9,9 @@ _tsStringBuffer::~_tsStringBuffer() {
   CritSecExitor lock(this);
 }
 
-bool _tsStringBuffer::appendSb(const StringBuffer& other) {
+void _tsStringBuffer::appendSb(const StringBuffer& other) {
   CritSecExitor lock(this);
-  return m_text.appendSb(other);
+  appendToSessionLog(other.view(), m_text);
 }
 
 bool _tsStringBuffer::appendToSb(StringBuffer& target) {

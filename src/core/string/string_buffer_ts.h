@@ -1,4 +1,4 @@
-// A text that several threads write to: each operation holds the text's own lock.
+// A session log that several threads write to: each operation holds its own lock. Of a long one only the end stays.
 #pragma once
 #include "core/object/locks.h"
 #include "core/string/string_buffer.h"
@@ -9,7 +9,7 @@ class _tsStringBuffer : public TolvaneCritSec, public TolvaneObject {
  public:
   ~_tsStringBuffer() override;
 
-  bool appendSb(const StringBuffer& other);
+  void appendSb(const StringBuffer& other);
   bool appendToSb(StringBuffer& target);
   void clear();
 

@@ -299,6 +299,7 @@ bool ClsAsn::load(const DataBuffer& der, LogBase& log) {
   uint32_t consumed;
   setNode(Asn1::DecodeToAsn(der.getData(), der.getSize(), consumed, log));
   log.LogDataUint32("numBytesConsumed", consumed);
+  m_loadedBytes = m_node ? consumed : 0;
   return bool(m_node);
 }
 

@@ -102,6 +102,7 @@ class ClsAsn : public ClsBase {
   bool WriteBinaryDer(const XString& path);
 
   void releaseResources() override;
+  int64_t heapBytes() const override { return m_loadedBytes; }
 
  private:
   static ClsAsn* createOn(Ref<Asn1> node);
@@ -116,6 +117,7 @@ class ClsAsn : public ClsBase {
   bool encode(DataBuffer& out, LogBase& log);
 
   Ref<Asn1> m_node;
+  std::atomic<int64_t> m_loadedBytes{0};
 };
 
 }  // namespace tolvane

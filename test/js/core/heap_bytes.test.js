@@ -2,12 +2,45 @@
 // The garbage collector knows only what it is told. Each class that can hold much tells its size, also when that was
 // built by calls: else a loop of such objects takes all memory.
 const assert = require('node:assert');
+const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane } = require('../../support');
+const { tolvane, must, run } = require('../../support');
 
-const { Csv, Gzip, Hashtable, HtmlToXml, JsonObject, Log, Rest, StringTable, Xml } = tolvane;
+const { BinData, Compression, Csv, Gzip, Hashtable, Http, HtmlToXml, JsonObject, Log, Rest, Socket, StringTable, Xml } = tolvane;
 
 const tooLarge = process.env.TOLVANE_PRESET === 'tsan' && 'the thread sanitizer needs many times the memory';
+// In a program that has run for a while V8 has much room for young objects, and collects them late.
+const roomy = '--min-semi-space-size=16';
+if (process.execArgv.includes(roomy)) {
+  test('a loop of many small objects does not pile them up', () => {
+    const bytes = Buffer.alloc(50000, 1);
+    for (const [name, count, fill] of [
+      ['BinData', 10000, () => new BinData().LoadBinary(bytes)],
+      ['Compression', 100, () => Object.assign(new Compression(), { Algorithm: 'deflate' }).BeginCompressBytes(bytes)],
+      ['Http', 30000, () => new Http()],
+    ]) {
+      const before = process.memoryUsage.rss();
+      for (let i = 0; i < count; i++) fill();
+      const grown = process.memoryUsage.rss() - before;
+      assert.ok(grown < 300e6, `${name}: ${grown / 1e6} MB`);
+    }
+  });
+
+  test('connections that nobody closes are given back before there are thousands', () => {
+    const server = new Socket();
+    must(server, 'BindAndListen', 0, 5);
+    let most = 0;
+    for (let i = 1; i <= 1500; i++) {
+      must(new Socket(), 'Connect', '127.0.0.1', server.LocalPort, false, 5000);
+      must(server, 'AcceptNextConnection', 5000);
+      if (i % 100 === 0) most = Math.max(most, fs.readdirSync('/proc/self/fd').length);
+    }
+    assert.ok(most < 1500, `${most} are open`);
+  });
+  return;
+}
+test('in a program that has run for a while', { skip: tooLarge }, () => run(process.execPath, [roomy, __filename]));
+
 test('a loop of large objects does not pile them up', { skip: tooLarge }, async () => {
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
   for (const [name, fill] of Object.entries({
