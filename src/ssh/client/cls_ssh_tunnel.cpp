@@ -12,6 +12,8 @@
 
 namespace tolvane {
 
+constexpr uint32_t kLookMs = 10000;  // how often the threads see whether the tunnel is of any use
+
 class ClsSshTunnel::Worker {
  public:
   using Work = std::function<void(WakeUpHandle& stop)>;
@@ -51,7 +53,7 @@ ClsSshTunnel::ClsSshTunnel()
 }
 
 ClsSshTunnel* ClsSshTunnel::createNew() { return new (std::nothrow) ClsSshTunnel; }
-ClsSshTunnel::~ClsSshTunnel() = default;
+ClsSshTunnel::~ClsSshTunnel() { m_clients->m_isHeld = false; }
 
 void ClsSshTunnel::getLog(TolvaneLog& log, XString& out) {
   StringBuffer text;
@@ -137,7 +139,7 @@ bool ClsSshTunnel::startReading(const Ref<SshTransport>& transport, LogBase& log
     SocketParams sp;
     sp.m_wakeUp = &stop;
     SshReadParams params;
-    params.m_idleTimeoutMs = kSixHoursMs;
+    params.m_idleTimeoutMs = kLookMs;
     const auto tellClient = [&](SshChannel& channel) {
       if (std::exchange(channel.hasNews, false)) clients->look(channel.number);
       return false;
@@ -145,6 +147,7 @@ bool ClsSshTunnel::startReading(const Ref<SshTransport>& transport, LogBase& log
     LogNull quiet;
     do {
       transport->waitForChannel(kNoSshChannel, tellClient, params, sp, quiet);
+      if (clients->isForsaken()) return;
     } while (sp.isTimeoutOnly());
     if (stop.isRung()) return;
     tunnelLog->LogError("The SSH connection was lost.");
@@ -272,9 +275,9 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
   if (listening == kNoSocket) return frame.done(false);
   const auto accept = [listening, target, clients = m_clients, acceptLog = m_acceptLog](WakeUpHandle& stop) {
     constexpr uint32_t kPauseMs = 100;
-    while (!stop.isRung()) {
+    while (!stop.isRung() && !clients->isForsaken()) {
       SocketWait waits[] = {{listening, true}, {stop.handle(), true}};
-      waitForSockets(waits, 2, kSixHoursMs);
+      waitForSockets(waits, 2, kLookMs);
       if (!waits[0].canRead) continue;
       const SocketHandle client = acceptFromSocket(listening);
       if (client != kNoSocket) {
@@ -288,10 +291,13 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
       }
     }
     closeSocket(listening);
+    clients->m_isAccepting = false;
     acceptLog->LogInfo("Listen thread exited.");
   };
+  m_clients->m_isAccepting = true;
   m_listener = Worker::start(accept);
   if (m_listener) return frame.done(true);
+  m_clients->m_isAccepting = false;
   closeSocket(listening);
   return frame.done(refuse("Listen thread did not start.", log));
 }

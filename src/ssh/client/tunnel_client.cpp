@@ -291,6 +291,16 @@ bool TunnelClients::waitForEnds(uint32_t maxWaitMs) {
   return m_ended.wait_for(guard, std::chrono::milliseconds(maxWaitMs), [this] { return m_clients.empty(); });
 }
 
+bool TunnelClients::isForsaken() const {
+  if (m_isHeld) return false;
+  LogNull quiet;
+  std::unique_lock guard(m_lock);
+  const Ref<SshTransport> transport = m_transport;
+  const bool isUsed = m_isAccepting || !m_clients.empty();
+  guard.unlock();
+  return !isUsed || !transport || !transport->isConnected(quiet);
+}
+
 void TunnelClients::setChannel(uint32_t channel, TunnelClient* client) {
   const std::lock_guard guard(m_lock);
   m_byChannel[channel] = client;

@@ -90,9 +90,13 @@ class TunnelClients : public std::enable_shared_from_this<TunnelClients> {
   void endAll();
   bool waitForEnds(uint32_t maxWaitMs);  // of all; false: some go on
   void look(uint32_t channel);           // something has come for it
+  bool isForsaken() const;               // nobody can close the tunnel any more, and it serves nobody
   void appendState(StringBuffer& xml) const;
   uint64_t numReceived() const { return m_numReceived; }
   uint64_t numSent() const { return m_numSent; }
+
+  std::atomic<bool> m_isHeld{true};  // the object of the tunnel is still there
+  std::atomic<bool> m_isAccepting{false};
 
  private:
   friend class TunnelClient;
