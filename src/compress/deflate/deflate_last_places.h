@@ -12,7 +12,7 @@ namespace tolvane::deflate {
 
 // Positions count from the start of the caller's buffer, which moves its bytes by multiples of 65536, and which can be
 // read up to a window and 64 bytes more on both sides of the input. An object begins as zeroed memory. The numbers of
-// bytes, nine at most, are the template's parameters; when one changes, its table has to be filled again.
+// bytes are the template's parameters; when one changes, its table has to be filled again.
 class LastPlaces {
  public:
   static constexpr uint32_t kStretch = 2048, kMaxTables = 5;
@@ -31,7 +31,6 @@ class LastPlaces {
   uint32_t indexOf(uint32_t position) const {
     return m_hashBits && position < m_entered ? m_numFound - (m_entered - position) : kStretch;
   }
-
   uint32_t numFound() const { return m_numFound; }
 
   // Looks up n positions, up to a stretch. The input goes on to end.
@@ -81,7 +80,9 @@ class LastPlaces {
   // Leaves the hashes of n positions where their offsets will be. Each number of bytes goes on from the one before.
   template <uint32_t... kNumBytes>
   [[gnu::always_inline]] void hash(const uint8_t* bytes, uint32_t n) {
-    constexpr uint16_t kFactors[] = {0x9E35, 0x6A2F, 0xB4D5, 0x58C9, 0xE717, 0x3D6B, 0xCA93, 0x71ED, 0x4F1B};
+    // No more than the eight zeros behind the input allow, and the three bytes of a match.
+    constexpr uint16_t kFactors[] = {0x9E35, 0x6A2F, 0xB4D5, 0x58C9, 0xE717, 0x3D6B,
+                                     0xCA93, 0x71ED, 0x4F1B, 0x92D7, 0xA8E5};
     typedef uint8_t Bytes __attribute__((vector_size(kLanes), aligned(1)));
     const auto wide = [&](size_t i) -> Hashes* { return reinterpret_cast<Hashes*>(m_wideBytes + i); };
     for (size_t i = 0; i < n + kLanes; i += kLanes)
@@ -105,7 +106,7 @@ class LastPlaces {
         bits > m_hashBits) {
       m_hashBits = bits;
       m_entered = 0;
-      for (uint32_t t = 0; t < sizeof...(kNumBytes); t++) std::fill_n(m_tables[t], 1 << bits, 0);
+      for (uint16_t* const places : m_tables) std::fill_n(places, 1 << bits, 0);
     }
     for (uint32_t p = std::max(m_entered, position - std::min(position, kRemembered)), n; p < position; p += n) {
       n = std::min(position - p, kStretch);

@@ -34,6 +34,7 @@ class PricedParser {
     SymbolCounts counts;
     float cost;
   };
+
   void divide();
   void choosePlain(uint32_t start, uint32_t end);
   void chooseAvx2(uint32_t start, uint32_t end);
@@ -43,7 +44,6 @@ class PricedParser {
   Candidates::Match shortOne(uint32_t i, uint16_t length) const;
   uint32_t chosen(uint32_t i, uint32_t& value, uint32_t& offset) const;
   SymbolCounts count(uint32_t start, uint32_t end) const;
-
   SymbolCounts foresee(const SymbolCounts& counts) const;
 
   SymbolCounts m_lastCounts;

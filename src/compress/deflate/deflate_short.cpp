@@ -24,10 +24,11 @@ static_assert(LastPlaces::kMaxTables <= kChoiceMask);
 
 }  // namespace
 
-bool ShortMatcher::suits(uint32_t position, uint32_t stop, const TokenRun& run) const {
+bool ShortMatcher::suits(uint32_t position, uint32_t stop, int level, const TokenRun& run) const {
   constexpr uint32_t kWorthwhile = 8192;  // to enter what came before
   const uint32_t price = run.forecast.literalPrice;
-  return run.forecast.matchesPerLong >= (price < kDearBytes ? 16 : 4) && !Matcher::onlyLongMatchesPay(price) &&
+  const bool areShort = run.forecast.matchesPerLong >= (price < kDearBytes ? 16 : 4);
+  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 : areShort) &&
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 
@@ -130,6 +131,7 @@ uint32_t ShortMatcher::parse(const uint8_t* data, uint32_t position, uint32_t st
     return cpuHas(kCpuAvx2 | kCpuBmi2) ? parseAvx2<kNumBytes...>(data, position, stop, end, run)
                                        : parsePlain<kNumBytes...>(data, position, stop, end, run);
   };
+  if (Matcher::onlyLongMatchesPay(run.forecast.literalPrice)) return parseBy.operator()<11>();
   if (level == 3 && run.forecast.literalPrice < kDearBytes) return parseBy.operator()<4, 7>();
   if (level == 3) return parseBy.operator()<3, 7>();
   if (level <= 5) return parseBy.operator()<3, 5, 7>();

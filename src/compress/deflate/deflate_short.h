@@ -19,7 +19,7 @@ class ShortMatcher {
   void begin() { m_places.begin(); }  // with no memory of earlier input
   void bytesMovedDown(uint32_t distance) { m_places.bytesMovedDown(distance); }
   // Whether what comes is better left to this search, as far as the run before tells.
-  bool suits(uint32_t position, uint32_t stop, const TokenRun& run) const;
+  bool suits(uint32_t position, uint32_t stop, int level, const TokenRun& run) const;
   // Like Matcher::parse. Levels are 3 to 7.
   uint32_t parse(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, TokenRun& run);
 

@@ -164,7 +164,7 @@ void ZeeStream::choosePrices(uint32_t stop) {
   static_assert(kSample < deflate::TokenRun::kMostAtOnce);
   deflate::TokenRun run = m_memory->blocks.openRun();
   if (run.forecast.matchesPerLong < kManyMatches) return m_memory->priced.foreseeAgain();
-  if (m_memory->priced.keepsPrices() || !m_memory->brief.suits(m_position, stop, run)) return;
+  if (m_memory->priced.keepsPrices() || !m_memory->brief.suits(m_position, stop, m_level, run)) return;
   run.target += kSample;
   stop = std::min(stop, m_position + kSample);
   m_memory->brief.parse(m_data, m_position, stop, m_size, m_level, run);
@@ -205,7 +205,7 @@ bool ZeeStream::compress(uint32_t stop, DataBuffer& out) {
     }
     if (m_level <= kLastQuickLevel) {
       m_position = m_memory->quick.parse(m_data, start, stop, m_size, run);
-    } else if (m_memory->brief.suits(start, stop, run)) {
+    } else if (m_memory->brief.suits(start, stop, m_level, run)) {
       m_position = m_memory->brief.parse(m_data, start, stop, m_size, m_level, run);
       m_memory->matcher.skipTo(m_position);
     } else {
