@@ -2,7 +2,7 @@
 // only its end stays. Any thread may call everything here.
 #pragma once
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <string>
 
@@ -23,7 +23,7 @@ class DataLog {
     size_t size() const { return sizeof(Chunk) + name.size() + bytes.size(); }
   };
   std::mutex m_lock;
-  std::deque<Chunk> m_chunks;
+  std::list<Chunk> m_chunks;
   size_t m_size = 0;
 };
 
