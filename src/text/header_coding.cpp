@@ -5,9 +5,9 @@
 #include <string_view>
 
 #include "core/bytes/appender.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
@@ -167,7 +167,9 @@ void readEncodedWords(std::string_view text, Plain plain, Word word) {
 
 void appendWord(std::string_view charset, char encoding, DataBuffer& bytes, DataBuffer& out, LogBase& log) {
   StringBuffer name(charset);
-  const bool utf8 = name.equalsIgnoreCase("8bit") || name.equalsIgnoreCase("utf-8");
+  // What has other bytes isn't the ASCII that it claims to be.
+  const bool utf8 = name.equalsIgnoreCase("8bit") || name.equalsIgnoreCase("utf-8") ||
+                    uint32_t(codePageFromName(name.getString())) == CodePage::ascii;
   if (!utf8 && isKnownCharset(name)) {
     if (!EncodingConvert().convertFromCharset(name, CodePage::utf8, bytes.getData(), bytes.getSize(), out, log)) {
       log.LogError("Errors in decoding from the specified charset.");

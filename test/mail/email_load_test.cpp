@@ -111,6 +111,8 @@ TEST(EmailLoad, TellsAttachmentsFromBodies) {
       {"image/png", "Content-Disposition: inline\n", true, false},
       {"image/png", "Content-Disposition: inline; filename=a.png\n", true, true},
       {"image/x-tiff-tiff", "Content-Disposition: inline\n", true, true},
+      {"image/png", "", true, false},
+      {"image/png", "Content-Disposition: file; filename=a.png\n", true, true},
       {"text/plain; name=a.txt", "Content-Transfer-Encoding: base64\n", true, true},
       {"text/plain; name=a.txt", "Content-Transfer-Encoding: quoted-printable\n", false, false},
       {"text/plain; name=a.PEM", "", true, true},
@@ -128,6 +130,70 @@ TEST(EmailLoad, TellsAttachmentsFromBodies) {
       load(crlf(kMixed + "--b\nContent-Type: multipart/alternative; boundary=c\n\n--c\n\na\n--c--\n" + kText + kEnd))
           ->getNumAttachments(quiet),
       1);
+}
+
+const std::string kFile = "--b\nContent-Type: application/pdf\n\np\n";
+
+TEST(EmailLoad, FindsWhatOtherProgramsShow) {
+  struct {
+    const char* name;
+    std::string mime;
+    const char *text, *html;
+    int numAttachments;
+  } const cases[] = {
+      {"an enclosure that nobody knows", "Content-Type: multipart/x-any; boundary=b\n\n" + kText + kFile + kEnd, "t",
+       "", 1},
+      {"a report in two forms",
+       "Content-Type: multipart/report; boundary=b\n\n--b\nContent-Type: multipart/alternative; "
+       "boundary=c\n\n--c\n\nt\n"
+       "--c\nContent-Type: text/html\n\nh\n--c--\n" +
+           kEnd,
+       "t", "h", 0},
+      {"a page that a file cuts in two", kMixed + kHtml + kFile + "--b\nContent-Type: text/html\n\ni\n" + kEnd, "",
+       "hi", 1},
+      {"a page that is shown below the text",
+       kMixed + kText + "--b\nContent-Type: text/html\nContent-Disposition: inline; filename=a.html\n\nh\n" + kEnd, "t",
+       "", 1},
+      {"half a type", "Content-Type: text\n\nt", "t", "", 0},
+      {"Latin-1 that is called UTF-8",
+       "Content-Type: text/plain; charset=utf-8\n\nGr\xFC\xDF"
+       "e",
+       "Grüße", "", 0},
+      {"UTF-8 with a wrong byte", "Content-Type: text/plain; charset=utf-8\n\nü\xFF", "ü\xFF", "", 0},
+  };
+  for (const auto& each : cases) {
+    const Email2::Part email = load(crlf(each.mime));
+    StringBuffer text, html;
+    email->getPlainTextBody(text, quiet);
+    email->getHtmlBody(html, quiet);
+    EXPECT_EQ(text.view(), each.text) << each.name;
+    EXPECT_EQ(html.view(), each.html) << each.name;
+    EXPECT_EQ(email->getNumAttachments(quiet), each.numAttachments) << each.name;
+  }
+}
+
+TEST(EmailLoad, ANewBodyReplacesWhatIsReadAndNothingElse) {
+  struct {
+    const char* name;
+    std::string mime;
+    const char *type, *shape;
+  } const cases[] = {
+      {"a list's text below the message",
+       kMixed +
+           "--b\nContent-Type: multipart/mixed; boundary=c\n\n--c\n\nt\n--c\nContent-Type: application/pdf\n\np\n"
+           "--c--\n--b\n\nlist\n" +
+           kEnd,
+       "text/plain", "multipart/mixed[multipart/mixed[text/plain(n) application/pdf(p)] text/plain(list)]"},
+      {"a page that a file cuts in two", kMixed + kHtml + kFile + "--b\nContent-Type: text/html\n\ni\n" + kEnd,
+       "text/html", "multipart/mixed[text/html(n) application/pdf(p)]"},
+      {"nothing but a picture", "Content-Type: image/png\n\np", "text/plain",
+       "multipart/mixed[text/plain(n) image/png(p)]"},
+  };
+  for (const auto& each : cases) {
+    const Email2::Part email = load(crlf(each.mime));
+    setBody(*email, "n", each.type);
+    EXPECT_EQ(shapeOf(*email), each.shape) << each.name;
+  }
 }
 
 const std::string kNested = crlf(

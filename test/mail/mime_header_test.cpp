@@ -50,6 +50,7 @@ TEST(MimeHeader, ReadsFields) {
       {"Received: 1\nContent-Type: a/b\nreceived: 2\nContent-type: c/d\nContent-Type:",
        "Received=1|Content-Type=c/d|received=2|"},
       {"Subject: =?utf-8?Q?=C3=BC_a=0D=0AX:?= =?iso-8859-1?B?/A==?=", "Subject=ü aX:ü|"},
+      {"Subject: =?us-ascii?Q?=C3=BC?= =?utf-8?Q?a?= b =?utf-8?Q?=FC?=", "Subject=üa b ü|"},
       {"Subject: =?utf-8?Q?=", "Subject==?utf-8?Q?=|"},
       {"Subject: =? =?utf-8?Q?a?= b =?utf-8?Q?c", "Subject==? a b =?utf-8?Q?c|"},
       {"To: =?utf-8?Q?=C3=BC?= <a@b>", "To==?utf-8?Q?=C3=BC?= <a@b>|"},  // until the addresses are read
@@ -110,6 +111,7 @@ TEST(MimeHeader, WritesFields) {
       {"Subject", "Grüße", 1252, "Subject: =?windows-1252?Q?Gr=FC=DFe?="},
       {"Subject", "ő", 1252, "Subject: =?iso-8859-2?Q?=F5?="},
       {"Subject", "日", 1252, "Subject: =?utf-8?Q?=E6=97=A5?="},
+      {"Subject", "“ü”", 28591, "Subject: =?windows-1252?Q?=93=FC=94?="},
       {"Subject", "日", 932, "Subject: =?shift_jis?B?k/o=?="},
       {"From", "Jürgen <j@a.test>", 1252, "From: =?windows-1252?Q?J=FCrgen?= <j@a.test>"},
       {"Content-Type", "text/plain; charset=\"utf-8\"; name=a b; x=1;  y=\"\"", 0,

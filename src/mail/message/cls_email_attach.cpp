@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_text.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -16,17 +17,13 @@ namespace tolvane {
 
 namespace {
 
-// The code page of the bytes, or 0. Quotes and dashes, which Latin-1 lacks, make it the charset of Windows.
+// The code page of the bytes, or 0.
 uint32_t toCharset(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
-  constexpr uint32_t kLatin1 = 28591, kWindowsLatin1 = 1252;
   const std::string name = trimmed(charset);
   if (!ClsBase::getStringBytesInCharsetName(XString(name.empty() ? "utf-8" : name.c_str()), text, out, false, log)) {
     return 0;
   }
-  const std::string_view bytes = out.view();
-  const auto isControl = [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; };
-  const uint32_t codePage = uint32_t(XString::codePageOfCharsetX(charset));
-  return codePage == kLatin1 && std::any_of(bytes.begin(), bytes.end(), isControl) ? kWindowsLatin1 : codePage;
+  return labelFor(uint32_t(XString::codePageOfCharsetX(charset)), out.view());
 }
 
 // The type is that of the name when there is none.

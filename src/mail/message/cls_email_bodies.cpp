@@ -46,11 +46,16 @@ bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) {
     return false;
   }
   appendText(html->getEffectiveBodyData(), out);
+  for (const Email2* const rest : email.getRestOfPage(*html)) appendText(rest->getBodyRef().view(), out);
   return true;
 }
 
 void ClsEmail::getBodyUtf8(StringBuffer& out, LogBase& log) {
-  if (m_email && !getHtmlBodyUtf8(out, log)) appendText(m_email.view().getEffectiveBodyData(), out);
+  if (!m_email) return;
+  const uint32_t start = out.getSize();
+  if (getHtmlBodyUtf8(out, log) && !trimmedView(out.view().substr(start)).empty()) return;
+  out.shorten(out.getSize() - start);  // some programs leave the HTML form empty
+  appendText(m_email.view().getEffectiveBodyData(), out);
 }
 
 bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBuffer& out, LogBase& log) {

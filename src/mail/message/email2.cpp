@@ -149,9 +149,10 @@ bool Email2::typeContains(std::string_view part) const {
 
 bool Email2::isMultipart() const { return typeBeginsWith("multipart"); }
 
+// A kind that nobody knows is read as a mixed one.
 bool Email2::isMultipartMixedLike() const {
-  return isMultipartMixed() || hasType("multipart/encrypted") || hasType("multipart/*") ||
-         hasType("multipart/voice-message");
+  return isMultipart() && !isMultipartAlternative() && !isMultipartRelated() && !isMultipartSigned() &&
+         !isMultipartReport() && !isMultipartDigest() && !isMultipartFax();
 }
 
 bool Email2::isEnclosure(EnclosureKind kind) const {

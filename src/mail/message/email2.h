@@ -240,6 +240,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
   Email2* getAlternativePart(int index) const;
+  // What goes on with an HTML body. Some programs cut it in two where it shows a file.
+  std::vector<Email2*> getRestOfPage(const Email2& html) const;
   int indexOfAlternative(std::string_view type) const;  // -1 for none
   Email2* getHtmlAlternative() const { return getAlternativePart(indexOfAlternative("text/html")); }
   Email2* getPlainTextAlternative() const { return getAlternativePart(indexOfAlternative("text/plain")); }
@@ -381,6 +383,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   static const char* bodyType(const char* type, bool isText, LogBase& log);
   bool replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
+  void makeRoomForText(LogBase& log);
+  bool replaceHtml(Email2& html, DataBuffer& body, const char* type, Email2** placed, LogBase& log);
   bool setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
                         Email2** placed, LogBase& log);
   bool setRelatedHtml(DataBuffer& body, const char* type, Email2** placed, LogBase& log);

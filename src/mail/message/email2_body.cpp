@@ -9,6 +9,15 @@
 
 namespace tolvane {
 
+// An e-mail that is nothing but a file, such as those of scanners, keeps it when it gets a text.
+void Email2::makeRoomForText(LogBase& log) {
+  const bool isFile = typeBeginsWith("application/") || typeBeginsWith("image/") || typeBeginsWith("audio/") ||
+                      typeBeginsWith("video/");
+  if (isFile && !m_body.isEmpty() && !typeContains("pkcs7") && !typeContains("edifact")) {
+    convertToMultipartX("multipart/mixed", log);
+  }
+}
+
 // A body of a type that can hold no body gets another one.
 const char* Email2::bodyType(const char* type, bool isText, LogBase& log) {
   if (!beginsNoCase(type, "multipart/")) return type;
@@ -27,11 +36,18 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
   *placed = nullptr;
   type = bodyType(type, isText, log);
   const bool isHtml = isText && sameNoCase(type, "text/html");
+  if (isText) makeRoomForText(log);
   if (isText) chooseCharsetIfNecessary(body.view(), log);
-  if (Email2* const html = isHtml ? getFirstHtmlLeaf() : nullptr) {
+  // What is read as the body of this type, wherever it lies, gives way to the new one.
+  Email2* present = isHtml ? getFirstHtmlLeaf() : nullptr;
+  if (!present && isText && isMultipart()) present = getAlternativePart(indexOfAlternative(type));
+  if (present && isHtml) {
     prepHtmlBody(body, log);
-    *placed = html;
-    return html->replaceBody(body, isText, type, log);
+    return replaceHtml(*present, body, type, placed, log);
+  }
+  if (present) {
+    *placed = present;
+    return present->replaceBody(body, isText, type, log);
   }
   const bool isBesideHtml = isText && sameNoCase(type, "text/plain") && isMultipart() && getHtmlAlternative();
   if (findEnclosure(kAlternative) || (isHtml && findEnclosure(kRelated)) || isBesideHtml) {
@@ -69,6 +85,12 @@ bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBas
   return changeBody().takeData(body);
 }
 
+bool Email2::replaceHtml(Email2& html, DataBuffer& body, const char* type, Email2** placed, LogBase& log) {
+  for (const Email2* const rest : getRestOfPage(html)) extractPart(*rest);
+  if (placed) *placed = &html;
+  return html.replaceBody(body, true, type, log);
+}
+
 bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
                               Email2** placed, LogBase& log) {
   const auto isSameBody = [type](const Part& part) { return part->hasType(type) && !part->isStrictAttachment(); };
@@ -87,9 +109,14 @@ bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& bod
 
 bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log) {
   type = bodyType(type, isText, log);
+  if (isText) makeRoomForText(log);
   if (isText) chooseCharsetIfNecessary(body.view(), log);
   if (isText && sameNoCase(type, "text/html")) {
     prepHtmlBody(body, log);
+    // Some programs put the HTML body into an enclosure of its own, with the attachments.
+    if (Email2* const present = findEnclosure(kAlternative) ? getHtmlAlternative() : nullptr) {
+      return replaceHtml(*present, body, type, placed, log);
+    }
     if (findEnclosure(kRelated)) return setRelatedHtml(body, type, placed, log);
   }
   Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
@@ -193,10 +220,10 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
 }
 
 void Email2::unSpamify(LogBase& log) {
-  const Email2* const part = getHtmlAlternative();
-  if (!part || part->getEffectiveBodyData().empty()) return;
+  StringBuffer page;
+  if (!getHtmlAlternative() || !getHtmlBody(page, log) || page.isEmpty()) return;
   _qxHtml html;
-  html.setHtml(part->getEffectiveBodyData());
+  html.setHtml(page.view());
   html.unSpamify();
   DataBuffer body;
   body.append(html.getHtml().view());

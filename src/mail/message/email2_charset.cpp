@@ -1,9 +1,8 @@
 // The charset of an e-mail. All its texts share one, so that a text which it can't hold moves all of them to another.
-#include <algorithm>
-
 #include "core/log/log_base.h"
 #include "core/string/cstring.h"
 #include "mail/message/email2.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/header_text.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -13,20 +12,18 @@ namespace tolvane {
 
 namespace {
 
-constexpr uint32_t kLatin1 = 28591, kLatin2 = 28592, kWindowsLatin1 = 1252;
+constexpr uint32_t kLatin1 = 28591, kLatin2 = 28592;
 
 bool isUnicode(uint32_t codePage) {
   return codePage == CodePage::utf8 || codePage == CodePage::utf16le || codePage == CodePage::utf16be;
 }
 
-// The code page in which the text can be sent, or 0. Curly quotes and their like are control characters in Latin-1.
+// The code page in which the text can be sent, or 0.
 uint32_t pageThatHolds(std::string_view utf8, uint32_t codePage) {
   LogNull quiet;
   DataBuffer converted;
   if (!EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.data(), utf8.size(), converted, quiet)) return 0;
-  const auto isControl = [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; };
-  const std::string_view bytes = converted.view();
-  return codePage == kLatin1 && std::any_of(bytes.begin(), bytes.end(), isControl) ? kWindowsLatin1 : codePage;
+  return labelFor(codePage, converted.view());
 }
 
 }  // namespace

@@ -59,11 +59,12 @@ bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
   }
   if (isAttached) return decide(true, "Yes (disposition=attachment)");
   if (typeBeginsWith("application/")) return decide(true, "Yes (content-type=application)");
-  if (same(m_disposition, "inline")) {
-    if (!m_filename.isEmpty()) return decide(true, "Yes, inline AND has filename");
-    if (inMixed && (typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/"))) {
-      return decide(true, "Yes, under multipart-mixed AND image/application/audio/video");
-    }
+  const bool isInline = same(m_disposition, "inline");
+  if (!m_filename.isEmpty()) return decide(true, isInline ? "Yes, inline AND has filename" : "Yes, has filename");
+  if (inMixed && (typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/"))) {
+    return decide(true, "Yes, under multipart-mixed AND image/application/audio/video");
+  }
+  if (isInline) {
     if (typeBeginsWith("image/") && typeContains("-tiff")) return decide(true, "Yes, image/*-tiff");
     return decide(false, "No, inline AND no filename");
   }
@@ -140,7 +141,7 @@ void Email2::dropAttachments() {
     m_modified = std::erase_if(m_parts, [](const Part& part) { return part->isStrictAttachment(); }) || m_modified;
   }
   for (const Part& part : m_parts) {
-    if (part->isMultipartRelated() || part->hasType("multipart/mixed") || part->isMultipartSigned())
+    if (part->isMultipartRelated() || part->isMultipartMixedLike() || part->isMultipartSigned())
       part->dropAttachments();
   }
 }
@@ -172,15 +173,21 @@ void Email2::collectAlternatives(Alternatives& found) const {
   };
   const auto isRelated = [](const Email2& part) { return part.isMultipartRelated(); };
   const auto isAlternative = [](const Email2& part) { return part.isMultipartAlternative(); };
-  const auto isMixed = [](const Email2& part) { return part.isMultipartMixed(); };
-  if (isMultipartMixed()) {
+  const auto isMixed = [](const Email2& part) { return part.isMultipartMixedLike(); };
+  if (isMultipartMixedLike() || isMultipartFax()) {
     descend(isRelated);
     descend(isAlternative);
     descend(isMixed);
     for (const Part& part : m_parts) {
-      if (part->isMultipartSigned()) part->collectAlternatives(found);  // as lists send it on, with a text behind it
-      found.add(*part);
+      // As lists send it on, with a text behind it.
+      if (part->isMultipartSigned() || (part == m_parts.front() && part->isMultipartReport())) {
+        part->collectAlternatives(found);
+      }
+      // A file that is shown below the text is no other form of it.
+      if (part == m_parts.front() || part->m_filename.isEmpty()) found.add(*part);
     }
+  } else if (isMultipartReport()) {
+    if (!m_parts.empty()) m_parts.front()->collectAlternatives(found);
   } else if (isMultipartSigned()) {
     const auto content =
         std::find_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
@@ -208,6 +215,20 @@ int Email2::indexOfAlternative(std::string_view type) const {
   const std::vector<Email2*> list = getAlternatives();
   const auto found = std::find_if(list.begin(), list.end(), [type](const Email2* part) { return part->hasType(type); });
   return found == list.end() ? -1 : int(found - list.begin());
+}
+
+std::vector<Email2*> Email2::getRestOfPage(const Email2& html) const {
+  std::vector<Email2*> list;
+  auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& own) { return own.get() == &html; });
+  if (part == m_parts.end()) {
+    for (part = m_parts.begin(); part != m_parts.end() && list.empty(); ++part) list = (*part)->getRestOfPage(html);
+  } else if (isMultipartMixedLike()) {
+    LogNull quiet;
+    while (++part != m_parts.end()) {
+      if ((*part)->hasType("text/html") && !(*part)->isEmailAttachment(true, quiet)) list.push_back(part->get());
+    }
+  }
+  return list;
 }
 
 // ---- Bodies ----
@@ -243,7 +264,13 @@ bool Email2::getBodyOfType(std::string_view type, StringBuffer& out) const {
   return part && out.append(part->getEffectiveBodyData());
 }
 
-bool Email2::getHtmlBody(StringBuffer& out, LogBase&) const { return getBodyOfType("text/html", out); }
+bool Email2::getHtmlBody(StringBuffer& out, LogBase&) const {
+  if (!getBodyOfType("text/html", out)) return false;
+  if (const Email2* const html = getHtmlAlternative()) {
+    for (const Email2* const rest : getRestOfPage(*html)) out.append(rest->m_body.view());
+  }
+  return true;
+}
 
 bool Email2::getPlainTextBody(StringBuffer& out, LogBase&) const {
   if (isMultipartReport() && !m_parts.empty()) return out.append(m_parts.front()->getEffectiveBodyData());

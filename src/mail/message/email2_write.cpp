@@ -8,6 +8,7 @@
 #include "docs/html/html_help.h"
 #include "io/output.h"
 #include "mail/message/email2.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_boundary.h"
 #include "text/content_coding.h"
@@ -107,12 +108,13 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
     }
   }
   if (!m_contentType.m_contentType.isEmpty()) refreshContentTypeHeader(log);
-  if (isText && !convertText(codePage, converted, log)) {
-    codePage = CodePage::utf8;
-    _qxCharset utf8;
-    utf8.setByCodePage(int32_t(codePage));
+  const bool isHeld = !isText || convertText(codePage, converted, log);
+  if (const uint32_t own = isHeld ? labelFor(codePage, converted.view()) : uint32_t(CodePage::utf8); own != codePage) {
+    codePage = own;
+    _qxCharset charset;
+    charset.setByCodePage(int32_t(codePage));
     StringBuffer value;
-    m_contentType.buildHeaderValue(value, utf8, true, true);
+    m_contentType.buildHeaderValue(value, charset, true, true);
     m_header.replaceField("Content-Type", value.getString(), log);
   }
 

@@ -133,6 +133,7 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
   charset.clear();
   HeaderParams params(text);
   setLower(m_contentType, params.leading());
+  if (m_contentType.equals("text")) m_contentType.setString("text/plain");  // as old mailers and scripts write it
   StringBuffer value, extended;
   while (params.next()) {
     const auto is = [&params](std::string_view wanted) { return sameNoCase(params.name, wanted); };

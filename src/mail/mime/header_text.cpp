@@ -5,6 +5,7 @@
 #include "core/log/log_base.h"
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
+#include "mail/mime/charset_labels.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
@@ -49,6 +50,7 @@ void decodeEncodedWords(StringBuffer& text, LogBase& log) {
     }
     at += run.getSize();
     ContentCoding::QB_DecodeToUtf8(run, log);
+    if (isFalselyUtf8(run.view())) run.convertEncoding(1252, CodePage::utf8, log);
     decoded.appendSb(run);
   }
   text.takeSb(decoded);
@@ -64,8 +66,9 @@ HeaderText::HeaderText(std::string_view utf8, uint32_t codePage, LogBase& log)
     : m_utf8(utf8), m_codePage(CodePage::utf8), m_base64(prefersBase64(codePage)) {
   const auto convertsTo = [this, &log](uint32_t page) {
     m_bytes.clear();
-    m_codePage = page;
-    return EncodingConvert().EncConvert(CodePage::utf8, page, m_utf8.data(), m_utf8.size(), m_bytes, log);
+    const bool isWhole = EncodingConvert().EncConvert(CodePage::utf8, page, m_utf8.data(), m_utf8.size(), m_bytes, log);
+    m_codePage = labelFor(page, m_bytes.view());
+    return isWhole;
   };
   if (codePage == CodePage::utf8 || codePage == CodePage::ascii || codePage == CodePage::utf16le ||
       codePage == CodePage::utf16be || codePage == 0 || convertsTo(codePage)) {

@@ -6,6 +6,7 @@
 #include "core/string/finder.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
@@ -340,7 +341,11 @@ void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log) {
   const std::string_view body = m_body.view();
   if (body.starts_with("\xFF\xFE")) codePage = CodePage::utf16le;
   if (body.starts_with("\xFE\xFF")) codePage = CodePage::utf16be;
-  if (codePage == CodePage::utf8 || body.empty() || hasUtf8Bom(body.data(), body.size())) return;
+  if (body.empty() || hasUtf8Bom(body.data(), body.size())) return;
+  if (codePage == CodePage::utf8) {
+    if (!isFalselyUtf8(body)) return;
+    codePage = 1252;
+  }
 
   const bool isUnknown = codePage == 0 || codePage == CodePage::ascii;
   const bool isAscii = m_body.is7bit();

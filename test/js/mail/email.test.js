@@ -180,6 +180,12 @@ test('bodies', () => {
   must(one, 'SetMbPlainTextBody', 'koi8-r', Buffer.from('f0d2c9d7c5d4', 'hex'));
   assert.strictEqual(one.GetPlainTextBody(), 'Привет');
 
+  const halfEmpty = ['Content-Type: multipart/alternative; boundary=b', '', '--b', '', 'text', '--b', 'Content-Type: text/html', '', '', '--b--'];
+  assert.strictEqual(load(...halfEmpty).Body, 'text');
+  one.Body = '“quoted”';
+  one.Charset = 'iso-8859-1';
+  assert.match(one.GetMime(), /charset=windows-1252/);
+
   const binary = newEmail();
   must(binary, 'SetBinaryBody', Buffer.from([0, 255]), 'application/pdf', 'attachment', 'a.pdf');
   assert.deepStrictEqual(load(binary.GetMime()).GetAttachmentData(0), Buffer.from([0, 255]));

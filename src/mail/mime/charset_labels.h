@@ -1,0 +1,15 @@
+// The charset that a text names is not always the one it is in.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+namespace tolvane {
+
+// True when the text has letters above 7F and none of them is UTF-8: many writers call a text UTF-8 that is in Latin-1.
+bool isFalselyUtf8(std::string_view bytes);
+
+// The code page to name for bytes that were converted to the given one. Curly quotes and their like come out as the
+// bytes of Windows, which are control characters to whoever reads Latin-1 by the letter.
+uint32_t labelFor(uint32_t codePage, std::string_view bytes);
+
+}  // namespace tolvane
