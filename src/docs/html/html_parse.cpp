@@ -15,14 +15,15 @@ namespace {
 
 constexpr size_t kMaxTextSize = 1 << 30;  // so that the tree's offsets have 32 bits
 
-constexpr HtmlClass kBody = htmlClassOf("body"), kCaption = htmlClassOf("caption"), kColgroup = htmlClassOf("colgroup"),
-                    kDd = htmlClassOf("dd"), kDl = htmlClassOf("dl"), kDt = htmlClassOf("dt"),
-                    kForm = htmlClassOf("form"), kHtml = htmlClassOf("html"), kLi = htmlClassOf("li"),
-                    kOl = htmlClassOf("ol"), kOption = htmlClassOf("option"), kP = htmlClassOf("p"),
-                    kPre = htmlClassOf("pre"), kScript = htmlClassOf("script"), kSelect = htmlClassOf("select"),
-                    kStyle = htmlClassOf("style"), kTable = htmlClassOf("table"), kTbody = htmlClassOf("tbody"),
-                    kTd = htmlClassOf("td"), kTfoot = htmlClassOf("tfoot"), kTh = htmlClassOf("th"),
-                    kThead = htmlClassOf("thead"), kTr = htmlClassOf("tr"), kUl = htmlClassOf("ul");
+constexpr HtmlClass kBody = htmlClassOf("body"), kBr = htmlClassOf("br"), kCaption = htmlClassOf("caption"),
+                    kColgroup = htmlClassOf("colgroup"), kDd = htmlClassOf("dd"), kDl = htmlClassOf("dl"),
+                    kDt = htmlClassOf("dt"), kForm = htmlClassOf("form"), kHtml = htmlClassOf("html"),
+                    kLi = htmlClassOf("li"), kOl = htmlClassOf("ol"), kOption = htmlClassOf("option"),
+                    kP = htmlClassOf("p"), kPre = htmlClassOf("pre"), kScript = htmlClassOf("script"),
+                    kSelect = htmlClassOf("select"), kStyle = htmlClassOf("style"), kTable = htmlClassOf("table"),
+                    kTbody = htmlClassOf("tbody"), kTd = htmlClassOf("td"), kTfoot = htmlClassOf("tfoot"),
+                    kTh = htmlClassOf("th"), kThead = htmlClassOf("thead"), kTr = htmlClassOf("tr"),
+                    kUl = htmlClassOf("ul");
 constexpr HtmlClass kRootClass = kCustomHtmlClass + 1;
 
 // Appends the name in lower case, as far as XML allows it.
@@ -113,7 +114,8 @@ class TreeBuilder {
   bool m_formClosePending = false;
   bool m_lastTagIsInline = false;
   bool m_skippedSpace = false;
-  bool m_textIsOpen = false;  // the last element is a "text" child of the current one
+  bool m_droppedBreak = false;  // a <br> since the last text
+  bool m_textIsOpen = false;    // the last element is a "text" child of the current one
   bool m_noCommentEnds = false;
   std::optional<bool> m_headEndFollows;  // looked for once
 };
@@ -231,7 +233,10 @@ void TreeBuilder::handleTag() {
   if (m_tag.kind == HtmlTag::kEnd) return closeForEndTag(tag);
 
   closeBeforeStart(tag);
-  if (m_options.drops(tag)) return;
+  if (m_options.drops(tag)) {
+    m_droppedBreak |= tag == kBr;
+    return;
+  }
   addElement(store(m_name));
   for (const HtmlTag::Attribute& attribute : m_tag.attributes) addAttribute(attribute);
   if (isStart && !hasTrait(tag, htmlTrait::kEmpty)) open(tag);
@@ -375,12 +380,14 @@ void TreeBuilder::addNote(std::string_view name, std::string_view content) {
 }
 
 void TreeBuilder::addText(std::string_view text) {
+  const bool wouldJoinLines =
+      std::exchange(m_droppedBreak, false) && !isTextSpace(text[0]) && !isTextSpace(m_tree.bytes.back());
   if (!m_textIsOpen) {
     HtmlTree::Element& element = addElement(m_textName);
     element.content = store({});
     element.isCdata = m_inPre || !m_rawTextEnd.empty();
     m_textIsOpen = true;
-  } else if (m_skippedSpace) {
+  } else if (m_skippedSpace || wouldJoinLines) {
     m_tree.bytes += ' ';
   }
   HtmlTree::Element& element = m_tree.elements.back();

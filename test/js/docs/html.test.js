@@ -85,6 +85,7 @@ test('HtmlToXml drops what it is told to', () => {
   ]) {
     assert.strictEqual(treeOf(html, setUp), tree);
   }
+  assert.strictEqual(treeOf('<p>a<br>b<br/> c<br><br><b>d</b>e'), '<p>[a b c de]</p>'); // no line joins the next
 });
 
 test('HtmlToXml reads bytes and files in their charset', () => {
