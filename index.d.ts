@@ -635,7 +635,7 @@ export class Cert extends LoggingObject {
   LoadFromBd(bytes: BinData): boolean;
   /** Loads a certificate from bytes, DER or PEM. */
   LoadFromBinary(bytes: Buffer | ArrayBufferView): boolean;
-  /** Loads a certificate from a file, DER or PEM. */
+  /** Loads a certificate from a file, DER or PEM. A key beside it is not taken: see `SetPrivateKeyPem`. */
   LoadFromFile(path: string): boolean;
   /** Loads a certificate from a smart card, which are not supported here. */
   LoadFromSmartcard(preferredCsp: string): boolean;
@@ -804,7 +804,10 @@ export class Charset extends LoggingObject {
  * names, `String` means text in `Charset`, and `ENC` that the compressed side is encoded text.
  */
 export class Compression extends ReportingObject {
-  /** `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. */
+  /**
+   * `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. For
+   * gzip take the class `Gzip`.
+   */
   Algorithm: string;
   /** The charset of texts. */
   Charset: string;
@@ -984,6 +987,8 @@ export class Compression extends ReportingObject {
  * - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
  *   PBES, MySQL and `openssl enc` data fail under a wrong password, but for once in 256 times and with stream
  *   ciphers.
+ * - `DecryptBytes` and its like also read what `openssl enc` has made of a password, without `-pbkdf2`: call
+ *   `SetSecretKeyViaPassword`, and set `HashAlgorithm` to the hash that it took, mostly `sha256`.
  * - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
  * - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
  *   message could be opened.
@@ -1098,9 +1103,9 @@ export class Crypt2 extends ReportingObject {
   CompressString(text: string): Buffer;
   /** Compresses a text by bzip2 and gives encoded text. */
   CompressStringENC(text: string): string | null;
-  /** The checksum CRC-32 of bytes. */
+  /** The checksum CRC-32 of bytes, as `ZipCrc` gives it. */
   CrcBytes(algorithm: string, data: Buffer | ArrayBufferView): number;
-  /** The checksum CRC-32 of a file; 0 when it can't be read. */
+  /** The checksum CRC-32 of a file, as `ZipCrc` gives it; 0 when it can't be read. */
   CrcFile(algorithm: string, path: string): number;
   /** `CrcFile` as a task. `GetResultInt()` of the task gives the result. */
   CrcFileAsync(algorithm: string, path: string): Task;
@@ -1152,7 +1157,7 @@ export class Crypt2 extends ReportingObject {
   EncryptSb(text: StringBuilder, out: BinData): boolean;
   /** Encrypts a `SecureString` and gives encoded text. */
   EncryptSecureENC(text: SecureString): string | null;
-  /** Encrypts what a stream brings, into its sink. */
+  /** Encrypts what a stream brings, into its sink. Keep the tag of GCM: see `QxEncryptFile`. */
   EncryptStream(stream: Stream): boolean;
   /** `EncryptStream` as a task. `GetResultBool()` of the task gives the result. */
   EncryptStreamAsync(stream: Stream): Task;
@@ -1281,7 +1286,10 @@ export class Crypt2 extends ReportingObject {
   QxDecryptFile(inPath: string, outPath: string): boolean;
   /** `QxDecryptFile` as a task. `GetResultBool()` of the task gives the result. */
   QxDecryptFileAsync(inPath: string, outPath: string): Task;
-  /** Encrypts a file into another one. */
+  /**
+   * Encrypts a file into another one. The tag of GCM is not in it: keep what `GetEncodedAuthTag` gives, or nobody
+   * can decrypt the file.
+   */
   QxEncryptFile(inPath: string, outPath: string): boolean;
   /** `QxEncryptFile` as a task. `GetResultBool()` of the task gives the result. */
   QxEncryptFileAsync(inPath: string, outPath: string): Task;
@@ -1407,7 +1415,10 @@ export class Csv extends LoggingObject {
   AutoTrim: boolean;
   /** Lines end with CR LF, as at first, or LF. */
   Crlf: boolean;
-  /** What stands between cells. Loading finds it out, unless you set it. */
+  /**
+   * What stands between cells. Unless you set it, loading chooses between `,` and `;`, and takes no other, such as
+   * a tab.
+   */
   Delimiter: string;
   /** Cells may stand between double quotes, as at first. */
   EnableQuotes: boolean;
@@ -1462,6 +1473,7 @@ export class Csv extends LoggingObject {
 /**
  * Agrees on a secret with a peer over an open line (Diffie-Hellman). Both sides take the same prime, send each
  * other what `CreateE` gives, and call `FindK`.
+ * - Large numbers are in hex, behind four digits with their length in bits: `0800` for 2048.
  */
 export class Dh extends LoggingObject {
   /** The generator. */
@@ -2300,7 +2312,7 @@ export class FileAccess extends LoggingObject {
   SetLastModified(path: string, modified: QxDateTime): boolean;
   /** Splits a file into parts named `prefix1.extension`, `prefix2.extension` and so on. */
   SplitFile(path: string, prefix: string, extension: string, partSize: number, dir: string): boolean;
-  /** Makes a symbolic link to a target. */
+  /** Makes a symbolic link to a target that is there. A relative one counts from the current folder. */
   SymlinkCreate(target: string, link: string): boolean;
   /** Where a symbolic link points to. */
   SymlinkTarget(link: string): string | null;
@@ -2942,7 +2954,10 @@ export class Gzip extends ReportingObject {
   CompressBd(data: BinData): boolean;
   /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
   CompressBdAsync(data: BinData): Task;
-  /** Compresses a file. `outPath` may be a folder. The name and time of the file go into the header. */
+  /**
+   * Compresses a file. `outPath` may be a folder. `inPath`, as it is given, and the time of the file go into the
+   * header: `CompressFile2` takes another name.
+   */
   CompressFile(inPath: string, outPath: string): boolean;
   /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
@@ -3076,7 +3091,7 @@ export class HtmlToText extends LoggingObject {
   WriteStringToFile(text: string, path: string, charset: string): boolean;
 }
 
-/** Makes well-formed XML of any HTML, so that `Xml` can read it. */
+/** Makes well-formed XML of any HTML, so that `Xml` can read it. Texts stand in elements of their own, named `text`. */
 export class HtmlToXml extends LoggingObject {
   /** Leaves out tags that HTML does not know. */
   DropCustomTags: boolean;
@@ -4340,7 +4355,7 @@ export class JsonArray extends LoggingObject {
   AddArrayAt(index: number): boolean;
   /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, value: boolean): boolean;
-  /** Adds a number before the index, or at the end. */
+  /** Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`. */
   AddIntAt(index: number, value: number): boolean;
   /** Adds null before the index, or at the end. */
   AddNullAt(index: number): boolean;
@@ -4385,7 +4400,7 @@ export class JsonArray extends LoggingObject {
   ObjectAt(index: number): JsonObject | null;
   /** Sets the value with this index to true or false. */
   SetBoolAt(index: number, value: boolean): boolean;
-  /** Sets the value with this index to a number. */
+  /** Sets the value with this index to a whole number of 32 bits. Others: `SetNumberAt`. */
   SetIntAt(index: number, value: number): boolean;
   /** Sets the value with this index to null. */
   SetNullAt(index: number): boolean;
@@ -4426,7 +4441,7 @@ export class JsonObject extends LoggingObject {
   AddArrayAt(index: number, name: string): boolean;
   /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, name: string, value: boolean): boolean;
-  /** Adds a number before the index, or at the end. */
+  /** Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`. */
   AddIntAt(index: number, name: string, value: number): boolean;
   /** Adds null before the index, or at the end. */
   AddNullAt(index: number, name: string): boolean;
@@ -4440,7 +4455,7 @@ export class JsonObject extends LoggingObject {
   AppendArray(name: string): JsonArray | null;
   /** Appends true or false. */
   AppendBool(name: string, value: boolean): boolean;
-  /** Appends a number. */
+  /** Appends a whole number of 32 bits. Others: `UpdateNumber`. */
   AppendInt(name: string, value: number): boolean;
   /** Appends an empty object and gives it. */
   AppendObject(name: string): JsonObject | null;
@@ -4535,7 +4550,7 @@ export class JsonObject extends LoggingObject {
   SetBoolAt(index: number, value: boolean): boolean;
   /** The same as `UpdateBool`. */
   SetBoolOf(path: string, value: boolean): boolean;
-  /** Sets the value with this index to a number. */
+  /** Sets the value with this index to a whole number of 32 bits. Others: `SetNumberAt`. */
   SetIntAt(index: number, value: number): boolean;
   /** The same as `UpdateInt`. */
   SetIntOf(path: string, value: number): boolean;
@@ -4567,7 +4582,10 @@ export class JsonObject extends LoggingObject {
   UpdateBd(path: string, encoding: string, value: BinData): boolean;
   /** Sets the value at a path to true or false, and makes what is missing on the way. */
   UpdateBool(path: string, value: boolean): boolean;
-  /** Sets the value at a path to a number, and makes what is missing on the way. */
+  /**
+   * Sets the value at a path to a whole number of 32 bits, and makes what is missing on the way. Others:
+   * `UpdateNumber`.
+   */
   UpdateInt(path: string, value: number): boolean;
   /** Puts an empty array at a path, in place of one that is there. */
   UpdateNewArray(path: string): boolean;
@@ -4588,6 +4606,7 @@ export class JsonObject extends LoggingObject {
 /**
  * Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its
  * key.
+ * - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
  * - What `Jwe` encrypts under a password (PBES2) only `Jwe` reads; it reads that of others.
  * - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
  */
@@ -4684,7 +4703,10 @@ export class Jws extends LoggingObject {
   Validate(index: number): number;
 }
 
-/** Login tokens (JWT). Whoever trusts a token asks `VerifyJwt` and `IsTimeValid`, and compares `iss` and `aud`. */
+/**
+ * Login tokens (JWT). Whoever trusts a token asks `VerifyJwt` and `IsTimeValid`, and compares `iss` and `aud`. For
+ * `PS256` and its like take `Jws`.
+ */
 export class Jwt extends LoggingObject {
   /** Takes the white space out of header and claims, as at first. */
   AutoCompact: boolean;
@@ -6212,7 +6234,7 @@ export class QxDateTime extends LoggingObject {
   SetFromOleDate(local: boolean, date: number): boolean;
   /** Sets the time from a text as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`. */
   SetFromRfc822(text: string): boolean;
-  /** Sets the time from a text such as `2019-03-21T10:15:00Z`. */
+  /** Sets the time from a text such as `2019-03-21T10:15:00Z`. Without a zone it is UTC; a date alone is refused. */
   SetFromTimestamp(text: string): boolean;
   /** Sets the time from seconds since 1970. */
   SetFromUnixTime(local: boolean, seconds: number): boolean;
@@ -8102,7 +8124,7 @@ export class SshKey extends LoggingObject {
   FromOpenSshPrivateKey(text: string): boolean;
   /** Reads a public key, such as a line of `authorized_keys`. */
   FromOpenSshPublicKey(line: string): boolean;
-  /** Reads a private key of PuTTY, from a text or a path. */
+  /** Reads a private key of PuTTY, from a text or a path. An encrypted one must be of version 2. */
   FromPuttyPrivateKey(text: string): boolean;
   /** Reads a public key in the form of RFC 4716. */
   FromRfc4716PublicKey(text: string): boolean;
@@ -8112,13 +8134,16 @@ export class SshKey extends LoggingObject {
   GenerateDsaKey(bits: number): boolean;
   /** Makes a new RSA key, of 2048 bits or more. The exponent is always 65537. */
   GenerateRsaKey(bits: number, exponent: number): boolean;
-  /** The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. */
+  /**
+   * The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. For Ed25519 keys `ssh-keygen` prints
+   * another.
+   */
   GenFingerprint(): string | null;
   /** The text of any file. */
   LoadText(path: string): string | null;
   /** Writes a text to a file. If it is a private key, only you can read the file. */
   SaveText(text: string, path: string): boolean;
-  /** The private key for OpenSSH, encrypted with `Password` if you like. */
+  /** The private key for OpenSSH, encrypted with `Password` if you like. Ed25519 keys have no such form here. */
   ToOpenSshPrivateKey(encrypt: boolean): string | null;
   /** The public key as a line for `authorized_keys`. */
   ToOpenSshPublicKey(): string | null;
@@ -9103,6 +9128,8 @@ export class WebSocket extends ReportingObject {
  * An element of an XML document, with its attributes and children. Paths lead deeper: `a|b[1]|c`. Methods ending in
  * 2 move this object; the others give a new one.
  * - An element has one text and no comments, so mixed content does not survive a round trip.
+ * - References such as `&#233;` stay as they are written, but for `&lt;`, `&gt;`, `&amp;`, `&quot;` and `&apos;`:
+ *   `DecodeEntities` reads them.
  * - External entities and DTDs are never fetched.
  */
 export class Xml extends LoggingObject {
@@ -9454,7 +9481,7 @@ export class XmlCertVault extends LoggingObject {
   AddCertFile(path: string): boolean;
   /** Adds a certificate from PEM or base64. */
   AddCertString(text: string): boolean;
-  /** Adds the keys and certificates of a PEM file or text. */
+  /** Adds the keys and certificates of a PEM file or text. A key is kept only if its certificate stands beside it. */
   AddPemFile(pathOrText: string, password: string): boolean;
   /** Adds the keys and certificates of a `Pfx`. */
   AddPfx(pfx: Pfx): boolean;
@@ -9506,7 +9533,10 @@ export class XmlDSig extends LoggingObject {
   GetPublicKey(): PublicKey | null;
   /** Whether a signed thing is not in the text. */
   IsReferenceExternal(index: number): boolean;
-  /** Loads a signed XML text. */
+  /**
+   * Loads a signed XML text, which must be as it came: `Xml` changes the white space, and that breaks signatures. A
+   * path won't do.
+   */
   LoadSignature(xml: string): boolean;
   /** Loads signed XML from a `BinData`. */
   LoadSignatureBd(xml: BinData): boolean;
@@ -9602,7 +9632,8 @@ export class XmlDSigGen extends LoggingObject {
   AddObjectRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
   /**
    * Signs the element with this id; empty: the whole document. `digestMethod` is a hash such as `sha256`,
-   * `canonMethod` a canonical form such as `EXCL_C14N`.
+   * `canonMethod` a canonical form such as `EXCL_C14N`. An id stands in an attribute named `Id` in any letter case,
+   * or `AssertionID`, with or without a prefix.
    */
   AddSameDocRef(id: string, digestMethod: string, canonMethod: string, prefixList: string, refType: string): boolean;
   /** Adds a namespace to the signature. */
@@ -9683,6 +9714,7 @@ export class Xmp extends LoggingObject {
  * Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
  * - Of a link, what it leads to is packed, folders as well.
  * - Access rights are not kept: a program that comes out has to be made executable again.
+ * - What is added under the name of an entry stands beside that entry: delete the old one first.
  * - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for
  *   new ones.
  */
@@ -9693,7 +9725,7 @@ export class Zip extends ReportingObject {
   AppendFromDir: string;
   /** `GetEntryByName` looks at the letter case. */
   CaseSensitive: boolean;
-  /** Marks files as backed up after they were written into an archive. */
+  /** It is only stored: files here have no mark that tells whether they were backed up. */
   ClearArchiveAttribute: boolean;
   /** Extracted files can be written, whatever the archive says. */
   ClearReadOnlyAttr: boolean;
@@ -9760,7 +9792,10 @@ export class Zip extends ReportingObject {
   AppendFiles(pattern: string, recurse: boolean): boolean;
   /** `AppendFiles` as a task. `GetResultBool()` of the task gives the result. */
   AppendFilesAsync(pattern: string, recurse: boolean): Task;
-  /** The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names. */
+  /**
+   * The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names; `archiveOnly`
+   * leaves nothing out here.
+   */
   AppendFilesEx(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): boolean;
   /** `AppendFilesEx` as a task. `GetResultBool()` of the task gives the result. */
   AppendFilesExAsync(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): Task;
@@ -9887,7 +9922,7 @@ export class Zip extends ReportingObject {
   WriteZipAndCloseAsync(): Task;
 }
 
-/** The checksum CRC-32, as Zip uses it. */
+/** The checksum CRC-32, as Zip uses it. Half of the numbers are negative: `crc >>> 0` is what other programs show. */
 export class ZipCrc extends ReportingObject {
   /** Begins the checksum of data that comes in pieces. */
   BeginStream(): void;
@@ -9919,11 +9954,11 @@ export class ZipEntry extends ReportingObject {
   readonly CompressedLength: number;
   /** Its size in the archive. */
   readonly CompressedLength64: number;
-  /** From 0, no compression, to 9, the smallest. */
+  /** From 0, no compression, to 9, the smallest. What must be stored as it is needs `CompressionMethod` 0. */
   CompressionLevel: number;
   /** 0 stored, 8 deflate, 12 bzip2, 14 LZMA, 98 PPMd. */
   CompressionMethod: number;
-  /** The checksum of its data. */
+  /** The checksum of its data, as `ZipCrc` gives it. */
   readonly Crc: number;
   /** The bits of its AES key; 0: no AES. */
   readonly EncryptionKeyLen: number;

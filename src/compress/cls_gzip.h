@@ -47,7 +47,8 @@ class ClsGzip : public ClsBase {
   /// Sets the time in the header.
   bool SetDt(ClsDateTime* time);
 
-  /// Compresses a file. `outPath` may be a folder. The name and time of the file go into the header.
+  /// Compresses a file. `outPath` may be a folder. `inPath`, as it is given, and the time of the file go into the
+  /// header: `CompressFile2` takes another name.
   bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
   /// Compresses a file, with another name in the header.
   bool CompressFile2(const XString& inPath, const XString& storedName, const XString& outPath, ProgressEvent* events);

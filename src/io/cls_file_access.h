@@ -125,7 +125,7 @@ class ClsFileAccess : public ClsBase {
   bool TreeDelete(const XString& path);
   /// The path of a new file that is not there yet.
   bool GetTempFilename(const XString& dir, const XString& prefix, XString& out);
-  /// Makes a symbolic link to a target.
+  /// Makes a symbolic link to a target that is there. A relative one counts from the current folder.
   bool SymlinkCreate(const XString& target, const XString& link);
   /// Where a symbolic link points to.
   bool SymlinkTarget(const XString& link, XString& out);

@@ -60,7 +60,7 @@ class ClsDateTime : public ClsBase {
   bool SetFromOleDate(bool local, double date);
   /// Sets the time from a text as in e-mails, such as `Thu, 21 Mar 2019 10:15:00 GMT`.
   bool SetFromRfc822(const XString& text);
-  /// Sets the time from a text such as `2019-03-21T10:15:00Z`.
+  /// Sets the time from a text such as `2019-03-21T10:15:00Z`. Without a zone it is UTC; a date alone is refused.
   bool SetFromTimestamp(const XString& text);
   /// Sets the time from seconds since 1970.
   bool SetFromUnixTime(bool local, uint32_t seconds) { return SetFromUnixTime64(local, seconds); }

@@ -37,6 +37,8 @@ using XmlPtr = std::unique_ptr<ClsXml, ReleaseXml>;  // holds one reference
 /// An element of an XML document, with its attributes and children. Paths lead deeper: `a|b[1]|c`. Methods ending in 2
 /// move this object; the others give a new one.
 /// - An element has one text and no comments, so mixed content does not survive a round trip.
+/// - References such as `&#233;` stay as they are written, but for `&lt;`, `&gt;`, `&amp;`, `&quot;` and `&apos;`:
+///   `DecodeEntities` reads them.
 /// - External entities and DTDs are never fetched.
 class ClsXml : public ClsBase {
  public:

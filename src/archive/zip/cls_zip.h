@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/lists/arrays.h"
 #include "core/call/cls_base.h"
+#include "core/lists/arrays.h"
 #include "core/string/xstring.h"
 
 namespace tolvane {
@@ -25,6 +25,7 @@ struct qxFileInfo;
 /// Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
 /// - Of a link, what it leads to is packed, folders as well.
 /// - Access rights are not kept: a program that comes out has to be made executable again.
+/// - What is added under the name of an entry stands beside that entry: delete the old one first.
 /// - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for new
 ///   ones.
 class ClsZip : public ClsBase {
@@ -38,7 +39,7 @@ class ClsZip : public ClsBase {
   /// `GetEntryByName` looks at the letter case.
   bool get_CaseSensitive();
   void put_CaseSensitive(bool on);
-  /// Marks files as backed up after they were written into an archive.
+  /// It is only stored: files here have no mark that tells whether they were backed up.
   bool get_ClearArchiveAttribute();
   void put_ClearArchiveAttribute(bool on);
   /// Extracted files can be written, whatever the archive says.
@@ -174,7 +175,8 @@ class ClsZip : public ClsBase {
   /// Adds the files that fit the pattern. They are read when the archive is written. A folder stands for all that lies
   /// in it.
   bool AppendFiles(const XString& pattern, bool recurse, ProgressEvent* events);
-  /// The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names.
+  /// The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names;
+  /// `archiveOnly` leaves nothing out here.
   bool AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraPath, bool archiveOnly, bool includeHidden,
                      bool includeSystem, ProgressEvent* events);
   /// The same as `AppendFiles`, for several patterns.

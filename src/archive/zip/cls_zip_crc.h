@@ -11,7 +11,7 @@ class ClsBinData;
 class ClsStringBuilder;
 class ProgressEvent;
 
-/// The checksum CRC-32, as Zip uses it.
+/// The checksum CRC-32, as Zip uses it. Half of the numbers are negative: `crc >>> 0` is what other programs show.
 class ClsZipCrc : public ClsBase {
  public:
   ClsZipCrc() {

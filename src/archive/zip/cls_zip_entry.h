@@ -31,13 +31,13 @@ class ClsZipEntry : public ClsBase {
   int32_t get_CompressedLength();
   /// Its size in the archive.
   int64_t get_CompressedLength64();
-  /// From 0, no compression, to 9, the smallest.
+  /// From 0, no compression, to 9, the smallest. What must be stored as it is needs `CompressionMethod` 0.
   int32_t get_CompressionLevel();
   void put_CompressionLevel(int32_t level);  // this and the method: not for entries that are compressed already
   /// 0 stored, 8 deflate, 12 bzip2, 14 LZMA, 98 PPMd.
   int32_t get_CompressionMethod();
   void put_CompressionMethod(int32_t method);
-  /// The checksum of its data.
+  /// The checksum of its data, as `ZipCrc` gives it.
   int32_t get_Crc();
   /// The bits of its AES key; 0: no AES.
   int32_t get_EncryptionKeyLen();

@@ -9,6 +9,7 @@ namespace tolvane {
 
 /// Agrees on a secret with a peer over an open line (Diffie-Hellman). Both sides take the same prime, send each other
 /// what `CreateE` gives, and call `FindK`.
+/// - Large numbers are in hex, behind four digits with their length in bits: `0800` for 2048.
 class ClsDh : public ClsBase {
  public:
   static ClsDh* createNew();  // null when memory runs out

@@ -28,7 +28,8 @@ class ClsCsv : public ClsBase {
   /// The first line has the names of columns. Set it before loading.
   bool get_HasColumnNames() { return read(m_grid.hasColumnNames); }
   void put_HasColumnNames(bool on) { write(m_grid.hasColumnNames, on); }
-  /// What stands between cells. Loading finds it out, unless you set it.
+  /// What stands between cells. Unless you set it, loading chooses between `,` and `;`, and takes no other, such as a
+  /// tab.
   void get_Delimiter(XString& out);
   void put_Delimiter(const XString& delimiter);  // one ASCII character; from then on loads no longer choose one
   /// The number of columns.

@@ -9,7 +9,7 @@ namespace tolvane {
 class ClsBinData;
 class ClsStringBuilder;
 
-/// Makes well-formed XML of any HTML, so that `Xml` can read it.
+/// Makes well-formed XML of any HTML, so that `Xml` can read it. Texts stand in elements of their own, named `text`.
 class ClsHtmlToXml : public ClsFileHelpers {
  public:
   static ClsHtmlToXml* createNew() { return new ClsHtmlToXml; }

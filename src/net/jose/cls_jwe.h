@@ -20,6 +20,7 @@ class ClsPublicKey;
 class ClsStringBuilder;
 
 /// Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its key.
+/// - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
 /// - What `Jwe` encrypts under a password (PBES2) only `Jwe` reads; it reads that of others.
 /// - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
 class ClsJwe : public ClsBase {

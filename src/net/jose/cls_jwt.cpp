@@ -31,7 +31,8 @@ bool ClsJwt::prepare(const XString& header, const XString& claims, StringBuffer&
   if (!json) return false;
   if (headerOut.isEmpty()) {
     if (log.m_verboseLogging) log.LogDataX("joseHeader", header);
-    if (!json->loadJson(header.view(), log)) return false;
+    if (!json->loadJson(header.view(), log))
+      return refuse("The header must be JSON, or an algorithm such as HS256 or RS256.", log);
     if (!json->hasMember("alg")) {
       log.LogError("Did not find alg.");
       alg.setString("hs256");

@@ -12,6 +12,7 @@ class ClsPrivateKey;
 class ClsPublicKey;
 
 /// Login tokens (JWT). Whoever trusts a token asks `VerifyJwt` and `IsTimeValid`, and compares `iss` and `aud`.
+/// For `PS256` and its like take `Jws`.
 class ClsJwt : public ClsBase {
  public:
   static ClsJwt* createNew();  // null when memory runs out

@@ -24,7 +24,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // Loading. The old certificate is gone even when it fails, and so are the issuers known so far, except with
   // SetFromEncoded and LoadFromSmartcard.
-  /// Loads a certificate from a file, DER or PEM.
+  /// Loads a certificate from a file, DER or PEM. A key beside it is not taken: see `SetPrivateKeyPem`.
   bool LoadFromFile(const XString& path);
   /// Loads a certificate from bytes, DER or PEM.
   bool LoadFromBinary(const DataBuffer& bytes);

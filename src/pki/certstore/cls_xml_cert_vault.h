@@ -37,7 +37,7 @@ class ClsXmlCertVault : public ClsBase {
   bool AddCertFile(const XString& path);
   /// Adds a certificate from PEM or base64.
   bool AddCertString(const XString& text);
-  /// Adds the keys and certificates of a PEM file or text.
+  /// Adds the keys and certificates of a PEM file or text. A key is kept only if its certificate stands beside it.
   bool AddPemFile(const XString& pathOrText, const XString& password);
   /// Adds the keys and certificates of a `Pfx`.
   bool AddPfx(ClsPfx* pfx);

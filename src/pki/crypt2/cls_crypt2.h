@@ -36,6 +36,8 @@ class ProgressEvent;
 ///   `SecretKey` that is too short is filled with zeros.
 /// - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
 ///   PBES, MySQL and `openssl enc` data fail under a wrong password, but for once in 256 times and with stream ciphers.
+/// - `DecryptBytes` and its like also read what `openssl enc` has made of a password, without `-pbkdf2`: call
+///   `SetSecretKeyViaPassword`, and set `HashAlgorithm` to the hash that it took, mostly `sha256`.
 /// - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
 /// - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
 ///   message could be opened.
@@ -201,11 +203,12 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   // ---- files and streams, always as one message: crypt2_file.cpp, crypt2_stream.cpp. Both paths may be the same ----
 
-  /// Encrypts a file into another one.
+  /// Encrypts a file into another one. The tag of GCM is not in it: keep what `GetEncodedAuthTag` gives, or nobody can
+  /// decrypt the file.
   bool QxEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
   /// Decrypts a file into another one.
   bool QxDecryptFile(const XString& inPath, const XString& outPath, ProgressEvent* events);
-  /// Encrypts what a stream brings, into its sink.
+  /// Encrypts what a stream brings, into its sink. Keep the tag of GCM: see `QxEncryptFile`.
   bool EncryptStream(ClsStream* stream, ProgressEvent* events);
   /// Decrypts what a stream brings, into its sink.
   bool DecryptStream(ClsStream* stream, ProgressEvent* events);
@@ -248,9 +251,9 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool MacString(const XString& text, DataBuffer& out);
   /// The authentication code of a text, as encoded text.
   bool MacStringENC(const XString& text, XString& out);
-  /// The checksum CRC-32 of bytes.
+  /// The checksum CRC-32 of bytes, as `ZipCrc` gives it.
   int32_t CrcBytes(const XString& algorithm, const DataBuffer& data);
-  /// The checksum CRC-32 of a file; 0 when it can't be read.
+  /// The checksum CRC-32 of a file, as `ZipCrc` gives it; 0 when it can't be read.
   uint32_t CrcFile(const XString& algorithm, const XString& path, ProgressEvent* events);
 
   // ---- encodings, charsets and compression: crypt2_encode.cpp ----

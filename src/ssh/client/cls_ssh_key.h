@@ -29,7 +29,7 @@ class ClsSshKey : public ClsBase {
   // These wipe what they are given. A private key may also come as the path of its file.
   /// Reads a private key, from a text or a path.
   bool FromOpenSshPrivateKey(XString&& text);
-  /// Reads a private key of PuTTY, from a text or a path.
+  /// Reads a private key of PuTTY, from a text or a path. An encrypted one must be of version 2.
   bool FromPuttyPrivateKey(XString&& text);
   /// Reads a public key, such as a line of `authorized_keys`.
   bool FromOpenSshPublicKey(const XString& line);
@@ -42,9 +42,9 @@ class ClsSshKey : public ClsBase {
   /// Makes a new DSA key.
   bool GenerateDsaKey(int32_t bits);
 
-  /// The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`.
+  /// The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. For Ed25519 keys `ssh-keygen` prints another.
   bool GenFingerprint(XString& out);
-  /// The private key for OpenSSH, encrypted with `Password` if you like.
+  /// The private key for OpenSSH, encrypted with `Password` if you like. Ed25519 keys have no such form here.
   bool ToOpenSshPrivateKey(bool encrypt, XString& out);
   /// The private key for PuTTY, encrypted with `Password` if you like.
   bool ToPuttyPrivateKey(bool encrypt, XString& out);

@@ -43,7 +43,8 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   int32_t get_Selector();
   void put_Selector(int32_t index);
 
-  /// Loads a signed XML text.
+  /// Loads a signed XML text, which must be as it came: `Xml` changes the white space, and that breaks signatures.
+  /// A path won't do.
   bool LoadSignature(XString&& xml);
   /// Loads signed XML from a `StringBuilder`.
   bool LoadSignatureSb(ClsStringBuilder* xml);

@@ -78,7 +78,8 @@ class ClsXmlDSigGen : public ClsBase {
   void put_SigLocationMod(int32_t placement);  // 0 as last child of SigLocation, 1 behind it, 2 before it
 
   /// Signs the element with this id; empty: the whole document. `digestMethod` is a hash such as `sha256`,
-  /// `canonMethod` a canonical form such as `EXCL_C14N`.
+  /// `canonMethod` a canonical form such as `EXCL_C14N`. An id stands in an attribute named `Id` in any letter case, or
+  /// `AssertionID`, with or without a prefix.
   bool AddSameDocRef(const XString& id, const XString& digestMethod, const XString& canonMethod,
                      const XString& prefixList, const XString& refType);
   /// Adds an object to the signature. `AddObjectRef` signs it.
