@@ -6023,7 +6023,7 @@ export class Pfx extends LoggingObject {
   UseCertVault(vault: XmlCertVault): boolean;
 }
 
-/** A private key, RSA, DSA, of a curve or Ed25519, in all usual forms. */
+/** A private key, RSA, DSA, of a curve or Ed25519, in all usual forms. An Ed25519 key has no other than PEM and DER. */
 export class PrivateKey extends LoggingObject {
   /** The size of the key in bits. */
   readonly BitLength: number;
@@ -6137,7 +6137,7 @@ export class Prng extends LoggingObject {
 }
 
 /**
- * A public key, in all usual forms.
+ * A public key, in all usual forms. An Ed25519 key has no other than PEM and DER.
  * - Most programs want RSA keys with `shortForm` false, and keys of curves with true: it names the curve, where the
  *   long form spells it out.
  */
@@ -9176,8 +9176,8 @@ export class Xml extends LoggingObject {
   /** A number that is the same for all objects on one document. */
   readonly TreeId: number;
   /**
-   * The contents of all elements with a tag, here or deeper, in one text. `skipTags` names elements to pass over:
-   * `a|b`.
+   * The contents of all elements with a tag, here or deeper, in one text with blanks between. What lies deeper
+   * comes later. `skipTags` names elements to pass over: `a|b`.
    */
   AccumulateTagContent(tag: string, skipTags: string): string | null;
   /** Adds an attribute. */

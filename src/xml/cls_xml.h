@@ -229,8 +229,8 @@ class ClsXml : public ClsBase {
   bool GetChildBoolValue(const XString& path);
   /// The content of the first element with this tag, here or deeper.
   bool TagContent(const XString& key, XString& out);
-  /// The contents of all elements with a tag, here or deeper, in one text. `skipTags` names elements to pass over:
-  /// `a|b`.
+  /// The contents of all elements with a tag, here or deeper, in one text with blanks between. What lies deeper comes
+  /// later. `skipTags` names elements to pass over: `a|b`.
   bool AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out);
   /// The number of children of the element at a path; -1 when there is none.
   int32_t NumChildrenAt(const XString& path);

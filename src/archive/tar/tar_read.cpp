@@ -7,9 +7,9 @@
 #include "archive/entry_name.h"
 #include "archive/tar/tar_listing.h"
 #include "compress/abort_check.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "io/file_sys.h"
 
 namespace tolvane {
@@ -19,6 +19,8 @@ constexpr size_t kMaxListingSize = 512 << 20;
 // A hard link costs the archive a header and the disk a whole file, so a few megabytes could fill terabytes. Copies
 // may hold so many times the data of the archive; those of a size that any file takes on the disk are not counted.
 constexpr uint64_t kMaxCopiesPerByte = 1000, kUncountedCopySize = 4096;
+
+constexpr uint64_t kMaxLogged = 100;  // entries of one kind that the log names
 
 constexpr char kSparseFile[] = "Sparse files cannot be extracted.";
 
@@ -41,6 +43,7 @@ bool TarExtractor::close(bool walked) {
   m_file.closeHandle();
   walked = walked && makeLinks();
   if (m_options.listing) *m_options.listing += kTarListingEnd;
+  if (m_numOutside) m_log.LogDataInt64("numEntriesLeftOut", int64_t(m_numOutside));
   if (m_numGivenUp) m_log.LogDataInt64("numEntriesNotExtracted", int64_t(m_numGivenUp));
   return walked && !m_numGivenUp;
 }
@@ -72,7 +75,11 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
   }
   if (m_options.listing) appendTarListingEntry(*m_options.listing, entry);
   const std::string path = relativePath(entry.path, m_options.discardPaths, m_options.noAbsolutePaths);
-  const bool excluded = climbs(path) || m_options.filter.isExcluded(path);
+  const bool isOutside = climbs(path), excluded = isOutside || m_options.filter.isExcluded(path);
+  if (isOutside && m_numOutside++ < kMaxLogged) {
+    m_log.LogInfo("An entry whose name leads out of the folder was left out.");
+    m_log.LogData("entry", path.c_str());
+  }
   if (excluded || m_options.suppressOutput) {
     if (excluded && m_log.m_verboseLogging) m_log.LogInfo("Skipping file because of match pattern.");
     debug("skipping", path);
@@ -111,7 +118,6 @@ bool TarExtractor::wouldReplaceArchive() const {
 }
 
 TarParser::Next TarExtractor::giveUpEntry(const char* why, const std::string& path) {
-  constexpr uint64_t kMaxLogged = 100;
   if (m_numGivenUp++ < kMaxLogged) {
     m_log.LogError(why);
     m_log.LogData("entry", path.c_str());
@@ -164,7 +170,6 @@ TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
 
 bool TarExtractor::makeLinks() {
   constexpr int kMostLinksInARow = 40;
-  constexpr uint64_t kMaxLogged = 100;
   uint64_t numLeftOut = 0;
   for (const auto& [place, link] : m_links) {
     if (m_options.maxCount > 0 && m_count >= m_options.maxCount && m_mode != Mode::Stream) break;

@@ -72,6 +72,7 @@ class TarExtractor : public TarParser {
   uint64_t m_bytesExtracted = 0, m_bytesCopied = 0;  // out of the archive, and for its hard links
   int32_t m_count = 0;
   uint64_t m_numGivenUp = 0;
+  uint64_t m_numOutside = 0;
   bool m_sawPax = false;
 };
 

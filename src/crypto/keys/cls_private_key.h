@@ -12,7 +12,7 @@ namespace tolvane {
 class ClsBinData;
 class ClsPublicKey;
 
-/// A private key, RSA, DSA, of a curve or Ed25519, in all usual forms.
+/// A private key, RSA, DSA, of a curve or Ed25519, in all usual forms. An Ed25519 key has no other than PEM and DER.
 class ClsPrivateKey : public ClsBase {
  public:
   enum Hint { kJwk = 0, kPkcs1 = 2, kPkcs8 = 3, kPem = 4, kXml = 5, kAnyFormat = 6 };  // what the caller expects

@@ -8,7 +8,7 @@
 
 namespace tolvane {
 
-/// A public key, in all usual forms.
+/// A public key, in all usual forms. An Ed25519 key has no other than PEM and DER.
 /// - Most programs want RSA keys with `shortForm` false, and keys of curves with true: it names the curve, where the
 ///   long form spells it out.
 class ClsPublicKey : public ClsBase {

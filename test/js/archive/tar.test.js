@@ -73,6 +73,9 @@ test('both readers extract the same, and nothing outside the folder', () => {
       assert.deepStrictEqual(filesIn(dir(`${i}${method}`)), Object.fromEntries(expected), `${i} ${method}`);
     }
   });
+  const tar = newTar({ UntarFromDir: dir('log') });
+  must(tar, 'UntarFromMemory', archive(...hostile));
+  assert.match(tar.LastErrorText, /leads out of the folder[^]*entry: a\/\.\.\/x[^]*numEntriesLeftOut: 5/);
 });
 
 test('only a stream may lack its end, and only between entries', () => {
