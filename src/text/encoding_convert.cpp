@@ -53,11 +53,7 @@ bool convertShort(uint32_t from, uint32_t to, const uint8_t* p, size_t size, Dat
   if (*p == '%' || *p == 0xEF || *p >= 0xFE) return false;  // may begin a PDF file or a byte-order mark
   const uint8_t* const end = p + size;
   uint8_t* at = nullptr;
-  const auto hasRoom = [&](size_t n) {
-    const bool atHand = n + kSpare < out.getCapacity() - out.getSize();
-    at = atHand ? out.getData() + out.getSize() : out.getAppendPtr(n + kSpare);
-    return at != nullptr;
-  };
+  const auto hasRoom = [&](size_t n) { return (at = out.getAppendPtr(n + kSpare)) != nullptr; };
   const uint8_t* made = nullptr;
   if (from == CodePage::utf8) {
     if (to == CodePage::utf16le && hasRoom(2 * size)) made = utf::utf8ToUnits(p, end, at, at + 2 * size + kSpare);

@@ -90,11 +90,6 @@ bool DataBuffer::growForChar() {
 
 bool DataBuffer::ensureBuffer(size_t n) { return n <= m_capacity || reallocate(n); }
 
-uint8_t* DataBuffer::getAppendPtr(size_t n) {
-  if (n >= m_capacity - m_size && !expandBuffer(n + 1)) return nullptr;
-  return m_data + m_size;
-}
-
 bool DataBuffer::minimizeMemoryUsage() {
   return m_borrowed || m_capacity <= uint64_t(m_size) + 4 || reallocate(m_size + 4);
 }
@@ -208,12 +203,6 @@ void DataBuffer::shorten(uint32_t n) {
 void DataBuffer::setDataSize(uint32_t n) {
   if (n < m_size) return shorten(m_size - n);
   m_size = n < m_capacity ? n : m_capacity;
-}
-
-bool DataBuffer::addToSize(uint32_t n) {
-  if (n > m_capacity - m_size) return false;
-  m_size += n;
-  return true;
 }
 
 bool DataBuffer::ensureNulTerminated() {

@@ -79,12 +79,18 @@ class DataBuffer : public TolvaneObject {
   bool removeChunk(int32_t offset, int32_t n);
   void shorten(uint32_t n);
   void setDataSize(uint32_t n);
-  bool addToSize(uint32_t n);  // bytes that were written through getAppendPtr
+  bool addToSize(uint32_t n) {  // bytes that were written through getAppendPtr
+    if (n > m_capacity - m_size) return false;
+    m_size += n;
+    return true;
+  }
   bool ensureNulTerminated();  // exactly one zero byte at the end
 
   // Capacity.
   bool ensureBuffer(size_t n);
-  uint8_t* getAppendPtr(size_t n);  // room for n + 1 further bytes, or null
+  uint8_t* getAppendPtr(size_t n) {  // room for n + 1 further bytes, or null
+    return n < m_capacity - m_size || expandBuffer(n + 1) ? m_data + m_size : nullptr;
+  }
   uint8_t* getDataAt(uint32_t i) { return i < m_size ? m_data + i : nullptr; }
   const uint8_t* getDataAt(uint32_t i) const { return i < m_size ? m_data + i : nullptr; }
   bool minimizeMemoryUsage();
