@@ -7,6 +7,7 @@
 #include "core/log/log_base.h"
 #include "crypto/cipher/aes.h"
 #include "mail/email_support.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 namespace {
@@ -110,6 +111,29 @@ TEST(EmailBuild, TheOrderOfTheStepsDoesNotMatter) {
           << steps << asBody;
     }
   } while (std::next_permutation(steps.begin(), steps.end()));
+}
+
+TEST(EmailBuild, AFileIsNoBodyAlthoughItCameFirst) {
+  struct {
+    const char *name, *type, *shape;
+  } const cases[] = {
+      {"a.html", "text/html", "multipart/mixed[multipart/related[text/html(b) text/html(image)] text/html(data)]"},
+      {"a.txt", "text/plain", "multipart/mixed[text/plain(b) multipart/related[text/plain(image)] text/plain(data)]"},
+  };
+  for (const auto& each : cases) {
+    const TestEmail email;
+    relate(*email, each.name);
+    EXPECT_EQ(email->getRelatedItems().size(), 1u);
+    attach(*email, each.name);
+    setBody(*email, "b", each.type);
+    EXPECT_EQ(shapeOf(*email), each.shape);
+    EXPECT_EQ(email->getRelatedItems().size(), 1u);
+  }
+  const TestEmail email;
+  attach(*email, "a.html", "ü");
+  email->common().m_charset.setByCodePage(CodePage::utf8);
+  email->applyCharsetToHtmlBody(quiet);
+  EXPECT_EQ(shapeOf(*email), "multipart/mixed[text/html(ü)]");
 }
 
 TEST(EmailBuild, RemovesWhatWasAdded) {

@@ -210,7 +210,7 @@ Email2* Email2::getFirstHtmlLeaf() const {
   for (; part->isMultipart() && !part->m_parts.empty(); part = part->m_parts.front().get()) {
     if (part->isMultipartAlternative()) return part->getHtmlAlternative();
   }
-  return part->hasType("text/html") ? const_cast<Email2*>(part) : nullptr;
+  return part->hasType("text/html") && (part == this || !part->isNamedFile()) ? const_cast<Email2*>(part) : nullptr;
 }
 
 }  // namespace tolvane

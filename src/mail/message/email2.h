@@ -411,6 +411,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isMultipartFax() const { return hasType("multipart/fax-message"); }
   bool isMultipartSigned() const { return hasType("multipart/signed"); }
   bool isAttachedPage() const;
+  bool isNamedFile() const;
   bool isReportPart() const;
   void collectReports(bool countsAll, std::vector<Email2*>& list) const;
   void logAttachmentReason(const char* reason, LogBase& log) const;

@@ -41,6 +41,7 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
   // What is read as the body of this type, wherever it lies, gives way to the new one.
   Email2* present = isHtml ? getFirstHtmlLeaf() : nullptr;
   if (!present && isText && isMultipart()) present = getAlternativePart(indexOfAlternative(type));
+  if (present && present != this && present->isNamedFile()) present = nullptr;
   if (present && isHtml) {
     prepHtmlBody(body, log);
     return replaceHtml(*present, body, type, placed, log);
@@ -59,7 +60,8 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
     return replaceBody(body, isText, type, log);
   }
   // An empty text in front of the attachments makes room, any other goes beside the HTML body.
-  if (Email2* const first = getPart(0); isHtml && isMultipartMixed() && first && first->hasType("text/plain")) {
+  if (Email2* const first = getPart(0);
+      isHtml && isMultipartMixed() && first && first->hasType("text/plain") && !first->isNamedFile()) {
     if (!first->m_body.isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
     *placed = first;
     return first->replaceBody(body, isText, type, log);
@@ -93,7 +95,9 @@ bool Email2::replaceHtml(Email2& html, DataBuffer& body, const char* type, Email
 
 bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
                               Email2** placed, LogBase& log) {
-  const auto isSameBody = [type](const Part& part) { return part->hasType(type) && !part->isStrictAttachment(); };
+  const auto isSameBody = [type](const Part& part) {
+    return part->hasType(type) && !part->isStrictAttachment() && !part->isNamedFile();
+  };
   const auto found = std::find_if(enclosure.m_parts.begin(), enclosure.m_parts.end(), isSameBody);
   if (found != enclosure.m_parts.end()) {
     if (placed) *placed = found->get();
@@ -114,7 +118,8 @@ bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type,
   if (isText && sameNoCase(type, "text/html")) {
     prepHtmlBody(body, log);
     // Some programs put the HTML body into an enclosure of its own, with the attachments.
-    if (Email2* const present = findEnclosure(kAlternative) ? getHtmlAlternative() : nullptr) {
+    Email2* const present = findEnclosure(kAlternative) ? getHtmlAlternative() : nullptr;
+    if (present && !present->isNamedFile()) {
       return replaceHtml(*present, body, type, placed, log);
     }
     if (findEnclosure(kRelated)) return setRelatedHtml(body, type, placed, log);
@@ -131,7 +136,7 @@ bool Email2::setRelatedHtml(DataBuffer& body, const char* type, Email2** placed,
   Email2* const related = findEnclosure(kRelated, &position);
   const auto takeText = [](Email2& enclosure, int index) {
     const Email2* const part = enclosure.getPart(index);
-    const bool isBody = part && part->hasType("text/plain") && !part->isAttachmentLike();
+    const bool isBody = part && part->hasType("text/plain") && !part->isAttachmentLike() && !part->isNamedFile();
     return isBody ? enclosure.removePartAt(index) : Part();
   };
   Part text = takeText(*related, 0);

@@ -41,6 +41,9 @@ bool Email2::isAttachedPage() const {
   return same(m_disposition, "attachment") && endsNoCase(m_filename.view(), ".mht");
 }
 
+// A text that was attached, or added for the page. It is no body, although it may have come first.
+bool Email2::isNamedFile() const { return m_keepsCharset && !m_contentType.m_name.isEmpty(); }
+
 bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
   const LogContextExitor context(log, "isEmailAttachment", log.m_verboseLogging);
   const auto decide = [&](bool isAttachment, const char* reason) {
@@ -291,7 +294,9 @@ bool Email2::hasBodyOfType(std::string_view type) const {
 
 // The first part of the enclosure is no item when it is the body that shows them.
 int Email2::firstRelatedIndex() const {
-  return !m_parts.empty() && (m_parts.front()->isMultipart() || m_parts.front()->typeBeginsWith("text/")) ? 1 : 0;
+  if (m_parts.empty()) return 0;
+  const Email2& first = *m_parts.front();
+  return first.isMultipart() || (first.typeBeginsWith("text/") && !first.isNamedFile()) ? 1 : 0;
 }
 
 std::vector<Email2*> Email2::getRelatedItems() const {
