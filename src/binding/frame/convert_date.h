@@ -14,8 +14,8 @@ struct Arg<const TolvaneSysTime&> {
     double ms;
     if (!value->NumberValue(isolate->GetCurrentContext()).To(&ms)) return false;
     const double seconds = ms / 1000;
-    v.setFromUnixTime64(false,
-                        std::fabs(seconds) < 0x1p63 ? static_cast<int64_t>(seconds) : 0);  // also an invalid Date
+    if (!(std::fabs(seconds) < 0x1p63)) return typeError(isolate, "Argument is not a valid Date");
+    v.setFromUnixTime64(false, static_cast<int64_t>(seconds));
     return true;
   }
   const TolvaneSysTime& ref() { return v; }

@@ -272,7 +272,7 @@ bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
     }
   }
   std::ranges::sort(numbers);
-  numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
   return pop3.markForDelete(numbers, sp, log) && endDeleting();
 }
 

@@ -38,6 +38,9 @@ test('dates before 1970 and after 2106', () => {
   const time = new tolvane.QxDateTime();
   time.SetFromDateTime(false, new Date('1965-05-05T05:05:05Z'));
   assert.strictEqual(time.GetAsUnixTimeStr(false), '-147034495');
+  for (const noDate of [new Date('soon'), '2024-07-01', undefined]) {
+    assert.throws(() => time.SetFromDateTime(false, noDate), { name: 'TypeError', message: 'Argument is not a valid Date' });
+  }
   time.SetFromOleDate(false, -1.25);
   assert.strictEqual(time.GetAsTimestamp(false), '1899-12-29T06:00:00Z');
   assert.strictEqual(time.GetAsOleDate(false), -1.25);
