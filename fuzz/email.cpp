@@ -30,7 +30,7 @@ void readAll(const Email2& email, SystemCerts& certs) {
   email.getAllRecipientAddressesA(people, ExtPtrArray(), log);
   email.getDeliveryStatusInfo("Status", out, log);
   email.getDsnFinalRecipients(people, log);
-  email.getReport(email.getNumReports() - 1, out);
+  email.getReports(true);
   if (!messages.empty()) messages.back()->loadMessage(certs, log);
   if (!digests.empty()) digests.back()->loadMessage(certs, log);
 }
