@@ -20,8 +20,9 @@ __attribute__((always_inline)) inline uint8_t* convertEvenly(const uint8_t*& sta
   constexpr ptrdiff_t kIn = Step::kIn, kOut = Step::kOut, kCommon = std::gcd(kIn, kOut), kLine = 64;
   constexpr ptrdiff_t kUnitIn = kIn / kCommon, kUnitOut = kOut / kCommon;  // what can be converted on its own
   static_assert(std::max(kIn, kOut) >= kLine);
-  const uint8_t *p = start, *const last = end - kIn;
+  const uint8_t* p = start;
   if (end - p < kIn || !step(p, out)) return out;
+  const uint8_t* const last = end - kIn;
   const ptrdiff_t repeated =
       kIn > kOut ? ptrdiff_t(uintptr_t(p) % kLine) / kUnitIn : ptrdiff_t(uintptr_t(out) % kLine) / kUnitOut;
   p += kIn - repeated * kUnitIn;
