@@ -39,7 +39,8 @@ if (process.execArgv.includes(roomy)) {
   });
   return;
 }
-test('in a program that has run for a while', { skip: tooLarge }, () => run(process.execPath, [roomy, __filename]));
+const keepsFreed = process.env.TOLVANE_PRESET === 'asan' && 'the address sanitizer keeps freed memory for a while';
+test('in a program that has run for a while', { skip: tooLarge || keepsFreed }, () => run(process.execPath, [roomy, __filename]));
 
 test('a loop of large objects does not pile them up', { skip: tooLarge }, async () => {
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
