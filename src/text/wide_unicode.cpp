@@ -39,55 +39,37 @@ TARGET inline void storeAsUnits(uint8_t* out, __m512i v) {
                       _mm512_maskz_permutexvar_epi8(kLowHalves, load(kHalfPlaces.data() + kVectorSize), v));
 }
 
-// What convertEvenly repeats.
-struct AsciiToUnits {
+// What convertEvenly repeats. They stop at a byte below kLeast, as signed bytes go.
+constexpr int kAscii = 0, kAsciiWithoutNul = 1, kLatin1 = 0xA0 - 0x100;
+
+template <int kLeast>
+struct BytesToUnits {
   static constexpr int kIn = kVectorSize, kOut = 2 * kVectorSize;
   TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
     const __m512i v = load(p);
-    if (topBits(v)) return false;
+    if (_mm512_cmplt_epi8_mask(v, bytes(kLeast))) return false;
     storeAsUnits(out, v);
     return true;
   }
 };
-struct Latin1ToUnits {
-  static constexpr int kIn = kVectorSize, kOut = 2 * kVectorSize;
-  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
-    const __m512i v = load(p);
-    if (hasControls(v)) return false;
-    storeAsUnits(out, v);
-    return true;
-  }
-};
-struct AsciiCopy {  // without NUL
+struct AsciiCopy {
   static constexpr int kIn = kVectorSize, kOut = kVectorSize;
   TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
     const __m512i v = load(p);
-    if (_mm512_cmple_epi8_mask(v, _mm512_setzero_si512())) return false;
+    if (_mm512_cmplt_epi8_mask(v, bytes(kAsciiWithoutNul))) return false;
     _mm512_storeu_si512(out, v);
     return true;
   }
 };
-struct UnitsToAscii {  // without NUL
+template <int kLeast>
+struct UnitsToBytes {
   static constexpr int kIn = 2 * kVectorSize, kOut = kVectorSize;
   const __m512i evenPlaces = load(kEvenPlaces.data());
-  TARGET UnitsToAscii() {}
+  TARGET UnitsToBytes() {}
   TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
     const __m512i low = load(p), high = load(p + kVectorSize);
     const __m512i letters = _mm512_permutex2var_epi8(low, evenPlaces, high);
-    if (_mm512_test_epi16_mask(low | high, each(0xFF00)) | _mm512_cmple_epi8_mask(letters, _mm512_setzero_si512()))
-      return false;
-    _mm512_storeu_si512(out, letters);
-    return true;
-  }
-};
-struct UnitsToLatin1 {
-  static constexpr int kIn = 2 * kVectorSize, kOut = kVectorSize;
-  const __m512i evenPlaces = load(kEvenPlaces.data());
-  TARGET UnitsToLatin1() {}
-  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
-    const __m512i low = load(p), high = load(p + kVectorSize);
-    const __m512i letters = _mm512_permutex2var_epi8(low, evenPlaces, high);
-    if (_mm512_test_epi16_mask(low | high, each(0xFF00)) | _mm512_cmplt_epi8_mask(letters, bytes(0xA0))) return false;
+    if (_mm512_test_epi16_mask(low | high, each(0xFF00)) | _mm512_cmplt_epi8_mask(letters, bytes(kLeast))) return false;
     _mm512_storeu_si512(out, letters);
     return true;
   }
@@ -153,7 +135,7 @@ TARGET inline uint8_t* storeChosen(uint8_t* out, uint64_t chosen, __m512i v) {
 
 // As far as the text is ASCII, in steps of a vector.
 TARGET inline uint8_t* storeAsciiAsUnits(const uint8_t*& p, const uint8_t* end, uint8_t* out, const uint8_t* outEnd) {
-  out = convertEvenly(p, p + std::min(end - p, (outEnd - out) / 2), out, AsciiToUnits());
+  out = convertEvenly(p, p + std::min(end - p, (outEnd - out) / 2), out, BytesToUnits<kAscii>());
   const Rest rest(p, end);
   if (!rest.present || !rest.isAscii() || outEnd - out < 2 * kVectorSize) return out;
   storeAsUnits(out, rest.bytes);
@@ -272,7 +254,7 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
   const __m512i notPairs = held(each(0xF800));
   const uint8_t* p = start;
   for (int turn = 0;; turn++) {
-    if (turn % kPatience == 0) out = convertEvenly(p, end, out, UnitsToAscii());
+    if (turn % kPatience == 0) out = convertEvenly(p, end, out, UnitsToBytes<kAsciiWithoutNul>());
     if (end - p < kVectorSize) break;
     const __m512i units = load(p);
     const __mmask32 nul = _mm512_testn_epi16_mask(units, units);
@@ -352,9 +334,12 @@ TARGET uint8_t* utf8ToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t*
 struct Latin1Pairs {
   __m512i lead, last;
   TARGET explicit Latin1Pairs(__m512i v) {
-    const uint64_t upper = atLeast(0xC0, v);
-    last = _mm512_mask_sub_epi8(v, upper, v, bytes(0x40));
-    lead = _mm512_mask_mov_epi8(_mm512_maskz_mov_epi8(topBits(v), bytes(0xC2)), upper, bytes(0xC3));
+    // The instruction multiplies each byte by a matrix of bits. Bit 6 is the one that only the lead byte has.
+    const __m512i bitSixAsLowest = _mm512_set1_epi64(0x4000'0000'0000'0000);
+    const __m512i allButBitSix = _mm512_set1_epi64(0x0102'0408'1020'0080);
+    const uint64_t notAscii = topBits(v);
+    lead = _mm512_maskz_gf2p8affine_epi64_epi8(notAscii, v, bitSixAsLowest, 0xC2);
+    last = _mm512_mask_gf2p8affine_epi64_epi8(v, notAscii, v, allButBitSix, 0);
   }
   TARGET __m512i half(const __m512i& places) const { return _mm512_permutex2var_epi8(lead, places, last); }
 };
@@ -383,7 +368,7 @@ TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t*
 }
 
 TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  out = convertEvenly(start, end, out, Latin1ToUnits());
+  out = convertEvenly(start, end, out, BytesToUnits<kLatin1>());
   const Rest rest(start, end);
   if (!rest.present || hasControls(rest.bytes)) return out;
   _mm512_mask_storeu_epi16(out, uint32_t(rest.present), _mm512_cvtepu8_epi16(_mm512_castsi512_si256(rest.bytes)));
@@ -394,7 +379,7 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
 }
 
 TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
-  const UnitsToLatin1 step;
+  const UnitsToBytes<kLatin1> step;
   out = convertEvenly(start, end, out, step);
   if (start == end || end - start >= 2 * kVectorSize) return out;
   const uint64_t present = _bzhi_u64(UINT64_MAX, unsigned(end - start) / 2);

@@ -10,7 +10,8 @@
 namespace tolvane::wide {
 
 inline bool available() {
-  return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2");
+  return cpuHas(kCpuAvx512 | kCpuAvx512Vbmi | kCpuBmi2) && __builtin_cpu_supports("avx512vbmi2") &&
+         __builtin_cpu_supports("gfni");
 }
 
 // The end of the text if it is ASCII, else a place up to which it is.
