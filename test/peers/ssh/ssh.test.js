@@ -68,9 +68,14 @@ for (const [name, startServer] of [['OpenSSH', startSshd], ['Dropbear', startDro
 
   test(`${name} serves many threads over one connection`, { skip }, async (t) => {
     const ssh = logIn((await startServer(t)).port);
-    const size = 3e6;
-    const tasks = Array.from({ length: 8 }, (_, i) => ssh.QuickCommandAsync(`head -c ${size} /dev/zero | tr '\\0' ${i}`, 'utf-8'));
-    const echo = start(ssh, 'cat');
+    const size = 3e6, numCommands = 9, begun = dir(`begun-${name}`);
+    // When a command ends, Dropbear also closes the channels whose command has not come yet. So none ends before all run.
+    fs.mkdirSync(begun);
+    fs.chmodSync(begun, 0o777); // for the user of the commands
+    const together = (i) => `touch ${begun}/${i}; until [ $(ls ${begun} | wc -l) = ${numCommands} ]; do sleep 0.05; done;`;
+    const tasks = Array.from({ length: numCommands - 1 }, (_, i) =>
+      ssh.QuickCommandAsync(`${together(i)} head -c ${size} /dev/zero | tr '\\0' ${i}`, 'utf-8'));
+    const echo = start(ssh, `${together('echo')} cat`);
     const sent = Buffer.alloc(size, 'to and fro');
     const sending = runs(ssh.ChannelSendDataAsync(echo, sent));
     const results = await Promise.all(tasks.map(runs));
