@@ -100,15 +100,15 @@ test('a script can answer pings itself', () => {
 });
 
 test('either side closes', () => {
-  let socket = connected();
+  let socket = connected('/1');
   must(socket, 'SendFrame', 'close', true);
   must(socket, 'ReadFrame');
   assert.deepStrictEqual([socket.FrameOpcode, socket.CloseReceived, socket.CloseStatusCode, socket.CloseReason, socket.IsConnected],
     ['Close', true, 4001, 'b\u00FCe', false]);
   assert.strictEqual(socket.SendFrame('late', true), false);
 
-  socket = connected();
-  assert.deepStrictEqual(JSON.parse(ask(socket, 'before')), ['close 4001 ']);
+  socket = connected('/2');
+  assert.deepStrictEqual(JSON.parse(ask(socket, '/1')), ['close 4001 ']);
   must(socket, 'SendClose', true, 1000, `${'x'.repeat(122)}\u00E9 and more`); // only half of the last character fits
   assert.strictEqual(socket.SendClose(true, 1000, ''), false);
   assert.strictEqual(socket.SendFrame('late', true), false);
@@ -116,7 +116,7 @@ test('either side closes', () => {
   assert.deepStrictEqual([socket.FrameOpcode, socket.CloseStatusCode, socket.IsConnected], ['Close', 1000, false]);
 
   socket = connected();
-  assert.deepStrictEqual(JSON.parse(ask(socket, 'before')), [`close 1000 ${'x'.repeat(122)}`]);
+  assert.deepStrictEqual(JSON.parse(ask(socket, '/2')), [`close 1000 ${'x'.repeat(122)}`]);
   must(socket, 'SendFrame', 'cut', true);
   assert.strictEqual(socket.ReadFrame(), false);
   assert.strictEqual(socket.ReadFrameFailReason, 3);

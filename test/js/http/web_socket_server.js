@@ -19,17 +19,19 @@ const tricks = {
   heard: (socket, heard) => socket.send(JSON.stringify(heard)),
 };
 
-const lastOnes = []; // what was heard on the connection before
+const ends = {}; // by path: what was heard on the connection, and how it ended
 new WebSocketServer({ port: process.argv[2], host: '127.0.0.1', perMessageDeflate: false, maxPayload: 2 ** 30 }).on('connection', (socket, request) => {
   if (request.url === '/early') socket.send('early');
   const heard = [];
-  socket.on('message', (data, isBinary) => {
+  socket.on('message', async (data, isBinary) => {
     const name = data.length < 10 && data.toString();
-    if (name === 'before') socket.send(JSON.stringify(lastOnes.pop()));
+    if (Object.hasOwn(ends, name)) socket.send(JSON.stringify(await ends[name]));
     else if (Object.hasOwn(tricks, name)) tricks[name](socket, heard);
     else socket.send(data, { binary: isBinary });
   });
   for (const event of ['ping', 'pong']) socket.on(event, (data) => heard.push(`${event} ${data}`));
   socket.on('error', (error) => heard.push(`error ${error.message}`));
-  socket.on('close', (code, reason) => lastOnes.push([...heard, `close ${code} ${reason}`]));
+  ends[request.url] = new Promise((resolve) => {
+    socket.on('close', (code, reason) => resolve([...heard, `close ${code} ${reason}`]));
+  });
 });
