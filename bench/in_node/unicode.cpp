@@ -45,13 +45,22 @@ std::string converted(const std::string& text, uint32_t from, uint32_t to) {
 }
 
 // Where the output lies matters to a short text: a store across the edge of a page takes as long as twenty others. So
-// both sides write to all the places that malloc might have given them, in turn.
+// both sides write to all the places that malloc might have given them, in turn: behind what is in a buffer already.
 class Places {
  public:
   static constexpr size_t kPage = 4096;
-  size_t next() { return m_place = (m_place + 37 * 16) % kPage; }
+  size_t next(DataBuffer& buffer) {
+    buffer.setDataSize(uint32_t(m_place = after(m_place)));
+    return m_place;
+  }
+  size_t next(StringBuffer& buffer) {
+    buffer.clearKeepCapacity();
+    buffer.addToSize(uint32_t(m_place = after(m_place)));
+    return m_place;
+  }
 
  private:
+  static size_t after(size_t place) { return (place + 37 * 16) % kPage; }
   size_t m_place = 0;
 };
 
@@ -66,11 +75,11 @@ void conversion(const std::string& name, const char* function, uint32_t from, ui
   bench::compare(
       name.c_str(), double(text.size()),
       [&] {
-        out.setDataSize(uint32_t(ourPlaces.next()));
+        ourPlaces.next(out);
         EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log);
       },
       [&] {
-        bench::keep(theirs(text.data(), text.size() / (from == kUtf16 ? 2 : 1), out.getData() + theirPlaces.next()));
+        bench::keep(theirs(text.data(), text.size() / (from == kUtf16 ? 2 : 1), out.getData() + theirPlaces.next(out)));
       });
 }
 
@@ -112,19 +121,17 @@ void base64() {
     Places ourPlaces, theirPlaces;
     bench::compare((name + "encode").c_str(), double(size),
                    [&] {
-                     out.clearKeepCapacity();
-                     out.addToSize(uint32_t(ourPlaces.next()));
+                     ourPlaces.next(out);
                      ContentCoding::encodeBase64NoCrlf(bytes.data(), size, out);
                    },
-                   [&] { bench::keep(encode(bytes.data(), size, room + theirPlaces.next(), 0)); });
+                   [&] { bench::keep(encode(bytes.data(), size, room + theirPlaces.next(out), 0)); });
     bench::compare((name + "encode lines").c_str(), double(size),
                    [&] {
-                     out.clearKeepCapacity();
-                     out.addToSize(uint32_t(ourPlaces.next()));
+                     ourPlaces.next(out);
                      ContentCoding().encodeBase64(bytes.data(), size, out);
                    },
                    [&] {
-                     char* to = room + theirPlaces.next();
+                     char* to = room + theirPlaces.next(out);
                      for (size_t i = 0; i < size; i += 57) {
                        to += encode(bytes.data() + i, std::min<size_t>(size - i, 57), to, 0);
                        *to++ = '\r';
