@@ -122,13 +122,26 @@ struct Latin1ToUnits {
     return true;
   }
 };
+TARGET inline __m256i lettersOf(__m256i low, __m256i high) {  // 0 or 0xFF for units above 0xFF
+  return _mm256_permute4x64_epi64(_mm256_packus_epi16(low, high), 0xD8);
+}
+struct UnitsToLatin1 {
+  static constexpr int kIn = 4 * kVectorSize, kOut = 2 * kVectorSize;
+  TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
+    const __m256i a = load(p), b = load(p + kVectorSize), c = load(p + 2 * kVectorSize), d = load(p + 3 * kVectorSize);
+    const __m256i first = lettersOf(a, b), second = lettersOf(c, d);
+    if (!_mm256_testz_si256((a | b) | (c | d), units(0xFF00))) return false;
+    if (topBits(isControl(_mm256_min_epi8(first, second)))) return false;
+    store(out, first);
+    store(out + kVectorSize, second);
+    return true;
+  }
+};
 struct UnitsToAscii {  // without NUL
   static constexpr int kIn = 4 * kVectorSize, kOut = 2 * kVectorSize;
-  TARGET static __m256i lettersAt(const uint8_t* p) {
-    return _mm256_permute4x64_epi64(_mm256_packus_epi16(load(p), load(p + kVectorSize)), 0xD8);
-  }
+  TARGET static __m256i lettersAt(const uint8_t* p) { return lettersOf(load(p), load(p + kVectorSize)); }
   TARGET bool operator()(const uint8_t* p, uint8_t* out) const {
-    const __m256i first = lettersAt(p), second = lettersAt(p + 2 * kVectorSize);  // 0 or 0xFF for units above 0xFF
+    const __m256i first = lettersAt(p), second = lettersAt(p + 2 * kVectorSize);
     if (topBits(_mm256_cmpgt_epi8(_mm256_min_epi8(first, second), _mm256_setzero_si256())) != ~0u) return false;
     store(out, first);
     store(out + kVectorSize, second);
@@ -292,7 +305,7 @@ TARGET __attribute__((noinline)) uint8_t* latin1UnitsToUtf8(const uint8_t*& star
   const uint8_t* p = start;
   for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize) {
     const __m256i low = load(p), high = load(p + kVectorSize);
-    const __m256i letters = _mm256_permute4x64_epi64(_mm256_packus_epi16(low, high), 0xD8);
+    const __m256i letters = lettersOf(low, high);
     if (!_mm256_testz_si256(low | high, units(0xFF00))) break;
     if (topBits(_mm256_cmpeq_epi8(letters, _mm256_setzero_si256()))) break;
     out = storeLatin1(letters, out);
@@ -404,13 +417,14 @@ TARGET uint8_t* latin1ToUnits(const uint8_t*& start, const uint8_t* end, uint8_t
 }
 
 TARGET uint8_t* unitsToLatin1(const uint8_t*& start, const uint8_t* end, uint8_t* out) {
+  out = convertEvenly(start, end, out, UnitsToLatin1());
   const uint8_t* p = start;
   for (; end - p >= 2 * kVectorSize; p += 2 * kVectorSize, out += kVectorSize) {
     const __m256i low = load(p), high = load(p + kVectorSize);
     if (!_mm256_testz_si256(low | high, units(0xFF00))) break;
-    const __m256i letters = _mm256_packus_epi16(low, high);
+    const __m256i letters = lettersOf(low, high);
     if (topBits(isControl(letters))) break;
-    store(out, _mm256_permute4x64_epi64(letters, 0xD8));
+    store(out, letters);
   }
   start = p;
   return out;
