@@ -92,6 +92,14 @@ struct PairMaker {
   }
 };
 
+// Which units are the halves of characters beyond U+FFFF.
+struct Surrogates {
+  uint32_t firsts, seconds;
+  TARGET explicit Surrogates(__m512i units)
+      : firsts(_mm512_cmpeq_epi16_mask(units & each(0xFC00), each(0xD800))),
+        seconds(_mm512_cmpeq_epi16_mask(units & each(0xFC00), each(0xDC00))) {}
+};
+
 // Sixteen units as UTF-8 in four bytes each.
 TARGET inline __m512i spreadTriples(__m256i sixteen) {
   const __m512i units = _mm512_cvtepu16_epi32(sixteen);
@@ -131,6 +139,10 @@ TARGET inline uint8_t* storeChosen(uint8_t* out, uint64_t chosen, __m512i v) {
   const int count = std::popcount(chosen);
   _mm512_mask_storeu_epi8(out, _bzhi_u64(UINT64_MAX, unsigned(count)), _mm512_maskz_compress_epi8(chosen, v));
   return out + count;
+}
+
+TARGET inline uint8_t* storeAllBut0(uint8_t* out, __m512i v) {
+  return storeChosen(out, _mm512_test_epi8_mask(v, v), v);
 }
 
 // As far as the text is ASCII, in steps of a vector.
@@ -265,16 +277,16 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
     }
     if (nul) break;
     const __m256i low = _mm512_castsi512_si256(units), high = _mm512_extracti64x4_epi64(units, 1);
-    const uint32_t surrogates = _mm512_cmpeq_epi16_mask(units & each(0xF800), each(0xD800));
-    if (!surrogates) {
+    const Surrogates halves(units);
+    if (!(halves.firsts | halves.seconds)) {
       out = storeWithoutGaps(out, spreadTriples(low));
       out = storeWithoutGaps(out, spreadTriples(high));
       p += kVectorSize;
       continue;
     }
     // A first half at the end waits for the next vector.
-    const uint32_t firsts = _mm512_cmpeq_epi16_mask(units & each(0xFC00), each(0xD800));
-    const uint32_t seconds = surrogates & ~firsts, cut = firsts >> 31;
+    const auto [firsts, seconds] = halves;
+    const uint32_t cut = firsts >> 31;
     if (firsts << 1 != seconds) break;
     const __m512i next = _mm512_maskz_loadu_epi16(UINT32_MAX >> 1, p + 2);
     out = storeWithoutGaps(out, spreadQuads(low, _mm512_castsi512_si256(next), firsts, seconds));
@@ -286,11 +298,19 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
   if (end - p >= kVectorSize) return out;
   const uint32_t present = _bzhi_u32(UINT32_MAX, unsigned(end - p) / 2);
   const __m512i rest = _mm512_maskz_loadu_epi16(present, p);
-  if (_mm512_test_epi16_mask(rest, rest) == present && !_mm512_test_epi16_mask(rest, notPairs)) {
-    const __m512i spread = pairs.of(rest);
-    out = storeChosen(out, _mm512_test_epi8_mask(spread, spread), spread);
-    start = end;
+  if (_mm512_test_epi16_mask(rest, rest) != present) return out;
+  if (!_mm512_test_epi16_mask(rest, notPairs)) {
+    out = storeAllBut0(out, pairs.of(rest));
+  } else {
+    const Surrogates halves(rest);
+    if (halves.firsts << 1 != halves.seconds || halves.firsts >> 31) return out;
+    const __m512i next = _mm512_maskz_loadu_epi16(present >> 1, p + 2);
+    out = storeAllBut0(out, spreadQuads(_mm512_castsi512_si256(rest), _mm512_castsi512_si256(next), halves.firsts,
+                                        halves.seconds));
+    out = storeAllBut0(out, spreadQuads(_mm512_extracti64x4_epi64(rest, 1), _mm512_extracti64x4_epi64(next, 1),
+                                        halves.firsts >> 16, halves.seconds >> 16));
   }
+  start = end;
   return out;
 }
 
