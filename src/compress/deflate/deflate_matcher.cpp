@@ -266,8 +266,9 @@ class Parser {
     const uint32_t start = position;
     const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice);
     if (onlyLong) {
-      for (int16_t* const offsets : found.shortOffsets) std::fill_n(offsets, Candidates::kRoom, Candidates::kNone);
-      std::fill_n(found.longestShort, Candidates::kRoom, 0);
+      const uint32_t room = std::min(Candidates::kRoom, stop - start + kMaxMatch) + kLanes;
+      for (int16_t* const offsets : found.shortOffsets) std::fill_n(offsets, room, Candidates::kNone);
+      std::fill_n(found.longestShort, room, 0);
     }
     uint32_t shortUntil = onlyLong ? Candidates::kRoom : 0;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;

@@ -26,8 +26,10 @@ uint32_t takePeriod(const uint8_t* data, uint32_t position, uint32_t stop, Token
   const uint8_t* const here = firstRepetition(period);
   const uint32_t available = uint32_t(data + stop - here) / kGroup * kGroup;
   uint32_t length = 0;
-  while (length + kAtOnce <= available && std::memcmp(here + length, here + length - period, kAtOnce) == 0)
-    length += kAtOnce;
+  // What repeats after a period does so after 64 of them too, and then both sides lie alike in the cache's lines.
+  for (uint32_t distance = period; length + kAtOnce <= available; distance = 64 * period, length += kAtOnce) {
+    if (std::memcmp(here + length, here + length - distance, kAtOnce) != 0) break;
+  }
   length = commonLength(here, here - period, length, available);
   if (length < kWorthwhile) return position;
   for (; data + position < here; position++) run.addLiteral(data[position]);
