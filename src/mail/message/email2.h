@@ -349,7 +349,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool writePart(Writer& writer, bool contentFieldsOnly);
   bool writeBody(Writer& writer, const DataBuffer& body) const;
   bool writeContent(DataBuffer& out, const char* skipPrefix, LogBase& log);
-  bool convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const;
+  bool convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const;
   void ensureBoundary(LogBase& log);
   bool holdsLine(const std::string& line) const;
 

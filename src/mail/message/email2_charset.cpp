@@ -22,8 +22,7 @@ bool isUnicode(uint32_t codePage) {
 uint32_t pageThatHolds(std::string_view utf8, uint32_t codePage) {
   LogNull quiet;
   DataBuffer converted;
-  if (!EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.data(), utf8.size(), converted, quiet)) return 0;
-  return labelFor(codePage, converted.view());
+  return convertForMail(utf8, codePage, converted, quiet) ? codePage : 0;
 }
 
 }  // namespace

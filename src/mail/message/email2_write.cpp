@@ -108,8 +108,9 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
     }
   }
   if (!m_contentType.m_contentType.isEmpty()) refreshContentTypeHeader(log);
-  const bool isHeld = !isText || convertText(codePage, converted, log);
-  if (const uint32_t own = isHeld ? labelFor(codePage, converted.view()) : uint32_t(CodePage::utf8); own != codePage) {
+  uint32_t own = codePage;
+  if (isText && !convertText(own, converted, log)) own = CodePage::utf8;
+  if (own != codePage) {
     codePage = own;
     _qxCharset charset;
     charset.setByCodePage(int32_t(codePage));
@@ -135,9 +136,9 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
   return writer.write(delimiter + "--\r\n");
 }
 
-// From UTF-8 to the charset of the e-mail. Nothing for a text that is sent as it is; false when the charset can't hold
-// it.
-bool Email2::convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const {
+// From UTF-8 to the charset of the e-mail, which becomes the one to name. Nothing for a text that is sent as it is; false
+// when the charset can't hold it.
+bool Email2::convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const {
   if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
     return m_body.is7bit() || codePage == CodePage::utf8;
   }
@@ -152,7 +153,7 @@ bool Email2::convertText(uint32_t codePage, DataBuffer& out, LogBase& log) const
     _qxHtmlHelp::addCharsetMetaTag(html, m_common->m_charset.getName(), log);
     text = html.view();
   }
-  if (EncodingConvert().EncConvert(CodePage::utf8, codePage, text.data(), text.size(), out, log)) return true;
+  if (convertForMail(text, codePage, out, log)) return true;
   out.clear();
   return false;
 }

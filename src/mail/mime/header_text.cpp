@@ -66,9 +66,8 @@ HeaderText::HeaderText(std::string_view utf8, uint32_t codePage, LogBase& log)
     : m_utf8(utf8), m_codePage(CodePage::utf8), m_base64(prefersBase64(codePage)) {
   const auto convertsTo = [this, &log](uint32_t page) {
     m_bytes.clear();
-    const bool isWhole = EncodingConvert().EncConvert(CodePage::utf8, page, m_utf8.data(), m_utf8.size(), m_bytes, log);
-    m_codePage = labelFor(page, m_bytes.view());
-    return isWhole;
+    m_codePage = page;
+    return convertForMail(m_utf8, m_codePage, m_bytes, log);
   };
   if (codePage == CodePage::utf8 || codePage == CodePage::ascii || codePage == CodePage::utf16le ||
       codePage == CodePage::utf16be || codePage == 0 || convertsTo(codePage)) {

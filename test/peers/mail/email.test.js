@@ -25,7 +25,7 @@ test('others read what we build', async () => {
     ['', 'ascii only', 'plain\n.\nFrom me\n', '<html><body>plain</body></html>'], ['', 'Grüße', 'Grüße – „alles“', '<p>Grüße</p>'],
     ['', `${'Über 日本 '.repeat(30)}`.trim(), 'Привет 日本 😀', '<p>日本</p>'], ['iso-8859-1', 'ü', `${'ü'.repeat(2000)}`, '<p>ü</p>'],
     ['koi8-r', 'Привет', 'Привет', '<p>Привет</p>'], ['shift_jis', '日本語', '日本語', '<p>日本語</p>'],
-    ['utf-16', 'ü', 'ü', '<p>ü</p>'],
+    ['utf-16', 'ü', 'ü', '<p>ü</p>'], ['iso-2022-jp', '①', '㈱ 髙', '<p>¥5</p>'], ['', '镕', '你镕', '<p>똠</p>'],
   ];
   const dir = scratch();
   for (const [charset, subject, text, html] of cases) {
