@@ -55,12 +55,27 @@ TEST(CookieStore, NewValuesAndDeletions) {
   EXPECT_EQ(sentTo(store, "h.test"), "a=new; c=4");
   receive(store, "h.test", "Set-Cookie: a=; Expires=Thu, 01 Jan 1970 00:00:00 GMT");
   EXPECT_EQ(sentTo(store, "h.test"), "c=4");
+  // With and without a path it is the same cookie.
+  receive(store, "h.test", "Set-Cookie: a=1; Path=/");
+  EXPECT_EQ(sentTo(store, "h.test"), "c=4; a=1");
+  receive(store, "h.test", "Set-Cookie: a=; Max-Age=0");
+  EXPECT_EQ(sentTo(store, "h.test"), "c=4");
   // What was kept in time and is out of date now
   StringBuffer xml;
   ASSERT_TRUE(store.loadXml("h.test", xml, quiet));
   EXPECT_TRUE(xml.replaceBetween("expire=\"", "\"", "Thu, 01 Jan 2015 00:00:00 GMT", false));
   EXPECT_TRUE(store.saveXml("h.test", xml.view(), quiet));
   EXPECT_EQ(sentTo(store, "h.test", false, "/x"), "c=3");
+}
+
+TEST(CookieStore, OfOneNameTheInnermostPathCounts) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  receive(store, "h.test", "Set-Cookie: sid=top; Path=/\nSet-Cookie: b=1; Path=/\nSet-Cookie: sid=app; Path=/app");
+  receive(store, "h.test", "Set-Cookie: sid=inner; Path=/app/x");
+  EXPECT_EQ(sentTo(store, "h.test", false, "/app/x"), "sid=inner; b=1");
+  EXPECT_EQ(sentTo(store, "h.test", false, "/app/y"), "b=1; sid=app");
+  EXPECT_EQ(sentTo(store, "h.test"), "b=1; sid=top");
 }
 
 TEST(CookieStore, OddNamesInFiles) {

@@ -171,6 +171,17 @@ void _qxCookieJar::appendFromHeader(const MimeHeader& header, string_view defaul
   }
 }
 
+void _qxCookieJar::putInnerPathsFirst() {
+  for (size_t i = 1; i < m_cookies.size(); ++i) {
+    for (size_t at = i, before = i; before-- > 0;) {
+      if (m_cookies[before]->m_name != m_cookies[at]->m_name) continue;
+      if (m_cookies[before]->m_path.size() >= m_cookies[at]->m_path.size()) break;
+      m_cookies[before].swap(m_cookies[at]);
+      at = before;
+    }
+  }
+}
+
 void _qxCookieJar::buildCookieHeader(string_view host, bool tls, const char* path, StringBuffer& out) const {
   out.clear();
   std::unordered_set<string_view> written;

@@ -52,6 +52,8 @@ class _qxCookieJar {
     return size_t(index) < m_cookies.size() ? m_cookies[size_t(index)].get() : nullptr;
   }
   void appendCookie(std::unique_ptr<_qxCookie> cookie) { m_cookies.push_back(std::move(cookie)); }
+  // Of the cookies of a name, those with the longest path take the first places.
+  void putInnerPathsFirst();
   void clear() { m_cookies.clear(); }
 
   // Appends the cookies of a response header, in their order. Those without a domain get the default one, or are left

@@ -71,13 +71,26 @@ std::string attributeOf(const TreeNode& element, const char* name) {
   return std::string(value.view());
 }
 
-std::string keyOf(const _qxCookie& cookie) { return cookie.m_domain + "," + cookie.m_path + "," + cookie.m_name; }
+std::string keyOf(const _qxCookie& cookie, const std::string& path) {
+  return cookie.m_domain + "," + path + "," + cookie.m_name;
+}
+
+// The element of a cookie that this one replaces. No path and "/" both stand for the whole site.
+TreeNode* findElement(TreeNode& root, const _qxCookie& cookie) {
+  const bool isForSite = cookie.m_path.empty() || cookie.m_path == "/";
+  const std::string key = keyOf(cookie, cookie.m_path),
+                    other = isForSite ? keyOf(cookie, cookie.m_path.empty() ? "/" : "") : key;
+  return root.findChild([&](const TreeNode& child) {
+    const std::string itsKey = attributeOf(child, "key");
+    return itsKey == key || itsKey == other;
+  });
+}
 
 void fillElement(TreeNode& element, const _qxCookie& cookie) {
   element.removeAllChildren();
   AttributeSet& attributes = element.attributes();
   attributes.clear();
-  attributes.addAttribute("key", keyOf(cookie));
+  attributes.addAttribute("key", keyOf(cookie, cookie.m_path));
   attributes.addAttribute("v", std::to_string(cookie.m_version));
   StringBuffer expires(cookie.m_expires);
   if (cookie.m_hasMaxAge) {
@@ -179,6 +192,8 @@ bool CookieMgr::loadCookieJar(string_view host, _qxCookieJar& out, LogBase& log)
     log.LogData("key", attributeOf(*element, "key").c_str());
     log.LogData("expiration", cookie->m_expires.c_str());
   }
+  // An application below another one may keep a session of its own under the same name.
+  out.putInnerPathsFirst();
   return out.getSize() > before || refuse("Cookie XML is empty", log);
 }
 
@@ -192,7 +207,7 @@ bool CookieMgr::saveCookies(string_view host, const _qxCookieJar& cookies, Progr
   bool changed = false;
   for (int i = 0; i < cookies.getSize(); ++i) {
     const _qxCookie& cookie = *cookies.cookieAt(i);
-    const std::string key = keyOf(cookie);
+    const std::string key = keyOf(cookie, cookie.m_path);
     if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || hasControlBytes(key) ||
         hasControlBytes(cookie.m_value.view()) || key.size() + cookie.m_value.getSize() > kMaxCookieSize) {
       log.LogInfo("Not saving a cookie that the server may not set.");
@@ -200,7 +215,7 @@ bool CookieMgr::saveCookies(string_view host, const _qxCookieJar& cookies, Progr
       continue;
     }
     cookie.reportSaving(m_dir, monitor);
-    TreeNode* element = root->findChild([&](const TreeNode& child) { return attributeOf(child, "key") == key; });
+    TreeNode* element = findElement(*root, cookie);
     if (cookie.isExpired(log)) {
       log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
       if (!element) continue;
