@@ -81,6 +81,9 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
     if (body.beginsWith("\xEF\xBB\xBF", 3)) {
       log.LogInfo("Response begins with utf-8 preamble.");
       charset.setString("utf-8");
+    } else if (charset.isEmpty() && (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2))) {
+      log.LogInfo("Response begins with utf-16 preamble.");
+      charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
     } else if (charset.isEmpty() && !body.is7bit()) {
       const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
       log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");

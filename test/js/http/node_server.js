@@ -17,6 +17,7 @@ const answers = {
   status: (req, res, code) => res.writeHead(code, { 'Content-Type': 'text/plain' }).end(`page ${code}`),
   to: (req, res, target) => res.writeHead(302, { Location: decodeURIComponent(target) }).end(),
   text: (req, res, charset) => res.writeHead(200, { 'Content-Type': `text/plain${charset && `; charset=${charset}`}` }).end(Buffer.from('Gr\xFC\xDFe', 'latin1')),
+  utf16: (req, res, order) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(order === 'be' ? Buffer.from('\uFEFFGrüße', 'utf16le').swap16() : Buffer.from('\uFEFFGrüße', 'utf16le')),
   utf8: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end('Grüße'),
   typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
   big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
