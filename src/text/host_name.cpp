@@ -34,4 +34,10 @@ std::string comparableHostName(std::string_view name) {
   return result;
 }
 
+std::string sentHostName(std::string_view name) {
+  std::string ascii;
+  if (!is7bit(name.data(), name.size())) ascii = comparableHostName(name);
+  return ascii.empty() ? std::string(name) : ascii;
+}
+
 }  // namespace tolvane

@@ -15,4 +15,10 @@ TEST(HostName, HasOneComparableForm) {
   for (const auto& [given, comparable] : cases) EXPECT_EQ(comparableHostName(given), comparable) << given;
 }
 
+TEST(HostName, IsSentInAscii) {
+  EXPECT_EQ(sentHostName("BÜCHER.Test"), "xn--bcher-kva.test");
+  EXPECT_EQ(sentHostName("日本.test"), "xn--wgv71a.test");
+  for (const char* asItIs : {"WWW.a.test.", "my host", "", "ü..test"}) EXPECT_EQ(sentHostName(asItIs), asItIs);
+}
+
 }  // namespace tolvane

@@ -8,6 +8,7 @@
 #include "net/socket/tolvane_socket.h"
 #include "platform/ip_address.h"
 #include "platform/system.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -18,6 +19,7 @@ static bool cleanHost(std::string_view host, StringBuffer& out, LogBase& log) {
   out.truncateAtFirstChar('/');
   out.truncateAtFirstChar(':');
   out.trimWhitespace();
+  out.setString(sentHostName(out.view()));
   if (!out.isEmpty()) return true;
   return refuse("Invalid hostname for resolving hostname to IP address.", "hostname", std::string(host).c_str(), log);
 }

@@ -8,6 +8,7 @@
 #include "net/connection/cls_tls.h"
 #include "net/tls/tls_protocol.h"
 #include "platform/ip_address.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -22,7 +23,7 @@ bool TlsProtocol::clientHandshake(bool renegotiating, std::string_view hostname,
   if (!scope) return failHandshakeIo(nullptr, 100, io);
   if (!renegotiating) settings.setNegotiated("", "");
   if (hostname != "*") {
-    m_sniHostname.setString(trimmedView(hostname));
+    m_sniHostname.setString(sentHostName(trimmedView(hostname)));
     if (!isSentAsServerName(m_sniHostname)) m_sniHostname.clear();
   }
   cacheClientCerts(settings.getClientCertChain(), io.log);
