@@ -169,6 +169,7 @@ TEST(RequestHead, OfAVerbAndAUrl) {
             "GET /a%20b?c=d%20e HTTP/1.1\r\nHost: h.test:8080\r\nUser-Agent: v\r\nAccept: "
             "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\nAccept-Language: "
             "en-us,en;q=0.5\r\nAccept-Encoding: gzip\r\nConnection: keep-alive\r\n\r\n");
+  EXPECT_TRUE(head({"GET", "/", "colour=#fff&x=1"}).starts_with("GET /?colour=%23fff&x=1 HTTP/1.1\r\n"));
   EXPECT_EQ(linesOf(head({"PUT", "/", ""}), "Content-Length"), "Content-Length: 0|");
   EXPECT_EQ(linesOf(head({"DELETE", "/", ""}), "Content-Length"), "");
   EXPECT_EQ(linesOf(head({"GET", "/", "", "\"v1\""}), "If-None-Match"), "If-None-Match: \"v1\"|");

@@ -57,6 +57,10 @@ TEST(UrlObject, Parts) {
       {"wss://h/", "h:443 - - / - - wss://h/"},
       {"ftp://h/", "h:80 - - / - - ftp://h/"},
       {"h.test/x", "h.test:80 - - /x - - h.test/x"},
+      {"http://B\xC3\x9C"
+       "cher.test:81/",
+       "xn--bcher-kva.test:81 - - / - - http://B\xC3\x9C"
+       "cher.test:81/"},
       {"http://my h/a b", "my:80 - - /a%20b - - http://my%20h/a%20b"},
       {"file:///c:/dir/f.txt", "fails: -:80 - - /c:/dir/f.txt - - file:///c:/dir/f.txt"},
       {"c:/dir", "fails: -:80 - - /dir - - c:/dir"},
@@ -81,6 +85,9 @@ TEST(UrlObject, CombinesLinks) {
       {"http://[::1]:81/a/b", "../../../c", "http://[::1]:81/c"},
       {"http://h/a/b/c", "..", "http://h/a/"},
       {"http://h", "x", "http://h/x"},
+      {"http://h/a", "app://back?code=1", "app://back?code=1"},
+      {"http://h/a", "tel:1", "tel:1"},
+      {"http://h/a", "b/c:1", "http://h/b/c:1"},
       {"", "x", "x"},
       {"http://h/a", "", "http://h/a"},
   };

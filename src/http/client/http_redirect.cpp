@@ -82,6 +82,8 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
     return Next::Fail;
   };
   if (!hasTarget) return fail("Failed to get redirect URL.");
+  if (!beginsNoCase(target.view(), "http:") && !beginsNoCase(target.view(), "https:"))
+    return fail("Redirect URL is invalid.");  // it is for another program, such as "mailto:"
   if (job.redirects == job.maxRedirects) {
     m_log.LogInfo(
         ("Redirect count is greater than " + std::to_string(job.maxRedirects) + ", no longer following redirects.")

@@ -116,6 +116,7 @@ bool genStartLine(string_view verb, string_view version, const RequestTarget& ta
     text.appendChar(text.containsChar('?') ? '&' : '?');
     text.append(params);
   }
+  text.replaceAllOccurrences("#", "%23");  // a part of a value here, but servers end the URL there
   out.url = requestLineText(text.view());
   out.startLine.append(verb);
   out.startLine.append3(" ", out.url.c_str(), " HTTP/");

@@ -11,6 +11,7 @@
 #include "http/message/canonical_url.h"
 #include "http/message/url_object.h"
 #include "text/content_coding.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 namespace {
@@ -32,7 +33,7 @@ std::string hostOf(std::string_view url) {
 bool isInside(const std::string& host, std::string_view domain) {
   const size_t colon = domain.find(':');
   if (colon == domain.rfind(':')) domain = domain.substr(0, colon);  // else it is an IPv6 address
-  return contains(host, domain);
+  return contains(host, sentHostName(domain));
 }
 
 // What is no page, or belongs to advertising.
@@ -310,6 +311,7 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, co
       return;
     }
     url = whole.getString();
+    if (!beginsNoCase(url, "http")) return logDropped(link, "Skipping this URL..", log);  // "tel:", "data:"
   }
   if (matchesAny(url, m_avoidPatterns)) return logDropped(url, "Excluded by avoid pattern.", log);
   if (!m_mustMatchPatterns.empty() && !matchesAny(url, m_mustMatchPatterns))

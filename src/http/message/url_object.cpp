@@ -8,6 +8,7 @@
 #include "core/string/number_text.h"
 #include "core/string/text_view.h"
 #include "platform/ip_address.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 namespace {
@@ -106,6 +107,7 @@ void UrlObject::crackUrl(string_view url) {
     m_host.removeChar(']');
   }
   m_host.toLowerCase();
+  if (!m_host.isEmpty()) m_host.setString(sentHostName(m_host.view()));
 
   string_view path = found.rest, query;
   const size_t mark = path.find('?');
@@ -146,7 +148,7 @@ void UrlObject::getPathWithQuery(StringBuffer& out) const {
 void UrlObject::appendHost(string_view host, int32_t port, int32_t defaultPort, StringBuffer& out) {
   const bool ipv6 = host.find(':') != string_view::npos && !host.starts_with('[');
   if (ipv6) out.appendChar('[');
-  out.append(host);
+  out.append(sentHostName(host));
   if (ipv6) out.appendChar(']');
   if (port == defaultPort) return;
   out.appendChar(':');
@@ -157,7 +159,7 @@ void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer&
   relative = trimmedView(relative);
   const bool https = beginsNoCase(base, "https:");
   std::string result;
-  if (base.empty() || beginsNoCase(relative, "http:") || beginsNoCase(relative, "https:")) {
+  if (base.empty() || hasScheme(relative)) {
     result = relative;
   } else if (relative.empty()) {
     result = base;
@@ -240,6 +242,13 @@ bool UrlObject::buildSignatureBaseUrl(string_view url, StringBuffer& out) {
   }
   out.setString(result);
   return !result.empty();
+}
+
+bool UrlObject::hasScheme(string_view text) {
+  const size_t end = std::min(text.find(':'), text.size());
+  return end > 0 && end < text.size() && isAsciiAlpha(text[0]) &&
+         std::all_of(text.begin(), text.begin() + ptrdiff_t(end),
+                     [](char c) { return isAsciiAlnum(c) || c == '+' || c == '-' || c == '.'; });
 }
 
 bool UrlObject::hasNoLetters(string_view text) { return std::none_of(text.begin(), text.end(), isAsciiAlpha); }

@@ -21,7 +21,7 @@ class UrlObject {
   void crackUrl(std::string_view url);
   void getPathWithQuery(StringBuffer& out) const;  // appends
 
-  StringBuffer m_host;  // in small letters, without the brackets of an IPv6 address
+  StringBuffer m_host;  // in small letters, other scripts in Punycode, without the brackets of an IPv6 address
   int32_t m_port = 80;
   bool m_ssl = false;  // https
   bool m_ipv6 = false;
@@ -30,7 +30,7 @@ class UrlObject {
   StringBuffer m_query, m_fragment;  // without "?" and "#"
   StringBuffer m_url;                // the whole URL without its login, blanks as %20
 
-  // What a link on the page `base` leads to.
+  // What a link on the page `base` leads to. A link with a scheme of its own, such as "mailto:", stays as it is.
   static void combineUrl(std::string_view base, std::string_view relative, StringBuffer& out);
   // The part of a host name that its owner has registered: a.co.uk for www.a.co.uk. An IP address stays whole.
   static void getBaseDomain(std::string_view host, StringBuffer& out);
@@ -38,6 +38,7 @@ class UrlObject {
   static void getUrlPath(std::string_view url, StringBuffer& out);
   // The URL as OAuth 1.0a signs it; false and empty unless it is http or https.
   static bool buildSignatureBaseUrl(std::string_view url, StringBuffer& out);
+  static bool hasScheme(std::string_view text);  // "mailto:", "data:", but also "c:"
   static bool hasNoLetters(std::string_view text);
   // Appends a host as it stands in a URL or a Host field, with brackets around an IPv6 address; then the port, unless
   // it is the one that goes without saying.

@@ -26,14 +26,6 @@ using std::string_view;
 
 namespace {
 
-// "mailto:", "data:", but also "c:".
-bool hasScheme(string_view address) {
-  const size_t end = std::min(address.find(':'), address.size());
-  return end > 0 && end < address.size() && isAsciiAlpha(address[0]) &&
-         std::all_of(address.begin(), address.begin() + ptrdiff_t(end),
-                     [](char c) { return isAsciiAlnum(c) || c == '+' || c == '-' || c == '.'; });
-}
-
 std::string forRequest(string_view url) {
   std::string out;
   for (const char c : url) {
@@ -103,11 +95,12 @@ std::string folderOf(string_view path) { return std::string(path.substr(0, path.
 
 bool MhtSource::mayEmbed(string_view address) const {
   if (isWebUrl(address)) return true;
-  return !isFromWeb && !address.empty() && address[0] != '#' && (!hasScheme(address) || beginsNoCase(address, "file:"));
+  return !isFromWeb && !address.empty() && address[0] != '#' &&
+         (!UrlObject::hasScheme(address) || beginsNoCase(address, "file:"));
 }
 
 std::string MhtSource::resolveAgainst(string_view from, string_view reference) const {
-  if (reference.starts_with('#') || hasScheme(reference)) return std::string(reference);
+  if (reference.starts_with('#') || UrlObject::hasScheme(reference)) return std::string(reference);
   if (isWebUrl(from)) {
     StringBuffer url;
     UrlObject::combineUrl(from, reference.empty() ? "./" : reference, url);

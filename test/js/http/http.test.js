@@ -100,7 +100,7 @@ test('a page that is missing, and a server that is', () => {
 test('texts come in the charset of the answer', () => {
   const http = client();
   assert.strictEqual(must(http, 'QuickGetStr', `${site}/text/iso-8859-1`), 'Grüße');
-  for (const path of ['text/', 'utf8']) assert.strictEqual(must(http, 'QuickGetObj', `${site}/${path}`).BodyStr, 'Grüße', path);
+  for (const path of ['text/', 'utf8', 'utf16', 'utf16/be']) assert.strictEqual(must(http, 'QuickGetObj', `${site}/${path}`).BodyStr, 'Grüße', path);
   const sb = builder('> ');
   must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
   assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);
@@ -321,6 +321,11 @@ test('redirects take no login along to another host', () => {
   const response = must(http, 'QuickGetObj', `${site}/to/${away}`);
   assert.deepStrictEqual([response.StatusCode, response.FinalRedirectUrl, response.Domain], [302, `http://localhost:${port}/`, '127.0.0.1']);
   assert.strictEqual(must(client(), 'QuickGetObj', `${site}/to/${away}`).Domain, 'localhost');
+
+  // An address for another program leads nowhere.
+  const toProgram = client();
+  assert.strictEqual(toProgram.QuickGetStr(`${site}/to/${encodeURIComponent('app://localhost/?code=1')}`), null);
+  assert.deepStrictEqual([toProgram.LastStatus, toProgram.FinalRedirectUrl], [302, 'app://localhost/?code=1']);
 });
 
 test('settings keep within their limits', () => {
