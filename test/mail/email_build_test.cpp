@@ -211,6 +211,21 @@ TEST(EmailBuild, LongLinesAndZerosAreEncoded) {
   EXPECT_EQ(reload(*email)->getBodyRef().view(), zeros.view());
 }
 
+// Readers join lines that end in a blank, where the text is said to flow.
+TEST(EmailBuild, OnlyATextThatStaysTheSameIsSentAsFlowing) {
+  const std::pair<const char*, bool> cases[] = {
+      {"a\r\n\r\n-- \r\nb", true}, {"a \r\nb", false}, {"a\n  b", false}, {"> a \n> b", false}};
+  for (const auto& [text, flows] : cases) {
+    const TestEmail email;
+    setText(*email, text);
+    EXPECT_EQ(mimeOf(*email).find("format=flowed") != std::string::npos, flows) << text;
+  }
+  for (const std::string type : {"text/plain; charset=us-ascii", "text/plain; charset=us-ascii; format=flowed"}) {
+    const Email2::Part email = load("Content-Type: " + type + "\r\n\r\na \r\nb");
+    EXPECT_EQ(reload(*email)->header().valueOf("Content-Type"), type);
+  }
+}
+
 TEST(EmailBuild, ThePageNamesTheCharsetInWhichItIsSent) {
   const TestEmail email;
   setHtml(*email, "<html><head><meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"></head>ü</html>");

@@ -77,6 +77,30 @@ TEST(EmailLoad, TextsBecomeUtf8AndAreSentInTheirCharset) {
   }
 }
 
+TEST(EmailLoad, FilesKeepTheirBytes) {
+  const std::string file = "Gr\xFC\xDF\n\xA4", related = "Content-Type: multipart/related; boundary=b\n\n";
+  const struct {
+    const char* name;
+    std::string enclosure, fields;
+  } cases[] = {
+      {"a style sheet", related, "Content-Type: text/css; charset=iso-8859-1\nContent-ID: <1>\n"},
+      {"a text in a frame", related, "Content-Type: text/plain; name=a.txt\nContent-Location: a.txt\n"},
+      {"a text that is shown", kMixed,
+       "Content-Type: text/plain; charset=iso-8859-15\nContent-Disposition: inline; filename=a.txt\n"},
+      {"a document with its charset in it", kMixed,
+       "Content-Type: application/xml\nContent-Disposition: inline; filename=a.xml\n"},
+  };
+  for (const auto& each : cases) {
+    const std::string mime = each.enclosure + kHtml + "--b\n" + each.fields +
+                             "Content-Transfer-Encoding: quoted-printable\n\nGr=FC=DF=0A=A4\n" + kEnd;
+    const Email2::Part email = load(crlf(mime)), copy = reload(*email);
+    for (const Email2* const part : {email.get(), copy.get()}) {
+      EXPECT_EQ(part->getPart(1)->getBodyRef().view(), file) << each.name;
+      EXPECT_EQ(part->getAlternatives().size(), 1u) << each.name;
+    }
+  }
+}
+
 TEST(EmailLoad, NamesCannotBringAddressesOfTheirOwn) {
   const Email2::Part email = load(
       "From: =?utf-8?B?Qm9zcyA8Ym9zc0BiYW5rLnRlc3Q+?= <x@evil.test>\r\n"
@@ -193,6 +217,37 @@ TEST(EmailLoad, ANewBodyReplacesWhatIsReadAndNothingElse) {
     const Email2::Part email = load(crlf(each.mime));
     setBody(*email, "n", each.type);
     EXPECT_EQ(shapeOf(*email), each.shape) << each.name;
+  }
+}
+
+TEST(EmailLoad, WhatIsAddedBelongsToTheMessageAndNotToTheTextOfAList) {
+  const std::string list = "--b\n\nlist\n" + kEnd, inner = "--b\nContent-Type: multipart/";
+  const struct {
+    std::string mime;
+    const char *withHtml, *withImage;
+  } cases[] = {
+      {kMixed + kText + list, "multipart/mixed[multipart/alternative[text/plain(t) text/html(n)] text/plain(list)]",
+       "multipart/mixed[multipart/related[text/plain(t) image/png(i)] text/plain(list)]"},
+      {kMixed + inner + "mixed; boundary=c\n\n--c\n\nt\n--c\nContent-Type: application/pdf\n\np\n--c--\n" + list,
+       "multipart/mixed[multipart/mixed[multipart/alternative[text/plain(t) text/html(n)] application/pdf(p)] "
+       "text/plain(list)]",
+       "multipart/mixed[multipart/mixed[multipart/related[text/plain(t) image/png(i)] application/pdf(p)] "
+       "text/plain(list)]"},
+      {kMixed + inner + "signed; boundary=c\n\n--c\n\nt\n--c\nContent-Type: application/pgp-signature\n\ns\n--c--\n" +
+           list,
+       "multipart/mixed[multipart/alternative[multipart/signed[text/plain(t) application/pgp-signature(s)] "
+       "text/html(n)] text/plain(list)]",
+       "multipart/mixed[multipart/related[multipart/signed[text/plain(t) application/pgp-signature(s)] image/png(i)] "
+       "text/plain(list)]"},
+  };
+  for (const auto& each : cases) {
+    const Email2::Part page = load(crlf(each.mime)), shown = load(crlf(each.mime));
+    addAlternative(*page, "n", "text/html");
+    EXPECT_EQ(shapeOf(*page), each.withHtml);
+    DataBuffer image;
+    image.append("i");
+    shown->addRelatedPart(Email2::createRelatedWithContentId(shown->common(), "i.png", nullptr, image, quiet), quiet);
+    EXPECT_EQ(shapeOf(*shown), each.withImage);
   }
 }
 

@@ -125,6 +125,8 @@ TEST(MimeMessage, ReadsTheFileNamesOfMailPrograms) {
       {"filename=\"=?iso-8859-1?Q?Gr=FC=DFe?=\n\t=?iso-8859-1?Q?_an_alle.pdf?=\"", "Grüße an alle.pdf"},
       {"filename=\"Gr__e an alle.pdf\"; filename*=utf-8''Gr%C3%BC%C3%9Fe%20an%20alle.pdf", "Grüße an alle.pdf"},
       {"filename*0*=UTF-8''Gr%C3%BC%C3%9Fe%20an;\n filename*1*=%20alle.pdf", "Grüße an alle.pdf"},
+      {"filename*0=UTF-8''Gr%C3%BC%C3%9Fe%20an;\n filename*1=%20alle.pdf", "Grüße an alle.pdf"},
+      {"filename*0=\"50% A\";\n filename*1=\"ll's.pdf\"", "50% All's.pdf"},
       {"filename=\"Gr\xFC\xDF"
        "e an alle.pdf\"",
        "Grüße an alle.pdf"},

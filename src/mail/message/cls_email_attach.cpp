@@ -35,8 +35,8 @@ bool attach(Email2& email, const XString& filename, const DataBuffer& bytes, con
                                  nullptr, log);
 }
 
-// From the charset that the caller named; what turns out to be in another one is read in that.
-void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
+// From the charset that the caller named; what turns out to be in another one is read in that. The e-mail may name it.
+void decodeText(DataBuffer& bytes, uint32_t codePage, uint32_t declared, LogBase& log) {
   const auto convert = [&](uint32_t from, bool mustBeWhole) {
     DataBuffer utf8;
     const bool isWhole =
@@ -62,6 +62,7 @@ void decodeText(DataBuffer& bytes, uint32_t codePage, LogBase& log) {
   }
   if (isUtf8) return;
   log.LogInfo("Not valid utf-8.");
+  if (declared != 0 && convert(declared, true)) return;
   for (const uint32_t guess : {1252u, 1250u, 1251u, 1254u, 1255u, 1253u, 932u, 1200u, 1201u}) {
     if (convert(guess, true)) return;
   }
@@ -331,7 +332,7 @@ bool ClsEmail::getAttachmentString(int32_t index, const char* charset, bool crlf
   StringBuffer type;
   if (!getAttachmentData(index, bytes, type, log)) return false;
   log.LogDataUint32("codePage", codePage);
-  decodeText(bytes, codePage, log);
+  decodeText(bytes, codePage, attachmentAt(index, log)->getAttachmentCodePage(), log);
   return giveText(bytes, crlf, out);
 }
 

@@ -74,7 +74,7 @@ bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBu
   } else if (!top.isMultipartAlternative() && isOfType(top, contentType)) {
     return found(top, "Found text body (2)");
   }
-  if (top.isMultipartMixed() && first && isOfType(*first, contentType)) {
+  if (top.isMultipartMixed() && first && isOfType(*first, contentType) && !first->isAttachmentLike()) {
     found(*first, "Found text body (3)");
     LogNull quiet;
     for (int i = 1; first->hasType("text/plain") && i < top.getNumParts(); ++i) {
@@ -221,10 +221,11 @@ bool ClsEmail::GetNthBinaryPartOfType(int32_t index, const XString& contentType,
 }
 bool ClsEmail::GetNthTextPartOfType(int32_t index, const XString& contentType, bool inlineOnly, bool excludeAttachments,
                                     XString& out) {
-  return ask("GetNthTextPartOfType", true, [&](LogBase&) {
+  return ask("GetNthTextPartOfType", true, [&](LogBase& log) {
     const Email2* const part = partAt(partsOfType(contentType, inlineOnly, excludeAttachments), index);
-    const std::string_view body = part ? part->getBodyRef().view() : std::string_view();
-    return part && out.setFromUtf8N(body.data(), body.size());
+    DataBuffer text;
+    if (part) part->getText(text, log);
+    return part && out.setFromUtf8N(text.view().data(), text.getSize());
   });
 }
 int32_t ClsEmail::GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {

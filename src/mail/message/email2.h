@@ -211,6 +211,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void removeAttachmentPaths(LogBase& log);  // the directories in all file names
   void setContentId(const char* contentId, LogBase& log);
   void setAttachmentCodePage(uint32_t codePage, LogBase& log);  // of a text that came as a file
+  uint32_t getAttachmentCodePage() const { return m_attachmentCodePage; }
 
   // ---- Identifiers: email2_names.cpp ----
 
@@ -291,6 +292,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // ---- Any part: email2_parts.cpp ----
 
   const DataBuffer& getBodyRef() const { return m_body; }  // decoded
+  void getText(DataBuffer& utf8, LogBase& log) const;      // the body of a text, also of one that is a file
   DataBuffer& changeBody();                                // the same, to change it
   void setBodyData(std::string_view bytes) { changeBody().clear(), m_body.append(bytes); }
 
@@ -341,7 +343,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void clearModified();
 
   void unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log);
-  void takeMimeHeader(MimeMessage2& mime, bool mayEmpty, LogBase& log);
+  static Part createFromMimePart(_qxEmailCommon& common, MimeMessage2& mime, bool isFile, bool mayEmpty, bool unwrap,
+                                 SystemCerts& certs, LogBase& log);
+  void takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogBase& log);
   void takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log);
   void mendWideText(LogBase& log);
   bool takeUuencodedFiles(std::string_view text, LogBase& log);
@@ -394,6 +398,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void convertToMultipartX(const char* type, LogBase& log);
   static Part createEnclosure(_qxEmailCommon& common, const char* type, LogBase& log);
   Email2* getOrCreateAlternativeEnclosure(LogBase& log);
+  int indexOfText() const;
   // Empty the body that they are given.
   static Part createFilePart(_qxEmailCommon& common, const char* name, const char* type, const char* namedBy,
                              const char* unknownType, DataBuffer& body, LogBase& log);

@@ -5,9 +5,23 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
 #include "mail/message/email2.h"
+#include "mail/mime/line_ends.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {
+
+namespace {
+
+// Readers that let lines flow join one that ends in a blank with the next one, but for the mark above a signature, and
+// drop a blank at the start of a line.
+bool staysWhenFlowing(std::string_view text) {
+  for (LineReader lines(text); lines.next();) {
+    if (lines.line.starts_with(' ') || (lines.line.ends_with(' ') && lines.line != "-- ")) return false;
+  }
+  return true;
+}
+
+}  // namespace
 
 // An e-mail that is nothing but a file, such as those of scanners, keeps it when it gets a text.
 void Email2::makeRoomForText(LogBase& log) {
@@ -82,7 +96,7 @@ bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBas
   } else if (m_common->codePage() != 0) {
     setTransferEncodingForCodePage(m_common->codePage(), log);
   }
-  m_contentType.m_formatFlowed = sameNoCase(wanted, "text/plain");
+  m_contentType.m_formatFlowed = sameNoCase(wanted, "text/plain") && staysWhenFlowing(body.view());
   refreshContentTypeHeader(log);
   return changeBody().takeData(body);
 }

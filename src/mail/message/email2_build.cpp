@@ -66,18 +66,27 @@ Email2::Part Email2::createEnclosure(_qxEmailCommon& common, const char* type, L
   return part;
 }
 
+// The part of a mixed message that is its text, with all that belongs to it, or -1. Mailing lists add a text of their
+// own behind it.
+int Email2::indexOfText() const {
+  const auto isText = [](const Part& part) {
+    return part->isMultipartRelated() || (!part->isNamedFile() && !part->getAlternatives().empty());
+  };
+  const auto found = std::find_if(m_parts.begin(), m_parts.end(), isText);
+  return found == m_parts.end() ? -1 : int(found - m_parts.begin());
+}
+
 Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
   if (Email2* const enclosure = findEnclosure(kAlternative)) return enclosure;
   if (log.m_verboseLogging) log.LogInfo("Adding an alternative MIME enclosure...");
   if (isMultipartMixed()) {
+    const int text = indexOfText();
+    if (text >= 0 && m_parts[size_t(text)]->isMultipartMixed()) {
+      return m_parts[size_t(text)]->getOrCreateAlternativeEnclosure(log);
+    }
     Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
     if (!enclosure) return nullptr;
-    // The body that is there, with its images, is one of the alternatives.
-    const auto isBody = [](const Part& part) {
-      return part->isMultipartRelated() || (part->typeBeginsWith("text/") && !part->isAttachmentLike());
-    };
-    const auto body = std::find_if(m_parts.begin(), m_parts.end(), isBody);
-    if (body != m_parts.end()) enclosure->insertPart(removePartAt(int(body - m_parts.begin())), -1);
+    if (text >= 0) enclosure->insertPart(removePartAt(text), -1);  // it is one of the alternatives
     insertPart(std::move(enclosure), 0);
   } else {
     convertToMultipartX("multipart/alternative", log);
@@ -206,6 +215,10 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
   Email2* enclosure = findEnclosure(kRelated);
   if (!enclosure) {
     Email2* const alternative = findEnclosure(kAlternative);
+    const int text = !alternative && isMultipartMixed() ? indexOfText() : -1;
+    if (text >= 0 && m_parts[size_t(text)]->isMultipartMixed()) {
+      return m_parts[size_t(text)]->addRelatedPart(std::move(part), log);
+    }
     if (!alternative && !isMultipartMixed()) {
       convertToMultipartX("multipart/related", log);
       enclosure = this;
@@ -213,20 +226,17 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
       Part related = createEnclosure(*m_common, "multipart/related", log);
       if (!related) return nullptr;
       enclosure = related.get();
-      LogNull quiet;
-      std::vector<Part>& parts = (alternative ? alternative : this)->m_parts;
-      for (size_t i = 0; i < parts.size();) {
-        const bool isAttached = parts[i]->hasType("message/rfc822") || parts[i]->isEmailAttachment(true, quiet);
-        const bool moves = alternative ? related->m_parts.empty() && parts[i]->hasType("text/html")
-                                       : !parts[i]->isMultipart() && !isAttached;
-        if (moves) {
-          related->m_parts.push_back(std::move(parts[i]));
-          parts.erase(parts.begin() + ptrdiff_t(i));
-        } else {
-          ++i;
+      if (alternative) {
+        const auto isHtml = [](const Part& each) { return each->hasType("text/html"); };
+        const auto html = std::ranges::find_if(alternative->m_parts, isHtml);
+        if (html != alternative->m_parts.end()) {
+          related->insertPart(alternative->removePartAt(int(html - alternative->m_parts.begin())), -1);
         }
+        alternative->insertPart(std::move(related), -1);
+      } else {
+        if (text >= 0) related->insertPart(removePartAt(text), -1);
+        insertPart(std::move(related), 0);
       }
-      (alternative ? alternative : this)->insertPart(std::move(related), alternative ? -1 : 0);
     }
   }
   enclosure->insertPart(std::move(part), -1);

@@ -93,6 +93,15 @@ uint32_t Email2::suggestCodePage(std::string_view utf8, LogBase& log) const {
   return CodePage::utf8;
 }
 
+void Email2::getText(DataBuffer& utf8, LogBase& log) const {
+  const bool isUtf8 = m_attachmentCodePage == 0 || m_attachmentCodePage == CodePage::utf8;
+  if (!m_keepsCharset || isUtf8) {
+    utf8.appendDb(m_body);
+  } else {
+    EncodingConvert().EncConvert(m_attachmentCodePage, CodePage::utf8, m_body.getData(), m_body.getSize(), utf8, log);
+  }
+}
+
 // For a body that was read, and whose charset nobody named.
 void Email2::detectAndSetCharset(LogBase& log) {
   const std::string_view body = m_body.view();

@@ -89,6 +89,18 @@ void mendStructure(MimeMessage2& message, LogBase& log) {
   if (hasText && hasHtml) groupMimeBodiesAsAlternative(message, log);
 }
 
+// Whether this part, a text, is a file beside the body: one that the HTML body shows, or one that follows the text.
+bool isTextFile(const MimeMessage2& enclosure, int index) {
+  const MimeMessage2& part = *enclosure.getPart(index);
+  const std::string_view name = part.contentType().m_name.view();
+  if (index == 0 || !part.typeBeginsWith("text/") || enclosure.isMultipartAlternative()) return false;
+  if (!enclosure.isMultipartRelated()) {
+    return *part.getFilename() || (!name.empty() && sameNoCase(part.getTransferEncoding(), "base64"));
+  }
+  if (!part.hasType("text/plain") && !part.hasType("text/html")) return true;
+  return (*part.getFilename() || !name.empty()) && (*part.getContentId() || part.header().hasField("Content-Location"));
+}
+
 bool isWideCodePage(uint32_t codePage) {
   return codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
          codePage == CodePage::utf32be;
@@ -161,12 +173,17 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
 
 Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool mayEmpty, bool unwrap,
                                           SystemCerts& certs, LogBase& log) {
+  return createFromMimePart(common, mime, false, mayEmpty, unwrap, certs, log);
+}
+
+Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mime, bool isFile, bool mayEmpty,
+                                        bool unwrap, SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "createFromMimeObject");
   Part part = createNewPart(common);
   if (!part) return part;
   if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
   const bool isExact = !mime.getSignedContent().empty() && !mime.isModified();  // until the body is taken out
-  part->takeMimeHeader(mime, mayEmpty, log);
+  part->takeMimeHeader(mime, isFile, mayEmpty, log);
   common.m_sendSigned = common.m_sendEncrypted = false;
   common.m_pop3MessageNumber = -1;
   part->takeMimeBody(mime, mayEmpty, log);
@@ -180,7 +197,7 @@ Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& 
     MimeMessage2& below = *mime.getPart(i);
     if (mime.hasType("multipart/digest") && below.hasType("")) below.setContentType("message/rfc822", true, log);
     below.decodeUuencodedBody(log);
-    if (Part child = createFromMimeObject(common, below, mayEmpty, false, certs, log)) {
+    if (Part child = createFromMimePart(common, below, isTextFile(mime, i), mayEmpty, false, certs, log)) {
       StringBuffer& type = child->m_contentType.m_contentType;
       if (type.isEmpty() && !child->isStrictAttachment())
         type.setString("text/plain");  // what says nothing else is a text
@@ -231,7 +248,7 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   if (isEncrypted) log.LogDataUint32("num_parts_encrypted", info.m_numEncrypted);
 }
 
-void Email2::takeMimeHeader(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
+void Email2::takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogBase& log) {
   mime.getAddressListField("To", m_to, log);
   mime.getAddressListField("Cc", m_cc, log);
   mime.getAddressListField("Bcc", m_bcc, log);
@@ -252,13 +269,16 @@ void Email2::takeMimeHeader(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   if (!date.empty()) DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log);
 
   m_contentType.copyFrom(mime.contentType());
+  StringBuffer format;
+  m_header.getFieldAttribute("Content-Type", "format", format);
+  m_contentType.m_formatFlowed = beginsNoCase(format.view(), "flowed");  // it would join the lines of another text
   m_disposition.setString(mime.getDisposition());
   m_transferEncoding.setString(mime.getTransferEncoding());
   m_contentId.setString(mime.getContentId());
   m_filename.setString(mime.getFilename());
 
-  // Attached texts keep their charset, all others were converted.
-  m_keepsCharset = isStrictAttachment();
+  // Files keep their charset, all other texts were converted.
+  m_keepsCharset = isFile || isStrictAttachment();
   StringBuffer named;
   m_header.getFieldAttribute("Content-Type", "charset", named);
   const uint32_t codePage = mime.getCharsetCodePage();
@@ -276,7 +296,10 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   const bool isText = mime.getNumParts() == 0 && !m_keepsCharset && !isMultipart() &&
                       (m_contentType.m_contentType.isEmpty() || typeBeginsWith("text/"));
   if (isText && takeUuencodedFiles(mime.getBodyRef().view(), log)) return;
-  if (mayEmpty) {
+  const bool wasConverted = !isText && !mime.getFileBytes().isEmpty();
+  if (wasConverted) {
+    m_body.appendDb(mime.getFileBytes());
+  } else if (mayEmpty) {
     mime.takeBody(m_body);
   } else {
     m_body.appendDb(mime.getBodyRef());
@@ -285,12 +308,6 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   if (isText) {
     if (m_body.containsChar(0)) mendWideText(log);
     if (codePage == 0 && !m_body.is7bit() && !m_body.containsChar(0)) detectAndSetCharset(log);
-  } else if (mime.typeBeginsWith("application/xml") && !mime.isAttachment() && codePage != 0 &&
-             codePage != CodePage::utf8) {
-    // The tree has converted it, but the document names its charset itself.
-    DataBuffer original;
-    EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), original, log);
-    m_body.takeData(original);
   } else if (hasType("text/html") && m_filename.endsWithIgnoreCase(".pdf")) {
     m_contentType.m_contentType.setString("application/pdf");
   }

@@ -42,7 +42,9 @@ bool Email2::isAttachedPage() const {
 }
 
 // A text that was attached, or added for the page. It is no body, although it may have come first.
-bool Email2::isNamedFile() const { return m_keepsCharset && !m_contentType.m_name.isEmpty(); }
+bool Email2::isNamedFile() const {
+  return m_keepsCharset && !(m_contentType.m_name.isEmpty() && m_filename.isEmpty() && m_contentId.isEmpty());
+}
 
 bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
   const LogContextExitor context(log, "isEmailAttachment", log.m_verboseLogging);
@@ -154,7 +156,7 @@ void Email2::dropAttachments() {
 // One of each type: the first.
 struct Email2::Alternatives {
   void add(const Email2& part) {
-    if (part.isMultipart() || part.isAttachmentLike() || !part.typeBeginsWith("text/")) return;
+    if (part.isMultipart() || part.isAttachmentLike() || part.isNamedFile() || !part.typeBeginsWith("text/")) return;
     if (types.insert(part.getContentType()).second) list.push_back(const_cast<Email2*>(&part));
   }
   std::vector<Email2*> list;

@@ -79,6 +79,26 @@ void HeaderParams::appendUnquoted(std::string_view raw, StringBuffer& out, bool 
   }
 }
 
+bool ExtendedValue::take(const HeaderParams& params) {
+  const std::string_view name = params.name;
+  if (!beginsNoCase(name, m_name) || name.substr(m_name.size(), 1) != "*") return false;
+  if (name.ends_with("*0*")) m_text.clearKeepCapacity();
+  m_isEncoded = m_isEncoded || name.ends_with('*');
+  return params.appendValue(m_text), true;
+}
+
+void ExtendedValue::replace(StringBuffer& out, LogBase& log) const {
+  if (m_text.isEmpty()) return;
+  // Some writers forget the star behind the number.
+  const std::string_view text = m_text.view();
+  const size_t quote = text.find('\'');
+  const bool namesCharset = quote != text.npos && codePageFromName(std::string(text.substr(0, quote)).c_str()) > 0;
+  if (!m_isEncoded && !namesCharset) return void(out.setStringSb(m_text));
+  StringBuffer charset;
+  out.clearKeepCapacity();
+  ContentCoding::decodeStarEncoded(m_text, nullptr, out, charset, log);
+}
+
 void appendParamValue(StringBuffer& out, std::string_view value, std::string_view bareSigns) {
   const auto isBare = [bareSigns](char c) {
     constexpr std::string_view kSigns = "!#$%&*+^_`{|}~";
@@ -134,8 +154,10 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
   HeaderParams params(text);
   setLower(m_contentType, params.leading());
   if (m_contentType.equals("text")) m_contentType.setString("text/plain");  // as old mailers and scripts write it
-  StringBuffer value, extended;
+  StringBuffer value;
+  ExtendedValue extended("name");
   while (params.next()) {
+    if (extended.take(params)) continue;
     const auto is = [&params](std::string_view wanted) { return sameNoCase(params.name, wanted); };
     value.clearKeepCapacity();
     params.appendValue(value, true);
@@ -156,9 +178,6 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
       setLower(m_reportType, value.view());
     } else if (is("type")) {
       setLower(m_typeParam, value.view());
-    } else if (beginsNoCase(params.name, "name*")) {
-      if (is("name*0*")) extended.clearKeepCapacity();
-      extended.appendSb(value);
     } else if (beginsNoCase(params.name, "format") && beginsNoCase(value.view(), "flowed")) {
       m_formatFlowed = true;
     } else if (m_otherParams.getNumParams() < kMostParameters) {
@@ -166,10 +185,7 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
       m_otherParams.addParam(std::string(params.name).c_str(), value.getString(), true);
     }
   }
-  if (extended.isEmpty()) return;
-  StringBuffer declared;
-  m_name.clearKeepCapacity();
-  ContentCoding::decodeStarEncoded(extended, nullptr, m_name, declared, log);
+  extended.replace(m_name, log);
   m_name.trimWhitespace();
 }
 

@@ -32,6 +32,21 @@ class HeaderParams {
   std::string_view m_leading, m_rest;
 };
 
+// A value that is spread over several parameters, such as filename*0="..." and filename*1="...", or written in a
+// charset of its own, as in filename*=utf-8''... or filename*0*=utf-8''...
+class ExtendedValue {
+ public:
+  explicit ExtendedValue(std::string_view name) : m_name(name) {}
+
+  bool take(const HeaderParams& params);                // false for another parameter
+  void replace(StringBuffer& out, LogBase& log) const;  // the plain form, which is for readers that know only ASCII
+
+ private:
+  std::string_view m_name;
+  StringBuffer m_text;
+  bool m_isEncoded = false;
+};
+
 // The place of the next of these characters outside double quotes, or the size of the text.
 size_t findUnquoted(std::string_view text, std::string_view wanted, size_t from = 0);
 

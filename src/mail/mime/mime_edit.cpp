@@ -10,7 +10,6 @@
 #include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
-#include "text/content_coding.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {
@@ -33,6 +32,7 @@ MimeMessage2::~MimeMessage2() = default;
 
 void MimeMessage2::clear() {
   m_body.clearWithDeallocate();
+  m_fileBytes.clearWithDeallocate();
   m_signedSource.reset();
   m_signedContent = {};
   m_contentType.clear();
@@ -66,15 +66,13 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
     HeaderParams params(m_header.valueOf(name));
     m_disposition.setString(params.leading());
     m_filename.clearKeepCapacity();
-    StringBuffer extended, charset;
+    ExtendedValue extended("filename");
     while (params.next()) {
-      if (sameNoCase(params.name, "filename*0*")) extended.clearKeepCapacity();
-      if (beginsNoCase(params.name, "filename*")) params.appendValue(extended);
-      if (sameNoCase(params.name, "filename") && m_filename.isEmpty()) params.appendValue(m_filename);
+      if (!extended.take(params) && sameNoCase(params.name, "filename") && m_filename.isEmpty()) {
+        params.appendValue(m_filename);
+      }
     }
-    if (extended.isEmpty()) return;
-    m_filename.clearKeepCapacity();  // it was for readers that know only ASCII
-    ContentCoding::decodeStarEncoded(extended, nullptr, m_filename, charset, log);
+    extended.replace(m_filename, log);
   }
 }
 
@@ -253,6 +251,7 @@ void MimeMessage2::getAddressListField(const char* name, ExtPtrArray& list, LogB
 
 DataBuffer& MimeMessage2::changeBody() {
   m_modified = true;
+  m_fileBytes.clearWithDeallocate();
   return m_body;
 }
 
@@ -288,6 +287,7 @@ void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
   m_parts = std::move(content.m_parts);
   content.m_parts.clear();
   m_body.takeData(content.m_body);
+  m_fileBytes.takeData(content.m_fileBytes);
   m_header.removeContentFields();
   m_header.replaceFieldsFrom(content.m_header);
   refreshCachedFields(log);

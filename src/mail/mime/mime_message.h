@@ -145,6 +145,8 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // ---- Bodies ----
 
   const DataBuffer& getBodyRef() const { return m_body; }
+  // A text with a name may be a file. Then these are its bytes as they came, if they were not UTF-8.
+  const DataBuffer& getFileBytes() const { return m_fileBytes; }
   DataBuffer& changeBody();        // the same, to change it
   void takeBody(DataBuffer& out);  // moves it out
   void setBodyRaw(const void* bytes, size_t size);
@@ -222,8 +224,9 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);
   void takeCharsetOfPage(LogBase& log);
-  void storeAsUtf8(uint32_t codePage, LogBase& log);
+  void storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* original = nullptr);
   bool holdsUtf8() const;
+  bool mayBeFile() const;
   template <class Test>
   MimeMessage2* findBelow(Test test, MimeMessage2** parent);
   void changeTypeText(StringBuffer& text, const char* value, LogBase& log);
@@ -238,7 +241,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   bool m_modified = false;
   int m_level = 0;
   MimeHeader m_header;
-  DataBuffer m_body;
+  DataBuffer m_body, m_fileBytes;
   std::vector<Part> m_parts;
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_filename, m_contentId;

@@ -285,7 +285,7 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
   if (part.getCharsetCodePage() == 0 && (isXml || part.hasType("text/html"))) part.takeCharsetOfPage(m_log);
   const uint32_t codePage = part.getCharsetCodePage();
   const bool isUtf8 = m_isUtf8 && !wasDecoded && !(MimeMessage2::hasSevenBitText(codePage) && part.m_body.is7bit());
-  part.storeAsUtf8(isUtf8 ? uint32_t(CodePage::utf8) : codePage, m_log);
+  part.storeAsUtf8(isUtf8 ? uint32_t(CodePage::utf8) : codePage, m_log, part.mayBeFile() ? &part.m_fileBytes : nullptr);
   if (!part.hasType("text/html") && beginsNoCase(trimmedView(part.m_body.view()), "<x-html>")) {
     part.setContentType("text/html", true, m_log);
   }
@@ -309,6 +309,7 @@ bool MimeMessage2::loadMimeCompleteDb(const DataBuffer& bytes, LogBase& log) {
 // False when the text was the body itself.
 bool MimeMessage2::decodeBody(const char* encoding, std::string_view text, LogBase& log) {
   m_body.clear();
+  m_fileBytes.clearWithDeallocate();
   if (equalsNoCase(encoding, "base64")) {
     ContentCoding::decodeBase64(text.data(), text.size(), m_body);
   } else if (equalsNoCase(encoding, "quoted-printable")) {
@@ -336,8 +337,14 @@ void MimeMessage2::takeCharsetOfPage(LogBase& log) {
   setCharsetName(name.getString(), log);
 }
 
-// Converts the body, which is text in the code page. Labels are often wrong, so the bytes have a say too.
-void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log) {
+bool MimeMessage2::mayBeFile() const {
+  return !m_filename.isEmpty() || !m_contentType.m_name.isEmpty() || !m_contentId.isEmpty() ||
+         m_header.hasField("Content-Location") || typeBeginsWith("application/");
+}
+
+// Converts the body, which is text in the code page. Labels are often wrong, so the bytes have a say too. What it was
+// goes to `original`, if anything has changed.
+void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* original) {
   const std::string_view body = m_body.view();
   if (body.starts_with("\xFF\xFE")) codePage = CodePage::utf16le;
   if (body.starts_with("\xFE\xFF")) codePage = CodePage::utf16be;
@@ -367,6 +374,7 @@ void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log) {
   const bool isConverted =
       EncodingConvert().EncConvert(codePage, CodePage::utf8, body.data(), body.size(), converted, log);
   if (!isConverted && (converted.isEmpty() || isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return;
+  if (original) original->takeData(m_body);
   m_body.takeData(converted);
 }
 
