@@ -4,6 +4,7 @@
 
 #include "text/code_pages.h"
 #include "text/encoding_convert.h"
+#include "text/gb18030.h"
 
 namespace tolvane {
 
@@ -25,10 +26,19 @@ static size_t sizeOfWholeUtf16(bool littleEndian, const uint8_t* p, size_t size)
 }
 
 // A second byte can look like a first one, so the codes are followed from a place where one surely begins.
-static size_t sizeOfWholeCodes(const CodePageTable& table, const uint8_t* p, size_t size) {
+static size_t sizeOfWholeCodes(const CodePageTable& table, bool fourBytes, const uint8_t* p, size_t size) {
   size_t i = size;
-  while (i > 0 && p[i - 1] >= 0x80) i--;
-  while (i + 1 < size) i += table.decode[p[i] << 8 | p[i + 1]] ? 2 : 1;
+  while (i > 0 && (p[i - 1] >= 0x80 || (fourBytes && i > 1 && beginsFourByteCode(p + i - 2)))) i--;
+  while (i + 1 < size) {
+    if (table.decode[p[i] << 8 | p[i + 1]]) {
+      i += 2;
+    } else if (fourBytes && beginsFourByteCode(p + i)) {
+      if (size - i < kFourByteCode) return i;
+      i += readFourByteCode(p + i, p + size) ? kFourByteCode : 1;
+    } else {
+      i++;
+    }
+  }
   return i < size && table.isLead[p[i]] ? i : size;
 }
 
@@ -44,7 +54,7 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
       return size & ~size_t(3);
     default:
       const CodePageTable* const table = codePageTable(codePage);
-      return table && table->multiByte ? sizeOfWholeCodes(*table, p, size) : size;
+      return table && table->multiByte ? sizeOfWholeCodes(*table, codePage == 936, p, size) : size;
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include "core/log/log_base.h"
 #include "core/string/cstring.h"
+#include "text/gb18030.h"
 #include "text/table_conversion.h"
 #include "text/utf.h"
 #include "text/utf_vector.h"
@@ -166,7 +167,7 @@ bool Conversion::decodeInto(const uint8_t* p, const uint8_t* end) {
     int bad = 0;
     m_out.wroteUpTo(read(p, end, to, to + room, bad));
     if (bad) {
-      const int skip = undecodable(p, bad);
+      const int skip = readOdd(p, end, bad);
       if (skip < 0) return false;
       p += skip;
     }
@@ -183,7 +184,7 @@ bool Conversion::tableToUtf8(const uint8_t* p, const uint8_t* end) {
     int bad = 0;
     m_out.wroteUpTo(bytesToUtf8(*m_source, p, stop, end, to, bad));
     if (bad) {
-      const int skip = undecodable(p, bad);
+      const int skip = readOdd(p, end, bad);
       if (skip < 0) return false;
       p += skip;
     }
@@ -220,7 +221,7 @@ bool Conversion::throughBlocks(const uint8_t* p, const uint8_t* end) {
     if (!write(block, stop - held)) return false;
     if (held) std::memcpy(block, stop - held, held);
     if (bad) {
-      const int skip = undecodable(p, bad);
+      const int skip = readOdd(p, end, bad);
       if (skip < 0) return false;
       p += skip;
     }
@@ -240,6 +241,10 @@ bool Conversion::write(const uint8_t* units, const uint8_t* end) {
     default:
       return writeCodes(units, end);
   }
+}
+
+bool Conversion::writeUnits(const uint8_t* units, const uint8_t* end) {
+  return m_to == Form::utf16le ? m_out.write(units, size_t(end - units)) : write(units, end);
 }
 
 bool Conversion::writeUtf8(const uint8_t* units, const uint8_t* end) {
@@ -302,6 +307,14 @@ bool Conversion::writeCodes(const uint8_t* units, const uint8_t* end) {
   return true;
 }
 
+int Conversion::readOdd(const uint8_t* p, const uint8_t* end, int bad) {
+  const uint32_t c = m_fromPage == 936 ? readFourByteCode(p, end) : 0;
+  if (c == 0) return undecodable(p, bad);
+  uint8_t units[4];
+  const uint8_t* const stop = utf::storeUtf16(units, c);
+  return writeUnits(units, stop) ? int(kFourByteCode) : -1;
+}
+
 int Conversion::undecodable(const uint8_t* p, int bad) {
   m_settings.m_unconvertible = true;
   if (isUtf32(m_to) && m_from == Form::utf8) m_whole = false;
@@ -322,7 +335,7 @@ int Conversion::undecodable(const uint8_t* p, int bad) {
     case 8:
       if (bad == 1 && m_from != Form::utf8) {
         const uint8_t unit[] = {*p, 0};
-        done = m_to == Form::utf16le ? m_out.write(unit, 2) : write(unit, unit + 2);
+        done = writeUnits(unit, unit + 2);
       }
       break;
   }

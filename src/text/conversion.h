@@ -39,13 +39,16 @@ class Conversion {
   bool tableToUtf8(const uint8_t* p, const uint8_t* end);
   bool throughBlocks(const uint8_t* p, const uint8_t* end);
   bool write(const uint8_t* units, const uint8_t* end);
+  bool writeUnits(const uint8_t* units, const uint8_t* end);  // also into UTF-16 as it is
   bool writeUtf8(const uint8_t* units, const uint8_t* end);
   bool writeUtf16be(const uint8_t* units, const uint8_t* end);
   bool writeUtf32(const uint8_t* units, const uint8_t* end);
   bool writeCodes(const uint8_t* units, const uint8_t* end);
 
   uint32_t action() const { return m_settings.m_errorAction; }
-  int undecodable(const uint8_t* p, int bad);  // how many of the bytes to leave behind, or -1 without memory
+  // What no table has. Both give how many of the bytes to leave behind, or -1 without memory.
+  int readOdd(const uint8_t* p, const uint8_t* end, int bad);
+  int undecodable(const uint8_t* p, int bad);
   bool unencodable(const uint8_t* units, int bytes);
   bool writeReplacement(const uint8_t* bytes, size_t size, bool asText);
   bool writeReference(uint32_t c);  // as in HTML and XML

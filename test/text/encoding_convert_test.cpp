@@ -147,8 +147,7 @@ TEST(EncodingConvert, Rules) {
        1201,
        "\x81"
        "A",
-       {"\0&\0#\0x\0F\0F\0F\0D\0;\0A"s,
-        true, true},
+       {"\0&\0#\0x\0F\0F\0F\0D\0;\0A"s, true, true},
        2},
       {932,
        65001,
@@ -273,6 +272,26 @@ TEST(EncodingConvert, FromAnsi) {
             "caf\xC3\xA9");
 }
 
+// What GB 18030 has beyond 936 takes four bytes. The system's converter knows some more characters for user-defined
+// ones.
+TEST(EncodingConvert, FourByteCodes) {
+  const iconv_t converter = iconv_open("UTF-8", "GB18030");
+  ASSERT_NE(converter, iconv_t(-1));
+  int differences = 0;
+  for (uint32_t code = 0; code < 126 * 10 * 126 * 10; code += code < 40000 ? 1 : 997) {
+    std::string bytes = {char(0x81 + code / 12600), char('0' + code / 1260 % 10), char(0x81 + code / 10 % 126),
+                         char('0' + code % 10)};
+    char utf8[4], *in = bytes.data(), *to = utf8;
+    size_t inLeft = bytes.size(), left = sizeof utf8;
+    const bool known = iconv(converter, &in, &inLeft, &to, &left) == 0;
+    const Converted found = convert(936, 65001, bytes);
+    differences += found.unconvertible == known || (known && found.bytes != std::string_view(utf8, to));
+  }
+  iconv_close(converter);
+  EXPECT_EQ(differences, 19);
+  EXPECT_EQ(convert(936, 1200, "a\x94\x39\xFC\x36\xD6\xD0"), (Converted{"a\0\x3D\xD8\x00\xDE\x2D\x4E"s}));
+}
+
 // Texts cut into pieces at every place, and into many small ones.
 TEST(EncodingStream, IsAsOneConversion) {
   const std::string utf8 =
@@ -284,6 +303,10 @@ TEST(EncodingStream, IsAsOneConversion) {
     for (const uint32_t to : {65001u, 1201u, 932u, 50220u}) {
       std::string text = convert(65001, from, from == 65001 ? utf8 : utf8.substr(3)).bytes;
       if (from == 1200) text = "\xFE\xFF" + convert(65001, 1201, utf8).bytes;  // the mark decides
+      if (from == 936)
+        text +=
+            "\xD6\xD0"
+            "1\x94\x39\xFC\x36\x81\x30\x81\x30\xD6\xD0\x94\x39.";
       const Converted whole = convert(from, to, text);
       for (size_t step = 1; step < text.size(); step++) {
         EncodingConvert settings;
@@ -312,7 +335,7 @@ TEST(EncodingConvert, EveryProcessorGivesTheSame) {
                                             "\u07FF", "\u0800", "日", "ｱ", "\uFFFF", kEmoji};
   const std::vector<std::string> damage = {"\0"s,          "\x80",         "\x81",     "\x98",
                                            "\xC3",         "\xE2\x82",     "\xC1\xBF", "\xE0\x9F\xBF",
-                                           "\xED\xA0\x80", "\xF8\x88\x80", "\xD8"};
+                                           "\xED\xA0\x80", "\xF8\x88\x80", "\xD8",     "\x94\x39\xFC\x36"};
   constexpr uint32_t kPages[] = {65001, 1200, 1252, 1251, 37, 932, 51932, 936, 949, 950, 1361, 10001, 20261};
   std::mt19937 random(1);
   for (int round = 0; round < 8000; round++) {
