@@ -4522,7 +4522,10 @@ export class JsonObject extends LoggingObject {
   IsNullAt(index: number): boolean;
   /** Whether the value at a path is null. */
   IsNullOf(path: string): boolean;
-  /** What is at a path: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing. */
+  /**
+   * What is at a path: 1 text, 2 number, 4 array, 5 true or false, 6 null; -1: an object, or nothing. `HasMember`
+   * tells whether there is something.
+   */
   JsonTypeOf(path: string): number;
   /** Reads JSON. A short text such as `a.json` names a file. Damaged text is read as far as it goes. */
   Load(json: string): boolean;

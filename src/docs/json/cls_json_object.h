@@ -139,7 +139,8 @@ class ClsJsonObject : public _clsJsonMixin {
   bool DateOf(const XString& path, ClsDateTime* out);
   /// Reads the date at a path, in local time or UTC.
   bool DtOf(const XString& path, bool local, ClsDtObj* out);
-  /// What is at a path: 1 text, 2 number, 3 object, 4 array, 5 true or false, 6 null, -1 nothing.
+  /// What is at a path: 1 text, 2 number, 4 array, 5 true or false, 6 null; -1: an object, or nothing. `HasMember` tells
+  /// whether there is something.
   int32_t JsonTypeOf(const XString& path);
   /// The number of elements of the array at a path; -1 when there is none.
   int32_t SizeOfArray(const XString& path);
