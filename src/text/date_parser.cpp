@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "core/string/format.h"
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
+#include "core/string/format.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 
@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t kMaxRfc822Length = 199;
 constexpr std::string_view kBlanks = " \t";
-constexpr std::string_view kSeparators = " \t-";
+constexpr std::string_view kSeparators = " \t-,";
 constexpr std::string_view kDigits = "0123456789";
 
 struct Zone {
@@ -77,7 +77,10 @@ class Rfc822Reader {
   // False when nothing follows.
   bool skipDayName() {
     takeAll(kBlanks);
-    if (findName(m_rest, "sun mon tue wed thu fri sat")) {
+    // In any language, where a comma follows
+    const std::string_view word = m_rest.substr(0, m_rest.find_first_of(" \t,"));
+    const bool isNamed = m_rest.substr(word.size()).starts_with(',') && word.find_first_of(kDigits) == word.npos;
+    if (isNamed || findName(m_rest, "sun mon tue wed thu fri sat")) {
       takeUntil(" \t,");
       takeAll(kBlanks);
       skipMark(',');
@@ -143,7 +146,8 @@ class Rfc822Reader {
       fullName = m_rest;
       zone = takeZoneWord();
     }
-    if (zone.front() != '-' && kDigits.find(zone.front()) == kDigits.npos) {
+    if (zone.starts_with("gmt+") || zone.starts_with("gmt-")) zone.remove_prefix(zone[3] == '+' ? 4 : 3);
+    if (zone.empty() || (zone.front() != '-' && kDigits.find(zone.front()) == kDigits.npos)) {
       for (const Zone& known : kZones)
         if (zone == known.name || fullName == known.fullName) out.offset = known.hoursEast * kSecondsPerHour;
       return true;
@@ -230,8 +234,10 @@ bool DateParser::parseRfc822Date(const char* text, TolvaneSysTime& value, LogBas
   if (log.m_verboseLogging) log.LogData("parseRfc822Date", text);
   StringBuffer date(text);
   if (*text == '"') date.removeChar('"');
-  if (date.charAt(4) == '-' && date.charAt(7) == '-' && date.charAt(10) == 'T')
+  if (date.charAt(4) == '-' && date.charAt(7) == '-' && (date.charAt(10) == 'T' || date.charAt(10) == ' ')) {
+    *date.pointerAt(10) = 'T';
     return parseIso8601(date.getString(), value);
+  }
 
   date.truncateTo(kMaxRfc822Length);
   date.toLowerCase();

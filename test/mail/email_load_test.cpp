@@ -178,6 +178,13 @@ TEST(EmailLoad, FindsWhatOtherProgramsShow) {
       {"a page that is shown below the text",
        kMixed + kText + "--b\nContent-Type: text/html\nContent-Disposition: inline; filename=a.html\n\nh\n" + kEnd, "t",
        "", 1},
+      {"a page with the text of a list", kMixed + kHtml + kText + kEnd, "", "h", 0},
+      {"a signed text with a page",
+       "Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: multipart/signed; "
+       "boundary=c\n\n--c\n\nt\n"
+       "--c\nContent-Type: application/pgp-signature\n\ns\n--c--\n" +
+           kHtml + kEnd,
+       "t", "h", 1},
       {"half a type", "Content-Type: text\n\nt", "t", "", 0},
       {"Latin-1 that is called UTF-8",
        "Content-Type: text/plain; charset=utf-8\n\nGr\xFC\xDF"

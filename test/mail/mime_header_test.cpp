@@ -199,6 +199,8 @@ TEST(ContentType, ReadsAndWrites) {
       {"a/b; name=\"x\\\"; y=1\"", "a/b; name=\"x\\\"; y=1\""},
       {"a/b; name*0*=utf-8''%E2%82; name*1*=%AC", "a/b; name=\"€\""},
       {"a/b; name*0=\"100% b\"; name*1=\" c\"", "a/b; name=\"100% b c\""},
+      {"multipart/mixed; boundary*0=\"b b\"; boundary*1=b", "multipart/mixed; boundary=\"b bb\""},
+      {"text/html; charset*=us-ascii''koi8-r", "text/html; charset=koi8-r"},
       {"application/x-pkcs7-mime; smime-type=Signed-Data; MicAlg=SHA1; flag; protocol=\"X\"",
        "application/x-pkcs7-mime; protocol=\"x\"; micalg=sha1; smime-type=signed-data"},
       {"application/x; micalg=\"a; b=c\"", "application/x; micalg=\"a; b=c\""},

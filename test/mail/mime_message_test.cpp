@@ -156,6 +156,7 @@ TEST(MimeMessage, WritesWhatItRead) {
       "quoted-printable\r\n\r\n=FC\r\n"
       "--b-b\r\nContent-Type: image/gif; name=\"a \\\"b\\\".gif\"\r\nContent-Transfer-Encoding: "
       "base64\r\n\r\nAP8=\r\n\r\n"
+      "--b-b\r\nContent-Type: text/csv; name=\"a.csv\"\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\na=FC\r\n"
       "--b-b\r\n\r\nno header\r\n"
       "--b-b--\r\n";
   MimeMessage2 message;

@@ -73,12 +73,12 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
     *placed = this;
     return replaceBody(body, isText, type, log);
   }
-  // An empty text in front of the attachments makes room, any other goes beside the HTML body.
-  if (Email2* const first = getPart(0);
-      isHtml && isMultipartMixed() && first && first->hasType("text/plain") && !first->isNamedFile()) {
-    if (!first->m_body.isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
-    *placed = first;
-    return first->replaceBody(body, isText, type, log);
+  // An empty text makes room, any other goes beside the HTML body.
+  if (Email2* const text = getPart(indexOfText());
+      isHtml && isMultipartMixed() && text && text->hasType("text/plain")) {
+    if (!text->m_body.isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
+    *placed = text;
+    return text->replaceBody(body, isText, type, log);
   }
   return setEnclosureBody(*this, true, body, isText, type, placed, log);
 }

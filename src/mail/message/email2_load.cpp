@@ -24,7 +24,7 @@ bool isBodyPart(const MimeMessage2& part, std::string_view type) {
   return part.hasType(type) && !part.isAttachment() && *part.getFilename() == 0;
 }
 
-// Some programs send a text and its HTML form as if they were two texts.
+// Some programs send a text and then its HTML form as if they were two texts.
 void groupMimeBodiesAsAlternative(MimeMessage2& message, LogBase& log) {
   if (message.getNumParts() == 2) return message.setContentType("multipart/alternative", true, log);
   auto group = std::make_unique<MimeMessage2>();
@@ -83,7 +83,7 @@ void mendStructure(MimeMessage2& message, LogBase& log) {
   if (!message.isMultipartMixed()) return;
   bool hasText = false, hasHtml = false;
   for (int i = 0; i < message.getNumParts(); ++i) {
-    hasText = hasText || isBodyPart(*message.getPart(i), "text/plain");
+    hasText = hasText || (!hasHtml && isBodyPart(*message.getPart(i), "text/plain"));  // else a list has added it
     hasHtml = hasHtml || isBodyPart(*message.getPart(i), "text/html");
   }
   if (hasText && hasHtml) groupMimeBodiesAsAlternative(message, log);

@@ -131,7 +131,8 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
       list.push_back(part.get());
     } else if (isMixed
                    ? holdsBodies || part->isMultipartFax() || part->isMultipartMixedLike() || part->isMultipartSigned()
-                   : isMultipartAlternative() || isMultipartSigned()) {
+                   : isMultipartAlternative() || isMultipartSigned() ||
+                         (isRelated && (part->isMultipartMixedLike() || part->isMultipartSigned()))) {
       part->collectAttachments(isMixed, list, log);
     }
   }
@@ -183,7 +184,13 @@ void Email2::collectAlternatives(Alternatives& found) const {
     descend(isRelated);
     descend(isAlternative);
     descend(isMixed);
+    const auto holdsPage = [](const Part& part) {
+      return part->hasType("text/html") || part->isMultipartRelated() || part->isMultipartAlternative();
+    };
+    const auto page = std::ranges::find_if(m_parts, holdsPage);
     for (const Part& part : m_parts) {
+      // What a list adds to a page is no other form of it.
+      if (page != m_parts.end() && &part > &*page && part->hasType("text/plain")) continue;
       // As lists send it on, with a text behind it.
       if (part->isMultipartSigned() || (part == m_parts.front() && part->isMultipartReport())) {
         part->collectAlternatives(found);
@@ -201,13 +208,13 @@ void Email2::collectAlternatives(Alternatives& found) const {
     found.add(*this);
   } else if (isMultipartAlternative() || isMultipartRelated()) {
     for (const Part& part : m_parts) {
-      if (isRelated(*part) || isAlternative(*part)) {
+      if (isRelated(*part) || isAlternative(*part) || part->isMultipartSigned() || part->isMultipartReport()) {
         part->collectAlternatives(found);
       } else {
         found.add(*part);
       }
     }
-    if (isMultipartAlternative()) descend(isMixed);
+    descend(isMixed);
   }
 }
 

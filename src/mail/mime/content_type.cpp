@@ -155,9 +155,9 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
   setLower(m_contentType, params.leading());
   if (m_contentType.equals("text")) m_contentType.setString("text/plain");  // as old mailers and scripts write it
   StringBuffer value;
-  ExtendedValue extended("name");
+  ExtendedValue longName("name"), longBoundary("boundary"), longCharset("charset");
   while (params.next()) {
-    if (extended.take(params)) continue;
+    if (longName.take(params) || longBoundary.take(params) || longCharset.take(params)) continue;
     const auto is = [&params](std::string_view wanted) { return sameNoCase(params.name, wanted); };
     value.clearKeepCapacity();
     params.appendValue(value, true);
@@ -185,8 +185,12 @@ void _qxContentType::loadFromHeaderValue(std::string_view text, _qxCharset& char
       m_otherParams.addParam(std::string(params.name).c_str(), value.getString(), true);
     }
   }
-  extended.replace(m_name, log);
+  longName.replace(m_name, log);
   m_name.trimWhitespace();
+  longBoundary.replace(m_boundary, log);
+  value.clearKeepCapacity();
+  longCharset.replace(value, log);
+  if (!value.isEmpty()) charset.setByName(value.getString());
 }
 
 void _qxContentType::buildHeaderValue(StringBuffer& out, const _qxCharset& charset, bool addUsAscii,

@@ -58,6 +58,7 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
   };
   if (is("Content-Type")) {
     m_contentType.loadFromHeaderValue(m_header.valueOf(name), m_charset, log);
+    m_fileBytes.clearWithDeallocate();
   } else if (is("Content-Transfer-Encoding")) {
     takeFirst(m_transferEncoding);
   } else if (is("Content-ID")) {
@@ -151,6 +152,7 @@ bool MimeMessage2::setCharsetName(const char* name, LogBase& log) {
 void MimeMessage2::setCharsetObj(const _qxCharset& charset, LogBase& log) {
   if (charset.getCodePage() == m_charset.getCodePage()) return;
   m_charset.copyFrom(charset);
+  m_fileBytes.clearWithDeallocate();
   updateContentTypeField(log);
 }
 

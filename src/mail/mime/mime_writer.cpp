@@ -129,9 +129,11 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
   DataBuffer converted;
   uint32_t codePage = part.getCharsetCodePage();
   if (codePage == CodePage::ascii) codePage = 28591;
-  if (codePage != 0 && codePage != CodePage::utf8 &&
-      (part.typeBeginsWith("text/") || part.hasType("application/xml")) &&
-      (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage))) {
+  if (!part.m_fileBytes.isEmpty() && (isEncoded || m_goal == Goal::Bytes)) {
+    bytes = part.m_fileBytes.view();
+  } else if (codePage != 0 && codePage != CodePage::utf8 &&
+             (part.typeBeginsWith("text/") || part.hasType("application/xml")) &&
+             (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage))) {
     EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log);
     bytes = converted.view();
   }
