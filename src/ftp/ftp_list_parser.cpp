@@ -4,6 +4,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
+#include "core/string/xstring.h"
 #include "ftp/ftp_entry.h"
 #include "io/dir_walk.h"
 #include "platform/large_pages.h"
@@ -65,7 +66,7 @@ static int64_t number(string_view text) {
   return value;
 }
 
-static int monthOf(string_view name) {
+static int englishMonth(string_view name) {
   static constexpr string_view kNames = "janfebmaraprmayjunjulaugsepoctnovdec";
   if (name.size() != 3) return 0;
   const char small[] = {asciiLower(name[0]), asciiLower(name[1]), asciiLower(name[2])};
@@ -73,6 +74,43 @@ static int monthOf(string_view name) {
     if (kNames.substr(p, 3) == string_view(small, 3)) return int(p / 3) + 1;
   }
   return 0;
+}
+
+// "Dez", "déc.", "12月": `ls` shortens months in the language of the server.
+static int monthOf(string_view name) {
+  static constexpr string_view kOthers[] = {" janv ene gen ian led sty oca янв ",
+                                            " févr fév fev febr úno lut şub фев ",
+                                            " mars mär märz mrt márc bře мар ",
+                                            " april avril avr abr ápr dub kwi nis апр ",
+                                            " mai maj mag mei máj kvě мая май ",
+                                            " juni juin giu iun jún čen cze haz июн ",
+                                            " juli juil jui lug iul júl čec lip tem июл ",
+                                            " août aoû ago srp sie ağu авг ",
+                                            " sept set szept zář wrz eyl сен ",
+                                            " okt out ott říj paź eki окт ",
+                                            " lis kas ноя ",
+                                            " déc dez dic des pro gru ara дек "};
+  if (name.ends_with('.')) name.remove_suffix(1);
+  if (const int month = englishMonth(name)) return month;
+  for (const string_view unit : {"月", "월"}) {
+    if (!name.ends_with(unit)) continue;
+    const int64_t month = number(name.substr(0, name.size() - unit.size()));
+    return month >= 1 && month <= 12 ? int(month) : 0;
+  }
+  XString word;
+  word.setFromUtf8N(name.data(), name.size());
+  word.toLowerCase();
+  const std::string whole = " " + std::string(word.view()) + " ";
+  const auto found = std::find_if(std::begin(kOthers), std::end(kOthers),
+                                  [&](string_view names) { return names.find(whole) != names.npos; });
+  return found == std::end(kOthers) ? 0 : int(found - std::begin(kOthers)) + 1;
+}
+
+// "26", and "26." in German. 0: no day.
+static int64_t dayOf(string_view text) {
+  if (text.ends_with('.')) text.remove_suffix(1);
+  const int64_t day = number(text);
+  return day >= 1 && day <= 31 ? day : 0;
 }
 
 namespace {
@@ -237,7 +275,7 @@ class Parser {
 
  private:
   // Texts are UTF-8 from here on. What isn't, is read in the charset of the listing.
-  std::string textOf(string_view raw) {
+  std::string textOf(string_view raw) const {
     const bool utf8 = m_codePage == CodePage::utf8;
     if (utf8 && isValidUtf8(raw.data(), raw.size())) return std::string(raw);
     DataBuffer converted;
@@ -278,22 +316,18 @@ class Parser {
         if (time != kNone) return true;
       }
       if (i + 3 >= words.count) continue;
-      int month = monthOf(words[i + 1]);
-      int64_t day = number(words[i + 2]);
+      const int64_t clock = timeOfDay(words[i + 3]), year = words[i + 3].size() == 4 ? number(words[i + 3]) : -1;
+      if (clock < 0 && year < 1900) continue;
+      int month = monthOf(textOf(words[i + 1]));
+      int64_t day = dayOf(words[i + 2]);
       if (month == 0) {
-        month = monthOf(words[i + 2]);
-        day = number(words[i + 1]);
+        month = monthOf(textOf(words[i + 2]));
+        day = dayOf(words[i + 1]);
       }
-      if (month == 0 || day < 1 || day > 31) continue;
+      if (month == 0 || day == 0) continue;
       lastAt = i + 3;
-      if (const int64_t clock = timeOfDay(words[i + 3]); clock >= 0) {
-        time = momentOfThisYear(month, day, clock);
-        return true;
-      }
-      if (const int64_t year = number(words[i + 3]); year >= 1900 && words[i + 3].size() == 4) {
-        time = moment(year, month, day, 0);
-        return true;
-      }
+      time = clock >= 0 ? momentOfThisYear(month, day, clock) : moment(year, month, day, 0);
+      return true;
     }
     return false;
   }
@@ -345,7 +379,7 @@ class Parser {
     entry.permissions = line.substr(2, close - 1);
     entry.permissionType = "netware";
     if (sizeAt > 0) setOwner(entry, words[0], {});
-    add(entry, line.substr(std::min(words.endOf(last) + 1, line.size())));
+    if (last + 1 < words.count) add(entry, line.substr(words.startOf(last + 1)));
     return true;
   }
 
@@ -362,7 +396,9 @@ class Parser {
       while (start < column && line[start] == ' ') ++start;
     } else {
       entry.kind = FtpEntry::File;
-      entry.size = number(words[2]);
+      std::string digits(words[2]);
+      std::erase(digits, ',');
+      entry.size = number(digits);
       if (entry.size < 0) return false;
     }
     m_out.ignoresCase = true;
@@ -401,7 +437,7 @@ class Parser {
     const size_t first = date.find('-'), second = date.find('-', first + 1);
     if (number(used) < 0 || second == date.npos) return false;
     FtpEntry entry;
-    setTime(entry, moment(number(date.substr(second + 1)), monthOf(date.substr(first + 1, second - first - 1)),
+    setTime(entry, moment(number(date.substr(second + 1)), englishMonth(date.substr(first + 1, second - first - 1)),
                           number(date.substr(0, first)), timeOfDay(words[3])));
     string_view name = words[0].substr(0, version);
     entry.kind = FtpEntry::File;

@@ -40,18 +40,23 @@ TEST(FtpListing, everyFormat) {
       {"lrwxrwxrwx   1 0     0    5 Feb 29 10:00 l -> ../x", "link 5 20240229100000 0/0 lrwxrwxrwx l"},
       {"-rw-r--r--   1 joe   users   6 2026-12-26 08:36 a", "file 6 20261226083600 joe/users -rw-r--r-- a"},
       {"-rw-r--r--   1 joe   users   6 26 Dec 08:36 a", "file 6 20261226083600 joe/users -rw-r--r-- a"},
+      {"-rw-r--r--   1 joe   users   6 26. Dez 08:36 a\n-rw-r--r--   1 joe   users   6 d\xE9"
+       "c. 26 08:36 b\n-rw-r--r--   1 joe   users   6 12月 26  2020 c",
+       "file 6 20261226083600 joe/users -rw-r--r-- a|file 6 20261226083600 joe/users -rw-r--r-- b|"
+       "file 6 20201226000000 joe/users -rw-r--r-- c"},
       {"crw-rw-rw-   1 root  root  1,  3 Dec 26 08:36 null", "special 3 20261226083600 root/root crw-rw-rw- null"},
       {"drwxr-xr-x 2 a b 1 Dec 26 08:36 .\ndrwxr-xr-x 2 a b 1 Dec 26 08:36 ..", ""},
       // DOS
       {"12-26-26  08:36AM       <DIR>          sub dir", "dir -1 20261226083600 /  sub dir"},
       {"12-26-2026  12:05PM               300001  a.txt", "file 300001 20261226120500 /   a.txt"},
       {"01-02-98  17:00                 5 a", "file 5 19980102170000 /  a"},
+      {"2002-09-02  19:06             9,730 a", "file 9730 20020902190600 /  a"},
       // EPLF
       {"+i8388621.48594,m825718503,r,s280,\ta b.html", "file 280 19960301221503 /  a b.html"},
       {"+i8388621.50690,m824255907,/,\t514", "dir -1 19960213235827 /  514"},
       // NetWare
       {"d [RWCEAFMS] joe   512 Jan 16 18:53 login", "dir -1 20260116185300 joe/ [RWCEAFMS] login"},
-      {"- [R----F--] rhesus 214059 Oct 20 15:27 cx.exe", "file 214059 20261020152700 rhesus/ [R----F--] cx.exe"},
+      {"- [R----F--] rhesus 214059 Oct 20 15:27    cx.exe", "file 214059 20261020152700 rhesus/ [R----F--] cx.exe"},
       // VMS
       {"A.TXT;1   1/3   8-SEP-2020 16:09:01 [JOE] (RWED,RWED,RE,)",
        "file 512 20200908160901 JOE/ (RWED,RWED,RE,) A.TXT"},
