@@ -19,12 +19,18 @@ using std::string_view;
 // An item: the offset of the body in 4 bytes, the header, the body.
 constexpr uint32_t kOffsetSize = 4, kSmallestItem = 21;
 
-// Calls take(directive) for each part of a Cache-Control field, without blanks, until it answers true.
+// Calls take(directive) for each part of the Cache-Control fields, without blanks, until it answers true.
 template <class Take>
 bool anyDirective(const HttpResponseHeader& header, Take take) {
-  StringBuffer value;
-  header.getFieldValue("Cache-Control", value);
-  for (string_view rest = value.view(); !rest.empty();) {
+  StringBuffer list;
+  for (int i = 0; i < header.getNumFields(); ++i) {
+    StringBuffer name;
+    header.getFieldNameAt(i, name);
+    if (!name.equalsIgnoreCase("Cache-Control")) continue;
+    if (!list.isEmpty()) list.appendChar(',');
+    header.getFieldValueAt(i, list);
+  }
+  for (string_view rest = list.view(); !rest.empty();) {
     const size_t comma = std::min(rest.find(','), rest.size());
     std::string directive(rest.substr(0, comma));
     std::erase_if(directive, isTextSpace);
@@ -44,8 +50,9 @@ bool mayBeKept(const HttpResponseHeader& header, LogBase& log) {
   const char* const why = isForbidden ? "Not updating cache because of cache-control directive"
                           : header.hasFieldWithValue("Pragma", "no-cache")
                               ? "Not updating cache because of no-cache pragma"
-                          : header.hasFieldWithValue("Expires", "0") ? "Not updating cache because of Expires=0 header"
-                                                                     : nullptr;
+                          : header.hasFieldWithValue("Expires", "0") || header.hasFieldWithValue("Expires", "-1")
+                              ? "Not updating cache because of Expires=0 header"
+                              : nullptr;
   if (why) log.LogInfo(why);
   return !why;
 }

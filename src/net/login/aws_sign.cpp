@@ -37,9 +37,15 @@ static void appendCanonicalQuery(std::string_view query, bool decodeValues, Stri
     const std::string_view param = query.substr(start, end - start);
     if (param.empty()) continue;
     const size_t equals = std::min(param.find('='), param.size());
-    StringBuffer value(param.substr(std::min(equals + 1, param.size())));
-    if (decodeValues) ContentCoding::urlDecodeSb(value);
-    params.emplace_back(awsUriEncode(param.substr(0, equals)), awsUriEncode(value.view()));
+    const std::string_view given = param.substr(std::min(equals + 1, param.size()));
+    StringBuffer plain(given), value;
+    if (decodeValues) {  // a "%" that is left belongs to the value
+      ContentCoding::urlDecodeSb(plain);
+      ContentCoding::percentEncodeRfc3986(plain.getString(), plain.getSize(), value);
+    } else {
+      value.append(awsUriEncode(given));
+    }
+    params.emplace_back(awsUriEncode(param.substr(0, equals)), value.view());
   }
   std::sort(params.begin(), params.end());
   const char* separator = "";
