@@ -85,6 +85,7 @@ TEST(Cookie, WhoMaySetAndWhoGetsIt) {
       {"2001:db8::1", "2001:db8::1", true, true},
       {"[2001:db8::1]", "2001:db8::2", false, false},
       {"localhost", "localhost", true, true},
+      {"xn--bcher-kva.test", "www.Bücher.test", true, true},
       {".", "shop.test", false, false},
   };
   for (const auto& c : cases) {

@@ -57,10 +57,7 @@ TEST(UrlObject, Parts) {
       {"wss://h/", "h:443 - - / - - wss://h/"},
       {"ftp://h/", "h:80 - - / - - ftp://h/"},
       {"h.test/x", "h.test:80 - - /x - - h.test/x"},
-      {"http://B\xC3\x9C"
-       "cher.test:81/",
-       "xn--bcher-kva.test:81 - - / - - http://B\xC3\x9C"
-       "cher.test:81/"},
+      {"http://BÜcher.test:81/", "xn--bcher-kva.test:81 - - / - - http://BÜcher.test:81/"},
       {"http://my h/a b", "my:80 - - /a%20b - - http://my%20h/a%20b"},
       {"file:///c:/dir/f.txt", "fails: -:80 - - /c:/dir/f.txt - - file:///c:/dir/f.txt"},
       {"c:/dir", "fails: -:80 - - /dir - - c:/dir"},

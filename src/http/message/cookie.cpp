@@ -11,6 +11,7 @@
 #include "mail/mime/mime_header.h"
 #include "platform/ip_address.h"
 #include "text/date_parser.h"
+#include "text/host_name.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
@@ -66,7 +67,7 @@ std::string _qxCookie::normalizeDomain(string_view domain) {
   }
   std::string normalized(beginsNoCase(domain, ".www.") ? domain.substr(4) : domain);
   for (char& c : normalized) c = asciiLower(c);
-  return normalized;
+  return sentHostName(normalized);
 }
 
 void _qxCookie::loadFromField(string_view field, uint32_t version, LogBase& log) {
