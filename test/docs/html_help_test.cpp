@@ -61,6 +61,8 @@ TEST(HtmlHelp, ReadsTheHead) {
   EXPECT_EQ(out.view(), "http://h/a");
   EXPECT_TRUE(_qxHtmlHelp::getMetaRefreshUrl(html, out));
   EXPECT_EQ(out.view(), "/n?a;b");
+  EXPECT_TRUE(_qxHtmlHelp::getMetaRefreshUrl("<meta http-equiv=refresh content='0;url=/?a=1&amp;b=2'>", out));
+  EXPECT_EQ(out.view(), "/?a=1&b=2");
   EXPECT_FALSE(_qxHtmlHelp::getMetaRefreshUrl("<meta http-equiv=refresh content=5>", out));
 }
 

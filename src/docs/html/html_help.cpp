@@ -233,7 +233,9 @@ void _qxHtmlHelp::getMetaContent(std::string_view html, std::string_view name, S
 bool _qxHtmlHelp::getMetaRefreshUrl(std::string_view html, StringBuffer& url) {
   std::string_view content;
   for (MetaTags meta(html); content.empty() && meta.next();) content = meta.contentOfHeader("refresh");
-  setUrl(parameterOf(content, "url="), url);
+  StringBuffer plain(content);
+  plain.replaceAllOccurrences("&amp;", "&");  // its ";" does not end the URL
+  setUrl(parameterOf(plain.view(), "url="), url);
   return !url.isEmpty();
 }
 
