@@ -2,6 +2,7 @@
 
 #include "net/connection/cls_tcp.h"
 #include "net/socket/tolvane_socket.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -14,10 +15,11 @@ bool proxyConnect(TolvaneSocket& socket, std::string_view host, uint32_t port, b
                   uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   if (timeoutMs == 0) timeoutMs = settings.m_connectTimeoutMs;
+  const std::string name = sentHostName(host);
   const bool connected =
-      settings.m_socksVersion == 4   ? proxySocks4Connect(socket, host, port, settings, timeoutMs, sp, log)
-      : settings.m_socksVersion == 5 ? proxySocks5Connect(socket, host, port, settings, timeoutMs, sp, log)
-                                     : httpProxyConnect(socket, host, port, tls, settings, timeoutMs, sp, log);
+      settings.m_socksVersion == 4   ? proxySocks4Connect(socket, name, port, settings, timeoutMs, sp, log)
+      : settings.m_socksVersion == 5 ? proxySocks5Connect(socket, name, port, settings, timeoutMs, sp, log)
+                                     : httpProxyConnect(socket, name, port, tls, settings, timeoutMs, sp, log);
   if (connected) return true;
   socket.closeSocketNow();
   if (sp.m_failReason == kConnected)

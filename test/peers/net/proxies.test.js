@@ -99,13 +99,14 @@ test('odd proxies', async (t) => {
   const socks = (version, ...dialogue) => [{ SocksVersion: version, SocksUsername: 'joe', SocksPassword: 'pw' }, dialogue];
   const http = (...dialogue) => [{ HttpProxyAuthMethod: 'basic' }, dialogue];
   const bytes = (...list) => Buffer.from(list);
-  for (const [[settings, dialogue], reason, heard = /./] of [
+  for (const [[settings, dialogue], reason, heard = /./, host = 'localhost'] of [
     [socks(4, /joe\0$/, bytes(0, 90, 0, 0, 0, 0, 0, 0), 'hello'), 0, /^\x04\x01\x01\xbb\x7f\x00\x00\x01joe\0$/],
     [socks(4, /joe\0$/, bytes(0, 91, 0, 0, 0, 0, 0, 0)), 7],
     [socks(5, /^\x05\x02\x00\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 0, 0, 3, 3, 97, 98, 99, 0, 80), 'hello'), 0, /\x05\x01\x00\x01\x7f\x00\x00\x01\x01\xbb$/],
     [socks(5, /\x02$/, bytes(5, 255)), 7],
     [socks(5, /\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 5, 0, 1)), 7],
     [http(/\r\n\r\n/, 'HTTP/1.1 200\r\nContent-Length: 5\r\n\r\nhello'), 0, /^CONNECT localhost:443 HTTP\/1.1\r\n/],
+    [http(/\r\n\r\n/, 'HTTP/1.1 200\r\n\r\nhello'), 0, /^CONNECT xn--bcher-kva\.test:443 /, 'Bücher.test'],
     [http(/\r\n\r\n/, 'HTTP/1.0 2000 no\r\n\r\n'), 7],
     [http(/\r\n\r\n/, 'x'.repeat(70000)), 7],
     [http(/\r\n\r\n/, Infinity), 6],
@@ -114,7 +115,7 @@ test('odd proxies', async (t) => {
     const socket = Object.assign(new Socket(), {
       SocksHostname: '127.0.0.1', SocksPort: peer.port, HttpProxyHostname: '127.0.0.1', HttpProxyPort: peer.port, ...settings,
     });
-    assert.strictEqual(socket.Connect('localhost', 443, false, 500), reason === 0, socket.LastErrorText);
+    assert.strictEqual(socket.Connect(host, 443, false, 500), reason === 0, socket.LastErrorText);
     assert.strictEqual(socket.ConnectFailReason, reason, socket.LastErrorText);
     if (reason === 0) assert.strictEqual(must(socket, 'ReceiveString'), 'hello');
     if (reason === 0) assert.match(await peer.heard(), heard);
