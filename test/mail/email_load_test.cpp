@@ -179,6 +179,9 @@ TEST(EmailLoad, FindsWhatOtherProgramsShow) {
        kMixed + kText + "--b\nContent-Type: text/html\nContent-Disposition: inline; filename=a.html\n\nh\n" + kEnd, "t",
        "", 1},
       {"a page with the text of a list", kMixed + kHtml + kText + kEnd, "", "h", 0},
+      {"a page as a file above the text",
+       kMixed + "--b\nContent-Type: text/html\nContent-Disposition: attachment; filename=a.html\n\nh\n" + kText + kEnd,
+       "t", "", 1},
       {"a signed text with a page",
        "Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: multipart/signed; "
        "boundary=c\n\n--c\n\nt\n"

@@ -184,13 +184,13 @@ void Email2::collectAlternatives(Alternatives& found) const {
     descend(isRelated);
     descend(isAlternative);
     descend(isMixed);
-    const auto holdsPage = [](const Part& part) {
-      return part->hasType("text/html") || part->isMultipartRelated() || part->isMultipartAlternative();
-    };
-    const auto page = std::ranges::find_if(m_parts, holdsPage);
+    bool isBelowPage = false;
     for (const Part& part : m_parts) {
       // What a list adds to a page is no other form of it.
-      if (page != m_parts.end() && &part > &*page && part->hasType("text/plain")) continue;
+      if (isBelowPage && part->hasType("text/plain")) continue;
+      const Email2& first = part->firstLeaf();
+      isBelowPage =
+          isBelowPage || (first.hasType("text/html") && first.m_filename.isEmpty() && !first.isAttachmentLike());
       // As lists send it on, with a text behind it.
       if (part->isMultipartSigned() || (part == m_parts.front() && part->isMultipartReport())) {
         part->collectAlternatives(found);
