@@ -93,11 +93,12 @@ void mendStructure(MimeMessage2& message, LogBase& log) {
 bool isTextFile(const MimeMessage2& enclosure, int index) {
   const MimeMessage2& part = *enclosure.getPart(index);
   const std::string_view name = part.contentType().m_name.view();
-  if (index == 0 || !part.typeBeginsWith("text/") || enclosure.isMultipartAlternative()) return false;
+  const bool isPlain = part.hasType("") || part.hasType("text/plain");
+  if (index == 0 || enclosure.isMultipartAlternative() || !(isPlain || part.typeBeginsWith("text/"))) return false;
   if (!enclosure.isMultipartRelated()) {
     return *part.getFilename() || (!name.empty() && sameNoCase(part.getTransferEncoding(), "base64"));
   }
-  if (!part.hasType("text/plain") && !part.hasType("text/html")) return true;
+  if (!isPlain && !part.hasType("text/html")) return true;
   return (*part.getFilename() || !name.empty()) && (*part.getContentId() || part.header().hasField("Content-Location"));
 }
 
