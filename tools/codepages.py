@@ -235,8 +235,11 @@ def multi_byte_pages():
     high = pairs_of(range(0x81, 0xFF), range(0x40, 0xFF))
     katakana = {byte: 0xFEC0 + byte for byte in range(0xA1, 0xE0)}
     japanese = {0x80: 0x80, 0xA0: 0xF8F0, 0xFD: 0xF8F1, 0xFE: 0xF8F2, 0xFF: 0xF8F3}
-    sjis = changed(python_page('cp932', pairs_of(range(0x81, 0xFD), range(0x40, 0xFD))),
-                   '8790-8792:- 8795-8797:- 879A-879C:- ED40-EEFC:- FA4A-FA54:- FA58-FA5B:-')
+    all_sjis = python_page('cp932', pairs_of(range(0x81, 0xFD), range(0x40, 0xFD)))
+    sjis = changed(dict(all_sjis), '8790-8792:- 8795-8797:- 879A-879C:- ED40-EEFC:- FA4A-FA54:- FA58-FA5B:-')
+    all_big5 = icu_page('windows-950-2000', high)
+    big5 = changed(dict(all_big5), 'A2A4-A2A7:- A2CC:- A2CE:- F9FA-F9FD:-')
+    second_codes = {932: all_sjis, 950: all_big5}       # other programs write them, so they are read
     hangul = icu_page('windows-949-2000', high)
     euc = [(sjis_to_euc(code), character) for code, character in sjis.items()]
     euc += [(0x8E00 | byte, character) for byte, character in katakana.items()]
@@ -245,8 +248,7 @@ def multi_byte_pages():
         932: ({**katakana, **japanese}, sjis.items(), {0xA0: 0x20, 0xA5: 0x5C}),
         936: ({0x80: 0x20AC, 0xFF: 0xF8F5}, icu_page('windows-936-2000', high).items(), {0xA0: 0x20}),
         949: ({0x80: 0x80, 0xFF: 0xF8F7}, hangul.items(), {0xA0: 0x20}),
-        950: ({0x80: 0x80, 0xFF: 0xF8F8},
-              changed(icu_page('windows-950-2000', high), 'A2A4-A2A7:- A2CC:- A2CE:- F9FA-F9FD:-').items(), {0xA0: 0x20}),
+        950: ({0x80: 0x80, 0xFF: 0xF8F8}, big5.items(), {0xA0: 0x20}),
         1361: ({byte: byte for byte in range(0x80, 0x84)}, korean_johab().items(), {}),
         51932: (japanese, euc, {0xA0: 0x20, 0xA5: 0x5C}),
         51949: ({0x80: 0x80, 0xFF: 0xF8F7},
@@ -259,8 +261,10 @@ def multi_byte_pages():
         pairs = pairs if number == 51932 else sorted(pairs)
         if len(pairs) != expected[number]:
             sys.exit(f'{number} has {len(pairs)} pairs instead of {expected[number]}')
-        encode = first_wins([*encode_only.items(), *((u, c) for c, u in sorted(bytes_.items())), *((u, c) for c, u in pairs)])
-        result[number] = ({**bytes_, **first_wins(pairs)}, encode)
+        second = sorted(second_codes.get(number, {}).items())
+        encode = first_wins([*encode_only.items(),
+                             *((u, c) for c, u in [*sorted(bytes_.items()), *pairs, *second])])
+        result[number] = ({**bytes_, **dict(second), **first_wins(pairs)}, encode)
 
     mac = dict(result[932][1])
     for character in (0xA5, 0x2211, 0xF8F0, 0xF8F1, 0xF8F2, 0xF8F3):
