@@ -239,7 +239,8 @@ def multi_byte_pages():
     sjis = changed(dict(all_sjis), '8790-8792:- 8795-8797:- 879A-879C:- ED40-EEFC:- FA4A-FA54:- FA58-FA5B:-')
     all_big5 = icu_page('windows-950-2000', high)
     big5 = changed(dict(all_big5), 'A2A4-A2A7:- A2CC:- A2CE:- F9FA-F9FD:-')
-    second_codes = {932: all_sjis, 950: all_big5}       # other programs write them, so they are read
+    # Other programs write second codes of some characters, so they are read.
+    second_codes = {932: all_sjis, 950: all_big5, 51932: {sjis_to_euc(code): u for code, u in all_sjis.items()}}
     hangul = icu_page('windows-949-2000', high)
     euc = [(sjis_to_euc(code), character) for code, character in sjis.items()]
     euc += [(0x8E00 | byte, character) for byte, character in katakana.items()]

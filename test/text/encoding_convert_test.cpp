@@ -101,6 +101,7 @@ TEST(EncodingConvert, Rules) {
       {932, 65001, "\x87\x90\xEE\xE0\xFA\x4A", {"≒髙Ⅰ"}},
       {65001, 932, "≒髙Ⅰ", {"\x81\xE0\xFB\xFC\x87\x54"}},
       {950, 65001, "\xA2\xA4\xA2\xCC", {"═十"}},
+      {51932, 65001, "\xAD\xF0\xAD\xF5", {"≒√"}},
       // What a page lacks, in a whole character each time
       {65001, 28591, "A\xE2\x82\xAC", {"A\x80"}},
       {65001, 28597, "A\xE4\xB8\x80", {"A", false, true}},
