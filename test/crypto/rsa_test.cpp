@@ -181,7 +181,8 @@ TEST(Rsa, PssBlocksComeBackWithoutTheirLeadingZeros) {
       if (i && !lostZero) continue;
       if (lostZero) block.removeHead(1);
       bool matched;
-      EXPECT_TRUE(pss_decode(hash, sizeof hash, block.getData(), block.getSize(), 1, bits, matched, quiet) && matched);
+      EXPECT_TRUE(pss_decode(hash, sizeof hash, block.getData(), block.getSize(), 1, 1, bits, matched, quiet));
+      EXPECT_TRUE(matched);
     }
     EXPECT_TRUE(lostZero) << bits;
   }

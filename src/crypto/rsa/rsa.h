@@ -44,7 +44,7 @@ class Rsa2 {
   // For tokens: the signature has exactly the length of the modulus, and the hash must be the named one.
   static bool verifyHashStrict(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int padding,
                                int hashId, const rsa_key& key, LogBase& log);
-  static bool verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId,
+  static bool verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId, int mgfHashId,
                            const rsa_key& key, LogBase& log);  // the verdict itself
   // A recovered block as the hash and its algorithm. Refuses whatever isn't encoded in the one valid way. The digest
   // may be shorter than the hash where a signer dropped leading zeros.

@@ -168,8 +168,8 @@ bool pss_encode(const void* hash, size_t hashLen, int hashId, uint32_t modBits, 
   return false;
 }
 
-bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t blockLen, int hashId, uint32_t modBits,
-                bool& matched, LogBase& log) {
+bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t blockLen, int hashId, int mgfHashId,
+                uint32_t modBits, bool& matched, LogBase& log) {
   const LogContextExitor context(log, "pss_decode", log.m_verboseLogging);
   matched = false;
   if (!hash) return refuse("mHash is null", log);
@@ -197,7 +197,7 @@ bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t bloc
   const size_t dataLen = length - digestLen - 1;
   const uint8_t topMask = pssTopMask(modBits);
   if (data[0] & ~topMask) return refuse("Invalid PSS encoded message content (2)", log);
-  if (!applyMask(hashId, data + dataLen, digestLen, data, dataLen, log)) return false;
+  if (!applyMask(mgfHashId, data + dataLen, digestLen, data, dataLen, log)) return false;
   data[0] &= topMask;
   size_t start = 0;
   while (start < dataLen && data[start] == 0) ++start;

@@ -23,8 +23,8 @@ bool oaep_decode(const void* block, size_t blockLen, const void* label, size_t l
 uint32_t pss_autoSaltLen(int hashId, uint32_t modBits);
 bool pss_encode(const void* hash, size_t hashLen, int hashId, uint32_t modBits, DataBuffer& out, LogBase& log);
 // True when the block is well formed; matched tells whether the hashes agree.
-bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t blockLen, int hashId, uint32_t modBits,
-                bool& matched, LogBase& log);
+bool pss_decode(const void* hash, size_t hashLen, const void* block, size_t blockLen, int hashId, int mgfHashId,
+                uint32_t modBits, bool& matched, LogBase& log);
 
 // Block type 1 for signatures, 2 for encryption. Leading zero bytes of a block may be missing.
 bool Pkcs1_5_encode(const void* message, size_t messageLen, int blockType, uint32_t modBits, DataBuffer& out,

@@ -215,7 +215,7 @@ static bool verifyPssEitherWay(const void* sig, size_t sigLen, const void* hash,
   const uint32_t bits = key.getModulusBitLen();
   const bool endsRight = block.lastByte() == kPssTrailer;
   const auto decode = [&] {
-    return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, bits, verified, log);
+    return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, hashId, bits, verified, log);
   };
   // Bytes in the wrong order now and then give a well-formed block by chance, so that only a match ends the search.
   const bool wellFormed = endsRight && decode();
@@ -258,7 +258,8 @@ bool Rsa2::verifyHashStrict(const void* sig, size_t sigLen, const void* hash, si
   if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return false;
   bool verified = false;
   if (padding == kPss) {
-    return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, key.getModulusBitLen(), verified, log) &&
+    return pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, hashId, key.getModulusBitLen(), verified,
+                      log) &&
            verified;
   }
   int signedId = 0;
@@ -270,7 +271,7 @@ bool Rsa2::verifyHashStrict(const void* sig, size_t sigLen, const void* hash, si
   return refuse("The signature was made with another hash algorithm.", log);
 }
 
-bool Rsa2::verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId,
+bool Rsa2::verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t hashLen, int hashId, int mgfHashId,
                         const rsa_key& key, LogBase& log) {
   const LogContextExitor context(log, "verifyRsaPss");
   if (isEmpty(sig, sigLen, log) || isTooLong(sigLen, key, log)) return false;
@@ -278,7 +279,8 @@ bool Rsa2::verifyRsaPss(const void* sig, size_t sigLen, const void* hash, size_t
   if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptmod failed.", log);
   if (block.lastByte() != kPssTrailer) return refuse("Invalid PSS padding.", log);
   bool verified;
-  if (!pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, key.getModulusBitLen(), verified, log)) {
+  if (!pss_decode(hash, hashLen, block.getData(), block.getSize(), hashId, mgfHashId, key.getModulusBitLen(), verified,
+                  log)) {
     log.LogError("PSS decode failed");
   }
   return verified;
@@ -289,7 +291,7 @@ bool Rsa2::unsignSslSig(const void* sig, size_t sigLen, const void* hash, size_t
   const LogContextExitor context(log, "unsignSslSig");
   out.clear();
   if (isEmpty(sig, sigLen, log) || isTooLong(sigLen, key, log)) return false;
-  if (padding != kPkcs1) return verifyRsaPss(sig, sigLen, hash, hashLen, pssHashId, key, log);
+  if (padding != kPkcs1) return verifyRsaPss(sig, sigLen, hash, hashLen, pssHashId, pssHashId, key, log);
   DataBuffer block;
   if (!rsaBlockPower(sig, sigLen, kPublicKey, key, block, log)) return refuse("exptmod failed.", log);
   if (decodeSigned(block, key, out, log)) return true;

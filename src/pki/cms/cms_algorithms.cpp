@@ -86,6 +86,11 @@ RsaParameters::RsaParameters(const AlgorithmIdentifier& algorithm)
     label = algorithmIn(field.content).parameters.content;
 }
 
+int hashIdOrSha1(std::string_view oid) {
+  const HashAlgorithm* const hash = HashAlgorithm::withOid(oid);
+  return hash ? hash->id : kHashSha1;
+}
+
 std::string buildSigAlgIdAsn(std::string_view oid, bool withNull) {
   return der::sequence({der::oid(oid), withNull ? der::kNull : ""});
 }

@@ -35,6 +35,7 @@ struct RsaParameters {
   std::string_view label;
 };
 
+int hashIdOrSha1(std::string_view oid);
 std::string buildSigAlgIdAsn(std::string_view oid, bool withNull);
 std::string buildPssAlgIdAsn(std::string_view hashOid, uint32_t saltLength);
 std::string buildOaepAlgIdAsn(std::string_view hashOid, std::string_view maskHashOid);

@@ -55,11 +55,6 @@ const RecipientInfo* findMatchingPrivateKeyFromSysCerts(const Recipients& recipi
   return nullptr;
 }
 
-int hashIdOrSha1(std::string_view oid) {
-  const HashAlgorithm* const digest = HashAlgorithm::withOid(oid);
-  return digest ? digest->id : kHashSha1;
-}
-
 bool decryptContentKey(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, const char* unsupported,
                        DataBuffer& key, LogBase& log) {
   const AlgorithmIdentifier& algorithm = recipient.keyEncryptionAlgorithm;

@@ -127,8 +127,9 @@ class SignatureCheck {
 
   bool fitsPss(const rsa_key& key) {
     if (!computeDigest(signatureHashOid(m_signer))) return false;
-    const bool valid =
-        Rsa2::verifyRsaPss(m_value.data(), m_value.size(), m_digest.data(), m_digest.size(), m_hash->id, key, m_log);
+    const int maskHash = hashIdOrSha1(RsaParameters(m_signer.signatureAlgorithm).maskHashOid);
+    const bool valid = Rsa2::verifyRsaPss(m_value.data(), m_value.size(), m_digest.data(), m_digest.size(), m_hash->id,
+                                          maskHash, key, m_log);
     if (!hasAttributes()) return valid || refuse("RSASSA-PSS signature validation failed.", m_log);
     return valid ? accept("RSASSA-PSS signature of authenticated attributes is valid.")
                  : refuse("RSASSA-PSS signature of authenticated attributes is invalid.", m_log);

@@ -62,7 +62,8 @@ struct Signature {
       return refuse("Failed to parse RSASSA-PSS params.", log);
     DataBuffer digest;
     hash(int(hashId), digest);
-    return Rsa2::verifyRsaPss(value.data(), value.size(), digest.getData(), digest.getSize(), int(hashId), key, log) ||
+    return Rsa2::verifyRsaPss(value.data(), value.size(), digest.getData(), digest.getSize(), int(hashId),
+                              int(maskHashId), key, log) ||
            refuse("Failed to unsign certificate signature.", log);
   }
 

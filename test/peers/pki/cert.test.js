@@ -50,6 +50,7 @@ test('keys and signatures of every kind', () => {
     [rsa, '-sha512'],
     [rsa, '-sha224', '-sigopt', 'rsa_padding_mode:pss'],
     [rsa, '-sha1', '-sigopt', 'rsa_padding_mode:pss', '-sigopt', 'rsa_pss_saltlen:20'],
+    [rsa, '-sha256', '-sigopt', 'rsa_padding_mode:pss', '-sigopt', 'rsa_mgf1_md:sha1'],
     [['rsa-pss', { modulusLength: 1536 }], '-sha384'],
     [['dsa', { modulusLength: 1024 }], '-sha1'],
     [['dsa', { modulusLength: 1024 }], '-sha256'],

@@ -63,6 +63,7 @@ test('we verify the signatures of OpenSSL, and not over other data', () => {
     ['cms', ['rsa'], ''],
     ['cms', ['rsa'], '-md sha1 -keyopt rsa_padding_mode:pss'],
     ['cms', ['rsa'], '-md sha384 -keyopt rsa_padding_mode:pss -noattr'],
+    ['cms', ['rsa'], '-md sha256 -keyopt rsa_padding_mode:pss -keyopt rsa_mgf1_md:sha1'],
     ['cms', ['rsa'], '-md sha512 -noattr'],
     ['cms', ['ec'], '-noattr'],
     ['cms', ['ec'], '-cades -econtent_type 1.2.3.4'],
