@@ -2,6 +2,7 @@
 // What the tests in js/ and peers/ share: the module, scratch folders, other programs, and calls that must succeed.
 // Servers and other peers, real and scripted: see servers.js.
 const assert = require('node:assert');
+const crypto = require('node:crypto');
 const { spawnSync } = require('node:child_process');
 const fs = require('node:fs');
 const os = require('node:os');
@@ -45,6 +46,11 @@ function must(object, method, ...args) {
   return result;
 }
 
+// A new private key of Node.js, from PEM: one that Node.js 20 has just generated can't safely be written as JWK. Its
+// garbage collector may then wait for a lock that the writing holds, for ever.
+const newKey = (type, options) =>
+  crypto.createPrivateKey(crypto.generateKeyPairSync(type, options).privateKey.export({ type: 'pkcs8', format: 'pem' }));
+
 const dataFile = (name) => path.join(__dirname, 'data', name);
 
 const { freePort, serve, lacks, playServer, playClient, breakOff } = servers;
@@ -61,4 +67,4 @@ const bytes = (data) => {
   return bd;
 };
 
-module.exports = { builder, bytes, tolvane, scratch, run, must, dataFile, freePort, serve, lacks, playServer, playClient, breakOff };
+module.exports = { builder, bytes, tolvane, scratch, run, must, newKey, dataFile, freePort, serve, lacks, playServer, playClient, breakOff };

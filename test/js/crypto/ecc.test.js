@@ -2,7 +2,7 @@
 const assert = require('node:assert');
 const crypto = require('node:crypto');
 const { test } = require('node:test');
-const { tolvane, must } = require('../../support');
+const { tolvane, must, newKey } = require('../../support');
 
 const ecc = new tolvane.Ecc();
 const prng = new tolvane.Prng();
@@ -47,7 +47,7 @@ for (const [namedCurve, order] of [
     const n = BigInt(`0x${order}`);
     const numbers = [1n, 2n, 3n, n / 2n, n / 2n + 1n, n - 3n, n - 2n, n - 1n];
     for (let i = 0; i < 25; i++) numbers.push((BigInt(`0x${crypto.randomBytes(70).toString('hex')}`) % (n - 1n)) + 1n);
-    const peer = crypto.generateKeyPairSync('ec', { namedCurve }).publicKey;
+    const peer = crypto.createPublicKey(newKey('ec', { namedCurve }));
     const pointOf = ({ x, y }) => Buffer.concat([Buffer.from([4]), ...[x, y].map((c) => Buffer.from(c, 'base64url'))]);
     const peerPoint = pointOf(peer.export({ format: 'jwk' }));
     for (const number of numbers) {

@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const crypto = require('node:crypto');
-const { tolvane, must } = require('../../support.js');
+const { tolvane, must, newKey } = require('../../support.js');
 const { Jws, Jwt, PublicKey } = tolvane;
 
 const b64 = (data) => Buffer.from(data).toString('base64url');
@@ -45,8 +45,8 @@ const refused = [
   ['a reversed RSA signature', token({ alg: 'RS256' }, (t) => rs256(t).reverse()), rsaPem, [0, -1]],
   ['another hash', token({ alg: 'RS256' }, (t) => crypto.sign('sha512', t, rsa.privateKey)), rsaPem, [0, -1]],
   ['an ECDSA signature of zeros', token({ alg: 'ES256' }, () => Buffer.alloc(64)), ecPem, [-1]],
-  ['a key inside the token', token({ alg: 'ES256', jwk: crypto.generateKeyPairSync('ec', { namedCurve: 'P-256' })
-    .publicKey.export({ format: 'jwk' }) }, (t) => es256(t).reverse()), ecPem, [0, -1]],
+  ['a key inside the token', token({ alg: 'ES256', jwk: crypto.createPublicKey(newKey('ec', { namedCurve: 'P-256' }))
+    .export({ format: 'jwk' }) }, (t) => es256(t).reverse()), ecPem, [0, -1]],
 ];
 
 function check(text, key) {

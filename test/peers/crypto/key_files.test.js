@@ -5,19 +5,18 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, scratch, run, must } = require('../../support');
+const { tolvane, scratch, run, must, newKey } = require('../../support');
 
 const dir = scratch();
 const PASSWORD = 'pässword, and longer than the 31 characters of one block';
 const LEGACY = ['-provider', 'legacy', '-provider', 'default'];
 
-const generate = (type, options) => crypto.generateKeyPairSync(type, options).privateKey;
 const keys = {
-  'RSA of 1032 bits': generate('rsa', { modulusLength: 1032 }),
-  'DSA with a short q': generate('dsa', { modulusLength: 1024, divisorLength: 160 }),
-  'DSA with a long q': generate('dsa', { modulusLength: 1024, divisorLength: 256 }),
+  'RSA of 1032 bits': newKey('rsa', { modulusLength: 1032 }),
+  'DSA with a short q': newKey('dsa', { modulusLength: 1024, divisorLength: 160 }),
+  'DSA with a long q': newKey('dsa', { modulusLength: 1024, divisorLength: 256 }),
   ...Object.fromEntries(
-    ['prime192v1', 'prime256v1', 'secp256k1', 'secp384r1', 'secp521r1'].map((c) => [c, generate('ec', { namedCurve: c })]),
+    ['prime192v1', 'prime256v1', 'secp256k1', 'secp384r1', 'secp521r1'].map((c) => [c, newKey('ec', { namedCurve: c })]),
   ),
 };
 const rsa = keys['RSA of 1032 bits'];
