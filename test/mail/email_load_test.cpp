@@ -99,6 +99,18 @@ TEST(EmailLoad, FilesKeepTheirBytes) {
       EXPECT_EQ(part->getAlternatives().size(), 1u) << each.name;
     }
   }
+  const Email2::Part nameless =
+      load(crlf(related + kHtml + "--b\nContent-Type: text/css; charset=iso-8859-1\n\n\xFC\n" + kEnd));
+  EXPECT_EQ(reload(*nameless)->getPart(1)->getBodyRef().view(), "\xFC");
+  // Scripts may have the whole message as a string.
+  const Ref<_qxEmailCommon> common(new _qxEmailCommon);
+  const Ref<SystemCerts> certs(new SystemCerts);
+  const std::string inString = kMixed + kText +
+                               "--b\nContent-Type: text/plain; charset=iso-8859-1\nContent-Disposition: inline; "
+                               "filename=a.txt\n\nGrü\n" +
+                               kEnd;
+  const Email2::Part email = Email2::createFromMimeText(*common, crlf(inString), true, *certs, quiet);
+  EXPECT_EQ(email->getPart(1)->getBodyRef().view(), "Gr\xFC");
 }
 
 TEST(EmailLoad, NamesCannotBringAddressesOfTheirOwn) {

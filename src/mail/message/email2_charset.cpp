@@ -94,7 +94,9 @@ uint32_t Email2::suggestCodePage(std::string_view utf8, LogBase& log) const {
 }
 
 void Email2::getText(DataBuffer& utf8, LogBase& log) const {
-  const bool isUtf8 = m_attachmentCodePage == 0 || m_attachmentCodePage == CodePage::utf8;
+  // Files are often in UTF-8, whatever charset the e-mail names for them.
+  const bool isUtf8 = m_attachmentCodePage == 0 || m_attachmentCodePage == CodePage::utf8 ||
+                      (!m_body.is7bit() && isValidUtf8(m_body.getData(), m_body.getSize(), m_body.getSize()));
   if (!m_keepsCharset || isUtf8) {
     utf8.appendDb(m_body);
   } else {

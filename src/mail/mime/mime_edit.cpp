@@ -289,11 +289,11 @@ void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
   m_parts = std::move(content.m_parts);
   content.m_parts.clear();
   m_body.takeData(content.m_body);
-  m_fileBytes.takeData(content.m_fileBytes);
   m_header.removeContentFields();
   m_header.replaceFieldsFrom(content.m_header);
   refreshCachedFields(log);
-  m_charset.copyFrom(content.m_charset);  // of the body; the field of an attached text names another
+  m_fileBytes.takeData(content.m_fileBytes);  // a new type has cleared them
+  m_charset.copyFrom(content.m_charset);      // of the body; the field of an attached text names another
   m_signedSource.reset();
   m_signedContent = {};
   m_modified = true;

@@ -227,6 +227,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* original = nullptr);
   bool holdsUtf8() const;
   bool mayBeFile() const;
+  void restoreFileBytes(LogBase& log);
   template <class Test>
   MimeMessage2* findBelow(Test test, MimeMessage2** parent);
   void changeTypeText(StringBuffer& text, const char* value, LogBase& log);

@@ -285,7 +285,9 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
   if (part.getCharsetCodePage() == 0 && (isXml || part.hasType("text/html"))) part.takeCharsetOfPage(m_log);
   const uint32_t codePage = part.getCharsetCodePage();
   const bool isUtf8 = m_isUtf8 && !wasDecoded && !(MimeMessage2::hasSevenBitText(codePage) && part.m_body.is7bit());
-  part.storeAsUtf8(isUtf8 ? uint32_t(CodePage::utf8) : codePage, m_log, part.mayBeFile() ? &part.m_fileBytes : nullptr);
+  const bool mayBeFile = part.mayBeFile();
+  if (isUtf8 && mayBeFile) part.restoreFileBytes(m_log);
+  part.storeAsUtf8(isUtf8 ? uint32_t(CodePage::utf8) : codePage, m_log, mayBeFile ? &part.m_fileBytes : nullptr);
   if (!part.hasType("text/html") && beginsNoCase(trimmedView(part.m_body.view()), "<x-html>")) {
     part.setContentType("text/html", true, m_log);
   }
@@ -338,8 +340,17 @@ void MimeMessage2::takeCharsetOfPage(LogBase& log) {
 }
 
 bool MimeMessage2::mayBeFile() const {
-  return !m_filename.isEmpty() || !m_contentType.m_name.isEmpty() || !m_contentId.isEmpty() ||
-         m_header.hasField("Content-Location") || typeBeginsWith("application/");
+  const bool isBodyType = m_contentType.m_contentType.isEmpty() || hasType("text/plain") || hasType("text/html");
+  return !isBodyType || !m_filename.isEmpty() || !m_contentType.m_name.isEmpty() || !m_contentId.isEmpty() ||
+         m_header.hasField("Content-Location");
+}
+
+// For a text that was converted with the whole message, before it was read.
+void MimeMessage2::restoreFileBytes(LogBase& log) {
+  const uint32_t codePage = getCharsetCodePage();
+  if (codePage == 0 || codePage == CodePage::utf8 || m_body.is7bit()) return;
+  if (!EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), m_fileBytes, log))
+    m_fileBytes.clear();
 }
 
 // Converts the body, which is text in the code page. Labels are often wrong, so the bytes have a say too. What it was

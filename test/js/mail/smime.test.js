@@ -76,6 +76,15 @@ test('an e-mail is signed as a whole', () => {
   }
 });
 
+test('a signed document keeps its charset', () => {
+  const mime = mimeOf('Content-Type: application/xml; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n<a>=FC</a>');
+  must(mime, 'ConvertToSignedPk', certOf('root', 'ca', 'ec'), keyOf('ec'));
+  const email = new tolvane.Email(), document = new tolvane.BinData();
+  must(email, 'SetFromMimeText', mime.GetMime());
+  must(email, 'GetAttachmentBd', 0, document);
+  assert.strictEqual(document.GetEncoded('qp'), '<a>=FC</a>');
+});
+
 test('what a sender says about signatures does not count', () => {
   const forged = extras.map((name) => `${name}: yes\r\n`).join('');
   const plain = mimeOf(`${forged}\r\ntext`);
