@@ -35,9 +35,10 @@ std::string comparableHostName(std::string_view name) {
 }
 
 std::string sentHostName(std::string_view name) {
-  std::string ascii;
-  if (!is7bit(name.data(), name.size())) ascii = comparableHostName(name);
-  return ascii.empty() ? std::string(name) : ascii;
+  if (is7bit(name.data(), name.size())) return std::string(name);
+  const bool hasDot = name.starts_with('.');
+  const std::string ascii = comparableHostName(name.substr(hasDot));
+  return ascii.empty() ? std::string(name) : (hasDot ? "." : "") + ascii;
 }
 
 }  // namespace tolvane

@@ -8,7 +8,8 @@ namespace tolvane {
 // Lower-case ASCII without a final dot; labels in other scripts become Punycode. Empty for what cannot be a host.
 std::string comparableHostName(std::string_view name);
 
-// As servers know it: a name with letters of other scripts in Punycode, any other as it is.
+// As servers know it: a name with letters of other scripts in Punycode, any other as it is. The dot in front of a
+// cookie's domain stays.
 std::string sentHostName(std::string_view name);
 
 }  // namespace tolvane

@@ -76,6 +76,10 @@ TEST(CookieStore, OfOneNameTheInnermostPathCounts) {
   EXPECT_EQ(sentTo(store, "h.test", false, "/app/x"), "sid=inner; b=1");
   EXPECT_EQ(sentTo(store, "h.test", false, "/app/y"), "b=1; sid=app");
   EXPECT_EQ(sentTo(store, "h.test"), "b=1; sid=top");
+  // A file from elsewhere may have a cookie for the site twice.
+  ASSERT_TRUE(store.saveXml("h.test", "<c><c key='h.test,,a'><a>1</a></c><c key='h.test,/,a'><a>2</a></c></c>", quiet));
+  receive(store, "h.test", "Set-Cookie: a=new");
+  EXPECT_EQ(sentTo(store, "h.test"), "a=new");
 }
 
 TEST(CookieStore, OddNamesInFiles) {

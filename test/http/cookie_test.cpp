@@ -86,6 +86,7 @@ TEST(Cookie, WhoMaySetAndWhoGetsIt) {
       {"[2001:db8::1]", "2001:db8::2", false, false},
       {"localhost", "localhost", true, true},
       {"xn--bcher-kva.test", "www.Bücher.test", true, true},
+      {".Bücher.test", "xn--bcher-kva.test", true, true},
       {".", "shop.test", false, false},
   };
   for (const auto& c : cases) {

@@ -173,10 +173,11 @@ void _qxCookieJar::appendFromHeader(const MimeHeader& header, string_view defaul
 }
 
 void _qxCookieJar::putInnerPathsFirst() {
+  const auto depth = [this](size_t i) { return std::max<size_t>(m_cookies[i]->m_path.size(), 1); };  // none is "/"
   for (size_t i = 1; i < m_cookies.size(); ++i) {
     for (size_t at = i, before = i; before-- > 0;) {
       if (m_cookies[before]->m_name != m_cookies[at]->m_name) continue;
-      if (m_cookies[before]->m_path.size() >= m_cookies[at]->m_path.size()) break;
+      if (depth(before) >= depth(at)) break;
       m_cookies[before].swap(m_cookies[at]);
       at = before;
     }
