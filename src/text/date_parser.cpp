@@ -189,6 +189,13 @@ class Rfc822Reader {
   LogBase& m_log;
 };
 
+// "2019-03-21 10:15:00 +0200" has only a blank where the standard wants a "T". What has "PM" or "EST" is no such date.
+bool isIso8601(std::string_view date) {
+  if (date.size() < 11 || date[4] != '-' || date[7] != '-') return false;
+  const std::string_view zone = trimmedView(date.substr(date.find_last_of(kDigits) + 1));
+  return date[10] == 'T' || (date[10] == ' ' && (zone.empty() || zone == "Z" || zone == "UTC" || zone == "GMT"));
+}
+
 bool giveUp(TolvaneSysTime& value, LogBase& log) {
   log.LogError("Returning current date/time");
   value.getCurrentLocal();
@@ -234,7 +241,7 @@ bool DateParser::parseRfc822Date(const char* text, TolvaneSysTime& value, LogBas
   if (log.m_verboseLogging) log.LogData("parseRfc822Date", text);
   StringBuffer date(text);
   if (*text == '"') date.removeChar('"');
-  if (date.charAt(4) == '-' && date.charAt(7) == '-' && (date.charAt(10) == 'T' || date.charAt(10) == ' ')) {
+  if (isIso8601(date.view())) {
     *date.pointerAt(10) = 'T';
     return parseIso8601(date.getString(), value);
   }

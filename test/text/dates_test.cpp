@@ -34,6 +34,7 @@ TEST(Dates, TextsInEveryForm) {
       {"21 Foo 2019 10:00:00", nullptr},
       {"Mar 32 2019 10:00:00", nullptr},
       {"21 Mar 2019", nullptr},
+      {"2019-03-21 10:15:00 PM", nullptr},
       {"21 Mar 2019 10:00 -x", nullptr},
       {"Thu, ", nullptr},
   };
