@@ -94,7 +94,8 @@ class Unwrapper {
 
 bool Unwrapper::unwrapMultipartSigned(MimeMessage2& part) {
   const LogContextExitor context(m_log, "unwrapMultipartSigned");
-  const int numParts = part.getNumParts(), signatureIndex = numParts > 0 && isSignatureType(*part.getPart(0)) ? 0 : 1;
+  // The signature is the second part, also of a content that is a signature itself. Some programs put it first.
+  const int numParts = part.getNumParts(), signatureIndex = numParts == 2 && isSignatureType(*part.getPart(1)) ? 1 : 0;
   if (numParts != 2 || !isSignatureType(*part.getPart(signatureIndex))) {
     m_log.LogDataLong("num_parts", numParts);
     return leaveLayer(part, "A multipart/signed message must have two parts: a content and its signature.");

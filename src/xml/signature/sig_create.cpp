@@ -306,7 +306,7 @@ bool createSignature(SigPlan& plan, std::string_view document, SigProduct produc
   std::string compact;
   if (plan.isCompact()) {
     compact = document;
-    makeXmlCompact(compact, hasPart(document, "<?xml"));
+    makeXmlCompact(compact, isXmlDeclaration(trimmedView(withoutUtf8Mark(document))));
     document = compact;
   }
   return Signer(plan, document, log).sign(product, out);

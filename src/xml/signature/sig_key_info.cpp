@@ -37,6 +37,14 @@ std::string plainKeyXml(const TreeNode& element, const KeyForm& form) {
   return xml + "</" + form.tag + ">";
 }
 
+// Some writers name the certificate in one X509Data and put it into the next.
+const TreeNode* findX509Data(const TreeNode* keyInfo) {
+  for (const TreeNode* data : children(keyInfo, "X509Data")) {
+    if (child(data, "X509Certificate")) return data;
+  }
+  return child(keyInfo, "X509Data");
+}
+
 const TreeNode* findToken(TreeNode& anyElement, std::string_view id) {
   TreeNode* root = &anyElement;
   while (root->getParent()) root = root->getParent();
@@ -119,7 +127,7 @@ struct SigKeyInfo::Texts {
       if (const TreeNode* const key = child(keyInfo, "KeyValue", form.tag))
         keyValues.push_back({form.kind, plainKeyXml(*key, form)});
     }
-    const TreeNode* const data = child(keyInfo, "X509Data");
+    const TreeNode* const data = findX509Data(keyInfo);
     for (const TreeNode* cert : children(data, "X509Certificate")) certificates.push_back(base64Text(cert));
     issuer = text(child(data, "X509IssuerSerial", "X509IssuerName"));
     serial = text(child(data, "X509IssuerSerial", "X509SerialNumber"));

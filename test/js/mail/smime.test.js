@@ -43,8 +43,11 @@ test('only what was verified counts as signed', () => {
   const join = (...parts) => `${head}${parts.map((part) => `--${boundary}\r\n${part}`).join('')}--${boundary}--\r\n`;
   const bare = signature.replace(`--${boundary}--\r\n`, '');
   const empty = signed('ec', '').GetMime().split(/--\S+\r\n/)[2];
+  const ofSignature = mimeOf(bare);
+  must(ofSignature, 'AddDetachedSignaturePk', certOf('ec'), keyOf('ec'));
   for (const [name, mime, valid] of [
     ['as it was', good, true],
+    ['a signature as the content', ofSignature.GetMime(), true],
     ['the signature first', join(bare, content), true],
     ['another text', good.replace('text\r\n', 'tExt\r\n'), false],
     ['another type inside', good.replace('\r\nContent-Type: text/plain', '\r\nContent-Type: text/html'), false],

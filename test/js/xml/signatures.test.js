@@ -178,6 +178,7 @@ test('certificates are found however KeyInfo names them, the signer first', () =
   for (const xml of [
     withKeyInfo(x509Data('root', 'rsa').replaceAll('MII', 'M&#xD;\nII')),
     withKeyInfo(`<ds:KeyValue><ds:RSAKeyValue/></ds:KeyValue>${x509Data('rsa')}`),
+    withKeyInfo(`<ds:X509Data><ds:X509SubjectName>CN=other</ds:X509SubjectName></ds:X509Data>${x509Data('rsa')}`),
     token('X509v3', base64Of('rsa')), pkiPath('root', 'rsa'), pkiPath('rsa', 'root'),
   ]) {
     verify(xml);
@@ -235,6 +236,7 @@ test('the text of a signature', () => {
     assert.ok(signed.includes(tag));
     verify(signed);
   }
+  verify(sign('<?xml-stylesheet href="a"?>\n<r/>', { SigLocation: 'r', Behaviors: 'CompactSignedXml' }));
 });
 
 test('a SignedInfo can be signed elsewhere', () => {
