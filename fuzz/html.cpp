@@ -24,7 +24,7 @@ FUZZ(html, const uint8_t* data, size_t size) {
   _qxHtmlHelp::getKeywords(page, out);
   _qxHtmlHelp::getMetaRefreshUrl(page, out);
   _qxHtmlHelp::getBaseHref(page, out);
-  _qxHtmlHelp::getAttrValue(page, "a", out);
+  _qxHtmlHelp::getSpacedAttrValue(page, "a", out);
   _qxHtmlHelp::cleanTagText(page, out, log);
   DataBuffer bytes;
   _qxHtmlHelp::decodeHtmlEntities(page, bytes, 1252, log);

@@ -71,8 +71,6 @@ TEST(HtmlHelp, ReadsTags) {
   StringBuffer tag, value;
   _qxHtmlHelp::cleanTagText("x< IMG lowsrc=a\\b\r\n ismap SRC = 'c\\d'>y", tag, log);
   EXPECT_EQ(tag.view(), "<IMG lowsrc=\"a\\b\" ismap SRC='c\\d'>");
-  _qxHtmlHelp::getAttrValue(tag.view(), "src", value);
-  EXPECT_EQ(value.view(), "a/b");
   _qxHtmlHelp::getSpacedAttrValue(tag.view(), "src", value);
   EXPECT_EQ(value.view(), "c\\d");
   StringBuffer text("a<b c='>'>d\"<e");

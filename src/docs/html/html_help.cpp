@@ -245,10 +245,6 @@ bool _qxHtmlHelp::getBaseHref(std::string_view html, StringBuffer& url) {
   return !url.isEmpty();
 }
 
-void _qxHtmlHelp::getAttrValue(std::string_view tag, std::string_view name, StringBuffer& out) {
-  setUrl(quotedValue(tag, std::string(name)), out);
-}
-
 void _qxHtmlHelp::getSpacedAttrValue(std::string_view tag, std::string_view name, StringBuffer& out) {
   out.setString(quotedValue(tag, std::string(" ").append(name)));
 }

@@ -35,9 +35,7 @@ class _qxHtmlHelp {
   static bool getMetaRefreshUrl(std::string_view html, StringBuffer& url);
   static bool getBaseHref(std::string_view html, StringBuffer& url);
 
-  // The trimmed value behind the first name=" or name=' in a tag. The first one turns backslashes into "/"; the second
-  // one wants a space before the name.
-  static void getAttrValue(std::string_view tag, std::string_view name, StringBuffer& out);
+  // The trimmed value behind the first name=" or name=' in a tag that has a space before it.
   static void getSpacedAttrValue(std::string_view tag, std::string_view name, StringBuffer& out);
   static void cleanTagText(std::string_view tag, StringBuffer& out, LogBase& log);  // every value in quotes
   static void stripTags(StringBuffer& text);

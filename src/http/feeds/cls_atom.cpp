@@ -218,7 +218,15 @@ ClsAtom* ClsAtom::GetEntry(int32_t index) {
 
 bool ClsAtom::GetLinkHref(const XString& rel, XString& out) {
   MethodFrame frame(*this, "GetLinkHref");
-  const XmlPtr link(m_top->searchForAttribute(nullptr, "link", "rel", true, rel.getUtf8()));
+  XmlPtr link;
+  if (rel.view() != "alternate") {
+    link.reset(m_top->searchForAttribute(nullptr, "link", "rel", true, rel.getUtf8()));
+  } else {  // a link that names no relation is one, too
+    StringBuffer found;
+    link.reset(m_top->searchForTag(nullptr, "link"));
+    while (link && link->getAttrValue("rel", found) && found.view() != "alternate")
+      link.reset(m_top->searchForTag(link.get(), "link"));
+  }
   return frame.done(link && link->GetAttrValue(XString("href"), out));
 }
 

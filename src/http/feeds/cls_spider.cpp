@@ -7,7 +7,9 @@
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "docs/html/html_entities.h"
 #include "docs/html/html_help.h"
+#include "docs/html/html_tag.h"
 #include "http/message/canonical_url.h"
 #include "http/message/url_object.h"
 #include "text/content_coding.h"
@@ -54,6 +56,16 @@ void logDropped(const std::string& url, const char* why, LogBase& log) {
   if (!log.m_verboseLogging) return;
   log.LogInfo(why);
   logMasked(log, "url", url);
+}
+
+// Where the tag of a link leads; empty for nowhere.
+std::string targetOf(std::string_view tag) {
+  std::string text;
+  appendDecodedNumbers(HtmlTag(tag).valueOf("href"), text);
+  StringBuffer target(text);
+  target.replaceAllOccurrences("&amp;", "&");
+  target.replaceChar('\\', '/');
+  return std::string(target.view());
 }
 
 // Links of a portal that lead through its counter of clicks.
@@ -273,16 +285,21 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
   const LogContextExitor context(log, "collectHyperlinks");
   Texts links;
   const std::unique_ptr<StringSeen> found(StringSeen::createNewObject(100));
-  for (size_t at; (at = findNoCase(html, "<a ")) != html.npos;) {
+  bool quotesPair = true;
+  for (size_t at; (at = findNoCase(html, "<a")) != html.npos;) {
     html.remove_prefix(at);
-    const size_t end = html.find('>');
-    if (end == html.npos) break;
-    StringBuffer tag, value;
-    _qxHtmlHelp::cleanTagText(html.substr(0, end + 1), tag, log);
-    _qxHtmlHelp::getAttrValue(tag.view(), "href", value);
-    html.remove_prefix(end + 1);
-    value.replaceAllOccurrences("&amp;", "&");
-    std::string link(value.view());
+    if (html.size() < 3 || !isTextSpace(html[2])) {
+      html.remove_prefix(2);
+      continue;
+    }
+    size_t length = quotesPair ? htmlTagLength(html) : 0;
+    if (length == 0) {
+      quotesPair = false;  // no further search to the end of the page
+      length = html.find('>') + 1;
+    }
+    if (length == 0) break;
+    std::string link = targetOf(html.substr(0, length));
+    html.remove_prefix(length);
     if (link.starts_with('#')) continue;
     const char* why = matchesAny(link, m_avoidPatterns) ? "Excluded by avoid pattern."
                       : contains(link, "ftp:")          ? "Skipping FTP links."

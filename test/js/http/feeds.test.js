@@ -67,6 +67,10 @@ test('Atom: elements of every kind come back as they went in', () => {
   assert.strictEqual(feed.GetEntry(1), null);
   feed.DeleteElement('title', 0);
   assert.strictEqual(feed.GetElement('title', 0), 'second');
+
+  // A link without "rel" leads to the page itself.
+  must(feed, 'LoadXml', '<feed><link rel="self" href="/feed"/><link href="/"/><entry><link href="/1"/></entry></feed>');
+  assert.deepStrictEqual([feed, feed.GetEntry(0)].map((at) => at.GetLinkHref('alternate')), ['/', '/1']);
 });
 
 test('feeds are fetched; a page that is no feed leaves the document, a failure of Atom empties it', async (t) => {
