@@ -57,6 +57,7 @@ TEST(ImapAnswers, FlagsKeepTheirTextAndIgnoreCase) {
 TEST(ImapAnswers, OnlyTheTaggedLineDecides) {
   LogNull log;
   EXPECT_TRUE(Answers("NOOP", {"* NO [ALERT] full\r\n", "aaab OK\r\n"}).isOK(false, log));
+  EXPECT_TRUE(Answers("NOOP", {"aaab ok\r\n"}).isOK(false, log));
   EXPECT_FALSE(Answers("NOOP", {"* OK still here\r\n", "aaab NO sorry\r\n"}).isOK(false, log));
   EXPECT_FALSE(Answers("NOOP", {"aaabc OK\r\n"}).isOK(false, log));
   EXPECT_FALSE(Answers("NOOP", {}).isOK(false, log));
@@ -70,7 +71,7 @@ TEST(ImapAnswers, NumbersOfMessages) {
       .getSearchMessageSet(found, log);
   EXPECT_EQ(numbersOf(found), "2,84,-1,5");
   Answers("FETCH", {"* 1 FETCH (UID 7 FLAGS ())\r\n", "* 2 FETCH (FLAGS (a) MODSEQ (5) UID 8)\r\n",
-                    "* 3 FETCH (FLAGS ())\r\n", "aaab OK UID FETCH completed\r\n"})
+                    "* 3 FETCH (FLAGS ())\r\n", "* 1 FETCH (UID 7 FLAGS (a))\r\n", "aaab OK UID FETCH completed\r\n"})
       .getUids(uids);
   EXPECT_EQ(numbersOf(uids), "7,8");
 }
@@ -145,6 +146,8 @@ TEST(ImapAnswers, StructuresOfMessages) {
       {"(((\"application\" \"applefile\" NIL NIL NIL \"7bit\" 3 NIL NIL NIL NIL) \"appledouble\" (\"boundary\" \"b2\") "
        "(\"attachment\" (\"filename\" \"x.bin\")) NIL NIL)" PDF " \"MIXED\")",
        "multipart/MIXED() multipart/appledouble(1) application/applefile(1.1)* APPLICATION/PDF(2)*"},
+      {"((\"AUDIO\" {3}\r\nOGG ({4}\r\nNAME {2}\r\n\")) NIL NIL \"BASE64\" 90)" PDF " \"MIXED\")",
+       "multipart/MIXED() AUDIO/OGG(1)* APPLICATION/PDF(2)*"},
       {"((\"TEXT\" 5 5 5)" PDF " \"MIXED\")", "multipart/MIXED() APPLICATION/PDF(2)*"},
   };
   for (const auto& [text, parts] : cases) {

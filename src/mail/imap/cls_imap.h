@@ -384,6 +384,8 @@ class ClsImap : public _clsTls {
   bool askQuota(const std::string& command, XString& out, SocketParams& sp, LogBase& log);
 
   // cls_imap_search.cpp
+  bool runSearch(const char* command, std::string_view keys, const XString& criteria, std::string_view charset,
+                 bool uid, ImapResultSet& answer, SocketParams& sp, LogBase& log);  // and the last response
   Ref<ClsMessageSet> searchToMessageSet(std::string_view criteria, bool uid, SocketParams& sp, LogBase& log);
 
   // cls_imap_fetch.cpp. The sizes make the total of the call's progress.

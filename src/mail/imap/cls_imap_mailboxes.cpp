@@ -153,10 +153,10 @@ ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOn
   if (!received) return Reply::None;
   // The server has closed the old mailbox, unless it has not understood the command.
   int index = 0;
-  const StringBuffer* const status = answer.nextTaggedLine(index);
-  if (status &&
-      ImapCursor(status->view().substr(std::min<size_t>(status->view().find(' '), status->getSize()))).word() == "NO") {
-    forgetSelection();
+  if (const StringBuffer* const status = answer.nextTaggedLine(index)) {
+    ImapCursor words(status->view());
+    words.word();  // the tag
+    if (sameNoCase(words.word(), "NO")) forgetSelection();
   }
   return Reply::Refused;
 }
@@ -441,12 +441,13 @@ bool ClsImap::GetQuota(const XString& quotaRoot, XString& out, ProgressEvent* ev
 bool ClsImap::GetQuotaRoot(const XString& mailbox, XString& out, ProgressEvent* events) {
   ImapFrame frame(*this, "GetQuotaRoot", events);
   if (!frame.begun()) return frame.done(false);
-  // Callers may have quoted the name. What is one word goes as it is.
+  // Callers may have quoted or encoded the name. What is one word goes as it is.
   const std::string_view name = mailbox.view();
   ImapCursor quoted(name);
   const bool isQuoted = name.size() > 1 && name[0] == '"' && name.back() == '"' && quoted.skipValue() && quoted.atEnd();
-  const bool isAtom =
-      !name.empty() && is7bit(name.data(), name.size()) && name.find_first_of("(){ %*\"\\") == name.npos;
+  const bool isAtom = !name.empty() && is7bit(name.data(), name.size()) &&
+                      name.find_first_of("(){ %*\"\\") == name.npos &&
+                      encodeMailboxName(decodeMailboxName(name)) == name;  // "R&D" is not encoded
   return frame.done(
       askQuota("GETQUOTAROOT " + (isQuoted || isAtom ? std::string(name) : "\"" + encodeMailboxName(name) + "\""), out,
                frame.sp, frame.log));

@@ -129,6 +129,22 @@ Ref<ClsMessageSet> newSet(const ExtIntArray& ids, bool uids) {
 
 // ---- searching and sorting ----
 
+// What one server knows as a charset, another one refuses. UTF-8 is known to nearly all.
+bool ClsImap::runSearch(const char* command, std::string_view keys, const XString& criteria, std::string_view charset,
+                        bool uid, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  const Criteria encoded = encodeCriteria(criteria, charset, log);
+  const bool needsCharset = std::string_view(command) != "SEARCH";  // also for ASCII
+  const std::string_view named = trimmedView(encoded.charset.empty() && needsCharset ? charset : encoded.charset);
+  const bool answered = m_engine.searchSortOrThread(uid, command, named, keys, encoded.text, answer, log, sp);
+  setLastResponseLines(answer);
+  if (!answered || named.empty() || sameNoCase(named, kUtf8.name) || !m_lastResponseCode.beginsWith("BADCHARSET")) {
+    return answered;
+  }
+  log.LogInfo("The server does not know this charset. Trying again with UTF-8...");
+  answer.getArray().deleteAll();
+  return runSearch(command, keys, criteria, kUtf8.name, uid, answer, sp, log);
+}
+
 Ref<ClsMessageSet> ClsImap::searchToMessageSet(std::string_view criteria, bool uid, SocketParams& sp, LogBase& log) {
   XString text;
   text.setFromUtf8N(criteria.data(), criteria.size());
@@ -137,11 +153,8 @@ Ref<ClsMessageSet> ClsImap::searchToMessageSet(std::string_view criteria, bool u
   log.LogDataSb("connectedTo", m_connectedToHost);
   log.LogDataSb("selectedMailbox", m_selectedMailbox);
   log.LogDataBool("bUid", uid);
-  const Criteria encoded = encodeCriteria(text, m_searchCharset.view(), log);
   ImapResultSet answer;
-  const bool answered = m_engine.searchSortOrThread(uid, "SEARCH", encoded.charset, {}, encoded.text, answer, log, sp);
-  setLastResponseLines(answer);
-  if (!answered) return {};
+  if (!runSearch("SEARCH", {}, text, m_searchCharset.view(), uid, answer, sp, log)) return {};
   ExtIntArray ids;
   answer.getSearchMessageSet(ids, log);
   if (ids.getSize() == 0 && !judge(true, answer, "imapSearchResponse", log)) return {};
@@ -163,12 +176,9 @@ ClsMessageSet* ClsImap::Sort(const XString& sortCriteria, const XString& charset
   logTimeouts(m_engine.m_readTimeoutMs, frame.log);
   std::string keys(sortCriteria.view());
   std::erase_if(keys, [](char c) { return c == '(' || c == ')'; });
-  const Criteria criteria = encodeCriteria(searchCriteria, charset.view(), frame.log);
   ImapResultSet answer;
   const bool answered =
-      m_engine.searchSortOrThread(bUid, "SORT", criteria.charset.empty() ? charset.view() : criteria.charset,
-                                  trimmedView(keys), criteria.text, answer, frame.log, frame.sp);
-  setLastResponseLines(answer);
+      runSearch("SORT", trimmedView(keys), searchCriteria, charset.view(), bUid, answer, frame.sp, frame.log);
   if (!judge(answered, answer, "imapSortResponse", frame.log)) return frame.done<ClsMessageSet>(nullptr);
   ExtIntArray ids;
   answer.getSearchMessageSet(ids, frame.log);
@@ -225,12 +235,9 @@ ClsJsonObject* ClsImap::ThreadCmd(const XString& algorithm, const XString& chars
   if (!frame.begun()) return frame.done<ClsJsonObject>(nullptr);
   LogBase& log = frame.log;
   logTimeouts(m_engine.m_readTimeoutMs, log);
-  const Criteria criteria = encodeCriteria(searchCriteria, charset.view(), log);
   ImapResultSet answer;
   const bool answered =
-      m_engine.searchSortOrThread(bUid, "THREAD", criteria.charset.empty() ? charset.view() : criteria.charset,
-                                  algorithm.view(), criteria.text, answer, log, frame.sp);
-  setLastResponseLines(answer);
+      runSearch("THREAD", algorithm.view(), searchCriteria, charset.view(), bUid, answer, frame.sp, log);
   if (!judge(answered, answer, "threadResponse", log)) return frame.done<ClsJsonObject>(nullptr);
 
   std::string json = "{\"threads\":[";

@@ -96,7 +96,7 @@ class _qxImap::Authenticate {
   bool isOK() {
     if (!hasEnded()) return false;
     m_log.LogDataSbTrimmed("serverResponse", m_line);
-    return trimmedView(m_line.view().substr(std::min<size_t>(m_tag.size(), m_line.getSize()))).starts_with("OK");
+    return beginsNoCase(trimmedView(m_line.view().substr(std::min<size_t>(m_tag.size(), m_line.getSize()))), "OK");
   }
 
  private:

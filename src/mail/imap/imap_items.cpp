@@ -186,7 +186,7 @@ bool ImapCursor::captureParenList(ImapParams& params, LogBase& log) {
   if (!skip('(')) return failed(kError, 2, log);
   StringBuffer charset;
   while (!skip(')')) {
-    if (peek() != '"') return failed(kError, atEnd() ? 5 : 3, log);
+    if (peek() != '"' && peek() != '{') return failed(kError, atEnd() ? 5 : 3, log);
     StringBuffer name, value;
     captureToken(name);
     if (atEnd()) return failed(kError, 5, log);

@@ -1,6 +1,7 @@
 #include "mail/imap/imap_result_set.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
@@ -73,14 +74,14 @@ bool ImapResultSet::isOK(bool logLines, LogBase& log) const {
     }
     if (logLines) log.LogDataSbTrimmed("serverResponse", *line);
     const std::string_view status = trimmedView(line->view().substr(m_tag.getSize()));
-    if (status.starts_with("OK")) return true;
+    if (beginsNoCase(status, "OK")) return true;
   }
   return false;
 }
 
 bool ImapResultSet::hasUntaggedNo() const {
   for (int i = 0; i < m_lines.getSize(); ++i) {
-    if (m_lines.sbAt(i)->beginsWith("* NO ")) return true;
+    if (beginsNoCase(m_lines.sbAt(i)->view(), "* NO ")) return true;
   }
   return false;
 }
@@ -104,6 +105,7 @@ bool ImapResultSet::nextAnswer(int& index, std::string_view name, ImapCursor& re
 
 void ImapResultSet::getUids(ExtIntArray& uids) const {
   uids.initCapacity(uids.getSize() + m_lines.getSize());
+  std::unordered_set<uint32_t> known;  // news about the flags of a message name it again
   ImapCursor items;
   for (int i = 0; nextAnswer(i, "FETCH", items);) {
     items.skip('(');
@@ -112,7 +114,7 @@ void ImapResultSet::getUids(ExtIntArray& uids) const {
       if (sameNoCase(name, "UID") ? items.number(uid) : items.skipValue()) continue;
       break;
     }
-    if (uid != 0) uids.append(int(uid));
+    if (uid != 0 && known.insert(uid).second) uids.append(int(uid));
   }
 }
 

@@ -51,7 +51,7 @@ class ImapResultSet {
   bool nextAnswer(int& index, std::string_view name, ImapCursor& rest, uint32_t* number = nullptr) const;
 
   // These append. UIDs are unsigned numbers of 32 bits in a list of signed ones.
-  void getUids(ExtIntArray& uids) const;                           // of FETCH
+  void getUids(ExtIntArray& uids) const;                           // of FETCH, each once
   void getSearchMessageSet(ExtIntArray& ids, LogBase& log) const;  // of SEARCH and SORT
 
   // The flags of one message, from the last answer about it; false when there is none.

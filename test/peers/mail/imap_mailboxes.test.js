@@ -82,6 +82,8 @@ test('new mail, status, quotas, expunging, and IDLE', { skip }, async () => {
   assert.deepStrictEqual(JSON.parse(must(imap, 'GetQuota', 'none')), {});
   must(imap, 'CreateMailbox', 'My "own" folder');
   assert.strictEqual(JSON.parse(must(imap, 'GetQuotaRoot', 'My "own" folder')).QUOTAROOT.mailbox, 'My "own" folder');
+  must(imap, 'CreateMailbox', 'R&D');
+  for (const name of ['R&D', 'R&-D']) assert.strictEqual(JSON.parse(must(imap, 'GetQuotaRoot', name)).QUOTAROOT.root, 'User quota');
   must(imap, 'AppendMime', 'My "own" folder', 'Subject: x\r\n\r\nx'); // which tells the UIDVALIDITY of that one
   assert.strictEqual(must(imap, 'CheckForNewEmail').Count, 0);
   assert.strictEqual(imap.SetQuota('User quota', 'STORAGE', 5), false);
@@ -111,7 +113,7 @@ test('searching in any script, sorting, threads', { skip }, async () => {
   const imap = await login(mail, 'INBOX');
   const cases = [
     ['ALL', '1,2,3,4'], ['SUBJECT nothing', ''], ['SUBJECT grüße', '2'], ['(OR SUBJECT "Grüße an" SUBJECT αβ) NOT DELETED', '2,3'],
-    ['OR SUBJECT "日本" (TEXT zzz)', '4'], ['UID 2:3', '2,3'],
+    ['OR SUBJECT "日本" (TEXT zzz)', '4'], ['UID 2:3', '2,3'], ['NOT SUBJECT 한국', '1,2,3,4'],
   ];
   for (const SearchCharset of ['UTF-8', 'AUTO', 'no-such-charset']) {
     imap.SearchCharset = SearchCharset;
