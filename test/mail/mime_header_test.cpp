@@ -122,6 +122,7 @@ TEST(MimeHeader, WritesFields) {
       {"Subject", "€", 28598, "Subject: =?utf-8?Q?=E2=82=AC?="},
       {"Subject", "¥5", 932, "Subject: =?utf-8?B?wqU1?="},
       {"From", "Jürgen <j@a.test>", 1252, "From: =?windows-1252?Q?J=FCrgen?= <j@a.test>"},
+      {"To", "Jürgen <ü@bücher.test>", 1252, "To: =?windows-1252?Q?J=FCrgen?= <ü@xn--bcher-kva.test>"},
       {"Content-Type", "text/plain; charset=\"utf-8\"; name=a b; x=1;  y=\"\"", 0,
        "Content-Type: text/plain; charset=utf-8; name=\"a b\"; x=1; y=\"\""},
       {"Content-Type", "a/b; name=\"\\\"x\\\"; y=\\\\\"", 0, "Content-Type: a/b; name=\"\\\"x\\\"; y=\\\\\""},

@@ -14,6 +14,7 @@
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "text/encoding_convert.h"
+#include "text/host_name.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -181,6 +182,12 @@ void _qxEmailAddress::decodeName(LogBase& log) {
   StringBuffer name(m_friendlyName.view());
   decodeEncodedWords(name, log);
   set(name.view(), std::string(m_address.view()));
+}
+
+void _qxEmailAddress::encodeHost() {
+  const std::string address(m_address.view());
+  const size_t host = address.rfind('@') + 1;  // 0 without one
+  if (host != 0) m_address.setString(address.substr(0, host) + sentHostName(std::string_view(address).substr(host)));
 }
 
 // ---- Reading ----

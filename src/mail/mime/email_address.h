@@ -27,6 +27,7 @@ class _qxEmailAddress : public TolvaneObject {
   // Appends one record for each mailbox. False for a null text, and behind 100,000 mailboxes.
   static bool parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log);
   void decodeName(LogBase& log);  // the encoded words in it
+  void encodeHost();  // in Punycode, where it has letters of other scripts: few servers take them in a header
 
   // Appends the value of an address field, folded between mailboxes. Names with special characters get quotes, those
   // with characters that are no ASCII become encoded words; when neither is asked for, names are written as they are,

@@ -240,6 +240,7 @@ void MimeField::emitMfAddressList(const Output& to) const {
   ExtPtrArray list;
   list.ownsObjects = true;
   _qxEmailAddress::parseEmailAddressList(m_value.getString(), list, to.log);
+  for (int i = 0; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->encodeHost();
   _qxEmailAddress::emitAsMimeField(list, to.codePage, true, true, !HeaderText::prefersBase64(to.codePage), to.out,
                                    to.log);
 }
