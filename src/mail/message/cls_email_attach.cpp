@@ -424,10 +424,16 @@ bool ClsEmail::GetRelatedData(int32_t index, DataBuffer& out) {
 }
 bool ClsEmail::getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out) {
   return ask("GetRelatedString", false, [&](LogBase& log) {
-    DataBuffer bytes, utf8;
-    if (!getRelatedData(index, bytes, log)) return false;
-    EncodingConvert().convertFromCharset(trimmed(charset).c_str(), CodePage::utf8, bytes.getData(), bytes.getSize(),
-                                         utf8, log);
+    const Email2* const part = relatedItemAt(index, log);
+    if (!part) return false;
+    const uint32_t codePage = uint32_t(codePageFromName(trimmed(charset).c_str()));
+    const DataBuffer& bytes = part->getBodyRef();
+    DataBuffer utf8;
+    if (codePage == 0 || codePage == CodePage::utf8) {
+      part->getText(utf8, log);  // the e-mail may name another charset
+    } else {
+      EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+    }
     return giveText(utf8, crlf, out);
   });
 }

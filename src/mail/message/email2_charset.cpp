@@ -95,13 +95,10 @@ uint32_t Email2::suggestCodePage(std::string_view utf8, LogBase& log) const {
 
 void Email2::getText(DataBuffer& utf8, LogBase& log) const {
   // Files are often in UTF-8, whatever charset the e-mail names for them.
-  const bool isUtf8 = m_attachmentCodePage == 0 || m_attachmentCodePage == CodePage::utf8 ||
+  const bool isUtf8 = !m_keepsCharset || m_attachmentCodePage == 0 ||
                       (!m_body.is7bit() && isValidUtf8(m_body.getData(), m_body.getSize(), m_body.getSize()));
-  if (!m_keepsCharset || isUtf8) {
-    utf8.appendDb(m_body);
-  } else {
-    EncodingConvert().EncConvert(m_attachmentCodePage, CodePage::utf8, m_body.getData(), m_body.getSize(), utf8, log);
-  }
+  EncodingConvert().EncConvert(isUtf8 ? uint32_t(CodePage::utf8) : m_attachmentCodePage, CodePage::utf8,
+                               m_body.getData(), m_body.getSize(), utf8, log);
 }
 
 // For a body that was read, and whose charset nobody named.

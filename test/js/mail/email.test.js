@@ -262,6 +262,9 @@ test('attachments and related items', () => {
   assert.deepStrictEqual([email.GetRelatedData(4), email.GetRelatedString(3, 'iso-8859-1')], [picture, 'ä']);
   email.DropRelatedItem(0);
   assert.strictEqual(email.NumRelatedItems, 5);
+  const page = load('Content-Type: multipart/related; boundary=b', '', '--b', 'Content-Type: text/html', '', '<p>',
+    '--b', 'Content-Type: text/css; charset=iso-8859-1', 'Content-Transfer-Encoding: quoted-printable', '', '=E4', '--b--');
+  for (const charset of ['utf-8', 'iso-8859-1', '']) assert.strictEqual(page.GetRelatedString(0, charset), 'ä', charset);
 
   assert.strictEqual(must(email, 'AddFileAttachment', dir('a.pdf', 'pdf')), 'application/pdf');
   must(email, 'AddFileAttachment2', dir('a.pdf'), 'TEXT');
