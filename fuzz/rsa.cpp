@@ -21,7 +21,7 @@ FUZZ(rsa_block, const uint8_t* data, size_t size) {
   DataBuffer out, again;
   for (const int hashId : {kHashSha1, kHashSha512, kHashMd5, kHashSha256}) {
     oaep_decode(data + 2, size - 2, nullptr, 0, bits, hashId, kHashSha1, out, log);
-    pss_decode(hash, hashDigestLength(hashId), data + 2, size - 2, hashId, bits, flag, log);
+    pss_decode(hash, hashDigestLength(hashId), data + 2, size - 2, hashId, kHashSha1, bits, flag, log);
   }
   Pkcs1_5_decode(data + 2, size - 2, 2, bits, out, flag, log);
   out.clear();
