@@ -67,4 +67,11 @@ const bytes = (data) => {
   return bd;
 };
 
-module.exports = { builder, bytes, tolvane, scratch, run, must, newKey, dataFile, freePort, serve, lacks, playServer, playClient, breakOff };
+// Until the calls of these tasks, which run, wait for their peers. On a busy machine a fixed time alone is too short.
+async function untilWaiting(...tasks) {
+  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+  for (const task of tasks) while (task.Inert) await pause(1);
+  await pause(100);
+}
+
+module.exports = { builder, bytes, tolvane, scratch, run, must, newKey, dataFile, freePort, serve, lacks, playServer, playClient, breakOff, untilWaiting };

@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { tolvane, scratch, must, dataFile, freePort, playServer } = require('../../support');
+const { tolvane, scratch, must, dataFile, freePort, playServer, untilWaiting } = require('../../support');
 const { Ftp2 } = tolvane;
 
 const dir = scratch();
@@ -56,7 +56,7 @@ test('an abort ends the wait, and the session', async (t) => {
   const { ftp } = await session(t, [/^NOOP\r\n/]);
   const task = ftp.NoopAsync();
   const ended = new Promise((resolve) => task.Run(resolve));
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await untilWaiting(task);
   assert.strictEqual(ftp.Hostname, '127.0.0.1'); // properties answer meanwhile
   ftp.AbortCurrent = true;
   await ended;

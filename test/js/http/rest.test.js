@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const { before, test } = require('node:test');
 const fs = require('node:fs');
 const zlib = require('node:zlib');
-const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes, untilWaiting } = require('../../support');
 const { file } = require('./node_server');
 
 const dir = scratch();
@@ -314,8 +314,8 @@ test('Disconnect ends a request that waits, and others wait for their turn', asy
   const second = finished(rest.FullRequestNoBodyAsync('GET', '/2'));
   assert.strictEqual(rest.DebugMode, false); // needs no turn
   assert.deepStrictEqual([(await first).GetResultString(), (await second).GetResultString()].sort(), ['one', 'two']);
-  const waiting = finished(rest.FullRequestNoBodyAsync('GET', '/3'));
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  const third = rest.FullRequestNoBodyAsync('GET', '/3'), waiting = finished(third);
+  await untilWaiting(third);
   const start = Date.now();
   must(rest, 'Disconnect', 100);
   assert.ok(Date.now() - start < 3000);

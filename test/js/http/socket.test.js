@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const v8 = require('node:v8');
 const vm = require('node:vm');
-const { tolvane, must, scratch, dataFile, freePort, playServer, playClient } = require('../../support');
+const { tolvane, must, scratch, dataFile, freePort, playServer, playClient, untilWaiting } = require('../../support');
 const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
 
 const [certPem, keyPem, caPem, rootPem] = ['rsa.pem', 'rsa.key', 'ca.pem', 'root.pem'].map((name) =>
@@ -138,14 +138,14 @@ test('why a connection cannot be made', async (t) => {
 test('Close ends a call that waits in a task', async (t) => {
   const { socket } = await connected(t, /both ways/, 'yes\n', Infinity);
   socket.MaxReadIdleMs = 0;
-  const line = finished(socket.ReceiveUntilMatchAsync('\n'));
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  const reading = socket.ReceiveUntilMatchAsync('\n'), line = finished(reading);
+  await untilWaiting(reading);
   assert.deepStrictEqual([socket.ReceiveBytes().length, socket.ReceiveFailReason], [0, 12]);
   must(socket, 'SendString', 'both ways'); // while the task waits
   assert.strictEqual((await line).GetResultString(), 'yes\n');
 
-  const task = finished(socket.ReceiveBytesAsync());
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  const more = socket.ReceiveBytesAsync(), task = finished(more);
+  await untilWaiting(more);
   const start = Date.now();
   must(socket, 'Close', 50);
   assert.strictEqual((await task).TaskSuccess, false);
@@ -179,7 +179,7 @@ test('a server takes clients, also in a task', async (t) => {
   // AcceptNextConnection refuses a Close; an abort ends it.
   const waiting = server.AcceptNextConnectionAsync(0);
   const ended = finished(waiting);
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await untilWaiting(waiting);
   assert.strictEqual(server.Close(10), false);
   waiting.Cancel();
   await ended;
@@ -294,8 +294,8 @@ test('progress functions may look and stop, also by Close, but not receive', asy
 
 test('a connection in use stays where it is', async (t) => {
   const { socket, peer } = await connected(t, Infinity);
-  const task = finished(socket.ReceiveStringAsync());
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  const reading = socket.ReceiveStringAsync(), task = finished(reading);
+  await untilWaiting(reading);
   assert.strictEqual(socket.Connect('127.0.0.1', peer.port, false, 1000), false);
   assert.match(socket.LastErrorText, /it is in use/);
   const other = new Socket();

@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const path = require('node:path');
-const { tolvane, must, freePort, serve, playServer } = require('../../support');
+const { tolvane, must, freePort, serve, playServer, untilWaiting } = require('../../support');
 const { Rest, WebSocket, BinData, StringBuilder } = tolvane;
 
 const port = freePort();
@@ -142,8 +142,8 @@ test('a script sends while a task receives, and CloseConnection ends the wait', 
   }
   await Promise.all(tasks);
 
-  const waiting = finished(socket.ReadFrameAsync());
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  const task = socket.ReadFrameAsync(), waiting = finished(task);
+  await untilWaiting(task);
   const begin = Date.now();
   must(socket, 'CloseConnection');
   await waiting;

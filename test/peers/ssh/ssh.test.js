@@ -2,7 +2,7 @@
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, must, lacks, playServer } = require('../../support');
+const { tolvane, must, lacks, playServer, untilWaiting } = require('../../support');
 const { Ssh, Scp, SecureString, StringArray, Socket } = tolvane;
 
 const skip = lacks('sshd') || lacks('dropbear');
@@ -181,13 +181,13 @@ test('what came before the connection broke can still be read', { skip }, async 
 test('calls that wait end with Disconnect and with AbortCurrent', { skip }, async (t) => {
   const ssh = logIn((await startSshd(t)).port);
   const channels = [1, 2].map(() => start(ssh, 'sleep 60'));
-  const waits = channels.map((channel) => runs(ssh.ChannelReadAsync(channel)));
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  const reads = channels.map((channel) => ssh.ChannelReadAsync(channel)), waits = reads.map(runs);
+  await untilWaiting(...reads);
   ssh.AbortCurrent = true;
   for (const wait of waits) assert.strictEqual((await wait).GetResultInt(), -1);
   assert.strictEqual(must(ssh, 'QuickCommand', 'echo on', 'utf-8'), 'on\n');
-  const last = runs(ssh.ChannelReadAsync(channels[0]));
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  const read = ssh.ChannelReadAsync(channels[0]), last = runs(read);
+  await untilWaiting(read);
   ssh.Disconnect();
   assert.strictEqual((await last).GetResultInt(), -1);
 });
