@@ -2,8 +2,8 @@
 #include <string>
 
 #include "bench.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 
 using namespace tolvane;

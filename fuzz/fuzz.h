@@ -17,7 +17,7 @@ inline std::map<std::string, FuzzEntry>& fuzzEntries() {
   return entries;
 }
 
-#define FUZZ(name, dataParameter, sizeParameter)                           \
-  static void fuzz_##name(dataParameter, sizeParameter);                   \
+#define FUZZ(name, dataParameter, sizeParameter)                                          \
+  static void fuzz_##name(dataParameter, sizeParameter);                                  \
   static const bool registered_##name = fuzzEntries().emplace(#name, fuzz_##name).second; \
   static void fuzz_##name(dataParameter, sizeParameter)

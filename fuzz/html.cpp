@@ -1,6 +1,6 @@
 // Pages: the parser with both of its outputs, and the helpers that read a page without it.
-#include "core/lists/arrays.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/log/log_base.h"
 #include "docs/html/html_help.h"
 #include "docs/html/html_parse.h"

@@ -4,11 +4,11 @@
 #include <iterator>
 #include <string>
 
-#include "core/lists/arrays.h"
 #include "core/bytes/cpu.h"
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
+#include "core/lists/arrays.h"
 #include "core/lists/pairs.h"
+#include "core/log/log_base.h"
 #include "core/string/fields.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
@@ -103,7 +103,9 @@ FUZZ(text_editing, const uint8_t* data, size_t size) {
       [&](XString& text) { text.replaceWholeWordCp(word, word, 1252); },
       [&](XString& text) { text.replaceInSectionsUtf8("<", ">", mark, "&"); },
       [&](XString& text) { text.getUtf8Sb_rw().replaceAllNoCase(mark, "long enough"); },
-      [&](XString& text) { FieldsBetween{{mark, 1}, true, true}.set(text.getUtf8Sb_rw(), 2, word.getUtf8Sb()); },
+      [&](XString& text) {
+        FieldsBetween{{mark, 1}, true, true}.set(text.getUtf8Sb_rw(), 2, word.getUtf8Sb());
+      },
       [&](XString& text) { _qxParamSet().loadUrlEncodedPairs(text.getUtf8Sb(), true); },
       [&](XString& text) {
         ExtPtrArraySb parts;

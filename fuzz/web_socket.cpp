@@ -19,7 +19,8 @@ static void require(bool ok) {
 namespace {
 class Arriving : public ReadUntilMatchSrc {
  public:
-  Arriving(std::string_view bytes, size_t piece) : m_bytes(bytes), m_piece(piece), m_pausesLeft(piece < bytes.size() ? 8 : 0) {}
+  Arriving(std::string_view bytes, size_t piece)
+      : m_bytes(bytes), m_piece(piece), m_pausesLeft(piece < bytes.size() ? 8 : 0) {}
   DataBufferView* getReadAheadBuffer() override { return &m_early; }
   bool isConnectedForMatch(LogBase&) override { return !m_bytes.empty(); }
   bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool&, _qxIoParams& io, LogBase&) override {

@@ -1,7 +1,7 @@
 // How a codec asks, between two pieces of work, whether its call shall stop.
 #pragma once
-#include "core/log/log_base.h"
 #include "core/call/progress.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 

@@ -1,7 +1,7 @@
 #include "io/file_list.h"
 
-#include "core/log/log_base.h"
 #include "core/call/progress.h"
+#include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "platform/system.h"
 

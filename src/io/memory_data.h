@@ -31,8 +31,6 @@ class MemoryData {
   // Moves the offset on to the next four bytes that hold this value, least significant first.
   bool findUint32(int64_t& offset, uint32_t value);
 
-  uint32_t m_archiveIndex = 0;  // for the owner
-
  private:
   bool checkRange(int64_t offset, uint32_t n, LogBase& log) const;
 

@@ -14,7 +14,7 @@ struct CodePageTable {
   const uint32_t* utf8;
   // From UTF-16 unit to the bytes of its code, the first one lowest; 0 for none.
   const uint16_t* encode;
-  bool latin1 = false;     // every code is its own unit, but for 0x80 to 0x9F
+  bool latin1 = false;    // every code is its own unit, but for 0x80 to 0x9F
   bool isLead[256] = {};  // the byte is the first of some pair
 };
 

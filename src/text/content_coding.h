@@ -35,7 +35,8 @@ class ContentCoding {
   static bool isUtf16LeBase64Text(const void* p, size_t n);
 
   static bool encodeBase32(const void* p, size_t n, StringBuffer& out);
-  static bool decodeBase32(const char* text, size_t n, DataBuffer& out);  // without white space; it may lack its padding
+  static bool decodeBase32(const char* text, size_t n,
+                           DataBuffer& out);  // without white space; it may lack its padding
   static bool encodeBase58(const void* p, size_t n, StringBuffer& out, LogBase& log);
   static bool decodeBase58(const char* text, DataBuffer& out, LogBase& log);  // false for text that is no base58
   static bool encodeEda(const void* p, size_t n, StringBuffer& out);          // base43: three characters for two bytes

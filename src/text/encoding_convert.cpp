@@ -49,7 +49,7 @@ void normaliseMacArabic(uint8_t* p, size_t size) {
 // written, when there is anything unusual in the text.
 bool convertShort(uint32_t from, uint32_t to, const uint8_t* p, size_t size, DataBuffer& out) {
   constexpr auto isLatin1 = [](uint32_t codePage) { return codePage == 1252 || codePage == 28591; };
-  constexpr size_t kSpare = 128;  // vectors are written whole
+  constexpr size_t kSpare = 128;                            // vectors are written whole
   if (*p == '%' || *p == 0xEF || *p >= 0xFE) return false;  // may begin a PDF file or a byte-order mark
   const uint8_t* const end = p + size;
   uint8_t* at = nullptr;

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "core/bytes/appender.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 

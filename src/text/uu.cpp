@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "core/bytes/appender.h"
-#include "core/lists/arrays.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/string/text_view.h"
 
 namespace tolvane {

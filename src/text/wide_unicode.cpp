@@ -305,8 +305,8 @@ TARGET uint8_t* unitsToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t* 
     const Surrogates halves(rest);
     if (halves.firsts << 1 != halves.seconds || halves.firsts >> 31) return out;
     const __m512i next = _mm512_maskz_loadu_epi16(present >> 1, p + 2);
-    out = storeAllBut0(out, spreadQuads(_mm512_castsi512_si256(rest), _mm512_castsi512_si256(next), halves.firsts,
-                                        halves.seconds));
+    out = storeAllBut0(
+        out, spreadQuads(_mm512_castsi512_si256(rest), _mm512_castsi512_si256(next), halves.firsts, halves.seconds));
     out = storeAllBut0(out, spreadQuads(_mm512_extracti64x4_epi64(rest, 1), _mm512_extracti64x4_epi64(next, 1),
                                         halves.firsts >> 16, halves.seconds >> 16));
   }

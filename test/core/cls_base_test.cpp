@@ -5,10 +5,10 @@
 #include <climits>
 #include <filesystem>
 
-#include "core/classes/cls_global.h"
-#include "core/classes/cls_log.h"
 #include "core/bytes/data_buffer.h"
 #include "core/call/version.h"
+#include "core/classes/cls_global.h"
+#include "core/classes/cls_log.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
 

@@ -7,9 +7,9 @@
 #include <set>
 
 #include "core/lists/pairs.h"
-#include "core/string/string_buffer.h"
 #include "core/lists/string_seen.h"
 #include "core/lists/string_table.h"
+#include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 
 using namespace tolvane;

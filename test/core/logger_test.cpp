@@ -125,12 +125,12 @@ TEST(Logger, RecordsNothingWhileNullLoggingIsPushed) {
   log.LogInfo("after");
   EXPECT_EQ(text(log), "TolvaneLog:\r\n  before\r\n  after\r\n--TolvaneLog\r\n");
 
-  for (int i = 0; i < 65; ++i) log.pushVerbose(i % 2 == 0);  // the 65th is ignored
-  EXPECT_FALSE(log.m_verboseLogging);
-  log.popVerbose();
-  EXPECT_TRUE(log.m_verboseLogging);
-  for (int i = 0; i < 70; ++i) log.popVerbose();
-  EXPECT_FALSE(log.m_verboseLogging);
+  for (int i = 0; i < 65; ++i) log.pushNullLogging(i % 2 == 0);  // the 65th is ignored
+  EXPECT_FALSE(log.m_nullLogging);
+  log.popNullLogging();
+  EXPECT_TRUE(log.m_nullLogging);
+  for (int i = 0; i < 70; ++i) log.popNullLogging();
+  EXPECT_FALSE(log.m_nullLogging);
 }
 
 TEST(Logger, NestsWithoutLimit) {

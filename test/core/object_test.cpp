@@ -48,15 +48,6 @@ TEST(RefCountedObject, CountsAcrossThreads) {
   EXPECT_EQ(alive, 0);
 }
 
-TEST(ResetToFalse, IsTrueForTheLengthOfAScope) {
-  bool flag = false;
-  {
-    ResetToFalse busy(&flag);
-    EXPECT_TRUE(flag);
-  }
-  EXPECT_FALSE(flag);
-}
-
 TEST(TolvaneObjectWithId, NumbersFromOneHundred) {
   TolvaneObjectWithId a, b;
   EXPECT_GE(a.getObjectId(), 100u);

@@ -53,18 +53,6 @@ TEST(Progress, FiresEachPercentageOnce) {
   }
 }
 
-TEST(Progress, HoldsTheLastPercentageBack) {
-  Listener listener;
-  LogNull log;
-  ProgressMonitor monitor(&listener, 0, 100, 10);
-  monitor.m_holdFinal = true;
-  monitor.consumeProgress(5, log);
-  monitor.consumeProgress(5, log);
-  EXPECT_EQ(listener.percents, std::vector<uint32_t>{50});
-  monitor.consumeRemaining(log);
-  EXPECT_EQ(listener.percents, (std::vector<uint32_t>{50, 100}));
-}
-
 TEST(Progress, CountsFromWhereATransferResumes) {
   Listener listener;
   LogNull log;

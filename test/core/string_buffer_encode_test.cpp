@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "core/lists/arrays.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/lists/hash_map.h"
 #include "core/string/string_buffer.h"
 

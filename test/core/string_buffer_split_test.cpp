@@ -56,8 +56,8 @@ TEST(StringSplit, ReadsAndChangesFields) {
     const char* after;
     bool result;
   } kCases[] = {
-      {"a", 3, "x", "a,,,x", true},       {"a,b", 0, "z", "z,b", true},       {"", 0, "", ",", true},
-      {"", 2, "x", ",,x", true},          {"a,\"b,c\"", 1, "x", "a,x", true}, {"a", 1000001, "x", "a", false},
+      {"a", 3, "x", "a,,,x", true}, {"a,b", 0, "z", "z,b", true},       {"", 0, "", ",", true},
+      {"", 2, "x", ",,x", true},    {"a,\"b,c\"", 1, "x", "a,x", true}, {"a", 1000001, "x", "a", false},
   };
   for (auto& c : kCases) {
     StringBuffer sb(c.text);

@@ -4,9 +4,9 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/lists/string_table.h"
 #include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
-#include "core/lists/string_table.h"
 #include "core/string/xstring.h"
 
 using namespace tolvane;

@@ -1,8 +1,8 @@
 #include <cstring>
 
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
 #include "core/call/progress.h"
+#include "core/log/log_base.h"
 #include "core/string/xstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/haval.h"

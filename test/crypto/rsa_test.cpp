@@ -1,5 +1,4 @@
 #include "crypto/rsa/rsa.h"
-#include "crypto/rsa/rsa_power.h"
 
 #include <gtest/gtest.h>
 #include <stdio.h>
@@ -16,6 +15,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa_padding.h"
+#include "crypto/rsa/rsa_power.h"
 
 using namespace tolvane;
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/lists/arrays.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/log/log_base.h"
 #include "docs/mime_type_table.h"
 

@@ -86,7 +86,7 @@ TEST(ImapEngine, MessagesCannotPretendToBeAnswers) {
        {"UID FETCH 5 (BODY[3])", "$ NO gone\r\n"}});
   ASSERT_TRUE(s.connected) << s.text();
   ImapFetched message;
-  ASSERT_TRUE(s.imap.fetchComplete(5, true, nullptr, message, s.log(), s.sp())) << s.text();
+  ASSERT_TRUE(s.imap.fetchComplete(5, true, nullptr, message, s.sp(), s.log())) << s.text();
   EXPECT_EQ(message.mime.getSize(), 51u);
   EXPECT_TRUE(message.mime.view().ends_with("OK {9}\r\n\r\n"));
   StringBuffer flags;
@@ -95,17 +95,17 @@ TEST(ImapEngine, MessagesCannotPretendToBeAnswers) {
   EXPECT_STREQ(message.internalDate.getString(), " 5-Mar-2019 10:00:00 +0100");
   EXPECT_FALSE(message.response.containsSubstring("Deleted))"));
   ImapResultSet answer;  // in step
-  EXPECT_TRUE(s.imap.fetchMessageFlags(5, true, answer, s.log(), s.sp()) && answer.isOK(false, s.log()));
+  EXPECT_TRUE(s.imap.fetchMessageFlags(5, true, answer, s.sp(), s.log()) && answer.isOK(false, s.log()));
 
-  EXPECT_FALSE(s.imap.fetchComplete(9, false, nullptr, message, s.log(), s.sp()));
+  EXPECT_FALSE(s.imap.fetchComplete(9, false, nullptr, message, s.sp(), s.log()));
   EXPECT_NE(s.text().find("No email received."), std::string::npos);
-  EXPECT_TRUE(s.imap.fetchComplete(9, false, nullptr, message, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.fetchComplete(9, false, nullptr, message, s.sp(), s.log()));
   StringBuffer response;
   DataBuffer part;
-  EXPECT_TRUE(s.imap.fetchAttachment(5, true, "2", response, part, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.fetchAttachment(5, true, "2", response, part, s.sp(), s.log()));
   EXPECT_EQ(part.view(), "a\\b");
-  EXPECT_FALSE(s.imap.fetchAttachment(5, true, "3", response, part, s.log(), s.sp()));
-  EXPECT_FALSE(s.imap.fetchComplete(0, false, nullptr, message, s.log(), s.sp()));
+  EXPECT_FALSE(s.imap.fetchAttachment(5, true, "3", response, part, s.sp(), s.log()));
+  EXPECT_FALSE(s.imap.fetchComplete(0, false, nullptr, message, s.sp(), s.log()));
 }
 
 TEST(ImapEngine, WithoutAttachmentsTheTextIsFetched) {
@@ -119,10 +119,10 @@ TEST(ImapEngine, WithoutAttachmentsTheTextIsFetched) {
   s.imap.m_autoDownloadAttachments = false;
   ImapResultSet answer;
   bool received;
-  ASSERT_TRUE(s.imap.selectOrExamine("a", true, answer, received, s.log(), s.sp())) << s.text();
+  ASSERT_TRUE(s.imap.selectOrExamine("a", true, answer, received, s.sp(), s.log())) << s.text();
   EXPECT_EQ(s.imap.m_numMessages, 3u);
   ImapFetched message;
-  ASSERT_TRUE(s.imap.fetchComplete(5, true, nullptr, message, s.log(), s.sp())) << s.text();
+  ASSERT_TRUE(s.imap.fetchComplete(5, true, nullptr, message, s.sp(), s.log())) << s.text();
   EXPECT_EQ(message.mime.view(), "Content-Type: multipart/mixed;\r\n boundary=b1\r\n\r\n--b1\r\nhi\r\n--b1--\r\n");
 }
 
@@ -141,21 +141,21 @@ TEST(ImapEngine, LiteralsWaitUntilTheServerWantsThem) {
              {"NOOP", "$ OK\r\n"}});
   ImapResultSet found, refused, sorted, stored, full, noop;
   ASSERT_TRUE(s.imap.searchSortOrThread(true, "SEARCH", " UTF-8", "", "SUBJECT {3}\r\n\u20ac FROM {2}\r\nab UNSEEN ",
-                                        found, s.log(), s.sp()));
+                                        found, s.sp(), s.log()));
   ExtIntArray ids;
   found.getSearchMessageSet(ids, s.log());
   EXPECT_EQ(ids.elementAt(0), 4);
-  EXPECT_TRUE(s.imap.searchSortOrThread(false, "SEARCH", "", "", "SUBJECT {9}\r\nx DELETE ", refused, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.searchSortOrThread(false, "SEARCH", "", "", "SUBJECT {9}\r\nx DELETE ", refused, s.sp(), s.log()));
   EXPECT_FALSE(refused.isOK(false, s.log()));
-  EXPECT_TRUE(s.imap.searchSortOrThread(false, "SORT", "", "REVERSE DATE", "ALL", sorted, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.searchSortOrThread(false, "SORT", "", "REVERSE DATE", "ALL", sorted, s.sp(), s.log()));
 
   EXPECT_TRUE(s.imap.appendMime("a", "\na: b\n\ntext\n", "Tue, 5 Mar 2019 10:00:00 +0100",
-                                {.seen = true, .draft = true}, stored, s.log(), s.sp()))
+                                {.seen = true, .draft = true}, stored, s.sp(), s.log()))
       << s.text();
   EXPECT_STREQ(s.imap.m_lastAppendedMime.getString(), "a: b\r\n\r\ntext");
   EXPECT_STREQ(s.imap.m_lastIntermediateResponse.getString(), "* 4 EXISTS\r\n");
-  EXPECT_FALSE(s.imap.appendMime("full", "a: b\r\n\r\ntext", "\r\n", {}, full, s.log(), s.sp()));
-  EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop, s.log(), s.sp()));
+  EXPECT_FALSE(s.imap.appendMime("full", "a: b\r\n\r\ntext", "\r\n", {}, full, s.sp(), s.log()));
+  EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop, s.sp(), s.log()));
 }
 
 TEST(ImapEngine, ArgumentsCannotBecomeCommands) {
@@ -163,18 +163,18 @@ TEST(ImapEngine, ArgumentsCannotBecomeCommands) {
   ImapResultSet a;
   bool received;
   for (const std::string& name : {std::string("a\"\r\nx DELETE \"b"), std::string("a\nb"), std::string("a\0b", 3)}) {
-    EXPECT_FALSE(s.imap.createMailbox(name, a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.selectOrExamine(name, false, a, received, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.listOrLsub(false, name, "*", a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.listOrLsub(false, "", name, a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.storeFlag({5, true}, true, ("a\r\n" + name).c_str(), a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.copyMessages({5, true}, name, a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SEARCH", "", "", name, a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SEARCH", "", "", "{2}\r\nab " + name, a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SORT", name, name, "ALL", a, s.log(), s.sp()));
-    EXPECT_FALSE(s.imap.appendMime(name, "a: b", "", {}, a, s.log(), s.sp()));
+    EXPECT_FALSE(s.imap.createMailbox(name, a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.selectOrExamine(name, false, a, received, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.listOrLsub(false, name, "*", a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.listOrLsub(false, "", name, a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.storeFlag({5, true}, true, ("a\r\n" + name).c_str(), a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.copyMessages({5, true}, name, a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SEARCH", "", "", name, a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SEARCH", "", "", "{2}\r\nab " + name, a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.searchSortOrThread(true, "SORT", name, name, "ALL", a, s.sp(), s.log()));
+    EXPECT_FALSE(s.imap.appendMime(name, "a: b", "", {}, a, s.sp(), s.log()));
   }
-  EXPECT_TRUE(s.imap.simpleCommand("NOOP", a, s.log(), s.sp())) << s.text();  // the first line that was sent
+  EXPECT_TRUE(s.imap.simpleCommand("NOOP", a, s.sp(), s.log())) << s.text();  // the first line that was sent
 }
 
 TEST(ImapEngine, LongSetsGoInPieces) {
@@ -186,9 +186,9 @@ TEST(ImapEngine, LongSetsGoInPieces) {
   const std::string second = "UID STORE " + set.substr(cut + 1) + " +FLAGS.SILENT (\\seen)";
   ImapResultSet all, some;
   Session s({{first.c_str(), "$ OK\r\n"}, {second.c_str(), "$ OK\r\n"}, {first.c_str(), "$ NO\r\n"}});
-  EXPECT_TRUE(s.imap.storeFlag({set, true}, true, " seen ", all, s.log(), s.sp()) && all.isOK(false, s.log()));
-  EXPECT_TRUE(s.imap.storeFlag({set, true}, true, "seen", some, s.log(), s.sp()) && !some.isOK(false, s.log()));
-  EXPECT_FALSE(s.imap.storeFlag({"  ", true}, true, "seen", some, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.storeFlag({set, true}, true, " seen ", all, s.sp(), s.log()) && all.isOK(false, s.log()));
+  EXPECT_TRUE(s.imap.storeFlag({set, true}, true, "seen", some, s.sp(), s.log()) && !some.isOK(false, s.log()));
+  EXPECT_FALSE(s.imap.storeFlag({"  ", true}, true, "seen", some, s.sp(), s.log()));
 }
 
 TEST(ImapEngine, IdleTellsWhatIsNew) {
@@ -201,8 +201,8 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
              {"IDLE", "+\r\n$ OK ended\r\n"}});
   ImapResultSet refused, started, noop, done, noop2, again;
   XString xml;
-  EXPECT_FALSE(s.imap.idleStart(refused, s.log(), s.sp()));
-  ASSERT_TRUE(s.imap.idleStart(started, s.log(), s.sp())) << s.text();
+  EXPECT_FALSE(s.imap.idleStart(refused, s.sp(), s.log()));
+  ASSERT_TRUE(s.imap.idleStart(started, s.sp(), s.log())) << s.text();
   EXPECT_TRUE(s.imap.idleCheck(0, xml, s.sp(), s.log()));  // what came with the answer is there
   EXPECT_STREQ(
       xml.getUtf8(),
@@ -214,13 +214,13 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
   EXPECT_FALSE(s.imap.idleCheck(5000, xml, s.sp(), s.log()));  // nor does an abort take it away
   s.log().m_abortCurrent = false;
   s.sp().clearResults();
-  EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.log(), s.sp()));
-  EXPECT_TRUE(s.imap.idleDone(done, s.log(), s.sp()) && done.isOK(false, s.log())) << s.text();
+  EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.sp(), s.log()));
+  EXPECT_TRUE(s.imap.idleDone(done, s.sp(), s.log()) && done.isOK(false, s.log())) << s.text();
   StringBuffer text;
   done.toStringBuffer(text);
   EXPECT_STREQ(text.getString(), "* 5 EXPUNGE\r\naaac OK done\r\n");
-  EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop2, s.log(), s.sp()));
-  EXPECT_TRUE(s.imap.idleStart(again, s.log(), s.sp()));
+  EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop2, s.sp(), s.log()));
+  EXPECT_TRUE(s.imap.idleStart(again, s.sp(), s.log()));
   EXPECT_TRUE(s.imap.idleCheck(1000, xml, s.sp(), s.log()));
   EXPECT_FALSE(s.imap.m_idling);
 }
@@ -231,8 +231,8 @@ TEST(ImapEngine, WhatMakesNoSenseEndsTheSession) {
     Session s({{"FETCH 1 (FLAGS INTERNALDATE BODY[])", answer}});
     ImapFetched message;
     ImapResultSet noop;
-    EXPECT_FALSE(s.imap.fetchComplete(1, false, nullptr, message, s.log(), s.sp())) << answer;
+    EXPECT_FALSE(s.imap.fetchComplete(1, false, nullptr, message, s.sp(), s.log())) << answer;
     EXPECT_FALSE(s.imap.isConnected(s.log()));
-    EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.log(), s.sp()));
+    EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.sp(), s.log()));
   }
 }

@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "core/lists/arrays.h"
 #include "core/bytes/data_buffer.h"
+#include "core/lists/arrays.h"
 #include "core/log/log_base.h"
 #include "text/cls_encode.h"
 #include "text/punycode.h"

@@ -16,9 +16,17 @@ TEST(Unicode, Utf8Checks) {
   const struct {
     std::string text;
     bool valid;
-  } cases[] = {{"A\x7F", true},        {"\xC3(", false},   {"\xE2\x82", false},     {"\xC0\x80", true},
-               {"\xE2\x82\xAC", true}, {"\xE2(\xA1", false}, {"\xF0\x9F\x98\x80", true}, {"\x80", false},
-               {"\xED\xA0\x80", true}, {"\xF8\x80\x80\x80\x80", false}, {"\xF4\x90\x80\x80", true}};
+  } cases[] = {{"A\x7F", true},
+               {"\xC3(", false},
+               {"\xE2\x82", false},
+               {"\xC0\x80", true},
+               {"\xE2\x82\xAC", true},
+               {"\xE2(\xA1", false},
+               {"\xF0\x9F\x98\x80", true},
+               {"\x80", false},
+               {"\xED\xA0\x80", true},
+               {"\xF8\x80\x80\x80\x80", false},
+               {"\xF4\x90\x80\x80", true}};
   for (const auto& c : cases) {
     EXPECT_EQ(isValidUtf8(c.text.data(), c.text.size()), c.valid) << c.text;
     EXPECT_EQ(isValidUtf8((std::string(100, 'a') + c.text).data(), 100 + c.text.size()), c.valid) << c.text;

@@ -106,24 +106,6 @@ TEST(Servers, ARefusedRenegotiationLeavesTheConnectionAsItWas) {
   EXPECT_TRUE(connection.channel.getRemoteServerCert());
 }
 
-// The server sends everything back at once, and would stop listening if nobody listened to him.
-TEST(Servers, WeListenWhileWeSend) {
-  struct Receiver : SocketDataReceiver {
-    bool handleReceivedData(const void*, uint32_t n, bool&, ProgressMonitor*, LogBase&) override {
-      received += n;
-      return true;
-    }
-    size_t received = 0;
-  } receiver;
-  TlsConnection connection;
-  ASSERT_TRUE(connection.connect(javaPort())) << connection.logText();
-  connection.sp.m_dataReceiver = &receiver;
-  std::string text;
-  while (text.size() < 20'000'000) text += std::string(9999, 'x') + "\n";
-  ASSERT_TRUE(connection.send(text)) << connection.logText();
-  EXPECT_EQ(text.size(), receiver.received + connection.receive(text.size() - receiver.received).size());
-}
-
 // One thread sends, one receives, one renegotiates, and the last one closes while there is nothing to receive.
 TEST(Servers, ThreadsShareAConnection) {
   TlsConnection connection("TLS 1.2");

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "archive/tar/tar_parser.h"
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 #include "text/sys_time.h"

@@ -2,8 +2,8 @@
 
 #include "archive/zip/zip_reader.h"
 #include "compress/abort_check.h"
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "io/file_sys.h"
 
 namespace tolvane {

@@ -7,8 +7,8 @@
 #include "compress/lzma.h"
 #include "compress/ppmd.h"
 #include "compress/zip_legacy.h"
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/bytes/checksum.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "io/file_sys.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"

@@ -8,8 +8,8 @@
 #include "compress/deflate.h"
 #include "compress/lzma.h"
 #include "compress/ppmd.h"
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "text/encoding_convert.h"
 
 namespace tolvane {

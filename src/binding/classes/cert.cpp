@@ -1,6 +1,6 @@
 #include "binding/frame/wrap.h"
-#include "core/classes/cls_bin_data.h"
 #include "core/call/cls_task.h"
+#include "core/classes/cls_bin_data.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "pki/cert/cls_cert.h"

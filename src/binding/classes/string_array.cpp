@@ -1,6 +1,6 @@
 #include "binding/frame/wrap.h"
-#include "core/classes/cls_string_array.h"
 #include "core/call/cls_task.h"
+#include "core/classes/cls_string_array.h"
 
 namespace tolvane::binding {
 

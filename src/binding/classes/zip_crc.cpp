@@ -7,14 +7,10 @@ namespace tolvane::binding {
 
 struct JsZipCrc : Bind<ClsZipCrc> {
   static constexpr Row rows[] = {
-      call<&ClsZipCrc::BeginStream>("BeginStream"),
-      method<&ClsZipCrc::CalculateCrc>("CalculateCrc"),
-      method<&ClsZipCrc::CrcBd>("CrcBd"),
-      method<&ClsZipCrc::CrcSb>("CrcSb"),
-      method<&ClsZipCrc::CrcString>("CrcString"),
-      method<&ClsZipCrc::EndStream>("EndStream"),
-      method<&ClsZipCrc::FileCrc>("FileCrc"),
-      call<&ClsZipCrc::MoreData>("MoreData"),
+      call<&ClsZipCrc::BeginStream>("BeginStream"), method<&ClsZipCrc::CalculateCrc>("CalculateCrc"),
+      method<&ClsZipCrc::CrcBd>("CrcBd"),           method<&ClsZipCrc::CrcSb>("CrcSb"),
+      method<&ClsZipCrc::CrcString>("CrcString"),   method<&ClsZipCrc::EndStream>("EndStream"),
+      method<&ClsZipCrc::FileCrc>("FileCrc"),       call<&ClsZipCrc::MoreData>("MoreData"),
       method<&ClsZipCrc::ToHex>("ToHex"),
   };
 };

@@ -15,8 +15,8 @@
 #include <type_traits>
 
 #include "binding/frame/environment.h"
-#include "core/call/cls_task.h"
 #include "core/bytes/data_buffer.h"
+#include "core/call/cls_task.h"
 #include "core/call/progress.h"
 #include "core/string/xstring.h"
 
@@ -55,10 +55,12 @@ class ScriptText {
 
 // Empty when V8 cannot make the text, which may be too long for it.
 Local<v8::String> makeText(Isolate* isolate, std::string_view utf8);
-Local<v8::String> takeText(Isolate* isolate, XString& text);  // the same, but a long text may hand its memory over
+Local<v8::String> takeText(Isolate* isolate, XString& text);   // the same, but a long text may hand its memory over
 inline bool giveText(Result result, Local<v8::String> text) {  // null for none
-  if (text.IsEmpty()) result.SetNull();
-  else result.Set(text);
+  if (text.IsEmpty())
+    result.SetNull();
+  else
+    result.Set(text);
   return !text.IsEmpty();
 }
 void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes);  // hands the memory over
@@ -206,9 +208,7 @@ template <>
 struct Arg<LentText&> {
   LentText v;
   LentText& ref() { return v; }
-  bool give(Isolate*, Result result, bool ok) {
-    return giveText(result, ok ? v.string : Local<v8::String>()) || !ok;
-  }
+  bool give(Isolate*, Result result, bool ok) { return giveText(result, ok ? v.string : Local<v8::String>()) || !ok; }
 };
 
 template <>

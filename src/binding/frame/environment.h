@@ -38,7 +38,7 @@ struct Environment {
   Wrap live;                                                // head of the list
   int64_t unreportedBytes = 0;                              // by which all has grown since V8 last heard
   int reportedSockets = numOpenSockets;
-  TaskRuns* runs = nullptr;                                 // of tasks, if there were any
+  TaskRuns* runs = nullptr;  // of tasks, if there were any
   bool terminated = false;
   int64_t lastLook = 0;  // of isTerminating
 };

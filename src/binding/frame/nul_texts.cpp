@@ -13,11 +13,13 @@ struct Data {
 static constexpr Data kData[] = {
     {"BinData", "AppendString"},
     {"Charset", "LowerCase UpperCase"},
-    {"Compression", "BeginCompressString BeginCompressStringENC CompressString CompressStringENC MoreCompressString "
-                    "MoreCompressStringENC"},
-    {"Crypt2", "CompressString CompressStringENC EncodeString EncryptString EncryptStringENC HashBeginString "
-               "HashMoreString HashString HashStringENC MacString MacStringENC OpaqueSignString OpaqueSignStringENC "
-               "SignString SignStringENC StringToBytes VerifyString VerifyStringENC"},
+    {"Compression",
+     "BeginCompressString BeginCompressStringENC CompressString CompressStringENC MoreCompressString "
+     "MoreCompressStringENC"},
+    {"Crypt2",
+     "CompressString CompressStringENC EncodeString EncryptString EncryptStringENC HashBeginString "
+     "HashMoreString HashString HashStringENC MacString MacStringENC OpaqueSignString OpaqueSignStringENC "
+     "SignString SignStringENC StringToBytes VerifyString VerifyStringENC"},
     {"FileAccess", "AppendAnsi AppendText WriteEntireTextFile:2"},
     {"Ftp2", "AppendFileFromTextData:2 PutFileFromTextData:2"},
     {"Gzip", "CompressString CompressStringENC CompressStringToFile DeflateStringENC"},
@@ -27,8 +29,9 @@ static constexpr Data kData[] = {
     {"JsonObject", "AddStringAt:3 AppendString:2 SetStringAt:2 SetStringOf:2 UpdateString:2"},
     {"Jwe", "Encrypt"},
     {"Jws", "SetPayload"},
-    {"Rsa", "EncryptString EncryptStringENC OpenSslSignString OpenSslSignStringENC SignString SignStringENC "
-            "VerifyString VerifyStringENC"},
+    {"Rsa",
+     "EncryptString EncryptStringENC OpenSslSignString OpenSslSignStringENC SignString SignStringENC "
+     "VerifyString VerifyStringENC"},
     {"SFtp", "WriteFileText:3 WriteFileText32:4 WriteFileText64:4 WriteFileText64s:4"},
     {"Scp", "UploadString:2"},
     {"Socket", "SendString"},

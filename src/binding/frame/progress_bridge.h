@@ -2,8 +2,8 @@
 // PercentDone and ProgressInfo. It lives on the stack of the call.
 #pragma once
 #include "binding/frame/environment.h"
-#include "core/object/lent_locks.h"
 #include "core/call/progress.h"
+#include "core/object/lent_locks.h"
 
 namespace tolvane::binding {
 

@@ -140,8 +140,7 @@ struct Bind {
     Isolate* isolate = info.GetIsolate();
     if (info.IsConstructCall()) return tie(isolate, info.This(), Own::createNew(), sizeof(Own));
     Local<Object> object;
-    if (adopt(isolate, classId<Own>, Own::createNew(), sizeof(Own)).ToLocal(&object))
-      info.GetReturnValue().Set(object);
+    if (adopt(isolate, classId<Own>, Own::createNew(), sizeof(Own)).ToLocal(&object)) info.GetReturnValue().Set(object);
   }
 
  private:

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/xstring.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"

@@ -1,8 +1,8 @@
 // Searching, parsing at a cursor and changing the bytes in place.
 #include <string.h>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/finder.h"
 #include "core/string/string_buffer.h"
 

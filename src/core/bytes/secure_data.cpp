@@ -1,7 +1,7 @@
 #include "core/bytes/secure_data.h"
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 #include "crypto/cipher/factory.h"

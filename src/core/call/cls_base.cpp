@@ -1,7 +1,7 @@
 #include "core/call/cls_base.h"
 
-#include "core/string/string_buffer.h"
 #include "core/call/version.h"
+#include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
 

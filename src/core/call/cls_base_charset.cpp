@@ -1,6 +1,6 @@
 // Text and bytes in a charset that a script has named.
-#include "core/call/cls_base.h"
 #include "core/bytes/data_buffer.h"
+#include "core/call/cls_base.h"
 #include "core/string/xstring.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"

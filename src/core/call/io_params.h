@@ -8,7 +8,6 @@
 
 namespace tolvane {
 
-class SocketDataReceiver;
 class TlsSessionInfo;
 class WakeUpHandle;
 
@@ -68,9 +67,8 @@ class SocketParams : public _qxIoParams {
   bool m_closeNotifyReceived = false;  // the peer has ended the TLS session
   bool m_tcpNoDelay = false;
   uint32_t m_sendBufferSize = 262144;
-  TlsSessionInfo* m_tlsSession = nullptr;        // to resume
-  SocketDataReceiver* m_dataReceiver = nullptr;  // gets what arrives while the call is sending
-  StringBuffer m_proxyResponseHeader;            // the last one
+  TlsSessionInfo* m_tlsSession = nullptr;  // to resume
+  StringBuffer m_proxyResponseHeader;      // the last one
 };
 
 }  // namespace tolvane

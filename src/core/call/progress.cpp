@@ -107,7 +107,7 @@ bool ProgressMonitor::consumeProgress(int64_t amount, LogBase& log) {
   }
   if (after > before && after > m_lastPercentFired) {
     m_lastEventTick = getTickCount();
-    if (!m_holdFinal || after != m_percentDoneScale) firePercent(after);
+    firePercent(after);
   } else if (!m_noHeartbeat && m_heartbeatMs && getTickCount() - m_lastEventTick > m_heartbeatMs) {
     fireAbortCheck();
   }
@@ -132,17 +132,13 @@ void ProgressMonitor::consumeProgressNoAbort(int64_t amount, LogBase& log) {
 
 void ProgressMonitor::consumeRemaining(LogBase& log) {
   if (getAmountRemaining() >= 1) consumeProgressNoAbort(getAmountRemaining(), log);
-  if (!m_holdFinal) return;
-  m_lastEventTick = getTickCount();
-  bool ignored = false;
-  guarded([&] { m_receiver->PercentDone(m_percentDoneScale, ignored); });
 }
 
 bool ProgressMonitor::setAmountConsumed(int64_t amount, LogBase&) {
   const uint32_t before = computePercent(m_consumedAmount);
   m_consumedAmount = std::clamp<int64_t>(amount, 0, m_totalAmount);
   const uint32_t after = computePercent(m_consumedAmount);
-  if (after > before && after > m_lastPercentFired && (!m_holdFinal || after != m_percentDoneScale)) firePercent(after);
+  if (after > before && after > m_lastPercentFired) firePercent(after);
   return m_aborted;
 }
 

@@ -145,7 +145,6 @@ class ProgressMonitor {
   int64_t m_preConsumedAmount = 0;  // counts as done from the start, as in a resumed transfer
   bool m_suppressPercent = false;   // the current phase does not move the percentage
   bool m_noHeartbeat = false;       // work that is reported fires no AbortCheck
-  bool m_holdFinal = false;         // the last PercentDone waits for consumeRemaining
 
  private:
   bool mustStop() const { return m_receiver->abortRequested() || (hostIsEnding && hostIsEnding()); }

@@ -4,9 +4,9 @@
 #include <new>
 #include <string>
 
-#include "core/lists/arrays.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/cls_string_table.h"
+#include "core/lists/arrays.h"
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"

@@ -52,7 +52,8 @@ void ClsLog::LogDataHex(const XString& tag, const DataBuffer& data) {
 }
 
 void ClsLog::LogDataMax(const XString& tag, const XString& message, int32_t maxNumChars) {
-  const Entry entry(*this, tag.getSizeUtf8() + std::min<size_t>(message.getSizeUtf8(), size_t(std::max(maxNumChars, 0))));
+  const Entry entry(*this,
+                    tag.getSizeUtf8() + std::min<size_t>(message.getSizeUtf8(), size_t(std::max(maxNumChars, 0))));
   m_log.LogDataXMax(tag.getUtf8(), message, std::max(maxNumChars, 0));
 }
 

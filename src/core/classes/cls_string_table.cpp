@@ -29,8 +29,7 @@ bool ClsStringTable::AppendFromSb(ClsStringBuilder* text) {
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
                                     bool exceptEscaped) {
   const LightFrame frame(*this, "SplitAndAppend");
-  return m_table.splitAndAppend(text.getUtf8(), firstCharacter(delimiter.view()), exceptDoubleQuoted,
-                                exceptEscaped);
+  return m_table.splitAndAppend(text.getUtf8(), firstCharacter(delimiter.view()), exceptDoubleQuoted, exceptEscaped);
 }
 
 int32_t ClsStringTable::FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive) {

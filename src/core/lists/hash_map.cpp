@@ -4,11 +4,11 @@
 #include <memory>
 #include <utility>
 
-#include "core/lists/arrays.h"
 #include "core/bytes/grow.h"
+#include "core/lists/arrays.h"
 #include "core/lists/pairs.h"
-#include "core/string/string_buffer.h"
 #include "core/lists/string_table.h"
+#include "core/string/string_buffer.h"
 
 namespace tolvane {
 

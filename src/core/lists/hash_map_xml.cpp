@@ -7,7 +7,7 @@ namespace tolvane {
 
 static bool appendEntityEncoded(std::string_view text, XString& out) {
   StringBuffer encoded(text);
-  encoded.encodeHtmlEntitiesAnsi();                // byte by byte, also inside UTF-8
+  encoded.encodeHtmlEntitiesAnsi();              // byte by byte, also inside UTF-8
   encoded.replaceAllOccurrences("\r", "&#13;");  // which readers of XML take for a part of a line end
   return out.appendSbUtf8(encoded);
 }

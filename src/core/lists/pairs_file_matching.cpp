@@ -1,6 +1,6 @@
 // The filter of names that file transfers use.
-#include "core/string/cstring.h"
 #include "core/lists/pairs.h"
+#include "core/string/cstring.h"
 
 namespace tolvane {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/bytes/grow.h"
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
-#include "core/bytes/grow.h"
 #include "core/string/string_buffer.h"
 #include "text/letters.h"
 

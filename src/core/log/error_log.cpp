@@ -213,9 +213,9 @@ static std::string xmlName(std::string_view name) {
   for (const char *p = name.data(), *end = p + name.size(); p < end;) {
     const char* const start = p;
     const uint32_t c = nextFolded(p, end);
-    const bool isLetter = c < 0x80 ? isAsciiAlpha(char(c)) || c == '_'
-                                   : (c >= 0xC0 && c < 0x2000 && c != 0xD7 && c != 0xF7 && c != 0x37E) ||
-                                         (c >= 0x3001 && c < 0xD800);
+    const bool isLetter =
+        c < 0x80 ? isAsciiAlpha(char(c)) || c == '_'
+                 : (c >= 0xC0 && c < 0x2000 && c != 0xD7 && c != 0xF7 && c != 0x37E) || (c >= 0x3001 && c < 0xD800);
     const bool isMark = (c >= 0x300 && c < 0x370) || c == '-' || c == '.' || (c < 0x80 && isAsciiDigit(char(c)));
     if (out.empty() && isMark) out += '_';
     out += isLetter || isMark ? std::string_view(start, p) : "_";

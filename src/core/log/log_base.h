@@ -63,11 +63,9 @@ class LogBase {
   void LogWindowsError(uint32_t code);
   void LogMemoryAllocFailed(uint32_t failurePoint, uint64_t numBytes);
 
-  // Both flags can be set for a while and restored, 64 deep.
+  // Recording can stop for a while, 64 deep.
   void pushNullLogging(bool on) { m_nullStack.push(m_nullLogging, on); }
   void popNullLogging() { m_nullStack.pop(m_nullLogging); }
-  void pushVerbose(bool on) { m_verboseStack.push(m_verboseLogging, on); }
-  void popVerbose() { m_verboseStack.pop(m_verboseLogging); }
 
   // Details of the last operation that some engines collect. The log keeps the object; a clone is the caller's.
   ClsJsonObject* getLastJsonData();
@@ -96,7 +94,7 @@ class LogBase {
       --depth;
     }
   };
-  FlagStack m_nullStack, m_verboseStack;
+  FlagStack m_nullStack;
   RefCountedObject* m_lastJsonData = nullptr;
 };
 

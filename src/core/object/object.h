@@ -55,22 +55,6 @@ class RefCountedObject : public TolvaneCritSec {
   volatile uint32_t m_refTag = kAlive;
 };
 
-// A flag that is true for the length of a scope.
-class ResetToFalse {
- public:
-  explicit ResetToFalse(bool* flag) : m_flag(flag) {
-    if (m_flag) *m_flag = true;
-  }
-  ResetToFalse(const ResetToFalse&) = delete;
-  ResetToFalse& operator=(const ResetToFalse&) = delete;
-  virtual ~ResetToFalse() {
-    if (m_flag) *m_flag = false;
-  }
-
- private:
-  bool* m_flag;
-};
-
 // The order in which a list of objects is sorted; a and b point at slots that hold pointers to the elements.
 class TolvaneQSorter {
  public:

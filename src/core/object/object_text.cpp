@@ -1,7 +1,7 @@
 // What the holders and sorters of object.h do with texts.
 
-#include "core/string/cstring.h"
 #include "core/object/object.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {

@@ -2,8 +2,8 @@
 #pragma once
 #include <string_view>
 
-#include "core/string/cstring.h"
 #include "core/bytes/simd.h"
+#include "core/string/cstring.h"
 
 namespace tolvane {
 

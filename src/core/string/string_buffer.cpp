@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <new>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/number_text.h"
 #include "platform/large_pages.h"
 #include "platform/system.h"

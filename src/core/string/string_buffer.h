@@ -46,9 +46,7 @@ class StringBuffer : public NonRefCountedObj {
   char* pointerAt(uint32_t i) { return i <= m_length ? m_data + i : nullptr; }
   bool ensureCapacity(size_t more);  // room for so many further bytes
   // For encoders that write in place: room for n further bytes, or null; then the number that was written.
-  char* getAppendPtr(size_t n) {
-    return n < m_capacity - m_length || ensureCapacity(n) ? m_data + m_length : nullptr;
-  }
+  char* getAppendPtr(size_t n) { return n < m_capacity - m_length || ensureCapacity(n) ? m_data + m_length : nullptr; }
   void addToSize(uint32_t n) { setLength(m_length + n); }
   void shrinkToFit();
   void setSecureFlag(bool secure);  // a secure text is wiped wherever its memory is let go

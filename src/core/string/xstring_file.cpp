@@ -1,8 +1,8 @@
 // Text files in any charset.
 #include <string>
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/xstring.h"
 #include "io/file_sys.h"
 #include "text/charset.h"

@@ -203,7 +203,9 @@ static inline void addCarry(Limb* t, Limb carry) {
   __asm__ volatile(
       "addq %[carry], 0(%[t])\n adcq $0, 8(%[t])\n adcq $0, 16(%[t])\n adcq $0, 24(%[t])\n"
       "adcq $0, 32(%[t])\n adcq $0, 40(%[t])\n adcq $0, 48(%[t])\n adcq $0, 56(%[t])\n"
-      : : [t] "r"(t), [carry] "r"(carry) : "cc", "memory");
+      :
+      : [t] "r"(t), [carry] "r"(carry)
+      : "cc", "memory");
 }
 
 // r = mask ? a : r

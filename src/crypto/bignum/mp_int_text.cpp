@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "crypto/bignum/mp_int.h"
 #include "crypto/random/random.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "core/bytes/byte_order.h"
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "crypto/cipher/aes_x86.h"
 #include "crypto/cipher/gcm.h"

@@ -2,8 +2,8 @@
 
 #include <new>
 
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"

@@ -64,9 +64,9 @@ bool hashAlgorithmName(int hashId, StringBuffer& out);  // appends "sha256"; for
 void hashAlgorithmDisplayName(int hashId, StringBuffer& out);  // replaces out by "SHA-256" or "None"
 
 // Both mean SHA-1 by every name they don't know.
-int hashIdFromLooseName(const char* name);  // finds a SHA, MD2, MD5 or GOST name within longer ones
+int hashIdFromLooseName(const char* name);                // finds a SHA, MD2, MD5 or GOST name within longer ones
 int hashIdFromLooseName(const char* name, LogBase& log);  // tells the log when it does not know the name
-int hashIdFromExactName(const char* name);  // in any case and with or without "-"
+int hashIdFromExactName(const char* name);                // in any case and with or without "-"
 
 // The whole digest, up to 64 bytes. A null output is left alone.
 void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);

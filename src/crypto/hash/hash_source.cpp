@@ -3,8 +3,8 @@
 #include <new>
 
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
 #include "core/call/progress.h"
+#include "core/log/log_base.h"
 #include "core/string/string_buffer.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/hash/hash_registry.h"

@@ -1,7 +1,7 @@
 #include "crypto/hash/md.h"
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 

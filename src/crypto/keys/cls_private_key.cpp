@@ -32,8 +32,7 @@ void ClsPrivateKey::put_Pkcs8EncryptAlg(const XString& name) {
   m_pkcs8EncryptAlg.copyFromX(name);
 }
 
-void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength,
-                                       LogBase& log) {
+void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log) {
   StringBuffer plain(name.getUtf8());
   plain.trimWhitespace();
   plain.toLowerCase();

@@ -94,8 +94,7 @@ class KeyFile {
     if (!sshGetString(m_section, m_at, type)) return refuse("error parsing private key type", m_log);
     m_log.LogDataSb("privateKeyType", type);
     SecretBytes privateBlob;
-    if (!(!type.equals("ssh-ed25519") ? readNumbers(type, privateBlob) : readEd25519Seed(privateBlob)))
-      return false;
+    if (!(!type.equals("ssh-ed25519") ? readNumbers(type, privateBlob) : readEd25519Seed(privateBlob))) return false;
     if (!sshGetString(m_section, m_at, comment)) return refuse("error parsing private key comment", m_log);
     comment.trimWhitespace();
     m_log.LogDataSb("privateKeyComment", comment);

@@ -60,7 +60,7 @@ int _qxPublicKey::getKeyType() const {
   return m_rsa ? kRsa : m_dsa ? kDsa : m_ecc ? kEcc : m_ed25519 ? kEd25519 : kEmpty;
 }
 
-const char* _qxPublicKey::getKeyTypeName() const { 
+const char* _qxPublicKey::getKeyTypeName() const {
   return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : m_ed25519 ? "ed25519" : "empty";
 }
 

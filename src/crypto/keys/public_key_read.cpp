@@ -148,8 +148,7 @@ bool _qxPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
   ClsJsonObject& json = *document;
   StringBuffer type;
   if (!json.sbOfPath("kty", type, log)) return refuse("kty member is missing.", log);
-  if (type.equals("RSA"))
-    return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log) && hasBits(*this, log));
+  if (type.equals("RSA")) return keepIf(createKeyOfType(kRsa) && m_rsa->loadAnyJwk(json, log) && hasBits(*this, log));
   if (type.equals("EC")) return keepIf(createKeyOfType(kEcc) && m_ecc->loadAnyJwk(json, log));
   log.LogDataSbMax("kty", type, 100);
   return refuse("Unsupported JWK key type.", log);

@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "core/bytes/byte_order.h"
-#include "core/call/progress.h"
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
+#include "core/call/progress.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/hash/sha.h"
 #include "crypto/random/random.h"
 

@@ -1,6 +1,6 @@
 // The class Rsa: where its key comes from, and where it goes.
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/rsa/cls_rsa.h"

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "core/bytes/data_buffer.h"
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "docs/html/html_tag.h"

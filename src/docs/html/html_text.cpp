@@ -35,7 +35,8 @@ size_t countCharacters(std::string_view text) { return size_t(std::ranges::count
 // Of the first characters, as far as there are so many.
 size_t sizeOfCharacters(std::string_view text, size_t count) {
   size_t size = 0;
-  for (; size < text.size() && (count > 0 || !beginsCharacter(text[size])); ++size) count -= beginsCharacter(text[size]);
+  for (; size < text.size() && (count > 0 || !beginsCharacter(text[size])); ++size)
+    count -= beginsCharacter(text[size]);
   return size;
 }
 

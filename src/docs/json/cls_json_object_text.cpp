@@ -94,8 +94,7 @@ bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
 bool ClsJsonObject::LoadBd(ClsBinData* json) {
   const LightFrame frame(*this, "LoadBd");
   DataBuffer text;
-  if (!checkObjectArg(json, frame.log) || !json->GetBinary(text) || !narrowUtf16(text, frame.log))
-    return finish(false);
+  if (!checkObjectArg(json, frame.log) || !json->GetBinary(text) || !narrowUtf16(text, frame.log)) return finish(false);
   load(parseJsonDoc(text));
   return finish(true);
 }

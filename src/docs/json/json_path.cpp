@@ -4,8 +4,8 @@
 #include <initializer_list>
 #include <optional>
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "core/string/number_text.h"
 #include "docs/json/json_doc.h"
 

@@ -31,7 +31,7 @@ class HttpReader {
   void reset() { m_buffer.clear(), m_at = 0; }  // for a new connection
   bool hasUnread() const { return m_at < m_buffer.getSize(); }
   void takeUnread(DataBuffer& out) { out.append(unread()), reset(); }  // for who reads the connection next
-  void setTimeout(uint32_t idleMs);  // 0: hours
+  void setTimeout(uint32_t idleMs);                                    // 0: hours
 
   // While a request is still being sent: takes in what the server says already. False when that is nothing, or more
   // than fits into memory.

@@ -12,8 +12,8 @@ namespace tolvane {
 class HttpResult {
  public:
   void copyFrom(const HttpResult& other);  // all of it
-  void clear();          // all but the request header
-  void clearResponse();  // the response only
+  void clear();                            // all but the request header
+  void clearResponse();                    // the response only
 
   void setRequestHeader(std::string_view text);
   void getRequestHeader(StringBuffer& out) const;  // what gives a text replaces what out holds

@@ -6,8 +6,8 @@
 //   if (!rest->Connect(host, 443, true, true, events)) ...
 //   rest->AddQueryParam(XString("grant_type"), XString("refresh_token"));
 //   XString answer;
-//   if (rest->FullRequestFormUrlEncoded(XString("POST"), path, answer, events) && rest->get_ResponseStatusCode() ==
-//   200)
+//   const bool answered = rest->FullRequestFormUrlEncoded(XString("POST"), path, answer, events);
+//   if (answered && rest->get_ResponseStatusCode() == 200) ...
 //
 // Any thread may call it. Requests go one by one; Disconnect ends the one that waits. A connection is used for the next
 // request only when the answer before it was read to its end: what a script leaves unread is read and dropped then.
@@ -281,7 +281,7 @@ class ClsRest : public _clsTls {
   template <class Set>
   bool setPartBody(const char* method, Set set);
 
-  // rest_connection.cpp
+  // cls_rest_connection.cpp
   bool openConnection(bool resume, SocketParams& sp, LogBase& log);
   bool takeFromSocket(ClsSocket& socket);
   bool checkEstablishConnection(SocketParams& sp, LogBase& log);
@@ -291,7 +291,7 @@ class ClsRest : public _clsTls {
   void checkAwsHost(LogBase& log);
   bool send(std::string_view bytes, RestAnswer& early, SocketParams& sp, LogBase& log);
 
-  // rest_head.cpp
+  // cls_rest_head.cpp
   bool preparePath(const XString& given, StringBuffer& path, LogBase& log);
   bool buildHead(std::string_view verb, std::string_view path, const Head& head, StringBuffer& out, LogBase& log);
   bool buildStartLine(std::string_view verb, std::string_view path, StringBuffer& out, LogBase& log);
@@ -300,7 +300,7 @@ class ClsRest : public _clsTls {
   bool setBearerToken(const TokenSource& source, const char* missing, LogBase& log);
   bool isMwsHost();
 
-  // rest_auth.cpp
+  // cls_rest_auth.cpp
   void appendQueryParams(StringBuffer& path);
   bool addAuthOAuth1(std::string_view verb, std::string_view path, LogBase& log);
   void addQueryParamsToOAuth1(ClsOAuth1& oauth, std::string_view query, LogBase& log);
@@ -309,7 +309,7 @@ class ClsRest : public _clsTls {
   bool addAzureSasAuthorization(LogBase& log);
   std::string awsBodyHash(const DataBuffer* body);  // null: only what the script has computed
 
-  // rest_body.cpp, rest_multipart.cpp
+  // cls_rest_body.cpp, cls_rest_multipart.cpp
   bool sendReqNoBody(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
   // What is encoded already goes out as it is; so does what is rendered, whose fields stand in its parts.
   enum class Form : uint8_t { Plain, Encoded, Rendered };
@@ -320,7 +320,7 @@ class ClsRest : public _clsTls {
   bool sendRequest(std::string_view verb, const XString& path, Head& head, const RestBody& body, SocketParams& sp,
                    LogBase& log);
   bool mayContinue(SocketParams& sp, LogBase& log);
-  // rest_methods.cpp
+  // cls_rest_methods.cpp
   bool mayRepeat(std::string_view verb, const SocketParams& sp) const;
   bool fullRequestBody(const char* method, const XString& verb, const XString& path, const DataBuffer* bytes,
                        const XString* text, XString& answer, ProgressEvent* events);
@@ -328,7 +328,7 @@ class ClsRest : public _clsTls {
                          ProgressEvent* events);
   bool readRespBody(const char* method, DataBuffer& bytes, XString* text, ProgressEvent* events);
 
-  // rest_response.cpp
+  // cls_rest_response.cpp
   bool readFinalHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
   int32_t readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log);
   bool readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log);  // as it comes

@@ -24,7 +24,9 @@ bool ClsSocket::UseSsh(ClsSsh* ssh) {
   MethodFrame frame(*this, "UseSsh");
   if (!checkObjectArg(ssh, frame.log)) return frame.done(false);
   const Ref<SshTransport> transport = ssh->getSshTransport();
-  if (!transport) return frame.done(refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
+  if (!transport)
+    return frame.done(
+        refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
   useSshTransport(Ref<SshRoad>(transport.get()), frame.log);
   ssh->put_StderrToStdout(false);
   return frame.done(true);

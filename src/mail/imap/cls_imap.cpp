@@ -143,7 +143,7 @@ bool ClsImap::sendRaw(std::string_view command, SocketParams& sp, LogBase& log) 
   const bool isLogin = command.starts_with("AUTH");
   if (isLogin) log.LogInfo("Looks like an authenticate command...");
   ImapResultSet answer;
-  const bool answered = m_engine.sendRawCommand(command, answer, log, sp);
+  const bool answered = m_engine.sendRawCommand(command, answer, sp, log);
   setLastResponseLines(answer);
   if (isLogin) {
     m_rawAuthenticated = answered && answer.isOK(false, log);

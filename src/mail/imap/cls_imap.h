@@ -378,7 +378,7 @@ class ClsImap : public _clsTls {
   Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // UIDNEXT and UIDVALIDITY
   bool runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
-                    bool (_qxImap::*command)(std::string_view, ImapResultSet&, LogBase&, SocketParams&),
+                    bool (_qxImap::*command)(std::string_view, ImapResultSet&, SocketParams&, LogBase&),
                     const char* error, const char* tag);
   bool runCommand(const std::string& command, const char* tag, SocketParams& sp, LogBase& log);
   bool askQuota(const std::string& command, XString& out, SocketParams& sp, LogBase& log);

@@ -106,7 +106,7 @@ bool ClsImap::Disconnect(ProgressEvent* events) {
   ImapFrame frame(*this, "Disconnect", events);
   frame.quiet();
   if (frame.begun()) {
-    m_engine.disconnect(frame.log, frame.sp);
+    m_engine.disconnect(frame.sp, frame.log);
   } else {
     m_engine.closeQuietly();  // the call that is in the way ends with it
   }
@@ -153,25 +153,25 @@ bool ClsImap::authenticate(const XString& login, XString& password, SocketParams
   const auto is = [&](const char* name) { return method.equalsIgnoreCase(name); };
   bool ok;
   if (is("CRAM-MD5")) {
-    ok = told(m_engine.authenticateCramMd5(login, password, response, log, sp));
+    ok = told(m_engine.authenticateCramMd5(login, password, response, sp, log));
   } else if (is("DIGEST-MD5")) {
-    ok = told(m_engine.authenticateDigestMd5(login, password, response, log, sp));
+    ok = told(m_engine.authenticateDigestMd5(login, password, response, sp, log));
   } else if (is("PLAIN")) {
     XString authzId;
     authzId.copyFromX(m_authzId);
-    ok = judged(m_engine.authenticatePlain(authzId, login, password, answer, log, sp));
+    ok = judged(m_engine.authenticatePlain(authzId, login, password, answer, sp, log));
   } else if (method.containsSubstringNoCase("OAUTH2")) {
-    ok = judged(m_engine.xoauth2Imap(login, password, answer, log, sp));
+    ok = judged(m_engine.xoauth2Imap(login, password, answer, sp, log));
   } else if (is("NTLM") && !login.isEmpty() && !login.equalsIgnoreCaseUtf8("default")) {
     XString domain;
     domain.copyFromX(m_domain);
-    ok = told(m_engine.authenticateNTLM(login, password, domain, response, log, sp));
+    ok = told(m_engine.authenticateNTLM(login, password, domain, response, sp, log));
   } else {
     if (is("NTLM")) {  // as the user of this session, whom no package here can log in
       log.LogError("NTLM package not found.");
       log.LogInfo("Re-trying with LOGIN method...");
     }
-    ok = judged(m_engine.loginImap(login, password, answer, log, sp));
+    ok = judged(m_engine.loginImap(login, password, answer, sp, log));
     if (is("NTLM")) ok ? log.LogInfo("LOGIN method successful.") : log.LogError("LOGIN method failed.");
   }
   if (!ok) m_loggedInUser.clear();
@@ -225,7 +225,7 @@ bool ClsImap::Capability(XString& out, ProgressEvent* events) {
   ImapFrame frame(*this, "Capability", events);
   if (!frame.begun()) return frame.done(false);
   ImapResultSet answer;
-  const bool answered = m_engine.simpleCommand("CAPABILITY", answer, frame.log, frame.sp);
+  const bool answered = m_engine.simpleCommand("CAPABILITY", answer, frame.sp, frame.log);
   setLastResponseLines(answer);
   return frame.done(judge(answered, answer, "imapCapabilityResponse", frame.log) && out.setFromSbUtf8(m_lastResponse));
 }
@@ -250,7 +250,7 @@ bool ClsImap::Noop(ProgressEvent* events) {
   ImapFrame frame(*this, "Noop", events, Needs::Login);
   if (!frame.begun()) return frame.done(false);
   ImapResultSet answer;
-  const bool answered = m_engine.simpleCommand("NOOP", answer, frame.log, frame.sp);
+  const bool answered = m_engine.simpleCommand("NOOP", answer, frame.sp, frame.log);
   setLastResponseLines(answer);
   return frame.done(judge(answered, answer, "imapNoopResponse", frame.log));
 }
@@ -261,7 +261,7 @@ bool ClsImap::IdleStart(ProgressEvent* events) {
   ImapFrame frame(*this, "IdleStart", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done(false);
   ImapResultSet answer;
-  const bool idling = m_engine.idleStart(answer, frame.log, frame.sp);
+  const bool idling = m_engine.idleStart(answer, frame.sp, frame.log);
   setLastResponseLines(answer);
   return frame.done(idling);
 }
@@ -280,7 +280,7 @@ bool ClsImap::IdleDone(ProgressEvent* events) {
   if (!frame.begun()) return frame.done(false);
   if (!m_engine.m_idling) return frame.done(refuse(kNotIdling, frame.log));
   ImapResultSet answer;
-  const bool answered = m_engine.idleDone(answer, frame.log, frame.sp);
+  const bool answered = m_engine.idleDone(answer, frame.sp, frame.log);
   setLastResponseLines(answer);
   return frame.done(judge(answered, answer, "imapIdleDoneResponse", frame.log));
 }

@@ -74,7 +74,7 @@ bool ClsImap::fetchSize(const ImapIds& ids, ImapFrame& frame) {
   int64_t total = 0;
   const bool ok = forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
     ImapResultSet answer;
-    const bool answered = m_engine.fetchMultipleSummaries(messages, "RFC822.SIZE", answer, frame.log, frame.sp);
+    const bool answered = m_engine.fetchMultipleSummaries(messages, "RFC822.SIZE", answer, frame.sp, frame.log);
     setLastResponseLines(answer);
     ImapCursor items;
     for (int i = 0; answer.nextAnswer(i, "FETCH", items);) {
@@ -103,7 +103,7 @@ bool ClsImap::fetchStructures(const ImapMessages& messages, ExtPtrArray& summari
                               SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "FetchMultipleSummaries");
   ImapResultSet answer;
-  if (!m_engine.fetchMultipleSummaries(messages, _qxImap::kStructureItems, answer, log, sp)) {
+  if (!m_engine.fetchMultipleSummaries(messages, _qxImap::kStructureItems, answer, sp, log)) {
     setLastResponseLines(answer);
     return false;
   }
@@ -157,7 +157,7 @@ bool ClsImap::fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary
                                   SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchSingleComplete");
   log.LogDataBool("autoDownloadAttachments", m_engine.m_autoDownloadAttachments);
-  const bool ok = m_engine.fetchComplete(id, uid, summary, message, log, sp);
+  const bool ok = m_engine.fetchComplete(id, uid, summary, message, sp, log);
   setLastResponse(message.response.view());
   return ok;
 }
@@ -256,7 +256,7 @@ size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, size_t& atOnce, 
   if (plan.withSummaries || numbers.size() < 2) return end;  // else their structures decide what to ask for
   StringBuffer response;
   FetchedMessages messages =
-      m_engine.fetchTogether({ClsMessageSet::compact(numbers), uids}, numbers, response, frame.log, frame.sp);
+      m_engine.fetchTogether({ClsMessageSet::compact(numbers), uids}, numbers, response, frame.sp, frame.log);
   setLastResponse(response.view());
   size_t total = 1;
   for (size_t i = 0; i < places.size(); ++i) {
@@ -410,7 +410,7 @@ ClsStringArray* ClsImap::FetchSequenceAsMime(int32_t startSeqNum, int32_t count,
 bool ClsImap::fetchSummary(int32_t id, bool uid, ImapMsgSummary& summary, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchSummary");
   ImapResultSet answer;
-  const bool answered = m_engine.fetchMultipleSummaries({uint32_t(id), uid}, _qxImap::kSummaryItems, answer, log, sp);
+  const bool answered = m_engine.fetchMultipleSummaries({uint32_t(id), uid}, _qxImap::kSummaryItems, answer, sp, log);
   setLastResponseLines(answer);
   return (judge(answered, answer, "imapFetchSummaryResponse", log) &&
           answer.parseSummary(uint32_t(id), uid, summary, log)) ||
@@ -465,7 +465,7 @@ bool ClsImap::FetchFlags(int32_t msgId, bool bUid, XString& out, ProgressEvent* 
 bool ClsImap::fetchFlags(uint32_t id, bool uid, ImapFlags& flags, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchFlags");
   ImapResultSet answer;
-  const bool answered = m_engine.fetchMessageFlags(id, uid, answer, log, sp);
+  const bool answered = m_engine.fetchMessageFlags(id, uid, answer, sp, log);
   setLastResponseLines(answer);
   return answered && (answer.getFlags(id, uid, flags) || refuse("The server has sent no flags of this message.", log));
 }
@@ -495,7 +495,7 @@ ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& ids, const char* error, Ima
     const LogContextExitor context(frame.log, "FetchMultipleSummaries");
     auto answer = std::make_unique<ImapResultSet>();
     const bool answered =
-        m_engine.fetchMultipleSummaries(messages, _qxImap::kSummaryItems, *answer, frame.log, frame.sp, takeHeaders);
+        m_engine.fetchMultipleSummaries(messages, _qxImap::kSummaryItems, *answer, frame.sp, frame.log, takeHeaders);
     takeHeaders();  // if the command could not be sent
     if (!answered) {
       setLastResponseLines(*answer);
@@ -573,7 +573,7 @@ bool ClsImap::fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& ou
   log.LogDataUint32("attachmentSize", info.size);
   frame.progress.progressReset(info.size, log);
   StringBuffer response;
-  const bool fetched = m_engine.fetchAttachment(place.id, place.uid, info.partNumber, response, out, log, frame.sp);
+  const bool fetched = m_engine.fetchAttachment(place.id, place.uid, info.partNumber, response, out, frame.sp, log);
   setLastResponse(response.view());
   if (!fetched) return false;
   frame.progress.consumeRemaining(log);

@@ -24,7 +24,7 @@ ClsImap::Reply ClsImap::replyTo(bool answered, const ImapResultSet& answer, cons
 
 bool ClsImap::runCommand(const std::string& command, const char* tag, SocketParams& sp, LogBase& log) {
   ImapResultSet answer;
-  const bool answered = m_engine.simpleCommand(command.c_str(), answer, log, sp);
+  const bool answered = m_engine.simpleCommand(command.c_str(), answer, sp, log);
   return replyTo(answered, answer, tag, log) == Reply::Done;
 }
 
@@ -101,7 +101,7 @@ ClsMailboxes* ClsImap::listMailboxes(bool lsub, const XString& reference, const 
   const std::string encoded = encodeMailboxName(pattern.view());
   log.LogData("utf7EncodedMailboxPath", encoded.c_str());
   ImapResultSet answer;
-  const bool answered = m_engine.listOrLsub(lsub, encodeMailboxReference(reference.view()), encoded, answer, log, sp);
+  const bool answered = m_engine.listOrLsub(lsub, encodeMailboxReference(reference.view()), encoded, answer, sp, log);
   if (replyTo(answered, answer, "imapListResponse", log) != Reply::Done) return nullptr;
   auto mailboxes = Ref<ClsMailboxes>::adopt(ClsMailboxes::createNew());
   if (mailboxes) processListResults(answer, *mailboxes, log);
@@ -145,7 +145,7 @@ ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOn
   log.LogData("utf7EncodedMailboxPath", encoded.c_str());
   ImapResultSet answer;
   bool received = false;
-  const bool opened = m_engine.selectOrExamine(encoded, readOnly, answer, received, log, sp);
+  const bool opened = m_engine.selectOrExamine(encoded, readOnly, answer, received, sp, log);
   setLastResponse({});
   if (received) setLastResponseLines(answer);
   takeSelectionCodes(answer, log);
@@ -252,7 +252,7 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
 // ---- managing ----
 
 bool ClsImap::runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
-                           bool (_qxImap::*command)(std::string_view, ImapResultSet&, LogBase&, SocketParams&),
+                           bool (_qxImap::*command)(std::string_view, ImapResultSet&, SocketParams&, LogBase&),
                            const char* error, const char* tag) {
   ImapFrame frame(*this, method, events, Needs::Login);
   frame.log.LogDataX("mailbox", mailbox);
@@ -260,7 +260,7 @@ bool ClsImap::runOnMailbox(const char* method, const XString& mailbox, ProgressE
   const std::string encoded = encodeMailboxName(mailbox.view());
   frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
   ImapResultSet answer;
-  const bool answered = (m_engine.*command)(encoded, answer, frame.log, frame.sp);
+  const bool answered = (m_engine.*command)(encoded, answer, frame.sp, frame.log);
   const Reply reply = replyTo(answered, answer, tag, frame.log);
   if (reply == Reply::Refused) frame.log.LogError(error);
   return frame.done(reply == Reply::Done);
@@ -307,7 +307,7 @@ bool ClsImap::DeleteMailbox(const XString& mailbox, ProgressEvent* events) {
     const std::string encoded = encodeMailboxName(names[0]);
     log.LogData("encodedMailbox", encoded.c_str());
     ImapResultSet answer;
-    const bool answered = m_engine.deleteMailbox(encoded, answer, log, frame.sp);
+    const bool answered = m_engine.deleteMailbox(encoded, answer, frame.sp, log);
     const Reply reply = replyTo(answered, answer, "imapDeleteResponse", log);
     if (reply == Reply::Refused) log.LogError("Failed to delete mailbox...");
     return reply;
@@ -329,7 +329,7 @@ bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEven
     log.LogData("utf7EncodedFromMbx", old.c_str());
     log.LogData("utf7EncodedToMbx", renamed.c_str());
     ImapResultSet answer;
-    const bool answered = m_engine.renameMailbox(old, renamed, answer, log, frame.sp);
+    const bool answered = m_engine.renameMailbox(old, renamed, answer, frame.sp, log);
     const Reply reply = replyTo(answered, answer, "imapRenameResponse", log);
     if (reply == Reply::Refused) log.LogError("Failed to rename mailbox...");
     return reply;
@@ -349,7 +349,7 @@ bool ClsImap::GetMailboxStatus(const XString& mailbox, XString& out, ProgressEve
   log.LogData("utf7EncodedMailboxPath", encoded.c_str());
   ImapResultSet answer;
   bool received = false;
-  m_engine.getMailboxStatus(encoded, answer, received, log, frame.sp);
+  m_engine.getMailboxStatus(encoded, answer, received, frame.sp, log);
   if (replyTo(received, answer, "imapStatusResponse", log) != Reply::Done) return frame.done(false);
 
   std::string xml = "<status";
@@ -427,7 +427,7 @@ static std::string composeQuotaJson(const ImapResultSet& answer) {
 bool ClsImap::askQuota(const std::string& command, XString& out, SocketParams& sp, LogBase& log) {
   ImapResultSet answer;
   setLastResponse({});
-  const bool answered = m_engine.simpleCommand(command.c_str(), answer, log, sp);
+  const bool answered = m_engine.simpleCommand(command.c_str(), answer, sp, log);
   setLastResponseLines(answer);
   return answered && out.setFromUtf8(composeQuotaJson(answer).c_str());  // a refusal gives no quotas
 }

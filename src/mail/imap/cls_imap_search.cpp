@@ -135,7 +135,7 @@ bool ClsImap::runSearch(const char* command, std::string_view keys, const XStrin
   const Criteria encoded = encodeCriteria(criteria, charset, log);
   const bool needsCharset = std::string_view(command) != "SEARCH";  // also for ASCII
   const std::string_view named = trimmedView(encoded.charset.empty() && needsCharset ? charset : encoded.charset);
-  const bool answered = m_engine.searchSortOrThread(uid, command, named, keys, encoded.text, answer, log, sp);
+  const bool answered = m_engine.searchSortOrThread(uid, command, named, keys, encoded.text, answer, sp, log);
   setLastResponseLines(answer);
   if (!answered || named.empty() || sameNoCase(named, kUtf8.name) || !m_lastResponseCode.beginsWith("BADCHARSET")) {
     return answered;
@@ -190,7 +190,7 @@ ClsMessageSet* ClsImap::GetAllUids(ProgressEvent* events) {
   frame.quiet();
   if (!frame.begun()) return nullptr;
   ImapResultSet answer;
-  const bool answered = m_engine.fetchAllFlags(answer, frame.log, frame.sp);
+  const bool answered = m_engine.fetchAllFlags(answer, frame.sp, frame.log);
   setLastResponseLines(answer);
   if (!answered) {
     frame.log.LogError("FetchAll failed.");

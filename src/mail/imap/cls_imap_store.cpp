@@ -34,7 +34,7 @@ bool ClsImap::storeSingleFlag(uint32_t id, bool uid, const std::string& flag, bo
   log.LogDataUint32("UidOrSeqNum", id);
   if (!isMessageNumber(id, uid, log)) return false;
   ImapResultSet answer;
-  const bool answered = m_engine.storeFlag({id, uid}, on, flag.c_str(), answer, log, frame.sp);
+  const bool answered = m_engine.storeFlag({id, uid}, on, flag.c_str(), answer, frame.sp, log);
   return judgeStrictly(answered, answer, log);
 }
 
@@ -53,7 +53,7 @@ bool ClsImap::SetFlags(ClsMessageSet* messages, const XString& flag, int32_t val
     return frame.done(true);
   }
   ImapResultSet answer;
-  const bool answered = m_engine.storeFlag(allOf(ids), value != 0, flag.getUtf8(), answer, frame.log, frame.sp);
+  const bool answered = m_engine.storeFlag(allOf(ids), value != 0, flag.getUtf8(), answer, frame.sp, frame.log);
   return frame.done(judgeStrictly(answered, answer, frame.log));
 }
 
@@ -65,7 +65,7 @@ bool ClsImap::StoreFlags(int32_t msgId, bool bUid, const XString& flags, int32_t
   if (!isMessageNumber(uint32_t(msgId), bUid, frame.log)) return frame.done(false);
   ImapResultSet answer;
   const bool answered =
-      m_engine.storeFlags({uint32_t(msgId), bUid}, value != 0, flags.view(), answer, frame.log, frame.sp);
+      m_engine.storeFlags({uint32_t(msgId), bUid}, value != 0, flags.view(), answer, frame.sp, frame.log);
   return frame.done(judgeStrictly(answered, answer, frame.log));
 }
 
@@ -141,7 +141,7 @@ ClsImap::Reply ClsImap::copyMessages(const ImapMessages& messages, const std::st
   const std::string encoded = encodeMailboxName(mailbox);
   frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
   ImapResultSet answer;
-  const bool answered = m_engine.copyMessages(messages, encoded, answer, frame.log, frame.sp);
+  const bool answered = m_engine.copyMessages(messages, encoded, answer, frame.sp, frame.log);
   return replyTo(answered, answer, tag, frame.log);
 }
 
@@ -193,7 +193,7 @@ bool ClsImap::MoveMessages(ClsMessageSet* messages, const XString& mailbox, Prog
   }
   ImapResultSet answer;
   const bool answered =
-      m_engine.moveMessages(allOf(ids), encodeMailboxName(mailbox.view()), answer, frame.log, frame.sp);
+      m_engine.moveMessages(allOf(ids), encodeMailboxName(mailbox.view()), answer, frame.sp, frame.log);
   return frame.done(judgeStrictly(answered, answer, frame.log));
 }
 
@@ -210,7 +210,7 @@ bool ClsImap::appendMessage(const XString& mailbox, std::string_view mime, std::
   log.LogData("utf7EncodedMailboxName", encoded.c_str());
   frame.progress.progressReset(int64_t(mime.size()), log);
   ImapResultSet answer;
-  const bool answered = m_engine.appendMime(encoded, mime, date, flags, answer, log, frame.sp);
+  const bool answered = m_engine.appendMime(encoded, mime, date, flags, answer, frame.sp, log);
   if (replyTo(answered, answer, "imapAppendResponse", log) != Reply::Done) return false;
   frame.progress.consumeRemaining(log);
 

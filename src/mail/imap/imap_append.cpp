@@ -49,7 +49,7 @@ static std::string toInternalDate(std::string_view date, LogBase& log) {
 }
 
 bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::string_view date,
-                         const AppendFlags& flags, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+                         const AppendFlags& flags, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "appendMime");
   m_lastAppendedMime.clear();
   m_lastIntermediateResponse.clear();
@@ -72,21 +72,21 @@ bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::s
     line.append(" \"").append(internalDate).append("\"");
   }
   line.append(" {").append(std::to_string(uint64_t(size) + 2)).append("}");
-  if (!beginCommand("APPEND", line, "Failed to send APPEND command", answer, log, sp)) return false;
+  if (!beginCommand("APPEND", line, "Failed to send APPEND command", answer, sp, log)) return false;
 
   // Only "+" lets the message go. A server that has refused would take its lines for commands.
   bool refused;
-  const bool wanted = getContinuation(answer, refused, log, sp);
+  const bool wanted = getContinuation(answer, refused, sp, log);
   if (const StringBuffer* first = answer.getArray().sbAt(0)) m_lastIntermediateResponse.setStringSb(*first);
   if (!wanted) {
     if (refused) log.LogDataSbTrimmed("errorResponse", *answer.getArray().sbAt(answer.getArray().getSize() - 1));
     return false;
   }
   log.LogDataUint32("mimeLength", size + 2);
-  const bool sent = data.append("\r\n\r\n") && sendCommand(data.view(), log, sp);
+  const bool sent = data.append("\r\n\r\n") && sendCommand(data.view(), sp, log);
   data.truncateTo(size);
   if (!sent) return refuse("Failed to send MIME message", log);
-  return getCompleteResponse(m_tag, answer.getArray(), log, sp) ||
+  return getCompleteResponse(m_tag, answer.getArray(), sp, log) ||
          refuse("Failed to get complete response after appending MIME.", log);
 }
 

@@ -25,8 +25,8 @@ static void appendQuoted(std::string_view text, StringBuffer& out) {
   out.appendChar('"');
 }
 
-bool _qxImap::loginImap(const XString& login, XString& password, ImapResultSet& answer, LogBase& log,
-                        SocketParams& sp) {
+bool _qxImap::loginImap(const XString& login, XString& password, ImapResultSet& answer, SocketParams& sp,
+                        LogBase& log) {
   const LogContextExitor context(log, "loginImap");
   m_numMessages = 0;
   const SecretText secret(password.view());
@@ -47,9 +47,9 @@ bool _qxImap::loginImap(const XString& login, XString& password, ImapResultSet& 
   appendQuoted(secret.view(), line);
   line.appendCRLF();
   m_sentSecret.set(secret.view());
-  if (!sendCommand(line.view(), log, sp)) return refuse("Failed to send LOGIN command", log);
-  tellSent(tag + " LOGIN ...", log, sp);
-  return getCompleteResponse(tag, answer.getArray(), log, sp);
+  if (!sendCommand(line.view(), sp, log)) return refuse("Failed to send LOGIN command", log);
+  tellSent(tag + " LOGIN ...", sp, log);
+  return getCompleteResponse(tag, answer.getArray(), sp, log);
 }
 
 // ---- AUTHENTICATE ----
@@ -57,7 +57,7 @@ bool _qxImap::loginImap(const XString& login, XString& password, ImapResultSet& 
 // One exchange: the command, then an answer to each challenge, until the tagged line comes.
 class _qxImap::Authenticate {
  public:
-  Authenticate(_qxImap& imap, const char* mechanism, LogBase& log, SocketParams& sp)
+  Authenticate(_qxImap& imap, const char* mechanism, SocketParams& sp, LogBase& log)
       : m_imap(imap), m_mechanism(mechanism), m_log(log), m_sp(sp), m_tag(imap.nextTag()) {
     imap.sessionLogInfo("(Authenticating w/" + m_mechanism + ")");
   }
@@ -111,8 +111,8 @@ class _qxImap::Authenticate {
     m_imap.sessionLogRequest(shown + "\r\n");
     m_imap.m_sentSecret.note(line.view(), shown != line.view());
     line.appendCRLF();
-    if (!m_imap.sendCommand(line.view(), m_log, m_sp)) return failed();
-    m_imap.tellSent(shown, m_log, m_sp);
+    if (!m_imap.sendCommand(line.view(), m_sp, m_log)) return failed();
+    m_imap.tellSent(shown, m_sp, m_log);
     return true;
   }
 
@@ -121,8 +121,8 @@ class _qxImap::Authenticate {
     const std::string prefix = m_tag + " ";
     m_imap.sessionLogResponseStart();
     do {
-      if (!m_imap.getAnswer(m_line, m_log, m_sp)) return failed();
-      m_imap.tellReceived(m_line, m_log, m_sp);
+      if (!m_imap.getAnswer(m_line, m_sp, m_log)) return failed();
+      m_imap.tellReceived(m_line, m_sp, m_log);
     } while (!isChallenge() && !m_line.beginsWith(prefix.c_str()));
     return true;
   }
@@ -142,7 +142,7 @@ static bool notImplemented(const char* mechanism, const StringBuffer& line, LogB
 }
 
 bool _qxImap::authenticatePlain(const XString& authzId, const XString& login, XString& password, ImapResultSet& answer,
-                                LogBase& log, SocketParams& sp) {
+                                SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "authenticatePlain");
   SecretBytes credentials;
   for (const XString* text : {&authzId, &login, static_cast<const XString*>(&password)}) {
@@ -151,7 +151,7 @@ bool _qxImap::authenticatePlain(const XString& authzId, const XString& login, XS
     credentials.append(text->view());
   }
   password.secureClear();
-  Authenticate exchange(*this, "PLAIN", log, sp);
+  Authenticate exchange(*this, "PLAIN", sp, log);
   answer.setTag(exchange.tag());
   answer.setCommand("AUTHENTICATE");
   const bool asked = exchange.begin();
@@ -164,8 +164,8 @@ bool _qxImap::authenticatePlain(const XString& authzId, const XString& login, XS
   return done && exchange.hasEnded();
 }
 
-bool _qxImap::xoauth2Imap(const XString& login, XString& accessToken, ImapResultSet& answer, LogBase& log,
-                          SocketParams& sp) {
+bool _qxImap::xoauth2Imap(const XString& login, XString& accessToken, ImapResultSet& answer, SocketParams& sp,
+                          LogBase& log) {
   const LogContextExitor context(log, "xoauth2Imap");
   m_numMessages = 0;
   if (!isClean(login.view(), log) || !isClean(accessToken.view(), log)) return false;
@@ -178,7 +178,7 @@ bool _qxImap::xoauth2Imap(const XString& login, XString& accessToken, ImapResult
   credentials.append("\x01\x01");
   accessToken.secureClear();
 
-  Authenticate exchange(*this, "XOAUTH2", log, sp);
+  Authenticate exchange(*this, "XOAUTH2", sp, log);
   answer.setTag(exchange.tag());
   answer.setCommand("AUTHENTICATE");
   bool done = true;
@@ -190,13 +190,13 @@ bool _qxImap::xoauth2Imap(const XString& login, XString& accessToken, ImapResult
   return done && !exchange.line().isEmpty() && exchange.hasEnded();
 }
 
-bool _qxImap::authenticateCramMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
-                                  SocketParams& sp) {
+bool _qxImap::authenticateCramMd5(const XString& login, XString& password, StringBuffer& response, SocketParams& sp,
+                                  LogBase& log) {
   const LogContextExitor context(log, "authenticateCramMd5");
   const SecretText secret(password.view());
   password.secureClear();
   if (!isClean(login.view(), log)) return false;
-  Authenticate exchange(*this, "CRAM-MD5", log, sp);
+  Authenticate exchange(*this, "CRAM-MD5", sp, log);
   const bool asked = exchange.begin();
   if (!asked) {
     response.appendSb(exchange.line());
@@ -211,13 +211,13 @@ bool _qxImap::authenticateCramMd5(const XString& login, XString& password, Strin
   return answered && exchange.isOK();
 }
 
-bool _qxImap::authenticateDigestMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
-                                    SocketParams& sp) {
+bool _qxImap::authenticateDigestMd5(const XString& login, XString& password, StringBuffer& response, SocketParams& sp,
+                                    LogBase& log) {
   const LogContextExitor context(log, "authenticateDigestMd5");
   const SecretText secret(password.view());
   password.secureClear();
   if (!isClean(login.view(), log)) return false;
-  Authenticate exchange(*this, "DIGEST-MD5", log, sp);
+  Authenticate exchange(*this, "DIGEST-MD5", sp, log);
   const bool asked = exchange.begin();
   response.setStringSb(exchange.line());
   if (!asked) return notImplemented("DIGEST-MD5", exchange.line(), log);
@@ -243,14 +243,14 @@ bool _qxImap::authenticateDigestMd5(const XString& login, XString& password, Str
 }
 
 bool _qxImap::authenticateNTLM(const XString& login, XString& password, const XString& domain, StringBuffer& response,
-                               LogBase& log, SocketParams& sp) {
+                               SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "authenticateNTLM");
   const Ref<ClsNtlm> ntlm = newNtlmLogin(login, password, domain);
   password.secureClear();
   XString type1;
   XBurnAfterUsing type3;
   if (!ntlm || !ntlm->genType1(type1, log)) return false;
-  Authenticate exchange(*this, "NTLM", log, sp);
+  Authenticate exchange(*this, "NTLM", sp, log);
   bool asked = exchange.begin();
   if (asked) asked = exchange.answerBase64(type1, type1.getUtf8()) && exchange.isChallenge();
   response.setString(trimmedView(exchange.line().view()));

@@ -13,11 +13,11 @@ static std::string quoted(std::string_view name) { return " \"" + std::string(na
 // ---- mailboxes ----
 
 bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
-                              LogBase& log, SocketParams& sp) {
+                              SocketParams& sp, LogBase& log) {
   const char* const command = examine ? "EXAMINE" : "SELECT";
   m_numMessages = 0;
   responseReceived =
-      runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, log, sp);
+      runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, sp, log);
   if (responseReceived && answer.isOK(true, log)) {
     m_readOnly = examine;
     return true;
@@ -27,40 +27,40 @@ bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResult
 }
 
 bool _qxImap::listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer,
-                         LogBase& log, SocketParams& sp) {
+                         SocketParams& sp, LogBase& log) {
   const char* const command = lsub ? "LSUB" : "LIST";
   return runCommand(command, command + quoted(reference) + quoted(pattern.empty() ? "%" : pattern),
-                    "Failed to send LIST/LSUB command", answer, log, sp);
+                    "Failed to send LIST/LSUB command", answer, sp, log);
 }
 
-bool _qxImap::getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, LogBase& log,
-                               SocketParams& sp) {
+bool _qxImap::getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived,
+                               SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "getMailboxStatus");
   responseReceived = runCommand("STATUS", "STATUS" + quoted(mailbox) + " (MESSAGES RECENT UIDNEXT UIDVALIDITY UNSEEN)",
-                                "Failed to send STATUS command", answer, log, sp);
+                                "Failed to send STATUS command", answer, sp, log);
   return responseReceived;
 }
 
-bool _qxImap::createMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runCommand("CREATE", "CREATE" + quoted(mailbox), "Failed to send CREATE command", answer, log, sp);
+bool _qxImap::createMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runCommand("CREATE", "CREATE" + quoted(mailbox), "Failed to send CREATE command", answer, sp, log);
 }
 
-bool _qxImap::deleteMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runCommand("DELETE", "DELETE" + quoted(mailbox), "Failed to send DELETE command", answer, log, sp);
+bool _qxImap::deleteMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runCommand("DELETE", "DELETE" + quoted(mailbox), "Failed to send DELETE command", answer, sp, log);
 }
 
-bool _qxImap::renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, LogBase& log,
-                            SocketParams& sp) {
-  return runCommand("RENAME", "RENAME" + quoted(from) + quoted(to), "Failed to send RENAME command", answer, log, sp);
+bool _qxImap::renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, SocketParams& sp,
+                            LogBase& log) {
+  return runCommand("RENAME", "RENAME" + quoted(from) + quoted(to), "Failed to send RENAME command", answer, sp, log);
 }
 
-bool _qxImap::subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runCommand("SUBSCRIBE", "SUBSCRIBE" + quoted(mailbox), "Failed to send SUBSCRIBE command", answer, log, sp);
+bool _qxImap::subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runCommand("SUBSCRIBE", "SUBSCRIBE" + quoted(mailbox), "Failed to send SUBSCRIBE command", answer, sp, log);
 }
 
-bool _qxImap::unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runCommand("UNSUBSCRIBE", "UNSUBSCRIBE" + quoted(mailbox), "Failed to send UNSUBSCRIBE command", answer, log,
-                    sp);
+bool _qxImap::unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runCommand("UNSUBSCRIBE", "UNSUBSCRIBE" + quoted(mailbox), "Failed to send UNSUBSCRIBE command", answer, sp,
+                    log);
 }
 
 // ---- searching ----
@@ -87,7 +87,7 @@ static bool cutAtLiterals(std::string_view line, std::vector<std::string>& piece
 }
 
 bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view charset, std::string_view keys,
-                                 std::string_view criteria, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+                                 std::string_view criteria, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   const std::string_view name(command);
   const bool isSort = name == "SORT", isThread = name == "THREAD";
   std::string line = (uid ? "UID " : "") + std::string(name);
@@ -106,22 +106,22 @@ bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view
   constexpr char kSendError[] = "Failed to send SEARCH/SORT command";
   std::vector<std::string> pieces;
   if (!cutAtLiterals(line, pieces)) pieces.assign(1, line);  // which is refused
-  if (!beginCommand(command, pieces[0], kSendError, answer, log, sp)) return false;
+  if (!beginCommand(command, pieces[0], kSendError, answer, sp, log)) return false;
   m_lastCommand.setString(m_tag + (" " + line));
   log.LogDataSb("Command", m_lastCommand);
   // Each literal waits until the server wants it. Else it would take the bytes for commands.
   for (size_t i = 1; i < pieces.size(); ++i) {
     bool refused;
-    if (!getContinuation(answer, refused, log, sp)) return refused;
+    if (!getContinuation(answer, refused, sp, log)) return refused;
     const std::string piece = pieces[i] + "\r\n";
     sessionLogRequest(piece);
-    if (!sendCommand(piece, log, sp)) return refuse(kSendError, log);
-    tellSent(piece, log, sp);
+    if (!sendCommand(piece, sp, log)) return refuse(kSendError, log);
+    tellSent(piece, sp, log);
   }
 
   // A search through a large mailbox can take longer than the time-out.
   const bool logTimeout = std::exchange(sp.m_logTimeout, false);
-  const bool answered = getCompleteResponse(m_tag, answer.getArray(), log, sp);
+  const bool answered = getCompleteResponse(m_tag, answer.getArray(), sp, log);
   sp.m_logTimeout = logTimeout;
   if (!answered && sp.isTimeoutOnly()) {
     log.LogError("The IMAP server is taking a long time to respond to the SEARCH command.");
@@ -137,7 +137,7 @@ bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view
 
 // Servers refuse lines that are too long, so a large set goes in pieces.
 bool _qxImap::runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end,
-                          const char* sendError, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+                          const char* sendError, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   constexpr size_t kMaxSet = 60000;
   std::string_view set = messages.text;
   // Moving the first messages would change the numbers of the others.
@@ -149,38 +149,38 @@ bool _qxImap::runInPieces(const ImapMessages& messages, const char* keyword, std
     set.remove_prefix(comma == set.npos ? set.size() : comma + 1);
     std::string line = messages.uid ? "UID " : "";
     line.append(keyword).append(" ").append(piece).append(end);
-    if (!runCommand(keyword, line, sendError, answer, log, sp)) return false;
+    if (!runCommand(keyword, line, sendError, answer, sp, log)) return false;
     if (!set.empty() && !answer.isOK(true, log)) return true;
   }
   return true;
 }
 
-bool _qxImap::storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer, LogBase& log,
-                        SocketParams& sp) {
+bool _qxImap::storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer,
+                        SocketParams& sp, LogBase& log) {
   if (!flag) return refuse("NULL flag name", log);
   std::string name(trimmedView(flag));
   for (const char* known : {"Seen", "Answered", "Draft", "Flagged", "Deleted"}) {
     if (sameNoCase(name, known)) name.insert(0, 1, '\\');
   }
-  return storeFlags(messages, add, name, answer, log, sp);
+  return storeFlags(messages, add, name, answer, sp, log);
 }
 
 bool _qxImap::storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer,
-                         LogBase& log, SocketParams& sp) {
+                         SocketParams& sp, LogBase& log) {
   const std::string end = (add ? " +FLAGS.SILENT (" : " -FLAGS.SILENT (") + std::string(flags) + ")";
-  return runInPieces(messages, "STORE", end, "Failed to send STORE command", answer, log, sp);
+  return runInPieces(messages, "STORE", end, "Failed to send STORE command", answer, sp, log);
 }
 
-bool _qxImap::copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
-                           SocketParams& sp) {
-  const bool answered = runInPieces(messages, "COPY", quoted(mailbox), "Failed to send COPY command", answer, log, sp);
+bool _qxImap::copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer,
+                           SocketParams& sp, LogBase& log) {
+  const bool answered = runInPieces(messages, "COPY", quoted(mailbox), "Failed to send COPY command", answer, sp, log);
   log.LogDataSb("Command", m_lastCommand);
   return answered;
 }
 
-bool _qxImap::moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
-                           SocketParams& sp) {
-  return runInPieces(messages, "MOVE", quoted(mailbox), "Failed to send MOVE command", answer, log, sp);
+bool _qxImap::moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer,
+                           SocketParams& sp, LogBase& log) {
+  return runInPieces(messages, "MOVE", quoted(mailbox), "Failed to send MOVE command", answer, sp, log);
 }
 
 }  // namespace tolvane

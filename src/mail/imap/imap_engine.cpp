@@ -42,12 +42,12 @@ std::string _qxImap::nextTag() {
   return m_tag;
 }
 
-void _qxImap::tellSent(const std::string& line, LogBase& log, SocketParams& sp) {
+void _qxImap::tellSent(const std::string& line, SocketParams& sp, LogBase& log) {
   if (sp.m_monitor) sp.m_monitor->progressInfo("ImapCmdSent", line.c_str());
   if (log.m_verboseLogging) log.LogDataSbTrimmed("ImapCmdSent", StringBuffer(line));
 }
 
-void _qxImap::tellReceived(const StringBuffer& answer, LogBase& log, SocketParams& sp) {
+void _qxImap::tellReceived(const StringBuffer& answer, SocketParams& sp, LogBase& log) {
   sessionLogAppend(answer.view());
   if (sp.m_monitor) sp.m_monitor->progressInfo("ImapCmdResp", answer.getString());
   if (log.m_verboseLogging) log.LogDataSbTrimmed("ImapCmdResp", answer);
@@ -58,7 +58,7 @@ bool _qxImap::noConnection(LogBase& log) const {
   return !m_socket;
 }
 
-bool _qxImap::sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp) {
+bool _qxImap::sendCommand(std::string_view bytes, SocketParams& sp, LogBase& log) {
   if (noConnection(log)) return false;
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
@@ -70,7 +70,7 @@ bool _qxImap::sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp
 }
 
 bool _qxImap::beginCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
-                           LogBase& log, SocketParams& sp) {
+                           SocketParams& sp, LogBase& log) {
   std::string line = nextTag();
   answer.setTag(line);
   answer.setCommand(keyword);
@@ -83,23 +83,23 @@ bool _qxImap::beginCommand(const char* keyword, std::string_view text, const cha
   line.append("\r\n");
   m_sentSecret.set({});
   sessionLogRequest(line);
-  if (!sendCommand(line, log, sp)) {
+  if (!sendCommand(line, sp, log)) {
     log.LogError(sendError);
     log.LogDataSb("ImapCommand", m_lastCommand);
     return false;
   }
-  tellSent(line, log, sp);
+  tellSent(line, sp, log);
   return true;
 }
 
 bool _qxImap::runCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
-                         LogBase& log, SocketParams& sp) {
-  return beginCommand(keyword, text, sendError, answer, log, sp) &&
-         getCompleteResponse(m_tag, answer.getArray(), log, sp);
+                         SocketParams& sp, LogBase& log) {
+  return beginCommand(keyword, text, sendError, answer, sp, log) &&
+         getCompleteResponse(m_tag, answer.getArray(), sp, log);
 }
 
-bool _qxImap::simpleCommand(const char* command, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runCommand(command, command, "Failed to send command", answer, log, sp);
+bool _qxImap::simpleCommand(const char* command, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runCommand(command, command, "Failed to send command", answer, sp, log);
 }
 
 // A raw command may have several lines, and any of them can be a login, which hides all behind it.
@@ -115,7 +115,7 @@ static std::string withoutLogin(std::string_view text) {
   return shown;
 }
 
-bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   constexpr std::string_view kMarker = "[replace-nulls]", kNull = "<NULL>";
   command = trimmedView(command);
   if (command.empty()) return refuse("The command is empty.", log);
@@ -133,14 +133,14 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, Lo
   sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
   if (withNulls) line.replaceAllOccurances(kNull.data(), uint32_t(kNull.size()), "", 1);
   line.append("\r\n");
-  if (!sendCommand(line.view(), log, sp)) return false;
-  tellSent(shown + "\r\n", log, sp);
-  return getCompleteResponse(m_tag, answer.getArray(), log, sp);
+  if (!sendCommand(line.view(), sp, log)) return false;
+  tellSent(shown + "\r\n", sp, log);
+  return getCompleteResponse(m_tag, answer.getArray(), sp, log);
 }
 
 // ---- receiving ----
 
-bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapLiterals* apart) {
+bool _qxImap::getAnswer(StringBuffer& out, SocketParams& sp, LogBase& log, ImapLiterals* apart) {
   if (noConnection(log)) return false;
   if (sp.checkAborted(log)) {
     sp.m_aborted = true;
@@ -167,15 +167,15 @@ bool _qxImap::getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapL
   return false;
 }
 
-bool _qxImap::getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
+bool _qxImap::getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, SocketParams& sp, LogBase& log,
                                   Until until) {
   const LogContextExitor context(log, "getCompleteResponse");
   const std::string prefix = std::string(tag) + " ";
   sessionLogResponseStart();
   for (uint64_t total = 0;;) {
     std::unique_ptr<StringBuffer> answer(StringBuffer::newEmptySb());
-    if (!answer || !getAnswer(*answer, log, sp)) return false;
-    tellReceived(*answer, log, sp);
+    if (!answer || !getAnswer(*answer, sp, log)) return false;
+    tellReceived(*answer, sp, log);
     total += sizeof *answer + answer->getSize();
     const bool ends = answer->beginsWith(prefix.c_str()) || (until == Until::Continuation && answer->beginsWith("+"));
     if (total > kMaxResponse || !answers.appendSb(answer.get())) {
@@ -187,8 +187,8 @@ bool _qxImap::getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, 
   }
 }
 
-bool _qxImap::getContinuation(ImapResultSet& answer, bool& refused, LogBase& log, SocketParams& sp) {
-  const bool answered = getCompleteResponse(m_tag, answer.getArray(), log, sp, Until::Continuation);
+bool _qxImap::getContinuation(ImapResultSet& answer, bool& refused, SocketParams& sp, LogBase& log) {
+  const bool answered = getCompleteResponse(m_tag, answer.getArray(), sp, log, Until::Continuation);
   const bool continues = answered && answer.getArray().sbAt(answer.getArray().getSize() - 1)->beginsWith("+");
   refused = answered && !continues;
   return continues;
@@ -217,7 +217,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   sessionLogInfo("Connecting to IMAP server at " + hostName + ":" + std::to_string(port));
   sp.m_tcpNoDelay = true;
   sp.m_sendBufferSize = settings.m_soSndBuf;
-  disconnect(log, sp);
+  disconnect(sp, log);
   if (!m_socket) m_socket = Socket2::createNew();
   const Ref<Socket2> socket = m_socket;
   const bool startTls = m_startTls && !m_ssl;
@@ -235,12 +235,12 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   socket->logConnectionType(log);
 
   sessionLogResponseStart();
-  if (!getAnswer(greeting, log, sp)) {
+  if (!getAnswer(greeting, sp, log)) {
     sessionLogError("Connect Failed (3)");
     if (sp.m_timedOut && !m_ssl) log.LogInfo("The server may be waiting for TLS. The Ssl property begins with it.");
     return refuse("Failed to get greeting.", log);
   }
-  tellReceived(greeting, log, sp);
+  tellReceived(greeting, sp, log);
   const bool isBye = beginsNoCase(greeting.view(), "* BYE");
   if (isBye || !greeting.beginsWith("*")) {
     log.LogDataSbTrimmed("greeting", greeting);
@@ -251,7 +251,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   if (!startTls) return true;
 
   ImapResultSet answer;
-  const bool answered = simpleCommand("STARTTLS", answer, log, sp);
+  const bool answered = simpleCommand("STARTTLS", answer, sp, log);
   StringBuffer text;
   answer.toStringBuffer(text);
   log.LogDataSbTrimmed("startTlsResponse", text);
@@ -269,7 +269,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   return false;
 }
 
-void _qxImap::disconnect(LogBase& log, SocketParams& sp) {
+void _qxImap::disconnect(SocketParams& sp, LogBase& log) {
   m_numMessages = 0;
   m_idling = false;
   if (!m_socket) return;
@@ -292,7 +292,7 @@ void _qxImap::disconnect(LogBase& log, SocketParams& sp) {
 void _qxImap::disconnectIfConnected(SocketParams& sp) {
   LogNull noLog;
   sessionLogInfo("Disconnecting if already connected.");
-  disconnect(noLog, sp);
+  disconnect(sp, noLog);
 }
 
 void _qxImap::closeQuietly() {
@@ -318,15 +318,15 @@ bool _qxImap::logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "logout");
   if (m_idling) {
     ImapResultSet answer;
-    idleDone(answer, log, sp);
+    idleDone(answer, sp, log);
   }
   m_numMessages = 0;
   if (noConnection(log)) return false;
   sessionLogInfo("Logout...");
-  if (!sendCommand(nextTag() + " LOGOUT\r\n", log, sp)) return false;
+  if (!sendCommand(nextTag() + " LOGOUT\r\n", sp, log)) return false;
   sessionLogResponseStart();
-  if (!getAnswer(firstLine, log, sp)) return false;
-  tellReceived(firstLine, log, sp);
+  if (!getAnswer(firstLine, sp, log)) return false;
+  tellReceived(firstLine, sp, log);
   return true;
 }
 

@@ -70,7 +70,7 @@ class _qxImap {
   // Port 0 is 143. The greeting is there after a failure, too, if one came.
   bool connectToImapServer(const XString& host, uint32_t port, StringBuffer& greeting, _clsTls& settings,
                            SocketParams& sp, LogBase& log);
-  void disconnect(LogBase& log, SocketParams& sp);  // through SSH: only the channel closes
+  void disconnect(SocketParams& sp, LogBase& log);  // through SSH: only the channel closes
   void disconnectIfConnected(SocketParams& sp);
   void closeQuietly();  // at once, without a word; ends the waits of other threads too
   void releaseConnection();
@@ -90,87 +90,87 @@ class _qxImap {
 
   // ---- logins: imap_auth.cpp. Passwords and tokens are wiped ----
   // These three are judged by isOK, the others by their result.
-  bool loginImap(const XString& login, XString& password, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool loginImap(const XString& login, XString& password, ImapResultSet& answer, SocketParams& sp, LogBase& log);
   bool authenticatePlain(const XString& authzId, const XString& login, XString& password, ImapResultSet& answer,
-                         LogBase& log, SocketParams& sp);
-  bool xoauth2Imap(const XString& login, XString& accessToken, ImapResultSet& answer, LogBase& log, SocketParams& sp);
-  bool authenticateCramMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
-                           SocketParams& sp);
-  bool authenticateDigestMd5(const XString& login, XString& password, StringBuffer& response, LogBase& log,
-                             SocketParams& sp);
+                         SocketParams& sp, LogBase& log);
+  bool xoauth2Imap(const XString& login, XString& accessToken, ImapResultSet& answer, SocketParams& sp, LogBase& log);
+  bool authenticateCramMd5(const XString& login, XString& password, StringBuffer& response, SocketParams& sp,
+                           LogBase& log);
+  bool authenticateDigestMd5(const XString& login, XString& password, StringBuffer& response, SocketParams& sp,
+                             LogBase& log);
   bool authenticateNTLM(const XString& login, XString& password, const XString& domain, StringBuffer& response,
-                        LogBase& log, SocketParams& sp);
+                        SocketParams& sp, LogBase& log);
 
   // ---- any command: imap_engine.cpp ----
-  bool simpleCommand(const char* command, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool simpleCommand(const char* command, ImapResultSet& answer, SocketParams& sp, LogBase& log);
   // The application's own, which may have several lines.
-  bool sendRawCommand(std::string_view command, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool sendRawCommand(std::string_view command, ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- IDLE: imap_idle.cpp ----
-  bool idleStart(ImapResultSet& answer, LogBase& log, SocketParams& sp);  // true: the server agrees
+  bool idleStart(ImapResultSet& answer, SocketParams& sp, LogBase& log);  // true: the server agrees
   // What the server has told since, as XML. Waits for the first news; 0: not at all.
   bool idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase& log);
-  bool idleDone(ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool idleDone(ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- mailboxes: imap_commands.cpp ----
   // True only when the mailbox is open. responseReceived tells a refusal from a missing answer.
   bool selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
-                       LogBase& log, SocketParams& sp);
-  bool listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer, LogBase& log,
-                  SocketParams& sp);
-  bool getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, LogBase& log,
-                        SocketParams& sp);
-  bool createMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
-  bool deleteMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
-  bool renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, LogBase& log, SocketParams& sp);
-  bool subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
-  bool unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+                       SocketParams& sp, LogBase& log);
+  bool listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer,
+                  SocketParams& sp, LogBase& log);
+  bool getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, SocketParams& sp,
+                        LogBase& log);
+  bool createMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log);
+  bool deleteMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log);
+  bool renameMailbox(std::string_view from, std::string_view to, ImapResultSet& answer, SocketParams& sp, LogBase& log);
+  bool subscribeMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log);
+  bool unsubscribeMailbox(std::string_view mailbox, ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- searching: imap_commands.cpp ----
   // The command is SEARCH, SORT or THREAD; keys are the sort criteria or the algorithm. The criteria may hold literals:
   // "{n}" CR LF and n bytes.
   bool searchSortOrThread(bool uid, const char* command, std::string_view charset, std::string_view keys,
-                          std::string_view criteria, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+                          std::string_view criteria, ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- changing messages: imap_commands.cpp, imap_append.cpp ----
   // A set that is too long for one command goes in several, up to the first refusal.
-  bool storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer, LogBase& log,
-                 SocketParams& sp);  // "seen" means "\seen"
-  bool storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer, LogBase& log,
-                  SocketParams& sp);
-  bool copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
-                    SocketParams& sp);
-  bool moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, LogBase& log,
-                    SocketParams& sp);
+  bool storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer, SocketParams& sp,
+                 LogBase& log);  // "seen" means "\seen"
+  bool storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer,
+                  SocketParams& sp, LogBase& log);
+  bool copyMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, SocketParams& sp,
+                    LogBase& log);
+  bool moveMessages(const ImapMessages& messages, std::string_view mailbox, ImapResultSet& answer, SocketParams& sp,
+                    LogBase& log);
   struct AppendFlags {
     bool seen = false, deleted = false, flagged = false, answered = false, draft = false;
   };
   // The date is that of IMAP or of an e-mail; empty or unreadable: the server takes the time of the upload.
   bool appendMime(std::string_view mailbox, std::string_view mime, std::string_view date, const AppendFlags& flags,
-                  ImapResultSet& answer, LogBase& log, SocketParams& sp);
+                  ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- fetching: imap_fetch.cpp ----
   static constexpr char kSummaryItems[] = "(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])";
   static constexpr char kStructureItems[] = "(UID BODYSTRUCTURE)";
-  bool fetchAllFlags(ImapResultSet& answer, LogBase& log, SocketParams& sp);  // with the UIDs
-  bool fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, LogBase& log, SocketParams& sp);
+  bool fetchAllFlags(ImapResultSet& answer, SocketParams& sp, LogBase& log);  // with the UIDs
+  bool fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, SocketParams& sp, LogBase& log);
   // `meanwhile`, which may be null, runs when the server has got the command and is busy with it.
-  bool fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer, LogBase& log,
-                              SocketParams& sp, const std::function<void()>& meanwhile = nullptr);
+  bool fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer, SocketParams& sp,
+                              LogBase& log, const std::function<void()>& meanwhile = nullptr);
   // These are true only when the server has sent what was asked for, and said OK.
-  bool fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
-                       SocketParams& sp);
+  bool fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, SocketParams& sp,
+                       LogBase& log);
   // A part as it is encoded. The response has all lines, without the part.
   bool fetchAttachment(uint32_t number, bool uid, std::string_view partNumber, StringBuffer& response, DataBuffer& part,
-                       LogBase& log, SocketParams& sp);
+                       SocketParams& sp, LogBase& log);
   // The whole message, or without its attachments where m_autoDownloadAttachments is off and its structure allows that.
   // The summary may be null, or one that is still empty.
-  bool fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, LogBase& log,
-                     SocketParams& sp);
+  bool fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,
+                     LogBase& log);
   // Whole messages with one command, which costs one wait for a distant server in place of many. The numbers are those
   // of the set. Null for each that did not come; the response is that of all.
   std::vector<std::unique_ptr<ImapFetched>> fetchTogether(const ImapMessages& set, const std::vector<uint32_t>& numbers,
-                                                          StringBuffer& response, LogBase& log, SocketParams& sp);
+                                                          StringBuffer& response, SocketParams& sp, LogBase& log);
 
  private:
   enum class Until : uint8_t { Tag, Continuation };
@@ -184,40 +184,40 @@ class _qxImap {
   void sessionLogAppend(std::string_view text);
 
   std::string nextTag();
-  void tellSent(const std::string& line, LogBase& log, SocketParams& sp);
-  void tellReceived(const StringBuffer& answer, LogBase& log, SocketParams& sp);  // and the session log
-  bool sendCommand(std::string_view bytes, LogBase& log, SocketParams& sp);
+  void tellSent(const std::string& line, SocketParams& sp, LogBase& log);
+  void tellReceived(const StringBuffer& answer, SocketParams& sp, LogBase& log);  // and the session log
+  bool sendCommand(std::string_view bytes, SocketParams& sp, LogBase& log);
   bool noConnection(LogBase& log) const;
 
   // Sends a tag and the text. The line is refused when it would be several.
   bool beginCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
-                    LogBase& log, SocketParams& sp);
+                    SocketParams& sp, LogBase& log);
   bool runCommand(const char* keyword, std::string_view text, const char* sendError, ImapResultSet& answer,
-                  LogBase& log, SocketParams& sp);
-  bool runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log, SocketParams& sp,
+                  SocketParams& sp, LogBase& log);
+  bool runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, SocketParams& sp, LogBase& log,
                 const std::function<void()>& meanwhile = nullptr);
   bool runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end, const char* sendError,
-                   ImapResultSet& answer, LogBase& log, SocketParams& sp);
+                   ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // One answer (imap_reader.h). False: there can't be another one, the connection is closed.
-  bool getAnswer(StringBuffer& out, LogBase& log, SocketParams& sp, ImapLiterals* apart = nullptr);
+  bool getAnswer(StringBuffer& out, SocketParams& sp, LogBase& log, ImapLiterals* apart = nullptr);
   // All up to the tagged line, or to a request to continue.
-  bool getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, LogBase& log, SocketParams& sp,
+  bool getCompleteResponse(std::string_view tag, ExtPtrArraySb& answers, SocketParams& sp, LogBase& log,
                            Until until = Until::Tag);
-  bool getContinuation(ImapResultSet& answer, bool& refused, LogBase& log, SocketParams& sp);
+  bool getContinuation(ImapResultSet& answer, bool& refused, SocketParams& sp, LogBase& log);
   void noteMailboxSize(const StringBuffer& answer);
 
   class Authenticate;  // one exchange
 
   struct Wanted;
   bool fetchItems(const ImapMessages& messages, std::string_view items, std::span<Wanted> wanted,
-                  StringBuffer& response, LogBase& log, SocketParams& sp);
+                  StringBuffer& response, SocketParams& sp, LogBase& log);
   bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, StringBuffer& response,
-                  LogBase& log, SocketParams& sp);
+                  SocketParams& sp, LogBase& log);
   const char* wholeItems() const;
-  bool fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp);
+  bool fetchWhole(uint32_t number, bool uid, ImapFetched& message, SocketParams& sp, LogBase& log);
   bool fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary, ImapFetched& message,
-                                       LogBase& log, SocketParams& sp);
+                                       SocketParams& sp, LogBase& log);
 
   Ref<Socket2> m_socket;  // may be none
   char m_tag[5] = "aaaa";

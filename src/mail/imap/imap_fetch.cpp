@@ -10,11 +10,11 @@ namespace tolvane {
 
 // ---- answers that are kept as they are ----
 
-bool _qxImap::runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, LogBase& log,
-                       SocketParams& sp, const std::function<void()>& meanwhile) {
-  const bool sent = beginCommand("FETCH", text, "Failed to send FETCH command", answer, log, sp);
+bool _qxImap::runFetch(std::string_view text, const char* abortedInfo, ImapResultSet& answer, SocketParams& sp,
+                       LogBase& log, const std::function<void()>& meanwhile) {
+  const bool sent = beginCommand("FETCH", text, "Failed to send FETCH command", answer, sp, log);
   if (sent && meanwhile) meanwhile();
-  if (sent && getCompleteResponse(m_tag, answer.getArray(), log, sp)) return true;
+  if (sent && getCompleteResponse(m_tag, answer.getArray(), sp, log)) return true;
   if (sp.m_aborted) log.LogInfo(abortedInfo);
   return false;
 }
@@ -23,20 +23,20 @@ static std::string fetchCommand(std::string_view messages, bool uid, std::string
   return (uid ? "UID FETCH " : "FETCH ") + std::string(messages) + " " + std::string(items);
 }
 
-bool _qxImap::fetchAllFlags(ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  return runFetch("UID FETCH 1:* (FLAGS)", "IMAP fetch all flags aborted by application", answer, log, sp);
+bool _qxImap::fetchAllFlags(ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  return runFetch("UID FETCH 1:* (FLAGS)", "IMAP fetch all flags aborted by application", answer, sp, log);
 }
 
-bool _qxImap::fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+bool _qxImap::fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   return runFetch(fetchCommand(std::to_string(number), uid, "(FLAGS)"), "IMAP fetch flags aborted by application",
-                  answer, log, sp);
+                  answer, sp, log);
 }
 
 bool _qxImap::fetchMultipleSummaries(const ImapMessages& messages, const char* items, ImapResultSet& answer,
-                                     LogBase& log, SocketParams& sp, const std::function<void()>& meanwhile) {
+                                     SocketParams& sp, LogBase& log, const std::function<void()>& meanwhile) {
   const LogContextExitor context(log, "fetchMultipleSummaries");
-  return runFetch(fetchCommand(messages.text, messages.uid, items), "IMAP fetch aborted by application", answer, log,
-                  sp, meanwhile);
+  return runFetch(fetchCommand(messages.text, messages.uid, items), "IMAP fetch aborted by application", answer, sp,
+                  log, meanwhile);
 }
 
 bool isMessageNumber(uint32_t number, bool uid, LogBase& log) {
@@ -44,12 +44,12 @@ bool isMessageNumber(uint32_t number, bool uid, LogBase& log) {
          refuse("Invalid sequence number.  IMAP sequence numbers begin at 1 (not 0).", log);
 }
 
-bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, LogBase& log,
-                              SocketParams& sp) {
+bool _qxImap::fetchMsgSummary(uint32_t number, bool uid, const char* items, ImapMsgSummary& summary, SocketParams& sp,
+                              LogBase& log) {
   const LogContextExitor context(log, "fetchMsgSummary");
   if (!isMessageNumber(number, uid, log)) return false;
   ImapResultSet answer;
-  if (!fetchMultipleSummaries({number, uid}, items, answer, log, sp)) return refuse("Fetch summary failed.", log);
+  if (!fetchMultipleSummaries({number, uid}, items, answer, sp, log)) return refuse("Fetch summary failed.", log);
   if (!answer.isOK(true, log)) {
     log.LogDataUint32("msgID", number);
     log.LogDataBool("bUid", uid);
@@ -110,24 +110,24 @@ struct _qxImap::Wanted {
 };
 
 bool _qxImap::fetchItems(const ImapMessages& messages, std::string_view items, std::span<Wanted> wanted,
-                         StringBuffer& response, LogBase& log, SocketParams& sp) {
+                         StringBuffer& response, SocketParams& sp, LogBase& log) {
   ImapResultSet status;
   const std::string command = fetchCommand(messages.text, messages.uid, items);
   if (log.m_verboseLogging) log.LogData("fetchCommand", command.c_str());
-  if (!beginCommand("FETCH", command, "Failed to send FETCH command", status, log, sp)) return false;
+  if (!beginCommand("FETCH", command, "Failed to send FETCH command", status, sp, log)) return false;
   sessionLogResponseStart();
   const std::string prefix = m_tag + std::string(" ");
   for (;;) {
     StringBuffer answer;
     ImapLiterals literals;
-    if (!getAnswer(answer, log, sp, &literals)) {
+    if (!getAnswer(answer, sp, log, &literals)) {
       if (sp.m_aborted) log.LogInfo("IMAP fetch complete aborted by application");
       return false;
     }
-    tellReceived(answer, log, sp);
+    tellReceived(answer, sp, log);
     for (const ImapLiteral& literal : literals) {
       const StringBuffer notice(("(" + std::to_string(literal.bytes.getSize()) + " bytes)\r\n").c_str());
-      tellReceived(notice, log, sp);
+      tellReceived(notice, sp, log);
     }
     if (response.getSize() < (64u << 20)) response.appendSb(answer);
     if (answer.beginsWith(prefix.c_str())) {
@@ -155,21 +155,21 @@ bool _qxImap::fetchItems(const ImapMessages& messages, std::string_view items, s
 }
 
 bool _qxImap::fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, StringBuffer& response,
-                         LogBase& log, SocketParams& sp) {
+                         SocketParams& sp, LogBase& log) {
   if (!isMessageNumber(number, uid, log)) return false;
   wanted.number = number;
-  return fetchItems({number, uid}, items, {&wanted, 1}, response, log, sp);
+  return fetchItems({number, uid}, items, {&wanted, 1}, response, sp, log);
 }
 
 bool _qxImap::fetchAttachment(uint32_t number, bool uid, std::string_view partNumber, StringBuffer& response,
-                              DataBuffer& part, LogBase& log, SocketParams& sp) {
+                              DataBuffer& part, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchAttachment");
   response.clear();
   part.clear();
   const std::string section = "[" + std::string(partNumber) + "]";
   Wanted wanted{.bodies = {{"BODY" + section, part}}};
   const char* const body = m_peekMode || m_readOnly ? "(BODY.PEEK" : "(BODY";
-  if (!fetchItems(number, uid, body + section + ")", wanted, response, log, sp)) {
+  if (!fetchItems(number, uid, body + section + ")", wanted, response, sp, log)) {
     log.LogDataSb("fetchCommand", m_lastCommand);
     return false;
   }
@@ -180,18 +180,18 @@ const char* _qxImap::wholeItems() const {
   return m_peekMode || m_readOnly ? "(FLAGS INTERNALDATE BODY.PEEK[])" : "(FLAGS INTERNALDATE BODY[])";
 }
 
-bool _qxImap::fetchWhole(uint32_t number, bool uid, ImapFetched& message, LogBase& log, SocketParams& sp) {
+bool _qxImap::fetchWhole(uint32_t number, bool uid, ImapFetched& message, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchCompleteA");
   Wanted wanted = Wanted::whole(message);
-  if (!fetchItems(number, uid, wholeItems(), wanted, message.response, log, sp)) return false;
+  if (!fetchItems(number, uid, wholeItems(), wanted, message.response, sp, log)) return false;
   return (wanted.bodies[0].found && !wanted.bodies[0].isNil) ||
          refuse("No email received.  No email exists with the given UID or sequence number.", log);
 }
 
 std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessages& set,
                                                                  const std::vector<uint32_t>& numbers,
-                                                                 StringBuffer& response, LogBase& log,
-                                                                 SocketParams& sp) {
+                                                                 StringBuffer& response, SocketParams& sp,
+                                                                 LogBase& log) {
   const LogContextExitor context(log, "fetchTogether");
   std::vector<std::unique_ptr<ImapFetched>> messages;
   std::vector<Wanted> wanted;
@@ -200,7 +200,7 @@ std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessa
     wanted.push_back(Wanted::whole(*messages.back()));
     wanted.back().number = number;
   }
-  fetchItems(set, wholeItems(), wanted, response, log, sp);
+  fetchItems(set, wholeItems(), wanted, response, sp, log);
   for (size_t i = 0; i < numbers.size(); ++i) {
     if (!wanted[i].bodies[0].found || wanted[i].bodies[0].isNil) messages[i].reset();
   }
@@ -229,7 +229,7 @@ static bool assemblePartialMime(const DataBuffer& header, const DataBuffer& part
 }
 
 bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary,
-                                              ImapFetched& message, LogBase& log, SocketParams& sp) {
+                                              ImapFetched& message, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchCompleteWithoutAttachments");
   StringBuffer part("1");
   const ImapMsgPart* const first = summary.findPartByNumber("1");
@@ -243,37 +243,37 @@ bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const I
   for (const Wanted::Body& wantedBody : wanted.bodies) {
     items += m_peekMode || m_readOnly ? " BODY.PEEK" + wantedBody.name.substr(4) : " " + wantedBody.name;
   }
-  return fetchItems(number, uid, items + ")", wanted, message.response, log, sp) &&
+  return fetchItems(number, uid, items + ")", wanted, message.response, sp, log) &&
          (wanted.bodies[0].found ||
           refuse("No email received.  No email exists with the given UID or sequence number.", log)) &&
          assemblePartialMime(header, partHeader, body, message.mime, log);
 }
 
-bool _qxImap::fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, LogBase& log,
-                            SocketParams& sp) {
+bool _qxImap::fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,
+                            LogBase& log) {
   const LogContextExitor context(log, "fetchComplete");
   message.internalDate.clear();
   message.response.clear();
   message.mime.clear();
-  if (m_autoDownloadAttachments) return fetchWhole(number, uid, message, log, sp);
+  if (m_autoDownloadAttachments) return fetchWhole(number, uid, message, sp, log);
   ImapMsgSummary own;
   if (!summary) summary = &own;
-  if (summary->m_uid == 0 && !fetchMsgSummary(number, uid, kStructureItems, *summary, log, sp))
+  if (summary->m_uid == 0 && !fetchMsgSummary(number, uid, kStructureItems, *summary, sp, log))
     return refuse("Failed to fetch message summary (UID BODYSTRUCTURE)", log);
   if (log.m_verboseLogging) {
     log.LogDataLong("numAttachmentsFromMsgSummary", summary->m_attachments.getSize());
     summary->logParts(log);
   }
   if (summary->m_attachments.getSize() == 0 || summary->m_parts.getSize() == 0)
-    return fetchWhole(number, uid, message, log, sp);
+    return fetchWhole(number, uid, message, sp, log);
   const ImapMsgPart& top = *summary->partAt(0);
   if (top.isType("multipart", "mixed") ||
       (top.isType("multipart", "alternative") && summary->m_parts.getSize() > 1 && summary->partAt(1)->isType("text")))
-    return fetchCompleteWithoutAttachments(number, uid, *summary, message, log, sp);
+    return fetchCompleteWithoutAttachments(number, uid, *summary, message, sp, log);
   log.LogError(
       "This message contains attachments but is structured in an unusual way.  The full email will be downloaded...");
   summary->logParts(log);
-  return fetchWhole(number, uid, message, log, sp);
+  return fetchWhole(number, uid, message, sp, log);
 }
 
 }  // namespace tolvane

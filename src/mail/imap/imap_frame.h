@@ -4,7 +4,7 @@
 //     ImapFrame frame(*this, "Noop", events, ImapFrame::Needs::Login);
 //     if (!frame.begun()) return frame.done(false);  // the log has the reason
 //     ImapResultSet answer;
-//     const bool answered = m_engine.simpleCommand("NOOP", answer, frame.log, frame.sp);
+//     const bool answered = m_engine.simpleCommand("NOOP", answer, frame.sp, frame.log);
 //     setLastResponseLines(answer);
 //     return frame.done(judge(answered, answer, "imapNoopResponse", frame.log));
 //   }

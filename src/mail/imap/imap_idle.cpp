@@ -7,23 +7,23 @@
 
 namespace tolvane {
 
-bool _qxImap::idleStart(ImapResultSet& answer, LogBase& log, SocketParams& sp) {
-  if (!beginCommand("IDLE", "IDLE", "Failed to send command", answer, log, sp)) return false;
+bool _qxImap::idleStart(ImapResultSet& answer, SocketParams& sp, LogBase& log) {
+  if (!beginCommand("IDLE", "IDLE", "Failed to send command", answer, sp, log)) return false;
   m_idleTag = m_tag;
   bool refused;
-  m_idling = getContinuation(answer, refused, log, sp);
+  m_idling = getContinuation(answer, refused, sp, log);
   return m_idling;
 }
 
-bool _qxImap::idleDone(ImapResultSet& answer, LogBase& log, SocketParams& sp) {
+bool _qxImap::idleDone(ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   m_idling = false;
   answer.setTag(m_idleTag);
   answer.setCommand("DONE");
   m_lastCommand.setString("DONE");
   sessionLogRequest("DONE\r\n");
-  if (!sendCommand("DONE\r\n", log, sp)) return refuse("Failed to send command", log);
-  tellSent("DONE\r\n", log, sp);
-  return getCompleteResponse(m_idleTag, answer.getArray(), log, sp);
+  if (!sendCommand("DONE\r\n", sp, log)) return refuse("Failed to send command", log);
+  tellSent("DONE\r\n", sp, log);
+  return getCompleteResponse(m_idleTag, answer.getArray(), sp, log);
 }
 
 // ---- news as XML ----

@@ -50,7 +50,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   ~ClsMailMan() override;
   void releaseResources() override;  // closes both connections without a word
 
-  // ---- properties: mail_man_properties.cpp ----
+  // ---- properties: cls_mail_man_properties.cpp ----
 
   /// Mends ports and TLS settings that contradict each other, as at first. The changes stay.
   bool get_AutoFix() { return read(m_autoFix); }
@@ -216,7 +216,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// is sent, so use TLS all the same.
   bool get_UseApop() { return read(m_pop3.m_useApop); }
   void put_UseApop(bool on) { write(m_pop3.m_useApop, on); }
-  // In pop3_methods.cpp:
+  // In cls_mail_man_pop3.cpp:
   /// Whether a POP3 session is open.
   bool get_IsPop3Connected();
   /// A number that changes with each POP3 session. Message numbers count only within one.
@@ -224,7 +224,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Whether the POP3 server has proved its name.
   bool get_Pop3SslServerCertVerified();
 
-  // ---- certificates, passwords, SSH: mail_man_security.cpp ----
+  // ---- certificates, passwords, SSH: cls_mail_man_security.cpp ----
 
   /// Certificates and keys for decrypting, from the bytes of a PFX file.
   bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
@@ -251,7 +251,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Closes the connection to the SSH server.
   bool SshCloseTunnel(ProgressEvent* events);
 
-  // ---- the SMTP session: smtp_methods.cpp ----
+  // ---- the SMTP session: cls_mail_man_smtp.cpp ----
 
   /// Connects to the SMTP server without a login.
   bool SmtpConnect(ProgressEvent* events);
@@ -289,7 +289,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Empties the list of `GetBadEmailAddrs`.
   void ClearBadEmailAddresses();
 
-  // ---- sending: prepare.cpp, send.cpp, send_email.cpp, mail_queue.cpp ----
+  // ---- sending: cls_mail_man_{prepare,send,send_email,queue}.cpp ----
 
   /// The e-mail as `SendEmail` would send it: signed, encrypted, with its patterns replaced.
   bool RenderToMime(ClsEmail* email, XString& out);
@@ -334,7 +334,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   /// Loads a bundle from XML text.
   ClsEmailBundle* LoadXmlString(const XString& xml);
 
-  // ---- POP3: pop3_methods.cpp, pop3_fetch.cpp ----
+  // ---- POP3: cls_mail_man_pop3.cpp, cls_mail_man_pop3_fetch.cpp ----
 
   /// Connects to the POP3 server without a login.
   bool Pop3Connect(ProgressEvent* events);

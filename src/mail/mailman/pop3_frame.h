@@ -45,7 +45,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
     return CommandFrame::done(result);
   }
 
-  // ---- for several methods each: pop3_methods.cpp, pop3_fetch.cpp. What fails has its reason in the log ----
+  // ---- for several methods each, in cls_mail_man_pop3{,_fetch}.cpp. What fails has its reason in the log ----
   bool deleteAll(const std::vector<std::string>& uidls);
 
   int32_t openWith(const XString& uidl);  // a session, and the number of the message in it, or -1

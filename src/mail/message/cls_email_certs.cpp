@@ -20,9 +20,7 @@ const Ref<Certificate>& firstOf(const std::vector<Ref<Certificate>>& certs) {
 }  // namespace
 
 // The certificate of an argument, and all that is known to it.
-Ref<Certificate> ClsEmail::takeCert(ClsCert* cert, LogBase& log) {
-  return takeCertFrom(cert, *this, log);
-}
+Ref<Certificate> ClsEmail::takeCert(ClsCert* cert, LogBase& log) { return takeCertFrom(cert, *this, log); }
 
 ClsCert* ClsEmail::giveCert(const Ref<Certificate>& cert) {
   return cert ? ClsCert::createSharing(cert.get(), *getSystemCerts()) : nullptr;
@@ -106,14 +104,10 @@ ClsCertChain* ClsEmail::GetSignedByCertChain() {
 // ---- Where certificates and keys are sought. All of this comes before an encrypted message is loaded. ----
 
 bool ClsEmail::SetDecryptCert(ClsCert* cert) {
-  return run("SetDecryptCert", [=, this](Email2&, LogBase& log) {
-    return addDecryptCert(cert, *this, log);
-  });
+  return run("SetDecryptCert", [=, this](Email2&, LogBase& log) { return addDecryptCert(cert, *this, log); });
 }
 bool ClsEmail::SetDecryptCert2(ClsCert* cert, ClsPrivateKey* key) {
-  return run("SetDecryptCert2", [=, this](Email2&, LogBase& log) {
-    return addDecryptCert(cert, key, *this, log);
-  });
+  return run("SetDecryptCert2", [=, this](Email2&, LogBase& log) { return addDecryptCert(cert, key, *this, log); });
 }
 bool ClsEmail::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   MethodFrame frame(*this, "AddPfxSourceData");

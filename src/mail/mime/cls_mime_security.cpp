@@ -42,9 +42,7 @@ int32_t ClsMime::get_NumEncryptCerts() {
 
 // ---- Certificates and keys ----
 
-Ref<Certificate> ClsMime::takeCert(ClsCert* cert, LogBase& log) {
-  return takeCertFrom(cert, *this, log);
-}
+Ref<Certificate> ClsMime::takeCert(ClsCert* cert, LogBase& log) { return takeCertFrom(cert, *this, log); }
 
 bool ClsMime::AddEncryptCert(ClsCert* cert) {
   MethodFrame frame(*this, "AddEncryptCert");

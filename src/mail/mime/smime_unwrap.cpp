@@ -1,6 +1,7 @@
 #include <memory>
 #include <string>
 
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/data_source.h"
@@ -214,7 +215,7 @@ void unwrapSecurityLayers(MimeMessage2& message, UnwrapInfo& info, SystemCerts& 
 void unwrapSignedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "unwrapSignedNoRecursion");
   log.LogData("contentType", part.getContentType());
-  const ResetToFalse verifyOnly(&info.m_verifyOnly);
+  const SetForNow verifyOnly(info.m_verifyOnly, true);
   Unwrapper unwrapper(info, certs, log);
   if (part.isMultipartSigned()) {
     if (unwrapper.unwrapMultipartSigned(part)) unwrapper.unwrapTree(part);
@@ -224,7 +225,7 @@ void unwrapSignedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& 
 }
 
 void unwrapEncryptedNoRecursion(MimeMessage2& part, UnwrapInfo& info, SystemCerts& certs, LogBase& log) {
-  const ResetToFalse decryptOnly(&info.m_decryptOnly);
+  const SetForNow decryptOnly(info.m_decryptOnly, true);
   Unwrapper(info, certs, log).unwrapMime(part);
 }
 

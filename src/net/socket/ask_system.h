@@ -1,7 +1,8 @@
 // Questions to the system that nobody can stop, such as name look-ups, for callers who don't want to wait for good:
 //
-//   const auto answer = askSystem<Answer>([name](Answer& out) { out.ok = lookUp(name.c_str(), out.list); }, ms, sp,
-//   log); if (!answer) return false;  // sp tells a time-out and an abort apart
+//   const auto ask = [name](Answer& out) { out.ok = lookUp(name.c_str(), out.list); };
+//   const auto answer = askSystem<Answer>(ask, ms, sp, log);
+//   if (!answer) return false;  // sp tells a time-out and an abort apart
 //
 // The question runs on a thread of its own, which may go on long after its caller has left: it brings along copies.
 #pragma once

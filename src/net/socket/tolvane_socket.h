@@ -45,17 +45,6 @@ enum ConnectFailReason : uint32_t {
   kFailServerCertRequirement = 108,
 };
 
-// Gets what the peer sends while a call is still sending, and says when it has what it waits for.
-class SocketDataReceiver {
- public:
-  virtual ~SocketDataReceiver() = default;
-  virtual bool handleReceivedData(const void* /*data*/, uint32_t /*n*/, bool& done, ProgressMonitor* /*monitor*/,
-                                  LogBase& /*log*/) {
-    done = false;
-    return true;
-  }
-};
-
 class TolvaneSocket {
  public:
   TolvaneSocket();

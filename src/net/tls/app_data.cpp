@@ -128,27 +128,6 @@ bool TlsProtocol::answerHandshakeMessage(bool& renegotiated, TlsIo& io) {
 
 // --- Sending --------------------------------------------------------------------------------------------------------
 
-// What the peer says while a long message is still leaving, for callers that want to know: all of it, or the peer would
-// wait for us to listen while we wait for him. False: stop sending.
-bool TlsProtocol::receiveWhileSending(TlsIo& io) {
-  while (io.sp.m_dataReceiver && !m_readTurn.isTakenByOthers() && io.endpoint.pollDataAvailable(io.sp, io.log)) {
-    DataBuffer received;
-    bool renegotiated = false, done = false;
-    TlsIo brief = {io.endpoint, 10, io.sp, io.log};
-    const bool logTimeout = std::exchange(io.sp.m_logTimeout, false);
-    const bool isReceived = receiveApplicationData(received, true, renegotiated, brief);
-    io.sp.m_logTimeout = logTimeout;
-    if (!isReceived) {
-      if (io.sp.hasNonTimeoutError()) return refuse("Failed to receive TLS application data while sending.", io.log);
-      break;  // the rest of a record is still to come
-    }
-    if (received.isEmpty()) break;
-    io.sp.m_dataReceiver->handleReceivedData(received.getData(), received.getSize(), done, io.sp.m_monitor, io.log);
-    if (done) return refuse("Application aborted the TLS send..", io.log);
-  }
-  return true;
-}
-
 static constexpr size_t kPerSend = 3 * kTlsMaxFragment;  // the system carries no four records in one segment
 
 bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo& io) {
@@ -166,7 +145,6 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
       if (!isStillOpen(connection, io)) return false;
       if (!queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
     }
-    if (length > n && !receiveWhileSending(io)) return false;
   }
   return true;
 }

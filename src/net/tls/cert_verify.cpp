@@ -70,7 +70,7 @@ bool TlsProtocol::sendCertificateVerify(const DataBuffer& privateKeyDer, TlsIo& 
 bool TlsProtocol::svrProcessCertificateVerify(TlsIo& io) {
   LogBase& log = io.log;
   const LogContextExitor context(log, "svrProcessCertificateVerify");
-  const auto fail = [&](const char* why, uint32_t alert) { return failHandshake(why, alert, 124, io); };
+  const auto fail = [&](const char* why, uint32_t alert) { return failHandshake(why, alert, kFailTlsCertVerify, io); };
   const Ref<TlsCertificateVerify> message = takeMessage<TlsCertificateVerify>();
   if (!message) return fail("Expected CertifificateVerify, but did not receive it..", kAlertUnexpectedMessage);
   int hashId = 0;

@@ -6,6 +6,7 @@
 #include "core/string/cstring.h"
 #include "core/string/text_view.h"
 #include "net/connection/cls_tls.h"
+#include "net/socket/tolvane_socket.h"
 #include "net/tls/tls_protocol.h"
 #include "platform/ip_address.h"
 #include "text/host_name.h"
@@ -20,7 +21,7 @@ static bool isSentAsServerName(const StringBuffer& host) {
 bool TlsProtocol::clientHandshake(bool renegotiating, std::string_view hostname, _clsTls& settings, TlsIo& io) {
   const LogContextExitor context(io.log, "clientHandshake");
   TlsHandshakeScope scope(*this, renegotiating, io);
-  if (!scope) return failHandshakeIo(nullptr, 100, io);
+  if (!scope) return failHandshakeIo(nullptr, kFailTlsInternal, io);
   if (!renegotiating) settings.setNegotiated("", "");
   if (hostname != "*") {
     m_sniHostname.setString(sentHostName(trimmedView(hostname)));
@@ -54,8 +55,8 @@ bool TlsProtocol::clientHandshake2(bool renegotiating, _clsTls& settings, TlsIo&
   if (session && !session->canResume()) session = nullptr;
   DataBuffer hello;
   if (!buildClientHello(session, io.log) || !compileClientHello(renegotiating, hello, io.log))
-    return failHandshake("Failed to build ClientHello", renegotiating ? 0u : kAlertInternalError, 100, io);
-  if (!sendInTranscript(hello, io)) return failHandshakeIo("Failed to send ClientHello", 101, io);
+    return failHandshake("Failed to build ClientHello", renegotiating ? 0u : kAlertInternalError, kFailTlsInternal, io);
+  if (!sendInTranscript(hello, io)) return failHandshakeIo("Failed to send ClientHello", kFailTlsSendClientHello, io);
 
   if (!acceptServerHello(renegotiating, settings, io)) return false;
   if (resumesSession(session, io)) {
@@ -68,9 +69,10 @@ bool TlsProtocol::clientHandshake2(bool renegotiating, _clsTls& settings, TlsIo&
   }
   if (!takeServerFlight(io) || !sendClientFlight(io)) return false;
 
-  if (!readHandshakeMessages(true, io)) return failHandshakeIo(nullptr, 109, io);
+  if (!readHandshakeMessages(true, io)) return failHandshakeIo(nullptr, kFailTlsReadHandshake, io);
   if (!m_ccsReceived)
-    return failHandshake("Did not receive the expected ChangeCipherSpec (3)", kAlertUnexpectedMessage, 102, io);
+    return failHandshake("Did not receive the expected ChangeCipherSpec (3)", kAlertUnexpectedMessage,
+                         kFailTlsUnexpected, io);
   installReadParams();
   if (!takeServerFinished(io)) return false;
   saveSecureRenegInfo(true);
@@ -80,34 +82,38 @@ bool TlsProtocol::clientHandshake2(bool renegotiating, _clsTls& settings, TlsIo&
 // --- The ServerHello ------------------------------------------------------------------------------------------------
 
 bool TlsProtocol::acceptServerHello(bool renegotiating, _clsTls& settings, TlsIo& io) {
-  if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, 103, io);
+  if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, kFailTlsReadServerHello, io);
   if (nextMessageType() == kTlsHelloRequest) {
     takeAnyMessage();
-    if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, 103, io);
+    if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, kFailTlsReadServerHello, io);
   }
   if (!m_serverHello) m_serverHello = takeMessage<TlsServerHello>();
   if (!m_serverHello) {
     if (nextMessageType() == kTlsHelloRequest) {
       io.log.LogInfo("Has waiting HELLO_REQUEST. The server is also trying to renegotiate;");
       sendAlert(1, kAlertNoRenegotiation, io);
-      return failHandshakeIo(nullptr, 102, io);
+      return failHandshakeIo(nullptr, kFailTlsUnexpected, io);
     }
-    return failHandshake("Did not receive the ServerHello.", kAlertUnexpectedMessage, 102, io);
+    return failHandshake("Did not receive the ServerHello.", kAlertUnexpectedMessage, kFailTlsUnexpected, io);
   }
   m_handshakeComplete = false;
 
   const TlsServerHello& hello = *m_serverHello;
   if (hello.m_majorVersion != 3)
-    return failHandshake("Unexpected major version number received from server.", kAlertUnexpectedMessage, 105, io);
+    return failHandshake("Unexpected major version number received from server.", kAlertUnexpectedMessage,
+                         kFailTlsMajorVersion, io);
   if (m_exactVersion && hello.m_minorVersion != m_reqMinorVersion)
     return failHandshake("Server did not choose the exact version of SSL/TLS that is required.", kAlertHandshakeFailure,
-                         107, io);
+                         kFailTlsVersion, io);
   if (hello.m_minorVersion < m_minMinorVersion)
-    return failHandshake("Server did not choose a high enough version of SSL/TLS.", kAlertHandshakeFailure, 107, io);
+    return failHandshake("Server did not choose a high enough version of SSL/TLS.", kAlertHandshakeFailure,
+                         kFailTlsVersion, io);
   if (hello.m_minorVersion > m_reqMinorVersion)
-    return failHandshake("Server chose a higher version of SSL/TLS than was offered.", kAlertIllegalParameter, 107, io);
+    return failHandshake("Server chose a higher version of SSL/TLS than was offered.", kAlertIllegalParameter,
+                         kFailTlsVersion, io);
   if (m_reqMinorVersion >= 3 && hello.m_minorVersion < 3 && hello.m_random.view().ends_with(kTlsDowngradeMark))
-    return failHandshake("Somebody has made the server choose an older version.", kAlertIllegalParameter, 107, io);
+    return failHandshake("Somebody has made the server choose an older version.", kAlertIllegalParameter,
+                         kFailTlsVersion, io);
   m_majorVersion = 3;
   m_minorVersion = hello.m_minorVersion;
 
@@ -119,7 +125,7 @@ bool TlsProtocol::acceptServerHello(bool renegotiating, _clsTls& settings, TlsIo
   const TlsCipherSuite* suite = findCipherSuite(uint32_t(hello.m_cipherSuite[0] << 8 | hello.m_cipherSuite[1]));
   if (!suite || !wasOffered || (suite->needsTls12() && m_minorVersion < 3) || hello.m_compressionMethod != 0)
     return failHandshake("Server chose a cipher suite or compression method that was not offered.",
-                         kAlertIllegalParameter, 102, io);
+                         kAlertIllegalParameter, kFailTlsUnexpected, io);
   m_cipherSuite = *suite;
   m_extendedMasterSecret = hello.m_extendedMasterSecret && m_minorVersion > 0;
   settings.setNegotiated(negotiatedVersionText(), m_cipherSuite.m_name);
@@ -131,7 +137,8 @@ bool TlsProtocol::acceptServerHello(bool renegotiating, _clsTls& settings, TlsIo
     expected.appendDb(m_serverVerifyData);
   }
   if ((renegotiating && !hello.m_hasRenegotiationInfo) || !expected.equals(hello.m_renegotiationInfo))
-    return failHandshake("The renegotiation_info of the server does not match.", kAlertHandshakeFailure, 102, io);
+    return failHandshake("The renegotiation_info of the server does not match.", kAlertHandshakeFailure,
+                         kFailTlsUnexpected, io);
   return true;
 }
 
@@ -144,15 +151,17 @@ bool TlsProtocol::resumesSession(const TlsSessionInfo* session, TlsIo& io) {
   if (session->m_minorVersion == m_minorVersion && session->m_cipherSuite == m_cipherSuite.m_id &&
       session->m_extendedMasterSecret == m_extendedMasterSecret)
     return true;
-  return failHandshake("The server resumes the session with other parameters.", kAlertIllegalParameter, 102, io);
+  return failHandshake("The server resumes the session with other parameters.", kAlertIllegalParameter,
+                       kFailTlsUnexpected, io);
 }
 
 bool TlsProtocol::finishClientHandshakeForReuse(const TlsSessionInfo& session, bool& isFullHandshake, TlsIo& io) {
   const LogContextExitor context(io.log, "finishClientHandshakeForReuse");
-  if (!readHandshakeMessages(true, io)) return failHandshakeIo(nullptr, 109, io);
+  if (!readHandshakeMessages(true, io)) return failHandshakeIo(nullptr, kFailTlsReadHandshake, io);
   if (!m_ccsReceived) {
     if (nextMessageType() != kTlsCertificate)
-      return failHandshake("Expected server certificates, but did not receive it.", kAlertUnexpectedMessage, 102, io);
+      return failHandshake("Expected server certificates, but did not receive it.", kAlertUnexpectedMessage,
+                           kFailTlsUnexpected, io);
     io.log.LogInfo("Server sent certificates.  Apparently it is not going to re-use the session.");
     return isFullHandshake = true;
   }
@@ -160,13 +169,16 @@ bool TlsProtocol::finishClientHandshakeForReuse(const TlsSessionInfo& session, b
   if (!acceptServerCertificate(io)) return false;
   m_masterSecret.secureClear();
   m_masterSecret.appendDb(session.m_masterSecret);
-  if (!derive_keys(true, io)) return failHandshake("Failed to derive keys.", 0, 100, io);
+  if (!derive_keys(true, io)) return failHandshake("Failed to derive keys.", 0, kFailTlsInternal, io);
   installReadParams();
   if (!takeServerFinished(io)) return false;
-  if (!sendChangeCipherSpec(io)) return failHandshakeIo("Failed to send ChangeCipherSpec", 114, io);
+  if (!sendChangeCipherSpec(io))
+    return failHandshakeIo("Failed to send ChangeCipherSpec", kFailTlsSendChangeCipherSpec, io);
   installWriteParams();
-  if (!buildFinished(true, io)) return failHandshake("Failed to build client Finished message", 0, 100, io);
-  if (!sendFinished(true, io)) return failHandshakeIo("Failed to send client Finished message.", 115, io);
+  if (!buildFinished(true, io))
+    return failHandshake("Failed to build client Finished message", 0, kFailTlsInternal, io);
+  if (!sendFinished(true, io))
+    return failHandshakeIo("Failed to send client Finished message.", kFailTlsSendFinished, io);
   saveSecureRenegInfo(true);
   return true;
 }
@@ -178,17 +190,17 @@ bool TlsProtocol::acceptServerCertificate(TlsIo& io) {
   const bool hasCert = m_serverCertificates && !m_serverCertificates->m_certs.empty();
   const StringBuffer& pins = m_settings->m_tlsPinSet.getUtf8Sb();
   if (!pins.isEmpty()) {
-    if (!hasCert) return failHandshake("No server certificate.", kAlertHandshakeFailure, 102, io);
+    if (!hasCert) return failHandshake("No server certificate.", kAlertHandshakeFailure, kFailTlsUnexpected, io);
     if (!m_serverCertificates->m_certs[0]->matchesPinSet(pins, io.log))
       return failHandshake("Server certificate does not match any SPKI fingerprints in the TlsPinSet",
-                           kAlertHandshakeFailure, 104, io);
+                           kAlertHandshakeFailure, kFailNoServerCert, io);
   }
   if (!m_renegotiating) return true;
   LogNull quiet;
   const Ref<TolvaneX509> before = getServerCert(0, quiet);
   if (before && (!hasCert || m_serverCertificates->m_certs[0]->der() != before->der()))
-    return failHandshake("The server has another certificate than before the renegotiation.", kAlertBadCertificate, 102,
-                         io);
+    return failHandshake("The server has another certificate than before the renegotiation.", kAlertBadCertificate,
+                         kFailTlsUnexpected, io);
   return true;
 }
 
@@ -206,9 +218,9 @@ bool TlsProtocol::takeServerFlight(TlsIo& io) {
     return !isLost && nextMessageType() == int(type);
   };
   const auto unexpected = [&](const char* why) {
-    if (isLost) return failHandshakeIo(nullptr, 109, io);
+    if (isLost) return failHandshakeIo(nullptr, kFailTlsReadHandshake, io);
     io.log.LogDataLong("nextHandshakeMessageType", nextMessageType());
-    return failHandshake(why, kAlertUnexpectedMessage, 102, io);
+    return failHandshake(why, kAlertUnexpectedMessage, kFailTlsUnexpected, io);
   };
   if (isNext(kTlsCertificate)) m_serverCertificates = takeMessage<TlsCertificates>();
   if (!m_serverCertificates || m_serverCertificates->m_certs.empty())
@@ -224,7 +236,8 @@ bool TlsProtocol::takeServerFlight(TlsIo& io) {
   if (needsKey) {
     m_serverKeyExchange = takeMessage<TlsServerKeyExchange>();
     if (m_cipherSuite.isDhe() && !m_settings->checkRsaKeySize(bitLength(m_serverKeyExchange->m_dhP), io.log))
-      return failHandshake("The Diffie-Hellman group of the server is too small.", kAlertInsufficientSecurity, 102, io);
+      return failHandshake("The Diffie-Hellman group of the server is too small.", kAlertInsufficientSecurity,
+                           kFailTlsUnexpected, io);
   }
   if (isNext(kTlsCertificateRequest)) m_certificateRequest = takeMessage<TlsCertificateRequest>();
   if (!isNext(kTlsServerHelloDone)) return unexpected("Expected ServerHelloDone, but did not receive it.");
@@ -247,46 +260,49 @@ bool TlsProtocol::sendClientFlight(TlsIo& io) {
     if (!buildCertificatesMessage(hasCert ? m_clientCertChain : SharedCertChain(), message, log) ||
         !sendInTranscript(message, io))
       return failHandshakeIo(hasCert ? "Failed to send client certificate." : "Failed to send 0-length certificate.",
-                             110, io);
+                             kFailTlsSendClientCert, io);
   }
   DataBuffer keyExchange;
   if (!buildClientKeyExchange(log) || !compileClientKeyExchange(keyExchange, log))
-    return failHandshake("Failed to build ClientKeyExchange", kAlertInternalError, 100, io);
-  if (!sendInTranscript(keyExchange, io)) return failHandshakeIo("Failed to send ClientKeyExchange", 111, io);
+    return failHandshake("Failed to build ClientKeyExchange", kAlertInternalError, kFailTlsInternal, io);
+  if (!sendInTranscript(keyExchange, io))
+    return failHandshakeIo("Failed to send ClientKeyExchange", kFailTlsSendKeyExchange, io);
   m_transcriptLenAfterKeyExchange = m_handshakeMessages.getSize();
-  if (!computeMasterSecret(log)) return failHandshake(nullptr, kAlertInternalError, 100, io);
+  if (!computeMasterSecret(log)) return failHandshake(nullptr, kAlertInternalError, kFailTlsInternal, io);
   if (m_certificateRequest && hasCert) {
     SecretBytes privateKey;
     if (!m_clientCertChain->getPrivateKey(0, privateKey, log) || privateKey.isEmpty())
       return failHandshake("Failed to get certificate's private key for sending the CertificateVerify",
-                           kAlertInternalError, 112, io);
+                           kAlertInternalError, kFailTlsClientKey, io);
     if (!sendCertificateVerify(privateKey, io))
-      return failHandshakeIo("Failed to send client certificate verify message.", 113, io);
+      return failHandshakeIo("Failed to send client certificate verify message.", kFailTlsSendCertVerify, io);
   }
-  if (!sendChangeCipherSpec(io)) return failHandshakeIo("Failed to send ChangeCipherSpec", 114, io);
-  if (!derive_keys(true, io)) return failHandshake("Failed to derive keys.", 0, 100, io);
+  if (!sendChangeCipherSpec(io))
+    return failHandshakeIo("Failed to send ChangeCipherSpec", kFailTlsSendChangeCipherSpec, io);
+  if (!derive_keys(true, io)) return failHandshake("Failed to derive keys.", 0, kFailTlsInternal, io);
   installWriteParams();
-  if (!buildFinished(true, io)) return failHandshake("Failed to build client Finished message", 0, 100, io);
-  return sendFinished(true, io) || failHandshakeIo("Failed to send client Finished message.", 115, io);
+  if (!buildFinished(true, io))
+    return failHandshake("Failed to build client Finished message", 0, kFailTlsInternal, io);
+  return sendFinished(true, io) || failHandshakeIo("Failed to send client Finished message.", kFailTlsSendFinished, io);
 }
 
 bool TlsProtocol::takeServerFinished(TlsIo& io) {
-  if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, 109, io);
+  if (!readHandshakeMessages(false, io)) return failHandshakeIo(nullptr, kFailTlsReadHandshake, io);
   const int type = nextMessageType();
   m_serverFinished = takeMessage<TlsFinished>();
   if (!m_serverFinished) {
     io.log.LogDataLong("handshakeMessageType", type);
     return failHandshake("Expected FINISHED message from server, but received something else.", kAlertUnexpectedMessage,
-                         102, io);
+                         kFailTlsUnexpected, io);
   }
   DataBuffer expected;
   if (!calc_finished(false, false, expected, io))
-    return failHandshake("Failed to calculate expected FINISHED verify data.", 0, 100, io);
+    return failHandshake("Failed to calculate expected FINISHED verify data.", 0, kFailTlsInternal, io);
   const DataBuffer& received = m_serverFinished->m_verifyData;
   if (constantTimeEquals(expected.getData(), expected.getSize(), received.getData(), received.getSize())) return true;
   return failHandshake(m_resumingSession ? "Verify data in Server FINISHED message is invalid (1)."
                                          : "Verify data in Server FINISHED message is invalid (2).",
-                       kAlertHandshakeFailure, 116, io);
+                       kAlertHandshakeFailure, kFailTlsWrongFinished, io);
 }
 
 }  // namespace tolvane

@@ -66,7 +66,7 @@ bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
     io.log.LogInfo("Received SSL 2.0 ClientHello.");
     io.log.LogError("Cannot accept SSL 2.0 connections.");
     sendFatalAlert(kAlertInsufficientSecurity, io);
-    io.sp.m_failReason = 125;
+    io.sp.m_failReason = kFailTlsSsl2;
     return false;
   }
   const auto violation = [&](const char* why, uint32_t alert) {

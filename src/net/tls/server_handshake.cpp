@@ -41,10 +41,10 @@ class ServerHandshake {
 bool ServerHandshake::svrReadClientHello(bool renegotiating) {
   const LogContextExitor context(m_log, "svrReadClientHello");
   if (!m_tls.readHandshakeMessages(false, m_io))
-    return m_tls.failHandshakeIo("Failed to receive ClientHello.", 119, m_io);
+    return m_tls.failHandshakeIo("Failed to receive ClientHello.", kFailTlsClientHello, m_io);
   const Ref<TlsClientHello> hello = m_tls.takeMessage<TlsClientHello>();
   if (!hello || m_tls.nextMessageType() >= 0)
-    return fail("Expected ClientHello but did not receive it.", kAlertUnexpectedMessage, 119);
+    return fail("Expected ClientHello but did not receive it.", kAlertUnexpectedMessage, kFailTlsClientHello);
   // From here on the old session is over.
   m_tls.m_handshakeComplete = false;
   m_tls.clearHandshakeMessages();
@@ -67,22 +67,25 @@ bool ServerHandshake::checkRenegotiationInfo(bool renegotiating) {
   m_log.LogDataHexDb("receivedVerifyData", hello.m_renegotiationInfo);
   m_log.LogDataHexDb("savedClientVerifyData", m_tls.m_clientVerifyData);
   m_log.LogDataHexDb("savedServerVerifyData", m_tls.m_serverVerifyData);
-  return fail("Client renegotiation verify data does not match.", kAlertHandshakeFailure, 119);
+  return fail("Client renegotiation verify data does not match.", kAlertHandshakeFailure, kFailTlsClientHello);
 }
 
 bool ServerHandshake::svrChooseProtocolVersion() {
   const LogContextExitor context(m_log, "svrChooseProtocolVersion");
   const TlsClientHello& hello = *m_tls.m_clientHello;
-  if (hello.m_majorVersion != 3) return fail("Unexpected SSL/TLS major version number.", kAlertHandshakeFailure, 117);
+  if (hello.m_majorVersion != 3)
+    return fail("Unexpected SSL/TLS major version number.", kAlertHandshakeFailure, kFailTlsClientVersion);
   const uint32_t lowest = m_tls.m_exactVersion ? m_tls.m_reqMinorVersion : m_tls.m_minMinorVersion;
   if (hello.m_minorVersion < lowest) {
     m_log.LogDataUint32(m_tls.m_exactVersion ? "reqMinorVersion" : "minMinorVersion", lowest);
     m_log.LogDataUint32("clientMaxMinorVersion", hello.m_minorVersion);
-    return fail("Server requires higher TLS version than what client can accept.", kAlertHandshakeFailure, 117);
+    return fail("Server requires higher TLS version than what client can accept.", kAlertHandshakeFailure,
+                kFailTlsClientVersion);
   }
   // Whoever kept its first hello from us may want the faults of the old version.
   if (hello.m_isFallback && hello.m_minorVersion < m_tls.m_reqMinorVersion)
-    return fail("The client falls back to an older version without need.", kAlertInappropriateFallback, 117);
+    return fail("The client falls back to an older version without need.", kAlertInappropriateFallback,
+                kFailTlsClientVersion);
   m_tls.m_majorVersion = 3;
   m_tls.m_minorVersion = m_tls.m_exactVersion ? m_tls.m_reqMinorVersion : hello.m_minorVersion;
   return true;
@@ -91,12 +94,12 @@ bool ServerHandshake::svrChooseProtocolVersion() {
 // --- Our answer -----------------------------------------------------------------------------------------------------
 
 bool ServerHandshake::sendServerFlight(_clsTls& settings) {
-  if (!m_tls.buildServerHello(m_log)) return fail(nullptr, kAlertInternalError, 118);
+  if (!m_tls.buildServerHello(m_log)) return fail(nullptr, kAlertInternalError, kFailTlsServerHello);
   settings.setNegotiated(m_tls.negotiatedVersionText(), m_tls.m_cipherSuite.m_name);
   DataBuffer flight;
-  if (!m_tls.compileToServerHelloDone(flight, m_log)) return fail(nullptr, kAlertInternalError, 100);
+  if (!m_tls.compileToServerHelloDone(flight, m_log)) return fail(nullptr, kAlertInternalError, kFailTlsInternal);
   return (m_tls.m_handshakeMessages.appendDb(flight) && m_tls.sendHandshakeMessages(flight, m_io)) ||
-         m_tls.failHandshakeIo("Failed to send the server's handshake messages.", 120, m_io);
+         m_tls.failHandshakeIo("Failed to send the server's handshake messages.", kFailTlsSendServerFlight, m_io);
 }
 
 // --- The client's flight --------------------------------------------------------------------------------------------
@@ -105,14 +108,15 @@ bool ServerHandshake::svrProcessCertificate() {
   const LogContextExitor context(m_log, "handleClientCert");
   m_tls.m_clientCertificates = m_tls.takeMessage<TlsCertificates>();
   if (m_tls.m_acceptableCaDns.getCount() == 0)
-    return fail("The client sent a certificate that it was not asked for.", kAlertUnexpectedMessage, 102);
+    return fail("The client sent a certificate that it was not asked for.", kAlertUnexpectedMessage,
+                kFailTlsUnexpected);
   return m_tls.validateCerts(*m_tls.m_clientCertificates, true, m_tls.m_settings->getSystemCerts(), m_log) ||
-         fail("Client certificate not verified.", kAlertUnsupportedCertificate, 121);
+         fail("Client certificate not verified.", kAlertUnsupportedCertificate, kFailTlsClientCert);
 }
 
 bool ServerHandshake::takeClientFlight() {
   const auto readNext = [&](bool allowCcs) {
-    return m_tls.readHandshakeMessages(allowCcs, m_io) || m_tls.failHandshakeIo(nullptr, 109, m_io);
+    return m_tls.readHandshakeMessages(allowCcs, m_io) || m_tls.failHandshakeIo(nullptr, kFailTlsReadHandshake, m_io);
   };
   if (!readNext(false)) return false;
   if (m_tls.nextMessageType() == kTlsCertificate) {
@@ -122,15 +126,17 @@ bool ServerHandshake::takeClientFlight() {
     if (!readNext(false)) return false;
   }
   if (!m_tls.m_clientCertificates && m_tls.m_acceptableCaDns.getCount() > 0)
-    return fail("The server requires a valid client cert, but the client provided none.", kAlertHandshakeFailure, 121);
+    return fail("The server requires a valid client cert, but the client provided none.", kAlertHandshakeFailure,
+                kFailTlsClientCert);
 
   if (m_tls.nextMessageType() != kTlsClientKeyExchange)
-    return fail("Expected to receive the ClientKeyExchange message.", kAlertUnexpectedMessage, 102);
+    return fail("Expected to receive the ClientKeyExchange message.", kAlertUnexpectedMessage, kFailTlsUnexpected);
   if (!svrProcessClientKeyExchange() || !readNext(true)) return false;
   if (m_tls.m_clientCertificates || m_tls.nextMessageType() >= 0) {
     if (!m_tls.svrProcessCertificateVerify(m_io) || !readNext(true)) return false;
   }
-  return m_tls.m_ccsReceived || fail("Did not receive the expected ChangeCipherSpec", kAlertUnexpectedMessage, 102);
+  return m_tls.m_ccsReceived ||
+         fail("Did not receive the expected ChangeCipherSpec", kAlertUnexpectedMessage, kFailTlsUnexpected);
 }
 
 bool ServerHandshake::svrProcessClientKeyExchange() {
@@ -141,7 +147,7 @@ bool ServerHandshake::svrProcessClientKeyExchange() {
   const bool agreed = m_tls.m_premasterHasVersion ? decryptPremaster() : agreeOnPremaster();
   m_tls.m_dh.reset();
   m_tls.m_ecdhKey.reset();
-  return agreed && (m_tls.computeMasterSecret(m_log) || fail(nullptr, kAlertInternalError, 123));
+  return agreed && (m_tls.computeMasterSecret(m_log) || fail(nullptr, kAlertInternalError, kFailTlsKeyExchange));
 }
 
 bool ServerHandshake::agreeOnPremaster() {
@@ -151,13 +157,13 @@ bool ServerHandshake::agreeOnPremaster() {
     TolvaneBignum clientValue;
     return (m_tls.m_dh && clientValue.loadBytes(clientKey.getData(), clientKey.getSize()) &&
             m_tls.m_dh->find_K(clientValue) && m_tls.m_dh->m_K.appendBytes(secret)) ||
-           fail("The client's Diffie-Hellman value is invalid.", kAlertIllegalParameter, 123);
+           fail("The client's Diffie-Hellman value is invalid.", kAlertIllegalParameter, kFailTlsKeyExchange);
   }
   const _qxEccKey* const own = m_tls.m_ecdhKey.get();
   _qxEccKey peer;
   return (own && peer.loadSshPubKey(own->m_curve.m_name.getString(), clientKey, m_log) &&
           own->sharedSecret(peer, secret, m_log)) ||
-         fail("Failed to load clients's ECDH public key.", kAlertIllegalParameter, 123);
+         fail("Failed to load clients's ECDH public key.", kAlertIllegalParameter, kFailTlsKeyExchange);
 }
 
 // Whatever is wrong with the ciphertext, the handshake goes on in the same way and the same time. Only a wrong Finished
@@ -165,13 +171,13 @@ bool ServerHandshake::agreeOnPremaster() {
 bool ServerHandshake::decryptPremaster() {
   const Ref<Certificate> cert =
       m_tls.m_serverCertChain ? m_tls.m_serverCertChain->getCertificate(0) : Ref<Certificate>();
-  if (!cert) return fail("No server cert chain.", kAlertInternalError, 123);
+  if (!cert) return fail("No server cert chain.", kAlertInternalError, kFailTlsKeyExchange);
   _qxPublicKey key;
   if (!cert->getPrivateKey(key, m_log))
-    return fail("Server certificate does not have a private key.", kAlertInternalError, 123);
-  if (!key.isRsa()) return fail("Failed to parse RSA DER key.", kAlertInternalError, 123);
+    return fail("Server certificate does not have a private key.", kAlertInternalError, kFailTlsKeyExchange);
+  if (!key.isRsa()) return fail("Failed to parse RSA DER key.", kAlertInternalError, kFailTlsKeyExchange);
   if (!m_tls.m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), m_log))
-    return fail(nullptr, kAlertInsufficientSecurity, 123);
+    return fail(nullptr, kAlertInsufficientSecurity, kFailTlsKeyExchange);
 
   constexpr size_t kSize = 48;
   uint8_t fallback[kSize], secret[kSize];
@@ -187,19 +193,20 @@ bool ServerHandshake::decryptPremaster() {
 
 bool ServerHandshake::takeClientFinished() {
   if (!m_tls.readHandshakeMessages(false, m_io))
-    return m_tls.failHandshakeIo("Failed to read the HANDSHAKE_FINISHED message.", 109, m_io);
+    return m_tls.failHandshakeIo("Failed to read the HANDSHAKE_FINISHED message.", kFailTlsReadHandshake, m_io);
   const int type = m_tls.nextMessageType();
   m_tls.m_clientFinished = m_tls.takeMessage<TlsFinished>();
   if (!m_tls.m_clientFinished) {
     m_log.LogDataLong("handshakeMessageType", type);
-    return fail("Expected FINISHED message from client, but received something else.", kAlertUnexpectedMessage, 102);
+    return fail("Expected FINISHED message from client, but received something else.", kAlertUnexpectedMessage,
+                kFailTlsUnexpected);
   }
   DataBuffer expected;
   if (!m_tls.calc_finished(false, true, expected, m_io))
-    return fail("Failed to calculate expected FINISHED verify data.", 0, 100);
+    return fail("Failed to calculate expected FINISHED verify data.", 0, kFailTlsInternal);
   const DataBuffer& received = m_tls.m_clientFinished->m_verifyData;
   return constantTimeEquals(expected.getData(), expected.getSize(), received.getData(), received.getSize()) ||
-         fail("Verify data in client FINISHED message is invalid.", kAlertHandshakeFailure, 116);
+         fail("Verify data in client FINISHED message is invalid.", kAlertHandshakeFailure, kFailTlsWrongFinished);
 }
 
 }  // namespace
@@ -208,7 +215,7 @@ bool TlsProtocol::serverHandshake(bool renegotiating, bool clientHelloQueued, _c
                                   const SharedCertChain& chain, TlsIo& io) {
   const LogContextExitor context(io.log, "serverHandshake");
   const TlsHandshakeScope scope(*this, renegotiating, io);
-  if (!scope) return failHandshakeIo(nullptr, 100, io);
+  if (!scope) return failHandshakeIo(nullptr, kFailTlsInternal, io);
   if (chain) m_serverCertChain = chain;
   settings.setNegotiated("", "");
   adoptSettings(settings);
@@ -229,20 +236,24 @@ bool TlsProtocol::serverHandshake2(bool renegotiating, bool sendHelloRequest, _c
   if (sendHelloRequest) {
     DataBuffer helloRequest;
     helloRequest.appendUint32_be(kTlsHelloRequest);
-    if (!sendHandshakeMessages(helloRequest, io)) return failHandshakeIo("Failed to send HelloRequest.", 120, io);
+    if (!sendHandshakeMessages(helloRequest, io))
+      return failHandshakeIo("Failed to send HelloRequest.", kFailTlsSendServerFlight, io);
   }
   ServerHandshake handshake(*this, io);
   if (!handshake.svrReadClientHello(renegotiating)) return false;
   if (!handshake.svrChooseProtocolVersion()) return refuse("Unable to agree on a TLS protocol version.", io.log);
   if (!handshake.sendServerFlight(settings) || !handshake.takeClientFlight()) return false;
-  if (!derive_keys(false, io)) return failHandshake("Failed to derive keys.", 0, 100, io);
+  if (!derive_keys(false, io)) return failHandshake("Failed to derive keys.", 0, kFailTlsInternal, io);
   installReadParams();
   if (!handshake.takeClientFinished()) return false;
 
-  if (!sendChangeCipherSpec(io)) return failHandshakeIo("Failed to send ChangeCipherSpec", 114, io);
+  if (!sendChangeCipherSpec(io))
+    return failHandshakeIo("Failed to send ChangeCipherSpec", kFailTlsSendChangeCipherSpec, io);
   installWriteParams();
-  if (!buildFinished(false, io)) return failHandshake("Failed to build server Finished message", 0, 100, io);
-  if (!sendFinished(false, io)) return failHandshakeIo("Failed to send server Finished message.", 114, io);
+  if (!buildFinished(false, io))
+    return failHandshake("Failed to build server Finished message", 0, kFailTlsInternal, io);
+  if (!sendFinished(false, io))
+    return failHandshakeIo("Failed to send server Finished message.", kFailTlsSendChangeCipherSpec, io);
   saveSecureRenegInfo(false);
   return true;
 }

@@ -60,6 +60,32 @@ enum TlsAlertDescription : uint32_t {
   kAlertNoRenegotiation = 100,
 };
 
+// Where a handshake failed, as the property ConnectFailReason tells it beside the reasons of ConnectFailReason.
+enum TlsFailReason : uint32_t {
+  kFailTlsInternal = 100,
+  kFailTlsSendClientHello = 101,
+  kFailTlsUnexpected = 102,  // a message that has no place here, or one with impossible values
+  kFailTlsReadServerHello = 103,
+  kFailTlsMajorVersion = 105,
+  kFailTlsVersion = 107,
+  kFailTlsReadHandshake = 109,
+  kFailTlsSendClientCert = 110,
+  kFailTlsSendKeyExchange = 111,
+  kFailTlsClientKey = 112,
+  kFailTlsSendCertVerify = 113,
+  kFailTlsSendChangeCipherSpec = 114,
+  kFailTlsSendFinished = 115,
+  kFailTlsWrongFinished = 116,
+  kFailTlsClientVersion = 117,
+  kFailTlsServerHello = 118,
+  kFailTlsClientHello = 119,
+  kFailTlsSendServerFlight = 120,
+  kFailTlsClientCert = 121,
+  kFailTlsKeyExchange = 123,
+  kFailTlsCertVerify = 124,
+  kFailTlsSsl2 = 125,
+};
+
 // The road to the peer and the limits of one call. Every function that talks to the peer gets it.
 struct TlsIo {
   TlsEndpoint& endpoint;
@@ -274,7 +300,6 @@ class TlsProtocol : public TolvaneObject {
   enum class Received : uint8_t { Data, Nothing, Failure };  // the end of the session is data, too
   Received receiveWhatIsThere(DataBuffer& out, bool returnAfterRenegotiation, bool& renegotiated, TlsIo& io);
   bool answerHandshakeMessage(bool& renegotiated, TlsIo& io);
-  bool receiveWhileSending(TlsIo& io);
   // The end of every successful handshake: m_handshakeComplete, the verify data, the results for other threads.
   void saveSecureRenegInfo(bool weAreClient);
 

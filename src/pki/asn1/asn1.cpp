@@ -7,8 +7,8 @@
 #include <string>
 
 #include "core/bytes/data_buffer.h"
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "core/string/string_buffer.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/asn1/oid.h"

@@ -1,6 +1,6 @@
 // The way back from the XML form to ASN.1.
-#include "core/object/ref.h"
 #include "core/log/refuse.h"
+#include "core/object/ref.h"
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/asn_item.h"
 #include "pki/asn1/der_reader.h"

@@ -27,7 +27,9 @@ Asn1* unusable(const char* tag, const char* value, LogBase& log) {
   return nullptr;
 }
 
-bool noSubItem(int32_t index, LogBase& log) { return refuse("There is no sub-item with this index.", "index", index, log); }
+bool noSubItem(int32_t index, LogBase& log) {
+  return refuse("There is no sub-item with this index.", "index", index, log);
+}
 Asn1* negativeTag(int32_t tag, LogBase& log) { return unusable("tag", std::to_string(tag).c_str(), log); }
 Asn1* newSequence(LogBase&) { return Asn1::newSequence(); }
 Asn1* newSet(LogBase&) { return Asn1::newSet(); }

@@ -41,7 +41,7 @@ class ClsCertChain : public ClsBase {
   static ClsCertChain* constructCertChain(Certificate& cert, SystemCerts& known, bool mustReachRoot, LogBase& log);
   void appendCert(Certificate& cert);
   void copyChain(const ExtPtrArray& holders);  // replaces the chain
-  Ref<Certificate> getCertificate(int index);                // none for an index out of range
+  Ref<Certificate> getCertificate(int index);  // none for an index out of range
   std::vector<Ref<Certificate>> getCertificates();
   ClsCert* getCertInChain(int index, LogBase& log);
   bool getPrivateKey(int index, DataBuffer& out, LogBase& log);

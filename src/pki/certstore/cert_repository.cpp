@@ -150,9 +150,7 @@ std::vector<Certificate*> CertRepository::findTwins(const TolvaneX509& cert) con
   return twins;
 }
 
-Certificate* CertRepository::crpFindBySubjectKeyId(std::string_view keyId) const {
-  return findIn(m_byKeyId, keyId);
-}
+Certificate* CertRepository::crpFindBySubjectKeyId(std::string_view keyId) const { return findIn(m_byKeyId, keyId); }
 
 Certificate* CertRepository::crpFindByEmailAddr(const char* email) const {
   return withItsKey(findIn(m_byEmail, lowerCase(email)));

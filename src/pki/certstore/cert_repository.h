@@ -24,8 +24,8 @@ class CertRepository {
   Certificate* findIssuerByName(const TolvaneX509& issued) const;      // the one whose key signed, if any
   // Those of the same name and key: of an authority its own certificate, and what others have signed for it.
   std::vector<Certificate*> findTwins(const TolvaneX509& cert) const;
-  Certificate* crpFindBySubjectKeyId(std::string_view keyId) const;    // the bytes; the one that came last
-  Certificate* crpFindByEmailAddr(const char* email) const;            // in any case; the one that is valid longest
+  Certificate* crpFindBySubjectKeyId(std::string_view keyId) const;  // the bytes; the one that came last
+  Certificate* crpFindByEmailAddr(const char* email) const;          // in any case; the one that is valid longest
   bool hasNamesakeOf(const TolvaneX509& cert) const;  // by serial number and issuer, or by key identifier
 
  private:

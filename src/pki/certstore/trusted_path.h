@@ -13,8 +13,9 @@ class SystemCerts;
 struct TrustedPathRequest {
   CertPath sent;  // what the peer sent: first the certificate whose key it has proven to hold, the rest in any order
   CertPurpose purpose = CertPurpose::Server;
-  SystemCerts* known = nullptr;                                             // may have issuers that the peer left out
-  std::function<bool(const TolvaneX509& root, LogBase& log)> acceptsRoot{};  // asked last; none accepts all trusted roots
+  SystemCerts* known = nullptr;  // may have issuers that the peer left out
+  std::function<bool(const TolvaneX509& root, LogBase& log)>
+      acceptsRoot{};  // asked last; none accepts all trusted roots
 };
 
 // Replaces `path` by the certificate, its issuer and so on up to the root. Everything on it was checked but the name

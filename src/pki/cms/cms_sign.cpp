@@ -115,8 +115,7 @@ class CertificateSet {
     if (!repository.buildCertChain(cert, options.includeRoot, false, chain, reachedRoot, m_log))
       return refuse("Failed to build certificate chain", m_log);
     m_log.LogDataLong("numCertsInChain", chain.getSize());
-    for (int i = 0; i < chain.getSize(); i++)
-      add(*CertificateHolder::getNthCert(chain, i), "AddingCertWithSerialNum");
+    for (int i = 0; i < chain.getSize(); i++) add(*CertificateHolder::getNthCert(chain, i), "AddingCertWithSerialNum");
     return true;
   }
 

@@ -165,8 +165,8 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// Makes a new random `SecretKey`.
   void RandomizeKey();
 
-  // ---- encryption in memory: crypt2_cipher.cpp. Each call is a whole message, or the piece of one that FirstChunk and
-  // LastChunk say. An object that is given stays as it was when the call fails ----
+  // ---- encryption in memory: cls_crypt2_cipher.cpp. Each call is a whole message, or the piece of one that FirstChunk
+  // and LastChunk say. An object that is given stays as it was when the call fails ----
 
   /// Encrypts the bytes of a `BinData`. They stay when it fails.
   bool EncryptBd(ClsBinData* data);
@@ -201,7 +201,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// Decrypts encoded text that holds a text.
   bool DecryptStringENC(const XString& data, XString& out);
 
-  // ---- files and streams, always as one message: crypt2_file.cpp, crypt2_stream.cpp. Both paths may be the same ----
+  // ---- files and streams, always as one message: cls_crypt2_{file,stream}.cpp. Both paths may be the same ----
 
   /// Encrypts a file into another one. The tag of GCM is not in it: keep what `GetEncodedAuthTag` gives, or nobody can
   /// decrypt the file.
@@ -213,7 +213,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// Decrypts what a stream brings, into its sink.
   bool DecryptStream(ClsStream* stream, ProgressEvent* events);
 
-  // ---- digests, MACs and checksums: crypt2_hash.cpp ----
+  // ---- digests, MACs and checksums: cls_crypt2_hash.cpp ----
 
   /// The hash of a `BinData`, as encoded text.
   bool HashBdENC(ClsBinData* data, XString& out);
@@ -256,7 +256,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// The checksum CRC-32 of a file, as `ZipCrc` gives it; 0 when it can't be read.
   uint32_t CrcFile(const XString& algorithm, const XString& path, ProgressEvent* events);
 
-  // ---- encodings, charsets and compression: crypt2_encode.cpp ----
+  // ---- encodings, charsets and compression: cls_crypt2_encode.cpp ----
 
   /// Encodes bytes as text, such as `base64` or `hex`.
   bool Encode(const DataBuffer& data, const XString& encoding, XString& out);
@@ -295,7 +295,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// Decompresses what `CompressStringENC` has made.
   bool InflateStringENC(const XString& data, XString& out);
 
-  // ---- passwords, keys and random values: crypt2_kdf.cpp ----
+  // ---- passwords, keys and random values: cls_crypt2_kdf.cpp ----
 
   /// Makes the `SecretKey` of a password. Guessing is cheap: better take `Pbkdf2`.
   bool SetSecretKeyViaPassword(const XString& password);
@@ -328,7 +328,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// A new random UUID.
   bool GenerateUuid(XString& out);
 
-  // ---- one-time passwords: crypt2_otp.cpp. An offset outside the MAC asks for the usual dynamic one ----
+  // ---- one-time passwords: cls_crypt2_otp.cpp. An offset outside the MAC asks for the usual dynamic one ----
 
   /// A one-time password for a counter (RFC 4226).
   bool Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int32_t digits,
@@ -339,7 +339,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool Totp(const XString& secret, const XString& secretEncoding, const XString& startTime, const XString& now,
             int32_t stepSeconds, int32_t digits, int32_t offset, const XString& hashName, XString& out);
 
-  // ---- CMS signatures, detached or, if called opaque or P7M, around their data: crypt2_sign.cpp ----
+  // ---- CMS signatures, detached or, if called opaque or P7M, around their data: cls_crypt2_sign.cpp ----
 
   /// The certificate with its key that signs.
   bool SetSigningCert(ClsCert* cert);
@@ -374,7 +374,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// Signs a file and writes it with its signature to another one.
   bool CreateP7M(const XString& inPath, const XString& outPath);
 
-  // ---- verifying them: crypt2_verify.cpp. Success proves a signer's key, not that the signer deserves trust. Data
+  // ---- verifying them: cls_crypt2_verify.cpp. Success proves a signer's key, not that the signer deserves trust. Data
   // comes out only when it is verified ----
 
   /// Names a signer whom you expect: from then on only those that were named count.
@@ -425,7 +425,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// The signature value of a signer, taken out of a signature, as encoded text.
   bool Pkcs7ExtractDigest(int32_t index, const XString& signature, XString& out);
 
-  // ---- the certificates and keys of the algorithm "pki": crypt2_pki.cpp ----
+  // ---- the certificates and keys of the algorithm "pki": cls_crypt2_pki.cpp ----
 
   /// Adds a recipient for `pki`.
   bool AddEncryptCert(ClsCert* cert);

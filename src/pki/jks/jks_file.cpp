@@ -2,8 +2,8 @@
 // password.
 #include "pki/jks/jks_file.h"
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/hash/sha.h"
 #include "crypto/secret.h"
 #include "pki/jks/java_stream.h"

@@ -1,7 +1,7 @@
 #include "pki/jks/key_protector.h"
 
-#include "core/string/cstring.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/xstring.h"
 #include "crypto/hash/hash_engine.h"
 #include "crypto/random/random.h"

@@ -137,8 +137,8 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
 
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;
   std::vector<Ref<Certificate>> m_certs;
-  TextMap<Certificate*> m_certByKey;  // made when it is needed, emptied when m_certs changes
-  std::vector<std::string> m_csrs, m_crls;                    // base64, as it was read
+  TextMap<Certificate*> m_certByKey;        // made when it is needed, emptied when m_certs changes
+  std::vector<std::string> m_csrs, m_crls;  // base64, as it was read
   XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};
   std::atomic<bool> m_appendMode{false};
 };

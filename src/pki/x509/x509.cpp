@@ -1,8 +1,8 @@
 // Reading a certificate: one pass that notes where each field lies.
 #include "pki/x509/x509.h"
 
-#include "core/string/cstring.h"
 #include "core/log/log_base.h"
+#include "core/string/cstring.h"
 #include "pki/certstore/system_certs.h"
 #include "text/sys_time.h"
 

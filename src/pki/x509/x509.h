@@ -96,7 +96,7 @@ class TolvaneX509 : public RefCountedObject {
   bool loadPublicKey(_qxPublicKey& key, LogBase& log) const;
   bool hasSameKey(const TolvaneX509& other) const { return x509_getPublicKey() == other.x509_getPublicKey(); }
   std::string getKeyIdentity() const;              // as keyIdentity; empty for a key that cannot be read
-  bool allowsOnlyPss() const;      // of an RSA key
+  bool allowsOnlyPss() const;                      // of an RSA key
   bool matchesKey(const _qxPublicKey& key) const;  // its public key, or the private one that goes with it
   bool getSpkiFingerprint(const char* hashName, const char* encodingName, XString& out) const;
   bool matchesPinSet(const StringBuffer& pinset, LogBase& log) const;  // "sha256, base64, pin, pin..."

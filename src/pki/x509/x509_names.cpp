@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/string/cstring.h"
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 #include "pki/asn1/der_parts.h"

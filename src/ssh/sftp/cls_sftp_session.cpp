@@ -1,4 +1,5 @@
 // Connecting, logging in, and the SFTP session.
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "net/socket/socket_wait.h"
@@ -221,10 +222,11 @@ bool ClsSFtp::initialize(SocketParams& sp, LogBase& log) {
 bool ClsSFtp::InitializeSftp(ProgressEvent* events) {
   SftpFrame frame(*this, "InitializeSftp", events);
   if (!frame.connected()) return false;
-  frame.log.pushVerbose(true);
-  const bool ok = initialize(frame.sp, frame.log);
-  frame.log.popVerbose();
-  return frame.done(ok);
+  const auto initialized = [&] {
+    const SetForNow verbose(frame.log.m_verboseLogging, true);
+    return initialize(frame.sp, frame.log);
+  };
+  return frame.done(initialized());
 }
 
 }  // namespace tolvane

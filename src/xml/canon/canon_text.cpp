@@ -1,7 +1,7 @@
 #include "xml/canon/canon_text.h"
 
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "text/utf.h"
 #include "xml/canon/xml_scan.h"
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <set>
 
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 #include "xml/canon/canon_text.h"

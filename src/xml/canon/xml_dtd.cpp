@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "text/utf.h"
 #include "xml/canon/xml_scan.h"

@@ -1,7 +1,7 @@
 #include "xml/canon/xml_sax.h"
 
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "xml/canon/xml_dtd.h"
 

@@ -3,8 +3,8 @@
 #include <charconv>
 #include <string>
 
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 
 namespace tolvane {

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "core/bytes/data_buffer.h"
-#include "core/string/first_of.h"
 #include "core/log/log_base.h"
+#include "core/string/first_of.h"
 #include "core/string/text_view.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"

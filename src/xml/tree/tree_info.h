@@ -25,8 +25,8 @@ class TreeInfo {
   AttributeSet declaration;
   std::vector<std::string> instructions;  // each from "<?" to "?>"; style sheets of a script stand behind all others
   size_t numOthers = 0;
-  std::string styleSheets;                // those that were read, each followed by LF
-  std::string doctype;                    // likewise
+  std::string styleSheets;  // those that were read, each followed by LF
+  std::string doctype;      // likewise
   bool emitBom = false;
   bool emitCompact = false;
 

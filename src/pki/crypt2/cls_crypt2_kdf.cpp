@@ -138,8 +138,8 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XStri
   NamedEncoding named(encoding);
   SecretBytes secret, key;
   DataBuffer saltBytes;
-  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
-      !named.decodeSome(salt, saltBytes, log))
+  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) ||
+      !passwordBytes(password, form, secret, log) || !named.decodeSome(salt, saltBytes, log))
     return false;
   const char* const text = asCString(secret);
   if (!text || !Pkcs5::Pbkdf1(text, hashName.getUtf8(), saltBytes, int(rounds), int(keyBits / 8), key)) return false;
@@ -160,8 +160,8 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XStri
   NamedEncoding named(encoding);
   SecretBytes secret, key;
   DataBuffer saltBytes;
-  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) || !passwordBytes(password, form, secret, log) ||
-      !named.decodeSome(salt, saltBytes, log))
+  if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) ||
+      !passwordBytes(password, form, secret, log) || !named.decodeSome(salt, saltBytes, log))
     return false;
   if (log.m_verboseLogging) {
     log.LogDataUint32("pwSzUtf8", password.getSizeUtf8());

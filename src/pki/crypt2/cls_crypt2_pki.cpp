@@ -11,9 +11,7 @@
 
 namespace tolvane {
 
-Ref<Certificate> ClsCrypt2::takeCert(ClsCert* cert, LogBase& log) {
-  return takeCertFrom(cert, *this, log);
-}
+Ref<Certificate> ClsCrypt2::takeCert(ClsCert* cert, LogBase& log) { return takeCertFrom(cert, *this, log); }
 
 bool ClsCrypt2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
   Crypt2Frame frame(*this, "AddPfxSourceData");

@@ -85,8 +85,7 @@ bool ClsCrypt2::EncodeInt(int32_t value, int32_t numBytes, bool littleEndian, co
 bool ClsCrypt2::BytesToString(const DataBuffer& data, const XString& charset, XString& out) {
   Crypt2Frame frame(*this, "BytesToString");
   _qxCharset named;
-  if (!named.setByName(charset.getUtf8()))
-    return refuse("Unrecognized fromCharset", "charsetName", charset, frame.log);
+  if (!named.setByName(charset.getUtf8())) return refuse("Unrecognized fromCharset", "charsetName", charset, frame.log);
   return frame.done(appendBytesInCodePage(named.getCodePage(), data, out, frame.log) ||
                     refuse("The bytes are no text in this charset.", "charset", charset, frame.log));
 }
