@@ -1,0 +1,204 @@
+'use strict';
+// An e-mail that is made or loaded, edited, kept in all ways, and sent. An independent reader tells what a loaded e-mail
+// holds at first; each step says what it changes; and what the server receives must be that.
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { isDeepStrictEqual } = require('node:util');
+const { simpleParser } = require('mailparser');
+const tolvane = require('../..');
+const { literal } = require('./machine');
+const record = require('./recorder');
+
+async function smtpServer(hear) {
+  const server = require('node:net').createServer((socket) => {
+    let [text, mail, inData] = ['', null, false];
+    socket.write('220 mx.test\r\n');
+    socket.on('error', () => {}).on('data', (data) => {
+      text += data.toString('latin1');
+      for (let end; (end = text.indexOf(inData ? '\r\n.\r\n' : '\r\n')) >= 0;) {
+        const line = text.slice(0, end);
+        text = text.slice(end + (inData ? 5 : 2));
+        if (inData) {
+          hear({ ...mail, data: `${line}\r\n`.replace(/^\./gm, '') });
+          inData = false;
+          socket.write('250 taken\r\n');
+          continue;
+        }
+        const [, address] = /<(.*)>/.exec(line) || [];
+        if (/^EHLO/i.test(line)) socket.write('250-mx.test\r\n250-8BITMIME\r\n250 SIZE 50000000\r\n');
+        else if (/^DATA/i.test(line)) (inData = true, socket.write('354 go on\r\n'));
+        else if (/^QUIT/i.test(line)) socket.end('221 bye\r\n');
+        else {
+          if (/^MAIL/i.test(line)) mail = { from: address, to: [] };
+          if (/^RCPT/i.test(line)) mail.to.push(address);
+          socket.write('250 ok\r\n');
+        }
+      }
+    });
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return server.address().port;
+}
+
+// What people see of an e-mail.
+async function read(bytes) {
+  const mail = await simpleParser(bytes, { skipHtmlToText: true, skipTextToHtml: true, skipImageLinks: true });
+  const people = (field) => (mail[field] ? [mail[field]].flat().flatMap((list) => list.value) : [])
+    .map(({ name, address }) => `${name} <${address}>`);
+  return {
+    subject: mail.subject || '',
+    from: people('from'),
+    to: people('to'),
+    cc: people('cc'),
+    bcc: people('bcc'),
+    replyTo: people('replyTo'),
+    text: plain(mail.text),
+    html: plain((mail.html || '').replace(/<head>.*?<\/head>/s, '').replace(/<[^>]*>/g, '')),
+    files: mail.attachments.map((file) => `${file.filename} ${fingerprint(file.content)}`).sort(),
+    marks: mail.headers.get('x-mark') || '',
+  };
+}
+const plain = (text) => (text || '').replace(/\s+/g, ' ').trim();
+const fingerprint = (data) => crypto.createHash('md5').update(data).digest('hex').slice(0, 8);
+
+const samples = {
+  plain: 'From: Zoe <zoe@host.test>\r\nTo: ann@host.test\r\nSubject: =?iso-8859-1?Q?Gr=FC=DFe?=\r\n' +
+    'Content-Type: text/plain; charset=iso-8859-1\r\n\r\nViele Gr\xfc\xdfe\r\n',
+  page: 'From: zoe@host.test\r\nTo: Ann <ann@host.test>\r\nSubject: a page\r\nMIME-Version: 1.0\r\n' +
+    'Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\nhello\r\n' +
+    '--b\r\nContent-Type: text/html; charset=windows-1252\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n<p>price: =80 5</p>\r\n--b--\r\n',
+  files: 'From: zoe@host.test\r\nTo: ann@host.test\r\nCc: "Lee, Kim" <kim@host.test>\r\nSubject: files\r\nX-Mark: 7\r\nMIME-Version: 1.0\r\n' +
+    'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n\xe6\x97\xa5\xe6\x9c\xac\r\n' +
+    '--b\r\nContent-Type: text/csv; name=list.csv\r\nContent-Disposition: attachment; filename=list.csv\r\n\r\na;gr\xfcn\r\n' +
+    '--b\r\nContent-Type: application/pdf\r\nContent-Transfer-Encoding: base64\r\nContent-Disposition: attachment; filename="=?utf-8?B?w7wucGRm?="\r\n\r\nAAEC/w==\r\n--b--\r\n',
+};
+
+const texts = ['hello', 'Grüße aus Köln', '日本語のテキスト', 'price: 5 €', 'two\r\nlines\r\n\r\n.dot', 'x'.repeat(1200), 'From here'];
+const people = [['Ann', 'ann@host.test'], ['', 'bob@host.test'], ['Müller, Jürgen', 'jm@host.test'], ['王', 'wang@host.test']];
+const files = [['a.txt', Buffer.from('plain text\n')], ['grün.txt', Buffer.from('gr\xfcn\n', 'latin1')], ['a b.pdf', Buffer.from([0, 1, 13, 10, 255])],
+  ['data.csv', Buffer.from('a,b\n1,\0\n')]];
+const charsets = ['utf-8', 'iso-8859-1', 'windows-1252', 'us-ascii', 'shift_jis'];
+
+const change = (make) => ({ make });
+const person = (field, call) => change((random) => {
+  const [name, address] = random.pick(people);
+  return { text: `e.${call}(${literal(name)}, ${literal(address)})`, then: (view) => view[field].push(`${name} <${address}>`) };
+});
+// What makes no difference to people.
+const sameMail = (text) => ({ weight: 2, make: (random) => ({ text: typeof text === 'function' ? text(random) : text }) });
+
+const steps = {
+  load: {
+    make: (random) => {
+      const name = random.pick(Object.keys(samples));
+      return { text: `e.SetFromMimeBytes(samples.${name})`, then: (view) => Object.assign(view, structuredClone(read.samples[name]), { hidden: [] }) };
+    },
+  },
+  subject: change((random) => {
+    const text = random.pick(texts.slice(0, 4));
+    return { text: `e.Subject = ${literal(text)}`, then: (view) => { view.subject = text; } };
+  }),
+  'add a recipient': person('to', 'AddTo'),
+  'add a copy': person('cc', 'AddCC'),
+  'add a hidden one': { ...person('hidden', 'AddBcc') },
+  'no recipients': change(() => ({ text: 'e.ClearTo()', then: (view) => { view.to = []; } })),
+  'a text': {
+    weight: 2,
+    when: (view) => !view.html,
+    make: (random) => {
+      const text = random.pick(texts);
+      return { text: `e.Body = ${literal(text)}`, then: (view) => { view.text = plain(text); } };
+    },
+  },
+  'a page': change((random) => {
+    const text = random.pick(texts.slice(0, 4));
+    return { text: `e.SetHtmlBody(${literal(`<html><body><p>${text}</p></body></html>`)})`, then: (view) => { view.html = text; } };
+  }),
+  'a text beside the page': {
+    when: (view) => view.html && !view.text,
+    make: (random) => {
+      const text = random.pick(texts);
+      return { text: `e.AddPlainTextAlternativeBody(${literal(text)})`, then: (view) => { view.text = plain(text); } };
+    },
+  },
+  attach: {
+    weight: 2,
+    make: (random) => {
+      const [name, data] = random.pick(files);
+      return { text: `e.AddDataAttachment(${literal(name)}, ${literal(data)})`, then: (view) => { view.files = [...view.files, `${name} ${fingerprint(data)}`].sort(); } };
+    },
+  },
+  'no files': change(() => ({ text: 'e.DropAttachments()', then: (view) => { view.files = []; } })),
+  mark: change((random) => {
+    const mark = random.pick(['1', 'two words']);
+    return { text: `e.AddHeaderField('X-Mark', ${literal(mark)})`, then: (view) => { view.marks = mark; } };
+  }),
+  charset: sameMail((random) => `e.Charset = ${literal(random.pick(charsets))}`),
+  'preferred charset': sameMail((random) => `e.PreferredCharset = ${literal(random.pick(charsets))}`),
+  clone: sameMail('use(e.Clone())'),
+  'keep as a file': sameMail('e.SaveEml(file) && e.LoadEml(file)'),
+  // These are for receivers, who must not see hidden recipients.
+  'keep as text': { ...sameMail('e.SetFromMimeText(e.GetMime())'), when: (view) => !view.hidden.length },
+  'keep as bytes': { ...sameMail('e.SetFromMimeBytes(e.GetMimeBinary())'), when: (view) => !view.hidden.length },
+  'keep as XML': sameMail('e.SetFromXmlText(e.GetXml())'),
+  'keep in a bundle': sameMail('use(inBundle(e))'),
+  'look at it': sameMail('[e.Size, e.Header, e.NumAttachments, e.GetHtmlBody(), e.GetPlainTextBody(), e.Body]'),
+  'render it': sameMail('m.RenderToMimeBytes(e)'),
+  'send it': sameMail('m.SendEmail(e)'),
+};
+
+module.exports = {
+  steps,
+  async open() {
+    const server = await record(smtpServer);
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
+    read.samples = {};
+    for (const [name, text] of Object.entries(samples)) read.samples[name] = await read(Buffer.from(text, 'latin1'));
+    return {
+      server,
+      file: path.join(folder, 'mail.eml'),
+      async close() {
+        fs.rmSync(folder, { recursive: true });
+        await server.close();
+      },
+    };
+  },
+  async begin({ server, file }) {
+    const names = {
+      N: tolvane, e: new tolvane.Email(), m: new tolvane.MailMan(), file,
+      samples: Object.fromEntries(Object.entries(samples).map(([name, text]) => [name, Buffer.from(text, 'latin1')])),
+      use: (email) => { names.e = email; },
+      inBundle(email) {
+        const [bundle, copy] = [new tolvane.EmailBundle(), new tolvane.EmailBundle()];
+        bundle.AddEmail(email);
+        copy.LoadXmlString(bundle.GetXml());
+        return copy.GetEmail(0);
+      },
+    };
+    names.e.From = 'zoe@host.test';
+    names.m.SmtpHost = '127.0.0.1';
+    names.m.SmtpPort = server.place;
+    return {
+      names,
+      view: { subject: '', from: [' <zoe@host.test>'], to: [], cc: [], hidden: [], replyTo: [], text: '', html: '', files: [], marks: '' },
+      end: () => names.m.CloseSmtpConnection(),
+    };
+  },
+  async judge({ names: { e, m }, view }, { server }) {
+    const everybody = [...view.to, ...view.cc, ...view.hidden];
+    if (everybody.length === 0) return [];
+    server.heard();
+    const sent = m.SendEmail(e);
+    const [mail, ...more] = server.heard();
+    if (!sent || !mail || more.length) return ['sent'];
+    const seen = await read(Buffer.from(mail.data, 'latin1'));
+    const expected = { ...view, bcc: [] };
+    delete expected.hidden;
+    const faults = Object.keys(expected).filter((field) => !isDeepStrictEqual(seen[field], expected[field]));
+    const addresses = new Set(everybody.map((one) => /<(.*)>/.exec(one)[1]));
+    if (!isDeepStrictEqual(new Set(mail.to), addresses)) faults.unshift('recipients');
+    return faults;
+  },
+};
