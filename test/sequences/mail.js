@@ -1,6 +1,7 @@
 'use strict';
 // An e-mail that is made or loaded, edited, kept in all ways, and sent. An independent reader tells what a loaded e-mail
 // holds at first; each step says what it changes; and what the server receives must be that.
+const { execFileSync } = require('node:child_process');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const os = require('node:os');
@@ -143,7 +144,24 @@ const steps = {
   'keep as text': { ...sameMail('e.SetFromMimeText(e.GetMime())'), when: (view) => !view.hidden.length },
   'keep as bytes': { ...sameMail('e.SetFromMimeBytes(e.GetMimeBinary())'), when: (view) => !view.hidden.length },
   'keep as XML': sameMail('e.SetFromXmlText(e.GetXml())'),
-  'keep in a bundle': sameMail('use(inBundle(e))'),
+  // The XML of a bundle makes new objects, which have no settings of the old one.
+  'keep in a bundle': { ...sameMail('use(inBundle(e))'), when: (view) => !view.isSigned && !view.isEncrypted && !view.isMerged },
+  sign: change(() => ({ text: 'e.SetSigningCert(cert) && (e.SendSigned = true)', then: (view) => { view.isSigned = true; } })),
+  encrypt: change(() => ({ text: 'e.AddEncryptCert(cert) && (e.SendEncrypted = true)', then: (view) => { view.isEncrypted = true; } })),
+  'a merged text': {
+    when: (view) => !view.html,
+    make: (random) => {
+      const name = random.pick(['Ann', 'Jürgen', '王']);
+      return {
+        text: `(e.SetReplacePattern('_NAME_', ${literal(name)}), e.Subject = 'for _NAME_', e.Body = 'Dear _NAME_,')`,
+        then: (view) => Object.assign(view, { subject: `for ${name}`, text: `Dear ${name},`, isMerged: true }),
+      };
+    },
+  },
+  'send it otherwise': change((random) => {
+    const way = random.pick(['SendEmail', 'SendBundle', 'SendMimeBytes']);
+    return { text: `way(${literal(way)})`, then: (view) => { view.way = way; } };
+  }),
   'look at it': sameMail('[e.Size, e.Header, e.NumAttachments, e.GetHtmlBody(), e.GetPlainTextBody(), e.Body]'),
   'render it': sameMail('m.RenderToMimeBytes(e)'),
   'send it': sameMail('m.SendEmail(e)'),
@@ -156,7 +174,16 @@ module.exports = {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
     read.samples = {};
     for (const [name, text] of Object.entries(samples)) read.samples[name] = await read(Buffer.from(text, 'latin1'));
+    const openssl = (args, input) => execFileSync('openssl', args, { cwd: folder, input, stdio: 'pipe' });
+    openssl(['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Zoe/emailAddress=zoe@host.test', '-out', 'cert.pem', '-keyout', 'key.pem']);
+    const cert = new tolvane.Cert();
+    cert.LoadFromFile(`${folder}/cert.pem`);
+    const key = new tolvane.PrivateKey();
+    key.LoadPemFile(`${folder}/key.pem`);
+    cert.SetPrivateKey(key);
     return {
+      openssl,
+      cert,
       server,
       file: path.join(folder, 'mail.eml'),
       async close() {
@@ -165,11 +192,12 @@ module.exports = {
       },
     };
   },
-  async begin({ server, file }) {
+  async begin({ server, file, cert }) {
     const names = {
-      N: tolvane, e: new tolvane.Email(), m: new tolvane.MailMan(), file,
+      N: tolvane, e: new tolvane.Email(), m: new tolvane.MailMan(), file, cert,
       samples: Object.fromEntries(Object.entries(samples).map(([name, text]) => [name, Buffer.from(text, 'latin1')])),
       use: (email) => { names.e = email; },
+      way: (name) => name,
       inBundle(email) {
         const [bundle, copy] = [new tolvane.EmailBundle(), new tolvane.EmailBundle()];
         bundle.AddEmail(email);
@@ -186,18 +214,43 @@ module.exports = {
       end: () => names.m.CloseSmtpConnection(),
     };
   },
-  async judge({ names: { e, m }, view }, { server }) {
-    const everybody = [...view.to, ...view.cc, ...view.hidden];
+  async judge({ names: { e, m }, view }, { server, openssl }) {
+    const { hidden, way = 'SendEmail', isSigned, isEncrypted, isMerged, ...expected } = view;
+    const everybody = [...view.to, ...view.cc, ...hidden];
     if (everybody.length === 0) return [];
-    server.heard();
-    const sent = m.SendEmail(e);
-    const [mail, ...more] = server.heard();
-    if (!sent || !mail || more.length) return ['sent'];
-    const seen = await read(Buffer.from(mail.data, 'latin1'));
-    const expected = { ...view, bcc: [] };
-    delete expected.hidden;
-    const faults = Object.keys(expected).filter((field) => !isDeepStrictEqual(seen[field], expected[field]));
     const addresses = new Set(everybody.map((one) => /<(.*)>/.exec(one)[1]));
+    server.heard();
+    const sent = {
+      SendEmail: () => m.SendEmail(e),
+      SendBundle() {
+        const bundle = new tolvane.EmailBundle();
+        bundle.AddEmail(e);
+        return m.SendBundle(bundle);
+      },
+      SendMimeBytes: () => m.SendMimeBytes('zoe@host.test', [...addresses].join(', '), m.RenderToMimeBytes(e)),
+    }[way]();
+    const [mail, ...more] = server.heard();
+    if (!sent || !mail || more.length) return [`sent by ${way}`];
+
+    // What protects it is taken off by an independent program.
+    let data = Buffer.from(mail.data, 'latin1');
+    const kinds = [];
+    for (let kind; (kind = /^Content-Type: (?:application\/(?:x-)?pkcs7-mime;[^]*?(enveloped|signed)-data|multipart\/(signed))/mi.exec(`${data}`.split('\r\n\r\n')[0]));) {
+      const header = `${`${data}`.split('\r\n\r\n')[0]}\r\n`.replace(/^(Content-|MIME-)[^]*?\r\n(?![ \t])/gmi, '');
+      kinds.push(kind[1] === 'enveloped' ? 'encrypted' : 'signed');
+      const args = kind[1] === 'enveloped' ? ['-decrypt', '-inkey', 'key.pem'] : ['-verify', '-CAfile', 'cert.pem', '-purpose', 'any'];
+      try {
+        data = Buffer.concat([Buffer.from(header), openssl(['cms', ...args], data)]);
+      } catch (error) {
+        return [`${kinds.at(-1)}, and openssl can't read it`];
+      }
+    }
+    if (kinds.includes('encrypted') !== Boolean(isEncrypted)) return [isEncrypted ? 'sent in clear text' : 'encrypted'];
+    if (kinds.includes('signed') !== Boolean(isSigned)) return [isSigned ? 'not signed' : 'signed'];
+
+    const seen = await read(data);
+    const faults = Object.keys(expected).filter((field) => !isDeepStrictEqual(seen[field], expected[field]));
+    if (seen.bcc.length) faults.unshift('hidden recipients are shown');
     if (!isDeepStrictEqual(new Set(mail.to), addresses)) faults.unshift('recipients');
     return faults;
   },
