@@ -6695,7 +6695,7 @@ export class SFtp extends ReportingObject {
   EnableCache: boolean;
   /** Compresses what is sent and received, as at first. It makes fast networks slower. */
   EnableCompression: boolean;
-  /** The charset of remote names; empty: UTF-8. */
+  /** The charset of remote names; empty: UTF-8. Some servers name one, which then holds as long as the connection. */
   FilenameCharset: string;
   /** The only cipher to use, such as `aes256-ctr`; empty: any. */
   ForceCipher: string;
@@ -8005,7 +8005,7 @@ export class Ssh extends ReportingObject {
   ContinueKeyboardAuthAsync(response: string): Task;
   /** Closes the connection, also for those who run through it. */
   Disconnect(): void;
-  /** The status with which the command has ended. */
+  /** The status with which the command has ended; 0 also while it runs, -1 when it ended without one. */
   GetChannelExitStatus(channel: number): number;
   /** The number of a channel by its index in the list; -1 when there is none. */
   GetChannelNumber(index: number): number;

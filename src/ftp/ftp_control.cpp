@@ -6,9 +6,9 @@
 #include "core/log/session_log.h"
 #include "core/string/text_view.h"
 #include "ftp/ftp_engine.h"
+#include "net/files/remote_name.h"
 #include "net/socket/tolvane_socket.h"
 #include "platform/system.h"
-#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -56,25 +56,9 @@ bool _qxFtp2::isOneLine(std::string_view line, LogBase& log) {
          refuse("An FTP command may not have several lines.", log);
 }
 
-bool _qxFtp2::encode(std::string_view text, DataBuffer& out, LogBase& log) {
-  const uint32_t codePage = commandCodePage();
-  if (codePage == CodePage::utf8) return out.append(text);
-  // Without one of its letters a name would be that of another file.
-  DataBuffer encoded, back;
-  encoded.setSecureFlag(true);
-  back.setSecureFlag(true);
-  LogNull noLog;
-  if (EncodingConvert().EncConvert(CodePage::utf8, codePage, text.data(), text.size(), encoded, noLog) &&
-      EncodingConvert().EncConvert(codePage, CodePage::utf8, encoded.getData(), encoded.getSize(), back, noLog) &&
-      back.view() == text) {
-    return out.appendDb(encoded);
-  }
-  return refuse("The text has characters that the CommandCharset lacks.", "commandCharset", m_commandCharset, log);
-}
-
 bool _qxFtp2::toServer(std::string_view text, std::string& out, LogBase& log) {
   DataBuffer bytes;
-  const bool ok = encode(text, bytes, log);
+  const bool ok = encodeRemoteName(text, commandCodePage(), bytes, log);
   out = bytes.view();
   return ok;
 }
@@ -202,7 +186,7 @@ bool _qxFtp2::scriptCommand(const XString& text, SocketParams& sp, LogBase& log)
   DataBuffer bytes;
   bytes.setSecureFlag(true);
   if (line.empty()) return refuse("The command is empty.", log);
-  const bool answered = encode(line, bytes, log) && command(bytes.view(), sp, log);
+  const bool answered = encodeRemoteName(line, commandCodePage(), bytes, log) && command(bytes.view(), sp, log);
   forgetState();
   return answered;
 }

@@ -160,7 +160,6 @@ class _qxFtp2 {
 
   bool receiveTextOnce(std::string_view command, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log);
   void record(std::string_view text);
-  bool encode(std::string_view text, DataBuffer& out, LogBase& log);  // appends
   bool send(std::string_view line, SocketParams& sp, LogBase& log);
   bool readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
   bool readFinalReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log);

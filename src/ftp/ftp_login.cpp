@@ -4,6 +4,7 @@
 #include "core/string/text_view.h"
 #include "crypto/password/one_time_password.h"
 #include "ftp/ftp_engine.h"
+#include "net/files/remote_name.h"
 
 namespace tolvane {
 
@@ -37,7 +38,8 @@ static bool answerChallenge(std::string_view reply, const XString& password, Str
 bool _qxFtp2::sendSecret(const char* verb, const XString& secret, SocketParams& sp, LogBase& log) {
   DataBuffer line;
   line.setSecureFlag(true);
-  return line.append(verb) && line.append(" ") && encode(secret.view(), line, log) && command(line.view(), sp, log);
+  return line.append(verb) && line.append(" ") && encodeRemoteName(secret.view(), commandCodePage(), line, log) &&
+         command(line.view(), sp, log);
 }
 
 bool _qxFtp2::logInAs(std::string_view user, const XString& password, const XString& account, SocketParams& sp,

@@ -231,7 +231,7 @@ class ClsSsh : public _clsTcp {
   bool ChannelReceivedClose(int32_t channel);
   /// Whether the command has ended with a status.
   bool ChannelReceivedExitStatus(int32_t channel);
-  /// The status with which the command has ended.
+  /// The status with which the command has ended; 0 also while it runs, -1 when it ended without one.
   int32_t GetChannelExitStatus(int32_t channel);
   /// The number of a channel by its index in the list; -1 when there is none.
   int32_t GetChannelNumber(int32_t index);
@@ -274,9 +274,10 @@ class ClsSsh : public _clsTcp {
     uint64_t numTold = 0;   // that WaitForChannelMessage has told of
     int flagsTold = 0;
   };
+  static constexpr int32_t kNoExitStatus = -1;
   struct End {
     bool receivedEof = false, receivedClose = false, hasExitStatus = false;
-    uint32_t exitStatus = 0;
+    int32_t exitStatus = kNoExitStatus;
   };
   struct Limits {
     uint32_t idleMs, readMs;
@@ -286,7 +287,7 @@ class ClsSsh : public _clsTcp {
 
   Limits limits();
   static uint64_t numArrived(const SshChannel& channel, const Channel& own);
-  static End endOf(const SshChannel& channel);
+  End endOf(const SshChannel& channel);
   Channel* find(int32_t number);
   bool isEnded(int32_t number) const { return m_ended.contains(uint32_t(number)); }
   bool isInList(int32_t number, const char* otherwise, LogBase& log);

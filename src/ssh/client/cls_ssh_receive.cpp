@@ -30,8 +30,12 @@ uint64_t ClsSsh::numArrived(const SshChannel& channel, const Channel& own) {
   return own.numTaken + channel.data.getSize() + channel.extended.getSize();
 }
 
+// A command that never ran or whose end nobody told has not succeeded.
 ClsSsh::End ClsSsh::endOf(const SshChannel& channel) {
-  return {channel.receivedEof, channel.receivedClose, channel.hasExitStatus, channel.exitStatus};
+  const bool isRefused = channel.answers.size() == 1 && !channel.answers[0];
+  const int32_t otherwise = channel.receivedClose || isRefused || !m_isLive ? kNoExitStatus : 0;
+  return {channel.receivedEof, channel.receivedClose, channel.hasExitStatus,
+          channel.hasExitStatus ? int32_t(channel.exitStatus) : otherwise};
 }
 
 void ClsSsh::leave(int32_t number) {
@@ -411,8 +415,11 @@ bool ClsSsh::ChannelReceivedExitStatus(int32_t channel) {
 int32_t ClsSsh::GetChannelExitStatus(int32_t channel) {
   MethodFrame frame(*this, "GetChannelExitStatus");
   const End end = getEnd(channel, frame.log);
-  if (!frame.done(end.hasExitStatus)) frame.log.LogError("Exit status has not yet been received.");
-  return int32_t(end.exitStatus);
+  if (!frame.done(end.hasExitStatus)) {
+    frame.log.LogError(end.exitStatus == 0 ? "Exit status has not yet been received."
+                                           : "The server has told no exit status.");
+  }
+  return end.exitStatus;
 }
 
 int32_t ClsSsh::GetChannelNumber(int32_t index) {

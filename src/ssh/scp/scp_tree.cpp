@@ -6,7 +6,7 @@
 #include "io/data_source.h"
 #include "io/file_list.h"
 #include "io/partial_file.h"
-#include "ssh/remote_name.h"
+#include "net/files/remote_name.h"
 
 namespace tolvane {
 

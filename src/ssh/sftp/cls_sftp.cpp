@@ -47,6 +47,13 @@ bool SftpFrame::ready() {
   return refuse("If InitializeSftp was called, make sure it returns a success status.", log);
 }
 
+bool SftpFrame::ready(const XString& path, std::string& bytes, bool isHandle) {
+  if (!ready()) return false;
+  if (!isHandle) return m_sftp.m_client.toServer(path.view(), bytes, log) || done(false);
+  bytes = path.view();
+  return true;
+}
+
 void ClsSFtp::beginCall() {
   m_client.settings.sendAhead = !hasUncommonOption("NoUploadPreSend");
   m_client.stream().setIdleMs(m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs));
@@ -103,6 +110,16 @@ void ClsSFtp::closeTransport(LogBase& log) {
 void ClsSFtp::get_AccumulateBuffer(DataBuffer& out) {
   const CritSecExitor lock(this);
   out.copyFrom(m_accumulateBuffer);
+}
+
+void ClsSFtp::get_FilenameCharset(XString& out) {
+  const CritSecExitor lock(this);
+  out.copyFromX(m_client.filenameCharset());
+}
+
+void ClsSFtp::put_FilenameCharset(const XString& name) {
+  const CritSecExitor lock(this);
+  m_client.setFilenameCharset(name);
 }
 
 void ClsSFtp::get_HostKeyAlg(XString& out) { out.setFromUtf8(read(m_preferRsa) ? "RSA" : "DSS"); }

@@ -53,9 +53,9 @@ class ClsSFtp : public _clsTcp {
   /// Compresses what is sent and received, as at first. It makes fast networks slower.
   bool get_EnableCompression() { return read(m_enableCompression); }
   void put_EnableCompression(bool on) { write(m_enableCompression, on); }
-  /// The charset of remote names; empty: UTF-8.
-  void get_FilenameCharset(XString& out) { read(m_client.settings.filenameCharset, out); }
-  void put_FilenameCharset(const XString& name) { write(m_client.settings.filenameCharset, name); }
+  /// The charset of remote names; empty: UTF-8. Some servers name one, which then holds as long as the connection.
+  void get_FilenameCharset(XString& out);
+  void put_FilenameCharset(const XString& name);
   /// The only cipher to use, such as `aes256-ctr`; empty: any.
   void get_ForceCipher(XString& out) { read(m_forceCipher, out); }
   void put_ForceCipher(const XString& name) { write(m_forceCipher, name); }

@@ -12,12 +12,13 @@ bool ClsSFtp::OpenFile(const XString& path, const XString& access, const XString
                        ProgressEvent* events) {
   SftpFrame frame(*this, "OpenFile", events);
   handle.clear();
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(path, name)) return false;
   m_client.uploadRate.resetPerformanceMon();
   m_client.downloadRate.resetPerformanceMon();
   SftpClient::Opened opened;
   const std::string accessWords(access.view()), words(createDisposition.view());
-  const bool ok = m_client.sftpOpenFile(false, path.view(), accessWords, words, XString(), opened, frame.sp, frame.log);
+  const bool ok = m_client.sftpOpenFile(false, name, accessWords, words, XString(), opened, frame.sp, frame.log);
   return frame.done(ok && handle.setFromUtf8(opened.handle.c_str()));
 }
 
@@ -234,30 +235,34 @@ bool ClsSFtp::DownloadFile(const XString& handle, const XString& toFilename, Pro
 
 bool ClsSFtp::DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "DownloadFileByName", events);
-  return frame.ready() &&
-         frame.done(m_client.downloadFileByName(false, remotePath.view(), localPath, false, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(remotePath, name) &&
+         frame.done(m_client.downloadFileByName(false, name, localPath, false, frame.sp, frame.log));
 }
 
 bool ClsSFtp::ResumeDownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "ResumeDownloadFileByName", events);
-  return frame.ready() &&
-         frame.done(m_client.downloadFileByName(false, remotePath.view(), localPath, true, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(remotePath, name) &&
+         frame.done(m_client.downloadFileByName(false, name, localPath, true, frame.sp, frame.log));
 }
 
 bool ClsSFtp::DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "DownloadBd", events);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
   DataBuffer bytes;
-  return frame.done(checkObjectArg(out, frame.log) &&
-                    m_client.downloadToDb(remotePath.view(), bytes, frame.sp, frame.log) && giveBytes(bytes, *out));
+  return frame.done(checkObjectArg(out, frame.log) && m_client.downloadToDb(name, bytes, frame.sp, frame.log) &&
+                    giveBytes(bytes, *out));
 }
 
 bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsStringBuilder* out,
                          ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "DownloadSb", events);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
   DataBuffer bytes;
-  if (!checkObjectArg(out, frame.log) || !m_client.downloadToDb(remotePath.view(), bytes, frame.sp, frame.log))
+  if (!checkObjectArg(out, frame.log) || !m_client.downloadToDb(name, bytes, frame.sp, frame.log))
     return frame.done(false);
   XString text;
   if (appendBytesInCharsetName(charset, bytes, text, frame.log)) return frame.done(out->Append(text));
@@ -280,9 +285,10 @@ bool ClsSFtp::UploadFile(const XString& handle, const XString& fromFilename, Pro
 
 bool ClsSFtp::UploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "UploadFileByName", events);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
   bool localOpenFailed = false;
-  const bool ok = m_client.uploadFileByName(remotePath.view(), localPath, false, localOpenFailed, frame.sp, frame.log);
+  const bool ok = m_client.uploadFileByName(name, localPath, false, localOpenFailed, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }
@@ -291,18 +297,20 @@ bool ClsSFtp::ResumeUploadFileByName(const XString& remotePath, const XString& l
   TransferFrame frame(*this, m_client, "ResumeUploadFileByName", events);
   frame.log.LogDataX("remoteFilepath", remotePath);
   frame.log.LogDataX("localFilepath", localPath);
-  if (!frame.ready()) return false;
-  const bool ok = m_client.resumeUpload(remotePath.view(), localPath, frame.sp, frame.log);
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
+  const bool ok = m_client.resumeUpload(name, localPath, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }
 
 bool ClsSFtp::UploadBd(ClsBinData* data, const XString& remotePath, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "UploadBd", events);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
   DataBuffer bytes;
   const bool ok = checkObjectArg(data, frame.log) && data->GetBinary(bytes) &&
-                  m_client.uploadFileFromDb(remotePath.view(), bytes, frame.sp, frame.log);
+                  m_client.uploadFileFromDb(name, bytes, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }
@@ -310,7 +318,8 @@ bool ClsSFtp::UploadBd(ClsBinData* data, const XString& remotePath, ProgressEven
 bool ClsSFtp::UploadSb(ClsStringBuilder* text, const XString& remotePath, const XString& charset, bool includeBom,
                        ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "UploadSb", events);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(remotePath, name)) return false;
   DataBuffer bytes;
   XString copy;
   if (!checkObjectArg(text, frame.log) || !text->GetAsString(copy)) return frame.done(false);
@@ -318,7 +327,7 @@ bool ClsSFtp::UploadSb(ClsStringBuilder* text, const XString& remotePath, const 
     frame.log.LogDataX("invalidCharset", charset);
     return frame.done(refuse("Failed to get StringBuilder contents in specified charset.", frame.log));
   }
-  const bool ok = m_client.uploadFileFromDb(remotePath.view(), bytes, frame.sp, frame.log);
+  const bool ok = m_client.uploadFileFromDb(name, bytes, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }

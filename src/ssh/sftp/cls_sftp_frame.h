@@ -2,7 +2,8 @@
 //
 //   bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* events) {
 //     SftpFrame frame(*this, "CreateDir", events);
-//     return frame.ready() && frame.done(m_client.createDir(path.view(), false, frame.sp, frame.log));
+//     std::string name;
+//     return frame.ready(path, name) && frame.done(m_client.createDir(name, false, frame.sp, frame.log));
 //   }
 #pragma once
 #include "ssh/sftp/cls_sftp.h"
@@ -18,6 +19,8 @@ class SftpFrame : public CommandFrame {
 
   bool connected();  // else the log has the reason
   bool ready();      // and there is an SFTP session
+  // And the server can understand the path, whose bytes it gives; a handle stays as it is.
+  bool ready(const XString& path, std::string& bytes, bool isHandle = false);
   // For calls that move data, before done(): a transfer that was aborted half-way ends the connection.
   void endIfAborted(bool isUpload = true) {
     if (sp.m_aborted || progress.get_Aborted(log)) m_sftp.endAfterAbort(isUpload, log);

@@ -16,8 +16,11 @@ bool ClsSFtp::OpenDir(const XString& path, XString& handle, ProgressEvent* event
   handle.clear();
   if (!frame.ready()) return false;
   if (path.containsSubstringUtf8("+mode=binary")) m_client.isCoZServer = true;
-  std::string text;
-  return frame.done(setText(m_client.openDir(false, path.view(), text, frame.sp, frame.log), text, handle));
+  XString adjusted(path.getUtf8());
+  adjusted.replaceChar('\\', '/');
+  std::string name, text;
+  return frame.ready(adjusted, name) &&
+         frame.done(setText(m_client.openDir(false, name, text, frame.sp, frame.log), text, handle));
 }
 
 ClsSFtpDir* ClsSFtp::ReadDir(const XString& handle, ProgressEvent* events) {
@@ -31,32 +34,38 @@ ClsSFtpDir* ClsSFtp::ReadDir(const XString& handle, ProgressEvent* events) {
 
 bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* events) {
   SftpFrame frame(*this, "CreateDir", events);
-  return frame.ready() && frame.done(m_client.createDir(path.view(), false, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(path, name) && frame.done(m_client.createDir(name, false, frame.sp, frame.log));
 }
 
 bool ClsSFtp::RemoveDir(const XString& path, ProgressEvent* events) {
   SftpFrame frame(*this, "RemoveDir", events);
-  return frame.ready() && frame.done(m_client.removeDir(path.view(), false, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(path, name) && frame.done(m_client.removeDir(name, false, frame.sp, frame.log));
 }
 
 bool ClsSFtp::RemoveFile(const XString& path, ProgressEvent* events) {
   SftpFrame frame(*this, "RemoveFile", events);
-  return frame.ready() && frame.done(m_client.removeFile(path.view(), false, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(path, name) && frame.done(m_client.removeFile(name, false, frame.sp, frame.log));
 }
 
 bool ClsSFtp::RenameFileOrDir(const XString& oldPath, const XString& newPath, ProgressEvent* events) {
   SftpFrame frame(*this, "RenameFile", events);
   frame.log.LogDataX("oldPath", oldPath);
   frame.log.LogDataX("newPath", newPath);
-  return frame.ready() && frame.done(m_client.rename(oldPath.view(), newPath.view(), frame.sp, frame.log));
+  std::string from, to;
+  return frame.ready(oldPath, from) && frame.ready(newPath, to) &&
+         frame.done(m_client.rename(from, to, frame.sp, frame.log));
 }
 
 bool ClsSFtp::ReadLink(const XString& path, XString& out, ProgressEvent* events) {
   SftpFrame frame(*this, "ReadLink", events);
   out.clear();
   frame.log.LogDataX("path", path);
-  std::string target;
-  return frame.ready() && frame.done(setText(m_client.readLink(path.view(), target, frame.sp, frame.log), target, out));
+  std::string name, target;
+  return frame.ready(path, name) &&
+         frame.done(setText(m_client.readLink(name, target, frame.sp, frame.log), target, out));
 }
 
 bool ClsSFtp::RealPath(const XString& originalPath, const XString& composePath, XString& out, ProgressEvent* events) {
@@ -64,24 +73,27 @@ bool ClsSFtp::RealPath(const XString& originalPath, const XString& composePath, 
   out.clear();
   frame.log.LogDataX("originalPath", originalPath);
   frame.log.LogDataX("composePath", composePath);
-  std::string path;
-  return frame.ready() &&
-         frame.done(
-             setText(m_client.realPath(originalPath.view(), composePath.view(), path, frame.sp, frame.log), path, out));
+  std::string name, compose, path;
+  return frame.ready(originalPath, name) && frame.ready(composePath, compose) &&
+         frame.done(setText(m_client.realPath(name, compose, path, frame.sp, frame.log), path, out));
 }
 
 bool ClsSFtp::SymLink(const XString& oldPath, const XString& newPath, ProgressEvent* events) {
   SftpFrame frame(*this, "SymLink", events);
   frame.log.LogDataX("oldPath", oldPath);
   frame.log.LogDataX("newPath", newPath);
-  return frame.ready() && frame.done(m_client.symLink(oldPath.view(), newPath.view(), frame.sp, frame.log));
+  std::string from, to;
+  return frame.ready(oldPath, from) && frame.ready(newPath, to) &&
+         frame.done(m_client.symLink(from, to, frame.sp, frame.log));
 }
 
 bool ClsSFtp::HardLink(const XString& oldPath, const XString& newPath, ProgressEvent* events) {
   SftpFrame frame(*this, "HardLink", events);
   frame.log.LogDataX("oldPath", oldPath);
   frame.log.LogDataX("newPath", newPath);
-  return frame.ready() && frame.done(m_client.hardLink(oldPath.view(), newPath.view(), frame.sp, frame.log));
+  std::string from, to;
+  return frame.ready(oldPath, from) && frame.ready(newPath, to) &&
+         frame.done(m_client.hardLink(from, to, frame.sp, frame.log));
 }
 
 // --- Reading attributes ---------------------------------------------------------------------------------------------
@@ -96,7 +108,9 @@ class AttrCall : public SftpFrame {
     log.LogDataX(isHandle ? "handle" : "filename", file);
     log.LogDataBool("followLinks", followLinks);
     isReady = ready();
-    ok = isReady && client.fetchAttributes(false, file.view(), followLinks, isHandle, false, attr, sp, log);
+    std::string name;
+    ok = isReady && ready(file, name, isHandle) &&
+         client.fetchAttributes(false, name, followLinks, isHandle, false, attr, sp, log);
   }
 
   SFtpFileAttr attr;
@@ -222,13 +236,14 @@ bool ClsSFtp::setTime(const char* method, uint32_t which, const XString& file, b
   frame.log.LogDataX("filename", file);
   frame.log.LogDataBool("isHandle", isHandle);
   frame.log.LogDataSysTime("DateTime", date);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(file, name, isHandle)) return false;
   SFtpFileAttr attr;
   attr.fileType = kSftpUnknown;
   // Version 3 knows no creation time, and sets the two others together.
   attr.validFlags = m_client.version() < 4 && which == kAttrModifyTime ? uint32_t(kAttrAccessTime) : which;
   attr.accessTime.seconds = attr.createTime.seconds = attr.modifyTime.seconds = date.toUnixTime64();
-  return frame.done(m_client.setAttributes(false, method, file.view(), isHandle, attr, frame.sp, frame.log));
+  return frame.done(m_client.setAttributes(false, method, name, isHandle, attr, frame.sp, frame.log));
 }
 
 bool ClsSFtp::setTime(const char* method, uint32_t which, const XString& file, bool isHandle, ClsDateTime* date,
@@ -278,7 +293,8 @@ bool ClsSFtp::SetOwnerAndGroup(const XString& file, bool isHandle, const XString
   SftpFrame frame(*this, "SetOwnerAndGroup", events);
   frame.log.LogDataX("filename", file);
   frame.log.LogDataBool("isHandle", isHandle);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(file, name, isHandle)) return false;
   SFtpFileAttr attr;
   attr.fileType = kSftpUnknown;
   attr.validFlags = kAttrOwnerGroup;
@@ -295,8 +311,7 @@ bool ClsSFtp::SetOwnerAndGroup(const XString& file, bool isHandle, const XString
     if (!number(attr.owner, attr.uid) || !number(attr.group, attr.gid))
       return frame.done(refuse("In version 3 of the protocol, owner and group are decimal numbers.", frame.log));
   }
-  return frame.done(
-      m_client.setAttributes(false, "SetOwnerAndGroup", file.view(), isHandle, attr, frame.sp, frame.log));
+  return frame.done(m_client.setAttributes(false, "SetOwnerAndGroup", name, isHandle, attr, frame.sp, frame.log));
 }
 
 bool ClsSFtp::SetPermissions(const XString& file, bool isHandle, int32_t permissions, ProgressEvent* events) {
@@ -306,12 +321,13 @@ bool ClsSFtp::SetPermissions(const XString& file, bool isHandle, int32_t permiss
   char octal[16];
   snprintf(octal, sizeof octal, "%o", uint32_t(permissions));
   frame.log.LogData("octalPermissions", octal);
-  if (!frame.ready()) return false;
+  std::string name;
+  if (!frame.ready(file, name, isHandle)) return false;
   SFtpFileAttr attr;
   attr.fileType = kSftpUnknown;
   attr.validFlags = kAttrPermissions;
   attr.permissions = uint32_t(permissions);
-  return frame.done(m_client.setAttributes(false, "SetPermissions", file.view(), isHandle, attr, frame.sp, frame.log));
+  return frame.done(m_client.setAttributes(false, "SetPermissions", name, isHandle, attr, frame.sp, frame.log));
 }
 
 bool ClsSFtp::CopyFileAttr(const XString& localFile, const XString& file, bool isHandle, ProgressEvent* events) {
@@ -319,8 +335,9 @@ bool ClsSFtp::CopyFileAttr(const XString& localFile, const XString& file, bool i
   frame.log.LogDataX("localFilename", localFile);
   frame.log.LogDataX("remoteFilenameOrHandle", file);
   frame.log.LogDataBool("isHandle", isHandle);
-  return frame.ready() &&
-         frame.done(m_client.copyLocalAttributes(localFile, file.view(), isHandle, frame.sp, frame.log));
+  std::string name;
+  return frame.ready(file, name, isHandle) &&
+         frame.done(m_client.copyLocalAttributes(localFile, name, isHandle, frame.sp, frame.log));
 }
 
 }  // namespace tolvane

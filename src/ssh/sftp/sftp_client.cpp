@@ -4,13 +4,14 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/keys/ssh_wire.h"
+#include "net/files/remote_name.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
 using std::string_view;
 
 constexpr const char* kRecordsExtension = "user@example.com";  // of servers on mainframes
-constexpr int kUtf8 = 65001;
 
 // --- Session --------------------------------------------------------------------------------------------------------
 
@@ -22,6 +23,7 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
   m_stream.setIdleMs(idleMs);
   m_serverLine = serverLine;
   m_serverWindow = serverWindow;
+  m_serverCharset.clear();
   uint32_t asked = 6;
   if (settings.forceV3) {
     log.LogInfo("Using SFTP v3 because of ForceV3 property.");
@@ -58,7 +60,7 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
     }
     log.LogDataSb("extensionName", name);
     log.LogDataQPSb("extensionData", data);
-    if (name.equalsIgnoreCase("filename-charset")) settings.filenameCharset.setFromSbUtf8(data);
+    if (name.equalsIgnoreCase("filename-charset")) m_serverCharset.setFromSbUtf8(data);
   }
   m_isReady = true;
   return true;
@@ -75,30 +77,25 @@ bool SftpClient::serverIs(const char* part) const { return findNoCase(m_serverLi
 
 // --- Names and handles ----------------------------------------------------------------------------------------------
 
-int SftpClient::filenameCodePage() const {
-  const int codePage = settings.filenameCharset.isEmpty() ? 0 : XString::codePageOfCharsetX(settings.filenameCharset);
-  return codePage > 0 ? codePage : kUtf8;
+uint32_t SftpClient::filenameCodePage() const {
+  const XString& charset = filenameCharset();
+  const int codePage = charset.isEmpty() ? 0 : XString::codePageOfCharsetX(charset);
+  return codePage > 0 ? uint32_t(codePage) : CodePage::utf8;
 }
 
-void SftpClient::putName(string_view path, DataBuffer& body) const {
-  const int codePage = filenameCodePage();
-  if (codePage == kUtf8) {
-    sshPutString(path, body);
-    return;
-  }
-  XString text;
-  DataBuffer converted;
-  text.setFromUtf8N(path.data(), path.size());
-  text.getConverted_cp(codePage, converted);
-  sshPutString(converted.view(), body);
+bool SftpClient::toServer(string_view text, std::string& out, LogBase& log) const {
+  DataBuffer bytes;
+  const bool ok = encodeRemoteName(text, filenameCodePage(), bytes, log);
+  out = bytes.view();
+  return ok;
 }
 
-std::string SftpClient::nameFrom(string_view received) const {
-  const int codePage = filenameCodePage();
-  if (codePage == kUtf8) return std::string(received);
-  StringBuffer text(received);
+std::string SftpClient::textOf(string_view name) const {
+  const uint32_t codePage = filenameCodePage();
+  if (codePage == CodePage::utf8) return std::string(name);
+  StringBuffer text(name);
   LogNull quiet;
-  return text.convertEncoding(codePage, kUtf8, quiet) ? std::string(text.view()) : std::string(received);
+  return text.convertEncoding(int(codePage), int(CodePage::utf8), quiet) ? std::string(text.view()) : std::string(name);
 }
 
 void SftpClient::putHandle(string_view handle, DataBuffer& body) {
@@ -108,7 +105,10 @@ void SftpClient::putHandle(string_view handle, DataBuffer& body) {
 }
 
 void SftpClient::putPathOrHandle(string_view pathOrHandle, bool isHandle, DataBuffer& body) const {
-  isHandle ? putHandle(pathOrHandle, body) : putName(pathOrHandle, body);
+  if (isHandle)
+    putHandle(pathOrHandle, body);
+  else
+    sshPutString(pathOrHandle, body);
 }
 
 // --- Answers --------------------------------------------------------------------------------------------------------

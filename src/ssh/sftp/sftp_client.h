@@ -1,7 +1,8 @@
 // One SFTP session, for versions 3 to 6 of the protocol: files, handles, directories and whole trees. The public class
 // SFtp gives it a channel and its settings. One call at a time.
 //
-// Paths are UTF-8, and go to the server in its own charset. A handle is named by the text that scripts get: its bytes
+// Paths are bytes as the server wants them: toServer() makes them from a script's text, and an SftpEntry has them as
+// they came. A handle is named by the text that scripts get: its bytes
 // in hexadecimal. Where a function is quiet, it logs only what went wrong, since a tree has many files.
 #pragma once
 #include <deque>
@@ -30,12 +31,13 @@ struct SftpSettings {
   bool enableCache = false;
   bool sendAhead = true;  // else each part of an upload is answered before the next one goes out
   uint32_t uploadChunkSize = 32000;
-  XString filenameCharset;  // of remote names; empty: UTF-8. The server may change it
+  XString filenameCharset;  // of remote names, unless the server names one; empty: UTF-8
   XString readDirMustMatch, readDirMustNotMatch;
 };
 
 struct SftpEntry {
-  std::string name;
+  std::string name;   // UTF-8
+  std::string bytes;  // as the server wrote it
   SFtpFileAttr attr;
 };
 
@@ -64,6 +66,18 @@ class SftpClient {
   bool isReady() const { return m_isReady && !m_stream.isBroken(); }
   uint32_t version() const { return m_version; }
   SftpStream& stream() { return m_stream; }
+
+  // ---- names ----
+
+  bool toServer(std::string_view text, std::string& out, LogBase& log) const;
+  std::string textOf(std::string_view name) const;
+  const XString& filenameCharset() const {
+    return m_serverCharset.isEmpty() ? settings.filenameCharset : m_serverCharset;
+  }
+  void setFilenameCharset(const XString& name) {
+    m_serverCharset.clear();
+    settings.filenameCharset.copyFromX(name);
+  }
 
   // ---- attributes ----
 
@@ -177,9 +191,7 @@ class SftpClient {
   class Download;
   class Answers;
 
-  int filenameCodePage() const;
-  void putName(std::string_view path, DataBuffer& body) const;
-  std::string nameFrom(std::string_view received) const;
+  uint32_t filenameCodePage() const;
   static void putHandle(std::string_view handle, DataBuffer& body);
   void putPathOrHandle(std::string_view pathOrHandle, bool isHandle, DataBuffer& body) const;
   void putWantedAttributes(bool sizeOnly, DataBuffer& body) const;
@@ -210,6 +222,7 @@ class SftpClient {
   bool m_isReady = false;
   uint32_t m_version = 0;
   std::string m_serverLine;
+  XString m_serverCharset;  // of this session; empty: it names none
   uint32_t m_serverWindow = 0;
   bool m_opensWithoutAttributes = false;  // the server refuses them
   struct {

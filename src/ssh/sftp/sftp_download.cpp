@@ -210,7 +210,7 @@ bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XS
   const bool preservesDate = settings.preserveDate;
   if (!quiet) {
     log.LogDataBool("PreserveDate", preservesDate);
-    log.LogData("fromFilePath", std::string(remotePath).c_str());
+    log.LogData("fromFilePath", textOf(remotePath).c_str());
     log.LogDataX("toFilePath", localPath);
   }
   Opened remote;
@@ -305,7 +305,7 @@ bool SftpClient::downloadFile(string_view handle, const XString& localPath, Sock
 
 bool SftpClient::downloadToDb(string_view remotePath, DataBuffer& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "downloadToDb");
-  log.LogData("remoteFilePath", std::string(remotePath).c_str());
+  log.LogData("remoteFilePath", textOf(remotePath).c_str());
   Opened remote;
   if (!sftpOpenFile(false, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
   SFtpFileAttr attr;

@@ -3,6 +3,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "crypto/keys/ssh_wire.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -85,14 +86,14 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
   if (path.size() >= 4 && path[1] == ':' && (path[2] == '/' || path[2] == '\\') &&
       (m_serverLine.find("WinSSHD") != string_view::npos || m_serverLine.find("WeOnlyDo") != string_view::npos)) {
     path = std::string{'/', path[0], '/'} + path.substr(3);
-    log.LogData("UpdatedFilename", path.c_str());
+    log.LogData("UpdatedFilename", textOf(path).c_str());
   }
   if (has(disposition, "readOnly") || has(disposition, "writeOnly") || has(disposition, "readWrite")) {
     log.LogInfo("Looks like the access and disposition args were passed in the wrong order...");
     std::swap(access, disposition);
   }
   if (!quiet) {
-    log.LogData("remotePath", path.c_str());
+    log.LogData("remotePath", textOf(path).c_str());
     log.LogData("access", std::string(access).c_str());
     log.LogData("createDisposition", std::string(disposition).c_str());
   }
@@ -101,7 +102,7 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
   if (!packLocalFileAttr(m_version, m_opensWithoutAttributes ? none : timesFrom, attributes, log)) return false;
   const OpenFlags flags(m_version, access, disposition);
   DataBuffer& body = m_stream.begin(kFxpOpen);
-  putName(path, body);
+  sshPutString(path, body);
   if (m_version >= 5) {
     body.appendUint32_be(flags.access);
     if (!quiet) log.LogHex("access", flags.access);
@@ -154,9 +155,9 @@ bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, 
   }
   const bool retries = has(message, "not found") || has(message, "bad message") || has(message, "denied") ||
                        has(message, "No such file");
-  if (!retries || out.path.starts_with("./")) return false;
-  out.path.insert(0, out.path.starts_with('/') ? "." : "./");
-  log.LogData("retryFilepath", out.path.c_str());
+  if (!retries || out.path.starts_with("./") || out.path.starts_with('/')) return false;
+  out.path.insert(0, "./");
+  log.LogData("retryFilepath", textOf(out.path).c_str());
   return attempt();
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
+#include "crypto/keys/ssh_wire.h"
 #include "io/limited_buffer.h"
 #include "ssh/sftp/sftp_client.h"
 
@@ -11,18 +12,17 @@ using std::string_view;
 
 bool SftpClient::openDir(bool quiet, string_view path, std::string& handle, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "openDir", !quiet || log.m_verboseLogging);
-  if (!quiet) log.LogData("path", std::string(path).c_str());
+  if (!quiet) log.LogData("path", textOf(path).c_str());
   std::string adjusted(path);
-  std::replace(adjusted.begin(), adjusted.end(), '\\', '/');
   while (adjusted.ends_with('/')) adjusted.pop_back();
   if (adjusted.empty() && !path.empty()) adjusted.assign(1, '/');
-  if (adjusted != path && !quiet) log.LogData("autoAdjustedPath", adjusted.c_str());
+  if (adjusted != path && !quiet) log.LogData("autoAdjustedPath", textOf(adjusted).c_str());
   if (m_serverLine == "SSH-2.0-mod_sftp/0.9.9") {
     SFtpFileAttr attr;
     if (!fetchAttributes(quiet, adjusted, false, false, true, attr, sp, log))
       return refuse("Directory does not exist.", log);
   }
-  putName(adjusted, m_stream.begin(kFxpOpendir));
+  sshPutString(adjusted, m_stream.begin(kFxpOpendir));
   SftpAnswer answer;
   if (!ask(answer, sp, log)) return refuse("Failed to receive response to FXP_OPENDIR", log);
   if (answer.type == kFxpHandle) return takeHandle(answer, quiet, adjusted, handle, log);
@@ -90,7 +90,8 @@ bool SftpClient::loadSshFxpName(string_view body, std::vector<SftpEntry>& out, u
         continue;
       }
     }
-    entry.name = nameFrom(name.view());
+    entry.name = textOf(name.view());
+    entry.bytes = name.view();
     out.push_back(std::move(entry));
   }
   return true;

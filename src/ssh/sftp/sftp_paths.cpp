@@ -10,9 +10,9 @@ using std::string_view;
 
 bool SftpClient::createDir(string_view path, bool quiet, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "createDir", !quiet || log.m_verboseLogging);
-  if (!quiet) log.LogData("path", std::string(path).c_str());
+  if (!quiet) log.LogData("path", textOf(path).c_str());
   DataBuffer& body = m_stream.begin(kFxpMkdir);
-  putName(path, body);
+  sshPutString(path, body);
   SFtpFileAttr attr;
   attr.fileType = kSftpDirectory;
   attr.packFileAttr(m_version, body);
@@ -20,15 +20,15 @@ bool SftpClient::createDir(string_view path, bool quiet, SocketParams& sp, LogBa
 }
 
 bool SftpClient::removeDir(string_view path, bool quiet, SocketParams& sp, LogBase& log) {
-  if (!quiet) log.LogData("path", std::string(path).c_str());
-  putName(path, m_stream.begin(kFxpRmdir));
+  if (!quiet) log.LogData("path", textOf(path).c_str());
+  sshPutString(path, m_stream.begin(kFxpRmdir));
   return askStatus("FXP_RMDIR", quiet, sp, log);
 }
 
 bool SftpClient::removeOnce(string_view path, bool quiet, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "removeFile", !quiet || log.m_verboseLogging);
-  if (!quiet) log.LogData("remotePath", std::string(path).c_str());
-  putName(path, m_stream.begin(kFxpRemove));
+  if (!quiet) log.LogData("remotePath", textOf(path).c_str());
+  sshPutString(path, m_stream.begin(kFxpRemove));
   return askStatus("FXP_REMOVE", false, sp, log);
 }
 
@@ -44,22 +44,22 @@ bool SftpClient::removeFile(string_view path, bool quiet, SocketParams& sp, LogB
   const string_view message = m_status.message;
   if (findNoCase(message, "not found") == message.npos && findNoCase(message, "No such file") == message.npos)
     return false;
-  if (path.starts_with("./")) return false;
-  other.insert(0, path.starts_with('/') ? "." : "./");
-  log.LogData("retryFilepath", other.c_str());
+  if (path.starts_with("./") || path.starts_with('/')) return false;
+  other.insert(0, "./");
+  log.LogData("retryFilepath", textOf(other).c_str());
   return removeOnce(other, quiet, sp, log);
 }
 
 bool SftpClient::rename(string_view from, string_view to, SocketParams& sp, LogBase& log) {
   DataBuffer& body = m_stream.begin(kFxpRename);
-  putName(from, body);
-  putName(to, body);
+  sshPutString(from, body);
+  sshPutString(to, body);
   if (m_version >= 5) body.appendUint32_be(0);
   return askStatus("FXP_RENAME", false, sp, log);
 }
 
 bool SftpClient::readLink(string_view path, std::string& target, SocketParams& sp, LogBase& log) {
-  putName(path, m_stream.begin(kFxpReadlink));
+  sshPutString(path, m_stream.begin(kFxpReadlink));
   SftpAnswer answer;
   if (!ask(answer, sp, log)) return false;
   if (answer.type == kFxpStatus) {
@@ -72,16 +72,16 @@ bool SftpClient::readLink(string_view path, std::string& target, SocketParams& s
   if (!fields.ok()) return refuse("Failed to parse count in FXP Name message.", log);
   const string_view name = fields.string();
   if (!fields.ok()) return refuse("Failed to parse filename in FXP Name message", log);
-  target = nameFrom(name);
+  target = textOf(name);
   return true;
 }
 
 bool SftpClient::realPath(string_view path, string_view compose, std::string& out, SocketParams& sp, LogBase& log) {
   DataBuffer& body = m_stream.begin(kFxpRealpath);
-  putName(path, body);
+  sshPutString(path, body);
   if (!compose.empty() && m_version >= 5) {
     body.appendChar(1);
-    putName(compose, body);
+    sshPutString(compose, body);
   }
   SftpAnswer answer;
   if (!ask(answer, sp, log)) return refuse("Failed to read response to RealPath.", log);
@@ -102,13 +102,13 @@ bool SftpClient::realPath(string_view path, string_view compose, std::string& ou
 
 bool SftpClient::symLink(string_view from, string_view to, SocketParams& sp, LogBase& log) {
   DataBuffer& body = m_stream.begin(kFxpSymlink);
-  putName(from, body);
-  putName(to, body);
+  sshPutString(from, body);
+  sshPutString(to, body);
   if (askStatus("FXP_SYMLINK", false, sp, log)) return true;
   if (m_version < 6 || m_status.code != kFxUnsupported) return false;
   DataBuffer& link = m_stream.begin(kFxpLink);
-  putName(to, link);
-  putName(from, link);
+  sshPutString(to, link);
+  sshPutString(from, link);
   link.appendChar(1);
   return askStatus("FXP_LINK", false, sp, log);
 }
@@ -116,8 +116,8 @@ bool SftpClient::symLink(string_view from, string_view to, SocketParams& sp, Log
 bool SftpClient::hardLink(string_view from, string_view to, SocketParams& sp, LogBase& log) {
   DataBuffer& body = m_stream.begin(kFxpExtended);
   sshPutString("hardlink@openssh.com", body);
-  putName(from, body);
-  putName(to, body);
+  sshPutString(from, body);
+  sshPutString(to, body);
   return askStatus("FXP_EXTENDED", false, sp, log);
 }
 

@@ -58,7 +58,7 @@ bool SftpClient::fetchTogether(const std::vector<std::string>& paths, std::vecto
   Answers answers(m_stream, sp, log);
   for (const std::string& path : paths) {
     DataBuffer& body = m_stream.begin(kFxpStat);
-    putName(path, body);
+    sshPutString(path, body);
     putWantedAttributes(false, body);
     answers.expect(m_stream.end());
   }
@@ -88,7 +88,7 @@ bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
   attr.fileType = kSftpRegular;
   for (const ListedFile& file : files) {
     DataBuffer& open = m_stream.begin(kFxpOpen);
-    putName(file.remotePath, open);
+    sshPutString(file.remotePath, open);
     if (m_version >= 5) open.appendUint32_be(0x81);  // reads data and attributes
     open.appendUint32_be(m_version >= 5 ? 2 : 1);    // what exists; reads
     attr.packFileAttr(m_version, open);
@@ -215,7 +215,7 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
       continue;
     }
     DataBuffer& open = m_stream.begin(kFxpOpen);
-    putName(file.remotePath, open);
+    sshPutString(file.remotePath, open);
     // Write data and attributes; make the file, which either must be new or is emptied.
     if (m_version >= 5) open.appendUint32_be(0x102);
     open.appendUint32_be(m_version >= 5 ? replaces : replaces ? 0x1A : 0x2A);
@@ -223,7 +223,7 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
     answers.expect(m_stream.end());
     if (!file.isMissing) continue;
     DataBuffer& setTime = m_stream.begin(kFxpSetstat);
-    putName(file.remotePath, setTime);
+    sshPutString(file.remotePath, setTime);
     old.packFileAttr(m_version, setTime);
     answers.expect(m_stream.end());
   }

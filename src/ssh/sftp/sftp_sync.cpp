@@ -5,7 +5,7 @@
 #include "core/log/refuse.h"
 #include "io/file_list.h"
 #include "io/partial_file.h"
-#include "ssh/remote_name.h"
+#include "net/files/remote_name.h"
 
 namespace tolvane {
 
@@ -16,6 +16,12 @@ constexpr size_t kTogether = 32;
 
 static std::string withSlash(string_view path) {
   return path.empty() || path.ends_with('/') ? std::string(path) : std::string(path) + "/";
+}
+
+bool SftpSync::setRemoteRoot(string_view root) {
+  std::string text(root);
+  std::replace(text.begin(), text.end(), '\\', '/');
+  return m_client.toServer(withSlash(text), m_remoteRoot, m_log);
 }
 
 bool SftpSync::isAborted() {
@@ -41,7 +47,7 @@ bool SftpSync::download(string_view remoteRoot, const XString& localRoot) {
   m_log.LogInfo(text);
   m_localRoot.copyFromX(localRoot);
   m_localRoot.replaceChar('\\', '/');
-  m_remoteRoot = withSlash(remoteRoot);
+  if (!setRemoteRoot(remoteRoot)) return false;
   m_log.LogDataBracketed("localBaseDir", m_localRoot.getUtf8());
   m_log.LogDataBracketed("remoteBaseDir", m_remoteRoot.c_str());
   m_log.LogDataBool("recursiveDescend", m_options.recurse);
@@ -59,7 +65,7 @@ bool SftpSync::download(string_view remoteRoot, const XString& localRoot) {
 }
 
 bool SftpSync::downloadDirectory(const RemoteDir& directory) {
-  const std::string remotePath = m_remoteRoot + directory.path;
+  const std::string remotePath = m_remoteRoot + directory.bytes;
   tell("syncRemoteDir", remotePath);
   std::string handle;
   std::vector<SftpEntry> entries;
@@ -134,12 +140,13 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const RemoteDir& directory)
   const StringBuffer name(entry.name);
   if (isDirectory ? m_options.filter.skipDirectory(name) : m_options.filter.skipFile(name)) return true;
 
-  const std::string remotePath = m_remoteRoot + relativePath;
+  const std::string remoteName = directory.bytes + entry.bytes, remotePath = m_remoteRoot + remoteName;
   qxFileInfo file;
   const bool exists = file.loadFileInfo(local.getUtf8());
   if (!exists && !file.doesNotExist) return file.loadFileInfo(local.getUtf8(), &m_log) || true;  // logs the reason
   if (isDirectory) {
-    if (m_options.recurse && !m_directories.add({relativePath + "/", "", directory.depth + 1}, m_log)) return false;
+    if (m_options.recurse && !m_directories.add({relativePath + "/", remoteName + "/", directory.depth + 1}, m_log))
+      return false;
     if (exists || !m_options.createAllLocalDirs || m_options.mode == kDeleteRemote) return true;
     tell("syncCreateLocalDir", local.getUtf8());
     if (!FileSys::ensureDirUtf8(local.getUtf8(), m_log)) return refuse("Failed to create local directory.", m_log);
@@ -174,7 +181,7 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
   if (m_options.mode >= 0 && m_options.mode <= 5) m_log.LogInfo(modes[m_options.mode]);
   m_localRoot.copyFromX(localRoot);
   m_localRoot.replaceChar('\\', '/');
-  m_remoteRoot = withSlash(remoteRoot);
+  if (!setRemoteRoot(remoteRoot)) return false;
   m_log.LogDataBracketed("localBaseDir", m_localRoot.getUtf8());
   m_log.LogDataBracketed("remoteBaseDir", m_remoteRoot.c_str());
   m_log.LogDataLong("syncMode", m_options.mode);
@@ -218,7 +225,8 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
         m_found.push_back({walk.fullPath(*entry), relativePath, entry->status});
         if (m_found.size() == kTogether && !uploadFound()) return false;
       } else if (m_options.recurse) {
-        const std::string remotePath = m_remoteRoot + relativePath;
+        std::string remotePath;
+        if (!remotePathOf(relativePath, remotePath)) return false;
         if (m_client.createDir(remotePath, true, m_sp, m_log)) {
           tell("createdRemoteDir", remotePath);
           count(relativePath);
@@ -233,16 +241,24 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
   return uploadFound() && uploadWaiting();
 }
 
+bool SftpSync::remotePathOf(const std::string& relativePath, std::string& out) {
+  if (!m_client.toServer(relativePath, out, m_log))
+    return refuse("Failed to upload a file.", "localPath", relativePath.c_str(), m_log);
+  out.insert(0, m_remoteRoot);
+  return true;
+}
+
 bool SftpSync::uploadFound() {
   const std::vector<LocalFile> files = std::move(m_found);
   m_found.clear();
-  std::vector<std::string> paths;
-  for (const LocalFile& file : files) paths.push_back(m_remoteRoot + file.relativePath);
+  std::vector<std::string> paths(files.size());
+  for (size_t i = 0; i < files.size(); i++)
+    if (!remotePathOf(files[i].relativePath, paths[i])) return false;
   std::vector<std::optional<SFtpFileAttr>> there(files.size());
   if (m_options.mode != 0 && !m_client.fetchTogether(paths, there, m_sp, m_log)) return false;
   for (size_t i = 0; i < files.size(); i++) {
     if (isAborted()) return refuse("Aborted by application", m_log);
-    if (!uploadEntry(files[i], there[i])) return false;
+    if (!uploadEntry(files[i], paths[i], there[i])) return false;
   }
   return true;
 }
@@ -261,9 +277,10 @@ bool SftpSync::isWantedThere(const FileStatus& file, const std::optional<SFtpFil
   return why;
 }
 
-bool SftpSync::uploadEntry(const LocalFile& found, const std::optional<SFtpFileAttr>& there) {
+bool SftpSync::uploadEntry(const LocalFile& found, const std::string& remotePath,
+                           const std::optional<SFtpFileAttr>& there) {
   const FileStatus& status = found.status;
-  SftpClient::ListedFile file = {m_remoteRoot + found.relativePath, found.path, found.relativePath};
+  SftpClient::ListedFile file = {remotePath, found.path, found.relativePath};
   file.isMissing = m_options.mode != 0 && !there;
   const bool isWanted = isWantedThere(status, there);
   if (!isWanted) {

@@ -38,11 +38,13 @@ class SftpSync {
     FileStatus status;
   };
   bool uploadFound();
-  bool uploadEntry(const LocalFile& file, const std::optional<SFtpFileAttr>& there);
+  bool uploadEntry(const LocalFile& file, const std::string& remotePath, const std::optional<SFtpFileAttr>& there);
   bool isWantedThere(const FileStatus& file, const std::optional<SFtpFileAttr>& there) const;
   bool uploadFile(const SftpClient::ListedFile& file);
   bool uploadSmall(const std::vector<SftpClient::ListedFile>& files, bool replaces);
   bool uploadWaiting();
+  bool remotePathOf(const std::string& relativePath, std::string& out);
+  bool setRemoteRoot(std::string_view root);
   bool isAborted();
   void tell(const char* name, const std::string& value) {
     if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());

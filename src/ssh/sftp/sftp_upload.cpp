@@ -131,7 +131,7 @@ bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPa
   const LogContextExitor context(log, "uploadFileByName", !quiet || log.m_verboseLogging);
   const bool preservesDate = settings.preserveDate;
   if (!quiet) {
-    log.LogData("remoteFilePath", std::string(remotePath).c_str());
+    log.LogData("remoteFilePath", textOf(remotePath).c_str());
     log.LogDataX("localFilePath", localPath);
   }
   int64_t modified = 0;
@@ -189,7 +189,7 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
 
 bool SftpClient::uploadFileFromDb(string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "uploadFileFromDb");
-  log.LogData("remoteFilePath", std::string(remotePath).c_str());
+  log.LogData("remoteFilePath", textOf(remotePath).c_str());
   Opened remote;
   if (!sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", XString(), remote, sp, log))
     return refuse("Failed to open remote file.", log);
