@@ -54,9 +54,6 @@ bool encodeInPlace(const KeptBytes& kept, StringBuffer& text, bool plusForSpace)
   return true;
 }
 
-// Decoding is lenient: other characters count as digits of some value too.
-constexpr int looseHexDigit(uint8_t c) { return c < 'A' ? c - '0' : (c & 0x4F) - 'A' + 10; }
-
 }  // namespace
 
 bool ContentCoding::urlEncode(const void* p, size_t n, StringBuffer& out) { return encode(kUrl, p, n, out); }
@@ -77,12 +74,13 @@ bool ContentCoding::urlDecodeToDb(const char* text, DataBuffer& out) {
   const uint8_t* p = reinterpret_cast<const uint8_t*>(text);
   return appendInPlace(out, std::strlen(text), [p](uint8_t* to) mutable {
     for (; *p; p++) {
-      if (*p != '%') {
+      // A "%" that begins no escape is one: "100% wool".
+      const int high = *p == '%' ? hexDigitValue(char(p[1])) : -1, low = high < 0 ? -1 : hexDigitValue(char(p[2]));
+      if (low < 0) {
         *to++ = *p == '+' ? ' ' : *p;
         continue;
       }
-      if (!p[1] || !p[2]) break;
-      *to++ = uint8_t(looseHexDigit(p[1]) * 16 + looseHexDigit(p[2]));
+      *to++ = uint8_t(high * 16 + low);
       p += 2;
     }
     return to;

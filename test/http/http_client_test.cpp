@@ -27,12 +27,16 @@ struct Client {
   bool get(const std::string& address, const char* verb = "GET") {
     UrlObject url;
     HttpClient client(*http, result, sp, log);
-    return client.loadUrl(address, url) && client.quickRequest(verb, url, body);
+    return url.loadUrl(address, log) && client.quickRequest(verb, url, body);
   }
   // What came: status and body, or "fails".
   std::string answer(const std::string& address, const char* verb = "GET") {
     if (!get(address, verb)) return "fails";
     return std::to_string(result.m_responseHeader.getStatusCode()) + " " + std::string(body.view());
+  }
+  bool send(const ScriptedServer& server, const _qxHttpRequest& request) {
+    UrlObject url;
+    return url.loadUrl(server.url(), log) && HttpClient(*http, result, sp, log).synchronousRequest(url, request, body);
   }
   std::string logText() {
     StringBuffer out;
@@ -201,7 +205,7 @@ TEST(HttpClient, TextRequests) {
   EXPECT_EQ(text.getSizeUtf8(), 140000u);
   EXPECT_TRUE(http.m_lastResponseBody.isEmpty());
   EXPECT_TRUE(server.heard()[0][0].starts_with("GET /a%20b%26c HTTP/1.1\r\n")) << server.heard()[0][0];
-  EXPECT_TRUE(http.m_control.m_login.equalsUtf8("joe"));
+  EXPECT_TRUE(http.m_control.m_login.isEmpty());  // it was for that request
   EXPECT_TRUE(http.httpRequestStr("GET", XString(server.url().c_str()), text, client.sp, client.log));
   EXPECT_TRUE(http.m_lastResponseBody.equalsUtf8("ok"));
   EXPECT_FALSE(http.httpRequestStr("GET", XString(server.url().c_str()), text, client.sp, client.log));
@@ -218,7 +222,7 @@ std::string redirect(const std::string& to, const char* status = "302 Found") {
 
 TEST(HttpClient, StrangersGetNoLogin) {
   ScriptedServer stranger({{kOk}, {kOk}, {kOk}, {kOk}});
-  const std::string away = "http://localhost:" + std::to_string(stranger.port) + "/x";
+  const std::string away = "http://127.0.0.1:" + std::to_string(stranger.port) + "/x";  // another port is enough
   // The script's ways to log in, and what the first server gets to see of them.
   const struct {
     const char* shown;
@@ -246,11 +250,39 @@ TEST(HttpClient, StrangersGetNoLogin) {
     const std::string theirs = stranger.heard().at(n++).at(0);
     EXPECT_EQ(theirs.find("Authorization"), std::string::npos) << theirs;
     EXPECT_EQ(theirs.find("Cookie"), std::string::npos) << theirs;
-    EXPECT_NE(theirs.find("Host: localhost:" + std::to_string(stranger.port) + "\r\n"), std::string::npos);
+    EXPECT_NE(theirs.find("Host: 127.0.0.1:" + std::to_string(stranger.port) + "\r\n"), std::string::npos);
     StringBuffer url;
     client.result.getFinalRedirectUrl(url);
     EXPECT_EQ(url.view(), away);
+
+    ScriptedServer again({{kOk}});
+    EXPECT_EQ(client.answer(again.url()), "200 ok");  // the settings stay
+    EXPECT_NE(again.heard().at(0).at(0).find(login.shown), std::string::npos);
   }
+}
+
+// A login in a URL is for its server and that call, also when it comes from a redirect.
+TEST(HttpClient, LoginsInUrls) {
+  ScriptedServer other({{kOk}, {kOk}});
+  const auto with = [](const ScriptedServer& server, const char* login) {
+    return "http://" + std::string(login) + "@127.0.0.1:" + std::to_string(server.port) + "/";
+  };
+  ScriptedServer home({{redirect("/same")}, {redirect(other.url())}, {redirect(with(other, "ann:x"))}, {kOk}});
+  Client client;
+  client.http->put_Login(XString("own"));
+  client.http->put_Password(XString("pw"));
+  client.http->m_control.m_authMethod.setFromUtf8("basic");
+  EXPECT_EQ(client.answer(with(home, "joe:p%40+s")), "200 ok") << client.logText();
+  EXPECT_EQ(client.answer(with(home, "joe:p%40+s")), "200 ok") << client.logText();
+  EXPECT_EQ(client.answer(home.url()), "200 ok") << client.logText();
+  const auto loginAt = [](const ScriptedServer& server, size_t n) {
+    const std::string heard = server.heard().at(n).at(0);
+    const size_t at = heard.find("Basic ");
+    return at == heard.npos ? "" : heard.substr(at + 6, heard.find('\r', at) - at - 6);
+  };
+  const std::string joe = "am9lOnBAK3M=", ann = "YW5uOng=", own = "b3duOnB3";
+  EXPECT_EQ(loginAt(home, 0) + loginAt(home, 1) + loginAt(home, 2) + loginAt(home, 3), joe + joe + joe + own);
+  EXPECT_EQ(loginAt(other, 0) + "," + loginAt(other, 1), "," + ann);
 }
 
 TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
@@ -259,7 +291,7 @@ TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
   } cases[] = {
       {"301 Moved", "GET", "POST /to?b=2 HTTP/1.1 a=1"},     {"302 Found", "GET", "GET /to?b=2 HTTP/1.1 "},
       {"302 Found", "", "POST /to?b=2 HTTP/1.1 a=1"},        {"303 See Other", "", "GET /to?b=2 HTTP/1.1 "},
-      {"307 Temporary", "GET", "POST /to?b=2 HTTP/1.1 a=1"},
+      {"307 Temporary", "GET", "POST /to?b=2 HTTP/1.1 a=1"}, {"308 Permanent", "GET", "POST /to?b=2 HTTP/1.1 a=1"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.status);
@@ -271,8 +303,7 @@ TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
     request.setPath("/from");
     request.m_contentType = "application/x-www-form-urlencoded";
     request.addParam("a", "1");
-    HttpClient http(*client.http, client.result, client.sp, client.log);
-    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_TRUE(client.send(server, request)) << client.logText();
     EXPECT_EQ(client.body.view(), "ok");
     const std::string heard = server.heard().at(1).at(0);
     EXPECT_EQ(heard.substr(0, heard.find('\r')) + " " + heard.substr(heard.find("\r\n\r\n") + 4), c.expected);
@@ -344,8 +375,7 @@ TEST(HttpClient, AnswersChallenges) {
     DataBuffer body;
     body.appendStr("abc");
     request.m_data.setBody(body);
-    HttpClient http(*client.http, client.result, client.sp, client.log);
-    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_TRUE(client.send(server, request)) << client.logText();
     EXPECT_EQ(client.result.m_responseHeader.getStatusCode(), c.answers.back() == kOk ? 200 : 401);
     const ScriptedServer::Answers heard = server.heard().at(0);
     ASSERT_EQ(heard.size(), c.expected.size()) << client.logText();
@@ -455,7 +485,7 @@ struct Download {
   std::string run(const ScriptedServer& server, HttpClient::FileMode mode) {
     UrlObject url;
     HttpClient http(*client.http, client.result, client.sp, client.log);
-    const bool ok = http.loadUrl(server.url(), url) && http.httpDownload(url, XString(path.c_str()), mode, added);
+    const bool ok = url.loadUrl(server.url(), client.log) && http.httpDownload(url, XString(path.c_str()), mode, added);
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
     return (ok ? "" : "fails ") + (std::ifstream(path) ? text.str() : "(no file)");
@@ -565,8 +595,7 @@ TEST(HttpClient, TellsProgress) {
     DataBuffer body;
     body.appendCharN('x', 1000000);
     request.m_data.setBody(body);
-    HttpClient http(*client.http, client.result, client.sp, client.log);
-    EXPECT_TRUE(http.synchronousRequest("127.0.0.1", server.port, false, request, client.body)) << client.logText();
+    EXPECT_TRUE(client.send(server, request)) << client.logText();
     EXPECT_TRUE(isRising(listener.percents)) << testing::PrintToString(listener.percents);
   }
   for (const char* moment : {"HttpRequestBegin", "ResponseHeader", "redirect"}) {

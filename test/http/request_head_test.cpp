@@ -4,6 +4,7 @@
 
 #include "core/log/log_base.h"
 #include "http/client/http_control.h"
+#include "http/client/http_login.h"
 #include "http/message/cookie_store.h"
 #include "http/message/http_request_model.h"
 #include "net/connection/cls_tcp.h"
@@ -81,31 +82,29 @@ TEST(RequestHead, TargetsWithAndWithoutProxy) {
 
 TEST(RequestHead, PathsAndQueries) {
   const struct {
-    const char *path, *normal, *s3;
+    const char *path, *sent;
   } cases[] = {
-      {"/a b/+(c)'$%41", "/a%20b/%2B(c)'$%41", "/a%20b/%2B%28c%29%27%24%41"},
-      {"/a(b?q=a b+c&d=\xC3\xA9#", "/a(b?q=a+b%2Bc&d=%C3%A9%23", "/a%28b?q=a%20b%2Bc&d=%C3%A9%23"},
-      {"/a;b=1,2/c;d", "/a;b=1,2/c;d", "/a%3Bb%3D1%2C2/c%3Bd"},
-      {"/a;b=1,2?c=d", "/a;b=1,2?c=d", "/a%3Bb%3D1%2C2?c=d"},
+      {"/a b/+&*(c)'$%41", "/a%20b/+&*(c)'$%41"},
+      {"/a(b?q=a b+c&d=\xC3\xA9#", "/a(b?q=a+b%2Bc&d=%C3%A9%23"},
+      {"/a;b=1,2/{c}\"<|>", "/a;b=1,2/%7Bc%7D%22%3C%7C%3E"},
   };
   for (const auto& c : cases) {
     Sender s;
     s.request.setPath(c.path);
-    EXPECT_TRUE(s.head().starts_with(std::string("GET ") + c.normal + " HTTP/1.1\r\n")) << s.head();
-    s.options.m_s3Encoding = true;
-    EXPECT_TRUE(s.head().starts_with(std::string("GET ") + c.s3 + " HTTP/1.1\r\n")) << s.head();
+    EXPECT_TRUE(s.head().starts_with(std::string("GET ") + c.sent + " HTTP/1.1\r\n")) << s.head();
   }
 }
 
 // A server that gets two logins takes neither.
 TEST(RequestHead, OneLogin) {
-  const RequestTarget plain{"h", 80, false}, tls{"h", 443, true};
+  HttpAccount joe;
+  joe.login.setFromUtf8("joe");
+  joe.password.setFromUtf8("p\xC3\xA9");
+  const RequestTarget plain{.host = "h", .account = &joe}, tls{.host = "h", .port = 443, .tls = true, .account = &joe};
   const auto lines = [](Sender& s, const RequestTarget& target, const char* connection = "") {
     return linesOf(s.head(target, false, connection), "Authorization");
   };
   Sender s;
-  s.options.m_login.setFromUtf8("joe");
-  s.options.setPassword(XString("p\xC3\xA9"), quiet);
   EXPECT_EQ(lines(s, plain), "");
   EXPECT_EQ(lines(s, tls), "Authorization: Basic am9lOnDDqQ==|");
   s.options.m_authMethod.setFromUtf8("basic");
@@ -159,27 +158,35 @@ TEST(RequestHead, StoredCookiesAndTheScriptsOwn) {
 
 TEST(RequestHead, OfAVerbAndAUrl) {
   Sender s;
-  const auto head = [&](QuickRequest request, RequestTarget target = {"h.test", 8080}) {
+  struct Wanted {
+    const char *verb, *path, *etag = "";
+    int64_t from = 0;
+  };
+  const auto head = [&](Wanted wanted, RequestTarget target = {"h.test", 8080}) {
     RequestHead out;
+    const QuickRequest request{.verb = wanted.verb,
+                               .path = wanted.path,
+                               .fields = s.options.m_defaultHeaders,
+                               .from = wanted.from,
+                               .etag = wanted.etag};
     EXPECT_TRUE(buildQuickRequest(request, target, {}, s.options, s.proxy, out, nullptr, quiet));
     return std::string(out.startLine.view()) + out.fields.getString();
   };
   s.options.setDefaultHeader("User-Agent", "v", quiet);
-  EXPECT_EQ(head({"GET", "/a b", "c=d e"}),
+  EXPECT_EQ(head({"GET", "/a b?c=d e"}),
             "GET /a%20b?c=d%20e HTTP/1.1\r\nHost: h.test:8080\r\nUser-Agent: v\r\nAccept: "
             "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\nAccept-Language: "
             "en-us,en;q=0.5\r\nAccept-Encoding: gzip\r\nConnection: keep-alive\r\n\r\n");
-  EXPECT_TRUE(head({"GET", "/", "colour=#fff&x=1"}).starts_with("GET /?colour=%23fff&x=1 HTTP/1.1\r\n"));
-  EXPECT_EQ(linesOf(head({"PUT", "/", ""}), "Content-Length"), "Content-Length: 0|");
-  EXPECT_EQ(linesOf(head({"DELETE", "/", ""}), "Content-Length"), "");
-  EXPECT_EQ(linesOf(head({"GET", "/", "", "\"v1\""}), "If-None-Match"), "If-None-Match: \"v1\"|");
-  s.options.m_resumePoint = 1000;
-  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Range"), "Range: bytes=1000-|");
-  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Accept-Encoding"), "Accept-Encoding: identity|");
+  EXPECT_TRUE(head({"GET", "/?colour=#fff&x=1"}).starts_with("GET /?colour=%23fff&x=1 HTTP/1.1\r\n"));
+  EXPECT_EQ(linesOf(head({"PUT", "/"}), "Content-Length"), "Content-Length: 0|");
+  EXPECT_EQ(linesOf(head({"DELETE", "/"}), "Content-Length"), "");
+  EXPECT_EQ(linesOf(head({"GET", "/", "\"v1\""}), "If-None-Match"), "If-None-Match: \"v1\"|");
+  EXPECT_EQ(linesOf(head({"GET", "/", "", 1000}), "Range"), "Range: bytes=1000-|");
+  EXPECT_EQ(linesOf(head({"GET", "/", "", 1000}), "Accept-Encoding"), "Accept-Encoding: identity|");
 
   // The script's own Host field is for the server that it has named.
   s.options.m_addHostHeader = false;
   s.options.setDefaultHeader("Host", "own", quiet);
-  EXPECT_EQ(linesOf(head({"GET", "/", ""}), "Host"), "Host: own|");
-  EXPECT_EQ(linesOf(head({"GET", "/", ""}, {.host = "h", .isRedirected = true}), "Host"), "Host: h|");
+  EXPECT_EQ(linesOf(head({"GET", "/"}), "Host"), "Host: own|");
+  EXPECT_EQ(linesOf(head({"GET", "/"}, {.host = "h", .isRedirected = true}), "Host"), "Host: h|");
 }

@@ -207,15 +207,21 @@ void StringBuffer::substituteVariables(const _qxHashMap& map, int mode) {
   StringBuffer result, value;
   result.setSecureFlag(m_secure);
   value.setSecureFlag(m_secure);
+  const auto isNameByte = [](char c) { return isAsciiAlnum(c) || c == '_' || c == '-'; };
   size_t done = 0;
-  for (;;) {
-    const size_t start = text.find("{$", done), end = text.find('}', start);
+  for (size_t next = 0;;) {
+    const size_t start = text.find("{$", next), end = text.find('}', start);
     if (start == std::string_view::npos || end == std::string_view::npos) break;
     std::string_view name = text.substr(start + 2, end - start - 2);
     if (name.size() > 1 && name[1] == '.') name.remove_prefix(2);
+    const bool isSet = map.lookupString(StringBuffer(name).getString(), value);
+    if (!isSet && !std::ranges::all_of(name, isNameByte)) {  // a query language writes {$gt: 5}
+      next = start + 2;
+      continue;
+    }
     if (!result.append(text.substr(done, start - done))) return;
-    done = end + 1;
-    if (!map.lookupString(StringBuffer(name).getString(), value)) continue;
+    done = next = end + 1;
+    if (!isSet) continue;
     if (mode == EncodingMode::json) value.jsonEscape();
     if (mode == EncodingMode::url) ContentCoding::urlEncodeSb(value);
     if (!result.append(value.view())) return;

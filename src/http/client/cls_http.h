@@ -44,9 +44,10 @@ class _qxHttpRequest;
 /// - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell more.
 ///   What gives an `HttpResponse` succeeds: look at its `StatusCode`.
 /// - The certificate of a server is checked only with `RequireSslCertVerify`.
-/// - A file of the type `application/gzip` comes unpacked into the memory. `Download` leaves it as it is.
+/// - A file of the type `application/gzip` comes as it is, and unpacked only from methods that give a text.
 /// - `Login` and `Password` go out unasked over https, and over http only with `BasicAuth`; other logins wait until the
-///   server asks. A redirect to another host takes no login, token or cookie along, and ends `AuthToken` for good.
+///   server asks. A login in a URL is for that call alone. A redirect to another host or port takes no login, token or
+///   cookie along.
 class ClsHttp : public _clsHttp {
  public:
   using HttpFileMode = HttpClient::FileMode;
@@ -223,7 +224,7 @@ class ClsHttp : public _clsHttp {
 
   // ---- The last request ----
 
-  /// The status of the last response, such as 404; 0 when there was none, and after `QuickGetObj` and `QuickRequest`.
+  /// The status of the last response, such as 404; 0 when there was none.
   int32_t get_LastStatus() { return m_lastResult.m_responseHeader.getStatusCode(); }
   /// The words beside the status, such as `Not Found`.
   void get_LastStatusText(XString& out);
@@ -421,8 +422,8 @@ class ClsHttp : public _clsHttp {
   bool quickRequestDb(std::string_view verb, const XString& url, HttpResult& result, DataBuffer& out, SocketParams& sp,
                       LogBase& log);
   ClsHttpResponse* quickRequest(std::string_view verb, const XString& url, SocketParams& sp, LogBase& log);
-  bool fullRequest(std::string_view host, uint32_t port, bool tls, const _qxHttpRequest& request, HttpResult& result,
-                   DataBuffer& out, SocketParams& sp, LogBase& log);
+  bool fullRequest(const UrlObject& server, const _qxHttpRequest& request, HttpResult& result, DataBuffer& out,
+                   SocketParams& sp, LogBase& log);
   // Null when there is no whole answer.
   ClsHttpResponse* sendAndCreateResponse(const UrlObject& url, const _qxHttpRequest& request, SocketParams& sp,
                                          LogBase& log);
@@ -444,10 +445,10 @@ class ClsHttp : public _clsHttp {
   ClsHttpResponse* postBody(const XString& url, const XString& body, SocketParams& sp, LogBase& log);
   ClsHttpResponse* postUrlEncodedUtf8(const XString& url, _qxHttpRequest& request, SocketParams& sp, LogBase& log);
 
+  void keepResponseBody(const HttpResult& result, const DataBuffer& body);  // as LastResponseBody, if it is a text
   // The fields that go along with each request.
   void finalizeRequestHeader(_qxHttpRequest& request, LogBase& log);
-  // With the URL variables. A login in the URL becomes that of the object.
-  bool loadUrl(const XString& text, UrlObject& url, SocketParams& sp, LogBase& log);
+  bool loadUrl(const XString& text, UrlObject& url, LogBase& log);  // with the URL variables
 
   void releaseResources() override;
 
@@ -470,7 +471,6 @@ class ClsHttp : public _clsHttp {
   bool isQuickDisconnect() { return hasUncommonOption("QuickDisconnect"); }
   void closeConnections(ProgressMonitor* monitor, LogBase& log);
 
-  void keepResponseBody(const HttpResult& result, const DataBuffer& body);
   static bool isStatusBelow400(const HttpResult& result, LogBase& log);
   static bool hasBrokenOff(const HttpResult& result);
   static void setDomain(ClsHttpResponse& response, std::string_view host);
@@ -483,6 +483,7 @@ class ClsHttp : public _clsHttp {
   ClsHttpResponse* postDocument(const XString& url, _qxHttpRequest& request, DataBuffer& body, SocketParams& sp,
                                 LogBase& log);
   bool xmlRpc(HttpFrame& frame, std::string_view verb, const XString& url, const XString& xml, XString& out);
+  bool downloadToMemory(const XString& url, bool resumes, ClsBinData& out, SocketParams& sp, LogBase& log);
   bool downloadFile(const char* method, HttpFileMode mode, const XString& url, const XString& path,
                     ProgressEvent* events);
   bool getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert* cert, XString& out, ProgressEvent* events);

@@ -113,7 +113,8 @@ void _clsHttp::setLastBody(const XString& text) {
   m_heapBytes = text.getSizeUtf8();
 }
 
-bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log) {
+bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
+                              const Origin* home) {
   const LogContextExitor context(log, "httpRequestStr");
   out.clear();
   clearLastResult();
@@ -122,10 +123,12 @@ bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out
   address.substituteVariables(m_urlVars, EncodingMode::url);
   UrlObject parts;
   DataBuffer body;
+  if (!parts.loadUrl(address.view(), log)) return false;
   HttpClient http(*this, m_lastResult, sp, log);
-  if (!http.loadUrl(address.view(), parts)) return false;
+  if (home) http.keepLoginsFor(*home);
   const bool ok = http.quickRequest(verb, parts, body);
   StringBuffer text;
+  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, log);
   convertResponseBodyToUtf8(m_lastResult.m_responseHeader, body, text, log);
   out.takeUtf8Sb(text);
   if (keepsBodyOf(out.getSizeUtf8())) setLastBody(out);

@@ -16,6 +16,7 @@ namespace tolvane {
 
 class ClsSecureString;
 class SocketParams;
+struct Origin;
 
 class _clsHttp : public _clsTls {
  public:
@@ -53,7 +54,7 @@ class _clsHttp : public _clsTls {
   void get_ProxyPassword(XString& out) { get_HttpProxyPassword(out); }
   void put_ProxyPassword(const XString& password) { put_HttpProxyPassword(password); }
 
-  /// Goes on to where a redirect points, as at first, but not from a 308: then nothing comes, and `LastStatus` is 308.
+  /// Goes on to where a redirect points, as at first.
   bool get_FollowRedirects() { return read(m_control.m_followRedirects); }
   void put_FollowRedirects(bool follow) { write(m_control.m_followRedirects, follow); }
   /// Longer URLs are refused.
@@ -114,7 +115,9 @@ class _clsHttp : public _clsTls {
   void setLastBody(const XString& text);
   // A request without a body, for classes that want a text. It comes back also when the status of the response makes
   // the call fail. All other requests: http_client.h.
-  bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log);
+  // When somebody else has chosen the URL, `home` is the server that the logins are for.
+  bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
+                      const Origin* home = nullptr);
 
   HttpControl m_control;
   HttpConnPool m_pool;

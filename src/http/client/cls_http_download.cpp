@@ -6,6 +6,7 @@
 #include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
 #include "http/client/cls_http_frame.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_client.h"
 #include "io/file_sys.h"
 #include "platform/system.h"
@@ -42,7 +43,7 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   const int64_t start = monotonicMs();
   UrlObject parts;
   int64_t bytesAdded = 0;
-  if (!loadUrl(url, parts, sp, log)) return false;
+  if (!loadUrl(url, parts, log)) return false;
   const bool ok = HttpClient(*this, m_lastResult, sp, log).httpDownload(parts, path, mode, bytesAdded);
   log.LogDataInt64("totalElapsedMs", monotonicMs() - start);
   if (!ok) return false;
@@ -51,7 +52,8 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   if (bool found = false; mode == HttpFileMode::Resume &&
                           wasWhole(m_lastResult, FileSys::fileSizeUtf8_64(path.getUtf8(), &log, found), log))
     return true;
-  return isStatusBelow400(m_lastResult, log);
+  const int32_t status = m_lastResult.m_responseHeader.getStatusCode();  // from 300 on nothing has come
+  return status < 300 || refuse("The server has sent no file.", "responseStatus", status, log);
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* events) {
@@ -71,31 +73,48 @@ bool ClsHttp::ResumeDownload(const XString& url, const XString& path, ProgressEv
 bool ClsHttp::DownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events) {
   HttpFrame frame(*this, "DownloadBd", events);
   if (!frame.begun() || !checkObjectArg(out, frame.log)) return false;
-  DataBuffer bytes;
-  const bool ok = quickBytes(url, bytes, frame.sp, frame.log);
-  return frame.done(out->takeBytes(bytes) && ok);
+  return frame.done(downloadToMemory(url, false, *out, frame.sp, frame.log));
 }
 
 bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events) {
   HttpFrame frame(*this, "ResumeDownloadBd", events);
   if (!frame.begun() || !checkObjectArg(out, frame.log)) return false;
-  struct OfThisCall {
-    int64_t& offset;
-    ~OfThisCall() { offset = 0; }
-  } const resumed{m_control.m_resumePoint};
-  resumed.offset = out->get_NumBytes();
-  if (resumed.offset != 0) frame.log.LogDataInt64("resumePoint", resumed.offset);
+  return frame.done(downloadToMemory(url, true, *out, frame.sp, frame.log));
+}
+
+// What has come of a file that breaks off stays, unpacked: the next call may go on from there.
+bool ClsHttp::downloadToMemory(const XString& url, bool resumes, ClsBinData& out, SocketParams& sp, LogBase& log) {
+  clearLastResult();
+  UrlObject parts;
+  if (!loadUrl(url, parts, log)) return false;
+  const std::string name(parts.m_url.view());
+  std::optional<BegunDownload> begun;
+  int64_t size = resumes ? out.get_NumBytes() : 0;
+  if (const auto known = m_control.m_begun.find(name); known != m_control.m_begun.end() && known->second.size == size) {
+    begun = known->second;
+    if (begun->isOther || begun->version.empty()) size = 0;
+  }
   DataBuffer bytes;
-  if (!quickRequestDb("GET", url, m_lastResult, bytes, frame.sp, frame.log)) return false;
-  if (wasWhole(m_lastResult, resumed.offset, frame.log)) return frame.done(true);
-  const int32_t status = m_lastResult.m_responseHeader.getStatusCode();
-  if (status < 200 || status > 299) {
-    frame.log.LogDataLong("responseStatus", status);
+  bool goesOn = false;
+  const bool received = HttpClient(*this, m_lastResult, sp, log)
+                            .resumeRequest(parts, size, begun ? &*begun : nullptr, bytes, goesOn);
+  const HttpResponseHeader& answer = m_lastResult.m_responseHeader;
+  const int32_t status = answer.getStatusCode();
+  if (received && wasWhole(m_lastResult, size, log)) return true;
+  if (received && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
+  keepResponseBody(m_lastResult, bytes);
+  const bool isPartOfIt = status >= 200 && status < 300;
+  if (!isPartOfIt && resumes) {
+    log.LogDataLong("responseStatus", status);
     return false;
   }
-  if (status == 206) return frame.done(out->AppendBinary(bytes));
-  if (resumed.offset != 0) frame.log.LogInfo("The server has sent everything again.");
-  return frame.done(out->takeBytes(bytes));
+  if (!received) unpackBeginning(answer, bytes, log);
+  const bool taken = goesOn ? out.AppendBinary(bytes) : out.takeBytes(bytes);
+  BegunDownload now = HttpClient::begunBy(answer, false);
+  now.isOther = !isPartOfIt;
+  now.size = out.get_NumBytes();
+  m_control.rememberDownload(name, std::move(now));
+  return received && taken && isStatusBelow400(m_lastResult, log);
 }
 
 bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBuilder* out, ProgressEvent* events) {
@@ -103,6 +122,7 @@ bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBu
   DataBuffer bytes;
   if (!frame.begun() || !checkObjectArg(out, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
   XString text;
+  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), bytes, frame.log);
   const bool isKnown = charset.isEmpty() || codePageFromName(charset.getUtf8()) != 0;
   if (isKnown && appendBytesInCharsetName(charset, bytes, text, frame.log)) return frame.done(out->Append(text));
   frame.log.LogError("The file downloaded successfully, but..");

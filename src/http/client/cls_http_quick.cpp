@@ -99,10 +99,10 @@ ClsHttpResponse* ClsHttp::quickRequest(string_view verb, const XString& url, Soc
 
 // ---- What they share ----
 
-bool ClsHttp::loadUrl(const XString& text, UrlObject& url, SocketParams& sp, LogBase& log) {
+bool ClsHttp::loadUrl(const XString& text, UrlObject& url, LogBase& log) {
   StringBuffer address(trimmedView(text.view()));
   address.substituteVariables(m_urlVars, EncodingMode::url);
-  return HttpClient(*this, m_lastResult, sp, log).loadUrl(address.view(), url);
+  return url.loadUrl(address.view(), log);
 }
 
 bool ClsHttp::quickRequestDb(string_view verb, const XString& url, HttpResult& result, DataBuffer& out,
@@ -114,15 +114,11 @@ bool ClsHttp::quickRequestDb(string_view verb, const XString& url, HttpResult& r
   logMasked(log, "url", url.view());
   log.LogDataX("sessionLogFilename", m_pool.m_sessionLogPath);
   UrlObject parts;
-  if (!loadUrl(url, parts, sp, log)) return false;
+  if (!loadUrl(url, parts, log)) return false;
   const bool ok = HttpClient(*this, result, sp, log).quickRequest(verb.empty() ? "GET" : verb, parts, out);
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   keepResponseBody(result, out);
-  if (&result != &m_lastResult) {  // of which the object keeps no more than LastHeader
-    StringBuffer sent;
-    result.getRequestHeader(sent);
-    m_lastResult.setRequestHeader(sent.view());
-  }
+  m_lastResult.copyFrom(result);
   return ok;
 }
 

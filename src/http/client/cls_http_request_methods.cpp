@@ -7,6 +7,7 @@
 #include "docs/json/cls_json_object.h"
 #include "http/client/cls_http_frame.h"
 #include "http/client/cls_http_response.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_client.h"
 #include "http/message/cls_http_request.h"
 #include "io/file_sys.h"
@@ -26,8 +27,8 @@ void ClsHttp::finalizeRequestHeader(_qxHttpRequest& request, LogBase& log) {
     request.addHeader("Accept-Encoding", m_control.m_allowGzip ? "gzip" : "", true, log);
 }
 
-bool ClsHttp::fullRequest(string_view host, uint32_t port, bool tls, const _qxHttpRequest& request, HttpResult& result,
-                          DataBuffer& out, SocketParams& sp, LogBase& log) {
+bool ClsHttp::fullRequest(const UrlObject& server, const _qxHttpRequest& request, HttpResult& result, DataBuffer& out,
+                          SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fullRequest");
   clearLastResult();
   result.clear();
@@ -36,7 +37,7 @@ bool ClsHttp::fullRequest(string_view host, uint32_t port, bool tls, const _qxHt
     request.logRequest(log);
     m_control.logOptions(log);
   }
-  const bool ok = HttpClient(*this, result, sp, log).synchronousRequest(host, port, tls, request, out);
+  const bool ok = HttpClient(*this, result, sp, log).synchronousRequest(server, request, out);
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   if (&result != &m_lastResult) m_lastResult.copyFrom(result);
   return ok;
@@ -46,7 +47,7 @@ ClsHttpResponse* ClsHttp::sendAndCreateResponse(const UrlObject& url, const _qxH
                                                 LogBase& log) {
   auto response = Ref<ClsHttpResponse>::adopt(ClsHttpResponse::createNew());
   DataBuffer body;
-  if (!fullRequest(url.m_host.view(), uint32_t(url.m_port), url.m_ssl, request, response->result(), body, sp, log))
+  if (!fullRequest(url, request, response->result(), body, sp, log))
     return nullptr;
   response->takeBody(body);
   setDomain(*response, url.m_host.view());
@@ -63,12 +64,12 @@ bool ClsHttp::binaryRequest(const BodyRequest& request, const DataBuffer& body, 
   clearLastResult();
   result.clear();
   out.clear();
-  if (!loadUrl(request.url, url, sp, log) ||
+  if (!loadUrl(request.url, url, log) ||
       !whole.buildBinaryRequest(request.verb, url, request.filePath, body,
                                 {request.contentType, request.md5, request.gzip}, log))
     return false;
   finalizeRequestHeader(whole, log);
-  return fullRequest(url.m_host.view(), uint32_t(url.m_port), url.m_ssl, whole, result, out, sp, log) &&
+  return fullRequest(url, whole, result, out, sp, log) &&
          isStatusBelow400(result, log);
 }
 
@@ -87,6 +88,8 @@ bool ClsHttp::binaryRequestX(const BodyRequest& request, const DataBuffer& body,
 // As the Content-Type field says, and not as the document does.
 void ClsHttp::takeText(DataBuffer& body, XString& out) {
   StringBuffer charset;
+  LogNull quiet;
+  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, quiet);
   m_lastResult.m_responseHeader.getCharset(charset);
   out.takeDbWithCharset(body, charset.isEmpty() ? "utf-8" : charset.getString());
 }
@@ -174,11 +177,11 @@ bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const
   UrlObject url;
   _qxHttpRequest whole;
   DataBuffer answer;
-  if (!loadUrl(request.url, url, sp, log) ||
+  if (!loadUrl(request.url, url, log) ||
       !whole.buildTextRequest(request.verb, url, text, charset, {request.contentType, request.md5, request.gzip}, log))
     return false;
   finalizeRequestHeader(whole, log);
-  if (!fullRequest(url.m_host.view(), uint32_t(url.m_port), url.m_ssl, whole, m_lastResult, answer, sp, log) ||
+  if (!fullRequest(url, whole, m_lastResult, answer, sp, log) ||
       !isStatusBelow400(m_lastResult, log))
     return false;
   takeText(answer, out);
@@ -223,7 +226,7 @@ ClsHttpResponse* ClsHttp::postDocument(const XString& url, _qxHttpRequest& reque
   logMasked(log, "url", url.view());
   log.LogDataX("HttpLogin", m_control.m_login);
   UrlObject parts;
-  if (!loadUrl(url, parts, sp, log)) return nullptr;
+  if (!loadUrl(url, parts, log)) return nullptr;
   request.setVerb("POST");
   request.setPathOf(parts);
   request.m_data.setBody(body);
@@ -293,7 +296,7 @@ ClsHttpResponse* ClsHttp::postUrlEncodedUtf8(const XString& url, _qxHttpRequest&
   request.logRequest(log);
   m_control.m_progressOnResponse = true;
   UrlObject parts;
-  if (!loadUrl(url, parts, sp, log)) return nullptr;
+  if (!loadUrl(url, parts, log)) return nullptr;
   request.setFromUrl(parts.m_url.view(), false);
   request.setVerb("POST");
   request.m_contentType = "application/x-www-form-urlencoded";
@@ -364,7 +367,7 @@ ClsHttpResponse* ClsHttp::GetHead(const XString& url, ProgressEvent* events) {
   HttpFrame frame(*this, "GetHead", events);
   if (!frame.begun()) return nullptr;
   UrlObject parts;
-  if (!loadUrl(url, parts, frame.sp, frame.log)) return nullptr;
+  if (!loadUrl(url, parts, frame.log)) return nullptr;
   _qxHttpRequest request;
   request.setPathOf(parts);
   request.setVerb("HEAD");

@@ -67,6 +67,7 @@ void ClsHttpResponse::get_Body(DataBuffer& out) {
 void ClsHttpResponse::getText(StringBuffer& out, LogBase& log) {
   DataBuffer copy;
   copy.appendDb(m_body);
+  unpackGzipFile(m_result.m_responseHeader, 0, copy, log);
   convertResponseBodyToUtf8(m_result.m_responseHeader, copy, out, log);
 }
 

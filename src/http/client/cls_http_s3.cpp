@@ -10,7 +10,10 @@
 #include "crypto/hash/hmac.h"
 #include "http/client/cls_http_frame.h"
 #include "http/client/cls_http_response.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_client.h"
+#include "http/message/header_line.h"
+#include "http/message/http_request_model.h"
 #include "io/data_source.h"
 #include "platform/system.h"
 #include "text/cls_date_time.h"
@@ -62,104 +65,112 @@ struct S3Target {
 struct S3Body {
   string_view bytes = {}, contentType = {};
   std::string fileHash = {};  // of a file that is the body: SHA-256 in hex, or MD5 in base64
+  bool needsMd5 = false;
 };
 
-// One request. It signs through the fields that go along with each request of the object, and puts them all back: the
-// signature must not reach another site.
-class S3Request {
+// One request, whose signature is made for where it goes, and never enters the settings of the object.
+class S3Request : public HttpSigner {
  public:
-  S3Request(ClsHttp& http, SocketParams& sp, LogBase& log)
-      : m_http(http), m_options(http.m_control), m_sp(sp), m_log(log) {
-    m_headers.copyFrom(m_options.m_defaultHeaders);
+  S3Request(ClsHttp& http, SocketParams& sp, LogBase& log) : m_http(http), m_sp(sp), m_log(log) {}
+
+  // Without a body. False when there is no whole answer.
+  bool send(const char* verb, const S3Target& target, DataBuffer& answer) {
+    if (!begin(target, {})) return false;
+    const bool ok = exchange([&](HttpClient& client) { return client.quickRequest(verb, m_url, answer); });
+    m_http.keepResponseBody(m_http.m_lastResult, answer);
+    if (ok) logError(answer);
+    return ok;
   }
-  ~S3Request() {
-    m_options.m_defaultHeaders.copyFrom(m_headers);
-    m_options.m_addHostHeader = m_addHost;
-    m_options.m_followRedirects = m_follow;
-    m_options.m_s3Encoding = false;
+  bool download(const S3Target& target, const XString& path) {
+    int64_t bytesAdded = 0;
+    return begin(target, {}) && exchange([&](HttpClient& client) {
+             return client.httpDownload(m_url, path, HttpClient::FileMode::Whole, bytesAdded);
+           });
+  }
+  // With the body, or with a file as the body.
+  bool upload(const char* verb, const S3Target& target, const S3Body& body, string_view path, DataBuffer& answer) {
+    const LogContextExitor context(m_log, "s3__uploadData");
+    if (!begin(target, body)) return false;
+    DataBuffer bytes;
+    bytes.borrowData(const_cast<char*>(body.bytes.data()), uint32_t(body.bytes.size()));
+    _qxHttpRequest request;
+    if (!request.buildBinaryRequest(verb, m_url, path, bytes, {.contentType = body.contentType}, m_log)) return false;
+    m_http.finalizeRequestHeader(request, m_log);
+    request.m_contentType = body.contentType;
+    request.m_host.clear();
+    const bool ok = exchange([&](HttpClient& client) { return client.synchronousRequest(m_url, request, answer); });
+    m_http.keepResponseBody(m_http.m_lastResult, answer);
+    m_log.LogData("responseBody", std::string(answer.view().substr(0, 8192)).c_str());
+    return ok;
+  }
+  int32_t status() const { return m_http.m_lastResult.m_responseHeader.getStatusCode(); }
+
+  bool sign(string_view method, const UrlObject& url, MimeHeader& fields, LogBase& log) override {
+    if (!isSameOwner(url)) return refuse("The store redirects to a host of somebody else.", log);
+    for (const char* name :
+         {"Content-Type", "Content-MD5", "Authorization", "Date", "x-amz-date", "x-amz-content-sha256"})
+      fields.removeField(name, true);
+    const std::string verb(method), path(url.m_path.view()), query(url.m_query.view());
+    StringBuffer date, authorization, md5, hash(m_body.fileHash);
+    DateParser::generateCurrentGmtDateRFC822(date);
+    if (m_http.m_s3.m_signatureVersion == 2) {
+      std::string resource = m_target.bucket.empty() ? "/" : "/" + m_target.bucket + path;
+      if (m_target.isQuerySigned && !query.empty()) resource += "?" + query;
+      if (!m_http.m_s3.awsAuthHeaderV2(verb.c_str(), fields, resource.c_str(), m_body.bytes.data(),
+                                       m_body.bytes.size(), m_body.fileHash.c_str(),
+                                       std::string(m_body.contentType).c_str(), date.getString(), md5, authorization,
+                                       log))
+        return false;
+    } else {
+      // Some requests need the MD5, which is signed then, too.
+      if (m_body.needsMd5) {
+        DataBuffer digest;
+        hashBytesToDb(m_body.bytes.data(), m_body.bytes.size(), kHashMd5, digest);
+        md5.appendBase64(digest.getData(), digest.getSize());
+        fields.replaceField("Content-MD5", md5.getString(), log);
+      }
+      fields.replaceField("Host", hostFieldValue(url.m_host.view(), uint32_t(url.m_port), url.m_ssl).c_str(), log);
+      const bool ok = m_http.m_s3.awsAuthHeaderV4(verb.c_str(), path.c_str(), query.c_str(), fields,
+                                                  m_body.bytes.data(), m_body.bytes.size(), hash, authorization, log);
+      fields.removeField("Host", true);
+      if (!ok) return false;
+    }
+    if (!md5.isEmpty()) fields.replaceField("Content-MD5", md5.getString(), log);
+    fields.replaceField("Authorization", authorization.getString(), log);
+    fields.replaceField("Date", date.getString(), log);
+    return true;
   }
 
-  bool sign(const char* verb, const S3Target& target, const S3Body& body = {}) {
+ private:
+  template <class Request>
+  bool exchange(Request request) {
+    HttpClient client(m_http, m_http.m_lastResult, m_sp, m_log);
+    client.signWith(*this);
+    return request(client);
+  }
+
+  bool begin(const S3Target& target, const S3Body& body) {
     const auto isLegal = [](char c) { return isAsciiAlnum(c) || c == '-' || c == '.' || c == '_'; };
     if (!std::ranges::all_of(target.bucket, isLegal)) {
       return refuse("A bucket's name has only letters, digits, dots and hyphens.", "bucketName", target.bucket.c_str(),
                     m_log);
     }
+    m_http.clearLastResult();
     m_target = target;
-    m_host = (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());
-    m_options.m_s3Encoding = true;
-    return signFor(verb, body);
+    m_body = body;
+    const std::string host = (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());
+    const std::string query = target.query.empty() ? "" : "?" + inPath(target.query, "-._~/&=?");
+    const bool ok = m_url.loadUrl((m_http.m_s3Ssl ? "https://" : "http://") + host + "/" + target.object + query, m_log);
+    m_host = m_url.m_host.view();
+    return ok;
   }
 
-  XString url() const {
-    const std::string query = m_target.query.empty() ? "" : "?" + m_target.query;
-    return XString(((m_http.m_s3Ssl ? "https://" : "http://") + m_host + "/" + m_target.object + query).c_str());
-  }
-  int32_t status() const { return m_http.m_lastResult.m_responseHeader.getStatusCode(); }
-
-  // Without a body. False when there is no whole answer.
-  bool send(const char* verb, DataBuffer& answer) {
-    if (!m_http.quickRequestDb(verb, url(), m_http.m_lastResult, answer, m_sp, m_log)) return false;
-    logError(answer);
-    return true;
-  }
-  bool upload(const S3Body& body, string_view path) {
-    const LogContextExitor context(m_log, "s3__uploadData");
-    m_options.m_followRedirects = false;
-    DataBuffer bytes, answer;
-    bytes.borrowData(const_cast<char*>(body.bytes.data()), uint32_t(body.bytes.size()));
-    XString address = url();
-    m_http.binaryRequest({"PUT", address, body.contentType, false, false, path}, bytes, m_http.m_lastResult, answer,
-                         m_sp, m_log);
-    // A young bucket lives elsewhere for a while.
-    if (StringBuffer location, other;
-        status() == 307 && m_http.m_lastResult.getRedirectUrl(address.view(), location, other, m_log)) {
-      if (!isSameOwner(other.view())) return refuse("The store redirects to a host of somebody else.", m_log);
-      address.setFromUtf8(other.getString());
-      answer.clear();
-      if (!signFor("PUT", body)) return false;
-      m_http.binaryRequest({"PUT", address, body.contentType, false, false, path}, bytes, m_http.m_lastResult, answer,
-                           m_sp, m_log);
-    }
-    m_log.LogData("responseBody", std::string(answer.view().substr(0, 8192)).c_str());
-    return status() == 200;
-  }
-
- private:
-  bool signFor(const char* verb, const S3Body& body) {
-    MimeHeader& fields = m_options.m_defaultHeaders;
-    for (const char* name : {"Content-Type", "Content-MD5", "Authorization", "x-amz-date", "x-amz-content-sha256"})
-      m_options.setDefaultHeader(name, "", m_log);
-    m_options.m_addHostHeader = false;
-    fields.replaceField("Host", m_host.c_str(), m_log);
-
-    StringBuffer date, authorization, md5, hash(body.fileHash);
-    DateParser::generateCurrentGmtDateRFC822(date);
-    if (m_http.m_s3.m_signatureVersion == 2) {
-      std::string resource = m_target.bucket.empty() ? "/" : "/" + m_target.bucket + "/" + m_target.object;
-      if (m_target.isQuerySigned && !m_target.query.empty()) resource += "?" + m_target.query;
-      if (!m_http.m_s3.awsAuthHeaderV2(verb, fields, resource.c_str(), body.bytes.data(), body.bytes.size(),
-                                       body.fileHash.c_str(), std::string(body.contentType).c_str(), date.getString(),
-                                       md5, authorization, m_log))
-        return false;
-      if (!body.fileHash.empty()) md5.setString(body.fileHash);
-      if (!md5.isEmpty()) fields.replaceField("Content-MD5", md5.getString(), m_log);
-    } else if (!m_http.m_s3.awsAuthHeaderV4(verb, ("/" + m_target.object).c_str(), m_target.query.c_str(), fields,
-                                            body.bytes.data(), body.bytes.size(), hash, authorization, m_log)) {
-      return false;
-    }
-    fields.replaceField("Authorization", authorization.getString(), m_log);
-    fields.replaceField("Date", date.getString(), m_log);
-    return true;
-  }
-
-  bool isSameOwner(string_view url) {
-    StringBuffer host, owner, ours;
-    UrlObject::getDomain(url, host);
-    UrlObject::getBaseDomain(host.view(), owner);
+  // A young bucket lives elsewhere for a while.
+  bool isSameOwner(const UrlObject& url) const {
+    StringBuffer owner, ours;
+    UrlObject::getBaseDomain(url.m_host.view(), owner);
     UrlObject::getBaseDomain(m_host, ours);
-    m_host = host.getString();
-    return owner.equals(ours.getString()) && (!m_http.m_s3Ssl || beginsNoCase(url, "https:"));
+    return owner.equals(ours.getString()) && (url.m_ssl || !m_http.m_s3Ssl);
   }
 
   void logError(const DataBuffer& answer) {
@@ -170,12 +181,11 @@ class S3Request {
   }
 
   ClsHttp& m_http;
-  HttpControl& m_options;
   SocketParams& m_sp;
   LogBase& m_log;
-  MimeHeader m_headers;
-  const bool m_addHost = m_options.m_addHostHeader, m_follow = m_options.m_followRedirects;
   S3Target m_target;
+  S3Body m_body;
+  UrlObject m_url;
   std::string m_host;
 };
 
@@ -193,7 +203,7 @@ static S3Target targetOf(const ClsHttp& http, const XString& bucket, string_view
 static bool s3Request(ClsHttp& http, HttpFrame& frame, const char* verb, const S3Target& target, int32_t wanted,
                       DataBuffer& answer) {
   S3Request request(http, frame.sp, frame.log);
-  if (!frame.begun() || !request.sign(verb, target) || !request.send(verb, answer)) return frame.done(false);
+  if (!frame.begun() || !request.send(verb, target, answer)) return frame.done(false);
   frame.log.LogDataLong("responseStatus", request.status());
   return frame.done(wanted ? request.status() == wanted : request.status() < 400);
 }
@@ -201,7 +211,8 @@ static bool s3Request(ClsHttp& http, HttpFrame& frame, const char* verb, const S
 static bool s3Upload(ClsHttp& http, HttpFrame& frame, const S3Target& target, const S3Body& body,
                      string_view path = {}) {
   S3Request request(http, frame.sp, frame.log);
-  return frame.done(frame.begun() && request.sign("PUT", target, body) && request.upload(body, path));
+  DataBuffer answer;
+  return frame.done(frame.begun() && request.upload("PUT", target, body, path, answer) && request.status() == 200);
 }
 
 // ---- Buckets ----
@@ -255,12 +266,9 @@ int32_t ClsHttp::S3_FileExists(const XString& bucket, const XString& name, Progr
   HttpFrame frame(*this, "S3_FileExists", events);
   S3Request request(*this, frame.sp, frame.log);
   DataBuffer answer;
-  clearLastResult();
-  if (!frame.begun() || !request.sign("HEAD", targetOf(*this, bucket, name.view(), frame.log)) ||
-      !request.send("HEAD", answer))
-    return -1;
-  frame.done(true);
-  return request.status() >= 200 && request.status() < 400;
+  if (!frame.begun() || !request.send("HEAD", targetOf(*this, bucket, name.view(), frame.log), answer)) return -1;
+  const bool isThere = request.status() == 200;
+  return frame.done(isThere || request.status() == 404) ? int32_t(isThere) : -1;
 }
 
 bool ClsHttp::S3_DownloadBytes(const XString& bucket, const XString& name, DataBuffer& out, ProgressEvent* events) {
@@ -283,6 +291,7 @@ bool ClsHttp::S3_DownloadString(const XString& bucket, const XString& name, cons
   HttpFrame frame(*this, "S3_DownloadString", events);
   DataBuffer bytes;
   if (!s3Request(*this, frame, "GET", targetOf(*this, bucket, name.view(), frame.log), 200, bytes)) return false;
+  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), bytes, frame.log);
   frame.log.LogDataUint32("numContentBytes", bytes.getSize());
   return frame.done(appendBytesInCharsetName(charset, bytes, out, frame.log));
 }
@@ -290,8 +299,7 @@ bool ClsHttp::S3_DownloadString(const XString& bucket, const XString& name, cons
 bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& name, const XString& path, ProgressEvent* events) {
   HttpFrame frame(*this, "S3_DownloadFile", events);
   S3Request request(*this, frame.sp, frame.log);
-  return frame.done(frame.begun() && request.sign("GET", targetOf(*this, bucket, name.view(), frame.log)) &&
-                    downloadTo(request.url(), path, HttpFileMode::Whole, frame.sp, frame.log) &&
+  return frame.done(frame.begun() && request.download(targetOf(*this, bucket, name.view(), frame.log), path) &&
                     request.status() == 200);
 }
 
@@ -379,17 +387,11 @@ ClsHttpResponse* ClsHttp::S3_DeleteMultipleObjects(const XString& bucket, ClsStr
   frame.log.LogDataSb("xmlBody", xml);
   S3Target target = targetOf(*this, bucket, "", frame.log);
   target.query = "delete";
-  DataBuffer body, md5, answer;
-  body.append(xml.view());
-  hashBytesToDb(body.getData(), body.getSize(), kHashMd5, md5);
-  S3Request request(*this, frame.sp, frame.log);
-  if (!request.sign("POST", target, {body.view(), "application/xml"})) return nullptr;
+  DataBuffer answer;
+  const S3Body body{.bytes = xml.view(), .contentType = "application/xml", .needsMd5 = true};
+  if (!S3Request(*this, frame.sp, frame.log).upload("POST", target, body, {}, answer)) return nullptr;
   auto response = Ref<ClsHttpResponse>::adopt(ClsHttpResponse::createNew());
-  // Every such request needs the field Content-MD5, which version 4 does not sign.
-  const bool isV4 = m_s3.m_signatureVersion != 2;
-  binaryRequest({"POST", request.url(), "application/xml", isV4}, body, response->result(), answer, frame.sp,
-                frame.log);
-  if (response->get_StatusCode() == 0) return nullptr;
+  response->result().copyFrom(m_lastResult);
   response->takeBody(answer);
   frame.done(true);
   return response.release();

@@ -113,7 +113,7 @@ bool ClsHttp::getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert*
   XString endpoint;
   endpoint.setFromSbUtf8(aud);
   UrlObject url;
-  if (!loadUrl(endpoint, url, frame.sp, log)) return false;
+  if (!loadUrl(endpoint, url, log)) return false;
   _qxHttpRequest request;
   request.setVerb("POST");
   request.setPathOf(url);
@@ -160,7 +160,7 @@ bool ClsHttp::RenderGet(const XString& url, XString& out) {
   UrlObject parts;
   StringBuffer head;
   head.setSecureFlag(true);
-  return frame.done(loadUrl(url, parts, sp, frame.log) &&
+  return frame.done(loadUrl(url, parts, frame.log) &&
                     HttpClient(*this, m_lastResult, sp, frame.log).renderQuickRequest("GET", parts, head) &&
                     out.takeUtf8Sb(head));
 }

@@ -16,12 +16,7 @@ using std::string_view;
 
 // ---- gzip ----
 
-bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
-                         LogBase& log) {
-  const bool isEncoded = header.hasFieldMatching("Content-Encoding", "*gzip*");
-  if (body.getSize() < (isEncoded ? 2 : 11) || !body.beginsWith("\x1F\x8B", 2) ||
-      !(isEncoded || header.hasFieldMatching("Content-Type", "*gzip*")))
-    return true;
+static bool unpack(uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor, LogBase& log) {
   log.LogInfo("decompressing GZIP response...");
   if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
   DataBuffer unpacked;
@@ -33,6 +28,33 @@ bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, Dat
     return refuse("Failed to ungzip response data.", log);
   if (monitor) monitor->progressInfoInt64("UnGzippedLength", unpacked.getSize());
   return body.takeData(unpacked);
+}
+
+static bool isEncoded(const HttpResponseHeader& header, const DataBuffer& body) {
+  return body.beginsWith("\x1F\x8B", 2) && header.hasFieldMatching("Content-Encoding", "*gzip*");
+}
+
+void unpackBeginning(const HttpResponseHeader& header, DataBuffer& body, LogBase& log) {
+  if (!isEncoded(header, body)) return;
+  DataBuffer unpacked;
+  LimitedBuffer limited(unpacked, mostUnpacked(body.getSize(), kLargeAnswer));
+  _qxIoParams io(nullptr);
+  GzipDecoder decoder;
+  decoder.begin({});
+  decoder.more(body.getData(), body.getSize(), limited, io, log);
+  body.takeData(unpacked);
+}
+
+void unpackGzipFile(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, LogBase& log) {
+  constexpr uint32_t kSmallest = 11;
+  if (body.getSize() >= kSmallest && body.beginsWith("\x1F\x8B", 2) &&
+      header.hasFieldMatching("Content-Type", "*gzip*"))
+    unpack(maxSize, body, nullptr, log);
+}
+
+bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
+                         LogBase& log) {
+  return !isEncoded(header, body) || unpack(maxSize, body, monitor, log);
 }
 
 // ---- text ----

@@ -15,6 +15,12 @@ class StringBuffer;
 bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
                          LogBase& log);
 
+// The same for the beginning of a body that has broken off, as far as it goes.
+void unpackBeginning(const HttpResponseHeader& header, DataBuffer& body, LogBase& log);
+// For who wants the text in a file whose type is gzip: without a Content-Encoding nobody else unpacks it. What can't be
+// unpacked, or has more than maxSize bytes (0: no limit), stays.
+void unpackGzipFile(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, LogBase& log);
+
 // The body as a text, by the charset that the header or the document itself names. Bytes that are no text come as they
 // are. The text replaces what out holds, and the body is emptied. NUL bytes become blanks.
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log);

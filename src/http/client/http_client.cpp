@@ -36,9 +36,9 @@ bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole
   return refuse("The server does not go on where the download has ended.", "resumePoint", offset, log);
 }
 
-bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
-
 }  // namespace
+
+bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
 
 // ---- The public side ----
 
@@ -49,19 +49,6 @@ HttpClient::HttpClient(_clsHttp& http, HttpResult& result, SocketParams& sp, Log
     : HttpClient(http.m_control, http.m_pool, http, result, sp, log) {}
 HttpClient::~HttpClient() = default;
 
-bool HttpClient::loadUrl(string_view text, UrlObject& url) {
-  if (!url.loadUrl(text, m_log)) return false;
-  if (!url.m_login.isEmpty()) m_options.m_login.setFromSbUtf8(url.m_login);
-  if (!url.m_password.isEmpty()) {
-    XBurnAfterUsing password;
-    password.setFromSbUtf8(url.m_password);
-    m_options.setPassword(password, m_log);
-  }
-  return true;
-}
-
-void HttpClient::keepLoginsFor(string_view host, bool tls) { m_home = Home{std::string(host), tls}; }
-
 bool HttpClient::quickRequest(string_view verb, UrlObject& url, DataBuffer& out) {
   const LogContextExitor context(m_log, "quickHttpRequest");
   logMasked(m_log, "url", url.m_url.view());
@@ -71,34 +58,37 @@ bool HttpClient::quickRequest(string_view verb, UrlObject& url, DataBuffer& out)
     out.clear();
     return true;
   }
-  Job job(verb, url, out);
+  Job job(verb, url, out, m_home);
   job.maxRedirects = 16;
-  if (m_home) job.beginAwayFrom(m_home->host, m_home->tls);
   return run(job) && checkUngzipResponse(m_result.m_responseHeader, uint64_t(m_options.m_maxResponseSize), out,
                                          m_sp.m_monitor, m_log);
 }
 
-bool HttpClient::renderQuickRequest(string_view verb, const UrlObject& url, StringBuffer& head) {
-  RequestTarget target{.host = url.m_host.view(), .port = uint32_t(url.m_port), .tls = url.m_ssl};
+bool HttpClient::renderQuickRequest(string_view verb, UrlObject& url, StringBuffer& head) {
+  DataBuffer none;
+  Job job(verb, url, none, m_home);
+  HttpAccount account;
+  getAccount(job, account);
+  RequestTarget target = targetOf(job, account);
   HttpConnection::chooseRoad(target, m_settings, m_log);
   RequestHead parts;
-  const bool ok = buildQuickRequest({verb, url.m_path.view(), url.m_query.view()}, target, {}, m_options, m_settings,
-                                    parts, m_sp.m_monitor, m_log);
+  const bool ok = buildHead(job, target, parts);
   head.setStringSb(parts.startLine);
   head.appendSb(parts.fields);
   return ok;
 }
 
-bool HttpClient::synchronousRequest(string_view host, uint32_t port, bool tls, const _qxHttpRequest& request,
-                                    DataBuffer& out) {
+bool HttpClient::synchronousRequest(const UrlObject& server, const _qxHttpRequest& request, DataBuffer& out) {
   const LogContextExitor context(m_log, "fullHttpRequest");
-  if (trimmedView(host).empty()) return refuse("No domain", m_log);
-  StringBuffer text(tls ? "https://" : "http://");
-  UrlObject::appendHost(host, int32_t(port), tls ? 443 : 80, text);
+  if (trimmedView(server.m_host.view()).empty()) return refuse("No domain", m_log);
+  StringBuffer text(server.m_ssl ? "https://" : "http://");
+  UrlObject::appendHost(server.m_host.view(), server.m_port, server.m_ssl ? 443 : 80, text);
   text.append(request.getPath());
   UrlObject url;
   if (!url.loadUrl(text.view(), m_log)) return false;
-  Job job(request.getVerb(), url, out);
+  url.m_login.setStringSb(server.m_login);
+  url.m_password.setStringSb(server.m_password);
+  Job job(request.getVerb(), url, out, m_home);
   job.request = std::make_unique<_qxHttpRequest>(request);
   job.maxRedirects = 9;
   std::unique_ptr<HttpFile> file;
@@ -122,7 +112,7 @@ bool HttpClient::run(Job& job) {
   warnOfDomainInLogin();
   for (int tries = 1;; ++tries) {
     if (answerFromCache(job)) return true;
-    if (!exchange(job)) return false;
+    if (!exchangeOrBeginAnew(job)) return false;
     keepInCache(job);
     if (tries == kMaxTries) return true;
     if (m_result.m_responseHeader.getStatusCode() == 401 && answerChallenge(job)) continue;
@@ -130,6 +120,16 @@ bool HttpClient::run(Job& job) {
     if (next != Next::Follow) return next == Next::Stop;
     m_login.startAgain();
   }
+}
+
+// What there is of a download may turn out to be the beginning of something else.
+bool HttpClient::exchangeOrBeginAnew(Job& job) {
+  if (exchange(job)) return true;
+  if (!std::exchange(m_beginsAnew, false)) return false;
+  m_resumedFrom = 0;
+  m_begun = nullptr;
+  if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = 0;
+  return exchange(job);
 }
 
 // One request with its answer, over a kept connection if there is one.
@@ -178,7 +178,9 @@ bool HttpClient::tryOnce(Job& job) {
   job.out.clear();
   m_sp.m_proxyResponseHeader.clear();
   if (monitor) monitor->progressInfo("HttpRequestBegin", (job.verb + "," + job.url.m_url.getString()).c_str());
-  RequestTarget target = targetOf(job);
+  HttpAccount account;
+  getAccount(job, account);
+  RequestTarget target = targetOf(job, account);
   m_talksToProxy = true;
   if (!m_connection->openHttpConnection(target, m_options, m_settings, m_sp, m_log)) {
     if (!m_sp.m_proxyResponseHeader.isEmpty())
@@ -191,7 +193,7 @@ bool HttpClient::tryOnce(Job& job) {
   if (m_login.isLastStep() && !m_connection->wasReused()) m_login.startAgain();
   RequestHead head;
   if (!buildHead(job, target, head)) return refuse("Failed to build request header.", m_log);
-  job.sentPath = head.url.starts_with('/') ? head.url : head.url.substr(head.url.find('/', head.url.find("://") + 3));
+  job.sentPath = head.path;
   const bool ok = sendAndRead(job, head);
   if (ok && m_login.isLastStep() && m_result.m_responseHeader.getStatusCode() != 401)
     m_connection->setLogin(accountNumber(job));
@@ -201,13 +203,28 @@ bool HttpClient::tryOnce(Job& job) {
 
 bool HttpClient::buildHead(Job& job, const RequestTarget& target, RequestHead& head) {
   if (job.request) {
+    if (m_signer && !m_signer->sign(job.verb, job.url, job.request->fieldsToSign(), m_log)) return false;
     const bool ok = generateRequestHeader(*job.request, target, m_login.isMidway(), m_login.value(), m_options,
                                           m_settings, head, m_sp.m_monitor, m_log);
     job.hasItemsInUrl =
         head.bodyKind == BodyKind::kNone || head.bodyKind == BodyKind::kBytes || head.bodyKind == BodyKind::kFile;
     return ok;
   }
-  QuickRequest request{job.verb, job.url.m_path.view(), job.url.m_query.view()};
+  MimeHeader signedFields;
+  if (m_signer) {
+    signedFields.copyFrom(m_options.m_defaultHeaders);
+    if (!m_signer->sign(job.verb, job.url, signedFields, m_log)) return false;
+  }
+  StringBuffer path;
+  job.url.getPathWithQuery(path);
+  QuickRequest request{.verb = job.verb,
+                       .path = path.view(),
+                       .fields = m_signer ? signedFields : m_options.m_defaultHeaders,
+                       .from = m_resumedFrom};
+  if (m_begun && m_resumedFrom != 0) {
+    request.version = m_begun->version;
+    request.isPacked = m_begun->isPacked;
+  }
   if (job.cached) {
     request.etag = job.cached->etag;
     if (job.cached->hasDate) request.lastModified = &job.cached->date;
@@ -293,14 +310,19 @@ bool HttpClient::readBody(Job& job) {
   const HttpResponseHeader& answer = m_result.m_responseHeader;
   const int32_t status = answer.getStatusCode();
   const bool isLast = status < 300 || (status >= 400 && status != 401 && status != 407);  // no other request follows
-  const bool goesToFile = job.file && isLast && (status < 300 || !job.isDownload);
+  const bool goesToFile = job.file && status < 300;  // an error page would cost somebody his old file
   bool isWhole = true;
-  if (m_options.m_resumePoint != 0 && status == 206) {
-    if (!continuesAt(answer, m_options.m_resumePoint, isWhole, m_log)) return false;
-    if (answer.hasFieldMatching("Content-Encoding", "*gzip*") && !(job.file && job.file->staysPacked()))
-      return refuse("The server goes on with compressed data, which don't fit to what is there.", m_log);
+  if (m_resumedFrom != 0 && status == 206) {
+    m_beginsAnew = !isSameEntity(job);
+    if (m_beginsAnew || !continuesAt(answer, m_resumedFrom, isWhole, m_log)) return false;
   }
-  if (goesToFile && !openFile(job)) return false;
+  if (goesToFile) {
+    const int64_t limit = m_options.m_maxResponseSize;
+    if (limit != 0 && answer.getContentLength() > limit)  // before the old file goes
+      return refuse("The response body is larger than the MaxResponseSize property allows.", "contentLength",
+                    answer.getContentLength(), m_log);
+    if (!openFile(job)) return false;
+  }
 
   HttpBodyTarget target{.limit = uint64_t(m_options.m_maxResponseSize)};
   if (goesToFile) {

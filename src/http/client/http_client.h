@@ -6,14 +6,14 @@
 //   HttpClient http(*this, m_lastResult, frame.sp, frame.log);  // in a class with _clsHttp as its base
 //   UrlObject url;
 //   DataBuffer body;
-//   if (!http.loadUrl(text, url) || !http.quickRequest("GET", url, body)) return false;
+//   if (!url.loadUrl(text, frame.log) || !http.quickRequest("GET", url, body)) return false;
 //   const int32_t status = m_lastResult.m_responseHeader.getStatusCode();
 //
 // True: there is a whole answer, whatever its status. After a failure the result may have a status, too, as when the
 // answer broke off, or a proxy refused to connect.
 //
-// Whoever answers may be hostile. A redirect to another host, or from https to http, takes no login, token or cookie of
-// the script along.
+// Whoever answers may be hostile. A redirect to another host or port, or from https to http, takes no login, token or
+// cookie of the script along. A login in a URL is for its server and this call alone.
 #pragma once
 #include <memory>
 #include <optional>
@@ -34,8 +34,18 @@ class SocketParams;
 class _clsHttp;
 class _clsTls;
 class _qxHttpRequest;
+class MimeHeader;
+struct BegunDownload;
 struct RequestHead;
 struct RequestTarget;
+
+// Signs the requests of one call, each for where it goes: also what follows redirects.
+class HttpSigner {
+ public:
+  virtual ~HttpSigner() = default;
+  // The path stands in the URL as it is sent. False: the request must not go there.
+  virtual bool sign(std::string_view verb, const UrlObject& url, MimeHeader& fields, LogBase& log) = 0;
+};
 
 class HttpClient {
  public:
@@ -44,31 +54,36 @@ class HttpClient {
              LogBase& log);
   ~HttpClient();
 
-  // The parts of a URL. A login in it becomes that of the options.
-  bool loadUrl(std::string_view text, UrlObject& url);
   // For requests to addresses that somebody else has chosen: what the options hold of logins, tokens and cookies is for
-  // this host only, and never leaves https. A login in such an address serves its request alone, so the address is
-  // taken apart by UrlObject::loadUrl. Without a call, the host of each request is the right one.
-  void keepLoginsFor(std::string_view host, bool tls);
+  // this server only. Without a call, it is for the server of each request.
+  void keepLoginsFor(const Origin& home) { m_home = home; }
+  // The signature takes the place of other logins.
+  void signWith(HttpSigner& signer) { m_signer = &signer; }
+  // For a body in memory, of which there are so many bytes: asks for what is missing. What is known of them may be
+  // null. goesOn: the body of the answer belongs behind them, and not in their place.
+  static BegunDownload begunBy(const HttpResponseHeader& answer, bool staysPacked);
+  bool resumeRequest(UrlObject& url, int64_t size, const BegunDownload* begun, DataBuffer& out, bool& goesOn);
 
   // A request that is a verb and a URL. The body of the answer, unpacked, replaces what out holds. Redirects change the
   // URL.
   bool quickRequest(std::string_view verb, UrlObject& url, DataBuffer& out);
   // Its head alone, as it would be sent, without a server.
-  bool renderQuickRequest(std::string_view verb, const UrlObject& url, StringBuffer& head);
+  bool renderQuickRequest(std::string_view verb, UrlObject& url, StringBuffer& head);
   // The body of the answer goes into a file, as long as the status is below 300. With Resume only what the file lacks
   // is asked for, and a server that sends all of it again replaces it. With Whole the old file stays until the new one
   // is there.
   enum class FileMode : uint8_t { Replace, Append, Resume, Whole };
   bool httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded);
   // A whole request. The body may go to the file that the options name.
-  bool synchronousRequest(std::string_view host, uint32_t port, bool tls, const _qxHttpRequest& request,
-                          DataBuffer& out);
+  // Of the server's URL, host, port, TLS and login count.
+  bool synchronousRequest(const UrlObject& server, const _qxHttpRequest& request, DataBuffer& out);
 
  private:
   struct Job;  // one public call
 
   bool run(Job& job);
+  bool exchangeOrBeginAnew(Job& job);
+  bool isSameEntity(const Job& job) const;
   bool exchange(Job& job);
   bool answerFromCache(Job& job);
   void keepInCache(Job& job);
@@ -88,7 +103,7 @@ class HttpClient {
   bool useProxyMethod();
 
   void warnOfDomainInLogin();
-  static RequestTarget targetOf(const Job& job);
+  static RequestTarget targetOf(const Job& job, const HttpAccount& account);
   void getAccount(const Job& job, HttpAccount& account) const;  // that may be shown to the server
   uint64_t accountNumber(const Job& job) const;                 // 0: there is none
   bool hasLogin(const Job& job) const;                          // of any kind
@@ -105,11 +120,14 @@ class HttpClient {
   std::shared_ptr<HttpConnection> m_connection;
   bool m_talksToProxy = false;  // the last answer is its own, and not one that came through it
   HttpLogin m_login;
-  struct Home {
-    std::string host;
-    bool tls;
-  };
-  std::optional<Home> m_home;  // the host that the logins are for
+  std::optional<Origin> m_home;  // the server that the logins are for
+  HttpSigner* m_signer = nullptr;
+
+  // Of a download that goes on where an earlier one has ended.
+  int64_t m_resumedFrom = 0;             // 0: it begins
+  const BegunDownload* m_begun = nullptr;  // what is known of the beginning
+  int64_t m_beginningIsOf = 0;           // the time at which it was written, if that is known
+  bool m_beginsAnew = false;             // it is from something else
 };
 
 }  // namespace tolvane

@@ -31,10 +31,15 @@ void HttpControl::setDefaultHeader(const char* name, const char* value, LogBase&
   m_defaultHeaders.replaceField(name, value, log);
 }
 
+void HttpControl::rememberDownload(const std::string& name, BegunDownload begun) {
+  constexpr size_t kMost = 1000;  // for programs that run for months
+  if (m_begun.size() >= kMost) m_begun.erase(m_begun.begin());
+  m_begun[name] = std::move(begun);
+}
+
 void HttpControl::logOptions(LogBase& log) const {
   const LogContextExitor context(log, "HttpOptions");
   log.LogDataLong("AddHostHeader", m_addHostHeader);
-  log.LogDataLong("AllowCookieResponseCaching", m_allowCookieResponseCaching);
   log.LogDataLong("AllowGzip", m_allowGzip);
   log.LogData("CookieDir", m_cookieDir.getUtf8());
   log.LogDataLong("FollowRedirects", m_followRedirects);
@@ -45,7 +50,6 @@ void HttpControl::logOptions(LogBase& log) const {
   log.LogDataLong("MaxUrlLen", m_maxUrlLen);
   log.LogDataLong("ReadTimeoutMs", m_readTimeoutMs);
   log.LogData("RequiredContentType", m_requiredContentType.getUtf8());
-  log.LogDataInt64("ResumePoint", m_resumePoint);
   log.LogDataLong("SaveCookies", m_saveCookies);
   log.LogDataLong("SendBufferSize", m_sendBufferSize);
   log.LogDataLong("SendCookies", m_sendCookies);

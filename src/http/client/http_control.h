@@ -3,7 +3,6 @@
 #pragma once
 #include <cstdint>
 #include <map>
-#include <set>
 #include <string>
 
 #include "core/bytes/secure_data.h"
@@ -17,6 +16,14 @@ namespace tolvane {
 
 class ClsCache;
 class LogBase;
+
+// What a download has left that others may go on from.
+struct BegunDownload {
+  std::string version;    // the server's tag or date; empty: it has told none
+  bool isPacked = false;  // the bytes are there as the server has compressed them
+  bool isOther = false;   // they are no part of it, such as an error page
+  int64_t size = 0;       // of a body in memory
+};
 
 struct CacheControl {
   bool m_updateCache = true;
@@ -62,7 +69,6 @@ class HttpControl {
   XString m_cookieDir;  // "memory": they are kept in the next member. Empty: neither sent nor saved
   _qxHashMap m_memoryCookies;
   bool m_sendCookies = true, m_saveCookies = true;
-  bool m_allowCookieResponseCaching = false;
   CacheControl m_cacheControl;
   const Ref<ClsCache> m_cache;  // without a root it keeps nothing
 
@@ -76,14 +82,12 @@ class HttpControl {
   int32_t m_sendBufferSize = 65535;
   int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
   XString m_streamResponseBodyPath;
-  std::set<std::string> m_oldFiles;  // downloads to them failed before the first byte: nothing to go on from
-  std::map<std::string, std::string> m_fileVersions;  // of downloads that broke off: what their beginning is from
+  // By the path of the file, or the URL of what went into memory.
+  std::map<std::string, BegunDownload> m_begun;
+  void rememberDownload(const std::string& name, BegunDownload begun);
 
   // ---- of one call: a guard puts them back on every way out ----
-  int64_t m_resumePoint = 0;         // of a download; 0: from the start
-  std::string m_resumedVersion;      // to which it belongs: the server's tag or date; may be empty
   bool m_progressOnResponse = true;  // else the percentage follows the body of the request
-  bool m_s3Encoding = false;         // paths and queries are written as S3 signs them
 
  private:
   mutable DataBuffer m_passwordKey;

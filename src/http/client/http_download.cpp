@@ -1,77 +1,107 @@
 // Downloads into files, and the cache.
-#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
+#include "http/client/cls_cache.h"
 #include "http/client/http_client.h"
 #include "http/client/http_control.h"
 #include "http/client/http_job.h"
 #include "http/message/http_result.h"
 #include "io/file_sys.h"
+#include "text/sys_time.h"
 
 namespace tolvane {
 
 // ---- Downloads ----
 
+static bool isPacked(const HttpResponseHeader& answer) { return answer.hasFieldMatching("Content-Encoding", "*gzip*"); }
+
 // By what the server knows a version of a file. A tag may stand for its compressed form alone.
-static std::string versionOf(const HttpResponseHeader& answer) {
+static std::string versionOf(const HttpResponseHeader& answer, bool staysPacked) {
   StringBuffer tag, date;
   answer.getFieldValue("ETag", tag);
   answer.getFieldValue("Last-Modified", date);
-  const bool hasTag = tag.beginsWith("\"") && !answer.hasField("Content-Encoding");
+  const bool hasTag = tag.beginsWith("\"") && (staysPacked || !isPacked(answer));
   return std::string(hasTag ? tag.view() : date.view());
 }
 
-// What is left of a file that has changed since must not be put behind its old beginning.
-static void keepVersion(const std::string& name, const HttpResponseHeader& answer, HttpControl& options) {
-  const std::string version = versionOf(answer);
-  if (!version.empty() || answer.getStatusCode() != 206) options.m_fileVersions[name] = version;
+BegunDownload HttpClient::begunBy(const HttpResponseHeader& answer, bool staysPacked) {
+  return {.version = versionOf(answer, staysPacked), .isPacked = staysPacked && isPacked(answer)};
+}
+
+// Whether the part that the server sends belongs to what is there. When another object has begun the download, only the
+// date of the file tells.
+bool HttpClient::isSameEntity(const Job& job) const {
+  const HttpResponseHeader& answer = m_result.m_responseHeader;
+  const bool staysPacked = job.file && job.file->staysPacked();
+  if (isPacked(answer) && !staysPacked) return refuse("The server goes on with compressed data: beginning anew.", m_log);
+  if (m_begun) {
+    const bool isSame = isPacked(answer) == m_begun->isPacked && !m_begun->version.empty() &&
+                        versionOf(answer, staysPacked) == m_begun->version;
+    return isSame || refuse("The server has another version now: beginning anew.", m_log);
+  }
+  StringBuffer date;
+  TolvaneSysTime changed;
+  const bool isNewer = m_beginningIsOf != 0 && answer.getFieldValue("Last-Modified", date) &&
+                       changed.setFromRfc822(date.getString(), m_log) && changed.toUnixTime64() > m_beginningIsOf;
+  return !isNewer || refuse("The file on the server is newer: beginning anew.", m_log);
 }
 
 bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded) {
   const LogContextExitor context(m_log, "httpDownload");
-  const std::string name(path.getUtf8());
-  const bool exists = FileSys::fileExistsUtf8(name.c_str());
+  XString wholePath;
+  FileSys::getFullPath(path, wholePath);  // "a" and "./a" are one file
+  const std::string name(wholePath.getUtf8());
+  FileStatus before;
+  const bool exists = FileSys::status(name.c_str(), before);
   bytesAdded = 0;
   m_log.LogDataX("localFilePath", path);
   m_log.LogDataBool("localFileAlreadyExists", exists);
-  int64_t offset = 0;
-  if (mode == FileMode::Resume && exists && !m_options.m_oldFiles.contains(name)) {
-    bool ok = false;
-    offset = FileSys::fileSizeUtf8_64(name.c_str(), &m_log, ok);
-    if (!ok || offset < 0) return refuse("Cannot resume because unable to get size of existing local file.", m_log);
-    m_log.LogDataInt64("resumePoint", offset);
+  BegunDownload begun;
+  if (const auto known = m_options.m_begun.find(name); known != m_options.m_begun.end()) {
+    begun = known->second;
+    m_begun = &begun;
   }
-  const SetForNow resumed(m_options.m_resumePoint, offset);
-  const SetForNow fromVersion(m_options.m_resumedVersion, offset == 0 ? "" : m_options.m_fileVersions[name]);
-  if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = offset;
+  if (mode == FileMode::Resume && exists && !begun.isOther && !(m_begun && begun.version.empty())) {
+    m_resumedFrom = int64_t(before.size);
+    m_beginningIsOf = before.modified;
+    m_log.LogDataInt64("resumePoint", m_resumedFrom);
+  }
+  if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = m_resumedFrom;
 
   HttpFile file(path, mode == FileMode::Append  ? HttpFile::Mode::Append
                       : mode == FileMode::Whole ? HttpFile::Mode::Whole
                                                 : HttpFile::Mode::Replace);
   DataBuffer errorPage;
-  Job job("GET", url, errorPage);
+  Job job("GET", url, errorPage, m_home);
   job.file = &file;
   job.isDownload = true;
   job.maxRedirects = 9;
   const bool ok = run(job);
   bytesAdded = file.bytesAdded();
-  if (job.fileWasOpened && (ok || mode != FileMode::Whole)) {
-    m_options.m_oldFiles.erase(name);
-    if (ok || mode == FileMode::Append) {
-      m_options.m_fileVersions.erase(name);
-    } else {
-      keepVersion(name, m_result.m_responseHeader, m_options);
-    }
-  } else if (exists && (mode == FileMode::Replace || mode == FileMode::Whole)) {
-    m_options.m_oldFiles.insert(name);
+  if (mode == FileMode::Append) {
+    if (job.fileWasOpened) m_options.m_begun.erase(name);
+  } else if (job.fileWasOpened && (ok || mode != FileMode::Whole)) {
+    m_options.rememberDownload(name, begunBy(m_result.m_responseHeader, file.staysPacked()));
+  } else if (exists && mode != FileMode::Resume) {
+    m_options.rememberDownload(name, {.version = {}, .isOther = true});
   }
   m_log.LogDataInt64("numOutputBytesWritten", bytesAdded);
   logErrorPage(errorPage);
   return ok || refuse("httpDownload failed.", m_log);
 }
 
+bool HttpClient::resumeRequest(UrlObject& url, int64_t size, const BegunDownload* begun, DataBuffer& out,
+                               bool& goesOn) {
+  m_begun = begun;
+  m_resumedFrom = size;
+  if (size != 0) m_log.LogDataInt64("resumePoint", size);
+  const bool ok = quickRequest("GET", url, out);
+  goesOn = m_resumedFrom != 0 && m_result.m_responseHeader.getStatusCode() == 206;
+  return ok;
+}
+
 // Called once there is something to write into it.
 bool HttpClient::openFile(Job& job) {
-  if (m_options.m_resumePoint != 0) {
+  if (m_resumedFrom != 0) {
     const bool goesOn = m_result.m_responseHeader.getStatusCode() == 206;
     job.file->setMode(goesOn ? HttpFile::Mode::Append : HttpFile::Mode::Replace);
     if (!goesOn) m_log.LogInfo("The server sends the whole file again.");
@@ -86,8 +116,8 @@ bool HttpClient::openFile(Job& job) {
 bool HttpClient::answerFromCache(Job& job) {
   job.cached.reset();
   const CacheControl& rules = m_options.m_cacheControl;
-  if (job.request || job.file || job.verb != "GET" || !rules.m_fetchFromCache || m_options.m_resumePoint != 0 ||
-      hasLogin(job))
+  if (job.request || job.file || job.verb != "GET" || !rules.m_fetchFromCache || m_resumedFrom != 0 ||
+      m_options.m_cache->get_NumRoots() == 0 || hasLogin(job))
     return false;
   auto cached = std::make_unique<CachedResponse>();
   if (!checkHttpCache(job.url.m_url.view(), m_options, *cached, m_log)) return false;
@@ -118,12 +148,7 @@ void HttpClient::keepInCache(Job& job) {
 
 // Or everybody who uses the same cache would get what the server has shown to one of them.
 bool HttpClient::isForAll(const Job& job) const {
-  if (hasLogin(job)) return false;
-  if (m_options.m_allowCookieResponseCaching) return true;
-  StringBuffer request;
-  m_result.getRequestHeader(request);
-  const bool hasCookies = findNoCase(request.view(), "\nCookie:") != std::string_view::npos;
-  return !job.savedCookies && !(hasCookies && m_result.m_responseHeader.hasFieldMatching("Cache-Control", "*private*"));
+  return !hasLogin(job) && !job.savedCookies;
 }
 
 }  // namespace tolvane

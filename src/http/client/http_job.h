@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 
-#include "core/string/text_view.h"
 #include "http/client/http_cache.h"
 #include "http/client/http_client.h"
 #include "http/client/http_file.h"
@@ -13,23 +12,12 @@
 
 namespace tolvane {
 
+bool isGetOrHead(std::string_view verb);
+
 struct HttpClient::Job {
-  Job(std::string_view verb, UrlObject& url, DataBuffer& out)
-      : verb(sentVerb(verb)), url(url), out(out), firstHost(url.m_host.view()), sawTls(url.m_ssl) {
-    password.setSecureFlag(true);
-  }
-  // As if a redirect of that host had led to the URL.
-  void beginAwayFrom(std::string_view host, bool tls) {
-    firstHost = host;
-    sawTls = sawTls || tls;
-    enterHost();
-  }
-  void enterHost() {
-    sawTls = sawTls || url.m_ssl;
-    isStranger = !sameNoCase(url.m_host.view(), firstHost) || (sawTls && !url.m_ssl);
-    login.setStringSb(url.m_login);
-    password.setStringSb(url.m_password);
-  }
+  Job(std::string_view verb, UrlObject& url, DataBuffer& out, const std::optional<Origin>& home);
+  // Decides what the server may see that the URL names now.
+  void enterHost();
 
   std::string verb;
   UrlObject& url;                           // where the request goes now
@@ -47,10 +35,12 @@ struct HttpClient::Job {
   std::string sentPath;  // with the query, as in the last start line
 
   int maxRedirects = 0, redirects = 0;
-  std::string firstHost;
-  bool sawTls;
-  bool isStranger = false;       // to the script: it gets nothing of what is meant for the first host
-  StringBuffer login, password;  // from a URL that somebody else has chosen
+  Origin home;              // the server that the script's logins, tokens and cookies are meant for
+  bool isStranger = false;  // it is another one, and gets nothing of them
+  // A login in a URL is for its server, and for this call alone.
+  Origin loginOrigin;                     // of the script's URL
+  HttpAccount urlAccount, hopAccount;     // in that one, and in the one of a redirect
+  const HttpAccount* ownAccount = nullptr;  // which of them counts now
 };
 
 }  // namespace tolvane

@@ -8,6 +8,8 @@
 #include "http/client/http_job.h"
 #include "http/client/request_head.h"
 #include "http/message/http_result.h"
+#include "net/connection/cls_tls.h"
+#include "text/content_coding.h"
 
 namespace tolvane {
 
@@ -27,23 +29,52 @@ void HttpClient::warnOfDomainInLogin() {
   m_log.LogInfo(("Set http.Login = \"" + login.substr(slash + 1) + "\"").c_str());
 }
 
-RequestTarget HttpClient::targetOf(const Job& job) {
+// ---- Who gets which login ----
+
+static void takeAccount(const UrlObject& url, HttpAccount& account) {
+  const auto decode = [](const StringBuffer& text, XString& out) {
+    StringBuffer plain(text.view());
+    plain.setSecureFlag(true);
+    plain.replaceAllOccurrences("+", "%2B");  // it stands for no blank here
+    ContentCoding::urlDecodeSb(plain);
+    out.setFromSbUtf8(plain);
+  };
+  decode(url.m_login, account.login);
+  decode(url.m_password, account.password);
+}
+
+HttpClient::Job::Job(string_view verb, UrlObject& url, DataBuffer& out, const std::optional<Origin>& home)
+    : verb(sentVerb(verb)), url(url), out(out), home(home.value_or(url.origin())), loginOrigin(url.origin()) {
+  takeAccount(url, urlAccount);
+  enterHost();
+}
+
+void HttpClient::Job::enterHost() {
+  const Origin here = url.origin();
+  isStranger = !home.trusts(here);
+  if (!isStranger) home = here;  // and never back from https
+  if (redirects > 0) takeAccount(url, hopAccount);
+  ownAccount = !hopAccount.login.isEmpty() ? &hopAccount
+               : !urlAccount.login.isEmpty() && loginOrigin.trusts(here) ? &urlAccount
+                                                                        : nullptr;
+}
+
+RequestTarget HttpClient::targetOf(const Job& job, const HttpAccount& account) {
   return {.host = job.url.m_host.view(),
           .port = uint32_t(job.url.m_port),
           .tls = job.url.m_ssl,
           .isRedirected = job.redirects > 0,
           .isStranger = job.isStranger,
-          .login = job.login.view(),
-          .password = job.password.view()};
+          .account = account.login.isEmpty() ? nullptr : &account};
 }
 
 void HttpClient::getAccount(const Job& job, HttpAccount& account) const {
-  if (!job.login.isEmpty()) {
-    account.login.setFromSbUtf8(job.login);
-    account.password.setFromSbUtf8(job.password);
+  if (!job.isStranger) account.domain.copyFromX(m_options.m_loginDomain);
+  if (job.ownAccount) {
+    account.login.copyFromX(job.ownAccount->login);
+    account.password.copyFromX(job.ownAccount->password);
   } else if (!job.isStranger && !m_options.m_login.isEmpty()) {
     account.login.copyFromX(m_options.m_login);
-    account.domain.copyFromX(m_options.m_loginDomain);
     m_options.getPassword(account.password, m_log);
   }
 }
@@ -54,11 +85,19 @@ uint64_t HttpClient::accountNumber(const Job& job) const {
   return account.login.isEmpty() ? 0 : account.number();
 }
 
+// A cookie or a certificate may be one as well: the server shows what is for one customer alone.
 bool HttpClient::hasLogin(const Job& job) const {
+  const MimeHeader& fields = m_options.m_defaultHeaders;
   const bool hasOwn = !m_options.m_login.isEmpty() || !m_options.m_accessToken.isEmpty() ||
-                      m_options.m_authMethod.equalsUtf8("oauth1") ||
-                      m_options.m_defaultHeaders.hasField("Authorization");
-  return !job.login.isEmpty() || (!job.isStranger && hasOwn);
+                      m_options.m_authMethod.equalsUtf8("oauth1") || fields.hasField("Authorization") ||
+                      fields.hasField("Cookie");
+  if (job.ownAccount || (!job.isStranger && hasOwn) || (job.url.m_ssl && m_settings.getClientCertChain().get()))
+    return true;
+  HttpAccount none;
+  StringBuffer cookies;
+  LogNull quiet;
+  getStoredCookies(m_options, targetOf(job, none), job.url.m_path.view(), cookies, quiet);
+  return !cookies.isEmpty();
 }
 
 bool HttpClient::answerChallenge(Job& job) {
@@ -72,11 +111,15 @@ bool HttpClient::answerChallenge(Job& job) {
 
 HttpClient::Next HttpClient::followRedirect(Job& job) {
   const int32_t status = m_result.m_responseHeader.getStatusCode();
-  if (status != 301 && status != 302 && status != 303 && status != 307) return Next::Stop;
+  if (status != 301 && status != 302 && status != 303 && status != 307 && status != 308)
+    return Next::Stop;
   StringBuffer location, target;
   const bool hasTarget = m_result.getRedirectUrl(job.url.m_url.view(), location, target, m_log);
   m_result.setFinalRedirectUrl(target.view());
-  if (!m_options.m_followRedirects || sameNoCase(job.verb, "HEAD")) return Next::Stop;
+  // A store that has moved wants the same request once more, and nothing else.
+  const bool follows = m_signer ? status >= 307 || isGetOrHead(job.verb)
+                                : m_options.m_followRedirects && !sameNoCase(job.verb, "HEAD");
+  if (!follows) return Next::Stop;
   const auto fail = [this](const char* why) {
     m_log.LogError(why);
     return Next::Fail;
@@ -101,22 +144,11 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   }
 
   // Where it goes.
-  const std::string host(job.url.m_host.view());
   if (!job.url.loadUrl(target.view(), m_log)) return fail("Redirect URL is invalid.");
   logMasked(m_log, "redirectUrl", job.url.m_url.view());
   ++job.redirects;
   job.enterHost();
-  if (!job.isDownload && !sameNoCase(job.url.m_host.view(), host)) {
-    m_log.LogInfo("Redirecting to a different host...");
-    if (m_options.m_defaultHeaders.hasField("Authorization")) {
-      m_log.LogInfo("Removing Authorization header..");
-      m_options.m_defaultHeaders.removeField("Authorization", true);
-    }
-    if (!m_options.m_accessToken.isEmpty()) {
-      m_log.LogInfo("Clearing Auth Bearer Token..");
-      m_options.m_accessToken.secureClear();
-    }
-  }
+  if (job.isStranger) m_log.LogInfo("Another server: it gets no login, token or cookie of the script.");
   m_connection.reset();
 
   // What is asked for there.

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "http/client/http_control.h"
+#include "http/client/http_login.h"
 #include "http/message/cookie_store.h"
 #include "http/message/header_line.h"
 #include "http/message/http_request_model.h"
@@ -20,23 +21,6 @@ using std::string_view;
 
 void report(ProgressMonitor* monitor, const char* name, const char* value) {
   if (monitor) monitor->progressInfo(name, value);
-}
-
-void appendPath(string_view path, bool isOfUrl, bool s3, StringBuffer& out) {
-  const auto isPlain = [](char c) { return isAsciiAlnum(c) || c == '/' || c == '-' || c == '.' || c == '_'; };
-  if (std::ranges::all_of(path, isPlain)) {  // as most are
-    out.append(path);
-    return;
-  }
-  const size_t mark = std::min(path.find('?'), path.size());
-  StringBuffer encoded(path.substr(0, mark)), query(path.substr(mark));
-  s3 ? encoded.percentEncodePath() : encoded.percentEncodeLoose();
-  if (s3)
-    query.percentEncodeUrl();
-  else if (!isOfUrl)
-    query.formEncode();
-  out.appendSb(encoded);
-  out.appendSb(query);
 }
 
 void appendBasic(const char* name, string_view login, string_view password, StringBuffer& out) {
@@ -101,57 +85,28 @@ BodyKind bodyKindOf(const _qxHttpRequest& request, bool hasMimeBody) {
 
 // The parameters come as they are in a query. False when the verb is no verb.
 bool genStartLine(string_view verb, string_view version, const RequestTarget& target, string_view path,
-                  bool isPathOfUrl, string_view params, const HttpControl& options, RequestHead& out, LogBase& log) {
+                  string_view params, RequestHead& out, LogBase& log) {
   out.startLine.clear();
   out.fields.clear();
   if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
-  StringBuffer text;
+  StringBuffer server, text(path);
   if (target.viaProxy) {
-    text.append("http://");
-    UrlObject::appendHost(target.host, int32_t(target.port), 80, text);
+    server.append("http://");
+    UrlObject::appendHost(target.host, int32_t(target.port), 80, server);
   }
-  if (!path.starts_with('/')) text.appendChar('/');
-  appendPath(path, isPathOfUrl, options.m_s3Encoding, text);
   if (!params.empty()) {
     text.appendChar(text.containsChar('?') ? '&' : '?');
     text.append(params);
   }
   text.replaceAllOccurrences("#", "%23");  // a part of a value here, but servers end the URL there
-  out.url = requestLineText(text.view());
-  out.startLine.append(verb);
-  out.startLine.append3(" ", out.url.c_str(), " HTTP/");
-  out.startLine.append(requestLineText(version));
-  out.startLine.appendCRLF();
+  out.path = requestLineText(text.view());
+  appendRequestLine(verb, server.view(), out.path, version, out.startLine);
   if (log.m_verboseLogging) logMasked(log, "startLine", trimmedView(out.startLine.view()));
   return true;
 }
 
-void appendHostHeader(string_view host, uint32_t port, StringBuffer& out) {
-  StringBuffer value;
-  UrlObject::appendHost(host, int32_t(port), port == 443 ? 443 : 80, value);
-  value.toLowerCase();
-  appendHeaderLine("Host", value.view(), out);
-}
-
-// What the store has for the request, without the name of the field.
-void appendCookies(HttpControl& options, const RequestTarget& target, const char* path, StringBuffer& out,
-                   ProgressMonitor* monitor, LogBase& log) {
-  if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) {
-    if (!log.m_verboseLogging) return;
-    log.LogInfo("Not auto-adding cookies.");
-    log.LogDataBool("sendCookies", options.m_sendCookies);
-    log.LogDataX("cookieDir", options.m_cookieDir);
-    return;
-  }
-  const LogContextExitor context(log, "addCookies");
-  _qxCookieJar cookies;
-  StringBuffer value;
-  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).loadCookieJar(target.host, cookies, log);
-  cookies.buildCookieHeader(target.host, target.tls, path, value);
-  value.trimWhitespace();
-  if (value.isEmpty()) return;
-  report(monitor, "CookieToSend", value.getString());
-  out.appendSb(value);
+void appendHostHeader(const RequestTarget& target, StringBuffer& out) {
+  appendHeaderLine("Host", hostFieldValue(target.host, target.port, target.tls), out);
 }
 
 // One Authorization line at most: the connection's value, else the script's own field, which is not written here, a
@@ -164,32 +119,23 @@ bool appendAuthorization(string_view connectionValue, bool hasOwnField, const Re
   if (!connectionValue.empty()) return appendHeaderLine(kName, connectionValue, out);
   if (hasOwnField) return true;
   const string_view method = options.m_authMethod.view();
-  const bool sendsBasic = method == "basic" || (method.empty() && target.tls);
-  if (!target.login.empty()) {
-    if (sendsBasic) appendBasic(kName, target.login, target.password, out);
-    return true;
-  }
-  if (target.isStranger) return true;
   StringBuffer value;
   value.setSecureFlag(true);
-  if (!options.m_accessToken.isEmpty()) {
+  if (!target.isStranger && !options.m_accessToken.isEmpty()) {
     value.append2("Bearer ", options.m_accessToken.getUtf8());
     return appendHeaderLine(kName, value.view(), out);
   }
-  if (method == "oauth1") {
-    string_view path = head.url;
-    if (!path.starts_with('/')) path.remove_prefix(path.find('/', path.find("://") + 3));  // behind a server's name
-    return signOAuth1Request(verb, target, path, request, options.m_oauth1, value, log) &&
+  if (!target.isStranger && method == "oauth1") {
+    return signOAuth1Request(verb, target, head.path, request, options.m_oauth1, value, log) &&
            appendHeaderLine(kName, value.view(), out);
   }
-  if (options.m_login.isEmpty() || !sendsBasic) return true;
+  const bool sendsBasic = method == "basic" || (method.empty() && target.tls);
+  if (!target.account || !sendsBasic) return true;
   log.LogInfo("Adding Basic Authentication Header");
-  log.LogDataX("login", options.m_login);
+  log.LogDataX("login", target.account->login);
   report(monitor, "HttpAuth", "Adding Basic Authentication Header");
-  XBurnAfterUsing password;
-  options.getPassword(password, log);
-  if (password.isEmpty()) log.LogInfo("Warning: password is empty.");
-  appendBasic(kName, options.m_login.view(), password.view(), out);
+  if (target.account->password.isEmpty()) log.LogInfo("Warning: password is empty.");
+  appendBasic(kName, target.account->login.view(), target.account->password.view(), out);
   return true;
 }
 
@@ -238,20 +184,44 @@ class FieldsToSend {
 
 }  // namespace
 
+void getStoredCookies(HttpControl& options, const RequestTarget& target, string_view path, StringBuffer& out,
+                      LogBase& log) {
+  out.clear();
+  if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) {
+    if (!log.m_verboseLogging) return;
+    log.LogInfo("Not auto-adding cookies.");
+    log.LogDataBool("sendCookies", options.m_sendCookies);
+    log.LogDataX("cookieDir", options.m_cookieDir);
+    return;
+  }
+  const LogContextExitor context(log, "addCookies");
+  _qxCookieJar cookies;
+  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).loadCookieJar(target.host, cookies, log);
+  cookies.buildCookieHeader(target.host, target.tls, std::string(path.substr(0, path.find('?'))).c_str(), out);
+  out.trimWhitespace();
+}
+
+static void appendCookies(HttpControl& options, const RequestTarget& target, string_view path, StringBuffer& out,
+                          ProgressMonitor* monitor, LogBase& log) {
+  getStoredCookies(options, target, path, out, log);
+  if (!out.isEmpty()) report(monitor, "CookieToSend", out.getString());
+}
+
 bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target, string_view authorization,
                        HttpControl& options, const _clsHttpProxyClient& proxy, RequestHead& out,
                        ProgressMonitor* monitor, LogBase& log) {
   const LogContextExitor context(log, "buildQuickRequest");
-  if (!genStartLine(request.verb, "1.1", target, request.path, true, request.query, options, out, log)) return false;
+  if (!genStartLine(request.verb, "1.1", target, request.path, {}, out, log)) return false;
   StringBuffer cookies;
-  appendCookies(options, target, std::string(request.path).c_str(), cookies, monitor, log);
-  FieldsToSend fields(options.m_defaultHeaders, target, !authorization.empty(), cookies);
+  appendCookies(options, target, request.path, cookies, monitor, log);
+  FieldsToSend fields(request.fields, target, !authorization.empty(), cookies);
   if (options.m_addHostHeader || target.isRedirected) {
     if (fields->hasField("Host")) fields.edit().removeField("Host", true);
-    appendHostHeader(target.host, target.port, out.fields);
+    appendHostHeader(target, out.fields);
   }
   // The parts of a compressed answer don't fit to what was unpacked of an earlier one.
-  if (options.m_resumePoint != 0) fields.edit().replaceField("Accept-Encoding", "identity", log);
+  if (request.from != 0)
+    fields.edit().replaceField("Accept-Encoding", request.isPacked ? "gzip" : "identity", log);
   fields->getMimeHeaderHttp1(out.fields, CodePage::utf8, options.m_allowGzip, true, fields.cookieLine(), log);
   if (!request.etag.empty()) {
     appendHeaderLine("If-None-Match", request.etag, out.fields);
@@ -260,9 +230,9 @@ bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target,
     request.lastModified->toRfc822Sb(date);
     appendHeaderLine("If-Modified-Since", date.view(), out.fields);
   }
-  if (options.m_resumePoint != 0) {
-    appendHeaderLine("Range", "bytes=" + std::to_string(options.m_resumePoint) + "-", out.fields);
-    if (!options.m_resumedVersion.empty()) appendHeaderLine("If-Range", options.m_resumedVersion, out.fields);
+  if (request.from != 0) {
+    appendHeaderLine("Range", "bytes=" + std::to_string(request.from) + "-", out.fields);
+    if (!request.version.empty()) appendHeaderLine("If-Range", request.version, out.fields);
   }
   if (request.verb != "GET" && request.verb != "HEAD" && request.verb != "DELETE")
     appendHeaderLine("Content-Length", "0", out.fields);
@@ -284,9 +254,7 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
   StringBuffer params;
   if (paramsInUrl) appendParams(request, params);
-  if (!genStartLine(verb, request.m_httpVersion, target, request.getPath(), request.isPathOfUrl(), params.view(),
-                    options, out, log))
-    return false;
+  if (!genStartLine(verb, request.m_httpVersion, target, request.sentPath(), params.view(), out, log)) return false;
 
   // The body, and what tells of it.
   out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
@@ -311,10 +279,10 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   if (tellsLength) appendHeaderLine("Content-Length", std::to_string(out.bodySize), lengthLine);
 
   StringBuffer cookies;
-  appendCookies(options, target, request.getPath().c_str(), cookies, monitor, log);
+  appendCookies(options, target, request.getPath(), cookies, monitor, log);
   const FieldsToSend fields(request.fields(), target, !authorization.empty(), cookies);
   if (request.m_host.empty() || target.isRedirected) {
-    appendHostHeader(target.host, target.port, out.fields);
+    appendHostHeader(target, out.fields);
   } else {
     appendHeaderLine("Host", request.m_host, out.fields);
   }

@@ -12,10 +12,12 @@ namespace tolvane {
 
 class HttpControl;
 class LogBase;
+class MimeHeader;
 class ProgressMonitor;
 class TolvaneSysTime;
 class _clsHttpProxyClient;
 class _qxHttpRequest;
+struct HttpAccount;
 
 // Where a request goes.
 struct RequestTarget {
@@ -25,12 +27,12 @@ struct RequestTarget {
   bool viaProxy = false;      // to a proxy that forwards it, and not through a tunnel to the server itself
   bool isRedirected = false;  // the Host field of the script was for another server
   bool isStranger = false;    // and so was what the script has set of logins, tokens and cookies
-  std::string_view login = {}, password = {};  // from the URL of the redirect
+  const HttpAccount* account = nullptr;  // that it may see, if there is one
 };
 
 struct RequestHead {
   StringBuffer startLine;  // with CR LF
-  std::string url;         // what stands between verb and version
+  std::string path;        // with the query, as it is sent
   StringBuffer fields;     // with the empty line
   BodyKind bodyKind = BodyKind::kNone;
   int64_t bodySize = 0;
@@ -44,12 +46,20 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
 
 // The head of a request that is a verb and a URL. What is in the cache and out of date makes it conditional.
 struct QuickRequest {
-  std::string_view verb, path, query;
+  std::string_view verb, path;                   // with the query
+  const MimeHeader& fields;                      // of the script
+  int64_t from = 0;                              // the first byte that is asked for, of this version of the file
+  std::string_view version = {};
+  bool isPacked = false;                         // what is there of it is compressed
   std::string_view etag = {};                    // of the kept answer, or
   const TolvaneSysTime* lastModified = nullptr;  // its time
 };
 bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target, std::string_view authorization,
                        HttpControl& options, const _clsHttpProxyClient& proxy, RequestHead& out,
                        ProgressMonitor* monitor, LogBase& log);
+
+// What the store has of cookies for a request, without the name of the field.
+void getStoredCookies(HttpControl& options, const RequestTarget& target, std::string_view path, StringBuffer& out,
+                      LogBase& log);
 
 }  // namespace tolvane

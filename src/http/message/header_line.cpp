@@ -4,6 +4,7 @@
 
 #include "core/string/cstring.h"
 #include "core/string/text_view.h"
+#include "http/message/url_object.h"
 
 namespace tolvane {
 
@@ -47,13 +48,33 @@ std::string requestLineText(std::string_view text) {
   std::string out;
   out.reserve(text.size());
   for (const char c : text) {
-    if (c > ' ' && c < 0x7F) {
+    if (c > ' ' && c < 0x7F && std::string_view("\"<>{|}").find(c) == std::string_view::npos) {
       out += c;
     } else {
       appendEscaped(c, out);
     }
   }
   return out;
+}
+
+void appendRequestLine(std::string_view verb, std::string_view server, std::string_view target,
+                       std::string_view version, StringBuffer& out) {
+  out.append(verb);
+  out.appendChar(' ');
+  out.append(server);
+  if (!target.starts_with('/') && target != "*" && !beginsNoCase(target, "http://") && !beginsNoCase(target, "https://"))
+    out.appendChar('/');
+  out.append(requestLineText(target));
+  out.append(" HTTP/");
+  out.append(requestLineText(version));
+  out.appendCRLF();
+}
+
+std::string hostFieldValue(std::string_view host, uint32_t port, bool tls) {
+  StringBuffer value;
+  UrlObject::appendHost(host, int32_t(port), tls ? 443 : 80, value);
+  value.toLowerCase();
+  return std::string(value.view());
 }
 
 }  // namespace tolvane

@@ -20,7 +20,14 @@ bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffe
 // Appends a name of a form between quotes, as browsers do: a quote becomes %22, line ends %0D and %0A.
 void appendFormName(std::string_view name, StringBuffer& out);
 
-// For what stands in a request line: blanks, control characters and bytes above 7E become %XX.
+// For what stands in a request line: blanks, control characters, bytes above 7E and what no URL may hold become %XX.
 std::string requestLineText(std::string_view text);
+
+// Appends the first line of a request, with CR LF. The target is a path with its query; a proxy that forwards the
+// request wants to see the server in front of it: "http://host:8080".
+void appendRequestLine(std::string_view verb, std::string_view server, std::string_view target,
+                       std::string_view version, StringBuffer& out);
+// What the field Host says of a server.
+std::string hostFieldValue(std::string_view host, uint32_t port, bool tls);
 
 }  // namespace tolvane

@@ -62,6 +62,14 @@ void _qxHttpRequest::setPathOf(const UrlObject& url) {
   m_isPathOfUrl = true;
 }
 
+std::string _qxHttpRequest::sentPath() const {
+  const size_t mark = std::min(m_path.find('?'), m_path.size());
+  if (m_isPathOfUrl || mark == m_path.size()) return m_path;
+  StringBuffer query(string_view(m_path).substr(mark));  // in plain text
+  query.formEncode();
+  return m_path.substr(0, mark) + query.getString();
+}
+
 void _qxHttpRequest::setFromUrl(string_view url, bool clearParams) {
   UrlObject parts;
   parts.crackUrl(trimmedView(url));

@@ -24,7 +24,7 @@ class _qxHttpRequest {
   void setPath(std::string_view path);  // gets a "/" in front when it has none
   // Path and query of a URL. The query goes out as it stands there, where a "+" may be a blank.
   void setPathOf(const UrlObject& url);
-  bool isPathOfUrl() const { return m_isPathOfUrl; }
+  std::string sentPath() const;  // as it is written into the request
   // Path and query of a URL: the query becomes parameters, behind those that are there or in their place.
   void setFromUrl(std::string_view url, bool clearParams);
 
@@ -35,6 +35,7 @@ class _qxHttpRequest {
   void removeHeader(std::string_view name) { m_fields.removeField(name, true); }
   void setEntireHeader(std::string_view text, LogBase& log);
   const MimeHeader& fields() const { return m_fields; }
+  MimeHeader& fieldsToSign() { return m_fields; }
 
   // Blanks and line ends are taken out of the name.
   void addParam(std::string_view name, std::string_view value) { m_data.addParam(withoutBlanks(name), value); }

@@ -1,11 +1,11 @@
 #include "http/message/url_object.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <vector>
 
 #include "core/log/mask.h"
-#include "core/string/number_text.h"
 #include "core/string/text_view.h"
 #include "platform/ip_address.h"
 #include "text/host_name.h"
@@ -25,7 +25,7 @@ constexpr Scheme kSchemes[] = {{"http://", 80}, {"https://", 443}, {"ftp://", 80
 struct Stretches {
   string_view login;  // with its "@"
   string_view host;   // with the port
-  string_view rest;   // from the first "/", "?" or "#" on
+  string_view rest;   // from the first "/", "\\", "?" or "#" on
   int32_t port = 80;
 };
 
@@ -43,7 +43,7 @@ Stretches stretchesOf(string_view url) {
     found.rest = url.substr(2);  // a path with a drive letter has no host
     return found;
   }
-  const size_t end = std::min(url.find_first_of("/?#"), url.size());
+  const size_t end = std::min(url.find_first_of("/\\?#"), url.size());
   found.host = url.substr(0, end);
   found.rest = url.substr(end);
   if (const size_t at = found.host.rfind('@'); at != string_view::npos) {
@@ -71,6 +71,9 @@ std::string foldDotSegments(string_view path) {
   return folded;
 }
 
+// What nobody's host has. Some programs cut a name there, and others don't.
+bool isHostByte(char c) { return uint8_t(c) > ' ' && c != 0x7F && string_view("%&=<>^|\"").find(c) == string_view::npos; }
+
 template <size_t N>
 bool isOneOf(string_view text, const string_view (&list)[N]) {
   return std::find(list, list + N, text) != list + N;
@@ -78,10 +81,14 @@ bool isOneOf(string_view text, const string_view (&list)[N]) {
 
 }  // namespace
 
+bool Origin::trusts(const Origin& next) const {
+  return *this == next || (host == next.host && !tls && port == 80 && next.tls && next.port == 443);
+}
+
 void UrlObject::clear() {
   for (StringBuffer* text : {&m_host, &m_login, &m_password, &m_path, &m_query, &m_fragment, &m_url}) text->clear();
   m_port = 80;
-  m_ssl = m_ipv6 = false;
+  m_ssl = m_ipv6 = m_hasQuery = false;
 }
 
 void UrlObject::crackUrl(string_view url) {
@@ -97,12 +104,19 @@ void UrlObject::crackUrl(string_view url) {
   const size_t bracket = m_ipv6 ? found.host.find(']') : 0;
   const size_t colon = found.host.find(':', bracket == string_view::npos ? 0 : bracket);
   m_port = found.port;
+  bool hasPort = true;
   if (colon != string_view::npos) {
-    const std::string digits(found.host.substr(colon + 1));
-    if (const int32_t port = parseDecimalInt(digits.c_str()); port > 0) m_port = port;
+    const string_view digits = found.host.substr(colon + 1);
+    int32_t port = 0;
+    hasPort = std::from_chars(digits.data(), digits.data() + digits.size(), port).ec != std::errc::result_out_of_range &&
+              port <= 65535;
+    if (port > 0 && hasPort) m_port = port;
   }
-  m_host.append(trimmedView(upTo(found.host.substr(0, colon), "%&= ")));
-  if (m_ipv6) {
+  const string_view host = trimmedView(found.host.substr(0, colon));
+  if (!hasPort || (!m_ipv6 && !std::ranges::all_of(host, isHostByte))) {
+    m_host.clear();
+  } else {
+    m_host.append(m_ipv6 ? upTo(host, "%") : host);  // a zone is for this machine alone
     m_host.removeChar('[');
     m_host.removeChar(']');
   }
@@ -117,11 +131,13 @@ void UrlObject::crackUrl(string_view url) {
     hash = path.rfind('#');
     if (hash != path.npos && path.find('&', hash) != path.npos) hash = path.npos;
     query = path.substr(mark + 1, hash == path.npos ? hash : hash - mark - 1);
+    m_hasQuery = true;
   }
   if (hash != path.npos) m_fragment.append(path.substr(hash + 1));
   m_query.append(query);
   path = trimmedView(path.substr(0, std::min(mark, hash)));
   m_path.append(path.empty() ? "/" : path);
+  if (path.starts_with('\\')) m_path.replaceChar('\\', '/');
 }
 
 bool UrlObject::loadUrl(string_view url, LogBase& log) {
@@ -133,16 +149,25 @@ bool UrlObject::loadUrl(string_view url, LogBase& log) {
   if (const string_view login = stretchesOf(text.view()).login; !login.empty())
     text.removeRange(uint32_t(login.data() - text.getString()), uint32_t(login.size()));
   m_url.setString(text.view());
-  m_ssl = m_url.beginsWithIgnoreCase("https");
+  m_ssl = m_url.beginsWithIgnoreCase("https") || m_url.beginsWithIgnoreCase("wss:");
   if (!m_host.isEmpty()) return true;
-  log.LogError("No domain in URL");
+  log.LogError("No domain in URL, or one that no host can have.");
   logMasked(log, "url", m_url.view());
   return false;
 }
 
 void UrlObject::getPathWithQuery(StringBuffer& out) const {
   out.appendSb(m_path);
-  if (!m_query.isEmpty()) out.append2("?", m_query.getString());
+  if (m_hasQuery) out.append2("?", m_query.getString());
+}
+
+std::string UrlObject::hostOf(string_view text) {
+  text = trimmedView(text);
+  if (std::ranges::count(text, ':') > 1 && !text.starts_with('[') && text.find("//") == text.npos)
+    return std::string(text);  // an IPv6 address
+  UrlObject url;
+  url.crackUrl(text);
+  return std::string(url.m_host.view());
 }
 
 void UrlObject::appendHost(string_view host, int32_t port, int32_t defaultPort, StringBuffer& out) {

@@ -1,7 +1,9 @@
-// A URL in its parts, for all clients that take one. The reading is lenient: no text is refused for its syntax, and
-// nothing is percent-decoded. One thread at a time may use an object.
+// A URL in its parts, for all clients that take one. The reading is lenient, but for the host: a script may have looked
+// with other eyes whether it is a good one, so a text that others read otherwise has none. Nothing is percent-decoded.
+// One thread at a time may use an object.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "core/string/string_buffer.h"
@@ -9,6 +11,17 @@
 namespace tolvane {
 
 class LogBase;
+
+// A server, as one whom a login, a token or a cookie is meant for.
+struct Origin {
+  std::string host;  // as in a UrlObject
+  int32_t port = 80;
+  bool tls = false;
+
+  // What was meant for this one may go along to the same one, and from http on port 80 to https on 443.
+  bool trusts(const Origin& next) const;
+  bool operator==(const Origin&) const = default;
+};
 
 class UrlObject {
  public:
@@ -20,14 +33,18 @@ class UrlObject {
   // Only takes a text apart: m_url and m_ssl are left empty.
   void crackUrl(std::string_view url);
   void getPathWithQuery(StringBuffer& out) const;  // appends
+  Origin origin() const { return {std::string(m_host.view()), m_port, m_ssl}; }
+  // Of what a script gives for a host: a name, an address, or a URL with one, whose port does not count.
+  static std::string hostOf(std::string_view text);
 
   StringBuffer m_host;  // in small letters, other scripts in Punycode, without the brackets of an IPv6 address
   int32_t m_port = 80;
-  bool m_ssl = false;  // https
+  bool m_ssl = false;  // https or wss
   bool m_ipv6 = false;
   StringBuffer m_login, m_password;  // only when the URL has a ":" between them
   StringBuffer m_path;               // begins with "/"
   StringBuffer m_query, m_fragment;  // without "?" and "#"
+  bool m_hasQuery = false;           // which may be empty
   StringBuffer m_url;                // the whole URL without its login, blanks as %20
 
   // What a link on the page `base` leads to. A link with a scheme of its own, such as "mailto:", stays as it is.

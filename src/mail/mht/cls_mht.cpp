@@ -17,7 +17,6 @@ using std::string_view;
 
 ClsMht::ClsMht() {
   setRequestHeader("User-Agent", "Mozilla/5.0 (Windows NT 6.3; WOW64; Trident/7.0; MALNJS; rv:11.0) like Gecko");
-  m_control.m_allowCookieResponseCaching = true;
   m_control.m_maxUrlLen = 1024;
   m_control.m_cookieDir.setFromUtf8("memory");
   m_control.m_cacheControl.m_updateCache = m_control.m_cacheControl.m_fetchFromCache = false;

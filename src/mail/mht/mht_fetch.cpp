@@ -119,8 +119,7 @@ std::string MhtSource::resolveAgainst(string_view from, string_view reference) c
 void MhtFetcher::setHome(string_view url) {
   UrlObject parts;
   if (!isWebUrl(url) || !parts.loadUrl(url, m_log)) return;
-  m_homeHost = parts.m_host.view();
-  m_homeTls = parts.m_ssl;
+  m_home = parts.origin();
 }
 
 bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& isFromCache, Fetched& out) {
@@ -130,8 +129,8 @@ bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& is
   HttpResult result;
   HttpClient client(m_http, result, m_sp, m_log);
   UrlObject parts;
-  if (!(isPage ? client.loadUrl(text, parts) : parts.loadUrl(text, m_log))) return false;
-  if (!isPage) client.keepLoginsFor(m_homeHost, m_homeTls);
+  if (!parts.loadUrl(text, m_log)) return false;
+  if (!isPage) client.keepLoginsFor(m_home);
 
   CacheControl& cache = m_http.m_control.m_cacheControl;
   const CacheControl kept = cache;

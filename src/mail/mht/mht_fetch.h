@@ -8,12 +8,12 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/string/string_buffer.h"
+#include "http/message/url_object.h"
 
 namespace tolvane {
 
 class LogBase;
 class SocketParams;
-class UrlObject;
 class _clsHttp;
 
 bool isWebUrl(std::string_view address);  // http or https
@@ -68,8 +68,8 @@ class MhtFetcher {
   _clsHttp& m_http;
   SocketParams& m_sp;
   LogBase& m_log;
-  std::string m_folder, m_homeHost;
-  bool m_homeTls = false;
+  std::string m_folder;
+  Origin m_home;
 };
 
 // Puts the files that a local page includes in the places of its "#include" directives.
