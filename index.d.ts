@@ -3138,10 +3138,10 @@ export class HtmlToXml extends LoggingObject {
  * - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell
  *   more. What gives an `HttpResponse` succeeds: look at its `StatusCode`.
  * - The certificate of a server is checked only with `RequireSslCertVerify`.
- * - A file of the type `application/gzip` comes unpacked into the memory. `Download` leaves it as it is.
+ * - A file of the type `application/gzip` comes as it is, and unpacked only from methods that give a text.
  * - `Login` and `Password` go out unasked over https, and over http only with `BasicAuth`; other logins wait until
- *   the server asks. A redirect to another host takes no login, token or cookie along, and ends `AuthToken` for
- *   good.
+ *   the server asks. A login in a URL is for that call alone. A redirect to another host or port takes no login,
+ *   token or cookie along.
  */
 export class Http extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -3205,10 +3205,7 @@ export class Http extends ReportingObject {
   FetchFromCache: boolean;
   /** The URL that the last redirect led to. */
   readonly FinalRedirectUrl: string;
-  /**
-   * Goes on to where a redirect points, as at first, but not from a 308: then nothing comes, and `LastStatus` is
-   * 308.
-   */
+  /** Goes on to where a redirect points, as at first. */
   FollowRedirects: boolean;
   /**
    * 1: how long a response without an expiry date counts as fresh follows from its age (`LMFactor`); 0: it is
@@ -3233,10 +3230,7 @@ export class Http extends ReportingObject {
   readonly LastResponseBody: string;
   /** The header of the last response. */
   readonly LastResponseHeader: string;
-  /**
-   * The status of the last response, such as 404; 0 when there was none, and after `QuickGetObj` and
-   * `QuickRequest`.
-   */
+  /** The status of the last response, such as 404; 0 when there was none. */
   readonly LastStatus: number;
   /** The words beside the status, such as `Not Found`. */
   readonly LastStatusText: string;

@@ -275,7 +275,7 @@ TEST(HttpClient, LoginsInUrls) {
   EXPECT_EQ(client.answer(with(home, "joe:p%40+s")), "200 ok") << client.logText();
   EXPECT_EQ(client.answer(with(home, "joe:p%40+s")), "200 ok") << client.logText();
   EXPECT_EQ(client.answer(home.url()), "200 ok") << client.logText();
-  const auto loginAt = [](const ScriptedServer& server, size_t n) {
+  const auto loginAt = [](ScriptedServer& server, size_t n) {
     const std::string heard = server.heard().at(n).at(0);
     const size_t at = heard.find("Basic ");
     return at == heard.npos ? "" : heard.substr(at + 6, heard.find('\r', at) - at - 6);

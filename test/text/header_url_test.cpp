@@ -158,7 +158,8 @@ TEST(PercentEncoding, AllForms) {
   EXPECT_EQ(text.view(), "a%20b%C3%A9");
   EXPECT_TRUE(ContentCoding::urlDecodeSb(text));
   EXPECT_EQ(text.view(), "a b\xC3\xA9");
-  for (const auto& [from, to] : {std::pair{"a+b%41%4a%6A", "a bAJj"}, {"abc%4", "abc%4"}, {"100% wool%", "100% wool%"}}) {
+  for (const auto& [from, to] :
+       {std::pair{"a+b%41%4a%6A", "a bAJj"}, {"abc%4", "abc%4"}, {"100% wool%", "100% wool%"}}) {
     DataBuffer out;
     ContentCoding::urlDecodeToDb(from, out);
     EXPECT_EQ(out.view(), to);

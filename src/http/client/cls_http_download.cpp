@@ -96,8 +96,8 @@ bool ClsHttp::downloadToMemory(const XString& url, bool resumes, ClsBinData& out
   }
   DataBuffer bytes;
   bool goesOn = false;
-  const bool received = HttpClient(*this, m_lastResult, sp, log)
-                            .resumeRequest(parts, size, begun ? &*begun : nullptr, bytes, goesOn);
+  const bool received =
+      HttpClient(*this, m_lastResult, sp, log).resumeRequest(parts, size, begun ? &*begun : nullptr, bytes, goesOn);
   const HttpResponseHeader& answer = m_lastResult.m_responseHeader;
   const int32_t status = answer.getStatusCode();
   if (received && wasWhole(m_lastResult, size, log)) return true;

@@ -47,8 +47,7 @@ ClsHttpResponse* ClsHttp::sendAndCreateResponse(const UrlObject& url, const _qxH
                                                 LogBase& log) {
   auto response = Ref<ClsHttpResponse>::adopt(ClsHttpResponse::createNew());
   DataBuffer body;
-  if (!fullRequest(url, request, response->result(), body, sp, log))
-    return nullptr;
+  if (!fullRequest(url, request, response->result(), body, sp, log)) return nullptr;
   response->takeBody(body);
   setDomain(*response, url.m_host.view());
   return response.release();
@@ -69,8 +68,7 @@ bool ClsHttp::binaryRequest(const BodyRequest& request, const DataBuffer& body, 
                                 {request.contentType, request.md5, request.gzip}, log))
     return false;
   finalizeRequestHeader(whole, log);
-  return fullRequest(url, whole, result, out, sp, log) &&
-         isStatusBelow400(result, log);
+  return fullRequest(url, whole, result, out, sp, log) && isStatusBelow400(result, log);
 }
 
 bool ClsHttp::binaryRequestX(const BodyRequest& request, const DataBuffer& body, XString& out, SocketParams& sp,
@@ -181,9 +179,7 @@ bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const
       !whole.buildTextRequest(request.verb, url, text, charset, {request.contentType, request.md5, request.gzip}, log))
     return false;
   finalizeRequestHeader(whole, log);
-  if (!fullRequest(url, whole, m_lastResult, answer, sp, log) ||
-      !isStatusBelow400(m_lastResult, log))
-    return false;
+  if (!fullRequest(url, whole, m_lastResult, answer, sp, log) || !isStatusBelow400(m_lastResult, log)) return false;
   takeText(answer, out);
   return true;
 }

@@ -116,10 +116,9 @@ class S3Request : public HttpSigner {
     if (m_http.m_s3.m_signatureVersion == 2) {
       std::string resource = m_target.bucket.empty() ? "/" : "/" + m_target.bucket + path;
       if (m_target.isQuerySigned && !query.empty()) resource += "?" + query;
-      if (!m_http.m_s3.awsAuthHeaderV2(verb.c_str(), fields, resource.c_str(), m_body.bytes.data(),
-                                       m_body.bytes.size(), m_body.fileHash.c_str(),
-                                       std::string(m_body.contentType).c_str(), date.getString(), md5, authorization,
-                                       log))
+      if (!m_http.m_s3.awsAuthHeaderV2(verb.c_str(), fields, resource.c_str(), m_body.bytes.data(), m_body.bytes.size(),
+                                       m_body.fileHash.c_str(), std::string(m_body.contentType).c_str(),
+                                       date.getString(), md5, authorization, log))
         return false;
     } else {
       // Some requests need the MD5, which is signed then, too.
@@ -158,9 +157,11 @@ class S3Request : public HttpSigner {
     m_http.clearLastResult();
     m_target = target;
     m_body = body;
-    const std::string host = (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());
+    const std::string host =
+        (target.bucket.empty() ? "" : target.bucket + ".") + std::string(m_http.m_s3Endpoint.view());
     const std::string query = target.query.empty() ? "" : "?" + inPath(target.query, "-._~/&=?");
-    const bool ok = m_url.loadUrl((m_http.m_s3Ssl ? "https://" : "http://") + host + "/" + target.object + query, m_log);
+    const bool ok =
+        m_url.loadUrl((m_http.m_s3Ssl ? "https://" : "http://") + host + "/" + target.object + query, m_log);
     m_host = m_url.m_host.view();
     return ok;
   }

@@ -124,10 +124,10 @@ class HttpClient {
   HttpSigner* m_signer = nullptr;
 
   // Of a download that goes on where an earlier one has ended.
-  int64_t m_resumedFrom = 0;             // 0: it begins
+  int64_t m_resumedFrom = 0;               // 0: it begins
   const BegunDownload* m_begun = nullptr;  // what is known of the beginning
-  int64_t m_beginningIsOf = 0;           // the time at which it was written, if that is known
-  bool m_beginsAnew = false;             // it is from something else
+  int64_t m_beginningIsOf = 0;             // the time at which it was written, if that is known
+  bool m_beginsAnew = false;               // it is from something else
 };
 
 }  // namespace tolvane

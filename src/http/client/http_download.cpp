@@ -32,7 +32,8 @@ BegunDownload HttpClient::begunBy(const HttpResponseHeader& answer, bool staysPa
 bool HttpClient::isSameEntity(const Job& job) const {
   const HttpResponseHeader& answer = m_result.m_responseHeader;
   const bool staysPacked = job.file && job.file->staysPacked();
-  if (isPacked(answer) && !staysPacked) return refuse("The server goes on with compressed data: beginning anew.", m_log);
+  if (isPacked(answer) && !staysPacked)
+    return refuse("The server goes on with compressed data: beginning anew.", m_log);
   if (m_begun) {
     const bool isSame = isPacked(answer) == m_begun->isPacked && !m_begun->version.empty() &&
                         versionOf(answer, staysPacked) == m_begun->version;
@@ -147,8 +148,6 @@ void HttpClient::keepInCache(Job& job) {
 }
 
 // Or everybody who uses the same cache would get what the server has shown to one of them.
-bool HttpClient::isForAll(const Job& job) const {
-  return !hasLogin(job) && !job.savedCookies;
-}
+bool HttpClient::isForAll(const Job& job) const { return !hasLogin(job) && !job.savedCookies; }
 
 }  // namespace tolvane

@@ -38,8 +38,8 @@ struct HttpClient::Job {
   Origin home;              // the server that the script's logins, tokens and cookies are meant for
   bool isStranger = false;  // it is another one, and gets nothing of them
   // A login in a URL is for its server, and for this call alone.
-  Origin loginOrigin;                     // of the script's URL
-  HttpAccount urlAccount, hopAccount;     // in that one, and in the one of a redirect
+  Origin loginOrigin;                       // of the script's URL
+  HttpAccount urlAccount, hopAccount;       // in that one, and in the one of a redirect
   const HttpAccount* ownAccount = nullptr;  // which of them counts now
 };
 

@@ -54,9 +54,9 @@ void HttpClient::Job::enterHost() {
   isStranger = !home.trusts(here);
   if (!isStranger) home = here;  // and never back from https
   if (redirects > 0) takeAccount(url, hopAccount);
-  ownAccount = !hopAccount.login.isEmpty() ? &hopAccount
+  ownAccount = !hopAccount.login.isEmpty()                               ? &hopAccount
                : !urlAccount.login.isEmpty() && loginOrigin.trusts(here) ? &urlAccount
-                                                                        : nullptr;
+                                                                         : nullptr;
 }
 
 RequestTarget HttpClient::targetOf(const Job& job, const HttpAccount& account) {
@@ -111,14 +111,13 @@ bool HttpClient::answerChallenge(Job& job) {
 
 HttpClient::Next HttpClient::followRedirect(Job& job) {
   const int32_t status = m_result.m_responseHeader.getStatusCode();
-  if (status != 301 && status != 302 && status != 303 && status != 307 && status != 308)
-    return Next::Stop;
+  if (status != 301 && status != 302 && status != 303 && status != 307 && status != 308) return Next::Stop;
   StringBuffer location, target;
   const bool hasTarget = m_result.getRedirectUrl(job.url.m_url.view(), location, target, m_log);
   m_result.setFinalRedirectUrl(target.view());
   // A store that has moved wants the same request once more, and nothing else.
-  const bool follows = m_signer ? status >= 307 || isGetOrHead(job.verb)
-                                : m_options.m_followRedirects && !sameNoCase(job.verb, "HEAD");
+  const bool follows =
+      m_signer ? status >= 307 || isGetOrHead(job.verb) : m_options.m_followRedirects && !sameNoCase(job.verb, "HEAD");
   if (!follows) return Next::Stop;
   const auto fail = [this](const char* why) {
     m_log.LogError(why);

@@ -220,8 +220,7 @@ bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target,
     appendHostHeader(target, out.fields);
   }
   // The parts of a compressed answer don't fit to what was unpacked of an earlier one.
-  if (request.from != 0)
-    fields.edit().replaceField("Accept-Encoding", request.isPacked ? "gzip" : "identity", log);
+  if (request.from != 0) fields.edit().replaceField("Accept-Encoding", request.isPacked ? "gzip" : "identity", log);
   fields->getMimeHeaderHttp1(out.fields, CodePage::utf8, options.m_allowGzip, true, fields.cookieLine(), log);
   if (!request.etag.empty()) {
     appendHeaderLine("If-None-Match", request.etag, out.fields);

@@ -24,9 +24,9 @@ struct RequestTarget {
   std::string_view host;
   uint32_t port = 80;
   bool tls = false;
-  bool viaProxy = false;      // to a proxy that forwards it, and not through a tunnel to the server itself
-  bool isRedirected = false;  // the Host field of the script was for another server
-  bool isStranger = false;    // and so was what the script has set of logins, tokens and cookies
+  bool viaProxy = false;                 // to a proxy that forwards it, and not through a tunnel to the server itself
+  bool isRedirected = false;             // the Host field of the script was for another server
+  bool isStranger = false;               // and so was what the script has set of logins, tokens and cookies
   const HttpAccount* account = nullptr;  // that it may see, if there is one
 };
 
@@ -46,9 +46,9 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
 
 // The head of a request that is a verb and a URL. What is in the cache and out of date makes it conditional.
 struct QuickRequest {
-  std::string_view verb, path;                   // with the query
-  const MimeHeader& fields;                      // of the script
-  int64_t from = 0;                              // the first byte that is asked for, of this version of the file
+  std::string_view verb, path;  // with the query
+  const MimeHeader& fields;     // of the script
+  int64_t from = 0;             // the first byte that is asked for, of this version of the file
   std::string_view version = {};
   bool isPacked = false;                         // what is there of it is compressed
   std::string_view etag = {};                    // of the kept answer, or

@@ -62,7 +62,8 @@ void appendRequestLine(std::string_view verb, std::string_view server, std::stri
   out.append(verb);
   out.appendChar(' ');
   out.append(server);
-  if (!target.starts_with('/') && target != "*" && !beginsNoCase(target, "http://") && !beginsNoCase(target, "https://"))
+  if (!target.starts_with('/') && target != "*" && !beginsNoCase(target, "http://") &&
+      !beginsNoCase(target, "https://"))
     out.appendChar('/');
   out.append(requestLineText(target));
   out.append(" HTTP/");

@@ -72,7 +72,9 @@ std::string foldDotSegments(string_view path) {
 }
 
 // What nobody's host has. Some programs cut a name there, and others don't.
-bool isHostByte(char c) { return uint8_t(c) > ' ' && c != 0x7F && string_view("%&=<>^|\"").find(c) == string_view::npos; }
+bool isHostByte(char c) {
+  return uint8_t(c) > ' ' && c != 0x7F && string_view("%&=<>^|\"").find(c) == string_view::npos;
+}
 
 template <size_t N>
 bool isOneOf(string_view text, const string_view (&list)[N]) {
@@ -108,8 +110,9 @@ void UrlObject::crackUrl(string_view url) {
   if (colon != string_view::npos) {
     const string_view digits = found.host.substr(colon + 1);
     int32_t port = 0;
-    hasPort = std::from_chars(digits.data(), digits.data() + digits.size(), port).ec != std::errc::result_out_of_range &&
-              port <= 65535;
+    hasPort =
+        std::from_chars(digits.data(), digits.data() + digits.size(), port).ec != std::errc::result_out_of_range &&
+        port <= 65535;
     if (port > 0 && hasPort) m_port = port;
   }
   const string_view host = trimmedView(found.host.substr(0, colon));

@@ -53,8 +53,7 @@ test('each method sends what its name says', () => {
     const path = ['PostUrlEncoded', 'SynchronousRequest'].includes(method) ? '/p' : '/p?x=1+2;3';
     assert.deepStrictEqual([method, got.verb, got.url, got.body], [method, verb, path, body]);
     assert.deepStrictEqual({ ...got.headers, ...fields, host: `127.0.0.1:${port}` }, got.headers, method);
-    // Those two leave the answer to the response.
-    assert.strictEqual(http.LastStatus, ['QuickGetObj', 'QuickRequest'].includes(method) ? 0 : 200, method);
+    assert.strictEqual(http.LastStatus, 200, method);
   }
   assert.deepStrictEqual([form.HttpVerb, form.Path, form.NumParams], ['POST', '/p', 1]);
 });
@@ -151,6 +150,10 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   const path = dir('file.txt', 'old\n');
   const holds = (expected) => assert.strictEqual(fs.readFileSync(path, 'latin1'), expected);
   assert.strictEqual(http.Download(`${site}/status/404`, path), false);
+  http.MaxResponseSize = 100;
+  assert.strictEqual(http.Download(`${site}/file/`, path), false);
+  http.MaxResponseSize = 0;
+  assert.strictEqual(client({ FollowRedirects: false }).Download(`${site}/to/${encodeURIComponent(site)}`, path), false);
   holds('old\n');
   must(http, 'DownloadAppend', `${site}/status/200`, path);
   holds('old\npage 200');
@@ -177,6 +180,15 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   assert.strictEqual(client({ ...keys, ProxyDomain: '127.0.0.1', ProxyPort: store.port }).S3_DownloadFile('box', 'object', path), false);
   holds(`${file}`);
 
+  // Nor does a portal that wants to be paid replace it, or an error say that there is no such object.
+  const end = ' X\r\nContent-Length: 0\r\nConnection: close\r\n', away = `302${end}Location: http://portal.test/\r\n`;
+  const odd = await playServer(t, ...[away, away, `503${end}`, `404${end}`, `200${end}`].map((answer) => [/\r\n\r\n/, `HTTP/1.1 ${answer}\r\n`]));
+  const s3 = client({ ...keys, ProxyDomain: '127.0.0.1', ProxyPort: odd.port });
+  assert.strictEqual(s3.S3_DownloadFile('box', 'object', path), false);
+  holds(`${file}`);
+  assert.deepStrictEqual([1, 2, 3, 4].map(() => s3.S3_FileExists('box', 'object')), [-1, -1, 0, 1]);
+  assert.doesNotMatch(s3.RenderGet('http://a.test/'), /AWS4|x-amz/); // a signature is for its request
+
   for (const how of ['', 'whole']) {
     const part = bytes(file.subarray(0, 1000));
     must(http, 'ResumeDownloadBd', `${site}/file/${how}`, part);
@@ -185,9 +197,44 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   must(http, 'DownloadBd', `${site}/file/`, new tolvane.BinData());
   assert.doesNotMatch(http.LastHeader, /Range/); // it was for that one call
   http.StreamResponseBodyPath = path;
+  assert.strictEqual(must(http, 'PostJson', `${site}/status/404`, '{}').BodyStr, 'page 404');
+  holds(`${file}`);
   assert.strictEqual(must(http, 'PostJson', `${site}/status/201`, '{}').BodyStr, '');
   holds('page 201');
   assert.strictEqual(must(http, 'DownloadHash', `${site}/file/`, 'SHA-256', 'hex').toLowerCase(), crypto.createHash('sha256').update(file).digest('hex'));
+});
+
+test('a resumed download goes on with the same thing, or begins anew', async (t) => {
+  const http = client();
+  const part = bytes('');
+  const text = `${file}`.slice(0, 30000), page = require('node:zlib').gzipSync(text);
+  const head = (status, fields, length) => `HTTP/1.1 ${status}\r\nLast-Modified: Mon, 01 Jan 2024 00:00:00 GMT\r\n${fields}Content-Length: ${length}\r\n\r\n`;
+  const cut = Buffer.concat([Buffer.from(head('200 OK', 'Content-Encoding: gzip\r\n', page.length)), page.subarray(0, page.length / 2)]);
+  const rest = async (peer) => {
+    const [, from] = await peer.expect(/Range: bytes=(\d+)-\r\n[^]*\r\n\r\n/);
+    const size = 30000, first = Buffer.alloc(0);
+    await peer.send(`HTTP/1.1 206 Partial\r\nLast-Modified: Mon, 01 Jan 2024 00:00:00 GMT\r\nContent-Range: bytes ${from}-${size - 1}/${size}\r\nContent-Length: ${size - from}\r\n\r\n${first}${'x'.repeat(size - from)}`);
+  };
+  // Compressed at first, and plain from then on.
+  const peer = await playServer(t, [/\r\n\r\n/, cut], [rest]);
+  const url = `http://127.0.0.1:${peer.port}/`;
+  assert.strictEqual(http.DownloadBd(url, part), false);
+  const size = part.NumBytes;
+  assert.ok(size > 1000 && text.startsWith(contentOf(part)));
+  must(http, 'ResumeDownloadBd', url, part);
+  assert.strictEqual(contentOf(part), text.slice(0, size) + 'x'.repeat(30000 - size));
+
+  // An error page is no beginning, however the path is spelled.
+  const busy = await playServer(t, ...Array(2).fill([/\r\n\r\n/, 'HTTP/1.1 503 Busy\r\nContent-Length: 4\r\n\r\nBusy', /^(?![^]*Range)[^]*\r\n\r\n/, head('200 OK', '', 3) + 'new']));
+  const place = `http://127.0.0.1:${busy.port}/`;
+  assert.strictEqual(http.DownloadBd(place, part), false);
+  must(http, 'ResumeDownloadBd', place, part);
+  assert.strictEqual(contentOf(part), 'new');
+  http.CloseAllConnections();
+  const path = dir('spelled', 'old');
+  assert.strictEqual(http.Download(place, path), false);
+  must(http, 'ResumeDownload', place, path.replace(/[^/]+$/, './$&'));
+  assert.strictEqual(fs.readFileSync(path, 'latin1'), 'new');
 });
 
 test('progress follows the answer or the body, and a function can stop it', () => {

@@ -230,7 +230,7 @@ test('nothing in a path, a parameter or a field adds to the request', () => {
   assert.strictEqual(url('/a HTTP/1.1\r\nX: y\r\n\r\nü%20'), '/a%20HTTP/1.1%0D%0AX:%20y%0D%0A%0D%0A%C3%BC%20');
   rest.AddPathParam('{id}', 'x?admin=1#{no}');
   rest.AddPathParam('{no}', '7');
-  assert.strictEqual(url('/{id}/{no}?a=1'), '/x%3Fadmin=1%23{no}/7?a=1');
+  assert.strictEqual(url('/{id}/{no}?a=1'), '/x%3Fadmin=1%23%7Bno%7D/7?a=1');
   rest.AddPathParam('{id}', 'x/%2E%2e/y');
   assert.strictEqual(rest.FullRequestNoBody('GET', '/{id}'), null);
   rest.ClearAllPathParams();

@@ -363,7 +363,8 @@ test('the session log, and small things', async (t) => {
   assert.strictEqual(must(other, 'DnsLookup', 'LOCALHOST', 1000), '127.0.0.1');
   assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
-  assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test\r\nX/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test  x\r\n\r\n$/);
+  assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
+  assert.strictEqual(other.BuildHttpGetRequest('http://a.test\r\nX/b'), null);
   other.PreferIpv6 = true;
   assert.strictEqual(other.ListenIpv6, true);
 });
