@@ -105,8 +105,15 @@ class S3Request : public HttpSigner {
   }
   int32_t status() const { return m_http.m_lastResult.m_responseHeader.getStatusCode(); }
 
+  // A young bucket lives elsewhere for a while, but with the same owner.
+  bool mayFollowTo(const UrlObject& url) const override {
+    StringBuffer owner, ours;
+    UrlObject::getBaseDomain(url.m_host.view(), owner);
+    UrlObject::getBaseDomain(m_host, ours);
+    return owner.equals(ours.getString()) && (url.m_ssl || !m_http.m_s3Ssl);
+  }
+
   bool sign(string_view method, const UrlObject& url, MimeHeader& fields, LogBase& log) override {
-    if (!isSameOwner(url)) return refuse("The store redirects to a host of somebody else.", log);
     for (const char* name :
          {"Content-Type", "Content-MD5", "Authorization", "Date", "x-amz-date", "x-amz-content-sha256"})
       fields.removeField(name, true);
@@ -164,14 +171,6 @@ class S3Request : public HttpSigner {
         m_url.loadUrl((m_http.m_s3Ssl ? "https://" : "http://") + host + "/" + target.object + query, m_log);
     m_host = m_url.m_host.view();
     return ok;
-  }
-
-  // A young bucket lives elsewhere for a while.
-  bool isSameOwner(const UrlObject& url) const {
-    StringBuffer owner, ours;
-    UrlObject::getBaseDomain(url.m_host.view(), owner);
-    UrlObject::getBaseDomain(m_host, ours);
-    return owner.equals(ours.getString()) && (url.m_ssl || !m_http.m_s3Ssl);
   }
 
   void logError(const DataBuffer& answer) {

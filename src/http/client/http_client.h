@@ -43,7 +43,8 @@ struct RequestTarget;
 class HttpSigner {
  public:
   virtual ~HttpSigner() = default;
-  // The path stands in the URL as it is sent. False: the request must not go there.
+  virtual bool mayFollowTo(const UrlObject& url) const = 0;  // where a redirect leads
+  // The path stands in the URL as it is sent.
   virtual bool sign(std::string_view verb, const UrlObject& url, MimeHeader& fields, LogBase& log) = 0;
 };
 

@@ -145,6 +145,7 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   // Where it goes.
   if (!job.url.loadUrl(target.view(), m_log)) return fail("Redirect URL is invalid.");
   logMasked(m_log, "redirectUrl", job.url.m_url.view());
+  if (m_signer && !m_signer->mayFollowTo(job.url)) return fail("The redirect leads to a host of somebody else.");
   ++job.redirects;
   job.enterHost();
   if (job.isStranger) m_log.LogInfo("Another server: it gets no login, token or cookie of the script.");
