@@ -31,21 +31,21 @@ declare abstract class LoggingObject extends TolvaneObject {
 
 /**
  * What classes have whose long calls report progress. The functions serve blocking calls, not tasks. One that was
- * set stays until another takes its place: `() => {}` is like none.
+ * set stays until another or `null` takes its place.
  */
 declare abstract class ReportingObject extends LoggingObject {
   /**
-   * Called every `HeartbeatMs` milliseconds during long calls. Any true value that it returns aborts, and a promise
-   * is one.
+   * Called every `HeartbeatMs` milliseconds during long calls. The call ends if it returns a true value, other than
+   * a promise, or throws.
    */
-  AbortCheck: () => boolean | void;
+  AbortCheck: (() => unknown) | null;
   /**
-   * Called during long calls with the part that is done, from 0 to `PercentDoneScale`. Any true value that it
-   * returns aborts, and a promise is one.
+   * Called during long calls with the part that is done, from 0 to `PercentDoneScale`. The call ends if it returns
+   * `true` or throws.
    */
-  PercentDone: (percent: number) => boolean | void;
+  PercentDone: ((percent: number) => unknown) | null;
   /** Called during long calls with what happens: a name, such as that of an event, and a value. */
-  ProgressInfo: (name: string, value: string) => void;
+  ProgressInfo: ((name: string, value: string) => unknown) | null;
 }
 
 /** A value in ASN.1, the form of keys and certificates, with the values in it. */

@@ -1,5 +1,6 @@
 #include "binding/frame/environment.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/call/progress.h"
@@ -87,12 +88,15 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub) {
 
 void reportBytes(Isolate* isolate, Wrap* wrap) {
   // Connections that a script drops stay open until their objects are collected, and the process and the servers have
-  // only so many. Nothing but memory hurries the collector.
+  // only so many. Nothing but memory hurries the collector. Other threads open and close sockets too, so nothing is given
+  // back here that was not taken here: V8 ends the process when its sum falls below zero.
   constexpr int64_t kBytesOfSocket = 256 * 1024;
   const int sockets = numOpenSockets.load(std::memory_order_relaxed);
-  const int newSockets = sockets - std::exchange(environment->reportedSockets, sockets);
+  const int opened = sockets - std::exchange(environment->seenSockets, sockets);
+  const int newSockets = std::max(opened, -environment->reportedSockets);
   const int64_t change = wrap->ownBytes + wrap->pub->heapBytes() - wrap->reportedBytes;
   if (change == 0 && newSockets == 0) return;
+  environment->reportedSockets += newSockets;
   wrap->reportedBytes += change;
   reportChange(isolate, change + newSockets * kBytesOfSocket);
 }

@@ -37,10 +37,11 @@ struct Environment {
   std::vector<v8::Global<v8::FunctionTemplate>> templates;  // by class number
   Wrap live;                                                // head of the list
   int64_t unreportedBytes = 0;                              // by which all has grown since V8 last heard
-  int reportedSockets = numOpenSockets;
-  TaskRuns* runs = nullptr;  // of tasks, if there were any
-  bool terminated = false;
-  int64_t lastLook = 0;  // of isTerminating
+  int seenSockets = numOpenSockets;                         // of the whole process
+  int reportedSockets = 0;                                  // those that V8 knows of here
+  TaskRuns* runs = nullptr;                                 // of tasks, if there were any
+  bool terminated = false;  // the call that runs now; a script that was interrupted may be followed by others
+  int64_t lastLook = 0;     // of isTerminating
 };
 extern thread_local constinit Environment* environment;
 

@@ -140,6 +140,7 @@ static void runTask(const FunctionCallbackInfo<Value>& info) {
   if (!wrap->pub) return;
   auto* task = static_cast<_clsTaskBase*>(static_cast<Own*>(wrap->pub));
   if (!info[0]->IsFunction()) {
+    environment->terminated = false;
     info.GetReturnValue().Set(task->RunSynchronously());
     return;
   }

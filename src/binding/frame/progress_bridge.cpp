@@ -2,27 +2,32 @@
 
 namespace tolvane::binding {
 
-bool ProgressBridge::call(EventField field, int argc, Local<Value>* argv) {
-  if (m_ended) return true;
+v8::MaybeLocal<Value> ProgressBridge::call(EventField field, int argc, Local<Value>* argv) {
+  if (abortRequested() || environment->terminated) return {};
   const Local<Value> function = m_object->GetInternalField(field).As<Value>();
-  if (!function->IsFunction()) return false;
+  if (!function->IsFunction()) return v8::Undefined(m_isolate);
   const Local<v8::Context> context = m_isolate->GetCurrentContext();
   v8::TryCatch caught(m_isolate);
   Local<Value> answer;
-  if (function.As<v8::Function>()->Call(context, context->Global(), argc, argv).ToLocal(&answer)) {
-    return answer->BooleanValue(m_isolate);
+  if (function.As<v8::Function>()->Call(context, context->Global(), argc, argv).ToLocal(&answer)) return answer;
+  requestAbort();
+  if (caught.HasTerminated()) {
+    environment->terminated = true;
+  } else {
+    m_thrown.Reset(m_isolate, caught.Exception());
   }
-  if (caught.HasTerminated()) return m_ended = true;
-  if (m_thrown.IsEmpty()) m_thrown.Reset(m_isolate, caught.Exception());
-  return false;
+  return {};
 }
 
 // An engine may report from a thread of its own, which has no environment.
+//
+// Only true ends a call from here: `(percent) => last = percent` gives a number, and an async function a promise.
 void ProgressBridge::PercentDone(uint32_t percent, bool& abort) {
   if (!environment) return;
   const v8::HandleScope scope(m_isolate);
   Local<Value> argument = v8::Integer::NewFromUnsigned(m_isolate, percent);
-  abort = call(kPercentDone, 1, &argument);
+  Local<Value> answer;
+  abort = !call(kPercentDone, 1, &argument).ToLocal(&answer) || answer->IsTrue();
 }
 
 bool ProgressBridge::wantsPercent() const {
@@ -34,7 +39,8 @@ bool ProgressBridge::wantsPercent() const {
 void ProgressBridge::AbortCheck(bool& abort) {
   if (!environment) return;
   const v8::HandleScope scope(m_isolate);
-  abort = call(kAbortCheck, 0, nullptr);
+  Local<Value> answer;
+  abort = !call(kAbortCheck, 0, nullptr).ToLocal(&answer) || (!answer->IsPromise() && answer->BooleanValue(m_isolate));
 }
 
 void ProgressBridge::ProgressInfo(const char* name, const char* value) {
@@ -47,7 +53,7 @@ void ProgressBridge::ProgressInfo(const char* name, const char* value) {
     return;
   }
   Local<Value> arguments[] = {texts[0], texts[1]};
-  call(kProgressInfo, 2, arguments);
+  [[maybe_unused]] const v8::MaybeLocal<Value> ignored = call(kProgressInfo, 2, arguments);
 }
 
 void ProgressBridge::rethrow() {
@@ -59,7 +65,8 @@ void getEventFunction(Local<v8::Name>, const v8::PropertyCallbackInfo<Value>& in
 }
 
 void putEventFunction(Local<v8::Name>, Local<Value> value, const v8::PropertyCallbackInfo<void>& info) {
-  if (value->IsFunction()) holderOf(info)->SetInternalField(info.Data().As<v8::Int32>()->Value(), value);
+  if (value->IsFunction() || value->IsNullOrUndefined())
+    holderOf(info)->SetInternalField(info.Data().As<v8::Int32>()->Value(), value);
 }
 
 }  // namespace tolvane::binding

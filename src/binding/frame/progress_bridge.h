@@ -17,17 +17,17 @@ class ProgressBridge : public ProgressEvent {
   void ProgressInfo(const char* name, const char* value) override;
   bool wantsPercent() const override;
 
-  // Throws what the first failing function threw. The operation itself went on as if the answer had been false.
+  // Throws what a function of the script threw, which has ended the operation as an abort does.
   void rethrow();
 
  private:
-  bool call(EventField field, int argc, Local<Value>* argv);
+  // The answer, or nothing when there is none and the operation ends.
+  v8::MaybeLocal<Value> call(EventField field, int argc, Local<Value>* argv);
 
   Isolate* m_isolate;
   Local<Object> m_object;
   LendableLock m_lendable;
   v8::Global<Value> m_thrown;
-  bool m_ended = false;  // the worker is being terminated
 };
 
 // The accessors of the three properties.

@@ -189,6 +189,7 @@ struct Bind {
     Isolate* isolate = info.GetIsolate();
     Wrap* wrap = unwrap(info.This());
     if (!wrap->pub) return;
+    environment->terminated = false;
     wrap->pub->put_LastMethodSuccess(false);
     std::tuple<Arg<P>...> args;
     int withNul = 0;

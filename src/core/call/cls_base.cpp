@@ -1,5 +1,8 @@
 #include "core/call/cls_base.h"
 
+#include <algorithm>
+
+#include "core/call/progress.h"
 #include "core/call/version.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
@@ -80,7 +83,10 @@ bool ClsBase::hasUncommonOption(const char* keyword) {
 void ClsBase::put_PercentDoneScale(int32_t scale) { m_percentDoneScale = scale < 10 ? 100 : std::min(scale, 100000); }
 
 void ClsBase::SleepMs(int32_t ms) {
-  if (ms > 0) sleepMs(ms);
+  constexpr int64_t kMsBetweenLooks = 50;
+  const int64_t end = monotonicMs() + ms;
+  for (int64_t rest = ms; rest > 0 && !(hostIsEnding && hostIsEnding()); rest = end - monotonicMs())
+    sleepMs(uint32_t(std::min(rest, kMsBetweenLooks)));
 }
 
 bool ClsBase::toXString(XString& out) {

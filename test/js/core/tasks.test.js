@@ -3,6 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const path = require('node:path');
+const vm = require('node:vm');
 const { AsyncLocalStorage } = require('node:async_hooks');
 const { Worker } = require('node:worker_threads');
 const { run: runProgram } = require('../../support');
@@ -21,18 +22,23 @@ test('progress comes to the functions of the object, whose answer can stop the c
   probe.ProgressInfo = (...args) => { seen.push(args.join()); };
   assert.ok(probe.AbortCheck === undefined && probe.Work(20));
   assert.ok([true, 25, 100, 'step,done'].every((x) => seen.includes(x)), seen.join(' '));
-  const stop = () => 'yes';
-  probe.AbortCheck = stop;
-  probe.AbortCheck = null; // no function: changes nothing
-  assert.ok(probe.AbortCheck === stop && !probe.Work(60000) && !probe.LastMethodSuccess);
+  // Short functions give values that mean nothing.
+  let last;
+  for (const [name, answer, stops] of [['PercentDone', (percent) => last = percent], ['PercentDone', async () => {}],
+    ['AbortCheck', async () => true], ['AbortCheck', () => 'yes', true], ['PercentDone', () => true, true]]) {
+    probe[name] = answer;
+    assert.strictEqual(probe.Work(20), !stops, `${name} ${answer}`);
+    probe[name] = null;
+  }
+  assert.ok(last === 100 && probe.AbortCheck === null && probe.Work(20));
 });
 
 test('a progress function may throw, call the object and change what the call was given', () => {
   const probe = numbered(1);
   let calls = 0;
   probe.PercentDone = () => { throw new Error(`call ${++calls}`); };
-  assert.throws(() => probe.Work(20), { message: 'call 1' });
-  assert.ok(calls > 1 && probe.LastMethodSuccess, 'the work went on');
+  assert.throws(() => probe.Work(60000), { message: 'call 1' });
+  assert.ok(calls === 1 && !probe.LastMethodSuccess, 'that ends the call');
   probe.PercentDone = () => { probe.PercentDone = () => {}; probe.Work(5); };
   assert.ok(probe.Work(10));
 
@@ -150,6 +156,15 @@ test('a worker can end while its tasks and calls run', async () => {
     probe.PercentDone = () => { probe.WorkAsync(60000).Run(() => {}); process.exit(7); }; probe.Work(500);`, { eval: true });
   assert.strictEqual(await new Promise((resolve) => exiting.once('exit', resolve)), 7);
   assert.ok(new Probe().Live <= live + 1, 'its objects are gone');
+});
+
+test('only the call that was interrupted ends', () => {
+  const probe = new Probe();
+  const interrupted = { code: 'ERR_SCRIPT_EXECUTION_TIMEOUT' };
+  for (const script of ['probe.Work(60000)', 'probe.Wait(60000)', 'probe.MakeAsync(1).SleepMs(60000)']) {
+    assert.throws(() => vm.runInNewContext(script, { probe }, { timeout: 60 }), interrupted, script);
+    assert.ok(probe.Work(100) && probe.Wait(100), script);
+  }
 });
 
 test('the process ends without waiting for tasks, and reports what a callback throws', () => {

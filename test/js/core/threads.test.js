@@ -45,6 +45,20 @@ test('what is built on first use can be asked for by several workers at once', a
   assert.deepStrictEqual(results, Array(count).fill(firstUseOfTables({ tolvane, must }, workerData)));
 });
 
+test('connections that end while a worker runs are not taken from its own', async () => {
+  const worker = new Worker(`const { Xml } = require(${JSON.stringify(require.resolve('../../../'))});
+    const { parentPort } = require('node:worker_threads');
+    parentPort.on('message', () => parentPort.postMessage(new Xml().LoadXml('<a/>')));
+    parentPort.postMessage(false);`, { eval: true });
+  const answer = () => new Promise((resolve, reject) => worker.once('message', resolve).once('exit', reject));
+  const server = loaded(new tolvane.Socket(), 'BindAndListen', 0, 5);
+  assert.strictEqual(await answer(), false);
+  must(server, 'Close', 10);
+  worker.postMessage('go on');
+  assert.strictEqual(await answer(), true);
+  await worker.terminate();
+});
+
 test('a script uses an object, its arguments and its handles while their task runs', async () => {
   let files = 0;
   const bytes = (content = Buffer.from(text)) => loaded(make('BinData'), 'LoadBinary', content);
