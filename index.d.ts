@@ -1723,7 +1723,10 @@ export class Email extends LoggingObject {
   EmailDateStr: string;
   /** The subject of the certificate for which the received e-mail was encrypted. */
   readonly EncryptedBy: string;
-  /** A file with addresses, one a line: `MailMan` sends the e-mail to each of them. */
+  /**
+   * A file with addresses, one a line: `MailMan` sends the e-mail to each of them. One that came with a loaded
+   * message counts only when it is set again; until then `SendEmail` fails.
+   */
   FileDistList: string;
   /** The sender, such as `Ann <ann@example.com>`. */
   From: string;

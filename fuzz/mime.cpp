@@ -69,7 +69,7 @@ FUZZ(mime_header, const uint8_t* data, size_t size) {
     StringBuffer out;
     one.m_control.m_emailHeader = size % 2;
     one.addField(name, text.c_str(), false, log);
-    one.getMimeHeader(out, nullptr, size % 3 ? 65001 : 932, false, log);
+    one.getMimeHeader(out, {.codePage = size % 3 ? 65001u : 932u}, log);
     read.loadMimeHeaderText(out.view(), log);
     if (read.getNumFields() != 1) abort();
   }

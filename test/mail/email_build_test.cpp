@@ -325,7 +325,7 @@ TEST(EmailBuild, BouncesFollowTheSenderUntilSomebodySaysOtherwise) {
   EXPECT_EQ(path(), "bounces@x.test");
   email->setHeaderField("QXX-Bounce-Address", "<>", false, quiet);
   EXPECT_EQ(path(), "joe@x.test");
-  EXPECT_EQ(mimeOf(*email, "QXX-").find("bounces"), std::string::npos);
+  EXPECT_EQ(mimeOf(*email).find("bounces"), std::string::npos);
 }
 
 TEST(EmailBuild, PatternsAreReplacedInTheCopy) {

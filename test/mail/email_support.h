@@ -33,10 +33,10 @@ inline Email2::Part load(std::string_view mime, SystemCerts* certs = nullptr) {
   return Email2::createFromMimeDb(*common, mime, true, false, certs ? *certs : *none, log);
 }
 
-inline std::string mimeOf(Email2& email, const char* skipPrefix = nullptr) {
+inline std::string mimeOf(Email2& email, MailForm form = MailForm::Message) {
   LogNull log;
   DataBuffer out;
-  email.assembleMimeBodyDb(out, skipPrefix, log);
+  email.assembleMimeBodyDb(out, form, log);
   return std::string(out.view());
 }
 

@@ -31,7 +31,7 @@ std::string written(std::string_view name, const char* value, uint32_t codePage 
   header.m_control.m_emailHeader = email;
   header.addField(name, value, false, quiet);
   StringBuffer out;
-  header.getMimeHeader(out, nullptr, codePage, false, quiet);
+  header.getMimeHeader(out, {.codePage = codePage}, quiet);
   return std::string(out.view());
 }
 

@@ -184,7 +184,7 @@ TEST(MimeMessage, KeepsSignedBytes) {
                              "\r\n\r\nx\r\n--b\r\n\r\nlist\r\n--b--\r\n";
     MimeMessage2 message;
     load(message, text);
-    EXPECT_EQ(message.getPart(0)->getSignedContent(), signedPart);
+    EXPECT_EQ(message.getPart(0)->received().text, signedPart);
     const auto bodyOf = [](const std::string& whole) { return whole.substr(whole.find("\r\n\r\n")); };
     EXPECT_EQ(bodyOf(bytesOf(message)), bodyOf(text));
     message.getPart(0)->setBodyRaw("new", 3);

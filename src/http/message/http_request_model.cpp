@@ -221,7 +221,7 @@ void _qxHttpRequest::logRequest(LogBase& log) const {
   log.LogData("charset", m_charset.c_str());
   log.LogDataBool("sendCharset", m_sendCharset);
   StringBuffer fields;
-  m_fields.getMimeHeader(fields, nullptr, CodePage::utf8, false, log);
+  m_fields.getMimeHeader(fields, {.codePage = CodePage::utf8}, log);
   logMasked(log, "mimeHeader", fields.view());
   m_data.logParams(log);
 }

@@ -241,7 +241,7 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail* email, ProgressEvent*
   DataBuffer mime;
   {
     const CritSecExitor lock(email);
-    if (!email->getMimeText(mime, "qxx-", frame.log)) return frame.done(false);
+    if (!email->getMimeText(mime, MailForm::Mailbox, frame.log)) return frame.done(false);
   }
   return frame.done(appendMessage(mailbox, mime.view(), get("qxx-imap-internaldate"), flags, frame));
 }

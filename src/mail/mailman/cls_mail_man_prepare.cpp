@@ -9,8 +9,6 @@
 
 namespace tolvane {
 
-constexpr char kControlPrefix[] = "QXX-";
-
 // All of these need the lock of the e-mail. The copy shares its bodies: write it before the lock is given back.
 std::unique_ptr<Email2> ClsMailMan::createEmailForSending(ClsEmail& email, LogBase& log) {
   const LogContextExitor context(log, "createEmailForSending");
@@ -28,21 +26,7 @@ std::unique_ptr<Email2> ClsMailMan::createEmailForSending(ClsEmail& email, LogBa
     return copy;
   }
 
-  const auto field = [&](const char* name) { return std::string(copy->header().valueOf(name)); };
-  if (field("QXX-ReturnReceipt") == "YES" && field("Disposition-Notification-To").empty()) {
-    const std::string receiver = "<" + std::string(copy->from().m_address.view()) + ">";
-    copy->setHeaderField("Disposition-Notification-To", receiver.c_str(), false, log);
-  }
-  if (const std::string list = field("QXX-FileDistList"); !list.empty()) {
-    log.LogError(
-        "Error: Found QXX-FileDistList header that should not be present at this point in the email sending process.");
-    log.LogData("distListFilePath", list.c_str());
-  }
-  copy->removeBccHeader();  // of a draft, say: nobody else may see them
-  if (const std::string shown = field("QXX-Bcc"); !shown.empty())
-    copy->setHeaderField("Bcc", shown.c_str(), false, log);
-  for (const char* name : {"QXX-ReturnReceipt", "QXX-FileDistList", "QXX-Bounce-Address", "Return-Path", "QXX-Bcc"})
-    copy->removeHeaderField(name);
+  copy->removeHeaderField("Return-Path");
 
   const _qxEmailCommon& common = copy->common();
   if (!common.m_sendSigned && !common.m_sendEncrypted) return copy;
@@ -98,9 +82,7 @@ bool ClsMailMan::renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log) {
     log.LogError("Warning: DKIM/DomainKey signatures will become invalid when email is sent by calling SendEmail.");
     log.LogError("DKIM signed email MUST be sent using the SendMimeBytes or SendMime methods.");
   }
-  copy->removeHeaderField("Return-Path");
-  copy->chooseTransferEncodings(log);
-  return copy->assembleMimeBodyDb(out, kControlPrefix, log);
+  return copy->assembleMimeBodyDb(out, MailForm::Message, log);
 }
 
 // ---- the message without sending it ----

@@ -46,6 +46,10 @@ bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
   XString path;
   if (!email->getHeaderFieldX(kListField, path, quiet))
     return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
+  if (!email->choseFileDistList()) {
+    return frame.failed("Failed",
+                        "The e-mail came with a FileDistList of its own. Set that property, to \"\" for no list.");
+  }
   const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   if (!list || !list->LoadFromFile(path)) return frame.failed("Failed", "Failed to load the file of addresses.");
   const auto setField = [&](bool on) {

@@ -34,12 +34,14 @@ ClsEmail* ClsEmail::createNewFromEmail2(Email2::Part email) {
 
 void ClsEmail::Clear() {
   const CritSecExitor lock(this);
-  take(emptyEmail());
+  const SizeNote size(*this);
+  m_email = emptyEmail();
 }
 
 bool ClsEmail::take(Email2::Part email) {
   if (!email) return false;
   const SizeNote size(*this);
+  if (m_email) email->common().copyWishesFrom(m_email.view().common());
   m_email = std::move(email);
   return true;
 }
@@ -53,7 +55,7 @@ bool ClsEmail::toXString(XString& out) {
   const CritSecExitor lock(this);
   LogNull quiet;
   DataBuffer mime;
-  return getMimeText(mime, nullptr, quiet) && convertFromCharset(mime, out, quiet);
+  return getMimeText(mime, MailForm::Text, quiet) && convertFromCharset(mime, out, quiet);
 }
 
 }  // namespace tolvane

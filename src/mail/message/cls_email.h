@@ -70,7 +70,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   void put_EmailDateStr(const XString& rfc822);
   /// The subject of the certificate for which the received e-mail was encrypted.
   void get_EncryptedBy(XString& out);
-  /// A file with addresses, one a line: `MailMan` sends the e-mail to each of them.
+  /// A file with addresses, one a line: `MailMan` sends the e-mail to each of them. One that came with a loaded message
+  /// counts only when it is set again; until then `SendEmail` fails.
   void get_FileDistList(XString& out);
   void put_FileDistList(const XString& path);
   /// The sender, such as `Ann <ann@example.com>`.
@@ -568,6 +569,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool addRecipientList(const XString& list, int32_t kind, LogBase& log);
   void getAllRecipientAddresses(ExtPtrArraySb& out, LogBase& log);  // these two replace the patterns; take the lock
   void getSmtpReversePath(StringBuffer& out, LogBase& log);
+  bool choseFileDistList();  // false: it came with a loaded message
   bool hasReplacePatterns() const { return m_replacePatterns.getSize() > 0; }
 
   // All bodies are UTF-8, with CR LF.
@@ -590,7 +592,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log);  // never outside of it
 
   // The message as it is sent; null for no prefix of fields to leave out. Appends.
-  bool getMimeText(DataBuffer& out, const char* skipPrefix, LogBase& log);
+  bool getMimeText(DataBuffer& out, MailForm form, LogBase& log);
   bool convertFromCharset(DataBuffer& mime, XString& out, LogBase& log);      // empties the bytes
   bool getEmailAsXml(bool withDeclaration, StringBuffer& out, LogBase& log);  // takes the lock
   int32_t estimateSendSize();                                                 // takes the lock

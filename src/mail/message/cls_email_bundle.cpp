@@ -98,17 +98,8 @@ bool ClsEmailBundle::AddEmail(ClsEmail* email) {
   MethodFrame frame(*this, "AddEmail");
   frame.quiet();
   if (!checkObjectArg(email, frame.log)) return false;
-  auto mail = std::make_unique<_clsEmailContainer>();
-  DataBuffer mime;
-  StringBuffer text;
-  {
-    const CritSecExitor lock(email);
-    if (!email->getMimeText(mime, nullptr, frame.log)) return false;
-  }
-  if (!text.takeDataBuffer(mime)) return refuse("Out of memory.", frame.log);
-  mail->setMimeText(text);
-  mail->setBccAddresses(*email);
-  return add(std::move(mail));
+  const CritSecExitor lock(email);
+  return addEmailObject(Ref<ClsEmail>::adopt(email->cloneEmail(frame.log)));
 }
 
 ClsEmail* ClsEmailBundle::GetEmail(int32_t index) {
@@ -146,6 +137,11 @@ bool ClsEmailBundle::RemoveEmail(ClsEmail* email) {
   MethodFrame frame(*this, "RemoveEmail");
   frame.quiet();
   if (!checkObjectArg(email, frame.log)) return false;
+  const auto own = std::ranges::find_if(m_emails, [=](const Entry& entry) { return entry.mail->holds(*email); });
+  if (own != m_emails.end()) {
+    remove(size_t(own - m_emails.begin()));
+    return frame.done(true);
+  }
   StringBuffer uidl, messageId;
   getUidl(*email, uidl);
   getMessageId(*email, messageId);

@@ -29,9 +29,7 @@ ClsEmail* ClsEmail::cloneEmail(LogBase& log) {
     copy->m_replacePatterns.appendObject(StringPair::createNewObject(pair.getKey(), pair.getValue()));
   }
   copy->m_cryptoSettings.copyFrom(m_cryptoSettings);
-  copy->m_security.cryptAlg = m_security.cryptAlg;
-  copy->m_security.keyLength = m_security.keyLength;
-  copy->m_security.signingHash = m_security.signingHash;
+  copy->m_security = m_security;
   copy->m_prependHeaders = m_prependHeaders;
   copy->m_unpackUseRelPaths = m_unpackUseRelPaths;
   copy->m_log.m_verboseLogging = m_log.m_verboseLogging;
@@ -93,7 +91,7 @@ ClsEmail* ClsEmail::createReportEmail(const char* reportType, const char* report
 
   LogNull quiet;
   DataBuffer mime;
-  if (!getMimeText(mime, "QXX-", quiet)) return nullptr;
+  if (!getMimeText(mime, MailForm::Message, quiet)) return nullptr;
   std::string_view message = mime.view();
   if (headersOnly) message = message.substr(0, message.find("\r\n\r\n"));
   original->setContentType(headersOnly ? "text/rfc822-headers" : "message/rfc822", true, log);

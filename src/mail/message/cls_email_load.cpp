@@ -26,7 +26,7 @@ Ref<_qxEmailCommon> newCommon() { return Ref<_qxEmailCommon>(new (std::nothrow) 
 //   multipart/related [ multipart/alternative [ text, HTML ], image ... ]
 // Here the images belong to the HTML body alone:
 //   multipart/alternative [ text, multipart/related [ HTML, image ... ] ]
-void mendNesting(Email2& email, LogBase& log) {
+void regroup(Email2& email, LogBase& log) {
   const LogContextExitor context(log, "checkFixAltRelatedNesting");
   Email2::Position altPosition, relPosition;
   const Email2* const alternative = email.findEnclosure(Email2::kAlternative, &altPosition);
@@ -48,6 +48,11 @@ void mendNesting(Email2& email, LogBase& log) {
     Email2::swapContentTypes(*related, *taken, log);
     related->insertPart(std::move(taken), -1);
   }
+}
+
+void mendNesting(Email2& email, LogBase& log) {
+  regroup(email, log);
+  email.acceptChanges();
 }
 
 Email2::Part readMime(const DataBuffer& mime, const char* charset, bool unwrap, SystemCerts& certs, LogBase& log) {
@@ -194,10 +199,8 @@ bool ClsEmail::SetFromMimeBd(ClsBinData* mime) {
 
 // ---- Writing ----
 
-bool ClsEmail::getMimeText(DataBuffer& out, const char* skipPrefix, LogBase& log) {
-  if (!m_email) return true;
-  m_email->chooseTransferEncodings(log);
-  return m_email->assembleMimeBodyDb(out, skipPrefix, log);
+bool ClsEmail::getMimeText(DataBuffer& out, MailForm form, LogBase& log) {
+  return !m_email || m_email->assembleMimeBodyDb(out, form, log);
 }
 
 bool ClsEmail::convertFromCharset(DataBuffer& mime, XString& out, LogBase& log) {
@@ -220,7 +223,7 @@ int32_t ClsEmail::estimateSendSize() {
 bool ClsEmail::GetMime(XString& out) {
   return runQuietly("GetMime", [&](Email2&, LogBase& log) {
     DataBuffer mime;
-    if (!getMimeText(mime, nullptr, log)) return false;
+    if (!getMimeText(mime, MailForm::Text, log)) return false;
     log.LogDataUint32("mimeSize", mime.getSize());
     return convertFromCharset(mime, out, log);
   });
@@ -229,26 +232,23 @@ bool ClsEmail::GetMimeSb(ClsStringBuilder* out) {
   return runQuietly("GetMimeSb", [=, this](Email2&, LogBase& log) {
     DataBuffer mime;
     XString text;
-    if (!checkObjectArg(out, log) || !getMimeText(mime, nullptr, log)) return false;
+    if (!checkObjectArg(out, log) || !getMimeText(mime, MailForm::Text, log)) return false;
     log.LogDataUint32("mimeSize", mime.getSize());
     return convertFromCharset(mime, text, log) && out->Append(text);
   });
 }
 
-// The bytes don't tell where bounces go.
-constexpr const char* kBounceAddress = "QXX-Bounce-Address";
-
 bool ClsEmail::GetMimeBd(ClsBinData* out) {
   return run("GetMimeBd", [=](Email2& email, LogBase& log) {
     DataBuffer mime;
-    return checkObjectArg(out, log) && email.assembleMimeBodyDb(mime, kBounceAddress, log) &&
+    return checkObjectArg(out, log) && email.assembleMimeBodyDb(mime, MailForm::Message, log) &&
            (out->get_NumBytes() ? out->AppendBinary(mime) : out->takeBytes(mime));
   });
 }
 bool ClsEmail::GetMimeBinary(DataBuffer& out) {
   return runQuietly("GetMimeBinary", [&](Email2& email, LogBase& log) {
     out.clear();
-    return email.assembleMimeBodyDb(out, kBounceAddress, log);
+    return email.assembleMimeBodyDb(out, MailForm::Message, log);
   });
 }
 
@@ -260,7 +260,7 @@ bool ClsEmail::SaveEml(const XString& path) {
     StagedFile output;
     if (!output.begin(file, XString(), log)) return refuse("Failed to create EML file.", log);
     _qxIoParams io;
-    const bool ok = email.assembleMimeBody(output, nullptr, io, log) && output.commit(log);
+    const bool ok = email.assembleMimeBody(output, MailForm::Draft, io, log) && output.commit(log);
     email.removeHeaderField("X-Unsent");  // which only tells a mail program to open the file as a draft
     return ok || refuse("Failed to write EML file.", log);
   });
@@ -300,7 +300,7 @@ bool ClsEmail::CreateTempMht(const XString& path, XString& pathOut) {
     getHtmlBodyUtf8(html, log);
     const Email2::Part page = email.cloneToMht2(html.view(), log);
     DataBuffer mime;
-    if (!page || !page->assembleMimeBodyDb(mime, nullptr, log)) return false;
+    if (!page || !page->assembleMimeBodyDb(mime, MailForm::Message, log)) return false;
     log.LogDataX("outPath", file);
     return FileSys::writeFileDb(file.getUtf8(), mime, &log) && pathOut.copyFromX(file);
   });

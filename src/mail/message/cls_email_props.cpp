@@ -104,6 +104,10 @@ void ClsEmail::put_FileDistList(const XString& path) {
   });
 }
 
+bool ClsEmail::choseFileDistList() {
+  return look([](const Email2& email) { return email.common().m_choseFileDistList; });
+}
+
 void ClsEmail::get_From(XString& out) {
   lookText(out, [](const Email2& email, StringBuffer& text) {
     LogNull quiet;

@@ -62,7 +62,7 @@ bool ClsEmail::UnpackHtml(const XString& directory, const XString& htmlFilename,
     unpack.m_partsUrlPath.setFromUtf8(parts.c_str());
     unpack.m_relativeUrlPaths = m_unpackUseRelPaths;
     DataBuffer mime;
-    return getMimeText(mime, nullptr, log) && unpack.unpackMime(mime.view(), false, nullptr, log);
+    return getMimeText(mime, MailForm::Message, log) && unpack.unpackMime(mime.view(), false, nullptr, log);
   });
 }
 
@@ -95,7 +95,7 @@ bool ClsEmail::unpackForWeb(const char* method, const XString& prefix, const XSt
       unpack.m_prefix.setFromUtf8(start.c_str());
       unpack.m_writeHtmlFile = unpack.m_keepWholeHtml = !out;
       DataBuffer mime;
-      return (getMimeText(mime, nullptr, log) && unpack.unpackMime(mime.view(), false, out, log)) ||
+      return (getMimeText(mime, MailForm::Message, log) && unpack.unpackMime(mime.view(), false, out, log)) ||
              refuse("Unpack failed.", log);
     }
     DataBuffer plain;

@@ -10,10 +10,9 @@
 namespace tolvane {
 
 void _qxEmailCommon::copyCommonFrom(const _qxEmailCommon& other) {
+  copyWishesFrom(other);
   m_charset.copyFrom(other.m_charset);
-  m_preferredCharset.setStringSb(other.m_preferredCharset);
   m_pop3MessageNumber = other.m_pop3MessageNumber;
-  m_overwriteExisting = other.m_overwriteExisting;
   m_receivedSecure = other.m_receivedSecure;
   m_signaturesValid = other.m_signaturesValid;
   m_decrypted = other.m_decrypted;
@@ -21,6 +20,12 @@ void _qxEmailCommon::copyCommonFrom(const _qxEmailCommon& other) {
   m_numPartsEncrypted = other.m_numPartsEncrypted;
   m_signerCerts = other.m_signerCerts;
   m_decryptCerts = other.m_decryptCerts;
+  m_choseFileDistList = other.m_choseFileDistList;
+}
+
+void _qxEmailCommon::copyWishesFrom(const _qxEmailCommon& other) {
+  m_preferredCharset.setStringSb(other.m_preferredCharset);
+  m_overwriteExisting = other.m_overwriteExisting;
   m_sendSigned = other.m_sendSigned;
   m_sendEncrypted = other.m_sendEncrypted;
   m_signingCert = other.m_signingCert;
@@ -60,25 +65,22 @@ uint32_t Email2::getAllocatedSize() {
 
 // ---- What came in exact bytes ----
 
-void Email2::setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes) {
-  m_exactSource = std::move(source);
-  m_exactBytes = bytes;
-  clearModified();
+bool Email2::isContentModified() const {
+  return m_isContentChanged || m_header.changes().ofContent() ||
+         std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
 }
 
-void Email2::clearModified() {
-  m_modified = false;
-  for (const Part& part : m_parts) part->clearModified();
-}
-
-bool Email2::isModified() const {
-  return m_modified || std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
+void Email2::settle(ReceivedText received) {
+  for (const Part& part : m_parts) part->settle(part->isContentModified() ? ReceivedText() : part->m_received);
+  m_received = std::move(received);
+  m_isContentChanged = false;
+  m_header.setChanges({});
 }
 
 // ---- Parts ----
 
 DataBuffer& Email2::changeBody() {
-  m_modified = true;
+  m_isContentChanged = true;
   return m_body;
 }
 
@@ -88,7 +90,7 @@ Email2* Email2::getPart(int index) const {
 
 void Email2::insertPart(Part part, int index) {
   if (!part) return;
-  m_modified = true;
+  m_isContentChanged = true;
   const size_t at = index < 0 ? m_parts.size() : std::min(size_t(index), m_parts.size());
   m_parts.insert(m_parts.begin() + ptrdiff_t(at), std::move(part));
 }
@@ -96,7 +98,7 @@ void Email2::insertPart(Part part, int index) {
 Email2::Part Email2::removePartAt(int index) {
   Part part;
   if (!getPart(index)) return part;
-  m_modified = true;
+  m_isContentChanged = true;
   part = std::move(m_parts[size_t(index)]);
   m_parts.erase(m_parts.begin() + index);
   return part;
@@ -104,13 +106,13 @@ Email2::Part Email2::removePartAt(int index) {
 
 Email2::Part Email2::replacePartAt(int index, Part part) {
   if (!getPart(index) || !part) return {};
-  m_modified = true;
+  m_isContentChanged = true;
   std::swap(m_parts[size_t(index)], part);
   return part;
 }
 
 void Email2::deleteAllParts() {
-  m_modified = true;
+  m_isContentChanged = true;
   m_parts.clear();
 }
 
@@ -125,7 +127,7 @@ Email2::Part Email2::extractPart(const Email2& wanted) {
 }
 
 void Email2::swapParts(Email2& a, Email2& b) {
-  a.m_modified = b.m_modified = true;
+  a.m_isContentChanged = b.m_isContentChanged = true;
   a.m_parts.swap(b.m_parts);
 }
 

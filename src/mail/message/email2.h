@@ -28,6 +28,7 @@
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
 #include "mail/mime/mime_header.h"
+#include "mail/mime/received_text.h"
 #include "pki/x509/certificate.h"
 #include "text/charset.h"
 #include "text/sys_time.h"
@@ -51,6 +52,7 @@ struct UnwrapInfo;
 class _qxEmailCommon : public RefCountedObject {
  public:
   void copyCommonFrom(const _qxEmailCommon& other);
+  void copyWishesFrom(const _qxEmailCommon& other);                        // what a script has set, and no message says
   uint32_t codePage() const { return uint32_t(m_charset.getCodePage()); }  // 0 as long as there is no charset
 
   _qxCharset m_charset;             // of the texts and the header fields
@@ -66,11 +68,22 @@ class _qxEmailCommon : public RefCountedObject {
   int32_t m_numPartsEncrypted = 0;
   std::vector<Ref<Certificate>> m_signerCerts, m_decryptCerts;
 
+  // Whether the script named the file of addresses, or somebody who has sent us a message.
+  bool m_choseFileDistList = false;
+
   // How it shall be sent. Without certificates they are sought by address.
   bool m_sendSigned = false;
   bool m_sendEncrypted = false;
   Ref<Certificate> m_signingCert;
   std::vector<Ref<Certificate>> m_encryptCerts;
+};
+
+// Who gets to see a message. What was received and not changed is written byte for byte.
+enum class MailForm {
+  Message,  // its receivers: no hidden recipients, and no fields of our own
+  Text,     // the script: no hidden recipients
+  Mailbox,  // its owner, in a mailbox. What came encrypted stays so.
+  Draft     // this module, which will send it some day
 };
 
 class Email2 : public NonRefCountedObj, public ExpressionTermSource {
@@ -100,13 +113,15 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
                                    SystemCerts& certs, LogBase& log);  // mayEmpty: fields and bodies may move out
   // The fields by which this module steers itself. None may come from a server: call it before adding any.
   void removeControlFields();
+  // What was changed so far is how the e-mail is read, and nothing that the script wants.
+  void acceptChanges() { settle(m_received); }
   void fixRelated(LogBase& log);  // attachments that the HTML body shows become related items
 
   // ---- Writing: email2_write.cpp, email2_xml.cpp ----
 
-  // The whole message. Fields whose names begin with the prefix are left out (null: none).
-  bool assembleMimeBody(_qxOutput& out, const char* skipPrefix, _qxIoParams& io, LogBase& log);
-  bool assembleMimeBodyDb(DataBuffer& out, const char* skipPrefix, LogBase& log);  // appends
+  // The whole message, such that every server passes it on.
+  bool assembleMimeBody(_qxOutput& out, MailForm form, _qxIoParams& io, LogBase& log);
+  bool assembleMimeBodyDb(DataBuffer& out, MailForm form, LogBase& log);  // appends
   void chooseTransferEncodings(LogBase& log);  // such that every server passes the texts on; changes the e-mail
   void getHeaderText(StringBuffer& out, LogBase& log) const;  // appends; a line end after each field
   bool getEmailXmlText(bool withDeclaration, StringBuffer& out, LogBase& log);
@@ -336,13 +351,17 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   explicit Email2(_qxEmailCommon& common);
 
-  // The bytes of a signed part stand for it as long as nothing in it was changed.
-  void setExactBytes(std::shared_ptr<const DataBuffer> source, std::string_view bytes);
-  bool keepsExactBytes() const { return !m_exactBytes.empty() && !isModified(); }
-  bool isModified() const;
-  void clearModified();
+  // The bytes in which a part came stand for it as long as nothing in it was changed.
+  bool isModified() const { return m_header.changes().ofOthers() || isContentModified(); }
+  bool isContentModified() const;  // the same, but for the fields that say nothing of the content
+  bool keepsContent() const { return m_received.hasContent() && !isContentModified(); }
+  bool keepsContent(MailForm form) const;
+  bool keepsAll(MailForm form) const;
+  void settle(ReceivedText received);
 
   void unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log);
+  static Part createMended(_qxEmailCommon& common, MimeMessage2& message, bool unwrap, SystemCerts& certs,
+                           LogBase& log);
   static Part createFromMimePart(_qxEmailCommon& common, MimeMessage2& mime, bool isFile, bool mayEmpty, bool unwrap,
                                  SystemCerts& certs, LogBase& log);
   void takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogBase& log);
@@ -350,9 +369,12 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void mendWideText(LogBase& log);
   bool takeUuencodedFiles(std::string_view text, LogBase& log);
 
+  bool write(_qxOutput& out, MailForm form, bool contentFieldsOnly, _qxIoParams& io, LogBase& log);
   bool writePart(Writer& writer, bool contentFieldsOnly);
+  void addWishes(MailForm form, StringBuffer& header, LogBase& log) const;
+  void prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& log);
   bool writeBody(Writer& writer, const DataBuffer& body) const;
-  bool writeContent(DataBuffer& out, const char* skipPrefix, LogBase& log);
+  bool writeContent(DataBuffer& out, LogBase& log);
   bool convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const;
   void ensureBoundary(LogBase& log);
   bool holdsLine(const std::string& line) const;
@@ -370,7 +392,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void readQuoted(Quoted& quoted, LogBase& log) const;
   void prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log);
 
-  bool writeProtected(DataBuffer& out, const char* skipPrefix, LogBase& log);
+  bool writeProtected(DataBuffer& out, LogBase& log);
   bool sign(const DataBuffer& content, const SignatureOptions& options, bool detached, const char* noCertificate,
             SystemCerts& certs, DataBuffer& out, LogBase& log);
   bool findRecipientCerts(SystemCerts& certs, std::vector<Ref<Certificate>>& out, LogBase& log) const;
@@ -442,11 +464,11 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_contentId, m_filename;
   _qxContentType m_contentType;
-  bool m_keepsCharset = false;                      // as files do that are attached
-  uint32_t m_attachmentCodePage = 0;                // of such a text; 0 when nobody knows
-  std::shared_ptr<const DataBuffer> m_exactSource;  // one block serves all parts of a signed message
-  std::string_view m_exactBytes;                    // a slice of it
-  bool m_modified = false;                          // since it was loaded
+  bool m_keepsCharset = false;        // as files do that are attached
+  uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
+  ReceivedText m_received;
+  bool m_wasDecrypted = false;      // since then; it came encrypted
+  bool m_isContentChanged = false;  // since it was loaded: the body, or which parts there are
 };
 
 }  // namespace tolvane

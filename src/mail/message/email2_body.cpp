@@ -271,7 +271,7 @@ bool hasLongLine(std::string_view text) {
 }  // namespace
 
 void Email2::chooseTransferEncodings(LogBase& log) {
-  if (keepsExactBytes()) return;
+  if (keepsContent()) return;
   for (const Part& part : m_parts) part->chooseTransferEncodings(log);
   if (!m_parts.empty() || isMultipart() || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
       m_transferEncoding.equalsIgnoreCase("base64")) {

@@ -30,13 +30,13 @@ Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
     copy->m_body.appendDb(m_body);
   }
   copy->copyHeadFrom(*this);
-  copy->m_exactSource = m_exactSource;
-  copy->m_exactBytes = m_exactBytes;
+  copy->m_received = m_received;
+  copy->m_wasDecrypted = m_wasDecrypted;
   copy->m_parts.reserve(m_parts.size());
   for (const Part& part : m_parts) {
     if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.push_back(std::move(child));
   }
-  copy->m_modified = m_modified;
+  copy->m_isContentChanged = m_isContentChanged;
   return copy;
 }
 
@@ -79,9 +79,6 @@ void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
     if (key.empty()) continue;
     if (holdsText && m_body.findBytes(key.data(), key.size())) {
       changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
-    }
-    for (int j = 0; j < m_header.getNumFields() && !m_modified; ++j) {
-      m_modified = m_header.fieldAt(j)->value().view().find(key) != key.npos;
     }
     m_header.replaceInValues(pair.getKey(), pair.getValue(), log);
     if (m_from.replaceStrings(pair.getKey(), pair.getValue())) writeMailboxField("From", m_from, log);

@@ -68,7 +68,7 @@ bool Email2::setParsedField(std::string_view name, const char* value, bool atFro
 void Email2::setHeaderField(const char* name, const char* value, bool atFront, LogBase& log) {
   const std::string_view field = trimmed(name);
   if (field.empty()) return;
-  m_modified = true;
+  if (sameNoCase(field, "QXX-FileDistList")) m_common->m_choseFileDistList = true;
   if (!value) value = "";
   if (!setParsedField(field, value, atFront, log)) m_header.replaceFieldEx(field, value, atFront, true, log);
 }
@@ -76,7 +76,6 @@ void Email2::setHeaderField(const char* name, const char* value, bool atFront, L
 void Email2::addHeaderField(const char* name, const char* value, bool atFront, LogBase& log) {
   const std::string_view field = trimmed(name);
   if (field.empty()) return;
-  m_modified = true;
   if (!value) value = "";
   if (!setParsedField(field, value, atFront, log)) m_header.addField(field, value, atFront, log);
 }
@@ -84,7 +83,6 @@ void Email2::addHeaderField(const char* name, const char* value, bool atFront, L
 void Email2::removeHeaderField(const char* name) {
   const std::string_view field = trimmed(name);
   if (field.empty()) return;
-  m_modified = true;
   m_header.removeField(field, true);
   const auto is = [field](std::string_view wanted) { return sameNoCase(field, wanted); };
   if (is("to")) m_to.deleteAll();
@@ -100,12 +98,14 @@ void Email2::removeHeaderField(const char* name) {
 }
 
 void Email2::removeControlFields() {
+  const int before = m_header.getNumFields();
   for (const char* prefix : {"QXX-", "QXZ-"}) m_header.removeFieldsWithPrefix(prefix);
+  if (m_header.getNumFields() < before) m_header.noteChange("QXX-");  // the bytes that came still have them
 }
 
 void Email2::getHeaderText(StringBuffer& out, LogBase& log) const {
   if (m_header.getNumFields() == 0) return;
-  m_header.getMimeHeader(out, nullptr, m_common->codePage(), false, log);
+  m_header.getMimeHeader(out, {.codePage = m_common->codePage()}, log);
   out.appendCRLF();
 }
 
@@ -234,7 +234,6 @@ void Email2::refreshContentTypeHeader(LogBase& log) {
 }
 
 void Email2::setContentType(const TypeChange& change, LogBase& log) {
-  m_modified = true;
   // The texts may be those of the present record. A type may come with parameters, such as the method of a calendar.
   _qxContentType type;
   _qxCharset charset;
@@ -269,7 +268,6 @@ void Email2::setMicalg(const char* micalg, LogBase& log) {
 }
 
 void Email2::setTransferEncoding(const char* encoding, LogBase& log) {
-  m_modified = true;
   m_transferEncoding.setString(trimmed(encoding));
   m_header.replaceField("Content-Transfer-Encoding", encoding, log);
 }
@@ -286,7 +284,6 @@ void Email2::setTransferEncodingTree(const char* encoding, LogBase& log) {
 }
 
 void Email2::setDispositionAndFilename(const char* disposition, const char* filename, LogBase& log) {
-  m_modified = true;
   std::string kind(trimmed(disposition));
   const std::string name(trimmed(filename));
   // A file name can't stand alone. What the HTML body shows is no attachment.
@@ -306,13 +303,11 @@ void Email2::setDisposition(const char* disposition, LogBase& log) {
 }
 
 void Email2::setAttachmentCodePage(uint32_t codePage, LogBase& log) {
-  m_modified = true;
   m_attachmentCodePage = codePage;
   refreshContentTypeHeader(log);
 }
 
 void Email2::setContentId(const char* contentId, LogBase& log) {
-  m_modified = true;
   m_contentId.setString(trimmed(contentId));
   m_header.replaceField("Content-ID", m_contentId.getString(), log);
 }

@@ -131,16 +131,23 @@ Email2::Part Email2::createFromMimeText(_qxEmailCommon& common, std::string_view
                                         LogBase& log) {
   MimeMessage2 message;
   message.loadMimeComplete(text, true, StringBuffer(), !is7bit(text.data(), text.size()), log);
-  mendStructure(message, log);
-  return createFromMimeObject(common, message, true, unwrap, certs, log);
+  return createMended(common, message, unwrap, certs, log);
 }
 
 Email2::Part Email2::createFromMimeDb(_qxEmailCommon& common, std::string_view bytes, bool unwrap, bool isUtf8,
                                       SystemCerts& certs, LogBase& log) {
   MimeMessage2 message;
   message.loadMimeComplete(bytes, false, StringBuffer(), isUtf8, log);
+  return createMended(common, message, unwrap, certs, log);
+}
+
+Email2::Part Email2::createMended(_qxEmailCommon& common, MimeMessage2& message, bool unwrap, SystemCerts& certs,
+                                  LogBase& log) {
+  const ReceivedText received = message.received();
   mendStructure(message, log);
-  return createFromMimeObject(common, message, true, unwrap, certs, log);
+  Part email = createFromMimePart(common, message, false, true, unwrap, certs, log);
+  if (email) email->settle(received);
+  return email;
 }
 
 Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view bytes, bool unwrap, SystemCerts& certs,
@@ -160,13 +167,16 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
   }
   MimeMessage2 message;
   message.loadMimeComplete(bytes, false, StringBuffer(), false, log);
+  const ReceivedText received = message.received();
   message.stripDirectoriesFromNames(log);
   if (isOnlyAttachment(message) && *message.getFilename() &&
       sameNoCase(message.header().valueOf("X-MS-Has-Attach"), "yes")) {
     wrapAttachment(message, log);
   }
   Part email = createFromMimeObject(common, message, true, unwrap, certs, log);
-  if (email) email->removeControlFields();
+  if (!email) return email;
+  email->settle(received);
+  email->removeControlFields();
   return email;
 }
 
@@ -174,7 +184,10 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
 
 Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool mayEmpty, bool unwrap,
                                           SystemCerts& certs, LogBase& log) {
-  return createFromMimePart(common, mime, false, mayEmpty, unwrap, certs, log);
+  const ReceivedText received = mime.isModified() ? ReceivedText() : mime.received();
+  Part email = createFromMimePart(common, mime, false, mayEmpty, unwrap, certs, log);
+  if (email) email->settle(received);
+  return email;
 }
 
 Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mime, bool isFile, bool mayEmpty,
@@ -183,9 +196,8 @@ Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mi
   Part part = createNewPart(common);
   if (!part) return part;
   if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
-  const bool isExact = !mime.getSignedContent().empty() && !mime.isModified();  // until the body is taken out
+  if (!mime.isContentModified()) part->m_received = mime.received();  // before the body is taken out
   part->takeMimeHeader(mime, isFile, mayEmpty, log);
-  common.m_sendSigned = common.m_sendEncrypted = false;
   common.m_pop3MessageNumber = -1;
   part->takeMimeBody(mime, mayEmpty, log);
   for (int i = 0; i < mime.getNumParts(); ++i) {
@@ -205,7 +217,6 @@ Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mi
       part->m_parts.push_back(std::move(child));
     }
   }
-  if (isExact) part->setExactBytes(mime.getSignedSource(), mime.getSignedContent());
   return part;
 }
 
@@ -222,6 +233,7 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   }
   _qxEmailCommon& common = *m_common;
   common.m_signaturesValid = info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
+  m_wasDecrypted = info.m_numEncrypted > 0 && info.m_allDecrypted;
   common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
   common.m_receivedSecure = true;
   common.m_numPartsSigned += int32_t(info.m_numSigned);

@@ -38,7 +38,9 @@ std::vector<Email2*> Email2::getDigests() const {
 Email2::Part Email2::loadMessage(SystemCerts& certs, LogBase& log) const {
   const LogContextExitor context(log, "getAttachedMessage");
   const Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
-  return common ? createFromMimeDb(*common, m_body.view(), true, false, certs, log) : Part();
+  Part email = common ? createFromMimeDb(*common, m_body.view(), true, false, certs, log) : Part();
+  if (email) email->removeControlFields();  // which somebody else has written
+  return email;
 }
 
 bool Email2::removeAttachedMessage(int index) {
@@ -55,7 +57,7 @@ bool Email2::removeAttachedMessage(int index) {
 void Email2::removeAttachedMessages() {
   if (isMultipartMixed() || isMultipartReport()) {
     const size_t removed = std::erase_if(m_parts, [](const Part& part) { return part->hasType("message/rfc822"); });
-    m_modified = m_modified || removed > 0;
+    m_isContentChanged = m_isContentChanged || removed > 0;
   }
   for (const Part& part : m_parts) part->removeAttachedMessages();
 }

@@ -104,7 +104,6 @@ void Email2::removeAttachmentPaths(LogBase& log) {
   if (isShorter(m_contentType.m_name, name)) {
     m_contentType.m_name.setStringSb(name);
     refreshContentTypeHeader(log);
-    m_modified = true;
   }
   for (const Part& part : m_parts) part->removeAttachmentPaths(log);
 }

@@ -140,11 +140,13 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
 
 void Email2::dropAttachments() {
   LogNull quiet;
+  const auto drop = [this](auto test) {
+    if (std::erase_if(m_parts, test) > 0) m_isContentChanged = true;
+  };
   if (isMultipartMixedLike()) {
-    m_modified =
-        std::erase_if(m_parts, [&](const Part& part) { return part->isEmailAttachment(true, quiet); }) || m_modified;
+    drop([&](const Part& part) { return part->isEmailAttachment(true, quiet); });
   } else if (isMultipartRelated()) {
-    m_modified = std::erase_if(m_parts, [](const Part& part) { return part->isStrictAttachment(); }) || m_modified;
+    drop([](const Part& part) { return part->isStrictAttachment(); });
   }
   for (const Part& part : m_parts) {
     if (part->isMultipartRelated() || part->isMultipartMixedLike() || part->isMultipartSigned())
@@ -320,7 +322,7 @@ std::vector<Email2*> Email2::getRelatedItems() const {
 void Email2::dropRelatedItems() {
   Email2* const related = findEnclosure(kRelated);
   if (!related) return;
-  related->m_modified = true;
+  related->m_isContentChanged = true;
   related->m_parts.resize(size_t(related->firstRelatedIndex()));
 }
 

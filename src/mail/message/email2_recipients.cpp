@@ -59,7 +59,7 @@ bool Email2::addRecipient(int kind, const char* name, const char* address, LogBa
   const uint32_t codePage = m_common->codePage();
   added.emitSelfAsMimeField(codePage, true, true, useQEncoding(codePage), item, log);
   for (const char lineEnd : {'\r', '\n'}) item.removeChar(lineEnd);
-  return field->m_value.append2(", ", item.getString());
+  return field->changeValue().append2(", ", item.getString());
 }
 
 int Email2::addMultipleRecipients(int kind, const char* text, LogBase& log) {

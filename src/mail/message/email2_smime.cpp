@@ -17,10 +17,9 @@
 namespace tolvane {
 
 // What a layer protects: lines that end in CR LF, in an encoding that every server leaves alone.
-bool Email2::writeProtected(DataBuffer& out, const char* skipPrefix, LogBase& log) {
-  chooseTransferEncodings(log);
+bool Email2::writeProtected(DataBuffer& out, LogBase& log) {
   DataBuffer text;
-  if (!writeContent(text, skipPrefix, log)) return false;
+  if (!writeContent(text, log)) return false;
   return text.containsBareCrOrLf() ? appendWithCrlf(text.view(), out) : out.takeData(text);
 }
 
@@ -55,7 +54,7 @@ Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, cons
   const bool hasAttachments = getNumAttachments(quiet) > 0;
   auto content = std::make_shared<DataBuffer>();
   DataBuffer signature;
-  if (!writeProtected(*content, "QXX-", log) ||
+  if (!writeProtected(*content, log) ||
       !sign(*content, options, true, "Failed to find certificate for detached digital signature", certs, signature,
             log)) {
     return {};
@@ -64,7 +63,7 @@ Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, cons
   if (!top || !signedPart || !proof) return {};
   signedPart->m_header.removeNonContentFields();
   const std::string_view bytes = content->view();
-  signedPart->setExactBytes(std::move(content), bytes);
+  signedPart->settle({bytes, {}, std::move(content)});
 
   proof->setTransferEncoding("base64", log);
   proof->setContentType({.type = "application/pkcs7-signature", .name = "smime.p7s"}, log);
@@ -108,7 +107,7 @@ Email2::Part Email2::createSignedData(const SignatureOptions& options, const cha
                                       LogBase& log) {
   const LogContextExitor context(log, "createSignedData");
   DataBuffer content, message;
-  if (!writeProtected(content, nullptr, log) ||
+  if (!writeProtected(content, log) ||
       !sign(content, options, false, "Failed to find certificate for digital signature", certs, message, log)) {
     return {};
   }
@@ -157,7 +156,7 @@ Email2::Part Email2::createPkcs7Mime(const EnvelopeOptions& options, const char*
     return {};
   }
   DataBuffer content, message;
-  if (!writeProtected(content, nullptr, log)) return {};
+  if (!writeProtected(content, log)) return {};
   const uint32_t size = content.getSize();
   MemoryDataSource source;
   source.takeDataBuffer(content);

@@ -18,7 +18,7 @@ namespace tolvane {
 
 struct Email2::Writer {
   _qxOutput& out;
-  const char* skipPrefix;
+  MailForm form;
   _qxIoParams& io;
   LogBase& log;
   DataBuffer pending{};  // headers and boundaries, which leave together with what follows
@@ -38,27 +38,98 @@ struct Email2::Writer {
   }
 };
 
-bool Email2::assembleMimeBody(_qxOutput& out, const char* skipPrefix, _qxIoParams& io, LogBase& log) {
+bool Email2::assembleMimeBody(_qxOutput& out, MailForm form, _qxIoParams& io, LogBase& log) {
   const LogContextExitor context(log, "assembleMimeBody");
-  Writer writer{out, skipPrefix, io, log};
-  return writePart(writer, false) && writer.flush();
+  return write(out, form, false, io, log);
 }
 
-bool Email2::assembleMimeBodyDb(DataBuffer& out, const char* skipPrefix, LogBase& log) {
+bool Email2::assembleMimeBodyDb(DataBuffer& out, MailForm form, LogBase& log) {
   OutputDataBuffer output(out);
   _qxIoParams io;
   output.ensureCapacity(size_t(std::min<int64_t>(getEmailSize(log), INT32_MAX)));
-  return assembleMimeBody(output, skipPrefix, io, log);
+  return assembleMimeBody(output, form, io, log);
 }
 
 // What is signed and encrypted: of the header of the message, that which belongs to its content.
-bool Email2::writeContent(DataBuffer& out, const char* skipPrefix, LogBase& log) {
+bool Email2::writeContent(DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "assembleMimeBody");
   OutputDataBuffer output(out);
   _qxIoParams io;
-  Writer writer{output, skipPrefix, io, log};
-  return writePart(writer, true) && writer.flush();
+  return write(output, MailForm::Message, true, io, log);
 }
+
+bool Email2::write(_qxOutput& out, MailForm form, bool contentFieldsOnly, _qxIoParams& io, LogBase& log) {
+  const bool wasModified = isModified();
+  chooseTransferEncodings(log);
+  Writer writer{out, form, io, log};
+  const bool isWritten = writePart(writer, contentFieldsOnly) && writer.flush();
+  if (!wasModified) acceptChanges();  // which were none of the script's
+  return isWritten;
+}
+
+// ---- What stays as it came ----
+
+namespace {
+
+using LeavesOut = bool (*)(std::string_view name);
+
+bool isOurNote(std::string_view name) { return beginsNoCase(name, "qxx-imap-") || beginsNoCase(name, "qxz-"); }
+bool isOurs(std::string_view name) { return beginsNoCase(name, "qxx-") || isOurNote(name); }
+bool isHidden(std::string_view name) { return isOurs(name) || sameNoCase(name, "bcc"); }
+
+bool isNoteOrHidden(std::string_view name) { return isOurNote(name) || sameNoCase(name, "bcc"); }
+
+LeavesOut leftOutOf(MailForm form) {
+  switch (form) {
+    case MailForm::Message:
+      return isHidden;
+    case MailForm::Text:
+      return isNoteOrHidden;
+    case MailForm::Mailbox:
+      return isOurs;
+    case MailForm::Draft:
+      break;
+  }
+  return isOurNote;
+}
+
+}  // namespace
+
+bool Email2::keepsContent(MailForm form) const {
+  return keepsContent() && (!m_wasDecrypted || form == MailForm::Mailbox);
+}
+
+bool Email2::keepsAll(MailForm form) const {
+  if (!m_received.isKnown() || isModified() || (m_received.hasContent() && !keepsContent(form))) return false;
+  const LeavesOut leavesOut = leftOutOf(form);
+  for (int i = 0; i < m_header.getNumFields(); ++i) {
+    const MimeField& field = *m_header.fieldAt(i);
+    const std::string_view name = field.name().view();
+    if (leavesOut(name) && (field.isReceived() || !isOurNote(name))) return false;
+  }
+  return true;
+}
+
+// What the script has asked for, in the words that others know.
+void Email2::addWishes(MailForm form, StringBuffer& header, LogBase& log) const {
+  MimeHeader wishes;
+  wishes.m_control.m_emailHeader = true;
+  if (m_header.valueOf("QXX-ReturnReceipt") == "YES" && !m_header.hasField("Disposition-Notification-To") &&
+      !m_from.m_address.isEmpty()) {
+    const std::string receiver = "<" + std::string(m_from.m_address.view()) + ">";
+    wishes.addField("Disposition-Notification-To", receiver.c_str(), false, log);
+  }
+  StringBuffer bcc(form == MailForm::Message ? m_header.valueOf("QXX-Bcc") : std::string_view());
+  if (form == MailForm::Mailbox || form == MailForm::Draft) {
+    _qxEmailAddress::emitAsMimeField(m_bcc, m_common->codePage(), true, true, true, bcc, log);
+  }
+  wishes.replaceField("Bcc", bcc.getString(), log);
+  if (wishes.getNumFields() == 0) return;
+  if (!header.isEmpty()) header.appendCRLF();
+  wishes.getMimeHeader(header, {.codePage = m_common->codePage()}, log);
+}
+
+// ---- Parts ----
 
 // A boundary that is a line of the parts would end one of them early.
 void Email2::ensureBoundary(LogBase& log) {
@@ -77,7 +148,9 @@ void Email2::ensureBoundary(LogBase& log) {
 
 bool Email2::holdsLine(const std::string& line) const {
   return std::any_of(m_parts.begin(), m_parts.end(), [&line](const Part& part) {
-    if (part->keepsExactBytes()) return findText(part->m_exactBytes, line) != std::string_view::npos;
+    if (!part->m_received.text.empty() && !part->isModified()) {
+      return findText(part->m_received.text, line) != std::string_view::npos;
+    }
     if (!part->m_parts.empty()) return part->holdsLine(line);
     return !part->m_transferEncoding.equalsIgnoreCase("base64") &&
            findText(part->m_body.view(), line) != std::string_view::npos;
@@ -85,13 +158,42 @@ bool Email2::holdsLine(const std::string& line) const {
 }
 
 bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
+  if (!contentFieldsOnly && keepsAll(writer.form)) return writer.write(m_received.text);
   LogBase& log = writer.log;
   if (log.m_verboseLogging) {
     log.LogData("contentType", getContentType());
     log.LogData("contentTransferEncoding", getTransferEncoding());
   }
+  const bool isKept = keepsContent(writer.form);
   uint32_t codePage = m_common->codePage();
   DataBuffer converted;
+  if (!isKept) prepareToWrite(codePage, converted, log);
+
+  StringBuffer header;
+  m_header.getMimeHeader(
+      header,
+      {.codePage = codePage,
+       .leavesOut = writer.form == MailForm::Draft || writer.form == MailForm::Text ? isNoteOrHidden : isHidden,
+       .contentFieldsOnly = contentFieldsOnly,
+       .content = isKept ? &m_received : nullptr},
+      log);
+  if (!contentFieldsOnly) addWishes(writer.form, header, log);
+  header.trimTrailingCRLFs();
+  if (!header.isEmpty()) header.appendCRLF();
+  header.appendCRLF();
+  if (!writer.write(header.view())) return false;
+  if (isKept) return writer.write(m_received.content);
+  if (m_parts.empty()) return writeBody(writer, converted.isEmpty() ? m_body : converted);
+
+  const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
+  for (const Part& part : m_parts) {
+    if (!writer.write(delimiter + "\r\n") || !part->writePart(writer, false) || !writer.write("\r\n")) return false;
+  }
+  return writer.write(delimiter + "--\r\n");
+}
+
+// Makes the header fit what will be written. `converted` gets the text in the code page, where that isn't UTF-8.
+void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& log) {
   const bool isText = m_parts.empty() && !m_keepsCharset &&
                       (typeBeginsWith("text/") || (m_contentType.m_contentType.isEmpty() && !m_body.isEmpty()));
   if (isText && !m_body.is7bit() && !m_body.containsChar(0)) {
@@ -110,30 +212,13 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
   if (!m_contentType.m_contentType.isEmpty()) refreshContentTypeHeader(log);
   uint32_t own = codePage;
   if (isText && !convertText(own, converted, log)) own = CodePage::utf8;
-  if (own != codePage) {
-    codePage = own;
-    _qxCharset charset;
-    charset.setByCodePage(int32_t(codePage));
-    StringBuffer value;
-    m_contentType.buildHeaderValue(value, charset, true, true);
-    m_header.replaceField("Content-Type", value.getString(), log);
-  }
-
-  StringBuffer header;
-  m_header.getMimeHeader(header, writer.skipPrefix, codePage, contentFieldsOnly, log);
-  header.trimTrailingCRLFs();
-  if (!header.isEmpty()) header.appendCRLF();
-  header.appendCRLF();
-  if (!writer.write(header.view())) return false;
-  if (m_parts.empty()) return writeBody(writer, converted.isEmpty() ? m_body : converted);
-
-  const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
-  for (const Part& part : m_parts) {
-    if (!writer.write(delimiter + "\r\n")) return false;
-    const bool isWritten = part->keepsExactBytes() ? writer.write(part->m_exactBytes) : part->writePart(writer, false);
-    if (!isWritten || !writer.write("\r\n")) return false;
-  }
-  return writer.write(delimiter + "--\r\n");
+  if (own == codePage) return;
+  codePage = own;
+  _qxCharset charset;
+  charset.setByCodePage(int32_t(codePage));
+  StringBuffer value;
+  m_contentType.buildHeaderValue(value, charset, true, true);
+  m_header.replaceField("Content-Type", value.getString(), log);
 }
 
 // From UTF-8 to the charset of the e-mail, which becomes the one to name. Nothing for a text that is sent as it is; false
@@ -177,6 +262,7 @@ bool Email2::writeBody(Writer& writer, const DataBuffer& body) const {
 // ---- Sizes ----
 
 int64_t Email2::getEmailSize(LogBase& log) const {
+  if (m_received.isKnown() && !isModified()) return int64_t(m_received.text.size());
   if (!m_header.valueOf("QXZ-HeaderOnly").empty()) {
     return StringBuffer(m_header.valueOf("QXZ-Size")).uintValue();
   }

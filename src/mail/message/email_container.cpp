@@ -10,28 +10,21 @@ namespace tolvane {
 
 void _clsEmailContainer::clear() {
   m_mime.clearWithDeallocate();
-  m_from = From::Text;
+  m_isFromFile = false;
   m_fields.clear();
-  m_bcc.clear();
   m_email = m_headerEmail = {};
-}
-
-void _clsEmailContainer::setMimeText(StringBuffer& text) {
-  clear();
-  m_mime.takeSb(text);
 }
 
 void _clsEmailContainer::setReceived(DataBuffer& mime, ClientFields fields) {
   clear();
   m_mime.takeData(mime);
   m_fields = std::move(fields);
-  m_from = From::Server;
 }
 
 void _clsEmailContainer::setFromFile(DataBuffer& mime) {
   clear();
   m_mime.takeData(mime);
-  m_from = From::File;
+  m_isFromFile = true;
 }
 
 void _clsEmailContainer::setEmailObject(Ref<ClsEmail> email) {
@@ -39,34 +32,21 @@ void _clsEmailContainer::setEmailObject(Ref<ClsEmail> email) {
   m_email = std::move(email);
 }
 
-void _clsEmailContainer::setBccAddresses(ClsEmail& email) {
-  const CritSecExitor lock(&email);
-  m_bcc.clear();
-  const Email2* const content = email.getEmail2();
-  for (int i = 0; content && i < content->getNumRecipients(Email2::kBcc); ++i) {
-    const _qxEmailAddress& mailbox = *content->getRecipient(Email2::kBcc, i);
-    if (!mailbox.m_address.isEmpty()) m_bcc.emplace_back(mailbox.m_friendlyName.view(), mailbox.m_address.view());
-  }
-}
-
 Ref<ClsEmail> _clsEmailContainer::make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const {
-  if (m_from == From::File) {
+  if (m_isFromFile) {
     const Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
     if (!common) return {};
     const std::string_view bytes = withoutUtf8Mark(mime.view());
     Email2::Part email = Email2::createFromMimeDb(*common, bytes, unwrap, false, certs, log);
-    if (email && unwrap) email->chooseTransferEncodings(log);
     return Ref<ClsEmail>::adopt(ClsEmail::createNewFromEmail2(std::move(email)));
   }
-  const char* const charset = m_from == From::Text ? "utf-8" : nullptr;
   auto made = Ref<ClsEmail>::adopt(mime.isEmpty() ? ClsEmail::createNew()
-                                                  : ClsEmail::createFromMimeBytes(mime, charset, unwrap, certs, log));
+                                                  : ClsEmail::createFromMimeBytes(mime, nullptr, unwrap, certs, log));
   if (!made || !made->getEmail2()) return {};
   Email2& email = *made->getEmail2();
   LogNull quiet;
-  if (m_from == From::Server) email.removeControlFields();
+  email.removeControlFields();
   m_fields.forEach([&](const char* name, const char* value) { email.addHeaderField(name, value, false, quiet); });
-  for (const auto& [name, address] : m_bcc) email.addRecipient(Email2::kBcc, name.c_str(), address.c_str(), quiet);
   return made;
 }
 

@@ -38,12 +38,11 @@ class ClientFields {
 
 class _clsEmailContainer : public TolvaneObject {
  public:
-  // These replace all that is there. A text is UTF-8; other bytes are read as their header says.
-  void setMimeText(StringBuffer& text);  // these two take the memory of their argument
+  // These replace all that is there. The first two take the memory of their argument.
   void setReceived(DataBuffer& mime, ClientFields fields);
   void setFromFile(DataBuffer& mime);
   void setEmailObject(Ref<ClsEmail> email);
-  void setBccAddresses(ClsEmail& email);  // which are in no message; takes the lock of the e-mail
+  bool holds(const ClsEmail& email) const { return m_email.get() == &email; }
 
   // Null when memory runs out, or with the reason in the log. All callers get the same object.
   Ref<ClsEmail> getFromEmailContainer(SystemCerts& certs, LogBase& log);
@@ -55,9 +54,8 @@ class _clsEmailContainer : public TolvaneObject {
   Ref<ClsEmail> make(const DataBuffer& mime, bool unwrap, SystemCerts& certs, LogBase& log) const;
 
   DataBuffer m_mime;
-  enum class From : uint8_t { Text, Server, File } m_from = From::Text;
+  bool m_isFromFile = false;  // not from a server
   ClientFields m_fields;
-  std::vector<std::pair<std::string, std::string>> m_bcc;  // names and addresses
   Ref<ClsEmail> m_email, m_headerEmail;
 };
 

@@ -193,7 +193,7 @@ bool ClsMime::addDetachedSignature(ClsCert* cert, ClsPrivateKey* key, bool trans
     content->getCanonicalMime(mime, log);
   }
   if (!sign(mime, true, signer, signature, log)) return refuse("Failed to create detached signature", log);
-  content->setSignedContent(mime.view());
+  content->setReceived(ReceivedText::copyOf(mime.view()));
   if (transferHeaderFields) lock.part.removeNonContentFields();
 
   const char* const type = m_useXPkcs7 ? "application/x-pkcs7-signature" : "application/pkcs7-signature";

@@ -33,13 +33,12 @@ MimeMessage2::~MimeMessage2() = default;
 void MimeMessage2::clear() {
   m_body.clearWithDeallocate();
   m_fileBytes.clearWithDeallocate();
-  m_signedSource.reset();
-  m_signedContent = {};
+  m_received = {};
   m_contentType.clear();
   for (StringBuffer* text : {&m_disposition, &m_transferEncoding, &m_filename, &m_contentId}) text->clearKeepCapacity();
   m_header.clear();
   m_parts.clear();
-  m_modified = true;
+  m_isContentChanged = true;
 }
 
 // ---- What follows from the header ----
@@ -78,7 +77,6 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
 }
 
 void MimeMessage2::updateContentTypeField(LogBase& log) {
-  m_modified = true;
   if (m_contentTypeLocked) return;
   StringBuffer value;
   m_contentType.buildHeaderValue(value, m_charset, false, false);
@@ -92,7 +90,6 @@ void MimeMessage2::setContentType(const char* type, bool rebuildField, LogBase& 
   if (sameNoCase(wanted, m_contentType.m_contentType.view())) return;
   m_contentType.m_contentType.setString(wanted);
   m_contentType.m_contentType.toLowerCase();
-  m_modified = true;
   if (typeBeginsWith("image/") || typeBeginsWith("text/") || hasType("application/octet-stream") ||
       isMultipartMixed() || isMultipartAlternative() || isMultipartRelated() || hasType("message/rfc822")) {
     m_contentType.m_protocol.clear();
@@ -196,41 +193,31 @@ void MimeMessage2::stripDirectoriesFromNames(LogBase& log) {
 void MimeMessage2::addHeaderField(const char* name, const char* value, LogBase& log) {
   if (!value) return;
   m_header.addField(orEmpty(name), std::string(orEmpty(value)).c_str(), false, log);
-  m_modified = true;
   refreshCachedField(orEmpty(name), log);
 }
 
 void MimeMessage2::setHeaderField(const char* name, const char* value, LogBase& log) {
   m_header.replaceField(orEmpty(name), std::string(orEmpty(value)).c_str(), log);
-  m_modified = true;
   refreshCachedField(orEmpty(name), log);
 }
 
 void MimeMessage2::removeHeaderField(const char* name, bool all, LogBase& log) {
   m_header.removeField(orEmpty(name), all);
-  m_modified = true;
   refreshCachedField(orEmpty(name), log);
 }
 
-void MimeMessage2::removeNonContentFields() {
-  m_header.removeNonContentFields();
-  m_modified = true;
-}
+void MimeMessage2::removeNonContentFields() { m_header.removeNonContentFields(); }
 
-void MimeMessage2::moveHeaderFieldToEnd(const char* name) {
-  m_header.moveFieldToEnd(orEmpty(name));
-  m_modified = true;
-}
+void MimeMessage2::moveHeaderFieldToEnd(const char* name) { m_header.moveFieldToEnd(orEmpty(name)); }
 
 void MimeMessage2::collapseMultipleFields(const char* name, LogBase& log) {
   m_header.collapseMultiple(orEmpty(name), log);
-  m_modified = true;
 }
 
 bool MimeMessage2::getDecodedHeaderField(const char* name, StringBuffer& out, LogBase& log) const {
   const MimeField* field = name ? m_header.findField(name) : nullptr;
   if (!field) return false;
-  StringBuffer value(field->m_value.view());
+  StringBuffer value(field->value().view());
   decodeEncodedWords(value, log);
   return out.appendSb(value);
 }
@@ -245,14 +232,14 @@ bool MimeMessage2::getHeaderFieldValueAt(int index, bool decode, StringBuffer& o
 void MimeMessage2::getAddressListField(const char* name, ExtPtrArray& list, LogBase& log) const {
   const int first = list.getSize();
   const MimeField* field = m_header.findField(orEmpty(name));
-  if (field) _qxEmailAddress::parseEmailAddressList(field->m_value.getString(), list, log);
+  if (field) _qxEmailAddress::parseEmailAddressList(field->value().getString(), list, log);
   for (int i = first; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(log);
 }
 
 // ---- Bodies ----
 
 DataBuffer& MimeMessage2::changeBody() {
-  m_modified = true;
+  m_isContentChanged = true;
   m_fileBytes.clearWithDeallocate();
   return m_body;
 }
@@ -278,11 +265,9 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
   }
 }
 
-void MimeMessage2::setSignedContent(std::string_view bytes) {
-  auto block = std::make_shared<DataBuffer>();
-  if (!block->append(bytes)) return;
-  m_signedContent = block->view();
-  m_signedSource = std::move(block);
+void MimeMessage2::setUsePreamble(bool use) {
+  if (use != m_usePreamble) m_isContentChanged = true;
+  m_usePreamble = use;
 }
 
 void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
@@ -294,15 +279,17 @@ void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
   refreshCachedFields(log);
   m_fileBytes.takeData(content.m_fileBytes);  // a new type has cleared them
   m_charset.copyFrom(content.m_charset);      // of the body; the field of an attached text names another
-  m_signedSource.reset();
-  m_signedContent = {};
-  m_modified = true;
+  m_received = {};
+  m_isContentChanged = true;
 }
 
 // ---- Parts ----
 
-bool MimeMessage2::isModified() const {
-  return m_modified || std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
+bool MimeMessage2::isModified() const { return m_header.changes().ofOthers() || isContentModified(); }
+
+bool MimeMessage2::isContentModified() const {
+  return m_isContentChanged || m_header.changes().ofContent() ||
+         std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
 }
 
 MimeMessage2* MimeMessage2::getPart(int index) const {
@@ -312,32 +299,32 @@ MimeMessage2* MimeMessage2::getPart(int index) const {
 void MimeMessage2::addPart(Part part) {
   if (!part) return;
   m_parts.push_back(std::move(part));
-  m_modified = true;
+  m_isContentChanged = true;
 }
 
 void MimeMessage2::prependPart(Part part) {
   if (!part) return;
   m_parts.insert(m_parts.begin(), std::move(part));
-  m_modified = true;
+  m_isContentChanged = true;
 }
 
 MimeMessage2::Part MimeMessage2::extractPart(int index) {
   if (!getPart(index)) return nullptr;
   Part part = std::move(m_parts[size_t(index)]);
   m_parts.erase(m_parts.begin() + index);
-  m_modified = true;
+  m_isContentChanged = true;
   return part;
 }
 
 void MimeMessage2::removeAllParts() {
   m_parts.clear();
-  m_modified = true;
+  m_isContentChanged = true;
 }
 
 MimeMessage2::Part MimeMessage2::replacePartAt(int index, Part part) {
   if (!getPart(index) || !part) return nullptr;
   m_parts[size_t(index)].swap(part);
-  m_modified = true;
+  m_isContentChanged = true;
   return part;
 }
 

@@ -52,6 +52,7 @@ MimeField* MimeField::clone() const {
   copy->m_kind = m_kind;
   copy->m_mfName.setStringSb(m_mfName);
   copy->m_value.setStringSb(m_value);
+  copy->m_received = m_received;
   return copy;
 }
 
@@ -59,9 +60,14 @@ bool MimeField::nameEquals(std::string_view name) const { return sameNoCase(m_mf
 
 // ---- Setting ----
 
+StringBuffer& MimeField::changeValue() {
+  m_received.clear();
+  return m_value;
+}
+
 void MimeField::mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log) {
   m_mfName.setString(trimmedView(name));
-  m_value.setString(value);
+  changeValue().setString(value);
   setMfPostProcess(control, log);
 }
 
@@ -164,6 +170,7 @@ void MimeField::combineStarQB(std::string_view parameter) {
 // ---- Writing ----
 
 void MimeField::appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const {
+  if (!m_received.empty()) return void(out.append(m_received));
   const size_t lineStart = out.getSize();
   out.append(m_mfName.view());
   out.append(": ");

@@ -3,6 +3,7 @@
 // of the header and its continuation lines: it can't add another. One thread at a time may use an object.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "core/object/object.h"
@@ -33,13 +34,18 @@ class MimeField : public TolvaneObject {
 
   const StringBuffer& name() const { return m_mfName; }
   const StringBuffer& value() const { return m_value; }
+  StringBuffer& changeValue();                   // the same, to change it
   bool nameEquals(std::string_view name) const;  // in any letter case
   uint32_t getEmitSizeEstimate() const { return m_mfName.getSize() + m_value.getSize() + 4; }
 
   void mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log);
-  void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName or m_value
+  void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName
 
   void removeLineEnds();  // from the value
+
+  // The lines as they came. They are sent again as long as nobody changes the field.
+  void setReceived(std::string_view lines) { m_received = lines; }
+  bool isReceived() const { return !m_received.empty(); }
 
   // The whole field as it is sent, without a line end. The first replaces what out holds, the others append.
   void appendMfEncoded(StringBuffer& out, uint32_t codePage, const MimeControl& control, LogBase& log) const;
@@ -51,7 +57,6 @@ class MimeField : public TolvaneObject {
   bool m_allowEncoding = true;
   Kind m_kind = text;
   StringBuffer m_mfName;
-  StringBuffer m_value;
 
  private:
   struct Output;
@@ -63,6 +68,9 @@ class MimeField : public TolvaneObject {
   void emitMfAddressList(const Output& to) const;
   void emitLocation(const Output& to) const;
   void appendFolded(const Output& to, std::string_view text) const;
+
+  StringBuffer m_value;
+  std::string m_received;
 };
 
 }  // namespace tolvane

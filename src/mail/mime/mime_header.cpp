@@ -41,7 +41,7 @@ bool MimeHeader::getFieldNameAt(int index, StringBuffer& out) const {
 
 bool MimeHeader::getFieldValueAt(int index, StringBuffer& out) const {
   const MimeField* field = fieldAt(index);
-  return field && out.append(field->m_value.view());
+  return field && out.append(field->value().view());
 }
 
 MimeField* MimeHeader::findField(std::string_view name) const {
@@ -53,23 +53,23 @@ MimeField* MimeHeader::findField(std::string_view name) const {
 
 bool MimeHeader::getFieldValue(std::string_view name, StringBuffer& out) const {
   const MimeField* field = findField(name);
-  return field && out.append(field->m_value.view());
+  return field && out.append(field->value().view());
 }
 
 std::string_view MimeHeader::valueOf(std::string_view name) const {
   const MimeField* field = findField(name);
-  return field ? field->m_value.view() : std::string_view();
+  return field ? field->value().view() : std::string_view();
 }
 
 bool MimeHeader::hasFieldWithValue(std::string_view name, std::string_view value) const {
   return std::any_of(m_fields.begin(), m_fields.end(), [&](const auto& field) {
-    return field->nameEquals(name) && sameNoCase(field->m_value.view(), value);
+    return field->nameEquals(name) && sameNoCase(field->value().view(), value);
   });
 }
 
 bool MimeHeader::hasFieldMatching(std::string_view name, const char* pattern, bool caseSensitive) const {
   return std::any_of(m_fields.begin(), m_fields.end(), [&](const auto& field) {
-    return field->nameEquals(name) && field->m_value.matchesWildcard(pattern, caseSensitive);
+    return field->nameEquals(name) && field->value().matchesWildcard(pattern, caseSensitive);
   });
 }
 
@@ -98,6 +98,16 @@ bool MimeHeader::getAddBoundary(StringBuffer& out, LogBase& log) {
 void MimeHeader::clear() {
   m_fields.clear();
   m_codePage = 0;
+  m_changes = {};
+}
+
+template <class Test>
+void MimeHeader::removeWhere(Test test) {
+  std::erase_if(m_fields, [&](const auto& field) {
+    const bool isRemoved = test(*field);
+    if (isRemoved) m_changes.note(field->name().view());
+    return isRemoved;
+  });
 }
 
 void MimeHeader::replaceField(std::string_view name, const char* value, LogBase& log) {
@@ -110,7 +120,8 @@ void MimeHeader::replaceFieldEx(std::string_view name, const char* value, bool i
   MimeField* const first = findField(name);
   if (!first) return addField(name, value, insertFirst, log);
   first->mfSetContents(name, value, m_control, log);
-  std::erase_if(m_fields, [&](const auto& field) { return field.get() != first && field->nameEquals(name); });
+  m_changes.note(name);
+  removeWhere([&](const MimeField& field) { return &field != first && field.nameEquals(name); });
 }
 
 void MimeHeader::addField(std::string_view name, const char* value, bool insertFirst, LogBase& log) {
@@ -118,33 +129,30 @@ void MimeHeader::addField(std::string_view name, const char* value, bool insertF
   std::unique_ptr<MimeField> field(MimeField::createNewObject());
   if (!field) return;
   field->mfSetContents(name, value, m_control, log);
+  m_changes.note(trimmedView(name));
   m_fields.insert(insertFirst ? m_fields.begin() : m_fields.end(), std::move(field));
 }
 
 void MimeHeader::removeField(std::string_view name, bool all) {
-  if (all) {
-    std::erase_if(m_fields, [name](const auto& field) { return field->nameEquals(name); });
-  } else {
-    const auto first = std::ranges::find_if(m_fields, [name](const auto& field) { return field->nameEquals(name); });
-    if (first != m_fields.end()) m_fields.erase(first);
-  }
+  bool isFound = false;
+  removeWhere([&](const MimeField& field) { return field.nameEquals(name) && (all || !std::exchange(isFound, true)); });
 }
 
 void MimeHeader::removeFieldsWithPrefix(std::string_view prefix) {
-  std::erase_if(m_fields, [prefix](const auto& field) { return beginsNoCase(field->m_mfName.view(), prefix); });
+  removeWhere([prefix](const MimeField& field) { return beginsNoCase(field.name().view(), prefix); });
 }
 
-void MimeHeader::removeContentFields() {
-  std::erase_if(m_fields, [](const auto& field) { return isContentField(*field); });
-}
+void MimeHeader::removeContentFields() { removeWhere(isContentField); }
 
 void MimeHeader::removeNonContentFields() {
-  std::erase_if(m_fields, [](const auto& field) { return !isContentField(*field); });
+  removeWhere([](const MimeField& field) { return !isContentField(field); });
 }
 
 void MimeHeader::moveFieldToEnd(std::string_view name) {
   const auto first = std::ranges::find_if(m_fields, [name](const auto& field) { return field->nameEquals(name); });
-  if (first != m_fields.end()) std::rotate(first, first + 1, m_fields.end());
+  if (first == m_fields.end()) return;
+  m_changes.note(name);
+  std::rotate(first, first + 1, m_fields.end());
 }
 
 void MimeHeader::collapseMultiple(std::string_view name, LogBase& log) {
@@ -154,21 +162,23 @@ void MimeHeader::collapseMultiple(std::string_view name, LogBase& log) {
   for (const auto& field : m_fields) {
     if (!field->nameEquals(name)) continue;
     if (count++) joined.appendChar(',');
-    joined.append(field->m_value.view());
+    joined.append(field->value().view());
   }
   if (count < 2) return;
   log.LogInfo("Updating MIME field...");
-  first->m_value.takeSb(joined);
-  std::erase_if(m_fields, [&](const auto& field) { return field.get() != first && field->nameEquals(name); });
+  first->changeValue().takeSb(joined);
+  removeWhere([&](const MimeField& field) { return &field != first && field.nameEquals(name); });
 }
 
 void MimeHeader::replaceInValues(const char* find, const char* replacement, LogBase& log) {
   for (const auto& field : m_fields) {
-    if (!field->m_value.replaceAllOccurrences(find, replacement)) continue;
+    if (field->value().view().find(find) == std::string_view::npos) continue;
+    field->changeValue().replaceAllOccurrences(find, replacement);
+    m_changes.note(field->name().view());
     field->removeLineEnds();
     if (!log.m_verboseLogging) continue;
     const std::string name(field->m_mfName.view());
-    log.LogInfo(("updated " + name + " to [" + maskSecretValue(name, field->m_value.view()) + "]").c_str());
+    log.LogInfo(("updated " + name + " to [" + maskSecretValue(name, field->value().view()) + "]").c_str());
   }
 }
 
@@ -189,6 +199,7 @@ void MimeHeader::copySettingsFrom(const MimeHeader& other) {
   m_allowHeaderFolding = other.m_allowHeaderFolding;
   m_control.m_plainValues = other.m_control.m_plainValues;
   m_control.m_emailHeader = other.m_control.m_emailHeader;
+  m_changes = other.m_changes;
 }
 
 void MimeHeader::copyFieldsFrom(const MimeHeader& other) {
@@ -225,6 +236,7 @@ void MimeHeader::replaceFieldsFrom(const MimeHeader& other) {
   }
   for (const auto& field : other.m_fields) take(comers[keyOf(*field)]);
   m_fields = std::move(fields);
+  m_changes.note("content-type");
 }
 
 // ---- Writing ----
@@ -238,18 +250,23 @@ uint32_t headerCodePage(uint32_t asked, uint32_t loaded) {
 
 }  // namespace
 
-void MimeHeader::getMimeHeader(StringBuffer& out, const char* skipPrefix, uint32_t codePage, bool contentFieldsOnly,
-                               LogBase& log) const {
-  codePage = headerCodePage(codePage, m_codePage);
-  const std::string_view prefix = skipPrefix ? skipPrefix : "";
-  bool isFirst = true;
+void MimeHeader::getMimeHeader(StringBuffer& out, const Form& form, LogBase& log) const {
+  const uint32_t codePage = headerCodePage(form.codePage, m_codePage);
+  const uint32_t start = out.getSize();
+  bool wroteContentFields = false;
   for (const auto& field : m_fields) {
-    if (!prefix.empty() && beginsNoCase(field->m_mfName.view(), prefix)) continue;
-    if (contentFieldsOnly && !isContentField(*field)) continue;
-    if (!isFirst) out.appendCRLF();
+    const std::string_view name = field->name().view();
+    if (form.leavesOut && form.leavesOut(name)) continue;
+    if (form.contentFieldsOnly && !isContentField(*field)) continue;
+    if (form.content && beginsNoCase(name, "content-")) {
+      if (!std::exchange(wroteContentFields, true)) form.content->appendContentFields(out);
+      continue;
+    }
     field->appendMfEncoded(out, codePage, m_control, log);
-    isFirst = false;
+    out.appendCRLF();
   }
+  if (form.content && !wroteContentFields) form.content->appendContentFields(out);
+  if (out.getSize() > start) out.shorten(2);
 }
 
 namespace {
@@ -268,7 +285,7 @@ void MimeHeader::writeHttpField(MimeField& field, uint32_t codePage, StringBuffe
   out.appendCRLF();
   if (!log.m_verboseLogging) return;
   const std::string name(field.m_mfName.view());
-  log.LogData("headerField", (name + ": " + maskSecretValue(name, field.m_value.view())).c_str());
+  log.LogData("headerField", (name + ": " + maskSecretValue(name, field.value().view())).c_str());
 }
 
 void MimeHeader::writeFirstOfEach(Names names, uint32_t codePage, StringBuffer& out, LogBase& log) const {
@@ -307,7 +324,7 @@ void MimeHeader::getMimeHeaderHttp2(StringBuffer& out, uint32_t codePage, const 
         (skip.contentLength && is("Content-Length")) || (skip.expect && is("Expect")) ||
         (skip.transferEncoding && is("Transfer-Encoding")) || (skip.contentEncoding && is("Content-Encoding")) ||
         (skip.contentTransferEncoding && is("Content-Transfer-Encoding")) ||
-        (field->m_value.isEmpty() && is("Content-Disposition"))) {
+        (field->value().isEmpty() && is("Content-Disposition"))) {
       continue;
     }
     writeHttpField(*field, codePage, out, log);

@@ -4,7 +4,7 @@
 //   MimeHeader header;
 //   header.m_control.m_plainValues = true;  // HTTP: set it before anything else
 //   header.replaceField("Accept", "*/*", log);
-//   header.getMimeHeader(out, nullptr, 0, false, log);  // "Accept: */*", without a final line end
+//   header.getMimeHeader(out, {}, log);  // "Accept: */*", without a final line end
 //
 // Names are compared in any letter case. A header may have several fields of a name; searches find the first. Names and
 // values can't add a line to the header, whatever they hold. One thread at a time may use an object.
@@ -17,6 +17,7 @@
 
 #include "core/object/object.h"
 #include "mail/mime/mime_field.h"
+#include "mail/mime/received_text.h"
 
 namespace tolvane {
 
@@ -78,10 +79,14 @@ class MimeHeader : public TolvaneObject {
   void loadFields(std::string_view header, std::string_view message, uint32_t knownCodePage,
                   const StringBuffer& charsetClue, LogBase& log);
 
-  // Writes the fields, but for those whose names begin with the prefix (which may be null), or only the three that
-  // removeNonContentFields keeps. There is no line end behind the last one. Code page 0 is that of the loaded text.
-  void getMimeHeader(StringBuffer& out, const char* skipPrefix, uint32_t codePage, bool contentFieldsOnly,
-                     LogBase& log) const;
+  struct Form {
+    uint32_t codePage = 0;                               // 0: that of the loaded text
+    bool (*leavesOut)(std::string_view name) = nullptr;  // null: none
+    bool contentFieldsOnly = false;                      // the three that removeNonContentFields keeps
+    const ReceivedText* content = nullptr;               // whose fields stand in place of those about the content
+  };
+  // Writes the fields, without a line end behind the last one.
+  void getMimeHeader(StringBuffer& out, const Form& form, LogBase& log) const;
 
   // HTTP requests: the fields that browsers send come first, in their order; each line ends in CR LF.
   // Without an Accept-Encoding field there is one for gzip, or an empty one. `lines` are whole lines, such as the
@@ -104,6 +109,11 @@ class MimeHeader : public TolvaneObject {
   // element "bcc" of their own.
   bool mimeHeaderToXml(TreeNode& parent, uint32_t codePage, const ExtPtrArray* bcc, LogBase& log) const;
 
+  // Since it was loaded.
+  const FieldChanges& changes() const { return m_changes; }
+  void setChanges(const FieldChanges& changes) { m_changes = changes; }
+  void noteChange(std::string_view name) { m_changes.note(name); }  // of a field that is kept elsewhere
+
   uint32_t m_codePage = 0;  // of the bytes above 7F in the loaded text; 0 when unknown
   // Off: the HTTP forms clear m_allowFolding of every field that they write.
   bool m_allowHeaderFolding = true;
@@ -113,13 +123,18 @@ class MimeHeader : public TolvaneObject {
   using Fields = std::vector<std::unique_ptr<MimeField>>;
 
   void copySettingsFrom(const MimeHeader& other);
-  void addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log);
+  void addLoadedField(std::string_view line, std::string_view received, uint32_t knownCodePage, bool& hasType,
+                      LogBase& log);
   std::string_view valueInUtf8(std::string_view value, uint32_t knownCodePage, DataBuffer& buffer, LogBase& log) const;
   void writeFirstOfEach(std::span<const std::string_view> names, uint32_t codePage, StringBuffer& out,
                         LogBase& log) const;
   void writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log) const;
 
+  template <class Test>
+  void removeWhere(Test test);
+
   Fields m_fields;
+  FieldChanges m_changes;
 };
 
 }  // namespace tolvane

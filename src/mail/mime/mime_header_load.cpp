@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
+#include <utility>
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
@@ -177,10 +178,10 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
 
   // A field is one line, mostly; those with continuation lines are put together.
   StringBuffer joined;
-  std::string_view pending;
-  MimeField* contentType = nullptr;
+  std::string_view pending, received;
+  bool hasType = false;
   const auto finish = [&] {
-    if (!pending.empty()) addLoadedField(pending, knownCodePage, contentType, log);
+    if (!pending.empty()) addLoadedField(pending, received, knownCodePage, hasType, log);
   };
   for (LineReader lines(header); lines.next();) {
     const std::string_view line = lines.line;
@@ -191,8 +192,12 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
     if (line.empty() || line.starts_with("From ")) continue;
     if (line[0] != ' ' && line[0] != '\t') {
       finish();
-      pending = line;
+      pending = received = line;
     } else if (!pending.empty()) {
+      const size_t size = size_t(line.data() + line.size() - received.data());
+      const bool isWhole = !received.empty() && size == received.size() + 2 + line.size() &&
+                           std::string_view(line.data() - 2, 2) == "\r\n";
+      received = isWhole ? std::string_view(received.data(), size) : std::string_view();
       if (pending.data() != joined.getString()) joined.setString(pending);
       joined.append(line);
       pending = joined.view();
@@ -224,7 +229,9 @@ std::string_view MimeHeader::valueInUtf8(std::string_view value, uint32_t knownC
   return buffer.view();
 }
 
-void MimeHeader::addLoadedField(std::string_view line, uint32_t knownCodePage, MimeField*& contentType, LogBase& log) {
+// `received` are the lines as they came, if they may be sent so.
+void MimeHeader::addLoadedField(std::string_view line, std::string_view received, uint32_t knownCodePage, bool& hasType,
+                                LogBase& log) {
   const size_t colon = line.find(':');
   if (colon == line.npos || trimmedView(line.substr(0, colon)).empty()) return;
   std::unique_ptr<MimeField> field(MimeField::createNewObject());
@@ -235,21 +242,16 @@ void MimeHeader::addLoadedField(std::string_view line, uint32_t knownCodePage, M
   DataBuffer buffer;
   field->mfSetContents(line.substr(0, colon), valueInUtf8(line.substr(colon + 1), knownCodePage, buffer, log),
                        m_control, log);
-  if (!field->nameEquals("Content-Type")) {
-    m_fields.push_back(std::move(field));
-    return;
+  const bool isPlain = is7bit(received.data(), received.size()) && received.find('\0') == received.npos;
+  if (isPlain && !m_control.m_plainValues) field->setReceived(received);
+  if (field->nameEquals("Content-Type")) {
+    // The first one counts, as for all other readers.
+    if (field->value().isEmpty() || std::exchange(hasType, true)) return;
+    if (m_control.m_charset && m_control.m_contentType) {
+      m_control.m_contentType->loadFromHeaderValue(field->value().view(), *m_control.m_charset, log);
+    }
   }
-  // The last one counts, in the place of the first.
-  if (contentType && field->m_value.isEmpty()) return;
-  if (m_control.m_charset && m_control.m_contentType) {
-    m_control.m_contentType->loadFromHeaderValue(field->m_value.view(), *m_control.m_charset, log);
-  }
-  if (contentType) {
-    contentType->m_value.takeSb(field->m_value);
-  } else {
-    contentType = field.get();
-    m_fields.push_back(std::move(field));
-  }
+  m_fields.push_back(std::move(field));
 }
 
 }  // namespace tolvane

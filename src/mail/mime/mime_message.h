@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/bytes/data_buffer.h"
@@ -23,6 +24,7 @@
 #include "mail/mime/content_type.h"
 #include "mail/mime/mime_boundary.h"
 #include "mail/mime/mime_header.h"
+#include "mail/mime/received_text.h"
 #include "text/charset.h"
 
 namespace tolvane {
@@ -161,15 +163,13 @@ class MimeMessage2 : public TolvaneObjectWithId {
                           LogBase& log);
 
   bool getUsePreamble() const { return m_usePreamble; }  // a line for readers that know no multipart messages
-  void setUsePreamble(bool use) { m_usePreamble = use; }
+  void setUsePreamble(bool use);
 
-  // The exact bytes of this part as they were parsed, header included. Direct parts of a signed message have them.
-  std::string_view getSignedContent() const { return m_signedContent; }
-  const std::shared_ptr<const DataBuffer>& getSignedSource() const { return m_signedSource; }  // in which they lie
-  void setSignedContent(std::string_view bytes);
-  // Whether this part, or one below it, was changed since it was parsed: then its bytes no longer stand for it.
-  bool isModified() const;
-  void setModified() { m_modified = true; }
+  // The bytes as they were parsed. They are written again where nothing was changed since.
+  const ReceivedText& received() const { return m_received; }
+  void setReceived(ReceivedText received) { m_received = std::move(received); }
+  bool isModified() const;         // this part, or one below it
+  bool isContentModified() const;  // the same, but for the fields that say nothing of the content
 
   // ---- Parts ----
 
@@ -220,7 +220,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void updateContentTypeField(LogBase& log);
   static Part readXml(const TreeNode& element, bool addPreamble, int level, LogBase& log);
   const MimeMessage2* findSignedPart() const;
-  void write(Writer& writer, DataBuffer& out, bool bodyOnly);
+  void write(Writer writer, bool bodyOnly);
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);
   void takeCharsetOfPage(LogBase& log);
@@ -239,15 +239,14 @@ class MimeMessage2 : public TolvaneObjectWithId {
   _qxContentType m_contentType;
   bool m_contentTypeLocked = false;  // several changes at once: the field is written after the last
   bool m_usePreamble = false;
-  bool m_modified = false;
+  bool m_isContentChanged = false;  // the body, or which parts there are
   int m_level = 0;
   MimeHeader m_header;
   DataBuffer m_body, m_fileBytes;
   std::vector<Part> m_parts;
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_filename, m_contentId;
-  std::shared_ptr<const DataBuffer> m_signedSource;  // one block serves all parts of a signed message
-  std::string_view m_signedContent;                  // a slice of it
+  ReceivedText m_received;
 };
 
 }  // namespace tolvane

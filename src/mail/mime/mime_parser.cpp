@@ -3,6 +3,7 @@
 #include <string>
 
 #include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "core/string/finder.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
@@ -112,7 +113,7 @@ class MimeMessage2::Parser {
     m_clue.setStringSb(charsetClue);
   }
 
-  // A piece of the message. The block holds it when a signed message around it has to keep its exact bytes.
+  // A piece of the message, and the block that holds it, which all parts keep.
   struct Text {
     std::string_view view;
     bool isRepaired = false;  // all lines end in CR LF
@@ -121,8 +122,8 @@ class MimeMessage2::Parser {
   bool parse(MimeMessage2& part, Text text);
 
  private:
-  size_t findHeaderEnd(Text& text, DataBuffer& repaired, bool isRoot);
-  void parseBody(MimeMessage2& part, Text body);
+  size_t findHeaderEnd(Text& text, bool isRoot);
+  void parseBody(MimeMessage2& part, const Text& body);
   bool cutIntoParts(MimeMessage2& part, const Text& body, std::string_view boundary);
   void decodeLeaf(MimeMessage2& part, std::string_view body);
 
@@ -133,7 +134,7 @@ class MimeMessage2::Parser {
 };
 
 // Where the header of the text ends, or npos. Gives the text CR LF lines where it has lost them.
-size_t MimeMessage2::Parser::findHeaderEnd(Text& text, DataBuffer& repaired, bool isRoot) {
+size_t MimeMessage2::Parser::findHeaderEnd(Text& text, bool isRoot) {
   // A message may begin with empty lines, as templates do; a part that does has no header.
   const bool hasNoHeader = text.view.starts_with("\r\n") || (!isRoot && text.view.starts_with('\n'));
   const size_t end = hasNoHeader ? 0 : findBlankLine(text.view);
@@ -146,10 +147,11 @@ size_t MimeMessage2::Parser::findHeaderEnd(Text& text, DataBuffer& repaired, boo
                                                 : !endsWell && !contains(text.view, kBlankLine) &&
                                                       text.view.find('\0') == text.view.npos);
   text.isRepaired = isBroken || m_fromText;
-  if (!isBroken || !appendWithCrlf(text.view, repaired)) return end;
+  const auto repaired = isBroken ? std::make_shared<DataBuffer>() : nullptr;
+  if (!repaired || !appendWithCrlf(text.view, *repaired)) return end;
   m_log.LogInfo("Converting all line endings to CRLF.");
-  text.view = repaired.view();
-  text.block.reset();
+  text.view = repaired->view();
+  text.block = repaired;
   return hasNoHeader ? 0 : findBlankLine(text.view);
 }
 
@@ -160,9 +162,17 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     start = text.view.find_first_not_of("\r\n", start);
     if (start != text.view.npos) text.view.remove_prefix(start);
   }
-  DataBuffer repaired;
-  size_t end = findHeaderEnd(text, repaired, isRoot), body = end;
-  if (end == text.view.npos) {
+  if (!isRoot) part.m_received = {text.view, {}, text.block};
+  size_t end = findHeaderEnd(text, isRoot), body = end;
+  if (!text.block) {
+    auto copy = std::make_shared<DataBuffer>();
+    if (!copy->append(text.view)) return refuse("Out of memory.", m_log);
+    text.view = copy->view();
+    text.block = std::move(copy);
+  }
+  const std::string_view whole = text.view;
+  const bool isComplete = end != text.view.npos;  // else an empty line is missing, without which it can't be sent
+  if (!isComplete) {
     end = body = endOfLastField(text.view);
     if (end > kLongestHeader) {
       m_log.LogError("Header larger than 20MB?  This cannot be MIME...");
@@ -184,24 +194,23 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     if (part.m_header.getNumFields() == 0) body = 0;  // a text that is all body
   }
   text.view.remove_prefix(body);
-  if (!text.view.empty()) parseBody(part, std::move(text));
-  part.m_modified = false;
+  if (isComplete && body > 0) {
+    if (isRoot) part.m_received = {whole, {}, text.block};
+    if (part.m_received.text.data() == whole.data()) part.m_received.content = text.view;  // else it was repaired
+  }
+  if (!text.view.empty()) parseBody(part, text);
+  part.m_isContentChanged = false;
+  part.m_header.setChanges({});
   return true;
 }
 
-void MimeMessage2::Parser::parseBody(MimeMessage2& part, Text body) {
+void MimeMessage2::Parser::parseBody(MimeMessage2& part, const Text& body) {
   const std::string boundary(part.m_contentType.m_boundary.view());
   if (!part.isMultipart() || boundary.empty()) return decodeLeaf(part, body.view);
   if (part.m_level >= kMostMimeLevels) {
     m_log.LogError("The parts of this message are nested too deeply.");
     part.m_body.append(body.view);
     return;
-  }
-  if (part.hasType("multipart/signed") && !body.block) {
-    auto block = std::make_shared<DataBuffer>();
-    if (!block->append(body.view)) return;
-    body.view = block->view();
-    body.block = std::move(block);
   }
   if (cutIntoParts(part, body, boundary)) return;
   // Blanks in a boundary without quotes were lost, but the lines have them.
@@ -228,7 +237,6 @@ void MimeMessage2::Parser::parseBody(MimeMessage2& part, Text body) {
 // False when the body holds no such boundary.
 bool MimeMessage2::Parser::cutIntoParts(MimeMessage2& part, const Text& body, std::string_view boundary) {
   const int partsBefore = m_numParts, fieldsBefore = m_numFields;
-  const bool keepsBytes = part.hasType("multipart/signed");
   Delimiters delimiters(body.view, boundary);
   bool isInPart = false, wasFound = false;
   for (size_t start = 0; start < body.view.size();) {
@@ -247,10 +255,6 @@ bool MimeMessage2::Parser::cutIntoParts(MimeMessage2& part, const Text& body, st
       child->m_level = part.m_level + 1;
       Text text = body;
       text.view = body.view.substr(start, end - start);
-      if (keepsBytes) {
-        child->m_signedContent = text.view;
-        child->m_signedSource = body.block;
-      }
       if (parse(*child, std::move(text))) part.m_parts.push_back(std::move(child));
     }
     if (!isFound) break;
@@ -404,7 +408,7 @@ void MimeMessage2::setBodyFromText(std::string_view text, const _qxCharset& char
 
 void MimeMessage2::setBodyFromEncoded(const char* encoding, std::string_view encoded, const _qxCharset& charset,
                                       bool isText, LogBase& log) {
-  setModified();
+  m_isContentChanged = true;
   decodeBody(encoding, encoded, log);
   if (isText) storeAsUtf8(uint32_t(charset.getCodePage()), log);
 }

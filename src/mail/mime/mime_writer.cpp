@@ -32,7 +32,7 @@ class MimeMessage2::Writer {
   enum class Goal { Bytes, String, Canonical, MessageInString };
   Writer(DataBuffer& out, Goal goal, LogBase& log) : m_out(out), m_goal(goal), m_log(log) {}
 
-  void writePart(MimeMessage2& part, bool usePreamble);
+  void writePart(MimeMessage2& part);
   void writeBody(MimeMessage2& part);
   void writeLeaf(const MimeMessage2& part);
 
@@ -41,6 +41,14 @@ class MimeMessage2::Writer {
   bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
     return !isForString() || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
+  }
+  // Whether the bytes in which a part came mean the same here as they did there.
+  bool canStand(const MimeMessage2& part) const {
+    const std::string_view text = part.m_received.text;
+    if (m_goal == Goal::Bytes) return true;
+    DataBuffer lent;
+    lent.borrowData(reinterpret_cast<uint8_t*>(const_cast<char*>(text.data())), uint32_t(text.size()));
+    return lent.is7bit() && !lent.containsChar(0) && !(m_goal == Goal::Canonical && lent.containsBareCrOrLf());
   }
   void appendLine(std::string_view a, std::string_view b, std::string_view c = {}) {
     m_out.append(a), m_out.append(b), m_out.append(c), m_out.append("\r\n", 2);
@@ -69,25 +77,37 @@ bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
   return isWide(codePage) || (!isAscii && codePage != 0 && codePage != CodePage::utf8 && !hasSevenBitText(codePage));
 }
 
-void MimeMessage2::Writer::writePart(MimeMessage2& part, bool usePreamble) {
-  const bool wasModified = part.m_modified;
+void MimeMessage2::Writer::writePart(MimeMessage2& part) {
+  const ReceivedText& received = part.m_received;
+  const bool isReceived = received.isKnown() && canStand(part);
+  if (isReceived && !part.isModified()) {
+    m_out.append(received.text);
+    return;
+  }
+  StringBuffer header;
+  const bool keepsContent = isReceived && received.hasContent() && !part.isContentModified();
+  const FieldChanges changes = part.m_header.changes();
   const std::string encoding(part.m_transferEncoding.view());
-  const bool isChanged = needsBase64(part);
+  const bool isChanged = !keepsContent && needsBase64(part);
   if (isChanged) part.setTransferEncoding("base64", m_log);
 
-  StringBuffer header;
-  part.getHeaderText(header, m_log);
+  part.m_header.getMimeHeader(
+      header, {.codePage = part.getCharsetCodePage(), .content = keepsContent ? &received : nullptr}, m_log);
   if (!header.isEmpty()) appendLine(header.view(), {});
   m_out.append("\r\n", 2);
-  if (usePreamble) m_out.append(kMimePreamble);
   writeBody(part);
 
   if (isChanged) part.setTransferEncoding(encoding.c_str(), m_log);
-  part.m_modified = wasModified;
+  part.m_header.setChanges(changes);
 }
 
 void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
+  if (part.m_received.hasContent() && !part.isContentModified() && canStand(part)) {
+    m_out.append(part.m_received.content);
+    return;
+  }
   if (part.m_parts.empty()) return writeLeaf(part);
+  if (part.m_usePreamble) m_out.append(kMimePreamble);
   if (part.m_contentType.m_boundary.isEmpty()) {
     StringBuffer boundary;
     generateMimeBoundary(boundary);
@@ -98,11 +118,12 @@ void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
   for (const Part& child : part.m_parts) {
     appendLine("--", boundary);
     // A signature holds for these very bytes. With S/MIME they also stand when somebody changed the part.
-    if (child.get() == signedPart && !child->m_signedContent.empty() && canHold(child->m_signedContent) &&
+    const std::string_view bytes = child->m_received.text;
+    if (child.get() == signedPart && !bytes.empty() && canHold(bytes) &&
         (part.isMultipartSigned() || !child->isModified())) {
-      m_out.append(child->m_signedContent);
+      m_out.append(bytes);
     } else {
-      writePart(*child, false);
+      writePart(*child);
     }
     m_out.append("\r\n", 2);
   }
@@ -123,7 +144,7 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
     MimeMessage2 enclosed;
     enclosed.setLevel(part.m_level + 1);
     enclosed.loadMimeComplete(bytes, false, StringBuffer(), false, m_log);
-    Writer(m_out, Goal::MessageInString, m_log).writePart(enclosed, false);
+    Writer(m_out, Goal::MessageInString, m_log).writePart(enclosed);
     return;
   }
   DataBuffer converted;
@@ -163,8 +184,7 @@ const MimeMessage2* MimeMessage2::findSignedPart() const {
 
 void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
   DataBuffer text;
-  Writer writer(text, Writer::Goal::Bytes, log);
-  write(writer, text, bodyOnly);
+  write(Writer(text, Writer::Goal::Bytes, log), bodyOnly);
   if (out.isEmpty()) {
     out.takeData(text);
   } else {
@@ -174,15 +194,13 @@ void MimeMessage2::getMimeTextDb(DataBuffer& out, bool bodyOnly, LogBase& log) {
 
 bool MimeMessage2::getMimeTextSb(StringBuffer& out, bool bodyOnly, LogBase& log) {
   DataBuffer text;
-  Writer writer(text, Writer::Goal::String, log);
-  write(writer, text, bodyOnly);
+  write(Writer(text, Writer::Goal::String, log), bodyOnly);
   return out.isEmpty() ? out.takeDataBuffer(text) : out.appendDataBuffer(text);
 }
 
 void MimeMessage2::getCanonicalMime(DataBuffer& out, LogBase& log) {
   DataBuffer text;
-  Writer writer(text, Writer::Goal::Canonical, log);
-  write(writer, text, false);
+  Writer(text, Writer::Goal::Canonical, log).writePart(*this);
   if (text.containsBareCrOrLf()) {
     appendWithCrlf(text.view(), out);
   } else {
@@ -190,15 +208,16 @@ void MimeMessage2::getCanonicalMime(DataBuffer& out, LogBase& log) {
   }
 }
 
-void MimeMessage2::write(Writer& writer, DataBuffer& out, bool bodyOnly) {
-  const bool usePreamble = m_usePreamble && !m_parts.empty();
-  if (!bodyOnly) return writer.writePart(*this, usePreamble);
-  if (usePreamble) out.append(kMimePreamble);
-  writer.writeBody(*this);
+void MimeMessage2::write(Writer writer, bool bodyOnly) {
+  if (bodyOnly) {
+    writer.writeBody(*this);
+  } else {
+    writer.writePart(*this);
+  }
 }
 
 void MimeMessage2::getHeaderText(StringBuffer& out, LogBase& log) const {
-  m_header.getMimeHeader(out, nullptr, getCharsetCodePage(), false, log);
+  m_header.getMimeHeader(out, {.codePage = getCharsetCodePage()}, log);
 }
 
 void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {

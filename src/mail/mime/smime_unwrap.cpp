@@ -102,7 +102,7 @@ bool Unwrapper::unwrapMultipartSigned(MimeMessage2& part) {
     return leaveLayer(part, "A multipart/signed message must have two parts: a content and its signature.");
   }
   const MimeMessage2::Part content = part.extractPart(1 - signatureIndex);
-  const std::string_view bytes = content->getSignedContent();
+  const std::string_view bytes = content->received().text;
   Pkcs7 message;
   const bool isValid = verifyDetached(message, part.getPart(0)->getBodyRef(), bytes);
   countSigned(message, isValid, "Failed to verify detached digital signature");

@@ -28,13 +28,14 @@ test('a new e-mail, and what a load or Clear puts back', () => {
     PreferredCharset: 'koi8-r', PrependHeaders: true, SendSigned: true, SigningAlg: 'rsassa-Pss', SigningHashAlg: 'sha256',
   };
   const ofTheEmail = ['OverwriteExisting', 'PreferredCharset', 'SendSigned'];
+  const loaded = 'Subject: a\r\n\r\nb';
   for (const [name, value] of Object.entries(defaults)) assert.strictEqual(email[name], value, name);
-  for (const renew of [() => email.Clear(), () => must(email, 'SetFromMimeText', 'Subject: a\r\n\r\nb')]) {
+  for (const [kept, renew] of [[defaults, () => email.Clear()], [changed, () => must(email, 'SetFromMimeText', loaded)]]) {
     Object.assign(email, changed);
     email.SetReplacePattern('a', 'b');
     assert.strictEqual(email.SigningAlg, 'RSASSA-PSS');
     renew();
-    for (const name of ofTheEmail) assert.strictEqual(email[name], defaults[name], name);
+    for (const name of ofTheEmail) assert.strictEqual(email[name], kept[name], name);
     assert.deepStrictEqual([email.OaepHash, email.Pkcs7KeyLength, email.NumReplacePatterns], ['sha512', 192, 1]);
   }
   Object.assign(email, { SendSigned: true });
@@ -410,8 +411,8 @@ test('loading and saving', () => {
     const copy = newEmail();
     must(copy, method, ...args);
     assert.deepStrictEqual([copy.Subject, copy.From, copy.Body, copy.GetTo(0), copy.GetAttachmentString(0, 'utf-8'), copy.NumBcc],
-      [email.Subject, email.From, email.Body, 'Bob <b@b.test>', 'ä', method.includes('Xml') ? 1 : 0], method);
-    assert.doesNotMatch(copy.Header, /^bcc/im);
+      [email.Subject, email.From, email.Body, 'Bob <b@b.test>', 'ä', /Xml/.test(method) || args[0] === dir('a.eml') ? 1 : 0], method);
+    assert.doesNotMatch(copy.GetMime(), /^bcc/im);
   }
   const latin = Buffer.from(lines('Subject: Grüße', '', 'Grüße'), 'latin1');
   must(email, 'SetFromMimeBytes2', latin, 'iso-8859-1');
@@ -449,7 +450,7 @@ test('copies, answers and reports', () => {
   must(email, 'SetReplacePattern', 'a', 'b');
   const copy = email.Clone();
   copy.Subject = 'other';
-  assert.deepStrictEqual([email.Subject, copy.NumAttachments, copy.NumReplacePatterns, copy.Pkcs7KeyLength, copy.OaepPadding], ['Hi', 1, 1, 256, false]);
+  assert.deepStrictEqual([email.Subject, copy.NumAttachments, copy.NumReplacePatterns, copy.Pkcs7KeyLength, copy.OaepPadding], ['Hi', 1, 1, 256, true]);
   const [forward, reply] = [email.CreateForward(), email.CreateReply()];
   assert.deepStrictEqual([forward.Subject, forward.NumAttachments, forward.NumTo], ['FW: Hi', 1, 0]);
   assert.deepStrictEqual([reply.Subject, reply.NumAttachments, reply.GetTo(0)], ['RE: Hi', 0, 'A <a@b.test>']);

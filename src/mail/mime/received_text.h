@@ -1,0 +1,37 @@
+// What a part was when it came: its exact bytes, of which one block serves the whole message. They stand for the part as
+// long as nobody changes it, so that signatures hold and labels that don't fit do no harm. One thread at a time may use
+// an object.
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "core/bytes/data_buffer.h"
+
+namespace tolvane {
+
+class StringBuffer;
+
+struct ReceivedText {
+  std::string_view text;                    // the part, header included; empty when it was made here
+  std::string_view content;                 // what stands behind the header and its empty line
+  std::shared_ptr<const DataBuffer> block;  // in which both lie
+
+  static ReceivedText copyOf(std::string_view text);  // without a content
+  bool isKnown() const { return !text.empty(); }
+  bool hasContent() const { return content.data() != nullptr; }
+  // The lines that say what the content is, such as its type and its encoding. Appends.
+  void appendContentFields(StringBuffer& out) const;
+};
+
+// Which fields of a header were changed since it was loaded.
+class FieldChanges {
+ public:
+  void note(std::string_view name);
+  bool ofContent() const { return m_ofContent; }  // fields that say what the content is
+  bool ofOthers() const { return m_ofOthers; }
+
+ private:
+  bool m_ofContent = false, m_ofOthers = false;
+};
+
+}  // namespace tolvane
