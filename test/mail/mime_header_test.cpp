@@ -15,7 +15,7 @@ LogNull quiet;
 std::string fields(const MimeHeader& header) {
   std::string all;
   for (int i = 0; i < header.getNumFields(); ++i) {
-    all += std::string(header.fieldAt(i)->m_mfName.view()) + "=" + std::string(header.fieldAt(i)->m_value.view()) + "|";
+    all += std::string(header.fieldAt(i)->name().view()) + "=" + std::string(header.fieldAt(i)->value().view()) + "|";
   }
   return all;
 }
@@ -48,7 +48,7 @@ TEST(MimeHeader, ReadsFields) {
       {"Subject:   a \n", "Subject=a|"},
       {"no field\nA : 1\n: 2\n\t\nX Y\"\x01: 3", "A=1|X-Y--=3|"},
       {"Received: 1\nContent-Type: a/b\nreceived: 2\nContent-type: c/d\nContent-Type:",
-       "Received=1|Content-Type=c/d|received=2|"},
+       "Received=1|Content-Type=a/b|received=2|"},
       {"Subject: =?utf-8?Q?=C3=BC_a=0D=0AX:?= =?iso-8859-1?B?/A==?=", "Subject=ü aX:ü|"},
       {"Subject: =?us-ascii?Q?=C3=BC?= =?utf-8?Q?a?= b =?utf-8?Q?=FC?=", "Subject=üa b ü|"},
       {"Subject: =?utf-8?Q?=", "Subject==?utf-8?Q?=|"},

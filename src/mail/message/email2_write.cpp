@@ -262,10 +262,10 @@ bool Email2::writeBody(Writer& writer, const DataBuffer& body) const {
 // ---- Sizes ----
 
 int64_t Email2::getEmailSize(LogBase& log) const {
-  if (m_received.isKnown() && !isModified()) return int64_t(m_received.text.size());
   if (!m_header.valueOf("QXZ-HeaderOnly").empty()) {
     return StringBuffer(m_header.valueOf("QXZ-Size")).uintValue();
   }
+  if (m_received.isKnown() && !isModified()) return int64_t(m_received.text.size());
   constexpr int64_t kLine = 76;
   int64_t size = int64_t(m_header.getSizeEstimate()) + 4, body = m_body.getSize();
   if (m_transferEncoding.equalsIgnoreCase("base64")) {

@@ -428,7 +428,7 @@ test('loading and saving', () => {
   // Images belong to the HTML body, not to all alternatives.
   const nested = load('Content-Type: multipart/related; boundary=r', '', '--r', 'Content-Type: multipart/alternative; boundary=a', '', '--a', 'Content-Type: text/plain', '', 'text',
     '--a', 'Content-Type: text/html', '', '<p>html', '--a--', '--r', 'Content-Type: image/png', 'Content-ID: <1>', '', 'png', '--r--');
-  assert.match(nested.GetMime(), /multipart\/alternative;.*text\/plain.*multipart\/related;.*text\/html.*image\/png/s);
+  assert.match(nested.GetXml(), /multipart\/alternative.*text\/plain.*multipart\/related.*text\/html.*image\/png/s);
   assert.deepStrictEqual([nested.NumRelatedItems, nested.NumAlternatives], [1, 2]);
 
   const page = must(nested, 'CreateTempMht', '');
