@@ -145,7 +145,7 @@ TEST(Aws, Queries) {
       {"Filter.1=x&Filter.10=y", "Filter.1=x&Filter.10=y", "Filter.1=x&Filter.10=y"},
       {"k=b&k=a", "k=a&k=b", "k=a&k=b"},
       {"q=a b/c&r=x%2f", "q=a%20b%2Fc&r=x%2F", "q=a%20b%2Fc&r=x%2F"},
-      {"q=é=&r=~%", "q=%C3%A9%3D&r=~%", "q=%C3%A9%3D&r=~"},
+      {"q=é=&r=~%", "q=%C3%A9%3D&r=~%", "q=%C3%A9%3D&r=~%25"},
       {"q=%41", "q=%41", "q=A"},
       {"q=100%25&r=%2541", "q=100%25&r=%2541", "q=100%25&r=%2541"},
       {"", "", ""},
