@@ -6853,7 +6853,10 @@ export class SFtp extends ReportingObject {
   DownloadFile(handle: string, toFilename: string): boolean;
   /** `DownloadFile` as a task. `GetResultBool()` of the task gives the result. */
   DownloadFileAsync(handle: string, toFilename: string): Task;
-  /** Downloads a file. */
+  /**
+   * Downloads a file. The local one is replaced when all has come. What came before a failure stays beside it, as
+   * `.NAME.unfinished`, for `ResumeDownloadFileByName`.
+   */
   DownloadFileByName(remotePath: string, localPath: string): boolean;
   /** `DownloadFileByName` as a task. `GetResultBool()` of the task gives the result. */
   DownloadFileByNameAsync(remotePath: string, localPath: string): Task;
@@ -6984,7 +6987,7 @@ export class SFtp extends ReportingObject {
   RenameFileOrDir(oldPath: string, newPath: string): boolean;
   /** `RenameFileOrDir` as a task. `GetResultBool()` of the task gives the result. */
   RenameFileOrDirAsync(oldPath: string, newPath: string): Task;
-  /** Downloads what a local file still lacks. */
+  /** Goes on where a download broke off, or downloads what a local file still lacks. */
   ResumeDownloadFileByName(remotePath: string, localPath: string): boolean;
   /** `ResumeDownloadFileByName` as a task. `GetResultBool()` of the task gives the result. */
   ResumeDownloadFileByNameAsync(remotePath: string, localPath: string): Task;

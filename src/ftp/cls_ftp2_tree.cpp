@@ -29,8 +29,8 @@ bool ClsFtp2::DownloadTree(const XString& localRoot, ProgressEvent* events) {
 bool ClsFtp2::syncLocal(const char* method, const XString& localRoot, int32_t mode, bool recurse,
                         ProgressEvent* events) {
   return withTree(method, events, [&](FtpTree& tree, LogBase& log) {
-    FtpTree::Mode wanted;
-    if (!FtpTree::downloadMode(mode, wanted, log)) return false;
+    TreeMode wanted;
+    if (!TreeMode::forDownload(mode, wanted, log)) return false;
     tree.m_filter.copyPatternsFrom(m_filter);
     tree.m_filter.m_createAllLocalDirs = m_filter.m_createAllLocalDirs;
     tree.m_recurse = recurse;
@@ -62,9 +62,9 @@ bool ClsFtp2::PutTree(const XString& localDir, ProgressEvent* events) {
 bool ClsFtp2::syncRemote(const char* method, const XString& localRoot, int32_t mode, bool recurse, bool previewOnly,
                          ProgressEvent* events) {
   return withTree(method, events, [&](FtpTree& tree, LogBase& log) {
-    FtpTree::Mode wanted;
+    TreeMode wanted;
     m_preview.clear();
-    if (!FtpTree::uploadMode(mode, wanted, log)) return false;
+    if (!TreeMode::forUpload(mode, wanted, log)) return false;
     tree.m_filter.copyPatternsFrom(m_filter);
     tree.m_recurse = recurse;
     tree.m_previewOnly = previewOnly;

@@ -13,51 +13,6 @@
 
 namespace tolvane {
 
-// ---- modes ----
-
-struct NumberedMode {
-  int32_t number;
-  FtpTree::Mode mode;
-  const char* text;
-};
-
-template <size_t n>
-static bool findMode(const NumberedMode (&modes)[n], int32_t number, FtpTree::Mode& mode, LogBase& log) {
-  for (const NumberedMode& one : modes) {
-    if (one.number != number) continue;
-    mode = one.mode;
-    log.LogInfo(one.text);
-    return true;
-  }
-  return refuse("Not a valid mode", "mode", number, log);
-}
-
-bool FtpTree::downloadMode(int32_t number, Mode& mode, LogBase& log) {
-  static constexpr NumberedMode kModes[] = {
-      {0, {.all = true}, "mode 0: Download all files."},
-      {1, {.missing = true}, "mode 1: Download only missing files."},
-      {2, {.missing = true, .newer = true}, "mode 2: Download missing and newer files."},
-      {3, {.newer = true}, "mode 3: Download only newer (already existing) files."},
-      {5, {.missing = true, .otherSize = true}, "mode 5: Download missing or files with size differences."},
-      {6,
-       {.missing = true, .newer = true, .otherSize = true},
-       "mode 6: Download missing, newer, or files with size differences."}};
-  return findMode(kModes, number, mode, log);
-}
-
-bool FtpTree::uploadMode(int32_t number, Mode& mode, LogBase& log) {
-  static constexpr NumberedMode kModes[] = {
-      {0, {.all = true}, "mode 0: Upload all files."},
-      {1, {.missing = true}, "mode 1: Upload only missing files."},
-      {2, {.missing = true, .newer = true}, "mode 2: Upload missing and newer files."},
-      {3, {.newer = true}, "mode 3: Upload only newer (already existing) files."},
-      {4, {.missing = true, .otherSize = true}, "mode 4: Upload missing or files with size differences."},
-      {5,
-       {.missing = true, .newer = true, .otherSize = true},
-       "mode 5: Upload missing, newer, or files with size differences."}};
-  return findMode(kModes, number, mode, log);
-}
-
 // ---- walking on the server ----
 
 bool FtpTree::aborted() {
@@ -141,7 +96,7 @@ int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact) {
 
 // ---- downloads ----
 
-bool FtpTree::download(const XString& localRoot, const Mode& mode) {
+bool FtpTree::download(const XString& localRoot, const TreeMode& mode) {
   if (localRoot.isEmpty() || !FileSys::ensureDirUtf8(localRoot.getUtf8(), m_log))
     return refuse("Failed to create local root", "localRoot", localRoot, m_log);
   return fromStart([&] {
@@ -166,7 +121,7 @@ bool FtpTree::download(const XString& localRoot, const Mode& mode) {
 }
 
 bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
-                           const Mode& mode) {
+                           const TreeMode& mode) {
   const std::string path = dir.path + entry.name;
   int64_t time = FtpEntry::kNoTime;
   const auto timeThere = [&] { return time == FtpEntry::kNoTime ? time = timeOf(entry, exactTimes) : time; };
@@ -219,7 +174,7 @@ class KeepAlive : public _qxTreeSizeCb {  // while the disk is searched
 
 }  // namespace
 
-bool FtpTree::upload(const XString& localRoot, const Mode& mode) {
+bool FtpTree::upload(const XString& localRoot, const TreeMode& mode) {
   FileStatus root;
   if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory) {
     return refuse("Local root directory not accessible. Check to make sure the local directory exists.", "localRoot",
@@ -271,14 +226,14 @@ bool FtpTree::makeAndEnter(const Dir& dir, bool& isThere, bool& isNew) {
   return entered;
 }
 
-bool FtpTree::wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const Mode& mode) {
+bool FtpTree::wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const TreeMode& mode) {
   if (mode.all) return true;
   if (!there) return mode.missing;
   if (mode.otherSize && there->size >= 0 && uint64_t(there->size) != local.size) return true;
   return mode.newer && local.modified > timeOf(*there, exactTimes);
 }
 
-bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode) {
+bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode) {
   bool isThere, isNew;
   if (!makeAndEnter(dir, isThere, isNew)) return false;
   FtpListing listing;

@@ -9,18 +9,12 @@
 #include "ftp/ftp_engine.h"
 #include "io/dir_walk.h"
 #include "io/pending_dirs.h"
+#include "net/files/tree_mode.h"
 
 namespace tolvane {
 
 class FtpTree {
  public:
-  // Which files move. Missing are those that the other side lacks.
-  struct Mode {
-    bool all = false, missing = false, newer = false, otherSize = false;
-  };
-  static bool downloadMode(int32_t number, Mode& mode, LogBase& log);
-  static bool uploadMode(int32_t number, Mode& mode, LogBase& log);
-
   FtpTree(_qxFtp2& ftp, SocketParams& sp, LogBase& log) : m_ftp(ftp), m_sp(sp), m_log(log) {}
 
   // ---- settings ----
@@ -32,8 +26,8 @@ class FtpTree {
 
   std::string m_moved;  // the files, below the start, each with CR LF
 
-  bool download(const XString& localRoot, const Mode& mode);
-  bool upload(const XString& localRoot, const Mode& mode);
+  bool download(const XString& localRoot, const TreeMode& mode);
+  bool upload(const XString& localRoot, const TreeMode& mode);
   bool deleteMissing(const XString& localRoot);  // files that the local tree lacks
   bool deleteAll();
   bool toXml(StringBuffer& out);
@@ -55,10 +49,11 @@ class FtpTree {
   bool aborted();
   bool failed(const char* what, const std::string& path);
   int64_t timeOf(const FtpEntry& entry, bool isExact);
-  bool downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath, const Mode& mode);
-  bool uploadDir(const Dir& dir, DirectoryWalk& local, const Mode& mode);
+  bool downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
+                    const TreeMode& mode);
+  bool uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode);
   bool makeAndEnter(const Dir& dir, bool& isThere, bool& isNew);
-  bool wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const Mode& mode);
+  bool wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const TreeMode& mode);
 
   _qxFtp2& m_ftp;
   SocketParams& m_sp;

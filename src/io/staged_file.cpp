@@ -2,7 +2,9 @@
 
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "io/unfinished_name.h"
 #include "platform/file_owner.h"
+#include "platform/random.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -29,9 +31,65 @@ bool StagedFile::beginAs(const XString& stagingPath, const char* existing, LogBa
   // Nothing can be copied into a protected file: it gives way whatever it is.
   m_canStandIn = prepareToStandIn(file.descriptor(), real.c_str()) || isWriteProtected(m_old);
   m_isOnlyCopy = true;
-  adopt(file, stagingPath.getUtf8());
+  return beginWith(file, stagingPath.getUtf8(), real);
+}
+
+bool StagedFile::beginWith(TolvaneHandle& file, const char* stagingPath, const std::string& real) {
+  adopt(file, stagingPath);
   fileStatus(descriptor(), m_new);
-  return m_unfinished.copyFromX(stagingPath) && m_replaced.setFromUtf8(real.c_str());
+  return m_unfinished.setFromUtf8(stagingPath) && m_replaced.setFromUtf8(real.c_str());
+}
+
+// What lies there is the rest of a call that was cut off, unless somebody has it open.
+static int openUnfinished(std::string& path, const StagedFile::Arriving& how) {
+  constexpr FileOpen existing{.read = true, .write = true, .exclusive = true, .noFollow = true};
+  const FileOpen fresh{.read = true,
+                       .write = true,
+                       .missing = FileOpen::Missing::MustCreate,
+                       .exclusive = true,
+                       .mode = how.mode | 0600};
+  int file = how.continues ? openFile(path.c_str(), existing) : kNoFile;
+  if (file != kNoFile) {
+    seekFile(file, 0, SeekFrom::End);
+    return file;
+  }
+  file = openFile(path.c_str(), fresh);
+  if (file != kNoFile || getLastError() == kErrorPathNotFound || getLastError() == kErrorAccessDenied) return file;
+  if (const int rest = openFile(path.c_str(), existing); rest != kNoFile) {
+    deleteFile(path.c_str());
+    closeFile(rest);
+  } else {
+    uint32_t random = 0;
+    getEntropy(&random, sizeof random);
+    path = unfinishedPath(path.substr(0, path.rfind('/') + 1) + std::to_string(random));
+  }
+  return openFile(path.c_str(), fresh);
+}
+
+bool StagedFile::beginArriving(const XString& path, const Arriving& how, LogBase& log) {
+  const bool exists = FileSys::status(path.getUtf8(), m_old);
+  std::string real = nativePath(path.getUtf8());
+  uint32_t error = kOpenOk;
+  if (exists && m_old.kind == FileKind::File) {
+    TolvaneHandle permitted;  // a file that is protected stays
+    if (!FileSys::open(permitted, path.getUtf8(), {.write = true}, error, log) || !resolvePath(real.c_str(), real))
+      return false;
+  }
+  if (!exists || m_old.kind == FileKind::File) {
+    std::string staging = unfinishedPath(real);
+    TolvaneHandle file(openUnfinished(staging, how));
+    if (file.isHandleOpen()) {
+      m_canStandIn = !exists || prepareToStandIn(file.descriptor(), real.c_str());
+      return beginWith(file, staging.c_str(), real);
+    }
+  }
+  // A pipe, a device, or a directory that takes no further file.
+  return open(path.getUtf8(), how.continues ? kAppend : kReplace, error, log);
+}
+
+void StagedFile::keepUnfinished() {
+  closeFile();
+  m_unfinished.clear();
 }
 
 bool StagedFile::beginBeside(const char* existing) {
@@ -62,7 +120,11 @@ bool StagedFile::copyOverReplaced(LogBase& log) {
   const int64_t size = getFileSize64(log);
   if (size < 0 || !setFilePointer(0, log) || !FileSys::openForRewriteInto(target, m_replaced.getUtf8(), size, {}, log))
     return false;
-  if (copyFileContent(descriptor(), target.descriptor())) return true;
+  if (copyFileContent(descriptor(), target.descriptor())) {
+    FileStatus times;  // a caller may have set them
+    if (fileStatus(descriptor(), times)) target.setFileTimes(times.accessed, times.modified, log);
+    return true;
+  }
   log.LogLastWindowsError();
   log.LogDataX("keptAs", m_unfinished);
   m_unfinished.clear();

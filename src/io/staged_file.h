@@ -20,6 +20,14 @@ class StagedFile : public OutputFile {
   bool begin(const XString& path, const XString& inputPath, LogBase& log);
   // For a caller that chooses the unused name under which the replacement of a regular file is written.
   bool beginAs(const XString& stagingPath, const char* existing, LogBase& log);
+  // For content that comes from afar, and may break off: a new file, too, gets its name only with commit. What is left
+  // of an earlier call is replaced, or continued at its end.
+  struct Arriving {
+    uint32_t mode = 0666;  // of a new file, less the umask
+    bool continues = false;
+  };
+  bool beginArriving(const XString& path, const Arriving& how, LogBase& log);
+  void keepUnfinished();  // under unfinishedPath(), for a later call that continues it
   bool commit(LogBase& log);
 
   // Whether that is the file which is being written or the one that it replaces: an archive does not hold itself.
@@ -32,6 +40,7 @@ class StagedFile : public OutputFile {
 
  private:
   bool beginBeside(const char* existing);
+  bool beginWith(TolvaneHandle& file, const char* stagingPath, const std::string& real);
   bool copyOverReplaced(LogBase& log);
 
   XString m_unfinished;       // the file that we made

@@ -40,6 +40,7 @@ static void fillStatus(const struct statx& from, FileStatus& out) {
   out.inode = from.stx_ino;
   out.accessed = from.stx_atime.tv_sec;
   out.modified = from.stx_mtime.tv_sec;
+  out.modifiedNanoseconds = from.stx_mtime.tv_nsec;
   out.created = from.stx_mask & STATX_BTIME ? from.stx_btime.tv_sec : from.stx_mtime.tv_sec;
 }
 

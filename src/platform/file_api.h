@@ -23,8 +23,13 @@ struct FileStatus {
   uint64_t size = 0;
   uint64_t device = 0, inode = 0;
   int64_t created = 0, accessed = 0, modified = 0;  // seconds since 1970, UTC
+  uint32_t modifiedNanoseconds = 0;                 // behind the seconds
 
   bool isSameFile(const FileStatus& other) const { return device == other.device && inode == other.inode; }
+  bool isUnchanged(const FileStatus& since) const {
+    return isSameFile(since) && size == since.size && modified == since.modified &&
+           modifiedNanoseconds == since.modifiedNanoseconds;
+  }
 };
 
 bool fileStatus(const char* path, FileStatus& out);

@@ -51,7 +51,7 @@ bool SftpFrame::ready(const XString& path, std::string& bytes, bool isHandle) {
   if (!ready()) return false;
   if (!isHandle) return m_sftp.m_client.toServer(path.view(), bytes, log) || done(false);
   bytes = path.view();
-  return true;
+  return m_sftp.m_client.findHandle(bytes) || done(refuse("Invalid handle.", log));
 }
 
 void ClsSFtp::beginCall() {

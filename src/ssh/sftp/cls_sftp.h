@@ -324,9 +324,10 @@ class ClsSFtp : public _clsTcp {
 
   /// Downloads an open file.
   bool DownloadFile(const XString& handle, const XString& toFilename, ProgressEvent* events);
-  /// Downloads a file.
+  /// Downloads a file. The local one is replaced when all has come. What came before a failure stays beside it, as
+  /// `.NAME.unfinished`, for `ResumeDownloadFileByName`.
   bool DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
-  /// Downloads what a local file still lacks.
+  /// Goes on where a download broke off, or downloads what a local file still lacks.
   bool ResumeDownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
   /// Downloads a file and appends it to a `BinData`.
   bool DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEvent* events);
@@ -375,6 +376,7 @@ class ClsSFtp : public _clsTcp {
   bool parseOffset(const char* method, const XString& text, int64_t& offset);
   bool readBytes(const char* method, const XString& handle, int64_t offset, int32_t numBytes, DataBuffer& out,
                  ProgressEvent* events);
+  void keepCutLetter(const XString& handle, int codePage, DataBuffer& bytes);
   bool readText(const char* method, const XString& handle, int64_t offset, int32_t numBytes, const XString& charset,
                 XString& out, ProgressEvent* events);
   bool writeBytes(const char* method, const XString& handle, int64_t offset, const DataBuffer& data,

@@ -3,6 +3,7 @@
 #include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
 #include "ssh/sftp/cls_sftp_frame.h"
+#include "text/char_boundary.h"
 
 namespace tolvane {
 
@@ -24,8 +25,7 @@ bool ClsSFtp::OpenFile(const XString& path, const XString& access, const XString
 
 bool ClsSFtp::CloseHandle(const XString& handle, ProgressEvent* events) {
   SftpFrame frame(*this, "CloseHandle", events);
-  if (!frame.ready()) return true;  // it ended with the session
-  return frame.done(m_client.sftpCloseHandle(false, std::string(handle.view()), frame.sp, frame.log));
+  return frame.ready() && frame.done(m_client.sftpCloseHandle(false, std::string(handle.view()), frame.sp, frame.log));
 }
 
 bool ClsSFtp::Fsync(const XString& handle, ProgressEvent* events) {
@@ -74,11 +74,22 @@ bool ClsSFtp::readBytes(const char* method, const XString& handle, int64_t offse
   return frame.done(ok);
 }
 
+// The next read brings the rest of it.
+void ClsSFtp::keepCutLetter(const XString& handle, int codePage, DataBuffer& bytes) {
+  const CritSecExitor lock(this);
+  SftpLastRead* const state = m_client.findHandle(handle.view());
+  if (!state || state->m_eof) return;
+  const size_t whole = sizeOfWholeCharacters(uint32_t(codePage), bytes.getData(), bytes.getSize());
+  state->m_cutLetter.append(bytes.view().substr(whole));
+  bytes.setDataSize(uint32_t(whole));
+}
+
 bool ClsSFtp::readText(const char* method, const XString& handle, int64_t offset, int32_t numBytes,
                        const XString& charset, XString& out, ProgressEvent* events) {
   DataBuffer bytes;
   out.clear();
   if (!readBytes(method, handle, offset, numBytes, bytes, events)) return false;
+  if (offset < 0) keepCutLetter(handle, XString::codePageOfCharsetX(charset), bytes);
   LogNull quiet;
   return appendBytesInCharsetName(charset, bytes, out, quiet);
 }
@@ -237,14 +248,14 @@ bool ClsSFtp::DownloadFileByName(const XString& remotePath, const XString& local
   TransferFrame frame(*this, m_client, "DownloadFileByName", events);
   std::string name;
   return frame.ready(remotePath, name) &&
-         frame.done(m_client.downloadFileByName(false, name, localPath, false, frame.sp, frame.log));
+         frame.done(m_client.downloadFileByName(SftpClient::As::File, name, localPath, frame.sp, frame.log));
 }
 
 bool ClsSFtp::ResumeDownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events) {
   TransferFrame frame(*this, m_client, "ResumeDownloadFileByName", events);
   std::string name;
   return frame.ready(remotePath, name) &&
-         frame.done(m_client.downloadFileByName(false, name, localPath, true, frame.sp, frame.log));
+         frame.done(m_client.downloadFileByName(SftpClient::As::Resumed, name, localPath, frame.sp, frame.log));
 }
 
 bool ClsSFtp::DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEvent* events) {
@@ -287,8 +298,7 @@ bool ClsSFtp::UploadFileByName(const XString& remotePath, const XString& localPa
   TransferFrame frame(*this, m_client, "UploadFileByName", events);
   std::string name;
   if (!frame.ready(remotePath, name)) return false;
-  bool localOpenFailed = false;
-  const bool ok = m_client.uploadFileByName(name, localPath, false, localOpenFailed, frame.sp, frame.log);
+  const bool ok = m_client.uploadFileByName(name, localPath, frame.sp, frame.log);
   frame.endIfAborted();
   return frame.done(ok);
 }

@@ -27,7 +27,12 @@ ClsSFtpDir* ClsSFtp::ReadDir(const XString& handle, ProgressEvent* events) {
   SftpFrame frame(*this, "ReadDir", events);
   if (!frame.ready()) return nullptr;
   std::vector<SftpEntry> entries;
-  if (!m_client.readDir(false, handle.view(), entries, frame.sp, frame.log)) return frame.done<ClsSFtpDir*>(nullptr);
+  FileMatchingSpec filter;
+  filter.m_mustMatchFiles.copyFromX(m_client.settings.readDirMustMatch);
+  filter.m_mustNotMatchFiles.copyFromX(m_client.settings.readDirMustNotMatch);
+  filter.rebuildPatternLists();
+  if (!m_client.readDir(false, handle.view(), filter, entries, frame.sp, frame.log))
+    return frame.done<ClsSFtpDir*>(nullptr);
   const SftpLastRead* const state = m_client.findHandle(handle.view());
   return frame.done(ClsSFtpDir::createFrom(std::move(entries), state ? state->m_dirPath : std::string()));
 }

@@ -142,7 +142,7 @@ void SFtpFileAttr::packFileAttr(uint32_t version, DataBuffer& out) const {
   }
 }
 
-bool packLocalFileAttr(uint32_t version, const XString& localPath, DataBuffer& out, LogBase& log) {
+bool packLocalFileAttr(uint32_t version, const XString& localPath, bool withRights, DataBuffer& out, LogBase& log) {
   SFtpFileAttr attr;
   attr.fileType = kSftpRegular;
   if (!localPath.isEmpty()) {
@@ -152,6 +152,8 @@ bool packLocalFileAttr(uint32_t version, const XString& localPath, DataBuffer& o
     attr.createTime.seconds = file.created.seconds;
     attr.modifyTime.seconds = file.lastWrite.seconds;
     attr.validFlags = kAttrAccessTime;
+    if (withRights) attr.validFlags |= kAttrPermissions;
+    attr.permissions = file.posixMode;
     if (version >= 4) attr.validFlags |= kAttrCreateTime | kAttrModifyTime;
     if (version >= 5) attr.validFlags |= kAttrSubseconds | kAttrBits;
     attr.attribBits =

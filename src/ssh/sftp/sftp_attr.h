@@ -68,11 +68,14 @@ struct SFtpFileAttr {
   uint32_t linkCount = 0;
   std::vector<std::pair<std::string, std::string>> extended;
 
+  uint32_t modeOfNewFile() const { return validFlags & kAttrPermissions ? permissions & 0777 : 0666; }
+
   bool unpackFileAttr(uint32_t version, SshFields& in, LogBase& log);
   void packFileAttr(uint32_t version, DataBuffer& out) const;
 };
 
-// The attributes of a request that makes or changes a file like this local one. Without a path there are none.
-bool packLocalFileAttr(uint32_t version, const XString& localPath, DataBuffer& out, LogBase& log);
+// The attributes of a request that makes or changes a file like this local one: its times, and perhaps its rights.
+// Without a path there are none.
+bool packLocalFileAttr(uint32_t version, const XString& localPath, bool withRights, DataBuffer& out, LogBase& log);
 
 }  // namespace tolvane

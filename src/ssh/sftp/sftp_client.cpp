@@ -1,6 +1,8 @@
 // The session, its requests and their answers, attributes.
 #include "ssh/sftp/sftp_client.h"
 
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/keys/ssh_wire.h"
@@ -24,6 +26,8 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
   m_serverLine = serverLine;
   m_serverWindow = serverWindow;
   m_serverCharset.clear();
+  m_renamesOver = false;
+  m_stagesUploads = true;
   uint32_t asked = 6;
   if (settings.forceV3) {
     log.LogInfo("Using SFTP v3 because of ForceV3 property.");
@@ -58,6 +62,7 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
       isCoZServer = true;
       log.LogInfo("This server has the user@example.com and is therefore detected to be a Co:Z SFTP server.");
     }
+    if (name.equals("posix-rename@openssh.com")) m_renamesOver = true;
     log.LogDataSb("extensionName", name);
     log.LogDataQPSb("extensionData", data);
     if (name.equalsIgnoreCase("filename-charset")) m_serverCharset.setFromSbUtf8(data);
@@ -71,6 +76,7 @@ void SftpClient::end() {
   m_stream.setLink(nullptr);
   m_link.reset();
   m_handles.clear();
+  clearCache();
 }
 
 bool SftpClient::serverIs(const char* part) const { return findNoCase(m_serverLine, part) != string_view::npos; }
@@ -100,7 +106,7 @@ std::string SftpClient::textOf(string_view name) const {
 
 void SftpClient::putHandle(string_view handle, DataBuffer& body) {
   DataBuffer bytes;
-  StringBuffer::hexDecode(handle.data(), handle.size(), bytes);
+  StringBuffer::hexDecode(handle.data(), handle.size() - std::min(handle.size(), kHandleNumberSize), bytes);
   sshPutString(bytes.view(), body);
 }
 
@@ -120,6 +126,7 @@ bool SftpClient::ask(SftpAnswer& answer, SocketParams& sp, LogBase& log) {
 
 bool SftpClient::askStatus(const char* request, bool quiet, SocketParams& sp, LogBase& log) {
   m_status = {};
+  clearCache();  // what gets no more than a status changes something
   SftpAnswer answer;
   return ask(answer, sp, log) ? checkStatus(request, quiet, answer, log)
                               : refuse("Failed to read expected status response.", log);
@@ -161,7 +168,7 @@ void SftpClient::putWantedAttributes(bool sizeOnly, DataBuffer& body) const {
 bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool followLinks, bool isHandle, bool sizeOnly,
                                  SFtpFileAttr& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchAttributes", !quiet || log.m_verboseLogging);
-  const bool cached = settings.enableCache && !isHandle && !m_passesCache;
+  const bool cached = settings.enableCache && !isHandle;
   if (cached) {
     for (auto entry = m_cache.rbegin(); entry != m_cache.rend(); ++entry) {
       if (entry->first != pathOrHandle) continue;
@@ -215,7 +222,7 @@ bool SftpClient::setAttributes(bool quiet, const char* request, string_view path
 bool SftpClient::copyLocalAttributes(const XString& localPath, string_view pathOrHandle, bool isHandle,
                                      SocketParams& sp, LogBase& log) {
   DataBuffer attributes;
-  if (!packLocalFileAttr(m_version, localPath, attributes, log)) return false;
+  if (!packLocalFileAttr(m_version, localPath, false, attributes, log)) return false;
   DataBuffer& body = m_stream.begin(isHandle ? kFxpFsetstat : kFxpSetstat);
   putPathOrHandle(pathOrHandle, isHandle, body);
   body.appendDb(attributes);

@@ -2,8 +2,8 @@
 // SFtp gives it a channel and its settings. One call at a time.
 //
 // Paths are bytes as the server wants them: toServer() makes them from a script's text, and an SftpEntry has them as
-// they came. A handle is named by the text that scripts get: its bytes
-// in hexadecimal. Where a function is quiet, it logs only what went wrong, since a tree has many files.
+// they came. A handle is named by the text that scripts get, which never comes again: servers give the same bytes to
+// another file. Where a function is quiet, it logs only what went wrong, since a tree has many files.
 #pragma once
 #include <deque>
 #include <functional>
@@ -16,12 +16,14 @@
 #include "core/lists/pairs.h"
 #include "core/string/xstring.h"
 #include "net/connection/performance_mon.h"
+#include "platform/file_api.h"
 #include "ssh/sftp/sftp_attr.h"
 #include "ssh/sftp/sftp_stream.h"
 
 namespace tolvane {
 
 class DataSource;
+class OutputFile;
 class _qxOutput;
 
 struct SftpSettings {
@@ -45,9 +47,11 @@ struct SftpEntry {
 struct SftpLastRead {
   bool m_eof = false;
   uint64_t m_lastReadNumBytes = 0;
-  uint64_t m_nextReadIdx = 0, m_nextWriteIdx = 0;
+  uint64_t m_nextReadIdx = 0;
+  std::optional<uint64_t> m_nextWriteIdx{};  // none: the end of the file, which nobody has asked for yet
+  std::string m_cutLetter{};                 // of a text; the next read begins with it
   bool m_lastReadFailed = false;
-  std::string m_dirPath;
+  std::string m_dirPath{};
 };
 
 class SftpClient {
@@ -95,7 +99,8 @@ class SftpClient {
 
   // ---- paths ----
 
-  bool createDir(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
+  // Less what the server masks.
+  bool createDir(std::string_view path, bool quiet, SocketParams& sp, LogBase& log, uint32_t mode = 0777);
   bool removeDir(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
   bool removeFile(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
   bool rename(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
@@ -112,25 +117,25 @@ class SftpClient {
     std::string path;         // the one that the server took
     uint32_t statusCode = 0;  // of a refusal
   };
-  // The times of a local file go along, if its path is not empty.
+  // A new file gets the rights and times of a local one, if that path is not empty.
   bool sftpOpenFile(bool quiet, std::string_view path, std::string_view access, std::string_view disposition,
-                    const XString& timesFrom, Opened& out, SocketParams& sp, LogBase& log);
+                    const XString& likeLocal, Opened& out, SocketParams& sp, LogBase& log);
   bool sftpCloseHandle(bool quiet, std::string_view handle, SocketParams& sp, LogBase& log);
   SftpLastRead* findHandle(std::string_view handle);  // null: unknown
 
   // ---- directories ----
 
   bool openDir(bool quiet, std::string_view path, std::string& handle, SocketParams& sp, LogBase& log);
-  // All names as they came, but for the filters.
-  bool readDir(bool quiet, std::string_view handle, std::vector<SftpEntry>& out, SocketParams& sp, LogBase& log);
+  // All names as they came, but for the filter, whose lists are built.
+  bool readDir(bool quiet, std::string_view handle, const FileMatchingSpec& filter, std::vector<SftpEntry>& out,
+               SocketParams& sp, LogBase& log);
 
   // ---- downloads ----
 
   struct Range {
     uint64_t offset = 0;
     uint64_t numBytes = 0;
-    bool untilEnd = false;             // whatever numBytes says
-    bool shortRepliesAllowed = false;  // else one fails the transfer
+    bool untilEnd = false;  // whatever numBytes says
   };
   struct Received {
     uint64_t numBytes = 0;
@@ -138,8 +143,11 @@ class SftpClient {
   };
   bool downloadToOutput(std::string_view handle, const Range& range, _qxOutput& out, Received& received,
                         SocketParams& sp, LogBase& log);
-  bool downloadFileByName(bool quiet, std::string_view remotePath, const XString& localPath, bool resume,
-                          SocketParams& sp, LogBase& log);
+  // The local file is touched when all has come. What came before a failure stays beside it, for Resumed; in a tree
+  // nothing stays.
+  enum class As : uint8_t { File, Resumed, InTree };
+  bool downloadFileByName(As how, std::string_view remotePath, const XString& localPath, SocketParams& sp,
+                          LogBase& log);
   bool downloadFile(std::string_view handle, const XString& localPath, SocketParams& sp, LogBase& log);
   bool downloadToDb(std::string_view remotePath, DataBuffer& out, SocketParams& sp, LogBase& log);
   // At the current position when the offset is negative. Appends.
@@ -149,14 +157,16 @@ class SftpClient {
   // Files of a tree, quietly. What the server told of them may have changed since then.
   struct ListedFile {
     std::string remotePath, localPath;
-    std::string relativePath;  // for the caller
-    bool isMissing = false;    // surely, on the server
+    std::string relativePath;             // for the caller
+    std::optional<SFtpFileAttr> there{};  // what an upload replaces
+    bool isLink = false;                  // that leads to it
   };
+  using Others = std::vector<const ListedFile*>;  // that could not be moved together, for whatever reason
   bool isSmall(const SFtpFileAttr& listed) const;
   bool downloadSmallFiles(const std::vector<ListedFile>& files, const std::function<void(const ListedFile&)>& whenDone,
-                          SocketParams& sp, LogBase& log);
+                          Others& others, SocketParams& sp, LogBase& log);
 
-  // What is at many paths, without a cache; nothing where there is no file.
+  // What is at many paths, without a cache; nothing where there is no file. Links are told as such.
   bool fetchTogether(const std::vector<std::string>& paths, std::vector<std::optional<SFtpFileAttr>>& out,
                      SocketParams& sp, LogBase& log);
 
@@ -167,17 +177,12 @@ class SftpClient {
   static constexpr int64_t kNoSize = -1, kAskForSize = -2;
   bool uploadFile(bool quiet, std::string_view handle, const XString& localPath, bool resume, int64_t remoteSize,
                   SocketParams& sp, LogBase& log);
-  bool uploadFileByName(std::string_view remotePath, const XString& localPath, bool quiet, bool& localOpenFailed,
-                        SocketParams& sp, LogBase& log);
-  // Quietly. The remote file gets the time of the local one, or the upload fails.
-  bool uploadWithTime(std::string_view remotePath, const XString& localPath, bool& localOpenFailed, SocketParams& sp,
-                      LogBase& log);
-  // Many at once: new files, or ones that are replaced, which lose their content first. Those that could not be stored
-  // so, since they exist or for any other reason, are named to the caller.
-  bool sendsSmall(uint64_t size) const;
-  bool uploadSmallFiles(const std::vector<ListedFile>& files, bool replaces,
-                        const std::function<void(const ListedFile&)>& whenDone, std::vector<const ListedFile*>& others,
-                        SocketParams& sp, LogBase& log);
+  bool uploadFileByName(std::string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log);
+  // A file of a tree gets its name when it is whole, with the time of the local one.
+  bool uploadListed(const ListedFile& file, bool& localOpenFailed, SocketParams& sp, LogBase& log);
+  bool sendsSmall(const ListedFile& file, uint64_t size) const;
+  bool uploadSmallFiles(const std::vector<ListedFile>& files, const std::function<void(const ListedFile&)>& whenDone,
+                        Others& others, SocketParams& sp, LogBase& log);
   bool resumeUpload(std::string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log);
   bool uploadFileFromDb(std::string_view remotePath, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
   bool writeFileBytes(std::string_view handle, int64_t offset, const DataBuffer& bytes, SocketParams& sp, LogBase& log);
@@ -192,6 +197,7 @@ class SftpClient {
   class Answers;
 
   uint32_t filenameCodePage() const;
+  static constexpr size_t kHandleNumberSize = 8;  // at the end of a handle's text
   static void putHandle(std::string_view handle, DataBuffer& body);
   void putPathOrHandle(std::string_view pathOrHandle, bool isHandle, DataBuffer& body) const;
   void putWantedAttributes(bool sizeOnly, DataBuffer& body) const;
@@ -206,16 +212,25 @@ class SftpClient {
 
   bool removeOnce(std::string_view path, bool quiet, SocketParams& sp, LogBase& log);
   bool openOnce(bool quiet, std::string& path, std::string_view access, std::string_view disposition,
-                const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log);
+                const XString& likeLocal, std::string& handle, SocketParams& sp, LogBase& log);
   void closeAfterDownload(bool quiet, std::string_view handle, SocketParams& sp, LogBase& log);
   bool takeHandle(const SftpAnswer& answer, bool quiet, std::string_view dirPath, std::string& handle, LogBase& log);
   bool loadSshFxpName(std::string_view body, std::vector<SftpEntry>& out, uint32_t& count,
                       const FileMatchingSpec* filter, LogBase& log);
+  void fetchOpened(bool quiet, const Opened& remote, SFtpFileAttr& attr, SocketParams& sp, LogBase& log);
+  static bool setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& log);
+  bool receiveFile(As how, std::string_view handle, const SFtpFileAttr& attr, const XString& localPath,
+                   SocketParams& sp, LogBase& log);
   bool saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, std::string_view content, SocketParams& sp,
                      LogBase& log);
+  enum class Sent : uint8_t { Whole, Refused, Failed };  // the server takes no such file; it broke off
+  Sent sendListed(const std::string& path, const ListedFile& file, bool& localOpenFailed, SocketParams& sp,
+                  LogBase& log);
+  SFtpFileAttr wholeAttributes(const ListedFile& file, const FileStatus& before) const;
+  void putReplace(std::string_view from, std::string_view to);
+  bool replaceFile(std::string_view from, std::string_view to, bool exists, SocketParams& sp, LogBase& log);
   bool getWriteStatusReplies(std::deque<uint32_t>& sent, size_t atMost, SocketParams& sp, LogBase& log);
   const char* accessForUpload() const;
-  bool setLocalTimes(const SFtpFileAttr& attr, const XString& localPath, LogBase& log) const;
 
   std::unique_ptr<SftpLink> m_link;
   SftpStream m_stream;
@@ -225,13 +240,14 @@ class SftpClient {
   XString m_serverCharset;  // of this session; empty: it names none
   uint32_t m_serverWindow = 0;
   bool m_opensWithoutAttributes = false;  // the server refuses them
+  bool m_renamesOver = false;             // a rename can replace a file
+  bool m_stagesUploads = true;            // the server lets us rename what we have sent
   struct {
     uint32_t code = 0;
     std::string message;
   } m_status;                                                  // the server's last one
   std::map<std::string, SftpLastRead, std::less<>> m_handles;  // by their texts
   std::deque<std::pair<std::string, SFtpFileAttr>> m_cache;    // by path, the newest last
-  bool m_passesCache = false;                                  // downloads need to know what is there now
 };
 
 }  // namespace tolvane

@@ -3,7 +3,8 @@
 
 #include "core/log/refuse.h"
 #include "io/file_list.h"
-#include "io/output.h"
+#include "io/staged_file.h"
+#include "io/unfinished_name.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -102,10 +103,9 @@ class SftpClient::Download {
       return refuse("Inconsistent FX_DATA message", "fxpPacketMsgDataLen", rest, m_log);
     }
     const bool tellsEnd = rest > size;
-    if (size > request.size || (size < request.size && !m_range.shortRepliesAllowed)) {
+    if (size > request.size) {
       m_log.LogDataUint32("numBytesRequested", request.size);
-      return refuse("Number of bytes in FXP_DATA is not equal to the number of bytes requested.", "fxpMsgDataLen", size,
-                    m_log);
+      return refuse("The server sent more than was asked for.", "fxpMsgDataLen", size, m_log);
     }
     for (uint32_t left = size; left > 0;) {
       string_view bytes;
@@ -130,8 +130,9 @@ class SftpClient::Download {
       // The requests behind this one would leave a gap.
       if (size == 0) return refuse("Empty FXP message data?", m_log);
       forgetFrom(m_sent.begin());
+      constexpr uint32_t kSmallestRequest = 4096;  // a short answer may also be an accident
       m_next = request.offset + size;
-      m_requestSize = size;
+      m_requestSize = std::max(size, kSmallestRequest);
       m_numRequests = 1;
     }
     return true;
@@ -197,108 +198,112 @@ static void restartProgress(const SftpClient::Range& range, SocketParams& sp, Lo
 // Files without a size, such as those in /proc, say that it is 0.
 static bool tellsSize(const SFtpFileAttr& attr) { return attr.hasSize && attr.size != 0; }
 
-bool SftpClient::setLocalTimes(const SFtpFileAttr& attr, const XString& localPath, LogBase& log) const {
-  const int64_t modified = attr.modifyTime.seconds;
-  const int64_t accessed = attr.accessTime.seconds ? attr.accessTime.seconds : modified;
-  return (modified == 0 && accessed == 0) ||
-         FileSys::setFileTimes(localPath.getUtf8(), accessed, modified ? modified : accessed, log);
+static SftpClient::Range wholeRange(const SFtpFileAttr& attr) {
+  const bool isKnown = tellsSize(attr) && attr.fileType == kSftpRegular;
+  return {.numBytes = isKnown ? attr.size : 0, .untilEnd = !isKnown};
 }
 
-bool SftpClient::downloadFileByName(bool quiet, string_view remotePath, const XString& localPath, bool resume,
-                                    SocketParams& sp, LogBase& log) {
+bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& log) {
+  const int64_t modified = attr.modifyTime.seconds;
+  const int64_t accessed = attr.accessTime.seconds ? attr.accessTime.seconds : modified;
+  return (modified == 0 && accessed == 0) || file.setFileTimes(accessed, modified ? modified : accessed, log);
+}
+
+// What a download left behind belongs to the file that is there now, and not to an older one.
+static bool isPartOf(const SFtpFileAttr& attr, const XString& localPath) {
+  FileStatus part;
+  return FileSys::status(unfinishedPath(localPath.view()).c_str(), part) && part.kind == FileKind::File &&
+         part.size > 0 && part.size <= attr.size && part.modified == attr.modifyTime.seconds;
+}
+
+bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& attr, const XString& localPath,
+                             SocketParams& sp, LogBase& log) {
+  const bool tells = how != As::InTree;
+  Range range = wholeRange(attr);
+  StagedFile file;
+  uint32_t error = 0;
+  FileStatus existing;
+  const bool continues = how == As::Resumed && isPartOf(attr, localPath);
+  // Else the file itself may be a part, from whomever.
+  const bool appends = how == As::Resumed && !continues && FileSys::status(localPath.getUtf8(), existing);
+  if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
+                : file.beginArriving(localPath, {.mode = attr.modeOfNewFile(), .continues = continues}, log)))
+    return refuse("Failed to create output file on local filesystem.", log);
+  if (appends || continues) {
+    const int64_t localSize = file.getFileSize64(log);
+    if (localSize < 0) return refuse("Failed to get local file size for resuming download.", log);
+    log.LogDataInt64("startingLocalFileSize", localSize);
+    range.offset = uint64_t(localSize);
+    if (!range.untilEnd && range.offset >= attr.size) {
+      log.LogInfo("Local file size is already equal or greater than remote file size");
+      return file.commit(log);
+    }
+  }
+  if (!range.untilEnd) range.numBytes = attr.size - range.offset;
+  if (tells) {
+    range.untilEnd ? (void)log.LogInfo("Reading until end of file..")
+                   : log.LogDataInt64("numBytesToDownload", int64_t(range.numBytes));
+    restartProgress(range, sp, log);
+  }
+  Received received;
+  const bool isWhole = downloadToOutput(handle, range, file, received, sp, log) && isComplete(range, received, log);
+  if (how == As::InTree || settings.preserveDate) setTimes(attr, file, log);
+  if (isWhole) return file.commit(log);
+  if (tells && !appends && received.numBytes + range.offset > 0) {
+    file.setFileTime(attr.modifyTime.seconds, log);
+    file.keepUnfinished();
+  }
+  return false;
+}
+
+bool SftpClient::downloadFileByName(As how, string_view remotePath, const XString& localPath, SocketParams& sp,
+                                    LogBase& log) {
+  const bool quiet = how == As::InTree;
   const LogContextExitor context(log, "downloadFileByName", !quiet || log.m_verboseLogging);
-  const bool preservesDate = settings.preserveDate;
   if (!quiet) {
-    log.LogDataBool("PreserveDate", preservesDate);
+    log.LogDataBool("PreserveDate", settings.preserveDate);
     log.LogData("fromFilePath", textOf(remotePath).c_str());
     log.LogDataX("toFilePath", localPath);
   }
   Opened remote;
   if (!sftpOpenFile(quiet, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
   SFtpFileAttr attr;
-  bool hasAttr = false;
-  if (!isCoZServer) {
-    m_passesCache = true;
-    hasAttr = fetchAttributes(quiet, remote.path, true, false, !preservesDate, attr, sp, log);
-    m_passesCache = false;
-    if (!quiet && !hasAttr)
-      log.LogInfo("Remote file size is unknown because attributes could not be retrieved.");
-    else if (!quiet && !attr.hasSize)
-      log.LogInfo("SFTP server did not provide remote file size.");
-  } else if (!quiet) {
-    log.LogInfo("The server is an IBM mainframe...");
+  if (isCoZServer) {
+    if (!quiet) log.LogInfo("The server is an IBM mainframe...");
+  } else {
+    fetchOpened(quiet, remote, attr, sp, log);
+    if (!quiet && attr.hasSize) log.LogDataInt64("remoteFileSize", int64_t(attr.size));
+    if (!quiet && !attr.hasSize) log.LogInfo("SFTP server did not provide remote file size.");
   }
-  Range range;
-  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr) || attr.fileType != kSftpRegular;
-  if (!quiet && !range.untilEnd) log.LogDataInt64("remoteFileSize", int64_t(attr.size));
-
-  const auto transfer = [&] {
-    OutputFile file;
-    uint32_t error = 0;
-    qxFileInfo existing;
-    const bool exists = resume && existing.loadFileInfo(localPath.getUtf8());
-    if (resume && !exists && !existing.doesNotExist) return refuse("The local file can't be opened.", log);
-    if (!file.open(localPath.getUtf8(), exists ? OutputFile::kAppend : OutputFile::kReplace, error, log))
-      return refuse("Failed to create output file on local filesystem.", log);
-    if (exists) {
-      const int64_t localSize = file.getFileSize64(log);
-      if (localSize < 0) return refuse("Failed to get local file size for resuming download.", log);
-      if (!quiet) log.LogDataInt64("startingLocalFileSize", localSize);
-      range.offset = uint64_t(localSize);
-      if (!range.untilEnd && range.offset >= attr.size) {
-        log.LogInfo("Local file size is already equal or greater than remote file size");
-        return true;
-      }
-    }
-    if (!range.untilEnd) range.numBytes = attr.size - range.offset;
-    if (!quiet) {
-      range.untilEnd ? (void)log.LogInfo("Reading until end of file..")
-                     : log.LogDataInt64("numBytesToDownload", int64_t(range.numBytes));
-      restartProgress(range, sp, log);
-    }
-    Received received;
-    if (!downloadToOutput(remote.handle, range, file, received, sp, log) || !isComplete(range, received, log))
-      return false;
-    const int64_t size = file.getFileSize64(log);
-    if (!range.untilEnd && size >= 0 && uint64_t(size) != attr.size) {
-      log.LogDataInt64("localFileSizeAfterDownload", size);
-      return refuse("Local file size not equal to the expected size!", "expectedFileSizeAfterDownload",
-                    int64_t(attr.size), log);
-    }
-    file.closeFile();
-    if (preservesDate && hasAttr) setLocalTimes(attr, localPath, log);
-    return true;
-  };
-  const bool ok = transfer();
+  const bool ok = isReady() && receiveFile(how, remote.handle, attr, localPath, sp, log);
   closeAfterDownload(quiet, remote.handle, sp, log);
   if (ok && !quiet && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   return ok;
 }
 
+// Of the file that is open, since another one may have taken its name. What only the name tells is no size.
+void SftpClient::fetchOpened(bool quiet, const Opened& remote, SFtpFileAttr& attr, SocketParams& sp, LogBase& log) {
+  if (fetchAttributes(quiet, remote.handle, true, true, false, attr, sp, log) || !isReady()) return;
+  if (!fetchAttributes(quiet, remote.path, true, false, false, attr, sp, log)) attr = {};
+  attr.hasSize = false;
+}
+
 bool SftpClient::downloadFile(string_view handle, const XString& localPath, SocketParams& sp, LogBase& log) {
-  SFtpFileAttr attr;
-  const bool hasAttr = fetchAttributes(false, handle, true, true, !settings.preserveDate, attr, sp, log);
-  if (!hasAttr) {
-    log.LogInfo(
-        "Unable to get file size information from open handle.  Proceeding without the ability to monitor progress.");
+  if (!findHandle(handle)) {
     log.LogInfo(
         "IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle must have been obtained from "
         "a previous call to OpenFile.");
+    return refuse("Invalid handle.", log);
+  }
+  SFtpFileAttr attr;
+  if (!fetchAttributes(false, handle, true, true, false, attr, sp, log)) {
+    log.LogInfo(
+        "Unable to get file size information from open handle.  Proceeding without the ability to monitor progress.");
+    attr = {};
   } else if (!attr.hasSize) {
     log.LogInfo("SFTP server did not provide remote file size.");
   }
-  Range range;
-  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr);
-  range.numBytes = attr.size;
-  OutputFile file;
-  uint32_t error = 0;
-  if (!file.open(localPath.getUtf8(), OutputFile::kReplace, error, log))
-    return refuse("Failed to create output file on local filesystem.", log);
-  restartProgress(range, sp, log);
-  Received received;
-  if (!downloadToOutput(handle, range, file, received, sp, log) || !isComplete(range, received, log)) return false;
-  file.closeFile();
-  if (settings.preserveDate && hasAttr) setLocalTimes(attr, localPath, log);
+  if (!isReady() || !receiveFile(As::File, handle, attr, localPath, sp, log)) return false;
   if (sp.m_monitor) sp.m_monitor->consumeRemaining(log);
   return true;
 }
@@ -309,12 +314,8 @@ bool SftpClient::downloadToDb(string_view remotePath, DataBuffer& out, SocketPar
   Opened remote;
   if (!sftpOpenFile(false, remotePath, "readOnly", "openExisting", XString(), remote, sp, log)) return false;
   SFtpFileAttr attr;
-  m_passesCache = true;
-  const bool hasAttr = fetchAttributes(false, remote.path, true, false, true, attr, sp, log);
-  m_passesCache = false;
-  Range range;
-  range.untilEnd = range.shortRepliesAllowed = !hasAttr || !tellsSize(attr);
-  range.numBytes = attr.size;
+  fetchOpened(false, remote, attr, sp, log);
+  const Range range = wholeRange(attr);
   restartProgress(range, sp, log);
   OutputDataBuffer sink(out);
   Received received;
@@ -331,6 +332,8 @@ bool SftpClient::readFileBytes(string_view handle, int64_t offset, int64_t numBy
   SftpLastRead* const state = offset < 0 ? findHandle(handle) : nullptr;
   if (offset < 0) {
     if (!state) return refuse("Invalid handle.", log);
+    out.append(state->m_cutLetter);
+    state->m_cutLetter.clear();
     if (state->m_eof) {
       log.LogError("Already at end-of-file.");
       state->m_lastReadNumBytes = 0;
@@ -343,7 +346,7 @@ bool SftpClient::readFileBytes(string_view handle, int64_t offset, int64_t numBy
   log.LogDataInt64("numBytes", numBytes);
   OutputDataBuffer sink(out);
   Received received;
-  const Range range = {uint64_t(offset), uint64_t(numBytes), false, true};
+  const Range range = {uint64_t(offset), uint64_t(numBytes)};
   restartProgress(range, sp, log);
   const bool ok = downloadToOutput(handle, range, sink, received, sp, log);
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);

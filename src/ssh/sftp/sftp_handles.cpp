@@ -1,4 +1,5 @@
 // Opening and closing remote files.
+#include <atomic>
 #include <iterator>
 
 #include "core/log/refuse.h"
@@ -30,6 +31,7 @@ namespace {
 struct OpenFlags {
   uint32_t access;       // from version 5
   uint32_t disposition;  // from version 5; before that all flags
+  bool startsEmpty;
 
   OpenFlags(uint32_t version, string_view accessWords, string_view words) {
     static constexpr struct {
@@ -48,6 +50,7 @@ struct OpenFlags {
     size_t chosen = 0;
     while (chosen < std::size(dispositions) && !has(words, dispositions[chosen].word)) ++chosen;
     const bool isKnown = chosen < std::size(dispositions);
+    startsEmpty = isKnown && dispositions[chosen].old & 0x30;
     if (version < 5) {
       access = 0;
       disposition = (reads ? 1 : writes ? 2 : 3) | (isKnown ? dispositions[chosen].old : 0) | (appends ? 6 : 0);
@@ -73,8 +76,12 @@ bool SftpClient::takeHandle(const SftpAnswer& answer, bool quiet, string_view di
   SshFields fields(answer.body);
   const string_view bytes = fields.string();
   if (!fields.ok() || bytes.empty()) return refuse("Failed to parse HANDLE message.", log);
+  static std::atomic<uint32_t> lastNumber{0};
   StringBuffer text;
   DataBuffer::hexEncodeToSb(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), false, text);
+  char number[kHandleNumberSize + 1];
+  snprintf(number, sizeof number, "%08x", ++lastNumber);
+  text.append(number);
   if (!quiet) log.LogDataSb("handle", text);
   handle = text.view();
   m_handles[handle] = {.m_dirPath = std::string(dirPath)};
@@ -82,7 +89,7 @@ bool SftpClient::takeHandle(const SftpAnswer& answer, bool quiet, string_view di
 }
 
 bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, string_view disposition,
-                          const XString& timesFrom, std::string& handle, SocketParams& sp, LogBase& log) {
+                          const XString& likeLocal, std::string& handle, SocketParams& sp, LogBase& log) {
   if (path.size() >= 4 && path[1] == ':' && (path[2] == '/' || path[2] == '\\') &&
       (m_serverLine.find("WinSSHD") != string_view::npos || m_serverLine.find("WeOnlyDo") != string_view::npos)) {
     path = std::string{'/', path[0], '/'} + path.substr(3);
@@ -99,7 +106,7 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
   }
   DataBuffer attributes;
   const XString none;
-  if (!packLocalFileAttr(m_version, m_opensWithoutAttributes ? none : timesFrom, attributes, log)) return false;
+  if (!packLocalFileAttr(m_version, m_opensWithoutAttributes ? none : likeLocal, true, attributes, log)) return false;
   const OpenFlags flags(m_version, access, disposition);
   DataBuffer& body = m_stream.begin(kFxpOpen);
   sshPutString(path, body);
@@ -118,7 +125,11 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
   for (;;) {
     SftpAnswer answer;
     if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to receive response to FXP_OPEN", log);
-    if (answer.type == kFxpHandle) return takeHandle(answer, quiet, {}, handle, log);
+    if (answer.type == kFxpHandle) {
+      if (!takeHandle(answer, quiet, {}, handle, log)) return false;
+      if (flags.startsEmpty) findHandle(handle)->m_nextWriteIdx = 0;
+      return true;
+    }
     if (answer.type == kFxpStatus) {
       if (!checkStatus("FXP_OPEN", false, answer, log)) return false;
     } else if (answer.type != kFxpAttrs) {
@@ -130,11 +141,11 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
 }
 
 bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, string_view disposition,
-                              const XString& timesFrom, Opened& out, SocketParams& sp, LogBase& log) {
+                              const XString& likeLocal, Opened& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sftpOpenFile", !quiet || log.m_verboseLogging);
   out.path = path;
   const auto attempt = [&] {
-    const bool ok = openOnce(quiet, out.path, access, disposition, timesFrom, out.handle, sp, log);
+    const bool ok = openOnce(quiet, out.path, access, disposition, likeLocal, out.handle, sp, log);
     out.statusCode = ok ? 0 : m_status.code;
     return ok;
   };
@@ -142,7 +153,7 @@ bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, 
   // Some servers refuse the times of a new file, each in its own words.
   const bool refusesTimes = m_version >= 4 && (m_status.code == kFxBadMessage || m_status.code == kFxUnsupported);
   const bool deniesTimes = has(m_status.message, "denied") && m_serverLine.find("mod_sftp") != string_view::npos;
-  if (!m_opensWithoutAttributes && !timesFrom.isEmpty() && (refusesTimes || deniesTimes)) {
+  if (!m_opensWithoutAttributes && !likeLocal.isEmpty() && (refusesTimes || deniesTimes)) {
     m_opensWithoutAttributes = true;
     if (attempt()) return true;
     m_opensWithoutAttributes = false;
@@ -176,11 +187,10 @@ bool SftpClient::sftpCloseHandle(bool quiet, string_view handle, SocketParams& s
   const LogContextExitor context(log, "sftpCloseHandle", !quiet || log.m_verboseLogging);
   if (handle.empty()) return refuse("handle is empty.", log);
   if (!quiet) log.LogData("handle", std::string(handle).c_str());
-  DataBuffer bytes;
-  if (!StringBuffer::hexDecode(handle.data(), handle.size(), bytes) || bytes.isEmpty())
-    return refuse("handle is empty..", log);
+  const auto found = m_handles.find(handle);
+  if (found == m_handles.end()) return refuse("Invalid handle.", log);
   putHandle(handle, m_stream.begin(kFxpClose));
-  if (const auto found = m_handles.find(handle); found != m_handles.end()) m_handles.erase(found);
+  m_handles.erase(found);
   SftpAnswer answer;
   const uint32_t id = m_stream.end();
   if (!m_stream.flush(sp, log)) return false;

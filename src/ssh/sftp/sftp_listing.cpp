@@ -31,7 +31,8 @@ bool SftpClient::openDir(bool quiet, string_view path, std::string& handle, Sock
   return false;
 }
 
-bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>& out, SocketParams& sp, LogBase& log) {
+bool SftpClient::readDir(bool quiet, string_view handle, const FileMatchingSpec& filter, std::vector<SftpEntry>& out,
+                         SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "readDir", !quiet || log.m_verboseLogging);
   const std::string text(handle);
   if (!quiet) log.LogData("handle", text.c_str());
@@ -41,10 +42,6 @@ bool SftpClient::readDir(bool quiet, string_view handle, std::vector<SftpEntry>&
     const uint32_t id = m_stream.end();
     return m_stream.flush(sp, log) ? id : 0;
   };
-  FileMatchingSpec filter;
-  filter.m_mustMatchFiles.copyFromX(settings.readDirMustMatch);
-  filter.m_mustNotMatchFiles.copyFromX(settings.readDirMustNotMatch);
-  filter.rebuildPatternLists();
   uint64_t size = 0;
   for (int numEmpty = 0; numEmpty < 4;) {
     const uint32_t id = request();

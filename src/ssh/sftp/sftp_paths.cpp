@@ -8,13 +8,15 @@ namespace tolvane {
 
 using std::string_view;
 
-bool SftpClient::createDir(string_view path, bool quiet, SocketParams& sp, LogBase& log) {
+bool SftpClient::createDir(string_view path, bool quiet, SocketParams& sp, LogBase& log, uint32_t mode) {
   const LogContextExitor context(log, "createDir", !quiet || log.m_verboseLogging);
   if (!quiet) log.LogData("path", textOf(path).c_str());
   DataBuffer& body = m_stream.begin(kFxpMkdir);
   sshPutString(path, body);
   SFtpFileAttr attr;
   attr.fileType = kSftpDirectory;
+  if (mode != 0777) attr.validFlags = kAttrPermissions;
+  attr.permissions = mode;
   attr.packFileAttr(m_version, body);
   return askStatus("FXP_MKDIR", quiet, sp, log);
 }

@@ -3,7 +3,8 @@
 #include "crypto/keys/ssh_wire.h"
 #include "io/data_source.h"
 #include "io/file_sys.h"
-#include "io/output.h"
+#include "io/staged_file.h"
+#include "io/unfinished_name.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -57,7 +58,7 @@ bool SftpClient::fetchTogether(const std::vector<std::string>& paths, std::vecto
                                SocketParams& sp, LogBase& log) {
   Answers answers(m_stream, sp, log);
   for (const std::string& path : paths) {
-    DataBuffer& body = m_stream.begin(kFxpStat);
+    DataBuffer& body = m_stream.begin(kFxpLstat);
     sshPutString(path, body);
     putWantedAttributes(false, body);
     answers.expect(m_stream.end());
@@ -81,8 +82,8 @@ bool SftpClient::isSmall(const SFtpFileAttr& listed) const {
 }
 
 bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
-                                    const std::function<void(const ListedFile&)>& whenDone, SocketParams& sp,
-                                    LogBase& log) {
+                                    const std::function<void(const ListedFile&)>& whenDone, Others& others,
+                                    SocketParams& sp, LogBase& log) {
   Answers answers(m_stream, sp, log);
   SFtpFileAttr attr;
   attr.fileType = kSftpRegular;
@@ -96,7 +97,7 @@ bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
   }
   if (!m_stream.flush(sp, log)) return false;
 
-  std::vector<const ListedFile*> opened, others;
+  std::vector<const ListedFile*> opened;
   SftpAnswer answer;
   for (const ListedFile& file : files) {
     if (!answers.next(answer)) return false;
@@ -126,126 +127,94 @@ bool SftpClient::downloadSmallFiles(const std::vector<ListedFile>& files,
     const string_view content = answer.type == kFxpData ? data.string() : string_view();
     const bool isWhole = hasAttr && attr.hasSize && attr.size == content.size() && data.ok() &&
                          (answer.type == kFxpData || (answer.type == kFxpStatus && data.number() == kFxEof));
-    if (isWhole && !saveSmallFile(*file, attr, content, sp, log)) return false;
-    isWhole ? whenDone(*file) : others.push_back(file);  // it is another file by now
+    isWhole&& saveSmallFile(*file, attr, content, sp, log) ? whenDone(*file) : others.push_back(file);
     if (!answers.next(answer)) return false;
-  }
-  for (const ListedFile* const file : others) {
-    XString localPath;
-    localPath.setFromUtf8(file->localPath.c_str());
-    if (!downloadFileByName(true, file->remotePath, localPath, false, sp, log)) return false;
-    whenDone(*file);
   }
   return true;
 }
 
 bool SftpClient::saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, string_view content,
                                SocketParams& sp, LogBase& log) {
-  OutputFile file;
-  uint32_t error = 0;
-  if (!file.open(listed.localPath.c_str(), OutputFile::kReplace, error, log))
-    return refuse("Failed to create output file on local filesystem.", log);
+  StagedFile file;
+  const XString localPath(listed.localPath.c_str());
+  if (!file.beginArriving(localPath, {.mode = attr.modeOfNewFile()}, log)) return false;
   file.m_progressByBytes = true;
   if (!file.writeBytes(content.data(), content.size(), sp, log)) return false;
   xferByteCount += content.size();
-  file.closeFile();
-  if (settings.preserveDate) setLocalTimes(attr, file.path(), log);
-  return true;
+  setTimes(attr, file, log);
+  return file.commit(log);
 }
 
-bool SftpClient::uploadWithTime(string_view remotePath, const XString& localPath, bool& localOpenFailed,
-                                SocketParams& sp, LogBase& log) {
-  int64_t created = 0, accessed = 0, modified = 0;
-  {
-    FileDataSource source;
-    localOpenFailed = !source.openDataSourceFile(localPath, log);
-    if (localOpenFailed) return refuse("The local file to be uploaded could not be opened.", log);
-    if (!source.getFileTimes(created, accessed, modified))
-      return refuse("Failed to get local file's last-mod date/time.", log);
-  }
-  return uploadFileByName(remotePath, localPath, true, localOpenFailed, sp, log) &&
-         setLastModifiedTime(false, remotePath, false, modified, sp, log);
-}
-
-bool SftpClient::sendsSmall(uint64_t size) const {
+bool SftpClient::sendsSmall(const ListedFile& file, uint64_t size) const {
   return size <= kSmall && settings.sendAhead && settings.uploadChunkSize >= kSmall &&
-         (m_serverWindow == 0 || m_serverWindow >= 120000);
+         (m_serverWindow == 0 || m_serverWindow >= 120000) && m_stagesUploads && !file.isLink &&
+         (m_renamesOver || !file.there);
 }
 
 // The whole of a file, unless it can't be read or has grown.
-static bool readSmallFile(const std::string& path, DataBuffer& out, int64_t& modified) {
+static bool readSmallFile(const std::string& path, DataBuffer& out, FileStatus& status) {
   LogNull quiet;
   TolvaneHandle file;
-  FileStatus status;
   uint32_t size = 0;
   bool isEnd = false;
   if (!out.ensureBuffer(kSmall + 1) || !FileSys::openRegularFileInto(file, path.c_str(), status, quiet) ||
       !file.readBytes(out.getData(), kSmall + 1, size, isEnd, quiet) || size > kSmall)
     return false;
   out.setDataSize(size);
-  modified = status.modified;
   return true;
 }
 
-// A file that is made here counts as very old until it is complete, so that the next synchronisation uploads it again
-// if this one is cut off.
-bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool replaces,
-                                  const std::function<void(const ListedFile&)>& whenDone,
-                                  std::vector<const ListedFile*>& others, SocketParams& sp, LogBase& log) {
-  const uint32_t timeFlag = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
+bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files,
+                                  const std::function<void(const ListedFile&)>& whenDone, Others& others,
+                                  SocketParams& sp, LogBase& log) {
   Answers answers(m_stream, sp, log);
-  SFtpFileAttr none, old, whole;
-  none.fileType = kSftpRegular;
-  old.fileType = whole.fileType = kSftpUnknown;
-  old.validFlags = timeFlag;
-  old.accessTime.seconds = old.modifyTime.seconds = 1;
-  whole.validFlags = timeFlag;
+  SFtpFileAttr fresh;
+  fresh.fileType = kSftpRegular;
+  fresh.validFlags = kAttrPermissions;
   struct Sent {
     const ListedFile* file = nullptr;
+    std::string unfinished;
     DataBuffer content;
-    int64_t modified = 0;
+    FileStatus status;
   };
   std::deque<Sent> all;
   for (const ListedFile& file : files) {
     Sent& sent = all.emplace_back();
     sent.file = &file;
-    if (!readSmallFile(file.localPath, sent.content, sent.modified)) {  // then the server's file stays as it is
+    if (!readSmallFile(file.localPath, sent.content, sent.status)) {
       all.pop_back();
       others.push_back(&file);
       continue;
     }
+    sent.unfinished = unfinishedPath(file.remotePath);
+    fresh.permissions = file.there ? file.there->modeOfNewFile() : sent.status.mode;
     DataBuffer& open = m_stream.begin(kFxpOpen);
-    sshPutString(file.remotePath, open);
-    // Write data and attributes; make the file, which either must be new or is emptied.
-    if (m_version >= 5) open.appendUint32_be(0x102);
-    open.appendUint32_be(m_version >= 5 ? replaces : replaces ? 0x1A : 0x2A);
-    none.packFileAttr(m_version, open);
-    answers.expect(m_stream.end());
-    if (!file.isMissing) continue;
-    DataBuffer& setTime = m_stream.begin(kFxpSetstat);
-    sshPutString(file.remotePath, setTime);
-    old.packFileAttr(m_version, setTime);
+    sshPutString(sent.unfinished, open);
+    if (m_version >= 5) open.appendUint32_be(0x102);  // writes data and attributes
+    open.appendUint32_be(m_version >= 5 ? 1 : 0x1A);  // makes or empties the file
+    fresh.packFileAttr(m_version, open);
     answers.expect(m_stream.end());
   }
   if (!m_stream.flush(sp, log)) return false;
 
-  std::vector<const ListedFile*> opened;
+  std::vector<const Sent*> opened, stored;
   SftpAnswer answer;
   for (const Sent& sent : all) {
     if (!answers.next(answer)) return false;
     const std::string handle(answer.type == kFxpHandle ? SshFields(answer.body).string() : string_view());
-    if (sent.file->isMissing && !answers.next(answer)) return false;
-    (handle.empty() ? others : opened).push_back(sent.file);
-    if (handle.empty()) continue;
+    if (handle.empty()) {
+      others.push_back(sent.file);
+      continue;
+    }
+    opened.push_back(&sent);
     DataBuffer& write = m_stream.begin(kFxpWrite);
     sshPutString(handle, write);
     write.appendInt64_be(0);
     sshPutString(sent.content.view(), write);
     answers.expect(m_stream.end());
-    whole.accessTime.seconds = whole.modifyTime.seconds = sent.modified;
     DataBuffer& finish = m_stream.begin(kFxpFsetstat);
     sshPutString(handle, finish);
-    whole.packFileAttr(m_version, finish);
+    wholeAttributes(*sent.file, sent.status).packFileAttr(m_version, finish);
     answers.expect(m_stream.end());
     sshPutString(handle, m_stream.begin(kFxpClose));
     answers.expect(m_stream.end());
@@ -255,14 +224,117 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files, bool rep
   clearCache();
   if (!m_stream.flush(sp, log)) return false;
 
-  for (const ListedFile* const file : opened) {
+  for (const Sent* const sent : opened) {
     bool isStored = true;
     for (const char* const request : {"SSH_FXP_WRITE", "FXP_FSETSTAT", "FXP_CLOSE"}) {
       if (!answers.next(answer)) return false;
       if (!checkStatus(request, true, answer, log)) isStored = false;
     }
-    isStored ? whenDone(*file) : others.push_back(file);
+    if (isStored) {
+      stored.push_back(sent);
+      putReplace(sent->unfinished, sent->file->remotePath);
+      answers.expect(m_stream.end());
+    } else {
+      others.push_back(sent->file);
+    }
   }
+  if (!m_stream.flush(sp, log)) return false;
+
+  for (const Sent* const sent : stored) {
+    if (!answers.next(answer)) return false;
+    checkStatus("FXP_RENAME", true, answer, log) ? whenDone(*sent->file) : others.push_back(sent->file);
+  }
+  return true;
+}
+
+// --- One file of a tree ---------------------------------------------------------------------------------------------
+
+// The time tells the next synchronisation whether the file has changed since. What stands in for another file also has
+// its owner and its rights.
+SFtpFileAttr SftpClient::wholeAttributes(const ListedFile& file, const FileStatus& before) const {
+  SFtpFileAttr attr;
+  FileStatus now;
+  attr.fileType = kSftpUnknown;
+  attr.validFlags = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
+  const bool changesUnseen =
+      FileSys::status(file.localPath.c_str(), now) && !now.isUnchanged(before) && now.modified == before.modified;
+  attr.accessTime.seconds = attr.modifyTime.seconds = before.modified - changesUnseen;
+  if (!file.there) return attr;
+  const uint32_t kept = kAttrPermissions | (m_version < 4 ? kAttrUidGid : kAttrOwnerGroup);
+  attr.validFlags |= file.there->validFlags & kept;
+  attr.permissions = file.there->permissions & 07777;
+  attr.uid = file.there->uid;
+  attr.gid = file.there->gid;
+  attr.owner = file.there->owner;
+  attr.group = file.there->group;
+  return attr;
+}
+
+void SftpClient::putReplace(string_view from, string_view to) {
+  constexpr uint32_t kOverwrites = 1;
+  DataBuffer& body = m_stream.begin(m_renamesOver ? kFxpExtended : kFxpRename);
+  if (m_renamesOver) sshPutString("posix-rename@openssh.com", body);
+  sshPutString(from, body);
+  sshPutString(to, body);
+  if (!m_renamesOver && m_version >= 5) body.appendUint32_be(kOverwrites);
+}
+
+bool SftpClient::replaceFile(string_view from, string_view to, bool exists, SocketParams& sp, LogBase& log) {
+  putReplace(from, to);
+  if (askStatus("FXP_RENAME", true, sp, log)) return true;
+  if (!exists || m_renamesOver || !isReady() || !removeOnce(to, true, sp, log)) return false;
+  putReplace(from, to);
+  return askStatus("FXP_RENAME", false, sp, log);
+}
+
+SftpClient::Sent SftpClient::sendListed(const std::string& path, const ListedFile& file, bool& localOpenFailed,
+                                        SocketParams& sp, LogBase& log) {
+  const XString localPath(file.localPath.c_str());
+  FileDataSource source;
+  FileStatus before;
+  localOpenFailed = !FileSys::status(file.localPath.c_str(), before) || !source.openDataSourceFile(localPath, log);
+  if (localOpenFailed) {
+    log.LogError("The local file to be uploaded could not be opened.");
+    return Sent::Failed;
+  }
+  Opened remote;
+  if (!sftpOpenFile(true, path, accessForUpload(), "createTruncate", localPath, remote, sp, log)) return Sent::Refused;
+  Sent sent = writeDataSource(true, remote.handle, 0, source, sp, log) ? Sent::Whole : Sent::Failed;
+  bool hasTime = false;
+  if (sent == Sent::Whole) {
+    SFtpFileAttr attr = wholeAttributes(file, before);
+    if (path == file.remotePath) attr.validFlags &= ~uint32_t(kAttrPermissions | kAttrUidGid | kAttrOwnerGroup);
+    hasTime = setAttributes(true, "FXP_FSETSTAT", remote.handle, true, attr, sp, log);
+    SFtpFileAttr made;
+    if (!hasTime && path != file.remotePath && file.there && isReady()) {  // somebody else's file stays his
+      const bool isSameOwner = fetchAttributes(true, remote.handle, true, true, false, made, sp, log) &&
+                               made.uid == attr.uid && made.gid == attr.gid && made.owner == attr.owner &&
+                               made.group == attr.group;
+      if (!isSameOwner) sent = Sent::Refused;
+    }
+  }
+  // Servers that store the data later tell here that there was no room.
+  if (!isReady() || sp.m_aborted || !sftpCloseHandle(true, remote.handle, sp, log)) return Sent::Failed;
+  if (sent == Sent::Whole && !hasTime && !setLastModifiedTime(false, remote.path, false, before.modified, sp, log))
+    return Sent::Failed;
+  return sent;
+}
+
+bool SftpClient::uploadListed(const ListedFile& file, bool& localOpenFailed, SocketParams& sp, LogBase& log) {
+  bool renames = true;
+  if (m_stagesUploads && !file.isLink && !isCoZServer) {
+    const std::string unfinished = unfinishedPath(file.remotePath);
+    const Sent sent = sendListed(unfinished, file, localOpenFailed, sp, log);
+    if (sent == Sent::Whole && replaceFile(unfinished, file.remotePath, file.there.has_value(), sp, log)) return true;
+    if (localOpenFailed || !isReady() || sp.hasAnyError()) return false;
+    LogNull quiet;
+    removeOnce(unfinished, true, sp, quiet);
+    if (sent == Sent::Failed) return false;
+    renames = sent != Sent::Whole;
+  }
+  // The directory takes no other name, or the file is somebody else's, or a link.
+  if (sendListed(file.remotePath, file, localOpenFailed, sp, log) != Sent::Whole) return false;
+  m_stagesUploads = m_stagesUploads && renames;
   return true;
 }
 

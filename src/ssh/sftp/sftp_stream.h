@@ -54,6 +54,7 @@ enum SftpCode : uint32_t {
   kFxPermissionDenied = 3,
   kFxBadMessage = 5,
   kFxUnsupported = 8,
+  kFxNoSuchPath = 10,
 };
 
 const char* sftpTypeName(uint32_t type);              // "SSH_FXP_INIT"; "UNKNOWN"

@@ -1,9 +1,15 @@
 // Brings a local tree and a remote one into line, in one direction. For one call.
+//
+// A file gets its name when it is whole, with the time of the other one; a new one also has its rights. What can't be
+// moved is left out: the rest goes on, the log names it, and the call fails.
 #pragma once
+#include <map>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "io/pending_dirs.h"
+#include "net/files/tree_mode.h"
 #include "platform/file_api.h"
 #include "ssh/sftp/sftp_client.h"
 
@@ -28,24 +34,27 @@ class SftpSync {
   std::string syncedFiles;  // what was moved, below the roots, each with CR LF
 
  private:
+  bool setRoots(const XString& localRoot, std::string_view remoteRoot);
   bool downloadDirectory(const RemoteDir& directory);
   bool downloadEntry(const SftpEntry& entry, const RemoteDir& directory);
-  bool downloadFile(SftpClient::ListedFile&& file, const SFtpFileAttr& listed);
+  bool enterLater(const SftpEntry& entry, const RemoteDir& directory, const std::string& localPath);
+  bool deleteUnlessHere(const std::string& remotePath, const std::string& localPath, const std::string& relativePath);
+  bool makeLocalDir(const std::string& relativePath);  // with the rights that it has on the server
+  bool downloadFile(const SftpClient::ListedFile& file);
   bool downloadWaiting();
-  bool isWanted(const SftpEntry& entry, bool exists, uint64_t localSize, int64_t localTime, const char*& why) const;
   struct LocalFile {
     std::string path, relativePath;
     FileStatus status;
   };
+  bool makeRemoteDir(const std::string& relativePath, const FileStatus& status);
   bool uploadFound();
-  bool uploadEntry(const LocalFile& file, const std::string& remotePath, const std::optional<SFtpFileAttr>& there);
-  bool isWantedThere(const FileStatus& file, const std::optional<SFtpFileAttr>& there) const;
+  bool uploadEntry(const LocalFile& found, std::string&& remotePath, std::optional<SFtpFileAttr>&& there);
   bool uploadFile(const SftpClient::ListedFile& file);
-  bool uploadSmall(const std::vector<SftpClient::ListedFile>& files, bool replaces);
   bool uploadWaiting();
-  bool remotePathOf(const std::string& relativePath, std::string& out);
-  bool setRemoteRoot(std::string_view root);
+
   bool isAborted();
+  // For what can't be moved. False: nothing else can be, either.
+  bool leaveOut(const std::string& relativePath, const char* why);
   void tell(const char* name, const std::string& value) {
     if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
   }
@@ -55,9 +64,14 @@ class SftpSync {
   const SftpSyncOptions& m_options;
   SocketParams& m_sp;
   LogBase& m_log;
+  TreeMode m_mode;
+  bool m_deletesRemote = false;  // instead of moving anything
+  bool m_isComplete = true;
   XString m_localRoot;
-  std::string m_remoteRoot;
+  std::string m_remoteRoot;  // bytes
   PendingDirs m_directories;
+  std::map<std::string, uint32_t> m_dirModes;     // of remote ones, by their relative paths
+  std::set<std::string> m_names;                  // in one directory, of those that mean other bytes
   std::vector<LocalFile> m_found;                 // of an upload; the server is asked for many of them at once
   std::vector<SftpClient::ListedFile> m_waiting;  // small files, which are moved together
 };

@@ -77,7 +77,8 @@ bool SftpClient::writeDataSource(bool quiet, string_view handle, uint64_t offset
   const bool ok = run();
   for (const uint32_t id : sent) m_stream.forget(id);
   uploadRate.endPerformanceChunk(sp.m_monitor);
-  if (SftpLastRead* const state = findHandle(handle)) state->m_nextWriteIdx = offset;
+  // After a failure nobody knows how much is there, so the next write begins where this one did.
+  if (SftpLastRead* const state = findHandle(handle); state && ok) state->m_nextWriteIdx = offset;
   if (!quiet) log.LogDataInt64("totalNumBytesSent", int64_t(offset - start));
   return ok;
 }
@@ -108,11 +109,11 @@ bool SftpClient::uploadFile(bool quiet, string_view handle, const XString& local
     if (start >= uint64_t(localSize)) return true;
     if (!source.seekSource(int64_t(start), log)) return refuse("Failed to seek ahead on local file.", log);
     log.LogDataInt64("numBytesToUpload", localSize - int64_t(start));
-    state->m_nextWriteIdx = start;
     if (!quiet && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(int64_t(start), log);
   }
   const int64_t begin = monotonicMs();
-  if (!writeDataSource(quiet, handle, state->m_nextWriteIdx, source, sp, log)) return false;
+  const uint64_t position = start > 0 ? start : state->m_nextWriteIdx.value_or(0);
+  if (!writeDataSource(quiet, handle, position, source, sp, log)) return false;
   if (!tells) return true;
   if (const int64_t elapsed = monotonicMs() - begin; elapsed > 0) {
     log.LogDataInt64("elapsedTimeMs", elapsed);
@@ -126,39 +127,35 @@ const char* SftpClient::accessForUpload() const {
   return m_serverLine.find("Devart") != std::string::npos ? "readWrite" : "writeOnly";
 }
 
-bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPath, bool quiet, bool& localOpenFailed,
-                                  SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "uploadFileByName", !quiet || log.m_verboseLogging);
-  const bool preservesDate = settings.preserveDate;
-  if (!quiet) {
-    log.LogData("remoteFilePath", textOf(remotePath).c_str());
-    log.LogDataX("localFilePath", localPath);
-  }
-  int64_t modified = 0;
+bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "uploadFileByName");
+  log.LogData("remoteFilePath", textOf(remotePath).c_str());
+  log.LogDataX("localFilePath", localPath);
+  FileStatus before;
+  if (!FileSys::status(localPath.getUtf8(), before))
+    return refuse("The local file to be uploaded could not be opened.", log);
+  Opened remote;
   {
     FileDataSource source;
-    int64_t created, accessed;
-    localOpenFailed = !source.openDataSourceFile(localPath, log);
-    if (localOpenFailed) return refuse("The local file to be uploaded could not be opened.", log);
-    if (!source.getFileTimes(created, accessed, modified)) modified = 0;
+    if (!source.openDataSourceFile(localPath, log))
+      return refuse("The local file to be uploaded could not be opened.", log);
   }
-  Opened remote;
-  if (!sftpOpenFile(quiet, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log))
+  if (!sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log))
     return refuse("Failed to open file.", log);
   const int64_t begin = monotonicMs();
   bool ok =
-      uploadFile(quiet, remote.handle, localPath, false, kAskForSize, sp, log) || refuse("Failed to upload file.", log);
-  if (!quiet) log.LogDataInt64("fileUploadTimeMs", monotonicMs() - begin);
-  bool setsTime = ok && preservesDate && modified != 0;
-  if (setsTime && setLastModifiedTime(quiet, remote.handle, true, modified, sp, log)) setsTime = false;
-  if (setsTime && !quiet) {
+      uploadFile(false, remote.handle, localPath, false, kAskForSize, sp, log) || refuse("Failed to upload file.", log);
+  log.LogDataInt64("fileUploadTimeMs", monotonicMs() - begin);
+  bool setsTime = ok && settings.preserveDate;
+  if (setsTime && setLastModifiedTime(false, remote.handle, true, before.modified, sp, log)) setsTime = false;
+  if (setsTime) {
     log.LogInfo(
         "Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the handle.");
   }
   if (isReady() && !sp.m_aborted) {
     // Servers that store the data later tell here that there was no room.
-    if (!sftpCloseHandle(quiet, remote.handle, sp, log)) ok = false;
-    if (ok && setsTime && !setLastModifiedTime(quiet, remote.path, false, modified, sp, log))
+    if (!sftpCloseHandle(false, remote.handle, sp, log)) ok = false;
+    if (ok && setsTime && !setLastModifiedTime(false, remote.path, false, before.modified, sp, log))
       log.LogInfo("Unable to preserve the last-mod date/time for the uploaded file.");
   }
   clearCache();
@@ -167,16 +164,17 @@ bool SftpClient::uploadFileByName(string_view remotePath, const XString& localPa
 
 bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, SocketParams& sp, LogBase& log) {
   clearCache();  // an old size would leave a gap
-  const int64_t remoteSize = getFileSize(false, remotePath, true, false, sp, log);
+  SFtpFileAttr attr;
   Opened remote;
-  bool isOpen =
-      remoteSize >= 0 && sftpOpenFile(false, remotePath, "readWrite", "openOrCreate", localPath, remote, sp, log);
-  if (!isOpen) {
-    if (remoteSize >= 0 && remote.statusCode != kFxNoSuchFile) return false;
-    if (remoteSize >= 0) log.LogInfo("Remote file does not exist. Retrying with writeOnly instead of readWrite...");
-    isOpen = sftpOpenFile(false, remotePath, accessForUpload(), "createTruncate", localPath, remote, sp, log);
-  }
-  if (!isOpen) return false;
+  m_status = {};
+  const bool exists = fetchAttributes(false, remotePath, true, false, false, attr, sp, log);
+  if (!exists && m_status.code != kFxNoSuchFile && m_status.code != kFxNoSuchPath)
+    return refuse("The server does not tell whether the file is there.", log);
+  if (exists && (!attr.hasSize || attr.size > INT64_MAX))
+    return refuse("The server does not tell how much of the file is there.", log);
+  const int64_t remoteSize = exists ? int64_t(attr.size) : 0;
+  const char* const disposition = exists ? "openExisting" : "createNew";
+  if (!sftpOpenFile(false, remotePath, accessForUpload(), disposition, localPath, remote, sp, log)) return false;
   const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);
   clearCache();
   if (!isReady() || sp.m_aborted || !sftpCloseHandle(false, remote.handle, sp, log) || !ok) return false;
@@ -208,8 +206,8 @@ bool SftpClient::writeFileBytes(string_view handle, int64_t offset, const DataBu
   if (offset < 0) {
     const SftpLastRead* const state = findHandle(handle);
     if (!state) return refuse("Invalid handle.", log);
-    offset = int64_t(state->m_nextWriteIdx);
-    if (offset == 0) offset = std::max<int64_t>(getFileSize(false, handle, true, true, sp, log), 0);
+    offset = state->m_nextWriteIdx ? int64_t(*state->m_nextWriteIdx) : getFileSize(false, handle, true, true, sp, log);
+    if (offset < 0) return refuse("The server does not tell where the file ends.", log);
     log.LogDataInt64("currentRemoteFilePosition", offset);
   }
   if (sp.m_monitor) sp.m_monitor->progressReset(bytes.getSize(), log);

@@ -177,7 +177,7 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
 // What each mode moves: of files that are missing on the other side, newer there, or of another size.
 const syncModes = {
   Download: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 5: 'missing size', 6: 'missing newer size', 4: null },
-  Upload: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'missing size', 5: 'missing newer size', 9: 'missing' },
+  Upload: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'missing size', 5: 'missing newer size', 6: null },
 };
 test('brings trees into line', { skip }, async (t) => {
   const sftp = connect(await sshd(t));
@@ -333,7 +333,8 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   assert.strictEqual(sftp.FileExists('good', true), 1);
 
   fs.mkdirSync(dir('inner/most'), { recursive: true });
-  must(sftp, 'SyncTreeDownload', 'any', dir('inner/most'), 0, true);
+  assert.strictEqual(sftp.SyncTreeDownload('any', dir('inner/most'), 0, true), false);
+  assert.match(sftp.LastErrorText, /notMoved: a\/b/);
   assert.deepStrictEqual([fs.readdirSync(dir('inner')), fs.readdirSync(dir('inner/most'))], [['most'], ['good']]);
 });
 
@@ -391,8 +392,8 @@ test('a cut connection fails the call, and other threads can end it', { skip }, 
   fs.writeFileSync(dir('slow.bin'), content);
   const port = await sshd(t);
   const begin = async (sftp) => {
-    const received = () => fs.statSync(dir('slow.back'), { throwIfNoEntry: false })?.size || 0;
-    fs.rmSync(dir('slow.back'), { force: true });
+    const received = () => fs.statSync(dir('.slow.back.unfinished'), { throwIfNoEntry: false })?.size || 0;
+    dir('slow.back', 'older copy');
     sftp.BandwidthThrottleDown = 2e6;
     const task = sftp.DownloadFileByNameAsync('slow.bin', dir('slow.back'));
     const ended = new Promise((resolve) => assert.ok(task.Run(resolve)));
@@ -401,6 +402,7 @@ test('a cut connection fails the call, and other threads can end it', { skip }, 
       await ended;
       assert.strictEqual(task.GetResultBool(), false);
       assert.ok(received() < content.length);
+      assert.strictEqual(fs.readFileSync(dir('slow.back'), 'utf8'), 'older copy');
     };
   };
   let sftp = connect(port);
